@@ -1,0 +1,26 @@
+// Code modules loaded by name. Scripts and libraries name modules as "name.dll"; the one table in
+// os_module.cpp tells which file stands for such a name here. A name without a folder is looked for beside
+// the engine, then among the system's libraries, never in the working directory.
+#pragma once
+
+#include <string>
+
+struct OsModule;
+
+// Null when there is no such module; each load is ended by os_module_release.
+OsModule* os_module_load(const char16_t* name);
+
+// The module when it is loaded already, else null. Counts as a load.
+OsModule* os_module_find_loaded(const char16_t* name);
+
+// The engine's own module. Counts as a load.
+OsModule* os_module_self();
+
+void os_module_release(OsModule* module);
+
+// The address of a name that the module itself defines, not one that it only depends on; else null.
+void* os_module_symbol(OsModule* module, const char* name);
+
+// Full path of the module's file, and of the running program.
+std::u16string os_module_path(OsModule* module);
+std::u16string os_program_path();

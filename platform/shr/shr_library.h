@@ -1,0 +1,60 @@
+// Library files: containers of named entries. The file's layout is told in docs/library-format.md.
+//
+// Entry names compare without ASCII case, and so does a path whose exact spelling names no file. A library
+// may stand alone or at the end of a program file. An entry is read and written whole: what is written
+// replaces the old entry when it is closed, all at once, so neither a failure nor a power cut leaves half an
+// entry. Several handles may be open on one file, in one process or in many; each sees what was complete when
+// it opened an entry. Handles belong to no session.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct ShrLibrary;
+
+// Results of the calls below: 0 or one of these, always negative.
+constexpr int32_t SHR_LIB_FAILED = -1;
+constexpr int32_t SHR_LIB_DAMAGED = -2;
+constexpr int32_t SHR_LIB_EXISTS = -3;
+constexpr int32_t SHR_LIB_NO_LIBRARY = -11;
+constexpr int32_t SHR_LIB_NO_ENTRY = -12;
+
+enum class ShrLibMode : uint32_t { Read = 1, ReadWrite = 2, Update = 3 };
+
+struct ShrLibEntry {
+    std::u16string name;
+    uint64_t size; // bytes
+    int64_t time;  // seconds since 1970, of the last write
+    std::u16string comment;
+};
+
+int32_t shr_lib_create(const char16_t* path, const char16_t* comment); // the comment may be null
+int32_t shr_lib_delete_file(const char16_t* path);
+// Puts an empty library at the end of an existing file that has none.
+int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
+
+ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode); // null on failure
+void shr_lib_close(ShrLibrary* library);                         // gives up an entry being written
+std::u16string shr_lib_comment(ShrLibrary* library);
+
+int32_t shr_lib_entry_info(ShrLibrary* library, const char16_t* name, ShrLibEntry* out);
+
+// One entry is open at a time. Mode Read reads it; the other two write a new one, with the comment or none.
+int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode mode,
+                           const char16_t* comment);
+uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes);        // the number of bytes read
+uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes); // fewer than asked: failure
+// For an entry being written this is the moment at which it takes effect; a failed write fails here at last.
+int32_t shr_lib_close_entry(ShrLibrary* library);
+void shr_lib_abandon_entry(ShrLibrary* library); // forgets what was written
+
+int32_t shr_lib_delete_entry(ShrLibrary* library, const char16_t* name);
+
+// Calls `visit` for each entry whose name holds the pattern (shr_pattern_found), in name order, until it
+// returns false.
+using ShrLibVisit = bool (*)(const ShrLibEntry& entry, void* data);
+int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVisit visit, void* data);
+
+// One entry with its time and comment, between two closed libraries, replacing one of that name.
+int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to);
+int32_t shr_lib_move_entry(const char16_t* name, const char16_t* from, const char16_t* to);

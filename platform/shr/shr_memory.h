@@ -1,0 +1,71 @@
+// Heaps and their sub-pools, in which all script data lives, and the plain allocator.
+//
+// A block is freed by its address alone, and destroying a sub-pool or a heap frees every block in it; so
+// nothing with a destructor is kept there. Blocks are aligned to 16 bytes and not cleared. A sub-pool's
+// number is unique in the process and carries its heap: where a call takes a heap and a number other than
+// SHR_BASE_POOL, the number decides. A heap made for one session has no lock and is used by one thread at a
+// time; one made by shr_heap_create_shared is open to all threads, with all its sub-pools.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+struct ShrHeap;
+struct ShrTrace;
+
+using ShrSubpool = uint32_t;
+constexpr ShrSubpool SHR_BASE_POOL = 0; // the pool that every heap has from the start
+
+// The hint is the number of bytes that the caller expects to need at first.
+ShrHeap* shr_heap_create(uint32_t size_hint);
+ShrHeap* shr_heap_create_shared(uint32_t size_hint);
+void shr_heap_set_label(ShrHeap* heap, const char16_t* label);
+void shr_heap_destroy(ShrHeap* heap);
+
+ShrSubpool shr_subpool_create(ShrHeap* heap);
+void shr_subpool_set_label(ShrHeap* heap, ShrSubpool subpool, const char16_t* label);
+// The sub-pool takes memory from the system in steps of at least this many bytes.
+void shr_subpool_set_growth(ShrHeap* heap, ShrSubpool subpool, uint32_t bytes);
+void shr_subpool_destroy(ShrHeap* heap, ShrSubpool subpool);
+
+// Null when the memory can't be had; a request above 2^31 - 1 bytes never can.
+void* shr_subpool_alloc(ShrHeap* heap, size_t bytes, ShrSubpool subpool);
+// A null block is allocated in the sub-pool; any other stays where it was made. On failure the old block
+// stands.
+void* shr_subpool_realloc(ShrHeap* heap, void* block, size_t bytes, ShrSubpool subpool);
+void shr_subpool_free(ShrHeap* heap, void* block); // null is allowed
+
+template <class T>
+T* shr_alloc_array(ShrHeap* heap, size_t count, ShrSubpool subpool) {
+    static_assert(std::is_trivially_destructible_v<T>);
+    return static_cast<T*>(shr_subpool_alloc(heap, count * sizeof(T), subpool));
+}
+
+// A zeroed record.
+template <class T>
+T* shr_new_record(ShrHeap* heap, ShrSubpool subpool) {
+    static_assert(std::is_trivially_destructible_v<T>);
+    void* block = shr_subpool_alloc(heap, sizeof(T), subpool);
+    return block ? new (block) T{} : nullptr;
+}
+
+// The plain allocator, for blocks that outlive sessions or belong to none.
+void* shr_mem_new(size_t bytes);
+void* shr_mem_renew(void* block, size_t bytes);
+void shr_mem_delete(void* block);
+
+struct ShrMemoryStats {
+    uint64_t allocated; // taken from the system
+    uint64_t in_use;    // in live blocks
+    uint64_t free;
+    uint32_t blocks;
+    uint32_t subpools;
+};
+ShrMemoryStats shr_get_memory_stats(ShrHeap* heap);
+
+// Debugging: each block remembers the generation in which it was made. The reports go to the selected trace
+// and tell addresses and sizes, never contents.
+uint32_t shr_memory_next_generation();
+void shr_memory_report_since(uint32_t generation);
+void shr_memory_report_all();

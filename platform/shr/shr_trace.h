@@ -1,0 +1,57 @@
+// The debug trace: text lines under numbered categories, for the developers of the engine and of
+// applications.
+//
+// A session has a trace object, the process a switch. Callers test shr_trace_wanted first, so that a silent
+// trace costs one load; then they select the object and write. The selection belongs to the thread.
+#pragma once
+
+#include "shr/shr_format.h"
+
+#include <atomic>
+
+struct ShrTraceSink; // where lines go, and which categories are on
+
+struct ShrTrace {
+    ShrTraceSink* sink;
+    std::atomic<uint32_t> on;
+};
+
+// A trace object without target: off until it is opened.
+ShrTrace* shr_trace_create();
+void shr_trace_destroy(ShrTrace* trace);
+
+// Lines go to the file from now on, which is emptied first; "nul" keeps the trace silent. False when the file
+// can't be written.
+bool shr_trace_open(ShrTrace* trace, const char16_t* path);
+// Or they go to a function, without the line's prefix.
+using ShrTraceWriter = void (*)(uint32_t category, const char16_t* line, void* data);
+void shr_trace_open_writer(ShrTrace* trace, ShrTraceWriter writer, void* data);
+
+constexpr uint32_t SHR_TRACE_ALL = 0xFFFFFFFF;
+constexpr uint32_t SHR_TRACE_CATEGORIES = 1024;
+void shr_trace_set_category(ShrTrace* trace, uint32_t category, bool on); // SHR_TRACE_ALL: every category
+bool shr_trace_category_on(const ShrTrace* trace, uint32_t category);
+
+extern std::atomic<uint32_t> shr_trace_switch;
+inline bool shr_trace_global_on() {
+    return shr_trace_switch.load(std::memory_order_relaxed) != 0;
+}
+inline bool shr_trace_wanted(const ShrTrace* trace) {
+    return shr_trace_global_on() || (trace && trace->on.load(std::memory_order_relaxed) != 0);
+}
+
+void shr_trace_select(ShrTrace* trace);
+void shr_trace_write(uint32_t category, const char16_t* format, std::span<const ShrValue> values);
+template <class... Values>
+void shr_trace_printf(uint32_t category, const char16_t* format, Values... values) {
+    const ShrValue list[] = {ShrValue(values)..., ShrValue(0)};
+    shr_trace_write(category, format, std::span(list, sizeof...(values)));
+}
+
+void shr_trace_enter(uint32_t category, const char* function); // "Entering: name", and indents
+void shr_trace_leave(uint32_t category, const char* function); // "Leaving:  name"
+void shr_trace_indent();
+void shr_trace_outdent();
+
+// A state that the engine's own logic excludes: written to the selected trace, and to standard error.
+void shr_report_internal_error(const char16_t* message, const char* source, uint32_t line);
