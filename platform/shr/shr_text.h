@@ -16,7 +16,7 @@ char16_t* shr_str_dup_plain(const char16_t* text); // ended with shr_mem_delete
 // --- Comparisons: the sign of a - b ------------------------------------------------------------------------
 
 int shr_compare_units(const char16_t* a, const char16_t* b);        // by code unit: names in stored tables
-int shr_compare_names(const char16_t* a, const char16_t* b);        // the same with ASCII letters folded
+int shr_compare_names(const char16_t* a, const char16_t* b);        // the same with ASCII letters lowered
 int shr_compare_lowered(const char16_t* a, const char16_t* b);      // both lowered unit by unit, all scripts
 bool shr_names_equal(std::u16string_view a, std::u16string_view b); // ASCII letters folded
 
@@ -27,6 +27,9 @@ int shr_collate(const char16_t* a, const char16_t* b);
 
 char16_t shr_lower_unit(char16_t unit); // simple lower case; surrogates stay as they are
 char16_t shr_upper_unit(char16_t unit);
+constexpr char16_t shr_lower_ascii(char16_t unit) {
+    return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + 32) : unit;
+}
 
 // --- Byte text ---------------------------------------------------------------------------------------------
 
@@ -57,5 +60,6 @@ inline std::u16string shr_from_utf8(std::string_view bytes) {
 // --- Patterns ----------------------------------------------------------------------------------------------
 
 // Whether the pattern occurs anywhere in the text, ASCII case ignored: '.' any unit, '*' and '+' repeat what
-// stands before them, '^' and '$' tie it to the start and the end, '\' takes the next unit as it is.
+// stands before them, '^' and '$' tie it to the start and the end, '\' takes the next unit as it is. A
+// pattern that repeats nothing or ends in a lone '\' is found nowhere.
 bool shr_pattern_found(const char16_t* pattern, const char16_t* text);

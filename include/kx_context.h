@@ -1,0 +1,258 @@
+// The runtime context: one session of the engine, with the state of its object manager, interpreter and
+// windows.
+//
+// A context belongs to one thread at a time, the one that has it bound (runtime/core/kxthread.h). Only the
+// fields declared atomic may be touched by other threads. Contexts made by a runtime started from an
+// executable have a parent, share its library list and groups, and must end before it.
+#pragma once
+
+#include "kx_tables.h"
+#include "kx_unknown.h"
+#include "shr/shr_trace.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+class OB_CONTEXT;
+class OB_ICONTEXT;
+class OB_REQUEST_QUEUE;
+class OB_RUNTIME_CLASS;
+struct FN_TASKINFO;
+struct OB_GROUP_TABLE;
+struct OB_GroupLoader;
+struct OB_LIBRARY;
+struct OB_PCODE_BLOCK;
+struct OB_PROTO_WORK;
+struct OB_ROUTINE_ENTRY;
+struct OB_ROUTINE_FRAME;
+struct OB_RTINST_STACK;
+struct OB_CLASS_REF;
+struct RT_DLL_CACHE;
+struct RT_TRY_RECORD;
+
+enum OB_MODE : uint32_t {
+    OB_MODE_RUN = 0,      // an application run from the development environment
+    OB_MODE_BUILD = 1,    // executables and libraries are being built
+    OB_MODE_DEPLOYED = 2, // a deployed application
+    OB_MODE_MINIMUM = 3,  // a minimum runtime: a run-time error ends it at once
+    OB_MODE_EVALUATE = 4, // expressions are evaluated; kept across a run
+    OB_MODE_DESIGN = 5,   // no run; the state after creation
+    OB_MODE_REPORT_APPLICATION = 6,
+    OB_MODE_COMPILE_LIST = 7,
+    OB_MODE_REPORT_OBJECT = 8,
+};
+
+// Results left in `last_error`.
+enum OB_LAST_ERROR : uint32_t {
+    OB_ERROR_NONE = 0,
+    OB_ERROR_OPEN = 1,        // library or entry can't be opened or read
+    OB_ERROR_SECTION = 2,     // a section of the entry is damaged, or memory ran out
+    OB_ERROR_WRITE = 3,       // the entry couldn't be written in full
+    OB_ERROR_VERSION = 5,     // the format is too old
+    OB_ERROR_NO_ENTRY = 6,    // no such entry
+    OB_ERROR_PARTIAL = 7,     // a partially built group in a mode that can't use one
+    OB_ERROR_NO_ANCESTOR = 8, // an ancestor isn't found
+    OB_ERROR_ANCESTOR = 9,    // an ancestor doesn't fit
+    OB_ERROR_NO_GROUP = 10,   // no empty group could be made
+    OB_ERROR_FORMAT = 14,     // the format flag is missing
+};
+
+// Bits of `frame_flags`, `flags` and `service_flags`.
+constexpr uint32_t OB_FRAME_IN_SESSION_LOCK = 0x2;
+constexpr uint32_t OB_FLAGS_FROM_EXECUTABLE = 0x3;
+constexpr uint32_t OB_FLAG_NO_TRACE = 0x4;
+constexpr uint32_t OB_SERVICE_NO_INTERNET = 0x8;
+
+enum class OB_TRANS_POOL : uint8_t { None, Live, Destroyed };
+
+// The arguments of the built-in function being called. They are the caller's own cells: `stride` bytes apart,
+// since they may be slots of the evaluation stack. Who takes an argument's data clears the cell.
+struct RT_ARGUMENTS {
+    OBDATA* first;
+    uint32_t stride;
+    uint32_t count;
+    const uint16_t* groups; // of class-typed arguments, or null
+    uint32_t next;
+};
+
+// Where a message that the window system dispatched began: work nested in it ends when both are reached
+// again.
+struct OB_LEVEL_MARK {
+    uint32_t call_depth;
+    uint32_t stack_depth; // slots
+};
+
+// Runs when the context ends, while its groups and pools are still there.
+struct OB_END_HOOK {
+    void (*run)(COB_THIS* ctx, void* data);
+    void* data;
+    OB_END_HOOK* next;
+};
+
+class ob_this : public KX_UNKNOWN {
+protected:
+    ~ob_this() = default;
+};
+
+// Made and ended by runtime/core/obcontext.h only. References aren't counted.
+struct COB_THIS final : ob_this {
+    int32_t QueryInterface(const KX_GUID& interface, void** out) override;
+    uint32_t AddRef() override { return 1; }
+    uint32_t Release() override { return 1; }
+
+    COB_THIS* ob_self = this; // the object manager's view of the context
+    COB_THIS* rt_self = this; // the interpreter's view
+    ShrTrace* trace = nullptr;
+    ShrHeap* heap = nullptr;
+
+    // The interpreter.
+    uint32_t pc = 0; // byte offset in the code of pcode_block
+    uint32_t return_flag = 0;
+    uint32_t dbg_break = 0;
+    uint32_t error_suppress = 0; // run-time errors are swallowed
+    std::atomic<uint32_t> stop = 0;
+    OB_CLASS_KEY appl_class = ob_class_key(0, OB_NO_CLASS);
+    OB_OBJECT* appl_instance = nullptr; // a root holder
+    uint32_t init_check_bypass = 0;     // instances may be initialised inside others of their class
+    FN_TASKINFO* taskinfo = nullptr;
+    OB_MODE mode = OB_MODE_DESIGN;
+    uint32_t clear_new_data = 1; // class data is zeroed as it is read, and ancestors are checked
+    OB_PCODE_BLOCK* pcode_block = nullptr;
+    uint32_t halting = 0;
+    uint32_t error_terminates = 0;
+    uint32_t errors_to_caller = 0; // an uncaught exception stays pending for the caller
+    uint32_t unattended = 0;       // texts go to the trace, not to a box
+    uint32_t line_index = 0;
+    uint32_t dbg_saved_word = 0;
+    uint32_t debug_line = 0xFFFF;  // where the debugger hook last ran
+    uint32_t traced_line = 0xFFFF; // last reported by the instruction trace
+    uint32_t frame_words[2] = {};
+    int32_t pending_jump = -1;
+    uint32_t halt_close_depth = 0;
+    void* compile_ctx = nullptr; // the compiler's context while it is attached
+    int32_t (*error_callback)(COB_THIS* ctx, const void* error, void* data) = nullptr; // the host's
+    void* error_callback_data = nullptr;
+
+    // Libraries and groups. A child runtime borrows them from its parent.
+    ShrList* lib_list = nullptr; // of OB_LIBRARY
+    ShrList* enum_result = nullptr;
+    OB_GROUP_TABLE* group_slots = nullptr;
+    bool borrowed_tables = false;
+    ShrSubpool info_subpool = SHR_BASE_POOL;    // results of queries
+    ShrSubpool table_subpool = SHR_BASE_POOL;   // library list, names, group slots
+    ShrSubpool session_subpool = SHR_BASE_POOL; // the session's own records
+    ShrList* group_stack = nullptr;
+    OB_GROUP* curr_group = nullptr;
+    OB_GROUP* sys_group = nullptr;
+    OB_ROUTINE_ENTRY* curr_routine = nullptr; // open for declarations, or of the call in progress
+    OB_OBJECT* curr_instance = nullptr;
+    struct ShrLibrary* open_lib = nullptr;
+    ShrList* routines_in_use = nullptr;
+    OB_RTINST_STACK* rtinst_stack = nullptr;
+    char16_t* appl_name = nullptr;
+    char16_t* appl_lib = nullptr;
+    uint32_t runtime_on = 0;
+    void* build_output = nullptr;
+    uint32_t build_count = 0;
+    void* build_names = nullptr;
+
+    // The evaluation stack: its addresses stay the same as long as the context lives.
+    OB_VALUE_SLOT* stack_base = nullptr;
+    uint32_t stack_capacity = 0; // slots
+    OB_VALUE_SLOT* stack_top = nullptr;
+
+    ShrList* link_errors = nullptr;
+    uint32_t link_error_flag = 0;
+    ShrSubpool lvalue_subpool = SHR_BASE_POOL; // all script values
+    uint32_t dup_sym_error = 0;
+    OB_CLASS_KEY exec_class = 0; // of the code being executed
+    OB_NARRAY* last_array_info = nullptr;
+    uint32_t last_error = OB_ERROR_NONE;
+    uint32_t return_set = 0;
+    uint16_t sys_group_id = 0;
+    OB_ROUTINE_FRAME* curr_frame = nullptr;
+    uint32_t flags = 0;
+    uint32_t code_kind = 0; // 1: groups compiled to machine code
+    char16_t* module_path = nullptr;
+    RT_ARGUMENTS args = {};
+    OB_VALUE_SLOT* return_value = nullptr; // receives a built-in function's result
+    OB_VALUE_SLOT* call_return = nullptr;  // the result of the last routine call
+    uint32_t call_depth = 0;
+    uint32_t frame_flags = 0;
+    OB_GROUP* saved_working_group = nullptr;
+    COB_THIS* parent = nullptr;
+    uint32_t check_locked_menu = 0;
+
+    // The library entry being read, whole; readers take their bytes through runtime/groups/obentry.h.
+    uint8_t* io_buffer = nullptr;
+    uint8_t* io_buffer2 = nullptr;
+    uint32_t io_offset = 0;
+    uint32_t io_size = 0;
+
+    ShrArray* mc_group_map = nullptr; // machine-code groups' numbers to group ids; of the root context
+    // One lock for a chain of parents, ended with the last of its contexts.
+    std::shared_ptr<std::recursive_mutex> session_cs;
+    uint32_t session_cs_depth = 0;
+    void* compile_callback = nullptr;
+    uint32_t error_flags = 0; // single bits belong to single functions
+    uint32_t link_in_progress = 0;
+    ShrList* shared_obj_list = nullptr;
+    void* trace_ctx = nullptr; // of the execution trace
+    uint32_t trace_on = 0;
+    ShrList* watchpoints = nullptr;
+    ShrList* dbg_stack_records = nullptr;
+    uint32_t service_flags = 0; // any bit: a protected session
+    uint32_t gc_interval = 500; // ms
+    uint32_t gc_last_tick = 0;
+    uint32_t gc_running = 0;
+    OB_REQUEST_QUEUE* request_queue = nullptr;
+    void* dispatch_handler = nullptr;
+    std::atomic<uint32_t> owner_thread = 0xFFFFFFFF;
+    std::atomic<uint32_t> session_active = 0;
+    uint32_t posted_call_busy = 0;
+    class OB_ISESSION* session_object = nullptr;
+    OBDATA* native_frame = nullptr; // cells of the compiled stub that is running
+    uint32_t native_call_kind = 0;  // their number
+    uint32_t release_skip = 0;      // topmost stack slots that hold no instance alive
+    uint32_t exit_code = 0;
+    OB_ICONTEXT* host_context = nullptr;
+    OB_CONTEXT* default_context = nullptr;
+    ShrList* typeinfo_sessions = nullptr;
+    char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
+    uint32_t error_hold = 0;
+    uint32_t mode4_pending = 0;
+    KX_UNKNOWN* session_iface = nullptr;
+    OB_GroupLoader* group_loader = nullptr;
+    RT_TRY_RECORD* try_stack = nullptr;
+    OB_OBJECT* pending_exception = nullptr;
+    OB_OBJECT* saved_exception = nullptr;
+    OB_LEVEL_MARK* level_marks = nullptr;
+    uint32_t level_mark_capacity = 0;
+    uint32_t level_mark_count = 0;
+    ShrList* native_objects = nullptr;
+    ShrList* initialising_instances = nullptr;
+    uint32_t creation_depth = 0;
+    uint32_t restricted_menu = 0; // check_locked_menu as the outermost creation found it
+    OB_OBJECT* eval_expr_instance = nullptr;
+
+    // Other subsystems' state of the session.
+    RT_DLL_CACHE* dll_modules = nullptr; // of the root context
+    class CKX_Session* extension_session = nullptr;
+    class CKX_Session* ansi_extension_session = nullptr;
+    void* native_object = nullptr; // whose native method is calling
+    void* server_error_hook = nullptr;
+    void* server_marshaling = nullptr; // of the component call in progress
+    void* server_reply = nullptr;
+    ShrList* db_transactions = nullptr;
+    OB_TRANS_POOL trans_pool = OB_TRANS_POOL::None;
+    uint32_t option_flags = 0;
+    uint32_t plugin_mode = 0;
+    OB_PROTO_WORK* proto_work = nullptr; // prototypes being declared
+    ShrArray* enum_work = nullptr;       // values of the enumeration being declared
+    OB_END_HOOK* end_hooks = nullptr;
+
+    COB_THIS() = default;
+    COB_THIS(const COB_THIS&) = delete;
+    COB_THIS& operator=(const COB_THIS&) = delete;
+};

@@ -1,0 +1,92 @@
+// Script instances as the whole engine sees them.
+//
+// An instance lives while somebody holds it: a holder is the address of a word with the instance's pointer in
+// it, registered with the instance (runtime/core/objapi.h), which writes null there when it goes. So a holder
+// must be unregistered before its storage ends, and re-registered when it moves.
+#pragma once
+
+#include "kx_types.h"
+#include "kx_unknown.h"
+
+class OB_RUNTIME_CLASS;
+
+// A class as found: the group's data and the handle in its class table.
+struct OB_CLASS_REF {
+    OB_GROUP* group;
+    uint16_t handle;
+};
+
+enum OB_HOLDER_KIND : uint32_t {
+    OB_HOLDER_ROOT = 0, // engine code, requests, packets, calls in progress: the collector can't see it
+    OB_HOLDER_TRACED =
+        1,              // a variable, field or array element: the collector reaches it, and it saves no cycle
+    OB_HOLDER_WEAK = 2, // a native record that must see the instance die: doesn't keep it
+};
+
+struct OB_HOLDER {
+    OB_OBJECT** word;
+    OB_HOLDER_KIND kind;
+};
+
+// The operations that don't apply to a kind of instance answer OB_NOT_SUPPORTED and set their result to
+// nothing.
+class OB_OBJECT : public KX_UNKNOWN {
+public:
+    OB_OBJECT() = default;
+    OB_OBJECT(const OB_OBJECT&) = delete;
+    OB_OBJECT& operator=(const OB_OBJECT&) = delete;
+    virtual ~OB_OBJECT();
+
+    int32_t QueryInterface(const KX_GUID& interface, void** out) override;
+    uint32_t AddRef() override { return 1; } // holders count, references don't
+    uint32_t Release() override { return 1; }
+
+    // Runs the destructor event and ends the instance. `release`: the last holder went; `force`: also when
+    // the event fails.
+    virtual int32_t destroy(bool release, bool force);
+    virtual int32_t getClassRef(OB_RUNTIME_CLASS** out);
+    virtual int32_t getClassName(const char16_t** out);
+    virtual int32_t getParent(OB_OBJECT** out);
+    virtual int32_t getFieldCount(uint32_t* out);
+    virtual int32_t getBaseFieldCount(uint32_t* out);
+    virtual int32_t getProperty(uint32_t index, OBDATA* out); // a borrowed copy of the field's cell
+    virtual int32_t getPropertyItem(uint32_t item, OBDATA* out);
+    virtual int32_t getFieldAddress(uint32_t index, OBDATA** out);
+    virtual int32_t setProperty(uint32_t index, OBDATA* value); // takes the value's data over
+    virtual int32_t invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name, uint32_t count,
+                                  OBDATA* arguments, OBDATA* result);
+    virtual int32_t invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count, OBDATA* arguments,
+                                 OBDATA* result);
+    virtual int32_t invokeDynamicAsync(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
+                                       uint32_t count, OBDATA* arguments);
+    virtual int32_t invokeStaticAsync(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
+                                      OBDATA* arguments);
+    virtual bool isProxy() { return false; }
+    virtual bool isUsed() { return false; }
+    virtual void markUsed() {}
+    virtual void clearUsed() {}
+    virtual void markUsedIfCounted();
+    virtual int32_t clone(OB_OBJECT** out);
+    virtual int32_t moveHolders(OB_OBJECT* target);
+    // The field's cell for writing; 1, or 0 and null when there is none.
+    virtual int32_t getFieldLvalue(uint32_t index, OBDATA** out);
+
+    int32_t insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind);
+    int32_t
+    removeReference(OB_OBJECT** holder); // KX_FAIL when it isn't registered; else the word becomes null
+    int32_t replaceReference(OB_OBJECT** from, OB_OBJECT** to);
+    void releaseHolders(); // writes null into every holder
+
+    uint32_t holderCount() const { return holder_count_; } // root and traced ones
+    uint32_t rootCount() const { return root_count_; }
+
+    void* underlying_object = nullptr; // the native object that implements a system or extension class
+    uint32_t serial = 0;               // names the instance in traces; never 0 once it is made
+
+protected:
+    OB_HOLDER* holders_ = nullptr;
+    uint32_t holders_used_ = 0;
+    uint32_t holders_capacity_ = 0;
+    uint32_t holder_count_ = 0;
+    uint32_t root_count_ = 0;
+};

@@ -1,0 +1,21 @@
+// Enumerations: named sets of 16-bit values. A name that a group doesn't know is looked up in the system type
+// group.
+#pragma once
+
+#include "kx_export.h"
+#include "kx_group.h"
+
+KX_API uint32_t ob_enum_entry_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
+                                   bool explicit_value, uint16_t value);
+KX_API void ob_enum_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+KX_API uint32_t ob_enum_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, int32_t* value,
+                                  uint16_t* handle, uint16_t* defining_group);
+
+struct OB_ENUM_INFO {
+    const char16_t* name;
+    int32_t value;
+};
+KX_API OB_ENUM_INFO* ob_get_type_enum_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count);
+KX_API uint32_t ob_is_type_enum(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+KX_API const char16_t* ob_get_enum_value_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                              uint32_t value);

@@ -1,0 +1,62 @@
+// Runtime classes: through one of these every call of an instance's routine goes that doesn't come straight
+// from the interpreter's own call opcodes.
+//
+// Who owns the arguments of a call: those passed by value are consumed by the routine, also when the call
+// fails, and their cells cleared; read-only ones are borrowed; by reference they are packets, shared with the
+// caller. Arguments given as null are the topmost slots of the evaluation stack.
+#pragma once
+
+#include "kx_export.h"
+#include "kx_group.h"
+
+#include <string>
+
+// A built-in function: 1 for success, 0 for failure.
+using OB_NATIVE_FUNCTION = uint32_t (*)(COB_THIS* ctx, uint32_t argument_count);
+
+// What a group compiled to machine code hands over: its classes in the order of its class slots, and their
+// functions by slot.
+struct OB_VTABLE_FUNC {
+    uint16_t slot;
+    OB_NATIVE_FUNCTION function;
+};
+struct OB_VTABLE_CLASS {
+    uint16_t handle;
+    uint32_t count;
+    uint32_t first; // row
+};
+struct OB_VTABLE_INFO {
+    const OB_VTABLE_FUNC* functions;
+    uint32_t function_count;
+    const OB_VTABLE_CLASS* classes;
+    uint32_t class_count;
+};
+
+constexpr uint32_t OB_BY_NAME = 0xFFFF; // in place of a vtable id
+
+// Lives as long as its group. Made by ob_get_runtime_class.
+class OB_RUNTIME_CLASS : public OB_CLASS_REF {
+public:
+    OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor, ShrSubpool subpool);
+
+    void setNativeFunctions(COB_THIS* ctx, const OB_VTABLE_CLASS& record, const OB_VTABLE_INFO& info);
+
+    int32_t invokeStatic(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id, uint32_t count,
+                         OBDATA* arguments, OBDATA* result);
+    int32_t invokeDynamic(COB_THIS* ctx, OB_OBJECT* instance, uint32_t event, const char16_t* name,
+                          uint32_t count, OBDATA* arguments, OBDATA* result);
+    int32_t invokeStaticAsync(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id, uint32_t count,
+                              OBDATA* arguments);
+    int32_t invokeDynamicAsync(COB_THIS* ctx, OB_OBJECT* instance, uint32_t event, const char16_t* name,
+                               uint32_t count, OBDATA* arguments);
+
+    OB_RUNTIME_CLASS* ancestor = nullptr;
+    uint32_t depth = 0; // ancestors above it
+    const char16_t* name = nullptr;
+    uint32_t field_count = 0;
+    const OBDATA* image = nullptr;
+    int64_t image_time = 0;                         // when the image was built anew; 0: it is the stored one
+    OB_NATIVE_FUNCTION* native_functions = nullptr; // by vtable id
+    uint32_t native_function_count = 0;
+    std::atomic<void*> extension_class = nullptr;
+};

@@ -1,0 +1,64 @@
+// Script arrays: their declarations, their values, the growable arrays under the dynamic ones, and their form
+// in constant pools. The value operations on whole arrays are in otarray.h.
+//
+// New arrays live in the given sub-pool; null means that the memory can't be had or the bounds make no array.
+// Element counts and sizes are computed in 64 bits and refused above 2^31 - 1.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+// --- Declarations
+// --------------------------------------------------------------------------------------------
+
+KX_API void ob_set_arraydef(COB_THIS* ctx, OB_ARRAYDEF* definition, uint32_t dimensions, uint32_t kind,
+                            const OB_BOUNDS* bounds); // leaves the flags alone
+KX_API uint32_t ob_get_array_len(COB_THIS* ctx, const OB_ARRAYDEF* definition);
+KX_API int32_t ob_dup_arraydef_global(const OB_ARRAYDEF* definition, OB_ARRAYDEF** copy); // plain allocator
+KX_API char16_t* ob_format_array_bounds(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
+                                        uint32_t unbounded);
+
+// --- Array values
+// --------------------------------------------------------------------------------------------
+
+OB_NARRAY* ob_narray_create_static(COB_THIS* ctx, ShrSubpool subpool, uint32_t count,
+                                   OB_CLASS_KEY element_type, uint32_t element_size, uint32_t dimensions,
+                                   const OB_BOUNDS* bounds, uint16_t flags, bool null_flags, bool owns_values,
+                                   OB_NARRAY_INIT init);
+OB_NARRAY* ob_narray_create_dynamic(COB_THIS* ctx, ShrSubpool subpool, OB_CLASS_KEY element_type,
+                                    uint32_t element_size, uint16_t flags, bool null_flags, bool owns_values,
+                                    OB_NARRAY_INIT init);
+void ob_narray_free(COB_THIS* ctx, OB_NARRAY* array); // the elements' data stays
+void ob_narray_clear(COB_THIS* ctx, OB_NARRAY* array);
+// The elements are copied bytewise: the copy must get data of its own, or be freed with ob_narray_free.
+OB_NARRAY* ob_narray_duplicate(COB_THIS* ctx, ShrSubpool subpool, const OB_NARRAY* array);
+uint32_t ob_narray_num_items(COB_THIS* ctx, const OB_NARRAY* array);
+
+uint32_t ob_array_subs_to_index(COB_THIS* ctx, const OB_NARRAY* array, const int32_t* subscripts);
+uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
+                             const int32_t* subscripts);
+uint32_t ob_array_varinfo_nullval(COB_THIS* ctx, const OB_NARRAY* array);
+void ob_array_set_varinfo_nullval(COB_THIS* ctx, OB_NARRAY* array, uint32_t null);
+
+// The value that a declared array starts with.
+OB_NARRAY* ob_init_array(COB_THIS* ctx, const OB_ARRAYDEF* definition, OB_GROUP* group, uint16_t element_type,
+                         bool initialise);
+bool ob_array_item_init_callback(COB_THIS* ctx, OB_NARRAY* array, void* element); // of script arrays
+void ob_remove_array_data(COB_THIS* ctx, OB_NARRAY* array, uint32_t null);
+void ob_reset_array_elements(COB_THIS* ctx, OB_NARRAY* array, bool clear);
+KX_API void ob_free_array_nodes(COB_THIS* ctx, OB_NARRAY* array); // the array with the data that it owns
+
+// Between a live array and its constant: 1, or 0 with the node as it was.
+uint32_t ob_convert_array_to_const(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
+uint32_t ob_array_from_const(COB_THIS* ctx, OBDATA* node, uint16_t group, bool copy);
+
+// --- Growable arrays
+// -----------------------------------------------------------------------------------------
+
+OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t element_size, uint32_t block_size,
+                                OB_DYNARRAY_INIT init, OB_NARRAY* owner);
+void ob_dynarray_free(COB_THIS* ctx, OB_DYNARRAY* array);
+void* ob_dynarray_index(COB_THIS* ctx, OB_DYNARRAY* array, uint32_t index, bool grow); // from 0
+bool ob_dynarray_grow(COB_THIS* ctx, OB_DYNARRAY* array, uint32_t count, bool initialise);
+uint32_t ob_dynarray_copy(COB_THIS* ctx, OB_DYNARRAY* to, const OB_DYNARRAY* from);
+void ob_dynarray_clear(COB_THIS* ctx, OB_DYNARRAY* array);

@@ -1,0 +1,60 @@
+// The life of a runtime context: made, run, ended; and what the whole module does when it is loaded and
+// unloaded.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+// Once per process, in this order: the window system, then the OLE registry; detaching goes the other way.
+// Called when the module is loaded and unloaded; a second call does nothing.
+void kx_attach();
+void kx_detach();
+KX_API struct OsModule* vmGetInstance(); // the engine's module, for resources
+
+// A context bound to the calling thread, with an empty library list, group table and evaluation stack. It
+// owns neither the trace object nor the heap. `engine_module` names the module that holds the system types.
+KX_API COB_THIS* ob_mgr_init(ShrTrace* trace, ShrHeap* heap);
+KX_API COB_THIS* ob_mgr_init_ex(ShrTrace* trace, ShrHeap* heap, const char16_t* engine_module);
+// For a runtime started from an executable's: shares the parent's libraries and groups, has a heap of its own
+// and must end before the parent.
+KX_API int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out);
+KX_API uint32_t ob_mgr_terminate(COB_THIS* ctx);
+KX_API void ob_mgr_restart(COB_THIS* ctx);
+
+// Runs `fn` when the context ends, the last one registered first, before any of its groups, pools or services
+// go.
+void ob_at_context_end(COB_THIS* ctx, void (*fn)(COB_THIS* ctx, void* data), void* data);
+
+KX_API OB_MODE ob_get_mode(COB_THIS* ctx);
+KX_API OB_MODE ob_set_mode(COB_THIS* ctx, OB_MODE mode); // returns the old one
+KX_API void ob_set_runtime(COB_THIS* ctx, uint32_t on);
+KX_API void ob_prepare_run(COB_THIS* ctx);
+KX_API void ob_end_run(COB_THIS* ctx);
+
+KX_API ShrList* ob_get_link_error_list(COB_THIS* ctx);
+KX_API void ob_free_link_error_list(COB_THIS* ctx);
+
+// The lock that all sessions of one chain of parents share. It nests.
+KX_API void ob_enter_critical_section(COB_THIS* ctx);
+KX_API void ob_leave_critical_section(COB_THIS* ctx);
+
+class SessionLock {
+public:
+    explicit SessionLock(COB_THIS* ctx) : ctx_(ctx) { ob_enter_critical_section(ctx_); }
+    ~SessionLock() { ob_leave_critical_section(ctx_); }
+    SessionLock(const SessionLock&) = delete;
+    SessionLock& operator=(const SessionLock&) = delete;
+
+private:
+    COB_THIS* ctx_;
+};
+
+KX_API void ob_push_level_mark(COB_THIS* ctx);
+KX_API void ob_pop_level_mark(COB_THIS* ctx);
+KX_API uint32_t ob_is_at_marked_level(COB_THIS* ctx);
+
+inline COB_THIS* ob_root_context(COB_THIS* ctx) {
+    while (ctx->parent)
+        ctx = ctx->parent;
+    return ctx;
+}

@@ -1,0 +1,83 @@
+// The flat interface by which the engine's other parts read and write the fields of instances, and register
+// the words that hold instances.
+//
+// Fields are numbered from 0; those below ob_get_first_user_field belong to the system class. A typed getter
+// reads the cell as it stands, without conversion; what it returns belongs to the field.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+#include "kx_object.h"
+
+KX_API OBDATA* ob_get_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* out); // returns `out`
+KX_API int32_t ob_set_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value);
+KX_API OBDATA* ob_get_field_data(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field); // the cell itself
+KX_API uint32_t ob_get_no_fields(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API uint32_t ob_get_first_user_field(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API OB_OBJECT* ob_get_parent_obinst(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API uint32_t ob_get_field_type(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API void* ob_get_underlying_object(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API void ob_set_underlying_object(COB_THIS* ctx, OB_OBJECT* instance, void* object);
+KX_API uint32_t ob_get_inst_runtime_flag(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API void ob_set_obinst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_OBJECT* object);
+
+KX_API OB_NARRAY* ob_get_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t* count);
+// Elements counted from 1; null for one that a static array doesn't have. A dynamic array grows to reach it.
+KX_API OBDATA* ob_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t item, uint32_t* type);
+KX_API OBDATA* ob_array_item(COB_THIS* ctx, OB_NARRAY* array, uint32_t item);
+KX_API uint32_t ob_array_get_index_from_subs(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts);
+
+// A value told by an attribute of a system class: a routine that computes it, or a constant of that type.
+struct OB_INDIRECT_DATA {
+    uint16_t type;
+    const char16_t* enum_name; // the name of an enumerated result, kept once it is known
+    const char16_t* routine;   // null: no routine
+};
+// Without a routine the node belongs to the context and stands until the next call.
+KX_API OBDATA* ob_get_indirect_obdata(COB_THIS* ctx, OB_OBJECT* instance, OB_INDIRECT_DATA* descriptor);
+
+KX_API int32_t ob_get_int_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API uint32_t ob_get_uint_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API uint32_t ob_get_byte_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API int32_t ob_get_long_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API uint32_t ob_get_ulong_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API uintptr_t ob_get_longptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API void* ob_get_ptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field); // null for a null field
+KX_API OB_OBJECT* ob_get_inst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API void ob_get_float_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, float* out);
+
+// The fields' classes take the values as they take any: a pointer's data becomes the field's.
+KX_API int32_t ob_set_int_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, int32_t value);
+KX_API int32_t ob_set_uint_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t value);
+KX_API int32_t ob_set_long_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, int32_t value);
+KX_API int32_t ob_set_ulong_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t value);
+KX_API int32_t ob_set_float_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, float value);
+KX_API int32_t ob_set_longptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uintptr_t value);
+KX_API int32_t ob_set_ptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, void* value);
+KX_API int32_t ob_set_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_NARRAY* array);
+
+// --- Holders -----------------------------------------------------------------------------------------------
+// `holder` is the word that has the instance's address, or will have it when the call returns to its user;
+// the calls don't write it, but for clearing, which leaves null. Source and line are for diagnosis alone.
+
+KX_API void ob_insert_instance_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder); // a root holder
+KX_API void ob_insert_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder, const char* source,
+                                   uint32_t line); // the same
+KX_API void ob_insert_local_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder,
+                                         const char* source, uint32_t line); // a traced holder: script data
+KX_API void ob_insert_weak_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder);
+KX_API void ob_update_back_reference(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** from, OB_OBJECT** to);
+// Does nothing when the word is null. The first one destroys the instance when nothing holds it any more:
+// that runs a script.
+KX_API void ob_clear_instance_ref(COB_THIS* ctx, OB_OBJECT** holder);
+KX_API void ob_clear_instance_ref_no_del(COB_THIS* ctx, OB_OBJECT** holder);
+KX_API uint32_t ob_is_inst_held_by_runtime(COB_THIS* ctx, OB_OBJECT* instance);
+
+// --- Questions about classes
+// ---------------------------------------------------------------------------------
+
+KX_API uint32_t obIsClassAutoinstantiate(COB_THIS* ctx, OB_CLASS_KEY key);
+KX_API uint32_t ob_is_class_enum(COB_THIS* ctx, OB_CLASS_KEY key);
+KX_API uint32_t ob_validate_type_name(COB_THIS* ctx, uint32_t group, const char16_t* name);
+// Whether the class fits its ancestors; raises a run-time error and gives 0 when it doesn't.
+uint32_t ob_check_ancestor_classes(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);

@@ -1,0 +1,80 @@
+// Names that a group or class declares in quantity: lookup tables indexed by id, the pool with their names,
+// and the symbol table that finds an id by its name.
+//
+// Names compare exactly. Several entries may have one name; they are found in the order of their declaration.
+// Ids are never used again. A table read from a library finds deleted names too, with entries that aren't
+// defined.
+#pragma once
+
+#include "kx_context.h"
+
+enum OB_SYMBOL_ERROR : uint32_t {
+    OB_SYMBOL_OK = 0,
+    OB_SYMBOL_EXISTS = 1,  // while the context's dup_sym_error is on
+    OB_SYMBOL_REFUSED = 2, // the pool or table can't grow
+    OB_SYMBOL_MISSING = 3, // no symbol table, or no such name
+};
+
+struct OB_SYMBOL {
+    uint32_t name; // reference in the pool
+    uint16_t id;
+};
+
+// --- Symbol tables
+// -------------------------------------------------------------------------------------------
+
+OB_SYMTAB* ob_init_symtab(COB_THIS* ctx, uint32_t buckets, OB_CONPOOL* pool, ShrSubpool subpool);
+void ob_del_symtab(COB_THIS* ctx, OB_SYMTAB* table);
+const OB_SYMBOL* ob_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, uint32_t* error);
+const OB_SYMBOL* ob_dup_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, uint32_t* error);
+uint32_t ob_sym_reference(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name); // OB_NO_ID when absent
+uint32_t ob_sym_next_reference(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name);
+void ob_sym_delete(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name);
+void ob_sym_delete_dup(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, uint32_t id);
+void ob_sym_delete_current(COB_THIS* ctx, OB_SYMTAB* table);
+const OB_SYMBOL* ob_sym_rename(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name,
+                               const char16_t* new_name, uint32_t* error);
+
+// --- Lookup tables
+// -------------------------------------------------------------------------------------------
+
+OB_LOOKUP* ob_init_lookup(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrSubpool subpool);
+void ob_del_lookup(COB_THIS* ctx, OB_LOOKUP* lookup);
+OB_LOOKUP* ob_lookup_copy(COB_THIS* ctx, const OB_LOOKUP* lookup, ShrSubpool subpool); // shares the pool
+uint32_t ob_lookup_write(COB_THIS* ctx, OB_LOOKUP* lookup);
+OB_LOOKUP* ob_lookup_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool);
+
+// --- Both together
+// -------------------------------------------------------------------------------------------
+
+void ob_init_looksym(COB_THIS* ctx, LookSymTable* table, uint32_t buckets, uint32_t lookup_growth,
+                     uint32_t pool_growth, ShrSubpool subpool);
+void ob_del_looksym(COB_THIS* ctx, LookSymTable* table);
+void ob_looksym_reset(COB_THIS* ctx, LookSymTable* table); // empty again, with its sizes kept
+
+// The id, or OB_NO_ID with the error set (which may be null).
+uint32_t ob_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error);
+uint32_t ob_dup_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error);
+uint32_t ob_looksym_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name);
+uint32_t ob_looksym_next_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name);
+uint32_t ob_looksym_rename(COB_THIS* ctx, LookSymTable* table, const char16_t* name,
+                           const char16_t* new_name);
+void ob_looksym_delete(COB_THIS* ctx, LookSymTable* table, uint32_t id);
+void ob_looksym_delete_dup(COB_THIS* ctx, LookSymTable* table, uint32_t id);
+void ob_looksym_delete_current(COB_THIS* ctx, LookSymTable* table, uint32_t id);
+uint32_t ob_looksym_write(COB_THIS* ctx, LookSymTable* table); // 0 or an OB_LAST_ERROR
+uint32_t ob_looksym_read(COB_THIS* ctx, LookSymTable* table,
+                         ShrSubpool subpool); // 0, or 1 for a damaged entry
+void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table);
+
+// --- Variables in such a table
+// -------------------------------------------------------------------------------
+
+// `flags` are the cell's, `declaration` a word kept for the declarer.
+uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
+                        uint16_t declaration, uint16_t type, uint32_t* error);
+uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
+                          uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
+                          uint32_t* error);
+uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,
+                          uint16_t* flags);

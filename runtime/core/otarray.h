@@ -1,0 +1,54 @@
+// Operations on whole script arrays: access, copies, and the conversions that run when an array is assigned
+// to a declaration of another element type or shape.
+//
+// An array belongs to the cell that holds it. Element numbers count from 0 here; null stands for an element
+// that isn't there.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+KX_API OBDATA* ot_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t index); // a dynamic array grows to it
+KX_API void ot_array_set_free_data(COB_THIS* ctx, OB_NARRAY* array, uint32_t flag);
+KX_API uint32_t ot_array_free_data(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API uint16_t ot_array_class_id(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API OB_CLASS_KEY ot_array_class_hndl(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API uint32_t ot_array_num_dimensions(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API uint32_t ot_array_num_items(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API uint32_t ot_is_array_unbounded(COB_THIS* ctx, const OB_NARRAY* array);
+KX_API uint32_t ot_get_arraydef_no_dims(COB_THIS* ctx, const OB_ARRAYDEF* definition);
+KX_API uint32_t ot_get_arraydef_style(COB_THIS* ctx, const OB_ARRAYDEF* definition);
+KX_API uint32_t ot_get_arraydef_varinfo(COB_THIS* ctx, const OB_ARRAYDEF* definition);
+KX_API OB_BOUNDS* ot_get_arraydef_bounds(COB_THIS* ctx, OB_ARRAYDEF* definition);
+KX_API int32_t ot_get_arraydef_lower_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
+KX_API int32_t ot_get_arraydef_upper_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
+
+// Element flags of 0 are those of the type.
+KX_API OB_NARRAY* ot_array_create_bounded(COB_THIS* ctx, uint32_t count, OB_CLASS_KEY element_type,
+                                          uint16_t flags, uint32_t dimensions, const OB_BOUNDS* bounds);
+KX_API OB_NARRAY* ot_array_create_unbounded(COB_THIS* ctx, OB_CLASS_KEY element_type, uint16_t flags);
+
+KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after 20609 for a null array
+KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
+KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
+KX_API OB_NARRAY* ot_get_array_values(COB_THIS* ctx, const OBDATA* node, uint32_t* count);
+KX_API void ot_reset_array_items(COB_THIS* ctx, OB_NARRAY* array, OB_GROUP* group);
+
+// The shape of a bounded declaration.
+struct OT_SHAPE {
+    uint32_t count;
+    uint32_t dimensions;
+    const OB_BOUNDS* bounds;
+};
+
+// A new array; the source stays the caller's, and null means that a run-time error was raised.
+OB_NARRAY* ot_convert_bounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type,
+                                         const OT_SHAPE& shape);
+OB_NARRAY* ot_convert_bounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type);
+OB_NARRAY* ot_convert_unbounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type,
+                                           const OT_SHAPE& shape);
+OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type);
+// These free the array that the ANY value holds, once it is converted or found unfit, and clear its word.
+OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, uint16_t type, const OT_SHAPE& shape);
+OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, uint16_t type);
+KX_API OB_OBJECT* ot_convert_array_to_object(COB_THIS* ctx, OB_NARRAY* array, uint32_t handle);

@@ -1,0 +1,83 @@
+// Assignment: where values change owners.
+//
+// A store hands the source's data over and clears the source's cell; it never copies text, blobs or dates.
+// The target's old data is freed, an old instance only after the new one is held. Cells that scripts reach
+// hold instances as traced holders, packets as root holders. `null` is the value's null bit.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+#include "kx_object.h"
+
+// --- L-values and packets
+// ----------------------------------------------------------------------------------------
+
+KX_API OB_REFPAK* ot_build_simple_refpak(COB_THIS* ctx, OBDATA* node, uint32_t group);
+KX_API OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
+                                        bool update);
+KX_API OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance,
+                                             uint32_t field, uint32_t item);
+void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet); // lets go of its instance; null is allowed
+
+// The cell of a field, or of an item (from 0) of an array field; null when there is none. A null instance
+// raises 20502.
+KX_API OBDATA* ot_get_field_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+KX_API OBDATA* ot_get_field_item_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
+KX_API OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet); // the cell behind a packet of any kind
+
+// --- Stores into cells
+// -------------------------------------------------------------------------------------------
+
+// 1, or 0 after a run-time error, with the target as it was and the source still the caller's.
+KX_API uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* source,
+                              bool check_classes);
+
+// Numbers are copied from where they are; of the others the cell takes over what it is given.
+KX_API void ot_assign_lvalue_dec(COB_THIS* ctx, OBDATA* node, ShrDecimal* value, uint32_t null);
+KX_API void ot_assign_lvalue_double(COB_THIS* ctx, OBDATA* node, double value, uint32_t null);
+KX_API void ot_assign_lvalue_longlong(COB_THIS* ctx, OBDATA* node, int64_t value, uint32_t null);
+KX_API void ot_assign_lvalue_blob(COB_THIS* ctx, OBDATA* node, OB_BLOB* value, uint32_t null);
+KX_API void ot_assign_lvalue_obinst(COB_THIS* ctx, OBDATA* node, OB_OBJECT* value, uint32_t null);
+KX_API void ot_assign_lvalue_array(COB_THIS* ctx, OBDATA* node, OB_NARRAY* value, uint32_t null);
+KX_API void ot_assign_lvalue_any(COB_THIS* ctx, OBDATA* node, OBDATA* source, uint16_t declared_type);
+KX_API uint32_t ot_assign_lvalue_class_value(COB_THIS* ctx, OBDATA* node, OB_OBJECT* value, uint32_t null,
+                                             uint32_t group);
+
+// --- Stores through packets: the update callback's result, else 1
+// ------------------------------------------------
+
+KX_API int32_t ot_assign_ref_int(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_uint(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_byte(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_bool(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_char(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_long(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_ulong(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_longptr(COB_THIS* ctx, OB_REFPAK* packet, uintptr_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_float(COB_THIS* ctx, OB_REFPAK* packet, float value, uint32_t null);
+KX_API int32_t ot_assign_ref_double(COB_THIS* ctx, OB_REFPAK* packet, double value, uint32_t null);
+KX_API int32_t ot_assign_ref_longlong(COB_THIS* ctx, OB_REFPAK* packet, int64_t value, uint32_t null);
+KX_API int32_t ot_assign_ref_dec(COB_THIS* ctx, OB_REFPAK* packet, ShrDecimal* value, uint32_t null);
+KX_API int32_t ot_assign_ref_string(COB_THIS* ctx, OB_REFPAK* packet, char16_t* value, uint32_t null);
+KX_API int32_t ot_assign_ref_date(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
+KX_API int32_t ot_assign_ref_time(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
+KX_API int32_t ot_assign_ref_datetime(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
+KX_API int32_t ot_assign_ref_blob(COB_THIS* ctx, OB_REFPAK* packet, OB_BLOB* value, uint32_t null);
+KX_API int32_t ot_assign_ref_enum(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null,
+                                  uint16_t type);
+KX_API int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value, uint32_t null,
+                                    uint16_t type);
+KX_API int32_t ot_assign_ref_array(COB_THIS* ctx, OB_REFPAK* packet, OB_NARRAY* value, uint32_t null,
+                                   uint16_t element_type);
+KX_API int32_t ot_assign_ref_any(COB_THIS* ctx, OB_REFPAK* packet, OBDATA* value, uint16_t declared_type);
+
+// --- Instances made straight into l-values
+// -----------------------------------------------------------------------
+
+KX_API uint32_t ot_assign_global_var_obinst(COB_THIS* ctx, const char16_t* name, OB_OBJECT* instance);
+KX_API OB_OBJECT* ot_create_obinst_at_lval(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* parent);
+KX_API OB_OBJECT* ot_create_obinst_with_name(COB_THIS* ctx, OB_REFPAK* packet, const char16_t* class_name,
+                                             OB_OBJECT* parent);
+
+// Ends the arguments of an invocation: packets where `modes` says 2, owned values where it says 3.
+KX_API uint32_t ot_free_inv_meth_args(COB_THIS* ctx, OB_NARRAY** arguments, const uint16_t* modes);

@@ -1,0 +1,21 @@
+// Built-in functions by which scripts act on the engine itself. Those with an argument count follow the
+// protocol of built-ins: they read their arguments with the getters and return 1.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+KX_API uint32_t ot_system_memory(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_mem_dbg_nextGeneration(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_mem_dbg_dumpLeaks(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_mem_dbg_dumpHeap(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_cause_gpf(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_GarbageCollect(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_GarbageCollectGetTimeLimit(COB_THIS* ctx, uint32_t count);
+KX_API uint32_t ot_GarbageCollectSetTimeLimit(COB_THIS* ctx, uint32_t count);
+
+KX_API void ot_randomize(COB_THIS* ctx, uint32_t seed);
+KX_API int32_t ot_rand(COB_THIS* ctx, int32_t n); // 1 to n; 0 when n is below 1
+KX_API uint32_t rt_garbage_collection_hack();
+KX_API uint32_t ot_SetExternalEventHandler(COB_THIS* ctx, void* handler);
+KX_API uint32_t ot_halt(COB_THIS* ctx, uint32_t close);

@@ -1,0 +1,67 @@
+// Values read as any number or text, converted in place from type to type, and the rules for which type fits
+// which.
+//
+// Nothing here detects overflow: integers keep their low bits, reals are cut off toward zero.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+// Real to integer as the engine has always done it: what doesn't fit 64 bits, and no number at all, gives
+// 0x8000000000000000.
+int64_t ot_truncate(double value);
+
+// The getters never change the cell.
+KX_API int32_t ot_get_int_value(COB_THIS* ctx, const OBDATA* node);
+KX_API uint32_t ot_get_uint_value(COB_THIS* ctx, const OBDATA* node);
+KX_API uint32_t ot_get_byte_value(COB_THIS* ctx, const OBDATA* node);
+KX_API int32_t ot_get_long_value(COB_THIS* ctx, const OBDATA* node);
+KX_API uint32_t ot_get_ulong_value(COB_THIS* ctx, const OBDATA* node);
+KX_API intptr_t ot_get_longptr_value(COB_THIS* ctx, const OBDATA* node);
+KX_API int64_t ot_get_longlong_value(COB_THIS* ctx, const OBDATA* node);
+KX_API float ot_get_float_value(COB_THIS* ctx, const OBDATA* node);
+KX_API double ot_get_double_value(COB_THIS* ctx, const OBDATA* node);
+KX_API ShrDecimal* ot_get_dec_value(COB_THIS* ctx, const OBDATA* node); // a new block; null for a null value
+KX_API uint32_t ot_get_char_value(COB_THIS* ctx, const OBDATA* node);
+// The cell's own text for a string, else a new one: who frees it must look at the type.
+KX_API char16_t* ot_get_string_value(COB_THIS* ctx, const OBDATA* node);
+
+// These consume the cell: its data is freed.
+KX_API int32_t ot_convert_to_int(COB_THIS* ctx, OBDATA* node);
+KX_API uint32_t ot_convert_to_uint(COB_THIS* ctx, OBDATA* node);
+KX_API uint32_t ot_convert_to_byte(COB_THIS* ctx, OBDATA* node);
+KX_API int32_t ot_convert_to_long(COB_THIS* ctx, OBDATA* node);
+KX_API uint32_t ot_convert_to_ulong(COB_THIS* ctx, OBDATA* node);
+KX_API intptr_t ot_convert_to_longptr(COB_THIS* ctx, OBDATA* node);
+KX_API int64_t ot_convert_to_longlong(COB_THIS* ctx, OBDATA* node);
+KX_API float ot_convert_to_float(COB_THIS* ctx, OBDATA* node);
+KX_API double ot_convert_to_double(COB_THIS* ctx, OBDATA* node);
+KX_API ShrDecimal* ot_convert_to_dec(COB_THIS* ctx, OBDATA* node);
+
+// Converts the cell in place and returns 1. The old out-of-line data isn't freed: its owner is the caller's
+// affair.
+using OT_CONVERSION = uint32_t (*)(COB_THIS* ctx, OBDATA* node);
+extern const OT_CONVERSION ot_conversions[OB_VALUE_TYPES][OB_VALUE_TYPES]; // [from][to]; null: there is none
+
+uint32_t ot_chararray_node_from_string(COB_THIS* ctx, OBDATA* node);
+uint32_t ot_string_node_from_chararray(COB_THIS* ctx, OBDATA* node);
+
+KX_API uint16_t ot_math_type_convert(uint32_t a, uint32_t b); // the type in which a and b are computed
+
+enum OT_VERDICT : uint32_t {
+    OT_FITS = 0,
+    OT_ELEMENTS_DIFFER = 1,
+    OT_TYPES_DIFFER = 2,
+    OT_ONE_IS_ARRAY = 3,
+    OT_NO_CLASS = 4,
+};
+KX_API OT_VERDICT ot_check_types(COB_THIS* ctx, OB_GROUP* target_group, uint16_t target, bool target_array,
+                                 OB_GROUP* source_group, uint16_t source, bool source_array,
+                                 uint32_t* conversion);
+uint32_t ot_class_ref_eq(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
+
+// Makes the cell own its data: arrays and autoinstantiated instances are copied always, other data when
+// `copy` is set; constants are resolved in the group. Then the cell is registered with the instance that it
+// holds, unless `holder` is OT_NO_HOLDER.
+enum OT_HOLDER : uint32_t { OT_ROOT_HOLDER, OT_TRACED_HOLDER, OT_NO_HOLDER };
+KX_API void ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool copy, OT_HOLDER holder);

@@ -1,0 +1,28 @@
+// Strings, character arrays and blobs made from each other. Results are new and live in the l-value sub-pool;
+// null means that the memory can't be had, or what is said.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+KX_API char16_t* ot_get_string_from_char(COB_THIS* ctx, uint32_t character);
+KX_API char16_t* ot_get_string_from_chararray(COB_THIS* ctx, OB_NARRAY* array);
+KX_API void ot_create_chararray_from_string(COB_THIS* ctx, const char16_t* text, OBDATA* out);
+KX_API void ot_create_bounded_chararray_from_string(COB_THIS* ctx, const char16_t* text,
+                                                    const OB_BOUNDS* bounds, OBDATA* out);
+
+KX_API char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a,
+                               const char16_t* b); // null for two null texts
+KX_API OB_BLOB* ot_binary_cat(COB_THIS* ctx, const OB_BLOB* a, const OB_BLOB* b);
+
+KX_API char16_t* ot_ansi_upper(COB_THIS* ctx, char16_t* text); // in place
+KX_API char16_t* ot_ansi_lower(COB_THIS* ctx, char16_t* text);
+KX_API int32_t ot_ansi_strcmp(COB_THIS* ctx, const char16_t* a, const char16_t* b);
+
+enum OT_ENCODING : uint32_t { OT_ANSI = 0, OT_UTF16LE = 1, OT_UTF8 = 2, OT_UTF16BE = 3 };
+KX_API int32_t ot_swap_utf16_bytes(char16_t* text); // 0, or -1 for no text
+KX_API OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_t encoding,
+                                    uint32_t terminator);
+KX_API OB_BLOB* ot_bytearray_to_binary(COB_THIS* ctx, OB_NARRAY* array); // null for a null array
+// A BINARY value gives its own blob, not a copy. Null for a value without bytes.
+KX_API OB_BLOB* ot_any_to_binary(COB_THIS* ctx, OBDATA* node);
