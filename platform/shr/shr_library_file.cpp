@@ -52,31 +52,33 @@ static_assert(sizeof(LibraryRoot) == 48 && sizeof(EndRecord) == 24);
 static_assert(sizeof(StoredDirectory) == 8 && sizeof(StoredEntry) == 40);
 static_assert(std::endian::native == std::endian::little);
 
+uint64_t round_up(uint64_t number, uint64_t step) {
+    return (number + step - 1) / step * step;
+}
+
 // A change within any of the words of eight bytes always changes the sum.
-uint64_t checksum_of(const void* data, uint64_t size) {
-    const char* at = static_cast<const char*>(data);
-    uint64_t sum = size;
-    for (uint64_t left = size; left > 0;) {
+uint64_t checksum_of(std::string_view bytes) {
+    uint64_t sum = bytes.size();
+    while (!bytes.empty()) {
         uint64_t word = 0;
-        const uint64_t bytes = std::min<uint64_t>(left, sizeof word);
-        std::memcpy(&word, at, bytes);
+        const size_t taken = std::min(bytes.size(), sizeof word);
+        std::memcpy(&word, bytes.data(), taken);
         sum = (sum ^ word) * 0x9E3779B97F4A7C15;
         sum ^= sum >> 32;
-        at += bytes;
-        left -= bytes;
+        bytes.remove_prefix(taken);
     }
     return sum;
 }
 
 template <class Record>
-void seal(Record& record) {
-    record.checksum = checksum_of(&record, offsetof(Record, checksum));
+uint64_t record_checksum(const Record& record) {
+    return checksum_of({reinterpret_cast<const char*>(&record), offsetof(Record, checksum)});
 }
 
 template <class Record>
 bool is_sealed(const Record& record, const char (&mark)[8]) {
     return std::memcmp(record.mark, mark, sizeof mark) == 0 &&
-           record.checksum == checksum_of(&record, offsetof(Record, checksum));
+           record.checksum == record_checksum(record);
 }
 
 // Whether `size` bytes from `offset` on lie between the roots and the end record.
@@ -246,7 +248,7 @@ public:
         uint64_t at = DATA_START;
         auto next = taken_.begin();
         for (; next != taken_.end() && (next->offset < at || next->offset - at < size); ++next) {
-            at = std::max(at, (next->offset + next->size + GRAIN - 1) / GRAIN * GRAIN);
+            at = std::max(at, round_up(next->offset + next->size, GRAIN));
         }
         taken_.insert(next, {at, size});
         return at;
@@ -306,20 +308,23 @@ private:
     bool held_;
 };
 
+template <class Record>
+bool write_record(int file, uint64_t offset, const char (&mark)[8], Record record) {
+    std::memcpy(record.mark, mark, sizeof mark);
+    record.checksum = record_checksum(record);
+    return write_at(file, offset, &record, sizeof record);
+}
+
 // Puts an empty library at `start`, which is the end of the file.
 bool write_empty(int file, uint64_t start, std::u16string_view comment) {
     const std::string directory = store({std::u16string(comment), {}});
-    if (directory.size() > MOST_DIRECTORY_BYTES) {
-        return false;
-    }
-    LibraryRoot root = {{}, 1, DATA_START, directory.size(), checksum_of(directory.data(), directory.size()), 0};
-    std::memcpy(root.mark, ROOT_MARK, sizeof root.mark);
-    seal(root);
+    const LibraryRoot root = {{}, 1, DATA_START, directory.size(), checksum_of(directory), 0};
     const uint64_t size = round_up(DATA_START + directory.size() + sizeof(EndRecord), PAGE);
     // The end record makes it a library, so it comes last.
-    return write_at(file, start, &root, sizeof root) &&
+    return directory.size() <= MOST_DIRECTORY_BYTES && write_record(file, start, ROOT_MARK, root) &&
            write_at(file, start + DATA_START, directory.data(), directory.size()) && fdatasync(file) == 0 &&
-           write_end(file, start, size) && fsync(file) == 0;
+           write_record(file, start + size - sizeof(EndRecord), END_MARK, EndRecord{{}, size, 0}) &&
+           fsync(file) == 0;
 }
 
 // The start of the library that ends with the file; false without one.
@@ -353,3 +358,143 @@ const LibraryEntry* LibraryDirectory::find(const char16_t* name) const {
     return place != entries.end() && shr_compare_names(place->name.c_str(), name) == 0 ? &*place : nullptr;
 }
 
+LibraryFile::~LibraryFile() {
+    close(file_);
+}
+
+int32_t LibraryFile::create(const std::string& path, std::u16string_view comment) {
+    // The file gets its name when it is complete; until then it has one that no other thread uses.
+    const std::string unfinished = path + "." + std::to_string(gettid()) + ".new";
+    const int file = open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0) {
+        return SHR_LIB_FAILED;
+    }
+    int32_t result = SHR_LIB_FAILED;
+    if (write_empty(file, 0, comment)) {
+        result = link(unfinished.c_str(), path.c_str()) == 0 ? 0 : errno == EEXIST ? SHR_LIB_EXISTS : SHR_LIB_FAILED;
+    }
+    close(file);
+    unlink(unfinished.c_str());
+    return result;
+}
+
+int32_t LibraryFile::append(const std::string& path, std::u16string_view comment) {
+    int file;
+    if (const int32_t error = open_file(path, O_RDWR, file)) {
+        return error;
+    }
+    const LibraryFile closer(file, true);
+    const FileLock lock(file, LOCK_EX);
+    struct stat status;
+    uint64_t start;
+    if (!lock || fstat(file, &status) != 0) {
+        return SHR_LIB_FAILED;
+    }
+    if (find_library(file, start)) {
+        return SHR_LIB_EXISTS;
+    }
+    if (!write_empty(file, round_up(static_cast<uint64_t>(status.st_size), PAGE), comment)) {
+        return ftruncate(file, status.st_size) == 0 ? SHR_LIB_FAILED : SHR_LIB_DAMAGED;
+    }
+    return 0;
+}
+
+int32_t LibraryFile::open(const std::string& path, bool writable, std::unique_ptr<LibraryFile>& out) {
+    int file;
+    if (const int32_t error = open_file(path, writable ? O_RDWR : O_RDONLY, file)) {
+        return error;
+    }
+    std::unique_ptr<LibraryFile> library(new LibraryFile(file, writable));
+    const FileLock lock(file, LOCK_SH);
+    if (!lock) {
+        return SHR_LIB_FAILED;
+    }
+    if (!find_library(file, library->start_)) {
+        return SHR_LIB_NO_LIBRARY;
+    }
+    if (const int32_t error = library->refresh()) {
+        return error;
+    }
+    out = std::move(library);
+    return 0;
+}
+
+bool LibraryFile::is_same_file(const LibraryFile& other) const {
+    struct stat mine, theirs;
+    return fstat(file_, &mine) == 0 && fstat(other.file_, &theirs) == 0 && mine.st_dev == theirs.st_dev &&
+           mine.st_ino == theirs.st_ino;
+}
+
+int32_t LibraryFile::read_directory(std::shared_ptr<const LibraryDirectory>& out) {
+    const FileLock lock(file_, LOCK_SH);
+    if (!lock) {
+        return SHR_LIB_FAILED;
+    }
+    const int32_t error = refresh();
+    out = directory_;
+    return error;
+}
+
+int32_t LibraryFile::read_entry(const char16_t* name, LibraryEntry& entry, std::unique_ptr<char[]>& bytes) {
+    {
+        const FileLock lock(file_, LOCK_SH);
+        if (!lock) {
+            return SHR_LIB_FAILED;
+        }
+        if (const int32_t error = refresh()) {
+            return error;
+        }
+        const LibraryEntry* found = directory_->find(name);
+        if (!found) {
+            return SHR_LIB_NO_ENTRY;
+        }
+        entry = *found;
+        bytes.reset(new (std::nothrow) char[entry.size]);
+        if (!bytes || !read_at(file_, start_ + entry.offset, bytes.get(), entry.size)) {
+            return SHR_LIB_FAILED;
+        }
+    }
+    return checksum_of({bytes.get(), entry.size}) == entry.checksum ? 0 : SHR_LIB_DAMAGED;
+}
+
+int32_t LibraryFile::write_entry(LibraryEntry entry, std::string_view bytes) {
+    const FileLock lock(file_, LOCK_EX);
+    if (!lock) {
+        return SHR_LIB_FAILED;
+    }
+    if (const int32_t error = refresh()) {
+        return error;
+    }
+    SpaceMap space = map_space();
+    entry.offset = space.find_room(bytes.size());
+    entry.size = bytes.size();
+    entry.checksum = checksum_of(bytes);
+    const uint64_t offset = entry.offset;
+
+    auto next = std::make_shared<LibraryDirectory>(*directory_);
+    const auto place = find_place(next->entries, entry.name.c_str());
+    if (place != next->entries.end() && shr_compare_names(place->name.c_str(), entry.name.c_str()) == 0) {
+        *place = std::move(entry);
+    } else {
+        next->entries.insert(place, std::move(entry));
+    }
+    return commit(std::move(next), space, offset, bytes);
+}
+
+int32_t LibraryFile::delete_entry(const char16_t* name) {
+    const FileLock lock(file_, LOCK_EX);
+    if (!lock) {
+        return SHR_LIB_FAILED;
+    }
+    if (const int32_t error = refresh()) {
+        return error;
+    }
+    const LibraryEntry* found = directory_->find(name);
+    if (!found) {
+        return SHR_LIB_NO_ENTRY;
+    }
+    auto next = std::make_shared<LibraryDirectory>(*directory_);
+    next->entries.erase(next->entries.begin() + (found - directory_->entries.data()));
+    SpaceMap space = map_space();
+    return commit(std::move(next), space, DATA_START, {});
+}

@@ -35,8 +35,9 @@ public:
     ~BareSession() {
         for (Group& group : groups_)
             shr_subpool_destroy(context.heap, group.data->subpool);
-        if (!::testing::Test::HasFailure())
+        if (!::testing::Test::HasFailure()) {
             EXPECT_EQ(live_blocks(), blocks_at_start_) << "blocks that nobody freed";
+        }
         shr_heap_destroy(context.heap);
         shr_trace_destroy(context.trace);
     }
