@@ -1,0 +1,90 @@
+// Prototypes: the declared signatures of a class's routines; and p-code blocks, the code behind them.
+//
+// The compiler declares a class's prototypes one by one into the session's declaration table, then moves them
+// into the class at once. Arguments, return types and THROWS lists are expressed in the terms of the class's
+// own group.
+#pragma once
+
+#include "kx_export.h"
+#include "kx_group.h"
+
+enum OB_PROTO_STATUS : uint32_t {
+    OB_PROTO_NEW = 0,
+    OB_PROTO_KNOWN = 1,   // declared already, its index returned
+    OB_PROTO_REFUSED = 2, // a pool can't take it
+};
+
+struct OB_PROTO_DECLARATION {
+    const char16_t* name;
+    bool event = false;
+    uint16_t return_type = OB_VOID;
+    uint16_t module = OB_NO_ID;
+    const OB_ARGUMENT* arguments = nullptr;
+    uint32_t argument_count = 0;
+    OB_ROUTINE_KIND kind = OB_ROUTINE_SCRIPT;
+    const char16_t* library = nullptr;
+    const char16_t* alias = nullptr;
+    uint16_t system_function = 0;
+    uint32_t origin = 0;
+    uint32_t access = 0;
+    bool obsolete = false;
+    bool local = true;
+    uint16_t event_id = OB_NO_ID;
+    bool external = false;
+    const uint16_t* throws = nullptr;
+    uint32_t throws_count = 0;
+};
+
+KX_API uint32_t ob_type_proto_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                   const OB_PROTO_DECLARATION* declaration, uint32_t* status);
+KX_API void ob_update_proto_mod_id(COB_THIS* ctx, uint32_t index, uint16_t module);
+KX_API void ob_update_proto_rout_id(COB_THIS* ctx, uint32_t index, uint16_t routine);
+KX_API void ob_type_process_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+
+// Leaves one prototype out, and those of origin 1 when asked.
+struct OB_PROTO_SKIP {
+    const char16_t* name = nullptr;
+    bool event = false;
+    const OB_ARGUMENT* arguments = nullptr;
+    uint32_t argument_count = 0;
+    bool origin_1 = false;
+};
+uint32_t ob_type_reprocess_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const OB_PROTO_SKIP* skip);
+KX_API uint32_t ob_type_proto_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                  const OB_PROTO_DECLARATION* declaration, uint32_t* status);
+KX_API uint32_t ob_type_proto_clone(COB_THIS* ctx, OB_GROUP* source, uint16_t source_handle,
+                                    uint32_t vtable_id, OB_GROUP* target, uint16_t target_handle,
+                                    uint32_t* status);
+KX_API uint32_t ob_type_proto_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t index);
+void ob_reset_proto_work(COB_THIS* ctx); // empties the declaration table
+void ob_free_proto_work(COB_THIS* ctx);
+
+struct OB_ARGUMENT_NAMES {
+    const char16_t* type;
+    const char16_t* name; // or null
+    OB_PASSING passing;
+    bool array;
+};
+// An argument list made from names, in the group's sub-pool; 0 when one of the types isn't known.
+KX_API uint32_t ob_create_proto_args(COB_THIS* ctx, uint32_t group, const char16_t* return_type,
+                                     uint32_t count, const OB_ARGUMENT_NAMES* names, uint16_t* out_type,
+                                     OB_ARGUMENT** out);
+KX_API uint32_t ob_create_proto_throws_list(COB_THIS* ctx, uint32_t group, uint32_t count,
+                                            const char16_t* const* names, uint16_t** out);
+
+uint32_t ob_protolist_write(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor);
+uint32_t ob_protolist_read(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor,
+                           ShrSubpool subpool); // 1, or 0 when damaged
+
+// What a prototype says, read from its group's pools; null for what it hasn't got.
+const char16_t* ob_proto_name(const OB_GROUP* group, const OB_PROTOTYPE* prototype); // events with their "+"
+const OB_ARGUMENT* ob_proto_arguments(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
+const char16_t* ob_proto_library(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
+const char16_t* ob_proto_alias(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
+
+OB_PCODE_BLOCK* ob_init_pcode_blk(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth,
+                                  ShrSubpool subpool);
+void ob_del_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block);
+void ob_clear_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block);
+uint32_t ob_pcode_write(COB_THIS* ctx, OB_PCODE_BLOCK* block);
+OB_PCODE_BLOCK* ob_pcode_read(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth, ShrSubpool subpool);

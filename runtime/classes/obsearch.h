@@ -1,0 +1,124 @@
+// Finding a routine by its name and the arguments given: among overloads the one that costs least to call.
+#pragma once
+
+#include "kx_export.h"
+#include "kx_group.h"
+
+enum OB_SEARCH_STATUS : uint32_t {
+    OB_FOUND = 0,
+    OB_NAME_UNKNOWN = 1,
+    OB_COUNT_DIFFERS = 2,
+    OB_TYPES_DIFFER = 3,
+    OB_ACCESS_DENIED = 4,
+    OB_NO_LVALUE = 5,
+    OB_OLD_GROUP = 6,
+    OB_REFERENCE_TYPE_DIFFERS = 7,
+    OB_ANCESTOR_CONFLICT = 8,
+    OB_REFERENCE_TO_ANCESTOR = 9,
+    OB_TIE = 10,
+};
+uint32_t ob_proto_error_upgrade(COB_THIS* ctx, uint32_t held, uint32_t status);
+
+// An argument as the caller has it.
+struct OB_ACTUAL {
+    uint16_t type;
+    uint16_t group;
+    bool array;
+    bool lvalue;
+    uint32_t dimensions; // 0 for an unbounded array
+    const OB_BOUNDS* bounds;
+};
+
+struct OB_SEARCH_RESULT {
+    uint32_t prototype; // OB_NO_ID when nothing was found
+    uint32_t vtable_id;
+    uint32_t module;
+    uint16_t return_type;
+    OB_ROUTINE_KIND kind;
+    const char16_t* library;
+    uint32_t status;
+};
+// On success the pair becomes the class that declares the routine.
+KX_API OB_PROTO_ENTRY* ob_type_proto_search(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle,
+                                            const char16_t* name, bool event, uint32_t access_context,
+                                            const OB_ACTUAL* arguments, uint32_t count, bool exact_bounds,
+                                            OB_SEARCH_RESULT* out);
+// The same with the check for conflicts with ancestors; the module id, or OB_NO_ID.
+KX_API uint32_t ob_type_proto_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
+                                  bool event, uint32_t access_context, const OB_ACTUAL* arguments,
+                                  uint32_t count, bool exact_bounds, OB_SEARCH_RESULT* out);
+
+enum OB_SIGNATURE_KIND : uint32_t { OB_FUNCTIONS = 0, OB_EVENTS = 1, OB_FUNCTIONS_AND_EVENTS = 2 };
+struct OB_SIGNATURE {
+    const char16_t* name;
+    OB_SIGNATURE_KIND kind;
+    OB_GROUP* types;      // the group in which the types are expressed
+    uint32_t return_type; // or OB_NO_ID
+    const OB_ARGUMENT* arguments;
+    uint32_t argument_count;
+};
+// One class's own prototypes, without ancestors: the index, or OB_NO_ID.
+uint32_t ob_prototype_search(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* descriptor,
+                             const OB_SIGNATURE* signature, uint32_t* mismatch);
+bool ob_prototype_matches(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* prototype,
+                          const OB_SIGNATURE* signature, uint32_t* mismatch);
+uint32_t ob_prototype_match_for_event(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* prototype,
+                                      const OB_SIGNATURE* signature);
+uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                  const OB_SIGNATURE* signature);
+
+struct OB_ARGUMENT_NAMES;
+KX_API uint32_t ob_find_routine(COB_THIS* ctx, OB_CLASS_KEY key, OB_SIGNATURE_KIND kind, const char16_t* name,
+                                const char16_t* return_type, uint32_t count, const OB_ARGUMENT_NAMES* names,
+                                uint32_t* mismatch, uint32_t* prototype, uint32_t* vtable_id);
+
+struct OB_METHOD {
+    OB_GROUP* group; // that defines it
+    OB_PROTO_ENTRY* prototype;
+    uint32_t vtable_id;
+    uint32_t status;
+};
+KX_API int32_t ob_find_method_by_name(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
+                                      const char16_t* signature, bool public_only, OB_METHOD* out);
+class OB_ISESSION;
+KX_API int32_t ob_find_method_by_name_ex(OB_ISESSION* session, OB_OBJECT* instance, const char16_t* name,
+                                         bool public_only, OB_METHOD* out);
+
+struct OB_ROUTINE_LOOKUP {
+    uint32_t vtable_id;
+    uint32_t matches;
+    bool event;
+    uint32_t argument_count;
+    uint16_t* argument_types; // the caller's
+    bool variable_list;
+};
+KX_API int32_t ob_lookup_routine_by_name(COB_THIS* ctx, OB_OBJECT* instance, const char16_t* name,
+                                         OB_ROUTINE_LOOKUP* out);
+
+struct OB_SYMBOL_FOUND {
+    uint32_t kind; // 1 global, 2 shared, 3 instance variable, 4 one of an enclosing class
+    uint32_t field_flag;
+    uint32_t restricted_write;
+    char16_t* qualified_name; // the caller's, or null
+};
+KX_API uint32_t ob_symbol_search_extended(COB_THIS* ctx, OB_CLASS_KEY key, bool in_namespace,
+                                          const char16_t* name, bool skip_variables, bool start_at_ancestor,
+                                          OB_SYMBOL_FOUND* out);
+KX_API uint32_t ob_symbol_search(COB_THIS* ctx, OB_CLASS_KEY key, bool in_namespace, const char16_t* name,
+                                 bool skip_variables, bool start_at_ancestor, uint32_t* kind,
+                                 uint32_t* field_flag);
+
+struct OB_FUNCCALL_INFO {
+    char16_t* name;
+    uint16_t* argument_types;
+    uint32_t argument_count;
+    uint16_t return_type;
+    uint32_t routine;
+    uint32_t origin; // 0 system function, 1 external, 2 global
+    char16_t* library;
+    uint16_t group;
+    uint16_t handle;
+};
+KX_API OB_FUNCCALL_INFO* ob_func_search(COB_THIS* ctx, const char16_t* name, const uint16_t* types,
+                                        uint32_t count, uint16_t* return_type, uint32_t* status);
+KX_API void ob_del_funccall_info(COB_THIS* ctx, OB_FUNCCALL_INFO* info);
