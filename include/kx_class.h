@@ -253,15 +253,15 @@ struct OB_TYPE_DESCRIPT {
     std::atomic<OB_RUNTIME_CLASS*> runtime_class;
 };
 
+// Slots are only ever added. A descriptor and its declarations share a block of their own, so that they never
+// move while types are declared.
 struct OB_TYPE_DESCRIPT_TABLE {
-    OB_TYPE_DECL* decls;
-    OB_TYPE_DESCRIPT* descriptors;
-    OB_CLASS_DECL* class_decls;
+    OB_TYPE_DESCRIPT** descriptors; // by slot
     uint32_t capacity;
-    uint32_t class_capacity;
     uint32_t growth;
     uint32_t used;
     uint32_t classes_used;
+    ShrSubpool subpool;
 };
 
 struct OB_TYPEDEF_TABLE {

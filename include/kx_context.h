@@ -227,11 +227,14 @@ struct COB_THIS final : ob_this {
     RT_TRY_RECORD* try_stack = nullptr;
     OB_OBJECT* pending_exception = nullptr;
     OB_OBJECT* saved_exception = nullptr;
+    uint32_t raised_error = 0; // the pending error in place of an exception (runtime/engine/rterror.h)
+    std::u16string raised_text;
     OB_LEVEL_MARK* level_marks = nullptr;
     uint32_t level_mark_capacity = 0;
     uint32_t level_mark_count = 0;
     ShrList* native_objects = nullptr;
     ShrList* initialising_instances = nullptr;
+    struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
     uint32_t creation_depth = 0;
     uint32_t restricted_menu = 0; // check_locked_menu as the outermost creation found it
     OB_OBJECT* eval_expr_instance = nullptr;

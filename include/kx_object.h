@@ -23,9 +23,35 @@ enum OB_HOLDER_KIND : uint32_t {
     OB_HOLDER_WEAK = 2, // a native record that must see the instance die: doesn't keep it
 };
 
-struct OB_HOLDER {
-    OB_OBJECT** word;
-    OB_HOLDER_KIND kind;
+// The holders of one instance. Most have one or two, some have 100,000, and scripts let them go in any order:
+// so this is a hash table, whose first cells are in the record itself.
+class OB_HOLDERS {
+public:
+    OB_HOLDERS() = default;
+    OB_HOLDERS(const OB_HOLDERS&) = delete;
+    OB_HOLDERS& operator=(const OB_HOLDERS&) = delete;
+    ~OB_HOLDERS() { clear(); }
+
+    bool add(OB_OBJECT** word, OB_HOLDER_KIND kind); // false without memory
+    bool remove(OB_OBJECT** word, OB_HOLDER_KIND* kind);
+    void clear();
+    template <class Visit>
+    void for_each(Visit visit) const; // with word and kind
+
+private:
+    // A cell is a word's address with the kind in the bits that its alignment leaves free, or 0. One cell at
+    // least is 0.
+    static constexpr uint32_t OWN_BITS = 2;
+
+    uint32_t capacity() const { return 1u << bits_; }
+    uint32_t home(uintptr_t cell) const;
+    void put(uintptr_t cell);
+    bool resize(uint32_t bits);
+
+    uintptr_t own_[1u << OWN_BITS] = {}; // all 0 while the table is elsewhere
+    uintptr_t* table_ = own_;
+    uint32_t bits_ = OWN_BITS;
+    uint32_t used_ = 0;
 };
 
 // The operations that don't apply to a kind of instance answer OB_NOT_SUPPORTED and set their result to
@@ -52,7 +78,10 @@ public:
     virtual int32_t getProperty(uint32_t index, OBDATA* out); // a borrowed copy of the field's cell
     virtual int32_t getPropertyItem(uint32_t item, OBDATA* out);
     virtual int32_t getFieldAddress(uint32_t index, OBDATA** out);
-    virtual int32_t setProperty(uint32_t index, OBDATA* value); // takes the value's data over
+    // Takes the value's data over and clears its word; what it leaves there, as after a failure, is still the
+    // caller's. Data in a slot's own room is copied. An instance is held by the field as well as by its old
+    // holders.
+    virtual int32_t setProperty(uint32_t index, OBDATA* value);
     virtual int32_t invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name, uint32_t count,
                                   OBDATA* arguments, OBDATA* result);
     virtual int32_t invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count, OBDATA* arguments,
@@ -71,11 +100,12 @@ public:
     // The field's cell for writing; 1, or 0 and null when there is none.
     virtual int32_t getFieldLvalue(uint32_t index, OBDATA** out);
 
+    // Without memory for its record a holder keeps the instance for good.
     int32_t insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind);
-    int32_t
-    removeReference(OB_OBJECT** holder); // KX_FAIL when it isn't registered; else the word becomes null
-    int32_t replaceReference(OB_OBJECT** from, OB_OBJECT** to);
-    void releaseHolders(); // writes null into every holder
+    // KX_FAIL when it isn't registered; else a word that still has the instance becomes null.
+    int32_t removeReference(OB_OBJECT** holder);
+    int32_t replaceReference(OB_OBJECT** from, OB_OBJECT** to); // the holder has moved
+    void releaseHolders();                                      // writes null into every holder
 
     uint32_t holderCount() const { return holder_count_; } // root and traced ones
     uint32_t rootCount() const { return root_count_; }
@@ -83,10 +113,10 @@ public:
     void* underlying_object = nullptr; // the native object that implements a system or extension class
     uint32_t serial = 0;               // names the instance in traces; never 0 once it is made
 
-protected:
-    OB_HOLDER* holders_ = nullptr;
-    uint32_t holders_used_ = 0;
-    uint32_t holders_capacity_ = 0;
+private:
+    void count(OB_HOLDER_KIND kind, uint32_t by);
+
+    OB_HOLDERS holders_;
     uint32_t holder_count_ = 0;
     uint32_t root_count_ = 0;
 };

@@ -13,8 +13,10 @@ OsModule* os_module_load(const char16_t* name);
 // The module when it is loaded already, else null. Counts as a load.
 OsModule* os_module_find_loaded(const char16_t* name);
 
-// The engine's own module. Counts as a load.
+// The engine's own module, and the running program, which is the same when the engine is linked into it. Both
+// count as a load.
 OsModule* os_module_self();
+OsModule* os_module_program();
 
 void os_module_release(OsModule* module);
 

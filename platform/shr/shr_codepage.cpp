@@ -114,6 +114,13 @@ void convert(iconv_t converter, std::basic_string_view<From>& text, std::basic_s
     text.remove_prefix(text.size() - left / sizeof(From));
 }
 
+template <class From, class To>
+void convert_ascii(std::basic_string_view<From>& text, std::basic_string<To>& out) {
+    out.resize(out.size() + text.size());
+    std::copy(text.begin(), text.end(), out.end() - static_cast<std::ptrdiff_t>(text.size()));
+    text = {};
+}
+
 class CodePage {
 public:
     explicit CodePage(uint32_t number) : number(number) {
@@ -159,8 +166,7 @@ public:
     // Both take what they convert off their input, as `convert` does.
     void to_wide(std::string_view& bytes, std::u16string& text) const {
         if (extends_ascii_ && is_ascii(bytes)) {
-            text.append(bytes.begin(), bytes.end());
-            bytes = {};
+            convert_ascii(bytes, text);
         } else {
             convert(to_wide_, bytes, text);
         }
@@ -168,8 +174,7 @@ public:
 
     void to_bytes(std::u16string_view& text, std::string& bytes) const {
         if (extends_ascii_ && is_ascii(text)) {
-            bytes.append(text.begin(), text.end());
-            text = {};
+            convert_ascii(text, bytes);
         } else {
             convert(to_bytes_, text, bytes);
         }

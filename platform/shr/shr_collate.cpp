@@ -97,9 +97,8 @@ constexpr auto TO_PLAIN = [] {
 constexpr std::u16string_view SMALL_KANA = u"ぁぃぅぇぉっゃゅょゎゕゖ";
 constexpr std::u16string_view LARGE_KANA = u"あいうえおつやゆよわかけ";
 constexpr std::u16string_view NARROW_KANA = // U+FF61 to U+FF9D
-    u"。「」、・をぁぃぅぇぉゃゅょっーあいうえおかきくけこさしすせそたちつてとなにぬねのはひふへほまみむめも"
-    u"やゆよ"
-    u"らりるれろわん";
+    u"。「」、・をぁぃぅぇぉゃゅょっーあいうえおかきくけこさしすせそ"
+    u"たちつてとなにぬねのはひふへほまみむめもやゆよらりるれろわん";
 constexpr std::u16string_view WIDE_CURRENCY = u"¢£¬¯¦¥₩"; // U+FFE0 to U+FFE6
 static_assert(SMALL_KANA.size() == LARGE_KANA.size() && NARROW_KANA.size() == 0xFF9D - 0xFF61 + 1);
 
@@ -218,9 +217,11 @@ private:
         unit = fold_form(unit, letter.form);
         if (unit == u'ー') {
             unit = vowel_;
-        } else if (const size_t small = SMALL_KANA.find(unit); small != SMALL_KANA.npos) {
-            unit = LARGE_KANA[small];
-        } else if (const char16_t lower = shr_lower_unit(unit); lower != unit || is_hiragana(unit)) {
+        } else if (is_hiragana(unit)) {
+            const size_t small = SMALL_KANA.find(unit);
+            unit = small == SMALL_KANA.npos ? unit : LARGE_KANA[small];
+            letter.form |= small == SMALL_KANA.npos ? LARGE : 0;
+        } else if (const char16_t lower = shr_lower_unit(unit); lower != unit) {
             unit = lower;
             letter.form |= LARGE;
         }

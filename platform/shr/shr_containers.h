@@ -1,5 +1,5 @@
 // Lists with a cursor, hash tables with duplicate keys, and growable arrays, all kept in a sub-pool. They
-// hold addresses and never free what these point to.
+// hold addresses and never free what these point to. Destroying none (null) is allowed.
 #pragma once
 
 #include "shr/shr_memory.h"
@@ -35,17 +35,19 @@ bool shr_list_insert(ShrList* list, void* element);    // before the cursor's no
 void* shr_list_first(ShrList* list);   // sets the cursor on the first element; null when empty
 void* shr_list_next(ShrList* list);    // moves it on; null at the end, where the cursor returns to the start
 void* shr_list_current(ShrList* list); // null when the cursor stands on no element
-void* shr_list_find(ShrList* list, const void* element); // leaves the cursor on its find
+void* shr_list_find(ShrList* list, const void* element); // leaves the cursor on its find, or at the start
 
 // Takes the element under the cursor out of the list and returns it; shr_list_next then gives its successor.
 void* shr_list_remove_current(ShrList* list);
 void* shr_list_replace_current(ShrList* list, void* element); // returns the old element
 uint32_t shr_list_count(const ShrList* list);
 
+// Adding, inserting and sorting leave the cursor on its node. A saved cursor is good while its node is.
 ShrListCursor shr_list_save_cursor(const ShrList* list);
 void shr_list_restore_cursor(ShrList* list, ShrListCursor cursor);
 
-// Stable, and bounded also when `compare` contradicts itself, as comparisons written in scripts can.
+// Stable, and bounded also when `compare` contradicts itself, as comparisons written in scripts can. It gets
+// the elements and must leave the list alone.
 void shr_list_sort(ShrList* list, ShrCompare compare, void* data);
 
 // --- Hash tables -----------------------------------------------------------------------------------------
@@ -115,5 +117,6 @@ void* shr_array_at(const ShrArray* array, uint32_t index);                  // n
 void shr_array_remove(ShrArray* array, uint32_t index);
 void* shr_array_take(ShrArray* array); // the elements, now the caller's; leaves the array empty
 
-// Sorts an array in place by merging: stable, and bounded when `compare` contradicts itself.
+// Sorts an array by merging: stable, and bounded when `compare` contradicts itself. It gets the elements'
+// addresses; they move only when all comparing is done. False, and nothing changed, without memory.
 bool shr_sort(void* elements, uint32_t count, uint32_t element_size, ShrCompare compare, void* data);

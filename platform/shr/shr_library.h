@@ -4,7 +4,7 @@
 // may stand alone or at the end of a program file. An entry is read and written whole: what is written
 // replaces the old entry when it is closed, all at once, so neither a failure nor a power cut leaves half an
 // entry. Several handles may be open on one file, in one process or in many; each sees what was complete when
-// it opened an entry. Handles belong to no session.
+// it opened an entry. Handles belong to no session, and one thread at a time uses each.
 #pragma once
 
 #include <cstdint>
@@ -37,9 +37,12 @@ ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode); // null on fail
 void shr_lib_close(ShrLibrary* library);                         // gives up an entry being written
 std::u16string shr_lib_comment(ShrLibrary* library);
 
+// Of an entry that is open for reading it tells what is being read. Asked before that, the answer may be out
+// of date when the entry opens: another process can have saved it in between.
 int32_t shr_lib_entry_info(ShrLibrary* library, const char16_t* name, ShrLibEntry* out);
 
-// One entry is open at a time. Mode Read reads it; the other two write a new one, with the comment or none.
+// One entry is open at a time. Mode Read takes it into memory, so that nobody waits for a slow reader; the
+// other two write a new one, with the comment or none.
 int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode mode,
                            const char16_t* comment);
 uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes);        // the number of bytes read

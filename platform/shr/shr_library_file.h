@@ -1,83 +1,84 @@
-// The file of a library: what lies where, who may write when. docs/library-format.md tells the layout.
+// The file of a library: what lies where, and who may write when. docs/library-format.md tells the layout.
 //
-// Each call takes the file's lock for as long as it runs, so that handles in any process may be used at once;
-// one object is used by one thread at a time. Results are those of shr/shr_library.h.
+// Each call holds a lock on the file while it runs, so that handles in any process may be used at once; one
+// object is used by one thread at a time. Results are those of shr/shr_library.h.
 #pragma once
 
-#include <cstdint>
+#include "shr/shr_library.h"
+
 #include <memory>
-#include <string>
 #include <string_view>
 #include <vector>
 
-struct LibraryEntry {
-    std::u16string name;
-    std::u16string comment;
-    int64_t time;
-    uint64_t offset; // of its bytes, from the start of the library
-    uint64_t size;
+struct ShrLibStoredEntry : ShrLibEntry {
+    uint64_t offset; // from the start of the library
     uint64_t checksum;
 };
 
-struct LibraryDirectory {
+struct ShrLibDirectory {
     std::u16string comment;
-    std::vector<LibraryEntry> entries; // in the order of shr_compare_names
+    std::vector<ShrLibStoredEntry> entries; // in the order of shr_compare_names
 
-    const LibraryEntry* find(const char16_t* name) const;
+    const ShrLibStoredEntry* find(const char16_t* name) const;
 };
 
-// Where the directory of one state of the library lies. The last two such records stand in the file.
-struct LibraryRoot {
+// Tells where the directory of one state of the library lies. The file holds the last two.
+struct ShrLibRoot {
     char mark[8];
-    uint64_t number; // each state's is one more than the one before it
+    uint64_t number; // one more than that of the state before
     uint64_t offset;
     uint64_t size;
     uint64_t directory_checksum;
     uint64_t checksum; // of what stands before it
 
-    bool operator==(const LibraryRoot&) const = default;
+    bool operator==(const ShrLibRoot&) const = default;
 };
 
-class LibraryFile {
+// Where a library lies in its file.
+struct ShrLibPlace {
+    uint64_t start;
+    uint64_t size;
+    uint64_t file_size;
+};
+
+class ShrFileLock;
+
+class ShrLibFile {
 public:
-    ~LibraryFile();
-    LibraryFile(const LibraryFile&) = delete;
-    LibraryFile& operator=(const LibraryFile&) = delete;
+    ~ShrLibFile();
+    ShrLibFile(const ShrLibFile&) = delete;
+    ShrLibFile& operator=(const ShrLibFile&) = delete;
 
     static int32_t create(const std::string& path, std::u16string_view comment);
     static int32_t append(const std::string& path, std::u16string_view comment);
-    static int32_t open(const std::string& path, bool writable, std::unique_ptr<LibraryFile>& out);
+    static int32_t open(const std::string& path, bool writable, std::unique_ptr<ShrLibFile>& out);
 
     bool writable() const { return writable_; }
-    bool is_same_file(const LibraryFile& other) const;
+    bool is_same_file(const ShrLibFile& other) const;
 
-    // The directory as it is now. It stays as it is while others change the library.
-    int32_t read_directory(std::shared_ptr<const LibraryDirectory>& out);
+    // The present directory. It stays as it is while the library changes.
+    int32_t read_directory(std::shared_ptr<const ShrLibDirectory>& out);
 
-    // The entry and all its bytes, in one state.
-    int32_t read_entry(const char16_t* name, LibraryEntry& entry, std::unique_ptr<char[]>& bytes);
+    // An entry and its bytes.
+    int32_t read_entry(const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes);
 
-    // Puts an entry in the place of the one with its name, or adds it. Only name, comment and time are given.
-    int32_t write_entry(LibraryEntry entry, std::string_view bytes);
+    // Takes the place of the entry with that name, if there is one. The entry's size is that of the bytes.
+    int32_t write_entry(const ShrLibEntry& entry, std::string_view bytes);
     int32_t delete_entry(const char16_t* name);
 
 private:
-    LibraryFile(int file, bool writable) : file_(file), writable_(writable) {}
+    ShrLibFile(int file, bool writable) : file_(file), writable_(writable) {}
 
-    int32_t find_start();
-    int32_t refresh();
-    int32_t load(const LibraryRoot& root, std::shared_ptr<const LibraryDirectory>& out) const;
-    int32_t commit(std::shared_ptr<LibraryDirectory> next, LibraryEntry* entry, std::string_view bytes);
+    int32_t refresh(const ShrFileLock& lock);
+    int32_t load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const;
+    int32_t commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed, std::string_view bytes);
     bool grow(uint64_t needed);
-    bool read(uint64_t offset, void* to, uint64_t bytes) const;
-    bool write(uint64_t offset, const void* from, uint64_t bytes) const;
 
     int file_;
     bool writable_;
-    uint64_t start_ = 0; // of the library in the file
-    uint64_t size_ = 0;  // of the library
-    int slot_ = 0;       // where the present state's root stands
-    LibraryRoot root_ = {};
-    LibraryRoot last_root_ = {}; // of the state before, all zero without one
-    std::shared_ptr<const LibraryDirectory> directory_;
+    ShrLibPlace place_ = {};
+    int slot_ = 0; // of the present root
+    ShrLibRoot root_ = {};
+    ShrLibRoot old_root_ = {}; // of the state before; all zero without one
+    std::shared_ptr<const ShrLibDirectory> directory_;
 };

@@ -10,6 +10,8 @@
 OB_TYPEDEF_TABLE* ob_init_typedef(COB_THIS* ctx, uint32_t classes, uint32_t enum_values, ShrSubpool subpool);
 OB_TYPE_DESCRIPT_TABLE* ob_init_type_descript(COB_THIS* ctx, uint32_t classes, ShrSubpool subpool);
 void ob_del_typedef(COB_THIS* ctx, OB_TYPEDEF_TABLE* table);
+// A new slot with that declaration and none of a class's parts, for readers; null without memory.
+OB_TYPE_DESCRIPT* ob_add_type_slot(COB_THIS* ctx, OB_TYPE_DESCRIPT_TABLE* table, const OB_TYPE_DECL& decl);
 uint32_t ob_add_type_descript(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_KIND kind,
                               uint16_t handle); // OB_NO_ID: full
 void ob_del_type_descript(COB_THIS* ctx, OB_GROUP* group, uint32_t slot);

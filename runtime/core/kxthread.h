@@ -15,9 +15,6 @@ struct RT_THREAD_BINDING {
     void* task_info[RT_TASK_SLOTS];
 };
 
-// The calling thread's own; for this subsystem's use.
-RT_THREAD_BINDING& rt_thread_binding();
-
 KX_API COB_THIS* rt_get_current_this(); // null on a thread that works for none
 KX_API uint32_t rt_add_task(COB_THIS* ctx);
 uint32_t rt_set_current_this(COB_THIS* ctx);

@@ -18,10 +18,12 @@ uint32_t ob_add_const_text(COB_THIS* ctx, OB_CONPOOL* pool, const char16_t* text
 const uint8_t* ob_checked_const(const OB_CONPOOL* pool, uint32_t reference, uint32_t size);
 // The same for text, whose terminator must lie in the pool too.
 const char16_t* ob_checked_text(const OB_CONPOOL* pool, uint32_t reference);
+// Any text that begins at an even offset below this one has its terminator in the pool.
+uint32_t ob_texts_end(const OB_CONPOOL* pool);
 
 // The stored form, to and from the open entry. Writing gives 0 or an OB_LAST_ERROR; reading gives null when
 // the entry is cut short or damaged.
-uint32_t ob_const_write(COB_THIS* ctx, OB_CONPOOL* pool);
+uint32_t ob_const_write(COB_THIS* ctx, const OB_CONPOOL* pool);
 OB_CONPOOL* ob_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool);
 OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // mapping of older entries
 OB_CONPOOL* ob_old_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // data alone

@@ -1,23 +1,18 @@
-// The life of a runtime context: made, run, ended; and what the whole module does when it is loaded and
-// unloaded.
+// The life of a runtime context: made, run, ended.
 #pragma once
 
 #include "kx_context.h"
 #include "kx_export.h"
 
-// Once per process, in this order: the window system, then the OLE registry; detaching goes the other way.
-// Called when the module is loaded and unloaded; a second call does nothing.
-void kx_attach();
-void kx_detach();
-KX_API struct OsModule* vmGetInstance(); // the engine's module, for resources
-
-// A context bound to the calling thread, with an empty library list, group table and evaluation stack. It
-// owns neither the trace object nor the heap. `engine_module` names the module that holds the system types.
+// A context bound to the calling thread, with an empty library list, group table and evaluation stack; null
+// without memory. It owns neither the trace object nor the heap. `engine_module` names the module that holds
+// the system types.
 KX_API COB_THIS* ob_mgr_init(ShrTrace* trace, ShrHeap* heap);
 KX_API COB_THIS* ob_mgr_init_ex(ShrTrace* trace, ShrHeap* heap, const char16_t* engine_module);
-// For a runtime started from an executable's: shares the parent's libraries and groups, has a heap of its own
-// and must end before the parent.
+// For a runtime started from an executable's: shares the parent's libraries, groups and lock, and has a heap
+// that ends with it. It must end before the parent, whose library list stays as it is until then.
 KX_API int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out);
+// Leaves the thread as it was, or without a context when it was bound to this one.
 KX_API uint32_t ob_mgr_terminate(COB_THIS* ctx);
 KX_API void ob_mgr_restart(COB_THIS* ctx);
 

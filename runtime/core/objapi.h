@@ -32,8 +32,8 @@ struct OB_INDIRECT_DATA {
     uint16_t type;
     const char16_t* enum_name; // the name of an enumerated result, kept once it is known
     const char16_t* routine;   // null: no routine
+    OBDATA empty;              // what the call then answers with
 };
-// Without a routine the node belongs to the context and stands until the next call.
 KX_API OBDATA* ob_get_indirect_obdata(COB_THIS* ctx, OB_OBJECT* instance, OB_INDIRECT_DATA* descriptor);
 
 KX_API int32_t ob_get_int_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
@@ -73,8 +73,7 @@ KX_API void ob_clear_instance_ref(COB_THIS* ctx, OB_OBJECT** holder);
 KX_API void ob_clear_instance_ref_no_del(COB_THIS* ctx, OB_OBJECT** holder);
 KX_API uint32_t ob_is_inst_held_by_runtime(COB_THIS* ctx, OB_OBJECT* instance);
 
-// --- Questions about classes
-// ---------------------------------------------------------------------------------
+// --- Questions about classes -------------------------------------------------------------------------------
 
 KX_API uint32_t obIsClassAutoinstantiate(COB_THIS* ctx, OB_CLASS_KEY key);
 KX_API uint32_t ob_is_class_enum(COB_THIS* ctx, OB_CLASS_KEY key);

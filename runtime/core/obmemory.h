@@ -1,7 +1,8 @@
 // The session's memory: script values, text and blobs, with the trace of what is allocated.
 //
 // Script values live in the context's l-value sub-pool. Every function here that returns a block gives null
-// when the memory can't be had; every block is freed with ob_free_memory.
+// when the memory can't be had, and leaves the block that was to be resized as it is; every block is freed
+// with ob_free_memory.
 #pragma once
 
 #include "kx_context.h"
@@ -12,11 +13,13 @@ KX_API void* obAllocDebug(COB_THIS* ctx, void* block, uint32_t length, ShrSubpoo
 KX_API void obFreeDebug(COB_THIS* ctx, void* block);
 
 void obFreeSubpoolDebug(COB_THIS* ctx, ShrSubpool subpool); // frees the whole sub-pool
-void* obReallocDebug(COB_THIS* ctx, void* block, uint32_t size, ShrSubpool subpool);
+void* obReallocDebug(COB_THIS* ctx, void* block, size_t size, ShrSubpool subpool);
 OB_BLOB* obAllocBlobDebug(COB_THIS* ctx, uint32_t size, ShrSubpool subpool);
 OB_BLOB* obReallocBlobDebug(COB_THIS* ctx, OB_BLOB* blob, uint32_t size, ShrSubpool subpool);
 
-int32_t ob_lvalue_allocations(); // in the process since the last l-value sub-pool was freed; for the trace
+// Made in the process since an l-value sub-pool was freed last, as far as the calling thread knows: the
+// others tell theirs in steps.
+int32_t ob_lvalue_allocations();
 
 KX_API char16_t* ob_alloc_string(COB_THIS* ctx, uint32_t length); // the terminator counts
 KX_API OB_BLOB* ob_alloc_blob(COB_THIS* ctx, uint32_t size);
@@ -39,7 +42,7 @@ KX_API void ob_free_memory(COB_THIS* ctx, void* block);
 KX_API char16_t* ob_dup_string_in_subpool(COB_THIS* ctx, const char16_t* text, ShrSubpool subpool);
 KX_API char16_t* ob_dup_string_global(const char16_t* text); // from the plain allocator
 
-// Turns a char array in the node into a string; 0 and no change for anything else.
+// Turns a char array that the node owns into a string; 0 and no change for anything else.
 KX_API uint32_t ob_convert_chararray_to_string(COB_THIS* ctx, OBDATA* node);
 
 // Case mapping of ASCII letters alone, in place, whatever the locale.
@@ -48,4 +51,4 @@ KX_API void rt_wcs_upper_n(char16_t* text, uint32_t count);
 KX_API char16_t* rt_wcs_lower(char16_t* text);
 KX_API char16_t* rt_wcs_upper(char16_t* text);
 KX_API uint32_t rt_is_dbcs_lead_char(const char16_t* text);
-KX_API uint32_t rt_is_halfwidth_katakana(const char16_t* text);
+KX_API uint32_t rt_is_halfwidth_katakana(const char16_t* text); // null is allowed

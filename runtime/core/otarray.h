@@ -2,7 +2,7 @@
 // to a declaration of another element type or shape.
 //
 // An array belongs to the cell that holds it. Element numbers count from 0 here; null stands for an element
-// that isn't there.
+// that isn't there. The type words of an array's elements are read in the group that its element type names.
 #pragma once
 
 #include "kx_context.h"
@@ -23,16 +23,10 @@ KX_API OB_BOUNDS* ot_get_arraydef_bounds(COB_THIS* ctx, OB_ARRAYDEF* definition)
 KX_API int32_t ot_get_arraydef_lower_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
 KX_API int32_t ot_get_arraydef_upper_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
 
-// Element flags of 0 are those of the type.
+// Element flags that name no storage get that of the type. The elements have their initial values.
 KX_API OB_NARRAY* ot_array_create_bounded(COB_THIS* ctx, uint32_t count, OB_CLASS_KEY element_type,
                                           uint16_t flags, uint32_t dimensions, const OB_BOUNDS* bounds);
 KX_API OB_NARRAY* ot_array_create_unbounded(COB_THIS* ctx, OB_CLASS_KEY element_type, uint16_t flags);
-
-KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after 20609 for a null array
-KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
-KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
-KX_API OB_NARRAY* ot_get_array_values(COB_THIS* ctx, const OBDATA* node, uint32_t* count);
-KX_API void ot_reset_array_items(COB_THIS* ctx, OB_NARRAY* array, OB_GROUP* group);
 
 // The shape of a bounded declaration.
 struct OT_SHAPE {
@@ -40,15 +34,27 @@ struct OT_SHAPE {
     uint32_t dimensions;
     const OB_BOUNDS* bounds;
 };
+// For callers that fill the cells themselves: they are still zero. Without a shape the array is unbounded and
+// has `count` of them.
+OB_NARRAY* ot_array_create_cells(COB_THIS* ctx, OB_CLASS_KEY element_type, uint16_t flags,
+                                 const OT_SHAPE* shape, uint32_t count);
 
-// A new array; the source stays the caller's, and null means that a run-time error was raised.
-OB_NARRAY* ot_convert_bounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type,
+KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after a run-time error
+KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
+KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
+KX_API OB_NARRAY* ot_get_array_values(COB_THIS* ctx, const OBDATA* node, uint32_t* count);
+KX_API void ot_reset_array_items(COB_THIS* ctx, OB_NARRAY* array);
+
+// A new array of elements of that type. The source stays the caller's, and null means that a run-time error
+// was raised.
+OB_NARRAY* ot_convert_bounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type,
                                          const OT_SHAPE& shape);
-OB_NARRAY* ot_convert_bounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type);
-OB_NARRAY* ot_convert_unbounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type,
+OB_NARRAY* ot_convert_bounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type);
+OB_NARRAY* ot_convert_unbounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type,
                                            const OT_SHAPE& shape);
-OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, uint16_t type);
+OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type);
 // These free the array that the ANY value holds, once it is converted or found unfit, and clear its word.
-OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, uint16_t type, const OT_SHAPE& shape);
-OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, uint16_t type);
+OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE& shape);
+OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type);
+// A new instance that nobody holds yet, its own fields filled from the elements in order.
 KX_API OB_OBJECT* ot_convert_array_to_object(COB_THIS* ctx, OB_NARRAY* array, uint32_t handle);

@@ -7,11 +7,13 @@
 #include "kx_object.h"
 
 // 1 or 0; `null` receives 1 when a null value was met, and then the result means nothing.
-KX_API uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null);
+KX_API uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b,
+                               uint32_t* null); // of one type
 KX_API uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* null);
 KX_API uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b, uint32_t* null);
-uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a,
-                             const OBDATA* b); // out-of-line values of one type
+// The out-of-line values of two nodes of one type. One that is null or has no data equals only its like; as a
+// number it is 0.
+uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b);
 KX_API uint32_t ot_class_compare(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b);
 
 KX_API OBDATA* ot_get_local_var(COB_THIS* ctx, uint32_t group, uint32_t index);

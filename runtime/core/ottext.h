@@ -1,5 +1,8 @@
 // Strings, character arrays and blobs made from each other. Results are new and live in the l-value sub-pool;
 // null means that the memory can't be had, or what is said.
+//
+// A char array is put into a cell as its value, flags and type: what the cell's role says stays. One that
+// can't be made leaves a null array there.
 #pragma once
 
 #include "kx_context.h"
@@ -21,6 +24,7 @@ KX_API int32_t ot_ansi_strcmp(COB_THIS* ctx, const char16_t* a, const char16_t* 
 
 enum OT_ENCODING : uint32_t { OT_ANSI = 0, OT_UTF16LE = 1, OT_UTF8 = 2, OT_UTF16BE = 3 };
 KX_API int32_t ot_swap_utf16_bytes(char16_t* text); // 0, or -1 for no text
+// Text that has no form in the encoding gives a single byte 0, and so does an unknown encoding.
 KX_API OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_t encoding,
                                     uint32_t terminator);
 KX_API OB_BLOB* ot_bytearray_to_binary(COB_THIS* ctx, OB_NARRAY* array); // null for a null array

@@ -1,12 +1,10 @@
 // A counted holder of one of the shared library's objects, and the palette's record made of such holders.
 #pragma once
 
-#include "kx_errors.h"
 #include "shr/shr_string_object.h"
 
 #include <utility>
 
-// The objects that a SharedObjPtr may hold offer text and entries, each kind what it has.
 class SharedObjPtr {
 public:
     SharedObjPtr() = default;

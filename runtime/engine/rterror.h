@@ -1,5 +1,8 @@
 // Run-time errors. Raising one leaves an exception pending in the context and returns; the caller cleans up
 // and returns its own failure, and the interpreter finds the exception.
+//
+// Exceptions are instances of system classes. Until those can be made, the context's `raised_error` and
+// `raised_text` stand for the pending one: whoever deals with the error sets `raised_error` back to 0.
 #pragma once
 
 #include "kx_context.h"

@@ -8,3 +8,16 @@
 // interval.
 KX_API uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced);
 void ob_mark_group_used(COB_THIS* ctx, const OB_GROUP* group);
+
+// Keeps instances that only something still being built holds: the collector doesn't run meanwhile. It nests.
+class CollectorPause {
+public:
+    explicit CollectorPause(COB_THIS* ctx) : ctx_(ctx), running_(ctx->gc_running) { ctx->gc_running = 1; }
+    ~CollectorPause() { ctx_->gc_running = running_; }
+    CollectorPause(const CollectorPause&) = delete;
+    CollectorPause& operator=(const CollectorPause&) = delete;
+
+private:
+    COB_THIS* ctx_;
+    uint32_t running_;
+};

@@ -17,6 +17,9 @@ KX_API uint32_t ob_open_entry_for_write(COB_THIS* ctx, const char16_t* entry, co
 // What was written takes effect now, and not at all after a failure.
 KX_API uint32_t ob_close_entry(COB_THIS* ctx);
 KX_API uint32_t ob_write(COB_THIS* ctx, const void* record, uint32_t length);
+// For a section that can't be written: gives up the whole entry, so that closing it fails too, and returns
+// the error to pass on.
+uint32_t ob_refuse_write(COB_THIS* ctx);
 
 // The kinds of section in the I/O statistics.
 enum OB_SECTION : uint32_t {

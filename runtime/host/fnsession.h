@@ -9,11 +9,16 @@ struct OsModule;
 
 uint32_t FN_DllAttach(OsModule* module);
 uint32_t FN_DllDetach(OsModule* module);
+
+// The session's window state, with the module of the application's executable (which may be null). It ends
+// with the session at the latest.
 void FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t flag);
+void FN_Uninit(COB_THIS* ctx);
 OsModule* FN_GetExeInstance(COB_THIS* ctx);
-KX_API uint32_t FN_RtSuspended(COB_THIS* ctx);
+KX_API uint32_t FN_RtSuspended(COB_THIS* ctx); // 1: no events are fired
 KX_API void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend);
-KX_API void FN_RtTerminate(COB_THIS* ctx, uint32_t flag); // closes the session's windows
+// Stops the running scripts and closes the session's windows; with the flag, without their events.
+KX_API void FN_RtTerminate(COB_THIS* ctx, uint32_t flag);
 
 using FN_DISPATCH_HANDLER = uint32_t (*)(COB_THIS* ctx);
 FN_DISPATCH_HANDLER ob_set_windows_dispatch_handler(COB_THIS* ctx, FN_DISPATCH_HANDLER handler);

@@ -5,18 +5,23 @@
 #include "kx_export.h"
 #include "kx_object.h"
 
-// Work for a session's thread. The queue owns what it was given until it has run.
+// Work for a session's thread. One that is never executed is only deleted.
 class OB_REQUEST {
 public:
     virtual ~OB_REQUEST() = default;
     virtual void execute(COB_THIS* ctx) = 0;
     virtual void markUsed() {} // the instances that it refers to
+
+private:
+    friend class OB_REQUEST_QUEUE;
+    OB_REQUEST* next_ = nullptr;
 };
 
+// First in, first out. No lock is held while a request is executed or deleted, so both may add others.
 class OB_REQUEST_QUEUE {
 public:
-    explicit OB_REQUEST_QUEUE(COB_THIS* ctx);
-    ~OB_REQUEST_QUEUE();
+    explicit OB_REQUEST_QUEUE(COB_THIS* ctx) : session_(ctx) {}
+    ~OB_REQUEST_QUEUE() { cancelAll(); }
     OB_REQUEST_QUEUE(const OB_REQUEST_QUEUE&) = delete;
     OB_REQUEST_QUEUE& operator=(const OB_REQUEST_QUEUE&) = delete;
 
@@ -26,10 +31,16 @@ public:
     void markUsed();
 
 private:
-    struct State;
-    State* state_;
+    std::unique_ptr<OB_REQUEST> take();
+
+    COB_THIS* const session_;
+    std::mutex lock_;
+    OB_REQUEST* first_ = nullptr;
+    OB_REQUEST* last_ = nullptr;
 };
-KX_API uint32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request);
+
+// The request is the queue's from now on. KX_FAIL when the session takes none any more: then it is gone.
+KX_API int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request);
 
 // Provides services to scripts by name.
 class OB_ICONTEXT : public KX_UNKNOWN {
@@ -48,5 +59,5 @@ public:
     int32_t createService(COB_THIS* ctx, const char16_t* name, OB_OBJECT** out) override;
 
 private:
-    std::atomic<uint32_t> references_ = 0;
+    std::atomic<uint32_t> references_ = 1; // the session's own
 };

@@ -64,56 +64,24 @@ TEST(Text, CaseOfLettersIsUnicodes) {
 }
 
 TEST(Text, CollationOrdersAsPeopleExpect) {
-    const char16_t* ordered[] = {nullptr,
-                                 u"",
-                                 u"\t",
-                                 u" x",
-                                 u"-1",
-                                 u"1",
-                                 u"１",
-                                 u"10",
-                                 u"2",
-                                 u"a",
-                                 u"A",
-                                 u"ａ",
-                                 u"á",
-                                 u"a b",
-                                 u"ab",
-                                 u"aB",
-                                 u"Ab",
-                                 u"áb",
-                                 u"ac",
-                                 u"Ärger",
-                                 u"cote",
-                                 u"coté",
-                                 u"côte",
-                                 u"zebra",
-                                 u"α",
-                                 u"я",
-                                 u"あ",
-                                 u"ア",
-                                 u"ｱ",
-                                 u"あい",
-                                 u"かあと",
-                                 u"カート",
-                                 u"がある",
-                                 u"は",
-                                 u"ハ",
-                                 u"ば",
-                                 u"バ",
-                                 u"ﾊﾞ",
-                                 u"ぱ",
-                                 u"はん",
-                                 u"一丁",
-                                 u"亜",
-                                 u"\xD840\xDC0B",
-                                 u"\xE000"};
-    const int count = std::size(ordered);
-    for (int i = 0; i < count; ++i) {
-        for (int j = 0; j < count; ++j) {
-            EXPECT_EQ(sign(shr_collate(ordered[i], ordered[j])), sign(i - j)) << i << " " << j;
+    const std::u16string lines =
+        u"\t\n x\n-1\n1\n１\n10\n2\n"
+        u"a\nA\nａ\ná\na b\nab\naB\nAb\náb\nac\nÄrger\ncote\ncoté\ncôte\nzebra\nα\nя\n"
+        u"あ\nア\nｱ\nあい\nかあと\nカート\nがある\nは\nハ\nば\nバ\nﾊﾞ\nぱ\nはん\n"
+        u"一丁\n亜\n\xD840\xDC0B\n\xE000\n";
+    std::vector<std::u16string> ordered = {u""};
+    for (size_t at = 0, end; (end = lines.find(u'\n', at)) != lines.npos; at = end + 1) {
+        ordered.push_back(lines.substr(at, end - at));
+    }
+    for (size_t i = 0; i < ordered.size(); ++i) {
+        for (size_t j = 0; j < ordered.size(); ++j) {
+            EXPECT_EQ(sign(shr_collate(ordered[i].c_str(), ordered[j].c_str())), i < j ? -1 : i > j)
+                << shr_to_utf8(ordered[i]) << " " << shr_to_utf8(ordered[j]);
         }
     }
+    EXPECT_EQ(shr_collate(nullptr, nullptr), 0);
+    EXPECT_LT(shr_collate(nullptr, u""), 0);
+    EXPECT_GT(shr_collate(u"", nullptr), 0);
 }
 
 // Sorting and searching rely on it, whatever the text is.

@@ -1,0 +1,11 @@
+// Address ranges reserved whole and filled with memory as they are used, for what must grow without moving.
+// Sizes are in bytes and whole pages.
+#pragma once
+
+#include <cstddef>
+
+constexpr size_t OS_PAGE = 4096;
+
+void* os_memory_reserve(size_t size);             // null when the system refuses; no access yet
+bool os_memory_commit(void* start, size_t size);  // zeroed memory; false, and no access, when there is none
+void os_memory_release(void* start, size_t size); // the whole range

@@ -1,0 +1,201 @@
+#include "os/os_module.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstddef>
+#include <dlfcn.h>
+#include <filesystem>
+#include <link.h>
+#include <new>
+#include <string_view>
+#include <sys/auxv.h>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view ENGINE = "libkxvm126.so";
+
+// Modules whose file doesn't follow from their name. Any other "x.dll" is libx.so or x.so.
+constexpr struct {
+    std::string_view name;
+    std::string_view file;
+} MODULE_FILES[] = {
+    {"kxvm126.dll", ENGINE},
+    {"HVDLL(vm)", ENGINE},
+};
+
+// Text that isn't well formed names no file, and is empty here.
+std::string to_native(const char16_t* name) try {
+    return fs::path(name).native();
+} catch (const fs::filesystem_error&) {
+    return {};
+}
+
+std::u16string from_native(const fs::path& path) try {
+    return path.u16string();
+} catch (const fs::filesystem_error&) {
+    return {};
+}
+
+bool same_name(std::string_view a, std::string_view b) {
+    const auto lower = [](char c) {
+        return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    };
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+std::vector<std::string> files_of(const std::string& name) {
+    for (const auto& row : MODULE_FILES) {
+        if (same_name(name, row.name))
+            return {std::string(row.file)};
+    }
+    if (!same_name(fs::path(name).extension().native(), ".dll"))
+        return {name};
+    const std::string stem = fs::path(name).stem();
+    return {"lib" + stem + ".so", stem + ".so"};
+}
+
+const link_map* map_of(OsModule* module) {
+    const link_map* map = nullptr;
+    dlinfo(module, RTLD_DI_LINKMAP, &map);
+    return map;
+}
+
+// The module in which an address lies, or null.
+const link_map* map_around(const void* address) {
+    Dl_info info;
+    void* map = nullptr;
+    return dladdr1(address, &info, &map, RTLD_DL_LINKMAP) ? static_cast<const link_map*>(map) : nullptr;
+}
+
+fs::path program_path() {
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error);
+}
+
+fs::path path_of(OsModule* module) {
+    const fs::path file = map_of(module)->l_name;
+    if (file.empty())
+        return program_path();
+    char folder[PATH_MAX]; // where it was when it was loaded, also by a relative path
+    dlinfo(module, RTLD_DI_ORIGIN, folder);
+    return folder / file.filename();
+}
+
+fs::path engine_folder() {
+    OsModule* engine = os_module_self();
+    const fs::path folder = path_of(engine).parent_path();
+    os_module_release(engine);
+    return folder;
+}
+
+// The file of that name, letter case aside; an exact match goes first. Empty when there is none.
+fs::path find_file(const fs::path& folder, const std::string& name) {
+    std::error_code error;
+    if (fs::exists(folder / name, error))
+        return folder / name;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        if (same_name(entry->path().filename().native(), name))
+            return entry->path();
+    }
+    return {};
+}
+
+std::vector<fs::path> system_folders() {
+    OsModule* program = os_module_program();
+    Dl_serinfo size;
+    dlinfo(program, RTLD_DI_SERINFOSIZE, &size);
+    std::vector<std::byte> room(size.dls_size);
+    auto* info = new (room.data()) Dl_serinfo(size);
+    dlinfo(program, RTLD_DI_SERINFO, info);
+    os_module_release(program);
+
+    const Dl_serpath* folders = info->dls_serpath;
+    std::vector<fs::path> result;
+    for (unsigned i = 0; i < info->dls_cnt; ++i)
+        result.emplace_back(folders[i].dls_name);
+    return result;
+}
+
+OsModule* open_file(const fs::path& file, int flags) {
+    return static_cast<OsModule*>(dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | flags));
+}
+
+// The system's own search, unless its path has an empty or relative entry, as a stray colon in
+// LD_LIBRARY_PATH makes one: that would mean the working directory.
+OsModule* open_system_file(const std::string& name, int flags) {
+    const std::vector<fs::path> folders = system_folders();
+    if (std::ranges::all_of(folders, &fs::path::is_absolute))
+        return open_file(name, flags);
+    for (const fs::path& folder : folders) {
+        std::error_code error;
+        if (folder.is_absolute() && fs::exists(folder / name, error))
+            return open_file(folder / name, flags);
+    }
+    return nullptr;
+}
+
+OsModule* open(const char16_t* wide_name, int flags) {
+    const std::string name = to_native(wide_name);
+    if (name.empty())
+        return nullptr;
+    if (name.find('/') != std::string::npos)
+        return open_file(name, flags);
+
+    const std::vector<std::string> files = files_of(name);
+    if (files.front() == ENGINE)
+        return os_module_self();
+    const fs::path folder = engine_folder();
+    for (const std::string& file : files) {
+        const fs::path found = find_file(folder, file);
+        if (!found.empty())
+            return open_file(found, flags);
+    }
+    for (const std::string& file : files) {
+        if (OsModule* module = open_system_file(file, flags))
+            return module;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+OsModule* os_module_load(const char16_t* name) {
+    return open(name, 0);
+}
+
+OsModule* os_module_find_loaded(const char16_t* name) {
+    return open(name, RTLD_NOLOAD);
+}
+
+OsModule* os_module_self() {
+    const char* file = map_around(reinterpret_cast<const void*>(&os_module_self))->l_name;
+    return *file ? open_file(file, RTLD_NOLOAD) : os_module_program();
+}
+
+OsModule* os_module_program() {
+    return static_cast<OsModule*>(dlopen(nullptr, RTLD_NOW));
+}
+
+void os_module_release(OsModule* module) {
+    dlclose(module);
+}
+
+void* os_module_symbol(OsModule* module, const char* name) {
+    void* address = dlsym(module, name);
+    const link_map* owner = map_around(address);
+    // For a few functions, such as time, the C library hands out the kernel's own.
+    if (owner && owner == map_around(reinterpret_cast<const void*>(getauxval(AT_SYSINFO_EHDR))))
+        owner = map_around(reinterpret_cast<const void*>(&getauxval));
+    return owner == map_of(module) ? address : nullptr;
+}
+
+std::u16string os_module_path(OsModule* module) {
+    return from_native(path_of(module));
+}
+
+std::u16string os_program_path() {
+    return from_native(program_path());
+}

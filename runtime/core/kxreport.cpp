@@ -1,0 +1,39 @@
+// Messages by number, and the reports of what shouldn't happen.
+#include "engine/rterror.h"
+#include "kx_trace.h"
+#include "shr/shr_text.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t INTERNAL_ERROR = 25010;
+
+struct Message {
+    uint32_t id;
+    const char16_t* text;
+};
+
+constexpr Message MESSAGES[] = {
+#define KX_MESSAGE(id, text) {id, text},
+#include "kx_messages.inc"
+#undef KX_MESSAGE
+};
+static_assert(std::ranges::is_sorted(MESSAGES, std::ranges::less_equal{}, &Message::id));
+
+} // namespace
+
+const char16_t* kx_message(uint32_t id) {
+    const Message* message = std::ranges::lower_bound(MESSAGES, id, {}, &Message::id);
+    return message != std::end(MESSAGES) && message->id == id ? message->text : nullptr;
+}
+
+void kx_internal_error(const COB_THIS* ctx, const char16_t* message, const char* source, uint32_t line) {
+    shr_trace_select(ctx->trace);
+    shr_report_internal_error(message, source, line);
+}
+
+void kx_not_built(COB_THIS* ctx, const char* what) {
+    kx_trace(ctx, OB_TRACE_ERRORS, u"Not built yet: %s\n", shr_from_utf8(what).c_str());
+    rt_error(ctx, INTERNAL_ERROR);
+}

@@ -1,0 +1,89 @@
+#include "core/kxthread.h"
+#include "core/obmemory.h"
+#include "host/obrequest.h"
+#include "kx_group.h"
+#include "support/session.h"
+
+#include <thread>
+#include <vector>
+
+namespace {
+
+constexpr int ROUNDS = 2000;
+
+// A run with all that a session keeps for itself, and `shared`, which only the session lock guards.
+void run(COB_THIS* ctx, int& shared) {
+    const ContextScope bind(ctx);
+    ob_prepare_run(ctx);
+    const ShrSubpool own = shr_subpool_create(ctx->heap);
+    for (ctx->call_depth = 1; ctx->call_depth <= 11; ++ctx->call_depth)
+        ob_push_level_mark(ctx);
+    for (int round = 0; round < ROUNDS; ++round) {
+        ob_dup_string(ctx, u"ends with the session");
+        ob_dup_string_in_subpool(ctx, u"ends with its sub-pool", own);
+        char16_t* const name = ob_dup_string_in_subpool(ctx, u"ends here", ctx->session_subpool);
+        {
+            const SessionLock lock(ctx);
+            const SessionLock nested(ctx);
+            ++shared;
+        }
+        EXPECT_EQ(ctx->frame_flags & OB_FRAME_IN_SESSION_LOCK, 0u);
+        ob_free_memory(ctx, name);
+    }
+    for (; ctx->call_depth > 0; --ctx->call_depth)
+        ob_pop_level_mark(ctx);
+    obFreeSubpoolDebug(ctx, own);
+    ob_end_run(ctx);
+}
+
+} // namespace
+
+TEST(ContextThreads, ParentAndChildRunSideBySide) {
+    Session parent;
+    COB_THIS* child = nullptr;
+    ASSERT_EQ(ob_create_child_runtime(parent.ctx, &child), KX_OK);
+    EXPECT_EQ(rt_is_running_exe(), 1u);
+    EXPECT_EQ(ob_root_context(child), parent.ctx);
+    EXPECT_FALSE(std::u16string_view(child->module_path).empty());
+
+    int shared = 0;
+    std::thread other([&] { run(child, shared); });
+    run(parent.ctx, shared);
+    other.join();
+    EXPECT_EQ(shared, 2 * ROUNDS);
+
+    // The child's runs leave the parent's groups alone, and so does its end.
+    const uint32_t groups = parent.ctx->group_slots->count;
+    run(child, shared);
+    ob_mgr_terminate(child);
+    EXPECT_EQ(rt_get_current_this(), nullptr);
+    EXPECT_EQ(parent.ctx->group_slots->count, groups);
+    EXPECT_EQ(shr_list_count(parent.ctx->lib_list), 1u);
+    parent.end();
+}
+
+TEST(ContextThreads, RequestsComeFromAnyThread) {
+    struct Request : OB_REQUEST {
+        Request(int& last, int number) : last(last), number(number) {}
+        void execute(COB_THIS*) override {
+            EXPECT_EQ(last, number - 1);
+            last = number;
+        }
+        int& last;
+        int number;
+    };
+    Session session;
+    int last[3] = {};
+    std::vector<std::thread> senders;
+    for (int& sender : last) {
+        senders.emplace_back([&] {
+            for (int number = 1; number <= ROUNDS; ++number)
+                ob_add_request(session.ctx, new Request(sender, number));
+        });
+    }
+    for (int executed = 0; executed < 3 * ROUNDS;)
+        executed += session.ctx->request_queue->executeOne();
+    for (std::thread& sender : senders)
+        sender.join();
+    EXPECT_EQ(last[0] + last[1] + last[2], 3 * ROUNDS);
+}

@@ -1,0 +1,31 @@
+// A session as hosts make it: with a trace and a heap of its own, bound to the thread. When it ends, nothing
+// must be left in the heap.
+#pragma once
+
+#include "core/obcontext.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+class Session {
+public:
+    ShrTrace* const trace = shr_trace_create();
+    ShrHeap* const heap = shr_heap_create(0x10000);
+    COB_THIS* ctx = ob_mgr_init(trace, heap);
+
+    Session() = default;
+    ~Session() {
+        if (ctx)
+            end();
+        shr_heap_destroy(heap);
+        shr_trace_destroy(trace);
+    }
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+
+    void end() {
+        ob_mgr_terminate(std::exchange(ctx, nullptr));
+        EXPECT_EQ(shr_get_memory_stats(heap).blocks, 0u) << "blocks that nobody freed";
+    }
+};
