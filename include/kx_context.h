@@ -16,6 +16,7 @@
 
 class OB_CONTEXT;
 class OB_ICONTEXT;
+class OB_OBJECT_SYSTEM;
 class OB_REQUEST_QUEUE;
 class OB_RUNTIME_CLASS;
 struct FN_TASKINFO;
@@ -156,6 +157,7 @@ struct COB_THIS final : ob_this {
     void* build_output = nullptr;
     uint32_t build_count = 0;
     void* build_names = nullptr;
+    const ShrList* build_libraries = nullptr; // of OB_BUILD_LIBRARY (groups/oblink.h), while a build runs
 
     // The evaluation stack: its addresses stay the same as long as the context lives.
     OB_VALUE_SLOT* stack_base = nullptr;
@@ -235,6 +237,8 @@ struct COB_THIS final : ob_this {
     ShrList* native_objects = nullptr;
     ShrList* initialising_instances = nullptr;
     struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
+    uint32_t last_serial = 0;             // of the instances made
+    OB_OBJECT_SYSTEM* marked = nullptr;   // by the collector, with what they refer to still to be marked
     uint32_t creation_depth = 0;
     uint32_t restricted_menu = 0; // check_locked_menu as the outermost creation found it
     OB_OBJECT* eval_expr_instance = nullptr;

@@ -7,6 +7,7 @@
 #include "kx_class.h"
 
 struct OB_PROPERTY_SET;
+struct OsModule;
 
 enum OB_BUILD_STATE : uint16_t { OB_BUILD_NEW = 0, OB_BUILD_PARTIAL = 1, OB_BUILD_COMPLETE = 2 };
 constexpr uint32_t OB_GROUP_VERSION = 0x3014E;
@@ -30,8 +31,10 @@ struct OB_GROUP {
     std::atomic<OB_PROPERTY_SET*> properties;
     void* native_module;
     ShrList* extra_blocks;
-    const char16_t* entry_name;         // the reference's copy
+    const char16_t* entry_name;         // in the group's sub-pool
     std::atomic<std::mutex*> first_use; // held while something in the group is built on its first use
+    OsModule* code_module;              // with the functions of a group compiled to machine code
+    OB_GROUP* reduced;                  // what was read of it before; callers may still have that
 
     const char16_t* name_text() const { return ob_pool_text(pool, name); }
     OB_BUILD_STATE build_state() const { return static_cast<OB_BUILD_STATE>(flags >> 2 & 7); }
@@ -54,17 +57,19 @@ enum OB_LOCK_STATE : uint32_t {
     OB_LOCK_WRITE = 3,
 };
 
-struct OB_LoaderLibrary;
+struct OB_GroupLoader;
 
+// The one copy of a group that the sessions of a loader share. All but `group` and `load_state` belongs to
+// the loader lock.
 struct OB_GroupReference {
     uint16_t id = OB_NO_GROUP;
     char16_t* entry_name = nullptr;
-    std::atomic<uint32_t> count = 0;
+    uint32_t count = 0; // slots that have it; the last one to let go ends the group
     std::atomic<OB_GROUP*> group = nullptr;
-    std::atomic<OB_LOAD_STATE> load_state = OB_LOAD_NONE; // set after `group`
+    std::atomic<OB_LOAD_STATE> load_state = OB_LOAD_NONE; // set after `group`, when that is ready for use
     OB_LOCK_STATE lock_state = OB_LOCK_NONE;
-    OB_LoaderLibrary* library = nullptr;
     bool sources_loaded = false;
+    OB_GroupLoader* loader = nullptr; // null when a slot has outlived it
 };
 
 // The instances of a group's classes that the session has, each at an index that it keeps. A free entry holds
@@ -73,6 +78,11 @@ struct OB_INSTANCE_LIST {
     ShrArray entries;    // of uintptr_t
     uint32_t first_free; // index + 1
     uint32_t live;
+
+    OB_OBJECT* at(uint32_t index) const { // null for a free entry
+        const uintptr_t entry = reinterpret_cast<const uintptr_t*>(entries.data)[index];
+        return entry & 1 ? nullptr : reinterpret_cast<OB_OBJECT*>(entry);
+    }
 };
 
 struct OB_LIBRARY {
@@ -84,8 +94,8 @@ struct OB_LIBRARY {
 };
 
 struct OB_GROUP_SLOT {
-    char16_t* entry_name; // null: the slot is free
-    OB_GroupReference* reference;
+    char16_t* entry_name;         // null: the slot is free
+    OB_GroupReference* reference; // null: the group isn't loaded; written by ob_set_slot_reference
     OB_LIBRARY* library;
     int64_t modified_time;
     OB_LOCK_STATE lock_state;
@@ -100,11 +110,16 @@ struct OB_GROUP_SLOT {
     uint32_t used; // by the collector
 };
 
-// Slots never move, so a child runtime may use its parent's table while it grows.
+// Slots never move, so a child runtime may use its parent's table while it grows. The table, the library list
+// and what hangs on them lie in a sub-pool that is open to both threads.
 constexpr uint32_t OB_SLOTS_PER_BLOCK = 256;
 struct OB_GROUP_TABLE {
     std::atomic<uint32_t> count;
     uint32_t growth;
+    ShrSubpool subpool;
+    std::atomic<uint32_t> borrowers; // child runtimes: while there are any, no group leaves the table
+    bool list_changes;               // the library list is being replaced
+    ShrArray uninitialised;          // ids of the groups whose shared variables wait for their initial values
     OB_GROUP_SLOT* blocks[0x10000 / OB_SLOTS_PER_BLOCK];
 };
 

@@ -1,10 +1,38 @@
 // Ancestry, and global objects found by name over the library list.
-//
-// Walks end at a limit, so that cyclic ancestors in stale libraries give "unresolved", not an endless loop.
 #pragma once
 
 #include "kx_export.h"
 #include "kx_group.h"
+
+constexpr OB_CLASS_REF OB_NO_CLASS_REF = {nullptr, OB_NO_CLASS};
+constexpr bool operator==(const OB_CLASS_REF& a, const OB_CLASS_REF& b) {
+    return a.group == b.group && a.handle == b.handle;
+}
+
+// The handle and its group resolved; OB_NO_CLASS_REF when the class isn't there.
+OB_CLASS_REF ob_resolve_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+
+// Goes up from a resolved class through its ancestors. There is a limit, so that cyclic ancestors in stale
+// libraries end the walk.
+class AncestorWalk {
+public:
+    AncestorWalk(COB_THIS* ctx, OB_CLASS_REF from) : ctx_(ctx), at_(from) {}
+
+    const OB_CLASS_REF& at() const { return at_; }
+    bool up();                                 // false, and `at` stays, at the end
+    bool is_broken() const { return broken_; } // ended where a class isn't there, or at the limit
+    bool is_endless() const { return steps_ == LIMIT; }
+
+private:
+    static constexpr uint32_t LIMIT = 1000;
+
+    COB_THIS* ctx_;
+    OB_CLASS_REF at_;
+    uint32_t steps_ = 0;
+    bool broken_ = false;
+};
+
+// --- Ancestry ----------------------------------------------------------------------------------------------
 
 // 1 when B is A or an ancestor of A; the second form only for a proper ancestor. `status` may be null.
 KX_API uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
@@ -25,19 +53,26 @@ uint16_t ob_find_inherited_type(COB_THIS* ctx, OB_GROUP** group, uint16_t handle
 KX_API uint32_t ob_is_inh_from_user_class(COB_THIS* ctx, uint32_t group, uint16_t handle);
 KX_API uint32_t ob_is_class_inherited(COB_THIS* ctx, uint32_t group, uint16_t handle);
 
+// --- Global objects over the library list ------------------------------------------------------------------
+// A key without a class has OB_NO_CLASS, and `group` then receives OB_NO_GROUP.
+
 KX_API OB_CLASS_KEY ob_global_reference(COB_THIS* ctx, const char16_t* name, uint16_t* group);
 KX_API OB_CLASS_KEY ob_global_reference_of_class(COB_THIS* ctx, const char16_t* name, uint16_t* group,
                                                  uint16_t system_class);
 KX_API OB_CLASS_KEY ob_global_reference_in_lib(COB_THIS* ctx, const char16_t* name, const char16_t* library,
                                                uint16_t* group, uint16_t system_class);
-
-// Global declarations over the library list: the id, or the class, in the declaring group; OB_NO_ID, or
-// OB_NO_CLASS in the key, when there is none.
-uint32_t ob_global_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group);
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name);
+// Only among the library's entries: those of the system class, or of any with 0. `failed` receives 1 when the
+// entry is there and can't be loaded.
+OB_CLASS_KEY ob_global_srch_in_lib(COB_THIS* ctx, OB_LIBRARY* library, const char16_t* name,
+                                   uint16_t system_class, uint32_t* failed);
+
+// A variable's id, or without one of that name a class's handle; and a function's id. OB_NO_ID for none.
+uint32_t ob_global_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group);
 uint32_t ob_global_func_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group, uint16_t* handle);
 
 KX_API uint32_t ob_is_a_system_class(COB_THIS* ctx, const char16_t* name);
 KX_API uint32_t ob_grp_srch_in_appl(COB_THIS* ctx,
                                     const char16_t* entry); // the library's number from 1, or 0
+// The application's group and its main class; null without an application.
 KX_API OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle);

@@ -2,14 +2,20 @@
 // apart.
 #pragma once
 
+#include "classes/obancest.h"
 #include "classes/obsearch.h"
 
+#include <memory_resource>
+#include <optional>
+#include <vector>
+
+constexpr uint16_t OB_COST_DESCENDANT = 32000; // the parameter's class stands below the argument's: by levels
 constexpr uint16_t OB_COST_ANY = 65490;
 constexpr uint16_t OB_COST_LIST = 65500;
 constexpr uint16_t OB_COST_NO_MATCH = 65533;
 constexpr uint16_t OB_COST_NONE_YET = 65534;
 
-enum OB_MATCHING : uint32_t {
+enum OB_MATCHING : uint8_t {
     OB_MATCH_NUMBER = 0,
     OB_MATCH_TEXT = 1,
     OB_MATCH_ANY = 2,
@@ -17,15 +23,28 @@ enum OB_MATCHING : uint32_t {
     OB_MATCH_EXACT = 4,
 };
 
-// An argument with its classes resolved once for all candidates. The chain is in the session sub-pool.
+// An argument with its classes resolved, once for all candidates.
 struct OB_RATED_ACTUAL {
     OB_ACTUAL actual;
     OB_MATCHING matching;
-    OB_CLASS_REF* chain; // its class, then all ancestors
-    uint32_t chain_length;
+    std::pmr::vector<OB_CLASS_REF> chain; // its class, then all ancestors
 };
-bool ob_classify_actual(COB_THIS* ctx, const OB_ACTUAL* actual,
-                        OB_RATED_ACTUAL* out); // false: can't be classified
-void ob_free_rated_actual(COB_THIS* ctx, OB_RATED_ACTUAL* rated);
-uint16_t ob_argument_cost(COB_THIS* ctx, const OB_RATED_ACTUAL* rated, OB_GROUP* group,
-                          const OB_ARGUMENT* parameter, bool exact_bounds);
+// Nothing when the type is none, or its class or an ancestor isn't there.
+std::optional<OB_RATED_ACTUAL> ob_classify_actual(COB_THIS* ctx, const OB_ACTUAL& actual,
+                                                  std::pmr::memory_resource* memory);
+
+// By the types alone, as when the argument is passed by value. The parameter is read in the group.
+uint16_t ob_argument_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
+                          const OB_ARGUMENT& parameter);
+
+struct OB_RATING_RULES {
+    bool strict = true;        // what is passed by reference has to fit exactly
+    bool exact_bounds = false; // also the bounds of arrays, not only their extents
+};
+struct OB_RATING {
+    uint16_t cost;
+    OB_SEARCH_STATUS refusal; // of OB_COST_NO_MATCH
+};
+// By the way of passing too.
+OB_RATING ob_rate_argument(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
+                           const OB_ARGUMENT& parameter, const OB_RATING_RULES& rules);

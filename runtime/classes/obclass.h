@@ -43,11 +43,14 @@ uint32_t ob_is_class_member_accessable(COB_THIS* ctx, uint32_t level, uint32_t r
 KX_API OB_RUNTIME_CLASS* ob_get_system_func_class(COB_THIS* ctx);
 KX_API OB_RUNTIME_CLASS* ob_get_global_func_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                                   uint32_t id);
-uint32_t ob_is_type_or_ancestor(COB_THIS* ctx, OB_GROUP* group, uint16_t a, uint16_t b);
+// For classes as ob_is_an_ancestor; plain types must be equal.
+uint32_t ob_is_type_or_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
 
 struct OB_VALUE_CLASS {
     uint16_t group; // OB_NO_GROUP for plain types
     uint16_t type;
     bool array;
 };
-OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node);
+// Of the value that the node holds or, by reference, leads to. `group` is where the node's own type is read,
+// for class types that no instance, array or packet tells more about.
+OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16_t group = OB_NO_GROUP);

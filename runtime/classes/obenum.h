@@ -5,9 +5,13 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+// The values of one enumeration are declared one by one, then processed together. Without an explicit value
+// they are numbered by their position. 0 when the name is refused.
+void ob_reset_enum_work(COB_THIS* ctx);
 KX_API uint32_t ob_enum_entry_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                                    bool explicit_value, uint16_t value);
 KX_API void ob_enum_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+// 1, or 0 when neither the group nor the system type group knows the name.
 KX_API uint32_t ob_enum_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, int32_t* value,
                                   uint16_t* handle, uint16_t* defining_group);
 
@@ -15,6 +19,7 @@ struct OB_ENUM_INFO {
     const char16_t* name;
     int32_t value;
 };
+// In the order of their names. The caller frees the array; it is null for a count of 0.
 KX_API OB_ENUM_INFO* ob_get_type_enum_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count);
 KX_API uint32_t ob_is_type_enum(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 KX_API const char16_t* ob_get_enum_value_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,

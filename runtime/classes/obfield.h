@@ -1,16 +1,24 @@
 // The fields of classes, their numbers in an instance, and the images from which new instances are made.
 //
-// In the entries of a field table `declaration` has these bits. A field with any of the first three takes no
-// place in an instance.
+// A field table's cells are declarations: their two upper flag bits tell the access level, where the cells of
+// values have marks of their own. `declaration` has the bits below; a field with any of the first three takes
+// no place in an instance.
 #pragma once
 
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <span>
+#include <vector>
+
 constexpr uint16_t OB_FIELD_INDIRECT = 0x0002; // reached through functions
 constexpr uint16_t OB_FIELD_CONSTANT = 0x0004;
 constexpr uint16_t OB_FIELD_REDECLARED = 0x0008; // gives an inherited field another initial value
 constexpr uint16_t OB_FIELD_NO_PLACE = 0x000E;
+constexpr uint16_t OB_FIELD_ACCESS = 0xC000; // in the flags of the cell
+constexpr uint32_t ob_field_access(uint16_t flags) {
+    return flags >> 14;
+}
 constexpr uint32_t ob_field_read_access(uint16_t declaration) {
     return declaration >> 4 & 3;
 }
@@ -52,12 +60,20 @@ struct OB_FIELD_REFERENCE {
 KX_API uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
                                   OB_GROUP* calling_group, uint16_t calling_class, OB_FIELD_REFERENCE* out);
 
+enum OB_FIELD_INFO_FLAG : uint32_t {
+    OB_FIELD_IS_CONSTANT = 0x01,
+    OB_FIELD_HAS_FUNCTIONS = 0x02,
+    OB_FIELD_CAN_SET = 0x04, // indirect ones: through their function; others: unless constant
+    OB_FIELD_CAN_GET = 0x08,
+    OB_FIELD_INHERITED = 0x10,
+    OB_FIELD_OF_SYSTEM_TYPE = 0x20,
+};
 struct OB_FIELD_INFO {
     const char16_t* name;
-    OBDATA value; // the initial one, borrowed
+    OBDATA value; // the initial one, borrowed; its type as the group asked sees it
     uint16_t group;
     uint16_t asked_group;
-    uint16_t handle; // of the declaring class
+    uint16_t handle; // of the class that declares the field or last gave it a value, as its group has it
     const OB_ARRAYDEF* array;
     uint32_t access;
     uint32_t read_access;
@@ -68,22 +84,30 @@ struct OB_FIELD_INFO {
 // Ancestors' fields first. The caller frees the array.
 KX_API OB_FIELD_INFO* ob_get_type_field_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count,
                                              uint32_t* status, bool instance_only);
+// The same with values as they are declared: a constant is a reference into the pool of the record's `group`.
+std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                             bool instance_only, uint32_t* status);
 
 void ob_set_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
                              uint32_t constant);
 OBDATA* ob_get_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field);
 void ob_type_field_clear_instvars(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
-void ob_convert_fields_to_const(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+uint32_t ob_convert_fields_to_const(COB_THIS* ctx, OB_GROUP* group, uint16_t handle); // 1, or 0
 void ob_field_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
                                  const OB_INDIRECT_FUNCTION* records, uint32_t count);
+// Null with a count of 0 for a field that has none. Names are references into the field table's pool, to be
+// read with ob_checked_text.
 const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                                       uint32_t field, uint16_t* type);
+                                                       uint32_t field, uint32_t* count);
+std::span<const OB_INDIRECT_FUNCTION> ob_indirect_functions(const LookSymTable* fields,
+                                                            const OB_LOOKUP_ENTRY& field);
 uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                                uint32_t field);
 LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
-// Builds the class's image anew and installs it only when it is complete; 0, or the failure with the old one
-// in place.
+// An image holds no data of its own: what doesn't fit the cells is a constant in the group's pool, and array
+// cells always are. It is built aside and replaces the old one when it is complete; the result is 0, or the
+// failure. Instances that live keep the fields that they have.
 uint32_t ob_build_instance_image(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 void ob_del_instance_image(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor);
 
@@ -92,5 +116,7 @@ struct OB_OUTER_NAME {
     const char16_t* name;
     const OB_OUTER_NAME* next;
 };
+// A field's type, declared in `group`, as the target group sees it; OB_NO_CLASS with a status of 2 when it
+// can't.
 uint16_t ob_promote_class(COB_THIS* ctx, OB_GROUP* group, uint16_t type, OB_GROUP* target,
                           const OB_OUTER_NAME* outer, uint32_t* status);

@@ -4,6 +4,9 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+// The declared bounds of an array parameter; null for none.
+const OB_ARRAYDEF* ob_argument_array(const OB_GROUP* group, const OB_ARGUMENT* argument);
+
 // The prototype in a slot, the pair becoming the class that defines it; OB_NO_ID when there is none.
 KX_API uint32_t ob_type_vtable_module_srch(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle,
                                            uint32_t vtable_id);

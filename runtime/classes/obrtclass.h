@@ -4,12 +4,20 @@
 // Who owns the arguments of a call: those passed by value are consumed by the routine, also when the call
 // fails, and their cells cleared; read-only ones are borrowed; by reference they are packets, shared with the
 // caller. Arguments given as null are the topmost slots of the evaluation stack.
+//
+// The result's data is the caller's. Without a place for the result it stays in the context's `call_return`.
+//
+// An exception that is pending when a call begins waits until the call is over, and is the one that remains.
 #pragma once
 
+#include "kx_errors.h"
 #include "kx_export.h"
 #include "kx_group.h"
 
 #include <string>
+
+class OB_ISESSION;
+struct OB_CALL_REQUEST;
 
 // A built-in function: 1 for success, 0 for failure.
 using OB_NATIVE_FUNCTION = uint32_t (*)(COB_THIS* ctx, uint32_t argument_count);
@@ -34,6 +42,17 @@ struct OB_VTABLE_INFO {
 
 constexpr uint32_t OB_BY_NAME = 0xFFFF; // in place of a vtable id
 
+// The slots that every class has for the events of an instance's own life.
+constexpr uint32_t OB_CREATE_EVENT = 0;
+constexpr uint32_t OB_DESTROY_EVENT = 1;
+
+// The routine came to its end, but left an exception pending.
+constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
+
+inline bool ob_is_exception_pending(const COB_THIS* ctx) {
+    return ctx->pending_exception || ctx->raised_error;
+}
+
 // Lives as long as its group. Made by ob_get_runtime_class.
 class OB_RUNTIME_CLASS : public OB_CLASS_REF {
 public:
@@ -50,8 +69,15 @@ public:
     int32_t invokeDynamicAsync(COB_THIS* ctx, OB_OBJECT* instance, uint32_t event, const char16_t* name,
                                uint32_t count, OBDATA* arguments);
 
+    // Behind the others; the request becomes that of the routine found.
+    int32_t invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request, OBDATA* result);
+    int32_t invokeAsync(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request);
+
+    int32_t createInstance(OB_ISESSION* session, OB_OBJECT** out);
+
     OB_RUNTIME_CLASS* ancestor = nullptr;
     uint32_t depth = 0; // ancestors above it
+    bool is_menu = false;
     const char16_t* name = nullptr;
     uint32_t field_count = 0;
     const OBDATA* image = nullptr;
@@ -60,3 +86,8 @@ public:
     uint32_t native_function_count = 0;
     std::atomic<void*> extension_class = nullptr;
 };
+
+// A call from outside the script, by slot or by name: its arguments are converted, and only public routines
+// can be called. Nothing is raised when the call fails.
+int32_t ob_invoke_checked(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id, const char16_t* name,
+                          uint32_t event, uint32_t count, OBDATA* arguments, OBDATA* result);

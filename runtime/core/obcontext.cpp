@@ -2,7 +2,6 @@
 
 #include "classes/obancest.h"
 #include "classes/obframe.h"
-#include "classes/obroutlist.h"
 #include "core/kxthread.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
@@ -81,6 +80,7 @@ int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out) {
     ctx->borrowed_tables = true;
     ctx->lib_list = parent->lib_list;
     ctx->group_slots = parent->group_slots;
+    ++ctx->group_slots->borrowers;
     ctx->group_loader = parent->group_loader;
     ctx->sys_group = parent->sys_group;
     ctx->sys_group_id = parent->sys_group_id;
@@ -126,17 +126,6 @@ void free_list(COB_THIS* ctx, ShrList*& list) {
     list = nullptr;
 }
 
-void free_frames(COB_THIS* ctx) {
-    ctx->curr_frame = nullptr;
-    ShrList* frames = ctx->routines_in_use;
-    while (frames && shr_list_first(frames)) {
-        auto* frame = static_cast<OB_ROUTINE_FRAME*>(shr_list_remove_current(frames));
-        ob_free_routine_copy(ctx, frame->routine);
-        ob_free_memory(ctx, frame->routine);
-        ob_free_memory(ctx, frame);
-    }
-}
-
 void free_reflection(COB_THIS* ctx) {
     if (ctx->typeinfo_sessions)
         KX_NOT_BUILT(ctx, "ending reflection sessions");
@@ -162,11 +151,13 @@ void free_tables(COB_THIS* ctx) {
     rt_free_dll_modules(ctx);
     if (ctx->group_slots && !ctx->borrowed_tables)
         ob_group_table_free(ctx);
+    else if (ctx->group_slots)
+        --ctx->group_slots->borrowers;
 }
 
 void free_memory(COB_THIS* ctx) {
     shr_list_destroy(ctx->routines_in_use);
-    free_list(ctx, ctx->group_stack);
+    shr_list_destroy(ctx->group_stack);
     if (ctx->rtinst_stack)
         ob_free_rtinst_stack(ctx);
     ob_free_link_error_list(ctx);
@@ -191,8 +182,9 @@ uint32_t ob_mgr_terminate(COB_THIS* ctx) {
     {
         const ContextScope scope(ctx); // instances run their destructor events until the tables are gone
         run_end_hooks(ctx);
+        ob_destroy_instances(ctx);
         end_services(ctx);
-        free_frames(ctx);
+        ob_free_routine_frames(ctx);
         free_tables(ctx);
         free_memory(ctx);
         release(ctx->session_iface);
@@ -266,11 +258,12 @@ void ob_prepare_run(COB_THIS* ctx) {
 void ob_end_run(COB_THIS* ctx) {
     if (ctx->request_queue)
         ctx->request_queue->cancelAll();
+    ob_destroy_instances(ctx);
     if (!ctx->borrowed_tables) {
         ob_grow_group_table(ctx, ctx->group_slots->count + ctx->group_slots->growth);
         ob_reset_locked_groups(ctx);
     }
-    free_frames(ctx);
+    ob_free_routine_frames(ctx);
     if (!ctx->borrowed_tables)
         ob_clear_unlocked_groups(ctx);
     free_reflection(ctx);

@@ -52,11 +52,16 @@ OB_LOOKUP* ob_init_lookup(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrS
     return make_lookup(ctx, 1, growth, pool, subpool);
 }
 
+void ob_free_lookup_entries(COB_THIS* ctx, OB_LOOKUP* lookup) {
+    if (lookup->entries != ob_lookup_own_entries(lookup))
+        shr_subpool_free(ctx->heap, lookup->entries);
+}
+
 void ob_del_lookup(COB_THIS* ctx, OB_LOOKUP* lookup) {
     const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_lookup");
     if (!lookup)
         return;
-    shr_subpool_free(ctx->heap, lookup->entries);
+    ob_free_lookup_entries(ctx, lookup);
     shr_subpool_free(ctx->heap, lookup);
 }
 
@@ -88,7 +93,7 @@ bool ob_lookup_reserve(COB_THIS* ctx, OB_LOOKUP* lookup, uint32_t id) {
         if (from.is_object() && from.instance)
             ob_update_back_reference(ctx, from.instance, &from.instance, &entries[i].node.instance);
     }
-    shr_subpool_free(ctx->heap, lookup->entries);
+    ob_free_lookup_entries(ctx, lookup);
     lookup->entries = entries;
     lookup->allocated = allocated;
     return true;

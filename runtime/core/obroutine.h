@@ -3,10 +3,8 @@
 // Names of events carry a leading "+", so that an event and a function may share a name.
 #pragma once
 
-#include "kx_context.h"
+#include "kx_class.h"
 #include "kx_export.h"
-
-struct OB_TYPE_DESCRIPT;
 
 struct OB_ROUTINE_DECLARATION {
     const char16_t* name;
@@ -25,17 +23,23 @@ KX_API uint32_t ob_rout_declare(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT
                                 const OB_ROUTINE_DECLARATION* declaration, uint16_t* routine,
                                 uint32_t* error);
 
+// Null, with the open routine as it was, for one that has no code.
 KX_API OB_ROUTINE_ENTRY* ob_open_routine(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, uint32_t id);
 KX_API void ob_close_routine(COB_THIS* ctx);
 
 // Opens a routine for a call. The new instance takes over the arguments' out-of-line data and clears their
-// cells, also when it fails; numbers in the slots' own room are copied. The result is 1, or the failure with
-// no frame left behind. The arguments are `stride` bytes apart.
+// cells, also when it fails; numbers in the slots' own room are copied. The result is 1, or 0 with no frame
+// left behind. The arguments are `stride` bytes apart.
 uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor, uint32_t id,
                               OBDATA* arguments, uint32_t stride, uint32_t count, uint32_t frame_kind);
-void ob_close_routine_inst(COB_THIS* ctx);
+void ob_close_routine_inst(COB_THIS* ctx); // can run scripts, as ob_pop_routine does
 
-// Follows references to functions of other groups until a routine's own group and class are reached.
+// The prototype behind an id of the class's routine-name table; null when the name leads to another group, or
+// to nothing.
+const OB_PROTOTYPE* ob_routine_prototype(const OB_TYPE_DESCRIPT* descriptor, uint32_t id);
+
+// Follows references to functions of other groups until a routine's own group and class are reached: 1, or 0
+// when one of them leads nowhere.
 uint32_t ob_func_indirect(COB_THIS* ctx, OB_GROUP** group, OB_TYPE_DESCRIPT** descriptor, uint32_t* id);
 
 // Whether the class itself scripts the routine in that slot, and whether it or an ancestor does.

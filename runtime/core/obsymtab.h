@@ -61,6 +61,12 @@ void ob_del_lookup(COB_THIS* ctx, OB_LOOKUP* lookup);
 OB_LOOKUP* ob_lookup_copy(COB_THIS* ctx, const OB_LOOKUP* lookup, ShrSubpool subpool);
 // Makes room for the id; instances held by the cells learn where these are now.
 bool ob_lookup_reserve(COB_THIS* ctx, OB_LOOKUP* lookup, uint32_t id);
+// The entries of a table may lie right behind it, in a block of its maker's. Growing replaces them, and this
+// frees the new ones only.
+inline OB_LOOKUP_ENTRY* ob_lookup_own_entries(OB_LOOKUP* lookup) {
+    return reinterpret_cast<OB_LOOKUP_ENTRY*>(lookup + 1);
+}
+void ob_free_lookup_entries(COB_THIS* ctx, OB_LOOKUP* lookup);
 uint32_t ob_lookup_write(COB_THIS* ctx, const OB_LOOKUP* lookup); // of OB_LOOKUP_MAX_STORED entries at most
 // Null for a damaged entry, which includes names that don't lie in the pool.
 OB_LOOKUP* ob_lookup_read(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrSubpool subpool);

@@ -121,8 +121,10 @@ static uint32_t declared_length(const OBDATA& node) {
     return node.type == OB_BINARY && node.declared != OB_DECLARED_ANY ? node.declared : 0;
 }
 
+// The mark of borrowed data goes with the address; without one the bit is a field's access level.
 OB_STORED_NODE ob_store_node(const OBDATA& node) {
-    const auto flags = static_cast<uint16_t>(node.flags & ~OB_BORROWED);
+    const bool borrows = holds_address(node.flags) && node.value;
+    const auto flags = static_cast<uint16_t>(borrows ? node.flags & ~OB_BORROWED : node.flags);
     if (!holds_address(flags))
         return {static_cast<uint32_t>(node.value), flags, node.type};
     if (const uint32_t length = declared_length(node))
@@ -131,7 +133,7 @@ OB_STORED_NODE ob_store_node(const OBDATA& node) {
 }
 
 OBDATA ob_load_node(const OB_STORED_NODE& stored) {
-    const auto flags = static_cast<uint16_t>(stored.flags & ~OB_BORROWED);
+    const uint16_t flags = stored.flags;
     OBDATA node = ob_node(stored.value, flags, stored.type);
     if (holds_address(flags))
         node.value = 0;
@@ -257,7 +259,7 @@ void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
     void* copy = constant ? copy_constant(ctx, group, node->type, constant) : nullptr;
     if (copy) {
         node->data = copy;
-        node->flags = ob_with_storage(node->flags, OB_KIND_POINTER);
+        node->flags = ob_with_storage(node->flags & ~OB_BORROWED, OB_KIND_POINTER);
         if (node->type == OB_CURSOR || node->type == OB_PROC)
             node->flags = ob_with_subkind(node->flags, 0); // no longer indirect
     }
@@ -438,7 +440,7 @@ uint32_t ot_init_node_value(COB_THIS* ctx, OBDATA* node, OB_GROUP* group, ShrSub
     if (node->storage() != OB_KIND_POINTER || node->value)
         return 1;
 
-    node->flags &= ~OB_NULL;
+    node->flags &= ~(OB_NULL | OB_BORROWED);
     if (ob_is_class_type(node->type)) {
         const bool automatic = ob_subkind(node->flags) & OB_CLASS_AUTOMATIC && ctx->mode != OB_MODE_MINIMUM;
         return !automatic || make_automatic_instance(ctx, node, group);

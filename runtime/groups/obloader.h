@@ -1,65 +1,81 @@
-// Loaders: one for each library list in use, shared by the sessions that run with it. A loader keeps, per
-// library, the references to the groups read from it; a reference owns the one copy of its group.
+// Loaders: one for each library list in use, shared by the sessions that run with it. A loader gives every
+// group its id and keeps the one copy of it that all its sessions use.
 //
-// One process-wide lock guards all loaders, their libraries and the reading of groups. It nests, and it is
-// taken before a session's lock, never inside one.
+// One process-wide lock guards all loaders and the reading of groups. It nests, and it is taken before a
+// session's lock, never inside one: so nobody asks for a group's data while he holds a session's lock. No
+// script runs under it: shared variables get their initial values when the outermost call returns.
 #pragma once
 
 #include "kx_export.h"
 #include "kx_group.h"
 
-#include <string>
-#include <vector>
+// --- The session's loader ----------------------------------------------------------------------------------
 
-struct OB_LoaderLibrary {
-    std::u16string name;
-    std::vector<OB_GroupReference*> references; // in the order they came
-};
+// The module that holds the system types: the first library of every loader.
+const char16_t* ob_engine_library(const COB_THIS* ctx);
 
-struct OB_GroupLoader {
-    std::vector<OB_LoaderLibrary*> libraries;   // 0: the module with the system types; then the list in order
-    std::vector<OB_GroupReference*> references; // by group id; null until asked for
-    uint32_t id_count = 0;
-    uint32_t count = 0; // sessions that use it, and callers that hold it
-};
+// Gives the session the loader of these libraries, the engine's first. Sessions share it, unless this one has
+// groups that it is to keep: then it gets a loader of its own, in which all ids mean what they did.
+void ob_use_loader(COB_THIS* ctx, const char16_t* const* libraries, uint32_t count, bool keep_groups);
+void ob_leave_loader(COB_THIS* ctx);
+bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name);
 
-// What happens to a group when it is registered or found.
+// --- Groups
+// ---------------------------------------------------------------------------------------------------- What
+// these return is in the session's group table. Null leaves the reason in the context's last_error.
+
 struct OB_GROUP_PLACE {
     const char16_t* library;
     const char16_t* entry;
-    OB_LOCK_STATE lock_state = OB_LOCK_NONE;
-    OB_LOAD_STATE load_state = OB_LOAD_FULL;
+    OB_LOCK_STATE lock_state = OB_LOCK_NONE; // for a new slot
+    OB_LOAD_STATE load_state = OB_LOAD_FULL; // of a group that is registered
     bool sources = false;
-    uint32_t id = OB_NO_GROUP; // or reserve one
 };
 
-// The session's own loader, held for the caller until ob_release_loader; null when it has none.
-OB_GroupLoader* ob_hold_loader(COB_THIS* ctx);
-// Gives the session the loader of these libraries: a shared one, unless `unshared`.
-OB_GroupLoader* ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, bool unshared);
-void ob_release_loader(COB_THIS* ctx, OB_GroupLoader* loader);
-
-OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id, bool reload); // behind ob_group_data_srch
-// Errors are left in the context's last_error.
+OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id); // behind ob_group_data_srch
+// With `create` a group that has no entry yet is made, and the library may be one outside the list.
 OB_GROUP* ob_loader_find_or_load(COB_THIS* ctx, const OB_GROUP_PLACE& place, bool create);
-void ob_loader_register(COB_THIS* ctx, OB_GROUP* group, const OB_GROUP_PLACE& place); // group may be null
+OB_GROUP* ob_loader_find_by_name(COB_THIS* ctx,
+                                 const char16_t* entry); // one that is loaded, from any library
 OB_GROUP* ob_loader_new_group(COB_THIS* ctx, const OB_GROUP_PLACE& place);
-OB_GroupReference* ob_loader_find_by_name(COB_THIS* ctx, const char16_t* entry); // bound into the session
-bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name);
-void ob_loader_move(COB_THIS* ctx, OB_GroupReference* reference, const char16_t* library);
-void ob_loader_rename(COB_THIS* ctx, OB_GroupReference* reference, const char16_t* entry);
 
-// For the builders: frees the slots that aren't kept, and lays out a table for packed names.
-void ob_loader_release_slots(COB_THIS* ctx, bool keep_system, uint32_t kept_id, bool keep_locked);
-void ob_loader_init_session_table(COB_THIS* ctx, const char16_t* names, uint32_t count);
+// Makes a group structure the group of that place, in place of the one that the session has there. Its id, or
+// OB_NO_GROUP when the old one is in use; then the new one is still the caller's.
+uint32_t ob_loader_register(COB_THIS* ctx, OB_GROUP* group, const OB_GROUP_PLACE& place);
+// The other way round: the caller gets the group, and the slot loses it. Null when other sessions have it
+// too.
+OB_GROUP* ob_loader_take_group(COB_THIS* ctx, uint32_t id);
+
+// The id for an entry, the same each time; OB_NO_GROUP when there is none left.
+uint32_t ob_loader_reserve_id(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
+// The entry behind an id has got another name or library; the session's slot follows.
+void ob_loader_move(COB_THIS* ctx, uint32_t id, const char16_t* library, const char16_t* entry);
+
+// The session's own table of the group's shared variables, made from those of the group when there is none.
+void ob_copy_shared_symbols_to_slot(COB_THIS* ctx, OB_GROUP* group, bool initialise);
+// And back: the session's values, or these in their storable form, become what the group starts with.
+void ob_copy_group_shrsym_data(COB_THIS* ctx, OB_GROUP* group);
+void ob_set_group_variables(COB_THIS* ctx, OB_GROUP* group, OB_LOOKUP* values); // in the group's sub-pool
 
 KX_API void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference);
 KX_API OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference);
 KX_API OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference);
-void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STATE lock_state, bool copy);
-void ob_copy_shared_symbols_to_slot(COB_THIS* ctx, OB_GROUP* group, bool initialise);
 
-// The system type group, opened once per process and kind of code, and shared.
+// --- For the builders --------------------------------------------------------------------------------------
+
+// Frees all slots but the system types', that of `kept_id` and, when asked, the locked ones. The ids behind
+// the last one kept are free again, so that a build numbers its groups without gaps.
+void ob_loader_release_slots(COB_THIS* ctx, uint32_t kept_id, bool keep_locked);
+// Gives these entries the ids from 0 on: those that they had when the executable was built. The libraries of
+// all but the system's are found when the groups are loaded.
+void ob_loader_init_session_table(COB_THIS* ctx, const char16_t* const* entries, uint32_t count);
+
+// --- The process -------------------------------------------------------------------------------------------
+
+// Opens the system type group for the session and makes it its current group; 1, or 0 when it isn't there.
+// The process reads it once for each kind of code and keeps it to its end.
 uint32_t ob_loader_open_typedef(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
-ShrHeap* ob_group_heap();                      // of all groups; shared by all threads
-KX_API void ob_destroy_group_loader_factory(); // when the process stops
+
+ShrHeap* ob_group_heap(); // of all groups and group tables; shared by all threads
+// When the process stops. Does nothing while a session has a loader.
+KX_API void ob_destroy_group_loader_factory();

@@ -1,14 +1,27 @@
 // What is done to a group right after it was read, and the binding of groups compiled to machine code.
 #pragma once
 
-#include "kx_export.h"
-#include "kx_group.h"
+#include "classes/obrtclass.h"
 
-// 1, or the failure; then the loader discards the group.
+#include <string>
+
+// 1 when the group is ready for use; otherwise its reader lets go of it. `skip`: of a group that is only
+// there to be looked at.
 uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry,
                                  const char16_t* library, bool skip);
+// The same results for the steps.
 uint32_t ob_resolve_inherited_classes(COB_THIS* ctx, OB_GROUP* group);
-uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool flag);
-uint32_t ob_build_group_vtables(COB_THIS* ctx, OB_GROUP* group, bool flag);
+// Builds the virtual tables of all classes, anew from their prototypes when an ancestor was compiled later.
+uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool free_overrides);
+
+// --- Machine code ------------------------------------------------------------------------------------------
+
+// Every group compiled to machine code has this function in its module, under the name
+// getVtableInfo_ + ob_sanitize_kx_name(group's name). It hands over tables that live as long as the module.
+using OB_GET_VTABLE_INFO = void (*)(COB_THIS* ctx, uint32_t group, const OB_VTABLE_INFO** out);
+
+// In a session that runs machine code the classes get their compiled functions. Without them, which is a
+// run-time error, the group stays loaded.
 void ob_bind_group_runtime_classes(COB_THIS* ctx, OB_GROUP* group, const char16_t* library);
+std::string ob_sanitize_kx_name(std::u16string_view name); // an identifier of at most 123 characters
 KX_API uint32_t ob_group_get_next_index(uint32_t unused);

@@ -1,6 +1,5 @@
 #include "classes/obframe.h"
 #include "core/kxthread.h"
-#include "core/obconst.h"
 #include "core/obsymtab.h"
 #include "engine/rterror.h"
 #include "engine/rtroutine.h"
@@ -147,19 +146,17 @@ TEST(Context, RunEndsWithCallsInProgress) {
     Session session;
     COB_THIS* const ctx = session.ctx;
     ob_prepare_run(ctx);
-    OB_CONPOOL* const names = ob_init_conpool(ctx, 200, ctx->session_subpool);
-    ctx->routines_in_use = shr_list_create(ctx->heap, ctx->session_subpool);
-    for (int i = 0; i < 3; ++i) {
-        auto* const frame = shr_new_record<OB_ROUTINE_FRAME>(ctx->heap, ctx->session_subpool);
-        frame->routine = shr_new_record<OB_ROUTINE_ENTRY>(ctx->heap, ctx->session_subpool);
-        frame->routine->variables.lookup = ob_init_lookup(ctx, 10, names, ctx->session_subpool);
-        shr_list_add_first(ctx->routines_in_use, frame);
-        ctx->curr_frame = frame;
-    }
+    OB_ROUTINE_ENTRY routine{};
+    ASSERT_TRUE(ob_init_looksym(ctx, &routine.variables, 8, 16, 100, ctx->session_subpool));
+    ob_var_declare(ctx, &routine.variables, u"text", 0x0C00, 0, OB_STRING, nullptr);
+    for (int i = 0; i < 3; ++i)
+        ob_push_routine(ctx, &routine, ctx->lvalue_subpool, OB_NO_GROUP, OB_NO_CLASS, 0, 1, 0);
+    EXPECT_EQ(shr_list_count(ctx->routines_in_use), 3u);
     ob_end_run(ctx);
     EXPECT_EQ(shr_list_count(ctx->routines_in_use), 0u);
     EXPECT_EQ(ctx->curr_frame, nullptr);
-    ob_del_conpool(ctx, names);
+    EXPECT_EQ(ctx->call_depth, 0u);
+    ob_del_looksym(ctx, &routine.variables);
 }
 
 // --- What a session keeps ----------------------------------------------------------------------------------

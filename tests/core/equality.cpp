@@ -160,7 +160,7 @@ TEST(Equality, OfInstancesIsByIdentityUnlessTheyAreStructures) {
     }
 }
 
-class Variables : public testing::Test {
+class VariableAccess : public testing::Test {
 protected:
     BareSession session;
     COB_THIS* const ctx = session.ctx;
@@ -180,7 +180,7 @@ protected:
     }
 };
 
-TEST_F(Variables, OfGroupsAreReadAndWrittenByIndex) {
+TEST_F(VariableAccess, OfGroupsAreReadAndWrittenByIndex) {
     const uint32_t text = declare(&group->shared, u"text", OB_STRING);
     const uint32_t list = declare(&group->shared, u"list", OB_LONG);
     OBDATA value = make_value(ctx, "\"new\"");
@@ -201,7 +201,7 @@ TEST_F(Variables, OfGroupsAreReadAndWrittenByIndex) {
     ob_looksym_free_var_data(ctx, &group->shared);
 }
 
-TEST_F(Variables, PassedByReferenceAreWrittenThrough) {
+TEST_F(VariableAccess, PassedByReferenceAreWrittenThrough) {
     const uint32_t callers = declare(&group->shared, u"callers", OB_LONG);
     OB_ROUTINE_ENTRY routine{};
     ob_init_looksym(ctx, &routine.variables, 8, 16, 50, group->subpool);

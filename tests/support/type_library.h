@@ -1,7 +1,8 @@
 // A session with the system type group, for tests of classes: the classes that the engine itself asks for,
 // with their true ids, first fields and slots, and a type table in every group.
 //
-// Nothing stands behind their functions, and there is no library list: what is only found there isn't.
+// Nothing stands behind their functions. The library list has the engine's own library alone: the system
+// types are found there by name, the test's groups aren't.
 #pragma once
 
 #include "classes/obancest.h"
@@ -144,10 +145,11 @@ public:
     enum Contents : uint32_t { TYPES = 0, FIELDS = 1, ROUTINES = 2, ENUM_VALUES = 4, EVERYTHING = 7 };
 
     explicit TypeLibrary(uint32_t contents = EVERYTHING) : contents_(contents) {
-        OB_GROUP* group = make_group(u"_typedef", 220);
+        OB_GROUP* group = make_group(u"_typedef", u".grp", 220);
         ctx->curr_group = nullptr; // the first group that the test makes
         ctx->sys_group = group;
         ctx->sys_group_id = group->id;
+        list_library();
         for (uint32_t index = 0; index <= ob_handle_index(OB_CLASS_SYSTEM_FUNCTIONS); ++index)
             declare_type(ob_make_handle(OB_HANDLE_SYSTEM, index));
         for (const system_types::Class& type : system_types::CLASSES)
@@ -155,14 +157,19 @@ public:
     }
 
     ~TypeLibrary() {
-        if (ctx->proto_work)
-            ob_free_proto_work(ctx);
+        while (OB_END_HOOK* hook = ctx->end_hooks) {
+            ctx->end_hooks = hook->next;
+            hook->run(ctx, hook->data);
+            delete hook;
+        }
+        for (ShrList* list : {ctx->lib_list, library_.ids, library_.directory, ctx->group_stack})
+            shr_list_destroy(list);
     }
 
-    OB_GROUP* make_group(const char16_t* name, uint32_t types = 10) {
+    OB_GROUP* make_group(const char16_t* name, const char16_t* extension = u".win", uint32_t types = 10) {
         OB_GROUP* group = BareSession::make_group(name);
         group->types = ob_init_typedef(ctx, types, types, group->subpool);
-        std::u16string& entry = entries_.emplace_back(std::u16string(name) + u".win");
+        std::u16string& entry = entries_.emplace_back(std::u16string(name) + extension);
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
         group->entry_name = slot->entry_name = slot->reference->entry_name = entry.data();
         return group;
@@ -196,6 +203,16 @@ public:
     }
 
 private:
+    void list_library() {
+        const auto make_list = [this] {
+            return shr_list_create(ctx->heap, ctx->table_subpool);
+        };
+        library_ = {1, library_name_, make_list(), make_list(), false};
+        shr_list_add(library_.ids, reinterpret_cast<void*>(uintptr_t{ctx->sys_group_id} + 1));
+        ctx->lib_list = make_list();
+        shr_list_add(ctx->lib_list, &library_);
+    }
+
     // Every type comes to stand before the first one is completed, since routines name later ones.
     void declare_type(uint16_t handle) {
         const std::u16string dummy = shr_format(u"type_%u", uint32_t{handle});
@@ -207,6 +224,8 @@ private:
                 declaration.name = type.name;
                 declaration.ancestor = type.ancestor;
                 declaration.automatic = handle == OB_CLASS_STRUCTURE;
+                ob_add_glbsym_class(ctx, ctx->sys_group, type.name, OB_GLBSYM_DECLARATION, 0,
+                                    ctx->sys_group_id, handle, handle);
             }
         }
         uint32_t status;
@@ -299,4 +318,6 @@ private:
 
     const uint32_t contents_;
     std::deque<std::u16string> entries_; // the groups' names in their library
+    char16_t library_name_[12] = u"kxvm126.dll";
+    OB_LIBRARY library_ = {};
 };

@@ -1,0 +1,27 @@
+// Groups written to the session's trace in readable form, for the engine's developers: their names,
+// constants, types and classes, and the code of their routines.
+//
+// Each detail has a trace category of its own and is left out while that is off. Damaged groups can be dumped
+// too.
+#pragma once
+
+#include "kx_export.h"
+#include "kx_group.h"
+
+enum OB_DUMP_TRACE : uint32_t {
+    OB_TRACE_DUMP_GROUP = 43,
+    OB_TRACE_DUMP_CLASSES = 44,
+    OB_TRACE_DUMP_ROUTINES = 45,
+    OB_TRACE_DUMP_LOADED = 46, // each group is dumped after it was loaded
+    OB_TRACE_DUMP_SAVED = 47,  // ... after it was written
+};
+
+KX_API void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group);
+KX_API void ob_dump_routine(COB_THIS* ctx, const OB_GROUP* group, const OB_TYPE_DESCRIPT* type,
+                            const OB_PROTO_ENTRY* prototype, const OB_ROUTINE_ENTRY* routine,
+                            uint32_t category);
+// For scripts: the name of a group's entry and, when wanted, how much to tell (1: classes, 2: code as well).
+KX_API uint32_t ob_extern_dump_group(COB_THIS* ctx, uint32_t argument_count);
+
+// Item by item, then byte by byte.
+void ob_dump_pool(COB_THIS* ctx, const OB_CONPOOL* pool, const char16_t* title, uint32_t category);

@@ -1,0 +1,151 @@
+#include "groups/obprepare.h"
+
+#include "classes/obancest.h"
+#include "classes/obclass.h"
+#include "classes/obtype.h"
+#include "classes/obtypeio.h"
+#include "classes/obvtable.h"
+#include "engine/rterror.h"
+#include "groups/obdump.h"
+#include "groups/obownclasses.h"
+#include "host/fnsession.h"
+#include "os/os_module.h"
+#include "shr/shr_text.h"
+
+#include <algorithm>
+#include <span>
+
+namespace {
+
+// The class that the group is there for: it must descend from one that can be reached.
+bool has_main_class(COB_THIS* ctx, OB_GROUP* group) {
+    const OB_TYPE_DESCRIPT* type =
+        ob_declared_descriptor(group, ob_type_reference(ctx, group, group->name_text()));
+    if (!type || !type->class_decl || type->class_decl->enclosing != OB_NO_CLASS)
+        return false;
+    return ob_get_class_entry(ctx, &group, type->class_decl->ancestor);
+}
+
+} // namespace
+
+uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry,
+                                 const char16_t* library, bool skip) {
+    group->native_module = nullptr;
+    if (skip)
+        return 1;
+    const bool check_ancestors = ctx->clear_new_data && group != ctx->sys_group &&
+                                 ctx->mode != OB_MODE_COMPILE_LIST && ctx->mode != OB_MODE_BUILD;
+    const uint32_t resolved = check_ancestors ? ob_resolve_inherited_classes(ctx, group) : 1;
+    if (resolved != 1)
+        return resolved;
+    if (!shr_names_equal(entry, u"_typedef.grp") && !has_main_class(ctx, group))
+        return 0;
+    ob_bind_group_runtime_classes(ctx, group, library);
+    const uint32_t built = check_ancestors ? ob_validate_group_classes(ctx, group, true)
+                                           : ob_build_class_vtables(ctx, group, true);
+    if (built == 1 && shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_LOADED))
+        ob_dump_group(ctx, group);
+    return built;
+}
+
+uint32_t ob_resolve_inherited_classes(COB_THIS* ctx, OB_GROUP* group) {
+    const OB_TYPE_DESCRIPT_TABLE* types = group->types->types;
+    for (const OB_TYPE_DESCRIPT* type : std::span(types->descriptors, types->used)) {
+        OB_TYPE_DECL* decl = type->decl;
+        if (!decl->in_use() || decl->kind() != OB_TYPE_INHERITED)
+            continue;
+        OB_GROUP* owner = group;
+        uint16_t outer = decl->target_group;
+        const uint32_t result = ob_class_indirect(ctx, &owner, &outer);
+        if (result != 1)
+            return result;
+        const char16_t* name = ob_declared_name(group, decl->handle);
+        if (!name)
+            return 0;
+        const size_t outer_name = std::u16string_view(name).find(u'`') + 1;
+        decl->target = ob_type_reference(ctx, owner, name + outer_name);
+    }
+    return 1;
+}
+
+uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool free_overrides) {
+    for (const OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+        if (ob_is_ancestor_newer(ctx, group, type->decl->handle))
+            return ob_build_typedef_tables(ctx, group);
+    }
+    return ob_build_class_vtables(ctx, group, free_overrides);
+}
+
+// --- Machine code ------------------------------------------------------------------------------------------
+
+static OsModule* load_code_module(COB_THIS* ctx, const char16_t* library) {
+    const bool in_program = ctx->module_path && shr_names_equal(library, ctx->module_path);
+    return in_program ? os_module_program() : os_module_load(library);
+}
+
+static const OB_VTABLE_INFO* find_vtable_info(COB_THIS* ctx, OB_GROUP* group, const char16_t* library) {
+    group->code_module = load_code_module(ctx, library);
+    if (!group->code_module) {
+        _rt_formatted_error(ctx, 20514, library);
+        return nullptr;
+    }
+    const std::u16string_view entry = group->entry_name;
+    const std::string name = "getVtableInfo_" + ob_sanitize_kx_name(entry.substr(0, entry.rfind(u'.')));
+    const auto get_info =
+        reinterpret_cast<OB_GET_VTABLE_INFO>(os_module_symbol(group->code_module, name.c_str()));
+    if (!get_info) {
+        _rt_formatted_error(ctx, 20515, shr_from_utf8(name).c_str());
+        return nullptr;
+    }
+    const OB_VTABLE_INFO* info = nullptr;
+    get_info(ctx, group->id, &info);
+    return info;
+}
+
+// Runtime classes are made on their first use; only native functions must be there before.
+void ob_bind_group_runtime_classes(COB_THIS* ctx, OB_GROUP* group, const char16_t* library) {
+    const OB_VTABLE_INFO* info = ctx->code_kind == 1 ? find_vtable_info(ctx, group, library) : nullptr;
+    if (!info)
+        return;
+    uint32_t number = 0;
+    for (const OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+        if (number == info->class_count)
+            break;
+        const OB_VTABLE_CLASS& record = info->classes[number++];
+        if (OB_RUNTIME_CLASS* runtime = ob_get_runtime_class(ctx, group, type->decl->handle))
+            runtime->setNativeFunctions(ctx, record, *info);
+    }
+}
+
+std::string ob_sanitize_kx_name(std::u16string_view name) {
+    constexpr size_t MAX_LENGTH = 123;
+    struct Letter {
+        char16_t from;
+        char to;
+    };
+    constexpr Letter LETTERS[] = {{1, 'H'},    {u'#', 'N'}, {u'$', 'L'}, {u'%', 'R'},
+                                  {u'-', 'D'}, {u'.', '_'}, {u'@', 'A'}};
+    constexpr char DIGITS[] = "0123456789ABCDEF";
+
+    std::string identifier;
+    for (const char16_t unit : name) {
+        if (identifier.size() >= MAX_LENGTH)
+            break;
+        const char16_t lowered = shr_lower_ascii(unit);
+        const auto* letter = std::ranges::find(LETTERS, unit, &Letter::from);
+        if ((lowered >= u'a' && lowered <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_')
+            identifier += static_cast<char>(lowered);
+        else if (letter != std::end(LETTERS))
+            identifier += letter->to;
+        else if (identifier.size() + 3 <= MAX_LENGTH)
+            identifier += {'X', DIGITS[unit >> 4 & 15], DIGITS[unit & 15]};
+        else
+            identifier += 'X';
+    }
+    return identifier;
+}
+
+uint32_t ob_group_get_next_index(uint32_t) {
+    static std::atomic<uint32_t> next = 0;
+    return next++;
+}

@@ -1,0 +1,16 @@
+// What a link of a whole project (ob_link_project in groups/oblink.h) leaves behind and needs to know.
+//
+// It resolves the references of one group; in a build also those of every group that these lead to, whose
+// number is then in build_count. Names that nobody declares don't make it fail: they are listed in the
+// context's link_errors, and the run looks for them again.
+#pragma once
+
+#include "kx_group.h"
+
+// What a build tells of each of its libraries; the context's build_libraries lists them meanwhile.
+struct OB_BUILD_LIBRARY {
+    uint32_t ships_whole; // delivered as a file of its own: references into it stay for the run
+    const char16_t* path;
+};
+
+void ob_forget_resolutions(COB_THIS* ctx, OB_GROUP* group); // of all the group's references

@@ -1,0 +1,94 @@
+// Compiled groups that were cut short or changed: reading one gives an error, or a group that can be used and
+// freed.
+#include "classes/obcreate.h"
+#include "groups/obprepare.h"
+#include "support/group_library.h"
+
+#include <cstdlib>
+#include <random>
+
+namespace {
+
+constexpr char16_t ENTRY[] = u"w_main.win";
+
+class GroupFuzz : public ::testing::Test {
+protected:
+    LibraryFile library;
+    GroupSession session{library.path()};
+    COB_THIS* const ctx = session.ctx;
+    Bytes sound;
+
+    void SetUp() override {
+        OB_GROUP* group = make_window(ctx, library.path());
+        id = group->id;
+        ASSERT_EQ(ob_group_save(ctx, id, library.path(), nullptr), 1u);
+        sound = library.read(ENTRY);
+        EXPECT_EQ(read(sound), OB_ERROR_NONE);
+        EXPECT_GT(instances, 0u);
+        blocks = live_blocks();
+    }
+
+    uint32_t live_blocks() const {
+        return shr_get_memory_stats(session.heap).blocks + shr_get_memory_stats(ob_group_heap()).blocks;
+    }
+
+    // Reads the bytes as the group's entry and does with it what a session does.
+    uint32_t read(const Bytes& bytes) {
+        ob_free_group_slot(ctx, id);
+        uint32_t error;
+        OB_GROUP* group;
+        {
+            const OpenEntry entry(ctx, bytes);
+            group = ob_group_read(ctx, ENTRY, library.path(), id, &error);
+        }
+        EXPECT_EQ(group == nullptr, error != OB_ERROR_NONE);
+        if (!group)
+            return error;
+        EXPECT_EQ(ob_loader_register(ctx, group, {library.path(), ENTRY}), id);
+        ob_dump_group(ctx, group);
+        if (ob_prepare_loaded_group(ctx, group, ENTRY, library.path(), false) == 1)
+            use(group);
+        ob_free_group_slot(ctx, id);
+        ob_liblist_clear_dirs(ctx);
+        return error;
+    }
+
+    void use(OB_GROUP* group) {
+        const uint16_t main_class = ob_type_reference(ctx, group, group->name_text());
+        OB_OBJECT* instance = ob_create_obinst(ctx, ob_class_key(group->id, main_class));
+        if (instance) {
+            ++instances;
+            ob_destroy_obinst(ctx, instance);
+        }
+        ctx->raised_error = 0;
+    }
+
+    uint32_t id = OB_NO_GROUP;
+    uint32_t blocks = 0;
+    uint32_t instances = 0;
+};
+
+TEST_F(GroupFuzz, EveryTruncationIsRefused) {
+    for (size_t size = 0; size < sound.size(); ++size) {
+        ASSERT_EQ(read({sound.begin(), sound.begin() + static_cast<std::ptrdiff_t>(size)}), OB_ERROR_SECTION)
+            << "cut off at " << size;
+        ASSERT_EQ(live_blocks(), blocks) << "cut off at " << size;
+    }
+}
+
+// KX_FUZZ_ROUNDS asks for a longer run.
+TEST_F(GroupFuzz, ChangedBytesDoNoHarm) {
+    const char* asked = std::getenv("KX_FUZZ_ROUNDS");
+    const unsigned long rounds = asked ? std::strtoul(asked, nullptr, 10) : 10'000;
+    std::mt19937 random(1);
+    for (unsigned long round = 0; round < rounds; ++round) {
+        Bytes changed = sound;
+        const size_t at = random() % sound.size();
+        changed[at] = static_cast<uint8_t>(random());
+        SCOPED_TRACE(testing::Message() << "round " << round << ", byte " << at << " is " << +changed[at]);
+        read(changed);
+        ASSERT_EQ(live_blocks(), blocks);
+    }
+}
+
+} // namespace

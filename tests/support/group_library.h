@@ -1,0 +1,185 @@
+// Libraries on disk for tests that save and load whole groups: one with the system types, and sessions that
+// run with it and a library of the test's own.
+#pragma once
+
+#include "classes/obfield.h"
+#include "classes/obproto.h"
+#include "classes/obroutlist.h"
+#include "classes/obtype.h"
+#include "core/obcontext.h"
+#include "core/obcurent.h"
+#include "core/obroutine.h"
+#include "groups/obdump.h"
+#include "groups/obgroupio.h"
+#include "groups/obgroupops.h"
+#include "groups/obgrptab.h"
+#include "groups/obliblist.h"
+#include "groups/obloader.h"
+#include "support/library_file.h"
+#include "support/type_library.h"
+
+// The file that stands in for the engine's own module. It is made once for a test program.
+inline const char16_t* system_library() {
+    static LibraryFile file;
+    static const bool written = [] {
+        TypeLibrary types;
+        const uint32_t error = file.write(types.ctx, u"_typedef.grp", [&] {
+            EXPECT_EQ(ob_group_write(types.ctx, types.ctx->sys_group), 0u);
+        });
+        return error == 0;
+    }();
+    EXPECT_TRUE(written);
+    return file.path();
+}
+
+class GroupSession {
+public:
+    ShrTrace* const trace = shr_trace_create();
+    ShrHeap* const heap = shr_heap_create(0x10000);
+    COB_THIS* const ctx = ob_mgr_init_ex(trace, heap, system_library());
+
+    explicit GroupSession(const char16_t* library) {
+        EXPECT_EQ(ob_set_liblist(ctx, &library, 1, false), 1u);
+        EXPECT_EQ(ob_open_typedef_group(ctx, system_library(), u"_typedef.grp", 0), 1u);
+    }
+    ~GroupSession() {
+        ob_mgr_terminate(ctx);
+        EXPECT_EQ(shr_get_memory_stats(heap).blocks, 0u) << "blocks that nobody freed";
+        shr_heap_destroy(heap);
+        shr_trace_destroy(trace);
+    }
+    // What the trace gets of these categories while `work` runs.
+    template <class Work>
+    std::vector<std::u16string> traced(std::initializer_list<uint32_t> categories, Work work) {
+        std::vector<std::u16string> lines;
+        const auto keep = [](uint32_t, const char16_t* line, void* data) {
+            static_cast<std::vector<std::u16string>*>(data)->emplace_back(line);
+        };
+        shr_trace_open_writer(trace, keep, &lines);
+        for (const uint32_t category : categories)
+            shr_trace_set_category(trace, category, true);
+        work();
+        shr_trace_open(trace, u"nul");
+        shr_trace_enable(trace, false);
+        for (const uint32_t category : categories)
+            shr_trace_set_category(trace, category, false);
+        return lines;
+    }
+    std::vector<std::u16string> dump(const OB_GROUP* group) {
+        return traced({OB_TRACE_DUMP_GROUP, OB_TRACE_DUMP_CLASSES, OB_TRACE_DUMP_ROUTINES},
+                      [&] { ob_dump_group(ctx, group); });
+    }
+
+    GroupSession(const GroupSession&) = delete;
+    GroupSession& operator=(const GroupSession&) = delete;
+};
+
+// Declares a group as the compiler does.
+class GroupBuilder {
+public:
+    GroupBuilder(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint16_t system_class)
+        : ctx(ctx), group(ob_new_group(ctx, library, entry, OB_LOCK_NONE, OB_LOAD_FULL)) {
+        group->system_class = system_class;
+        group->set_build_state(OB_BUILD_COMPLETE);
+        main_class = declare_class(group->name_text(), system_class);
+        ob_add_glbsym_class(ctx, group, group->name_text(), OB_GLBSYM_DECLARATION, 0, group->id, main_class,
+                            system_class);
+    }
+
+    uint16_t declare_class(const char16_t* name, uint16_t ancestor, uint16_t enclosing = OB_NO_CLASS) {
+        const OB_TYPE_DECLARATION declaration = {name, OB_HANDLE_GROUP, OB_TYPE_CLASS, ancestor, enclosing};
+        uint32_t status;
+        const uint16_t handle = ob_type_declare(ctx, group, &declaration, &status);
+        EXPECT_NE(handle, OB_NO_CLASS);
+        return handle;
+    }
+
+    // A function or event of the main class with its code; after the last one, finish_routines.
+    void add_routine(const char16_t* name, bool event, std::initializer_list<uint16_t> arguments,
+                     std::initializer_list<uint16_t> code) {
+        std::vector<OB_ARGUMENT> list;
+        for (const uint16_t type : arguments)
+            list.push_back({ob_add_const_text(ctx, group->types->pool, u"argument"), 0, type, 0});
+        OB_PROTO_DECLARATION prototype = {name};
+        prototype.event = event;
+        prototype.return_type = OB_LONG;
+        prototype.arguments = list.data();
+        prototype.argument_count = static_cast<uint32_t>(list.size());
+        uint32_t status;
+        const uint32_t index = ob_type_proto_decl(ctx, group, main_class, &prototype, &status);
+        ASSERT_EQ(status, OB_PROTO_NEW);
+
+        OB_ROUTINE_DECLARATION routine = {};
+        routine.name = name;
+        routine.kind = event;
+        routine.prototype = static_cast<uint16_t>(index);
+        uint16_t number;
+        const uint32_t module = ob_rout_declare(ctx, group, type(), &routine, &number, &status);
+        ob_update_proto_mod_id(ctx, index, static_cast<uint16_t>(module));
+        ob_update_proto_rout_id(ctx, index, number);
+
+        OB_ROUTINE_ENTRY* entry = ob_fetch_routine(type(), number, nullptr);
+        OB_PCODE_BLOCK* block = entry->pcode;
+        block->code = shr_alloc_array<uint16_t>(ctx->heap, code.size(), group->subpool);
+        std::copy(code.begin(), code.end(), block->code);
+        block->code_size = static_cast<uint32_t>(code.size() * sizeof(uint16_t));
+        block->lines = shr_alloc_array<OB_PCODE_LINE>(ctx->heap, 1, group->subpool);
+        *block->lines = {1, 0};
+        block->line_count = 1;
+        block->max_stack = 2;
+        ob_var_declare(ctx, &entry->variables, u"li_count", 0x0500, 0, OB_INT, nullptr);
+    }
+    void finish_routines() { ob_type_decl_process(ctx, group, main_class); }
+
+    void add_text_field(const char16_t* name, const char16_t* value) {
+        const OB_FIELD_DECLARATION declaration = {name, 0x0D00, 0, OB_STRING};
+        uint32_t has_value;
+        uint32_t status;
+        const uint32_t field = ob_type_field_decl(ctx, group, main_class, &declaration, &has_value, &status);
+        ASSERT_NE(field, OB_NO_ID);
+        ob_set_field_init_value(ctx, group, main_class, field, text_constant(value));
+    }
+    void finish_fields() { EXPECT_EQ(ob_build_instance_image(ctx, group, main_class), 0u); }
+
+    OBDATA* add_shared_text(const char16_t* name, const char16_t* value) {
+        uint32_t error;
+        const uint32_t id = ob_global_var_declare(ctx, group, name, 0x1100, 0, OB_STRING, &error);
+        ob_global_set_var(ctx, group, id, text_constant(value));
+        return &ob_group_variables(ctx, group)->lookup->entries[id].node;
+    }
+
+    uint32_t text_constant(const char16_t* text) {
+        return ob_add_const_text(ctx, group->pool, text) | OB_GROUP_CONST;
+    }
+    OB_TYPE_DESCRIPT* type() const { return ob_declared_descriptor(group, main_class); }
+
+    COB_THIS* const ctx;
+    OB_GROUP* const group;
+    uint16_t main_class;
+};
+
+// A window with something of everything that a group can hold; nothing of it is in the library yet.
+inline OB_GROUP* make_window(COB_THIS* ctx, const char16_t* library, const char16_t* entry = u"w_main.win") {
+    GroupBuilder window(ctx, library, entry, OB_CLASS_WINDOW);
+    window.declare_class(u"str_point", OB_CLASS_STRUCTURE);
+    window.declare_class(u"cb_ok", OB_CLASS_KORVOBJECT, window.main_class);
+    ob_type_init_process(ctx, window.group, window.main_class, false);
+    window.add_routine(u"of_add", false, {OB_INT, OB_LONG}, {30, 0, 30, 1, 85, 1, 1, 0});
+    window.add_routine(u"ue_ready", true, {}, {52, 7, 0, 0});
+    window.finish_routines();
+    window.add_text_field(u"is_title", u"A title");
+    window.finish_fields();
+    window.add_shared_text(u"ss_greeting", u"Hello");
+
+    const struct {
+        OB_ARRAYDEF head;
+        OB_BOUNDS bounds;
+    } three = {{0x4001, 0}, {1, 3}};
+    uint32_t error;
+    ob_global_var_declare(ctx, window.group, u"si_count", 0x0500, 0, OB_INT, &error);
+    ob_global_array_declare(ctx, window.group, u"sl_sums", 0x3D00, 0, OB_LONG, &three.head, &error);
+    ob_add_glbsym_func(ctx, window.group, u"f_missing", OB_GLBSYM_REFERENCE, OB_NO_CLASS, OB_NO_ID);
+    const double pi = 3.25;
+    ob_add_const_data(ctx, window.group->pool, &pi, OB_CONST_DOUBLE, 1, sizeof pi);
+    return window.group;
+}
