@@ -30,6 +30,8 @@ struct OB_ROUTINE_FRAME;
 struct OB_RTINST_STACK;
 struct OB_CLASS_REF;
 struct RT_DLL_CACHE;
+struct RT_GOSUB_RECORD;
+struct RT_RUN;
 struct RT_TRY_RECORD;
 
 enum OB_MODE : uint32_t {
@@ -73,8 +75,9 @@ struct RT_ARGUMENTS {
     OBDATA* first;
     uint32_t stride;
     uint32_t count;
-    const uint16_t* groups; // of class-typed arguments, or null
-    uint32_t next;
+    const uint16_t* groups = nullptr; // of class-typed arguments
+    uint32_t next = 0;
+    struct RT_CONVERTED_ARGUMENT* converted = nullptr; // made by the getters
 };
 
 // Where a message that the window system dispatched began: work nested in it ends when both are reached
@@ -121,7 +124,7 @@ struct COB_THIS final : ob_this {
     uint32_t clear_new_data = 1; // class data is zeroed as it is read, and ancestors are checked
     OB_PCODE_BLOCK* pcode_block = nullptr;
     uint32_t halting = 0;
-    uint32_t error_terminates = 0;
+    uint32_t error_terminates = 0; // a host's call runs: no SystemError event hears of what is uncaught
     uint32_t errors_to_caller = 0; // an uncaught exception stays pending for the caller
     uint32_t unattended = 0;       // texts go to the trace, not to a box
     uint32_t line_index = 0;
@@ -132,8 +135,10 @@ struct COB_THIS final : ob_this {
     int32_t pending_jump = -1;
     uint32_t halt_close_depth = 0;
     void* compile_ctx = nullptr; // the compiler's context while it is attached
-    int32_t (*error_callback)(COB_THIS* ctx, const void* error, void* data) = nullptr; // the host's
+    // The host's (runtime/engine/rterror.h), with a word for its own use.
+    void (*error_callback)(const struct RT_ERROR_STRUCT* error, uint32_t* result, uint32_t* action) = nullptr;
     void* error_callback_data = nullptr;
+    void* debugger_callback = nullptr;
 
     // Libraries and groups. A child runtime borrows them from its parent.
     ShrList* lib_list = nullptr; // of OB_LIBRARY
@@ -163,6 +168,8 @@ struct COB_THIS final : ob_this {
     OB_VALUE_SLOT* stack_base = nullptr;
     uint32_t stack_capacity = 0; // slots
     OB_VALUE_SLOT* stack_top = nullptr;
+    RT_RUN* run = nullptr;                  // of the innermost block (runtime/engine/rtrun.h)
+    struct RT_DEFERRED* deferred = nullptr; // data that has lost its owner while slots still borrow it
 
     ShrList* link_errors = nullptr;
     uint32_t link_error_flag = 0;
@@ -171,7 +178,6 @@ struct COB_THIS final : ob_this {
     OB_CLASS_KEY exec_class = 0; // of the code being executed
     OB_NARRAY* last_array_info = nullptr;
     uint32_t last_error = OB_ERROR_NONE;
-    uint32_t return_set = 0;
     uint16_t sys_group_id = 0;
     OB_ROUTINE_FRAME* curr_frame = nullptr;
     uint32_t flags = 0;
@@ -214,23 +220,24 @@ struct COB_THIS final : ob_this {
     std::atomic<uint32_t> session_active = 0;
     uint32_t posted_call_busy = 0;
     class OB_ISESSION* session_object = nullptr;
-    OBDATA* native_frame = nullptr; // cells of the compiled stub that is running
-    uint32_t native_call_kind = 0;  // their number
-    uint32_t release_skip = 0;      // topmost stack slots that hold no instance alive
+    OBDATA* native_frame = nullptr;                             // cells of the compiled stub that is running
+    uint32_t native_call_kind = 0;                              // their number
+    const struct RT_NATIVE_LOCATION* native_location = nullptr; // of machine code, for errors
+    uint32_t release_skip = 0; // topmost stack slots that hold no instance alive
     uint32_t exit_code = 0;
     OB_ICONTEXT* host_context = nullptr;
     OB_CONTEXT* default_context = nullptr;
     ShrList* typeinfo_sessions = nullptr;
     char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
-    uint32_t error_hold = 0;
+    uint32_t error_hold = 0;           // the SystemError event runs
     uint32_t mode4_pending = 0;
     KX_UNKNOWN* session_iface = nullptr;
     OB_GroupLoader* group_loader = nullptr;
     RT_TRY_RECORD* try_stack = nullptr;
+    RT_GOSUB_RECORD* gosub_stack = nullptr;
     OB_OBJECT* pending_exception = nullptr;
     OB_OBJECT* saved_exception = nullptr;
-    uint32_t raised_error = 0; // the pending error in place of an exception (runtime/engine/rterror.h)
-    std::u16string raised_text;
+    std::shared_ptr<struct RT_ERROR_STATE> errors;
     OB_LEVEL_MARK* level_marks = nullptr;
     uint32_t level_mark_capacity = 0;
     uint32_t level_mark_count = 0;

@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view ENGINE = "libkxvm126.so";
+constexpr std::string_view ENGINE_LIBRARY = "kxvm126.kxl";
 
 // Modules whose file doesn't follow from their name. Any other "x.dll" is libx.so or x.so.
 constexpr struct {
@@ -180,7 +181,8 @@ OsModule* os_module_program() {
 }
 
 void os_module_release(OsModule* module) {
-    dlclose(module);
+    if (module)
+        dlclose(module);
 }
 
 void* os_module_symbol(OsModule* module, const char* name) {
@@ -190,6 +192,14 @@ void* os_module_symbol(OsModule* module, const char* name) {
     if (owner && owner == map_around(reinterpret_cast<const void*>(getauxval(AT_SYSINFO_EHDR))))
         owner = map_around(reinterpret_cast<const void*>(&getauxval));
     return owner == map_of(module) ? address : nullptr;
+}
+
+bool os_is_engine_module(const char16_t* name) {
+    return files_of(to_native(name)).front() == ENGINE;
+}
+
+std::string os_engine_library() {
+    return engine_folder() / ENGINE_LIBRARY;
 }
 
 std::u16string os_module_path(OsModule* module) {

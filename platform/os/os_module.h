@@ -18,10 +18,14 @@ OsModule* os_module_find_loaded(const char16_t* name);
 OsModule* os_module_self();
 OsModule* os_module_program();
 
-void os_module_release(OsModule* module);
+void os_module_release(OsModule* module); // null is allowed
 
 // The address of a name that the module itself defines, not one that it only depends on; else null.
 void* os_module_symbol(OsModule* module, const char* name);
+
+// Whether it is one of the names of the engine itself, and the file beside the engine with its own library.
+bool os_is_engine_module(const char16_t* name);
+std::string os_engine_library();
 
 // Full path of the module's file, and of the running program.
 std::u16string os_module_path(OsModule* module);

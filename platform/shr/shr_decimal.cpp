@@ -72,6 +72,14 @@ Division divide(const U256& dividend, U128 divisor) {
         return {quotient, dividend.low - quotient * divisor};
     }
 
+    if (high_half(divisor) == 0) {
+        const U128 upper = dividend.high << 64 | high_half(dividend.low);
+        const uint64_t first = low_half(upper / low_half(divisor));
+        const U128 lower = U128(low_half(upper) - first * low_half(divisor)) << 64 | low_half(dividend.low);
+        const uint64_t second = low_half(lower / low_half(divisor));
+        return {U128(first) << 64 | second, low_half(lower) - second * low_half(divisor)};
+    }
+
     const int shift = 128 - bit_width(divisor);
     divisor <<= shift;
     const U256 low = shifted(dividend.low, shift);
@@ -229,6 +237,17 @@ Number quotient(const Number& a, const Number& b) {
             a.negative != b.negative};
 }
 
+// a / b with as many places as a decimal has room for; the scale is negative when that is too few.
+Number rounded_quotient(const Number& a, const Number& b) {
+    const int missing_bits = 113 + bit_width(b.magnitude) - bit_width(a.magnitude);
+    int places = std::min(SHR_DEC_MAX_SCALE - a.scale + b.scale, missing_bits * 1234 / 4096);
+    const U256 half = {0, b.magnitude / 2}, limit = shifted(b.magnitude, 112);
+    U256 dividend;
+    while ((dividend = scaled(a.magnitude, places) + half) >= limit)
+        --places;
+    return {divide(dividend, b.magnitude).quotient, a.scale - b.scale + places, a.negative != b.negative};
+}
+
 // --- Reals and text ----------------------------------------------------------------------------------------
 
 // The real nearest to a number with a scale of 0 to 30.
@@ -333,6 +352,12 @@ int shr_dec_compare(const ShrDecimal& a, const ShrDecimal& b) {
 void shr_dec_round(ShrDecimal* value, uint32_t places) {
     const Number number = unpack(*value);
     const int wanted = static_cast<int>(std::min<uint32_t>(places, SHR_DEC_MAX_SCALE));
+    const int drop = number.scale - wanted;
+    if (drop >= 0 && drop < 19 && number.magnitude >> 63 == 0) { // as most amounts are
+        const uint64_t power = low_half(POWERS_OF_TEN[drop]);
+        *value = pack((low_half(number.magnitude) + power / 2) / power, wanted, number.negative);
+        return;
+    }
     const int scale = std::max(number.scale, wanted);
     store(value, scaled(number.magnitude, scale - number.scale), scale, number.negative, wanted);
 }
@@ -376,8 +401,10 @@ bool shr_dec_divide(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b) {
         if (exact * y.magnitude == dividend)
             return store(out, exact, scale, x.negative != y.negative);
     }
-    if (!store(out, quotient(x, y)))
+    const Number rounded = rounded_quotient(x, y);
+    if (rounded.scale < 0)
         return false;
+    *out = pack(rounded.magnitude, rounded.scale, rounded.negative);
     strip_zeros(out, scale);
     return true;
 }

@@ -1,5 +1,6 @@
 #include "shr/shr_library.h"
 
+#include "os/os_module.h"
 #include "shr/shr_library_file.h"
 #include "shr/shr_text.h"
 
@@ -61,16 +62,22 @@ std::string find_file(const char16_t* wide_path) {
     return found;
 }
 
+// The engine's own library goes by the engine's name, and only for reading.
+int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
+    const bool is_engine = !for_writing && os_is_engine_module(path);
+    return ShrLibFile::open(is_engine ? os_engine_library() : find_file(path), for_writing, file);
+}
+
 std::u16string text_or_none(const char16_t* text) {
     return text ? text : u"";
 }
 
 int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_t* to, bool move) {
     std::unique_ptr<ShrLibFile> source, target;
-    if (const int32_t error = ShrLibFile::open(find_file(from), move, source)) {
+    if (const int32_t error = open_file(from, move, source)) {
         return error;
     }
-    if (const int32_t error = ShrLibFile::open(find_file(to), true, target)) {
+    if (const int32_t error = open_file(to, true, target)) {
         return error;
     }
     ShrLibEntry entry;
@@ -108,7 +115,7 @@ int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
 
 ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode) {
     std::unique_ptr<ShrLibFile> file;
-    if (ShrLibFile::open(find_file(path), mode != ShrLibMode::Read, file) != 0) {
+    if (open_file(path, mode != ShrLibMode::Read, file) != 0) {
         return nullptr;
     }
     ShrLibrary* library = new ShrLibrary;

@@ -331,11 +331,18 @@ private:
     return alloc_block(pool, size);
 }
 
-void* shr_subpool_alloc(ShrHeap* heap, size_t bytes, ShrSubpool subpool) {
-    Pool* pool = find_pool(heap, subpool);
+[[gnu::always_inline]] inline static void* alloc_in(Pool* pool, size_t bytes) {
     if (!pool || bytes > MAX_BLOCK)
         return nullptr;
     return pool->lock ? alloc_shared(pool, bytes) : alloc_block(pool, bytes);
+}
+
+void* shr_subpool_alloc(ShrHeap* heap, size_t bytes, ShrSubpool subpool) {
+    return alloc_in(find_pool(heap, subpool), bytes);
+}
+
+void* shr_subpool_alloc_beside(void* data, size_t bytes) {
+    return alloc_in(Block::of(data)->pool, bytes);
 }
 
 void* shr_subpool_realloc(ShrHeap* heap, void* data, size_t bytes, ShrSubpool subpool) {

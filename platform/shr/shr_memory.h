@@ -39,7 +39,8 @@ void* shr_subpool_alloc(ShrHeap* heap, size_t bytes, ShrSubpool subpool);
 // A null block is allocated in the sub-pool; any other stays where it was made. On failure the old block
 // stands.
 void* shr_subpool_realloc(ShrHeap* heap, void* block, size_t bytes, ShrSubpool subpool);
-void shr_subpool_free(ShrHeap* heap, void* block); // null is allowed
+void* shr_subpool_alloc_beside(void* block, size_t bytes); // in the sub-pool of that block
+void shr_subpool_free(ShrHeap* heap, void* block);         // null is allowed
 
 template <class T>
 T* shr_alloc_array(ShrHeap* heap, size_t count, ShrSubpool subpool) {

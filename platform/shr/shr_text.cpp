@@ -1,7 +1,12 @@
 #include "shr/shr_text.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace {
 
@@ -27,7 +32,22 @@ int compare(const char16_t* a, const char16_t* b) {
 
 } // namespace
 
+// Eight units at a time. An aligned read stays within the page of its first byte, so it may pass the text's
+// ends; the sanitizers would object, and get the plain loop, which they can check.
 size_t shr_str_length(const char16_t* text) {
+#if defined(__SSE2__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    if (const auto start = reinterpret_cast<uintptr_t>(text); start % sizeof *text == 0) {
+        const auto zero_bytes = [](uintptr_t address) {
+            const __m128i units = _mm_load_si128(reinterpret_cast<const __m128i*>(address));
+            return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi16(units, _mm_setzero_si128())));
+        };
+        uintptr_t block = start - start % 16;
+        uint32_t zeros = zero_bytes(block) & ~0u << start % 16;
+        while (!zeros)
+            zeros = zero_bytes(block += 16);
+        return (block + static_cast<uint32_t>(std::countr_zero(zeros)) - start) / sizeof *text;
+    }
+#endif
     return std::char_traits<char16_t>::length(text);
 }
 

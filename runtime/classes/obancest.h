@@ -68,8 +68,9 @@ OB_CLASS_KEY ob_global_srch_in_lib(COB_THIS* ctx, OB_LIBRARY* library, const cha
                                    uint16_t system_class, uint32_t* failed);
 
 // A variable's id, or without one of that name a class's handle; and a function's id. OB_NO_ID for none.
-uint32_t ob_global_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group);
-uint32_t ob_global_func_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group, uint16_t* handle);
+KX_API uint32_t ob_global_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group);
+KX_API uint32_t ob_global_func_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group,
+                                           uint16_t* handle);
 
 KX_API uint32_t ob_is_a_system_class(COB_THIS* ctx, const char16_t* name);
 KX_API uint32_t ob_grp_srch_in_appl(COB_THIS* ctx,

@@ -1,6 +1,7 @@
 #include "classes/obcallarg.h"
 
 #include "classes/obclass.h"
+#include "classes/obframe.h"
 #include "classes/obproto.h"
 #include "classes/obprotoquery.h"
 #include "classes/obrtclass.h"
@@ -30,6 +31,10 @@ void set_reference_kind(OBDATA* node, uint16_t kind) {
 }
 bool has_data(const OBDATA& node) {
     return node.storage() == OB_KIND_POINTER && node.value;
+}
+bool is_handed_over(const COB_THIS* ctx, const OBDATA* given) {
+    return reference_kind(*given) == OB_REF_PLAIN && has_data(*given) && !given->is_object() &&
+           ot_owns_data(ctx, given);
 }
 
 // --- Packets of posted calls -------------------------------------------------------------------------------
@@ -73,17 +78,6 @@ void end_posted_packet(COB_THIS* ctx, OB_REFPAK* packet) {
 
 // --- Preparation -------------------------------------------------------------------------------------------
 
-int32_t failure_of(uint32_t search_status) {
-    switch (search_status) {
-    case OB_COUNT_DIFFERS: return OB_WRONG_ARGUMENT_COUNT;
-    case OB_NO_LVALUE:
-    case OB_REFERENCE_TYPE_DIFFERS:
-    case OB_REFERENCE_TO_ANCESTOR: return OB_REFERENCE_ARGUMENT;
-    case OB_TIE: return OB_AMBIGUOUS;
-    default: return OB_NO_ROUTINE;
-    }
-}
-
 class CallPreparation {
 public:
     CallPreparation(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CALL* call)
@@ -107,10 +101,7 @@ public:
 private:
     // --- What the caller gave ---
 
-    OBDATA* source(uint32_t index) const {
-        return request_->arguments ? &request_->arguments[index]
-                                   : &ctx_->stack_top[int64_t{index} - request_->count].node;
-    }
+    RT_ARGUMENTS given() const { return request_->given(ctx_); }
 
     // The arguments with their groups and owners in one block, and the data of plain ones with them.
     int32_t take_arguments() {
@@ -122,10 +113,7 @@ private:
         constexpr uint32_t SIZE = sizeof(OBDATA) + sizeof(uint16_t) + sizeof(uint8_t);
         auto* block = shr_alloc_array<uint8_t>(ctx_->heap, size_t{SIZE} * count, ctx_->session_subpool);
         if (!block) {
-            for (uint32_t i = 0; i < count; ++i) {
-                if (is_handed_over(source(i)))
-                    rtDataFree(ctx_, source(i));
-            }
+            ob_drop_arguments(ctx_, given());
             return KX_OUT_OF_MEMORY;
         }
         call_->arguments = reinterpret_cast<OBDATA*>(block);
@@ -136,21 +124,16 @@ private:
         return KX_OK;
     }
 
-    bool is_handed_over(const OBDATA* given) const {
-        return reference_kind(*given) == OB_REF_PLAIN && has_data(*given) && !given->is_object() &&
-               ot_owns_data(ctx_, given);
-    }
-
     void take(uint32_t index) {
-        OBDATA* given = source(index);
+        OBDATA* source = rt_argument(given(), index);
         OBDATA& argument = call_->arguments[index];
-        argument = *given;
-        const uint16_t group = request_->arguments ? uint16_t{OB_NO_GROUP} : given->slot.group;
+        argument = *source;
+        const uint16_t group = rt_argument_group(given(), index);
         call_->groups[index] = ob_get_value_class_info(ctx_, &argument, group).group;
         call_->copies[index] = OB_OF_CALLER;
-        if (is_handed_over(given)) {
+        if (is_handed_over(ctx_, source)) {
             call_->copies[index] = OB_OF_ROUTINE;
-            given->value = 0;
+            source->value = 0;
         } else if (reference_kind(argument) == OB_REF_PLAIN && has_data(argument) && !argument.is_object()) {
             argument.flags |= OB_BORROWED; // a number in the slot's own room
         }
@@ -158,34 +141,20 @@ private:
 
     // --- The routine ---
 
-    // An enumerated value or a null reference has only its own type to be matched by. It is expressed where
-    // the type is defined; a null reference to a class of a script fits parameters of any class.
-    void resolve_type(uint32_t index) {
-        OBDATA& argument = call_->arguments[index];
-        if (!ob_names_class(argument.type) || argument.is_array() || argument.is_packet() ||
-            (argument.is_object() && argument.instance))
-            return;
-        OB_CLASS_REF type = ob_resolve_class(ctx_, ob_group_data(ctx_, call_->groups[index]), argument.type);
-        if (argument.is_object() && ob_handle_kind(type.handle) != OB_HANDLE_SYSTEM)
-            type = {ctx_->sys_group, OB_CLASS_KORVOBJECT};
-        argument.type = type.handle;
-        call_->groups[index] = type.group ? type.group->id : uint16_t{OB_NO_GROUP};
-    }
-
     int32_t find_by_name() {
         std::byte room[512];
         std::pmr::monotonic_buffer_resource memory(room, sizeof room);
         std::pmr::vector<OB_ACTUAL> actuals(&memory);
         actuals.reserve(request_->count);
         for (uint32_t i = 0; i < request_->count; ++i) {
-            resolve_type(i);
+            rt_resolve_argument_type(ctx_, &call_->arguments[i], &call_->groups[i]);
             actuals.push_back(rt_describe_argument(ctx_, &call_->arguments[i], call_->groups[i]));
         }
         ctx_->last_error = OB_ERROR_NONE;
         RT_FOUND_ROUTINE found;
         if (!rt_find_routine_for_args(ctx_, &request_->group, &request_->handle, request_->name, optional_,
                                       actuals.data(), request_->count, &found))
-            return failure_of(found.search.status);
+            return ob_search_failure(found.search.status);
         request_->vtable_id = found.search.vtable_id;
         return KX_OK;
     }
@@ -341,6 +310,29 @@ private:
 
 } // namespace
 
+RT_ARGUMENTS OB_CALL_REQUEST::given(const COB_THIS* ctx) const {
+    return arguments ? RT_ARGUMENTS{arguments, sizeof(OBDATA), count} : rt_stacked_arguments(ctx, count);
+}
+
+int32_t ob_search_failure(uint32_t search_status) {
+    switch (search_status) {
+    case OB_COUNT_DIFFERS: return OB_WRONG_ARGUMENT_COUNT;
+    case OB_NO_LVALUE:
+    case OB_REFERENCE_TYPE_DIFFERS:
+    case OB_REFERENCE_TO_ANCESTOR: return OB_REFERENCE_ARGUMENT;
+    case OB_TIE: return OB_AMBIGUOUS;
+    default: return OB_NO_ROUTINE;
+    }
+}
+
+void ob_drop_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {
+    const KeptResult kept(ctx);
+    for (uint32_t i = 0; i < arguments.count; ++i) {
+        if (OBDATA* argument = rt_argument(arguments, i); is_handed_over(ctx, argument))
+            rtDataFree(ctx, argument);
+    }
+}
+
 int32_t ob_prepare_call(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CALL* call) {
     const CollectorPause pause(
         ctx); // copying a structure runs its events, while only the call has the others
@@ -354,6 +346,7 @@ int32_t ob_prepare_call(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CAL
 }
 
 void ob_free_call_arguments(COB_THIS* ctx, OB_PREPARED_CALL* call, uint32_t count) {
+    const KeptResult kept(ctx);
     for (uint32_t i = 0; call->arguments && i < count; ++i) {
         OBDATA& argument = call->arguments[i];
         if (call->copies[i] == OB_OF_CALLER)

@@ -21,6 +21,8 @@ struct OB_CALL_REQUEST {
     bool convert; // arguments are converted to the declared types, not only checked
     bool posted;  // arguments must outlive the caller
     bool outside; // no script calls: only public routines, also by slot
+
+    RT_ARGUMENTS given(const COB_THIS* ctx) const;
 };
 
 enum OB_ARGUMENT_OWNER : uint8_t {
@@ -42,6 +44,9 @@ struct OB_PREPARED_CALL {
 int32_t ob_prepare_call(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CALL* call);
 // Frees all arguments but the caller's, as far as the routine left them.
 void ob_free_call_arguments(COB_THIS* ctx, OB_PREPARED_CALL* call, uint32_t count);
+// Frees what a call that doesn't take place would have taken.
+void ob_drop_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments);
+int32_t ob_search_failure(uint32_t search_status); // as the result of an invocation
 
 // Converts the node to the target's type. Null values and those for ANY stay as they are, and a variable
 // passed by reference must be of the type already. 0 when there is no conversion, with the node as it was.

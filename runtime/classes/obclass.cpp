@@ -251,10 +251,13 @@ uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t h
     const char16_t* name = ob_declared_name(type.group, type.handle);
     OB_GROUP* owner = type.group;
     const uint16_t primary = ob_get_primary_class(ctx, &owner, type.handle);
+    const std::u16string_view entry = type.group->entry_name ? type.group->entry_name : u"";
+    const std::u16string name_space(entry.substr(0, entry.rfind(u':') + 1));
     if (primary == type.handle || primary == OB_NO_CLASS)
-        return ob_add_external_class_ref(ctx, name, target, type.group->id, type.handle, DEFAULT_ACCESS,
-                                         status);
-    return ob_decl_indirect_sec_class(ctx, target, ob_declared_name(owner, primary), name, status);
+        return ob_add_external_class_ref(ctx, (name_space + name).c_str(), target, type.group->id,
+                                         type.handle, DEFAULT_ACCESS, status);
+    return ob_decl_indirect_sec_class(ctx, target, (name_space + ob_declared_name(owner, primary)).c_str(),
+                                      name, status);
 }
 
 OB_GLBSYM_ENTRY* ob_update_glob_class_instflag(COB_THIS*, OB_GROUP* group, uint16_t handle,

@@ -22,8 +22,8 @@ KX_API uint16_t ob_add_external_class_ref(COB_THIS* ctx, const char16_t* name, O
                                           uint32_t* status);
 KX_API uint16_t ob_get_primary_class(COB_THIS* ctx, OB_GROUP** group, uint16_t handle); // the outermost one
 char16_t* ob_build_qual_sec_class_name(COB_THIS* ctx, const char16_t* outer, const char16_t* inner);
-uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* outer,
-                                    const char16_t* inner, uint32_t* status);
+KX_API uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* outer,
+                                           const char16_t* inner, uint32_t* status);
 KX_API uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t handle,
                                               OB_GROUP* target, uint32_t* status);
 KX_API OB_GLBSYM_ENTRY* ob_update_glob_class_instflag(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
@@ -38,7 +38,8 @@ enum OB_RELATION : uint32_t {
     OB_DESCENDANT = 2,
     OB_OUTSIDE = 3,
 };
-uint32_t ob_is_class_member_accessable(COB_THIS* ctx, uint32_t level, uint32_t relation, bool a, bool b);
+KX_API uint32_t ob_is_class_member_accessable(COB_THIS* ctx, uint32_t level, uint32_t relation, bool a,
+                                              bool b);
 
 KX_API OB_RUNTIME_CLASS* ob_get_system_func_class(COB_THIS* ctx);
 KX_API OB_RUNTIME_CLASS* ob_get_global_func_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,

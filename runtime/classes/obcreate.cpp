@@ -14,7 +14,8 @@
 #include "core/ottools.h"
 #include "engine/rtargs.h"
 #include "engine/rterror.h"
-#include "engine/rtroutine.h"
+#include "engine/rtfind.h"
+#include "groups/obgroupops.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
@@ -189,16 +190,16 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
     OB_OBJECT_LOCAL* instance = prepare_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
     const OB_CLASS_KEY key = ob_class_key(type->group->id, type->handle);
     const uint32_t serial = instance ? instance->serial : 0;
-    if (ob_traces_activity(ctx, OB_ACTIVITY_CREATE))
-        _ob_trace_event(ctx, OB_ACTIVITY_CREATE, OB_ACTIVITY_ENTRY, key, serial);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, key, serial);
     int32_t result = instance ? instance->initialize(parent) : KX_FAIL;
     ob_pop_current_group(ctx);
     if (result >= 0)
         result = construct(instance, out);
     else if (instance)
         instance->discard();
-    if (ob_traces_activity(ctx, OB_ACTIVITY_CREATE))
-        _ob_trace_event(ctx, OB_ACTIVITY_CREATE, OB_ACTIVITY_EXIT, key, serial);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_EXIT, key, serial);
     --ctx->creation_depth;
     return result;
 }
@@ -259,7 +260,7 @@ int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
     OB_OBJECT* instance = nullptr;
     const int32_t result = create_found(ctx, type, &instance);
     *out = ob_node(instance, OB_NEW_POINTER | (instance ? 0 : OB_NULL), type.handle);
-    if (result < 0 && !ob_is_exception_pending(ctx))
+    if (result < 0 && !ctx->pending_exception)
         _rt_formatted_error(ctx, result == OB_CLASS_IS_AUTOMATIC ? 20531 : 20530, class_name);
     return result;
 }
@@ -313,6 +314,7 @@ void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t) 
     if (!group || !ob_declared_name(group, ob_key_type(key)))
         return;
     kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s\n", ob_declared_name(group, ob_key_type(key)));
+    ob_load_group_source(ctx, group->id); // while each text still has its holder
 
     // Every class stands behind the one that encloses it.
     std::vector<uint16_t> classes = {ob_key_type(key)};

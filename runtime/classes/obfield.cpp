@@ -234,9 +234,12 @@ void ob_field_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle
                                  const OB_INDIRECT_FUNCTION* records, uint32_t count) {
     const LookSymTable* fields = ob_get_field_symtab(ctx, group, handle);
     OB_LOOKUP_ENTRY* entry = fields ? ob_looksym_entry(fields, field) : nullptr;
-    if (entry)
-        entry->node.value = ob_add_const_data(ctx, fields->pool, records, OB_CONST_INDIRECT_FUNCTIONS, count,
-                                              count * uint32_t{sizeof *records});
+    if (!entry)
+        return;
+    ot_free_val_ptr(ctx, &entry->node);
+    entry->node.flags = ob_with_storage(entry->node.flags, OB_KIND_TABLE); // nobody takes it for an address
+    entry->node.value = ob_add_const_data(ctx, fields->pool, records, OB_CONST_INDIRECT_FUNCTIONS, count,
+                                          count * uint32_t{sizeof *records});
 }
 
 const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,

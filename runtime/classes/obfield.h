@@ -93,12 +93,12 @@ void ob_set_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, ui
 OBDATA* ob_get_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field);
 void ob_type_field_clear_instvars(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 uint32_t ob_convert_fields_to_const(COB_THIS* ctx, OB_GROUP* group, uint16_t handle); // 1, or 0
-void ob_field_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
-                                 const OB_INDIRECT_FUNCTION* records, uint32_t count);
+KX_API void ob_field_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
+                                        const OB_INDIRECT_FUNCTION* records, uint32_t count);
 // Null with a count of 0 for a field that has none. Names are references into the field table's pool, to be
 // read with ob_checked_text.
-const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                                       uint32_t field, uint32_t* count);
+KX_API const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                                              uint32_t field, uint32_t* count);
 std::span<const OB_INDIRECT_FUNCTION> ob_indirect_functions(const LookSymTable* fields,
                                                             const OB_LOOKUP_ENTRY& field);
 uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
@@ -108,7 +108,7 @@ LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
 // An image holds no data of its own: what doesn't fit the cells is a constant in the group's pool, and array
 // cells always are. It is built aside and replaces the old one when it is complete; the result is 0, or the
 // failure. Instances that live keep the fields that they have.
-uint32_t ob_build_instance_image(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+KX_API uint32_t ob_build_instance_image(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 void ob_del_instance_image(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor);
 
 // Outer class names on the way from the class asked for to an ancestor, newest first.

@@ -1,6 +1,7 @@
 // Fields as a class has them with those of its ancestors, and their types as its group sees them.
 #include "classes/obancest.h"
 #include "classes/obclass.h"
+#include "classes/obenum.h"
 #include "classes/obfield.h"
 #include "classes/obtype.h"
 #include "core/obconst.h"
@@ -73,7 +74,8 @@ public:
         }
         if (known)
             return *known;
-        if (ob_handle_kind(type_) == OB_HANDLE_SYSTEM || ob_is_class_indirect(ctx_, group_, type_))
+        if (ob_handle_kind(type_) == OB_HANDLE_SYSTEM || ob_is_class_indirect(ctx_, group_, type_) ||
+            ob_is_type_enum(ctx_, group_, type_))
             return refer_to_global();
         if (name_clashes || nested_name_clashes)
             return nested_name_clashes && is_nested() ? root_class() : refer_to_nested();

@@ -3,9 +3,8 @@
 #include "classes/obobjloc.h"
 #include "classes/obroutlist.h"
 #include "classes/obrtstack.h"
-#include "core/obcontext.h"
 #include "core/obcurent.h"
-#include "engine/rterror.h"
+#include "engine/rtdbging.h"
 #include "engine/rtroutine.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
@@ -92,14 +91,6 @@ OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine
     return copy;
 }
 
-void ob_leave_call_level(COB_THIS* ctx) {
-    if (ctx->call_depth == 0)
-        return;
-    --ctx->call_depth;
-    if (ctx->call_depth == 0 || ob_is_at_marked_level(ctx))
-        rt_hit_level_0(ctx);
-}
-
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_routine");
     if (const Call* call = newest_call(ctx)) {
@@ -109,7 +100,7 @@ OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx) {
     }
     if (ctx->watchpoints)
         rt_release_level_watchpoints(ctx, ctx->call_depth);
-    ob_leave_call_level(ctx);
+    rt_leave_level(ctx);
     return ctx->curr_frame ? ctx->curr_frame->routine : nullptr;
 }
 
@@ -210,6 +201,20 @@ OB_VALUE_SLOT* ob_unset_curr_rtinst_and_return(COB_THIS* ctx) {
     if (OB_RTINST_FRAME* frame = ob_leave_rtinst_frame(ctx))
         ctx->rtinst_stack->unused = frame;
     return ctx->return_value;
+}
+
+KeptResult::KeptResult(COB_THIS* ctx) : ctx_(ctx), result_(ctx->call_return) {
+    OB_RTINST_STACK* stack = ctx->rtinst_stack;
+    if (stack && result_ == &stack->unused->result)
+        frame_ = std::exchange(stack->unused, stack->unused->next);
+}
+
+KeptResult::~KeptResult() {
+    if (!ctx_->rtinst_stack)
+        return;
+    if (frame_)
+        ctx_->rtinst_stack->unused = frame_;
+    ctx_->call_return = result_;
 }
 
 void ob_free_rtinst_stack(COB_THIS* ctx) {

@@ -37,7 +37,6 @@ OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine
 // Reopens the routine that was open when the call was made. Returns that of the frame now on top. Returning
 // to call level 0, or to the innermost level mark, can run scripts and the collector.
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx);
-void ob_leave_call_level(COB_THIS* ctx);    // the part of that which all calls have in common
 void ob_free_routine_frames(COB_THIS* ctx); // of a run that was stopped
 OB_ROUTINE_ENTRY* ob_find_routine_frame(COB_THIS* ctx, uint32_t group, uint32_t handle, uint32_t module);
 uint32_t ob_get_frame_line(COB_THIS* ctx, const OB_ROUTINE_FRAME* frame); // of the call in its caller
@@ -49,6 +48,21 @@ uint32_t ob_get_frame_line(COB_THIS* ctx, const OB_ROUTINE_FRAME* frame); // of 
 // nothing pushed, without memory.
 KX_API OB_VALUE_SLOT* ob_set_curr_rtinst_and_return(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API OB_VALUE_SLOT* ob_unset_curr_rtinst_and_return(COB_THIS* ctx);
+
+// While it lives, other calls leave the last call's result alone: those of destructors, for instance.
+class KeptResult {
+public:
+    explicit KeptResult(COB_THIS* ctx);
+    ~KeptResult();
+    KeptResult(const KeptResult&) = delete;
+    KeptResult& operator=(const KeptResult&) = delete;
+
+private:
+    COB_THIS* ctx_;
+    OB_VALUE_SLOT* result_;
+    struct OB_RTINST_FRAME* frame_ = nullptr; // that has it, in use again meanwhile
+};
+
 void ob_free_rtinst_stack(COB_THIS* ctx);
 void ob_forget_rtinst_in_stack(COB_THIS* ctx, OB_OBJECT* instance);
 uint32_t ob_is_rtinst_in_stack(COB_THIS* ctx, const OB_OBJECT* instance);

@@ -16,10 +16,6 @@ namespace {
 
 constexpr OB_CLASS_KEY NOTHING = ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
 
-std::u16string_view object_name(std::u16string_view entry) {
-    return entry.substr(0, entry.rfind(u'.'));
-}
-
 // The letter that tells the kind of an entry: the first one of its extension.
 char16_t kind_letter(std::u16string_view entry) {
     const size_t dot = entry.rfind(u'.');
@@ -92,7 +88,7 @@ private:
         constexpr uint32_t LISTED = 0;
         constexpr uint32_t SYSTEM = 1;
         if (library->kind == SYSTEM)
-            return in_plain_groups(library) || in_entries(library);
+            return in_plain_groups(library) || in_application(library) || in_entries(library);
         if (library->kind != LISTED)
             return false;
         const bool first = std::exchange(at_first_, false);
@@ -117,9 +113,9 @@ private:
     // Whether the entry is the one to look into.
     bool take_entry(const char16_t* entry) {
         const char16_t letter = kind_letter(entry);
-        const bool matches =
-            qualified_name_ ? shr_names_equal(entry, qualified_name_)
-                            : letter != u'a' && letter != u'd' && shr_names_equal(object_name(entry), name_);
+        const bool matches = qualified_name_ ? shr_names_equal(entry, qualified_name_)
+                                             : letter != u'a' && letter != u'd' &&
+                                                   shr_names_equal(ob_object_name_of(entry), name_);
         if (matches)
             entry_ = entry;
         return matches;
@@ -231,6 +227,6 @@ OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle) {
         return nullptr;
     OB_GROUP* group = open_group(ctx, ctx->appl_lib, ctx->appl_name);
     if (group)
-        *handle = ob_type_reference(ctx, group, std::u16string(object_name(ctx->appl_name)).c_str());
+        *handle = ob_type_reference(ctx, group, std::u16string(ob_object_name_of(ctx->appl_name)).c_str());
     return group;
 }

@@ -2,6 +2,7 @@
 // these have, and classes of its own for those nested in the ancestor.
 #include "classes/obancest.h"
 #include "classes/obclass.h"
+#include "classes/obenum.h"
 #include "classes/obfield.h"
 #include "classes/obtype.h"
 #include "core/obmemory.h"
@@ -85,6 +86,8 @@ private:
         if (!inherited.type.group)
             return NOT_FOUND;
         kx_trace(ctx_, OB_TRACE_TYPES, u"Processing inherited field type: %s", inherited.name());
+        if (ob_is_type_enum(ctx_, inherited.type.group, inherited.type.handle))
+            return declare_reference(inherited); // nothing descends from one
         if (!(heir_.primary == heir_.type) &&
             !ob_is_an_ancestor(ctx_, heir_.primary.group, heir_.primary.handle, inherited.primary.group,
                                inherited.primary.handle, nullptr))

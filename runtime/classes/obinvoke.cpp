@@ -1,32 +1,18 @@
-// A routine called: prepared, run by what implements it, and cleaned up after.
+// A routine called through its class: prepared, run, and cleaned up after.
 #include "classes/obcallarg.h"
-#include "classes/obframe.h"
 #include "classes/obobjloc.h"
-#include "classes/obproto.h"
 #include "classes/obprotoquery.h"
 #include "classes/obrtclass.h"
+#include "classes/obslots.h"
 #include "classes/obtype.h"
-#include "core/objapi.h"
-#include "core/obroutine.h"
 #include "core/otassign.h"
 #include "core/ottools.h"
-#include "engine/rtargs.h"
 #include "engine/rterror.h"
-#include "engine/rtexternal.h"
 #include "engine/rtposted.h"
 #include "engine/rtroutine.h"
 #include "kx_trace.h"
-#include "native/kxmethod.h"
-#include "rowboard/otrpc.h"
-#include "shr/shr_text.h"
-#include "trace/obactivity.h"
-
-#include <string>
-#include <utility>
 
 namespace {
-
-constexpr uint32_t MACHINE_CODE = 1;
 
 OBDATA no_result() {
     return ob_node(uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_ANY);
@@ -61,58 +47,9 @@ OB_CALL_REQUEST by_name(const OB_CLASS_REF& type, uint32_t event, const char16_t
 
 // --- Around every call -------------------------------------------------------------------------------------
 
-// Sets an exception aside that is pending when a call begins.
-class OuterException {
-public:
-    explicit OuterException(COB_THIS* ctx) : ctx_(ctx) {
-        if (!ob_is_exception_pending(ctx))
-            return;
-        error_ = std::exchange(ctx->raised_error, 0);
-        text_ = std::move(ctx->raised_text);
-        exception_ = std::exchange(ctx->pending_exception, nullptr);
-        if (exception_)
-            ob_insert_instance_ref(ctx, exception_, &exception_);
-    }
-    OuterException(const OuterException&) = delete;
-    OuterException& operator=(const OuterException&) = delete;
-
-    // Puts it back in place of one that the call has left. The result is the call's, or a failure in that
-    // case.
-    int32_t restore(int32_t result) {
-        if (ob_is_exception_pending(ctx_) && result >= 0)
-            result = OB_LEFT_EXCEPTION;
-        if (error_ || exception_) {
-            ctx_->raised_error = error_;
-            ctx_->raised_text = std::move(text_);
-            ctx_->pending_exception = exception_;
-            ob_clear_instance_ref_no_del(ctx_, &exception_);
-        }
-        return result;
-    }
-
-private:
-    COB_THIS* ctx_;
-    uint32_t error_ = 0;
-    std::u16string text_;
-    OB_OBJECT* exception_ = nullptr;
-};
-
-// Runs `body` with the instance current, and held even if the routine drops the last reference to it. The
-// holder goes while the frame still counts as one, or new instances would end with their create event: what
-// nothing holds then is left to the collector.
-template <class Body>
-int32_t run_on(COB_THIS* ctx, OB_OBJECT* instance, uint32_t count, Body body) {
-    if (!ob_set_curr_rtinst_and_return(ctx, instance))
-        return KX_OUT_OF_MEMORY;
-    OB_OBJECT* held = instance;
-    if (held)
-        ob_insert_inst_ref_dbg(ctx, held, &held, "obclass", __LINE__);
-    const int32_t result = body();
-    const uint32_t release_skip = std::exchange(ctx->release_skip, count + 1);
-    ob_clear_instance_ref(ctx, &held);
-    ctx->release_skip = release_skip;
-    ob_unset_curr_rtinst_and_return(ctx);
-    return result;
+// The call's result, or a failure when it has left an exception.
+int32_t finish(OuterException& outer, int32_t result) {
+    return outer.restore() && result >= 0 ? OB_LEFT_EXCEPTION : result;
 }
 
 // The routine's result becomes the caller's.
@@ -123,162 +60,6 @@ void take_result(COB_THIS* ctx, OBDATA* result) {
     OBDATA taken = ob_node(uint64_t{0}, value->flags & ~(OB_REFERENCE | OB_BORROWED), value->type);
     if ((value->is_null() && !value->is_array()) || ot_take_value(ctx, value, &taken.value))
         *result = taken;
-}
-
-// Installs the arguments for a built-in function and restores those of the function that is calling.
-template <class Call>
-int32_t with_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments, Call call) {
-    const RT_ARGUMENTS outer = ctx->args;
-    ot_set_arglist(ctx, arguments);
-    const int32_t result = call();
-    ctx->args = outer;
-    return result;
-}
-
-// --- A prepared call ---------------------------------------------------------------------------------------
-
-class Call {
-public:
-    Call(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, const OB_CALL_REQUEST& request,
-         OB_PREPARED_CALL& prepared)
-        : ctx_(ctx), type_(type), instance_(instance), request_(request), prepared_(prepared) {}
-
-    int32_t run() {
-        switch (prepared_.kind) {
-        case OB_ROUTINE_SCRIPT:
-        case OB_ROUTINE_SCRIPT_EVENT: return script();
-        case OB_ROUTINE_DLL: return external_function();
-        case OB_ROUTINE_REMOTE_PROCEDURE: return remote_procedure();
-        case OB_ROUTINE_SYSTEM_DLL: return built_in_function();
-        case OB_ROUTINE_NATIVE: return native_method();
-        default:
-            kx_internal_error(ctx_, u"We should never be executing an OB_SYSTEM_FUNC_DEF", "obclass", 2422);
-            return OB_SYSTEM_DEFINITION;
-        }
-    }
-
-private:
-    const OB_PROTOTYPE& prototype() const { return *prepared_.prototype->prototype; }
-
-    const char16_t* name() const { // without an event's "+"
-        const char16_t* name = ob_proto_name(request_.group, &prototype());
-        return name && *name == u'+' ? name + 1 : name;
-    }
-
-    template <class Body>
-    int32_t on_instance(Body body) {
-        return run_on(ctx_, instance_, request_.count, body);
-    }
-
-    int32_t script() {
-        OB_TYPE_DESCRIPT* type = ob_declared_descriptor(request_.group, request_.handle);
-        if (!type || !ob_looksym_entry(&type->modules, prototype().module) || prototype().routine == OB_NO_ID)
-            return prototype().is_event() ? OB_NO_SCRIPT : OB_NO_ROUTINE;
-        return on_instance([&]() -> int32_t {
-            constexpr uint32_t FUNCTION = 1;
-            constexpr uint32_t EVENT = 2;
-            if (ob_open_routine_inst(ctx_, request_.group, type, prototype().module, prepared_.arguments,
-                                     sizeof(OBDATA), request_.count,
-                                     prototype().is_event() ? EVENT : FUNCTION) != 1)
-                return KX_FAIL;
-            const bool closes = begin_application_event();
-            ob_push_current_group(ctx_, request_.group);
-            const int32_t result = rt_run_block(ctx_, type, ctx_->curr_routine->pcode);
-            ob_pop_current_group(ctx_);
-            const uint32_t release_skip = std::exchange(ctx_->release_skip, request_.count);
-            ob_close_routine_inst(ctx_);
-            ctx_->release_skip = release_skip;
-            if (closes && --ctx_->halt_close_depth == 0)
-                ctx_->stop = 1;
-            return result;
-        });
-    }
-
-    // The close event of the application runs although a halt has stopped everything else; true: the stop
-    // flag is to be set again.
-    bool begin_application_event() {
-        if (!prototype().is_event() || ctx_->appl_class != ob_class_key(request_.group->id, request_.handle))
-            return false;
-        if (ctx_->halting && shr_names_equal(name(), u"close")) {
-            ++ctx_->halt_close_depth;
-            ctx_->stop = 0;
-            return true;
-        }
-        if (shr_names_equal(name(), u"destroy"))
-            ctx_->dbg_break = 0;
-        return false;
-    }
-
-    bool is_protected() const {
-        if (!ctx_->service_flags || request_.group == ctx_->sys_group)
-            return false;
-        _rt_formatted_error(ctx_, 20570, name());
-        return true;
-    }
-
-    int32_t external_function() {
-        if (is_protected())
-            return KX_FAIL;
-        return on_instance([&] {
-            return ot_run_dllfunccall(ctx_, request_.group, request_.handle, name(), prepared_.arguments,
-                                      request_.count, prepared_.prototype)
-                       ? KX_OK
-                       : KX_FAIL;
-        });
-    }
-
-    int32_t remote_procedure() {
-        if (!instance_)
-            return KX_FAIL;
-        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing rpc function\n");
-        return on_instance([&] {
-            return ot_run_rpcfunccall(ctx_, instance_, request_.group, request_.handle, name(),
-                                      prepared_.arguments, request_.count, prepared_.prototype,
-                                      ob_proto_alias(request_.group, &prototype()))
-                       ? KX_OK
-                       : KX_FAIL;
-        });
-    }
-
-    int32_t built_in_function() {
-        if (is_protected())
-            return KX_FAIL;
-        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing system dll function\n");
-        return on_instance([&]() -> int32_t {
-            void* function = prepared_.prototype->entry_point.load(std::memory_order_acquire);
-            if (!function)
-                function = ot_bind_dll_function(ctx_, request_.group, prepared_.prototype, name());
-            if (!function)
-                return KX_FAIL;
-            const RT_ARGUMENTS arguments = {prepared_.arguments, sizeof(OBDATA), request_.count,
-                                            prepared_.groups, 0};
-            return with_arguments(ctx_, arguments, [&] {
-                const auto built_in = reinterpret_cast<OB_NATIVE_FUNCTION>(function);
-                return built_in(ctx_->rt_self, request_.count) && !ctx_->stop ? KX_OK : KX_FAIL;
-            });
-        });
-    }
-
-    int32_t native_method() {
-        return on_instance([&] {
-            return ob_call_native_method(ctx_, type_, prepared_.prototype, request_.vtable_id, instance_,
-                                         prepared_.arguments, request_.count);
-        });
-    }
-
-    COB_THIS* ctx_;
-    OB_RUNTIME_CLASS* type_;
-    OB_OBJECT* instance_;
-    const OB_CALL_REQUEST& request_;
-    OB_PREPARED_CALL& prepared_;
-};
-
-// An optional call that found nothing to run answers with a null of the type that the routine would return.
-void return_null(COB_THIS* ctx, uint16_t type) {
-    if (!ob_set_curr_rtinst_and_return(ctx, nullptr))
-        return;
-    ot_set_return_null(ctx, type);
-    ob_unset_curr_rtinst_and_return(ctx);
 }
 
 // The lines about a call in the debug trace; what the call itself writes is indented.
@@ -313,19 +94,11 @@ private:
 
 int32_t run_prepared(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
                      const OB_CALL_REQUEST& request, OB_PREPARED_CALL& prepared) {
-    const OB_CLASS_KEY key = ob_class_key(type->group->id, type->handle);
-    const uint32_t serial = instance ? instance->serial : 0;
-    const bool recorded = ob_traces_activity(ctx, OB_ACTIVITY_CALL);
-    if (recorded)
-        _ob_trace_event(ctx, OB_ACTIVITY_CALL, OB_ACTIVITY_ENTRY, key, request.vtable_id, serial);
-    int32_t result;
-    {
-        const CallTrace trace(ctx, instance, request);
-        result = Call(ctx, type, instance, request, prepared).run();
-    }
-    if (recorded)
-        _ob_trace_event(ctx, OB_ACTIVITY_CALL, OB_ACTIVITY_EXIT, key, request.vtable_id, serial);
-    return result;
+    const CallTrace trace(ctx, instance, request);
+    const RT_ROUTINE routine = {type, request.vtable_id, request.group,
+                                ob_declared_descriptor(request.group, request.handle), prepared.prototype};
+    return rt_run_routine(ctx, routine, instance,
+                          {prepared.arguments, sizeof(OBDATA), request.count, prepared.groups});
 }
 
 // Most create and destroy events are declared by the root class alone. Nothing of such a call is to be seen,
@@ -335,7 +108,8 @@ bool is_unscripted_event(COB_THIS* ctx, const OB_CALL_REQUEST& request) {
         return false;
     OB_GROUP* group = request.group;
     uint16_t handle = request.handle;
-    const OB_PROTO_ENTRY* entry = ob_get_prototype(ctx, &group, &handle, request.vtable_id);
+    const uint32_t index = ob_type_vtable_module_srch(ctx, &group, &handle, request.vtable_id);
+    const OB_PROTO_ENTRY* entry = ob_class_prototype(ob_declared_descriptor(group, handle), index);
     if (!entry)
         return false;
     const OB_PROTOTYPE& event = *entry->prototype;
@@ -352,17 +126,7 @@ int32_t unless_stopped(const COB_THIS* ctx, int32_t result) {
 
 int32_t run_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, uint32_t vtable_id,
                      const RT_ARGUMENTS& arguments, OBDATA* result) {
-    const OB_NATIVE_FUNCTION function =
-        vtable_id < type->native_function_count ? type->native_functions[vtable_id] : nullptr;
-    if (!function)
-        return OB_NO_SCRIPT;
-    const int32_t status = run_on(ctx, instance, arguments.count, [&] {
-        OB_GROUP* const outer = std::exchange(ctx->curr_group, type->group);
-        const int32_t status =
-            with_arguments(ctx, arguments, [&] { return function(ctx, arguments.count) ? KX_OK : KX_FAIL; });
-        ctx->curr_group = outer;
-        return status;
-    });
+    const int32_t status = rt_call_native(ctx, type, vtable_id, instance, arguments);
     if (status >= 0)
         take_result(ctx, result);
     return status;
@@ -370,13 +134,9 @@ int32_t run_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
 
 int32_t invoke_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, OB_CALL_REQUEST* request,
                         OBDATA* result) {
-    if (!request->convert) {
-        RT_ARGUMENTS arguments = {request->arguments, sizeof(OBDATA), request->count, nullptr, 0};
-        if (!request->arguments && request->count)
-            arguments = {&ctx->stack_top[-int64_t{request->count}].node, sizeof(OB_VALUE_SLOT),
-                         request->count, nullptr, 0};
-        return unless_stopped(ctx, run_compiled(ctx, type, instance, request->vtable_id, arguments, result));
-    }
+    if (!request->convert)
+        return unless_stopped(
+            ctx, run_compiled(ctx, type, instance, request->vtable_id, request->given(ctx), result));
 
     const int32_t not_found = request->event == OB_CALL_OPTIONAL ? OB_NO_SCRIPT : OB_NO_ROUTINE;
     OB_PREPARED_CALL prepared = {};
@@ -398,28 +158,28 @@ int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQ
     if (result)
         *result = no_result();
     OuterException outer(ctx);
-    if (ctx->code_kind == MACHINE_CODE)
-        return outer.restore(invoke_compiled(ctx, this, instance, request, result));
+    if (ctx->code_kind == RT_MACHINE_CODE)
+        return finish(outer, invoke_compiled(ctx, this, instance, request, result));
     if (is_unscripted_event(ctx, *request))
-        return outer.restore(unless_stopped(ctx, OB_NO_SCRIPT));
+        return finish(outer, unless_stopped(ctx, OB_NO_SCRIPT));
 
     OB_PREPARED_CALL prepared = {};
     int32_t status = ob_prepare_call(ctx, request, &prepared);
     if (status < 0)
-        return outer.restore(status);
+        return finish(outer, status);
     if (status == KX_OK)
         status = run_prepared(ctx, this, instance, *request, prepared);
 
     const uint16_t return_type =
         prepared.prototype ? prepared.prototype->prototype->return_type : uint16_t{OB_VOID};
     if (status == OB_NO_SCRIPT && (return_type != OB_VOID || !prepared.prototype))
-        return_null(ctx, return_type);
+        rt_skip_call(ctx, return_type);
     if (status >= 0 && return_type != OB_VOID)
         take_result(ctx, result);
     ob_free_call_arguments(ctx, &prepared, request->count);
     if (!ctx->call_depth)
         ctx->stack_top = ctx->stack_base;
-    return outer.restore(unless_stopped(ctx, status));
+    return finish(outer, unless_stopped(ctx, status));
 }
 
 int32_t OB_RUNTIME_CLASS::invokeStatic(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id, uint32_t count,
@@ -470,7 +230,7 @@ int32_t OB_RUNTIME_CLASS::invokeAsync(COB_THIS* ctx, OB_OBJECT* instance, OB_CAL
     OB_REQUEST* posted = create_posted_call_info(ctx, call, prepared);
     if (!posted || ob_add_request(ctx, posted) < 0)
         return KX_FAIL;
-    return_null(ctx, OB_VOID);
+    rt_skip_call(ctx, OB_VOID);
     return KX_OK;
 }
 

@@ -110,8 +110,8 @@ int32_t OB_OBJECT_LOCAL::runDestructor() {
 int32_t OB_OBJECT_LOCAL::deinitialize() {
     const TraceScope trace(session, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::deinitialize");
     const OB_CLASS_KEY key = ob_class_key(class_->group->id, class_->handle);
-    if (ob_traces_activity(session, OB_ACTIVITY_DESTROY))
-        _ob_trace_event(session, OB_ACTIVITY_DESTROY, OB_ACTIVITY_ENTRY, key, serial);
+    if (ob_trace_wants(session, OB_ACTIVITY_DESTROY))
+        ob_trace_destroy(session, OB_ACTIVITY_ENTRY, key, serial);
 
     const int32_t result = runDestructor();
     releaseHolders();
@@ -123,8 +123,8 @@ int32_t OB_OBJECT_LOCAL::deinitialize() {
     unlink();
     freeFields();
 
-    if (ob_traces_activity(session, OB_ACTIVITY_DESTROY))
-        _ob_trace_event(session, OB_ACTIVITY_DESTROY, OB_ACTIVITY_EXIT, key, serial);
+    if (ob_trace_wants(session, OB_ACTIVITY_DESTROY))
+        ob_trace_destroy(session, OB_ACTIVITY_EXIT, key, serial);
     return result;
 }
 
@@ -146,7 +146,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool, bool force) {
     else
         ob_at_context_end(ctx, end, this);
 
-    ob_leave_call_level(ctx);
+    rt_leave_level(ctx);
     return result;
 }
 
@@ -254,19 +254,6 @@ void OB_OBJECT_LOCAL::markReferences() {
 
 // --- Calls -------------------------------------------------------------------------------------------------
 
-// `other_error` is that of failures without one of their own.
-static int32_t report(COB_THIS* ctx, int32_t result, uint32_t other_error) {
-    if (result >= 0 || ob_is_exception_pending(ctx))
-        return result;
-    switch (result) {
-    case OB_WRONG_ARGUMENT_COUNT: rt_error(ctx, 20584); break;
-    case OB_NO_ACCESS: rt_error(ctx, 20583); break;
-    case OB_REFERENCE_ARGUMENT: rt_error(ctx, 20585); break;
-    case OB_AMBIGUOUS: rt_error(ctx, 20586); break;
-    default: rt_error(ctx, other_error);
-    }
-    return result;
-}
 constexpr uint32_t NO_FUNCTION = 20521;
 constexpr uint32_t NO_DYNAMIC_FUNCTION = 20565;
 
@@ -276,7 +263,7 @@ int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, 
     const int32_t status = (as ? as : class_)->invokeStatic(ctx, this, vtable_id, count, arguments, result);
     if (status == OB_ENDED_BY_ERROR || status == OB_ENDED_BY_STOP)
         return status;
-    return report(ctx, status, NO_FUNCTION);
+    return rt_report_call_failure(ctx, status, NO_FUNCTION);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
@@ -284,20 +271,21 @@ int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, con
     COB_THIS* ctx = session;
     const int32_t status =
         (as ? as : class_)->invokeDynamic(ctx, this, event, name, count, arguments, result);
-    return report(ctx, status, NO_DYNAMIC_FUNCTION);
+    return rt_report_call_failure(ctx, status, NO_DYNAMIC_FUNCTION);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                                            OBDATA* arguments) {
-    return report(session, (as ? as : class_)->invokeStaticAsync(session, this, vtable_id, count, arguments),
-                  NO_FUNCTION);
+    return rt_report_call_failure(
+        session, (as ? as : class_)->invokeStaticAsync(session, this, vtable_id, count, arguments),
+        NO_FUNCTION);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
                                             uint32_t count, OBDATA* arguments) {
-    return report(session,
-                  (as ? as : class_)->invokeDynamicAsync(session, this, event, name, count, arguments),
-                  NO_DYNAMIC_FUNCTION);
+    return rt_report_call_failure(
+        session, (as ? as : class_)->invokeDynamicAsync(session, this, event, name, count, arguments),
+        NO_DYNAMIC_FUNCTION);
 }
 
 // --- Operations on any instance ----------------------------------------------------------------------------

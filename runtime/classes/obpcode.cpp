@@ -5,6 +5,7 @@
 #include "groups/obentry.h"
 #include "kx_trace.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -58,6 +59,23 @@ OB_PCODE_BLOCK* ob_init_pcode_blk(COB_THIS* ctx, uint32_t code_growth, uint32_t 
         block->line_growth = line_growth;
     }
     return block;
+}
+
+bool ob_set_pcode(COB_THIS* ctx, OB_PCODE_BLOCK* block, std::span<const uint16_t> code,
+                  std::span<const OB_PCODE_LINE> lines, uint32_t max_stack, ShrSubpool subpool) {
+    ob_clear_pcode_blk(ctx, block);
+    block->code = shr_alloc_array<uint16_t>(ctx->heap, code.size(), subpool);
+    block->lines = shr_alloc_array<OB_PCODE_LINE>(ctx->heap, lines.size(), subpool);
+    if (!block->code || (!block->lines && !lines.empty())) {
+        ob_clear_pcode_blk(ctx, block);
+        return false;
+    }
+    std::ranges::copy(code, block->code);
+    std::ranges::copy(lines, block->lines);
+    block->code_size = static_cast<uint32_t>(code.size_bytes());
+    block->line_count = static_cast<uint32_t>(lines.size());
+    block->max_stack = max_stack;
+    return true;
 }
 
 void ob_del_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block) {

@@ -11,6 +11,8 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <span>
+
 enum OB_PROTO_STATUS : uint32_t {
     OB_PROTO_NEW = 0,
     OB_PROTO_KNOWN = 1,   // declared already, its index returned
@@ -101,7 +103,7 @@ void ob_forget_lost_prototypes(const OB_TYPE_DESCRIPT* descriptor);
 
 // What a prototype says, read from its group's pools; null for what it hasn't got.
 const char16_t* ob_proto_name(const OB_GROUP* group, const OB_PROTOTYPE* prototype); // events with their "+"
-const OB_ARGUMENT* ob_proto_arguments(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
+KX_API const OB_ARGUMENT* ob_proto_arguments(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
 const char16_t* ob_proto_library(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
 const char16_t* ob_proto_alias(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
 
@@ -110,6 +112,9 @@ const char16_t* ob_proto_alias(const OB_GROUP* group, const OB_PROTOTYPE* protot
 // Both growth values are the compiler's, kept for it.
 OB_PCODE_BLOCK* ob_init_pcode_blk(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth,
                                   ShrSubpool subpool);
+// The block gets copies of the code and its lines; false, and it is empty, without memory.
+KX_API bool ob_set_pcode(COB_THIS* ctx, OB_PCODE_BLOCK* block, std::span<const uint16_t> code,
+                         std::span<const OB_PCODE_LINE> lines, uint32_t max_stack, ShrSubpool subpool);
 void ob_del_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block);
 void ob_clear_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block);
 bool ob_pcode_has_stored_form(const OB_PCODE_BLOCK* block);          // its sizes have 16 bits there

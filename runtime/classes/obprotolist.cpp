@@ -3,6 +3,7 @@
 #include "classes/obprotoquery.h"
 #include "classes/obslots.h"
 #include "classes/obtype.h"
+#include "core/obresult.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 
@@ -18,15 +19,6 @@ bool is_external(const OB_PROTOTYPE& prototype) {
 }
 bool is_remote(const OB_PROTOTYPE& prototype) {
     return prototype.kind() == OB_ROUTINE_REMOTE_PROCEDURE;
-}
-
-// The caller's block; null for an empty list, and without memory.
-template <class T>
-T* to_caller(COB_THIS* ctx, const std::vector<T>& list, ShrSubpool subpool, uint32_t* count) {
-    T* block = list.empty() ? nullptr : shr_alloc_array<T>(ctx->heap, list.size(), subpool);
-    *count = block ? static_cast<uint32_t>(list.size()) : 0;
-    std::ranges::copy_n(list.begin(), *count, block);
-    return block;
 }
 
 // --- Prototypes --------------------------------------------------------------------------------------------
@@ -94,7 +86,7 @@ OB_PROTO_NAME* list_for_caller(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, 
     bool complete;
     const auto names = list_names(ctx, ob_resolve_class(ctx, group, handle), ancestors, rules, &complete);
     *error = !complete;
-    return to_caller(ctx, names, ctx->session_subpool, count);
+    return ob_result_list(ctx, names, count, ctx->session_subpool);
 }
 
 // --- Slots -------------------------------------------------------------------------------------------------
@@ -130,7 +122,7 @@ uint16_t* function_ids(COB_THIS* ctx, OB_CLASS_KEY key, bool externals, bool by_
     const OB_CLASS_REF type = ob_resolve_class(ctx, key);
     const std::vector<uint16_t> ids = by_vtable ? all_slots(ctx, type, false, externals)
                                                 : own_function_slots(ctx, type, externals, for_ide);
-    return to_caller(ctx, ids, ctx->info_subpool, count);
+    return ob_result_list(ctx, ids, count);
 }
 
 } // namespace
@@ -157,6 +149,5 @@ uint16_t* ob_get_function_vtable_ids_for_ide(COB_THIS* ctx, OB_CLASS_KEY key, bo
 }
 
 uint16_t* ob_get_event_vtable_ids(COB_THIS* ctx, OB_CLASS_KEY key, bool externals, uint32_t* count) {
-    return to_caller(ctx, all_slots(ctx, ob_resolve_class(ctx, key), true, externals), ctx->info_subpool,
-                     count);
+    return ob_result_list(ctx, all_slots(ctx, ob_resolve_class(ctx, key), true, externals), count);
 }

@@ -49,10 +49,6 @@ constexpr uint32_t OB_DESTROY_EVENT = 1;
 // The routine came to its end, but left an exception pending.
 constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
 
-inline bool ob_is_exception_pending(const COB_THIS* ctx) {
-    return ctx->pending_exception || ctx->raised_error;
-}
-
 // Lives as long as its group. Made by ob_get_runtime_class.
 class OB_RUNTIME_CLASS : public OB_CLASS_REF {
 public:

@@ -19,7 +19,7 @@ enum OB_SEARCH_STATUS : uint32_t {
     OB_SEARCH_STATUSES = 11,
 };
 // Of two failures the one that says more.
-uint32_t ob_proto_error_upgrade(COB_THIS* ctx, uint32_t held, uint32_t status);
+KX_API uint32_t ob_proto_error_upgrade(COB_THIS* ctx, uint32_t held, uint32_t status);
 
 // An argument as the caller has it.
 struct OB_ACTUAL {
@@ -73,8 +73,8 @@ uint32_t ob_prototype_search(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCR
 uint32_t ob_prototype_match_for_event(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* prototype,
                                       const OB_SIGNATURE* signature);
 // The mismatch with the nearest ancestor that declares the routine otherwise, or 0.
-uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                  const OB_SIGNATURE* signature);
+KX_API uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                         const OB_SIGNATURE* signature);
 
 struct OB_ARGUMENT_NAMES;
 KX_API uint32_t ob_find_routine(COB_THIS* ctx, OB_CLASS_KEY key, OB_SIGNATURE_KIND kind, const char16_t* name,

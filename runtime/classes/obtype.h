@@ -31,8 +31,8 @@ inline OB_LOOKUP_ENTRY* ob_class_table_entry(const OB_GROUP* group, uint16_t han
                ? ob_looksym_entry(&group->types->classes, ob_handle_index(handle))
                : nullptr;
 }
-OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t handle);
-const char16_t* ob_declared_name(const OB_GROUP* group, uint16_t handle);
+KX_API OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t handle);
+KX_API const char16_t* ob_declared_name(const OB_GROUP* group, uint16_t handle);
 // The descriptor behind a handle, resolved; null when there is none.
 KX_API OB_TYPE_DESCRIPT* ob_get_class_entry(COB_THIS* ctx, OB_GROUP** group, uint16_t handle);
 
@@ -66,8 +66,8 @@ struct OB_TYPE_DECLARATION {
 // kind. Declared again, a class keeps its parts. ob_type_declare also builds the class's virtual table.
 KX_API uint16_t ob_type_declare(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DECLARATION* declaration,
                                 uint32_t* status);
-uint16_t ob_type_declare_class(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DECLARATION* declaration,
-                               uint32_t* status);
+KX_API uint16_t ob_type_declare_class(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DECLARATION* declaration,
+                                      uint32_t* status);
 uint16_t ob_inherited_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
                                    OB_HANDLE_KIND handle_kind, uint16_t real_class, uint16_t real_group,
                                    uint32_t* status);
@@ -75,8 +75,8 @@ uint16_t ob_indirect_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t
                                   uint32_t* status);
 
 // What the compiler does before and after it declares a class's members; `rebuild` is for enumerations.
-void ob_type_init_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, bool rebuild);
-void ob_type_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+KX_API void ob_type_init_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, bool rebuild);
+KX_API void ob_type_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
 // At run time. The key has OB_NO_CLASS when the group doesn't know the ancestor, or the enclosing class has a
 // field of that name.

@@ -9,6 +9,7 @@
 #include "classes/obvtable.h"
 #include "core/obmemory.h"
 #include "core/obsymtab.h"
+#include "groups/obgroupops.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 
@@ -202,6 +203,7 @@ void ob_class_delete(COB_THIS* ctx, OB_CLASS_KEY key) {
     kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s", name);
     if (!name)
         return;
+    ob_load_group_source(ctx, type.group->id); // while each text still has its holder
     const uint16_t enclosing = ob_get_nested_class(ctx, type.group, type.handle);
     if (enclosing != OB_NO_CLASS)
         ob_type_field_delete(ctx, type.group, enclosing, name);

@@ -412,7 +412,8 @@ uint32_t ob_build_typedef_tables(COB_THIS* ctx, OB_GROUP* group) {
             resolve_inherited(ctx, group, type);
     }
     for (OB_TYPE_DESCRIPT* type : classes_by_ancestry(group)) {
-        if (!build_tables(ctx, group, type) && ctx->runtime_on)
+        // An ancestor that is being compiled may have no members yet.
+        if (!build_tables(ctx, group, type) && ctx->runtime_on && ctx->mode != OB_MODE_MINIMUM)
             return 0;
     }
     return 1;

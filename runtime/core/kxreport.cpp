@@ -34,6 +34,7 @@ void kx_internal_error(const COB_THIS* ctx, const char16_t* message, const char*
 }
 
 void kx_not_built(COB_THIS* ctx, const char* what) {
-    kx_trace(ctx, OB_TRACE_ERRORS, u"Not built yet: %s\n", shr_from_utf8(what).c_str());
-    rt_error(ctx, INTERNAL_ERROR);
+    const std::u16string missing = u"Not built yet: " + shr_from_utf8(what);
+    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", missing.c_str());
+    rt_raise_text(ctx, INTERNAL_ERROR, (kx_message(INTERNAL_ERROR) + (u"\n" + missing)).c_str());
 }

@@ -1,5 +1,6 @@
 #include "core/obarray.h"
 
+#include "core/obarrayblock.h"
 #include "core/obmemory.h"
 #include "core/ottools.h"
 #include "groups/obcollect.h"
@@ -11,8 +12,6 @@
 #include <cstring>
 
 namespace {
-
-constexpr uint32_t BLOCK_SIZE = 10; // elements; scripts mostly have short arrays
 
 // A block for an array value, counted as such.
 OB_NARRAY* allocate(COB_THIS* ctx, ShrSubpool subpool, uint64_t size) {
@@ -146,10 +145,10 @@ OB_NARRAY* ob_narray_create_dynamic(COB_THIS* ctx, ShrSubpool subpool, OB_CLASS_
     array->init = init;
     array->owns_values = owns_values;
     array->dynamic =
-        ob_dynarray_create(ctx, subpool, element_size, BLOCK_SIZE, init ? forward_init : nullptr, array);
+        ob_dynarray_create(ctx, subpool, element_size, OB_ARRAY_BLOCK, init ? forward_init : nullptr, array);
     if (null_flags)
         array->dynamic_null_flags =
-            ob_dynarray_create(ctx, subpool, sizeof(uint32_t), BLOCK_SIZE, nullptr, array);
+            ob_dynarray_create(ctx, subpool, sizeof(uint32_t), OB_ARRAY_BLOCK, nullptr, array);
     if (!array->dynamic || (null_flags && !array->dynamic_null_flags)) {
         ob_narray_free(ctx, array);
         return nullptr;

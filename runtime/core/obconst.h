@@ -3,15 +3,16 @@
 #pragma once
 
 #include "kx_context.h"
+#include "kx_export.h"
 
 OB_CONPOOL* ob_init_conpool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // null without memory
 void ob_del_conpool(COB_THIS* ctx, OB_CONPOOL* pool);
 
 // Adds `count` items of a kind, `size` bytes in all, and gives their offset, or OB_NO_CONST when the pool
 // can't grow. An untyped constant equal to an earlier one, byte for byte, is shared.
-uint32_t ob_add_const_data(COB_THIS* ctx, OB_CONPOOL* pool, const void* data, OB_CONST_KIND kind,
-                           uint32_t count, uint32_t size);
-uint32_t ob_add_const_text(COB_THIS* ctx, OB_CONPOOL* pool, const char16_t* text);
+KX_API uint32_t ob_add_const_data(COB_THIS* ctx, OB_CONPOOL* pool, const void* data, OB_CONST_KIND kind,
+                                  uint32_t count, uint32_t size);
+KX_API uint32_t ob_add_const_text(COB_THIS* ctx, OB_CONPOOL* pool, const char16_t* text);
 
 // The constant's address when `size` bytes from it lie in the pool, else null: for references read from a
 // file.

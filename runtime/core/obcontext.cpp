@@ -5,7 +5,8 @@
 #include "core/kxthread.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
-#include "engine/rtroutine.h"
+#include "engine/rtengine.h"
+#include "engine/rtenvir.h"
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "host/fnsession.h"
@@ -60,7 +61,7 @@ COB_THIS* ob_mgr_init_ex(ShrTrace* trace, ShrHeap* heap, const char16_t* engine_
         return nullptr;
     if (engine_module)
         ctx->engine_module = ob_dup_string_in_subpool(ctx, engine_module, ctx->table_subpool);
-    ob_group_init(ctx); // first: the list's loader may bring the system type group along
+    ob_group_init(ctx); // first: the list lies in its sub-pool
     ob_set_liblist(ctx, nullptr, 0, false);
     return ctx;
 }

@@ -6,6 +6,7 @@
 #include "core/obsymtab.h"
 #include "core/otassign.h"
 #include "core/ottools.h"
+#include "groups/obcompiler.h"
 #include "groups/obgrptab.h"
 #include "groups/oblink.h"
 #include "kx_trace.h"
@@ -157,8 +158,8 @@ OBDATA* ob_get_unupdated_var(COB_THIS* ctx, OB_GROUP** group, LookSymTable* tabl
     const uint16_t reference = cell->flags & OB_REFERENCE;
     if (reference == OB_REF_GLOBAL)
         return ob_get_unupdated_global_var(ctx, group, global_symbol(cell));
-    if (reference != OB_REF_PLAIN && ctx->mode == OB_MODE_MINIMUM && ctx->compile_ctx)
-        KX_NOT_BUILT(ctx, "telling the compiler of error 793");
+    if (reference != OB_REF_PLAIN && ctx->mode == OB_MODE_MINIMUM)
+        ob_tell_compiler(ctx, OB_CM_VARIABLE_KIND, nullptr);
     return cell;
 }
 

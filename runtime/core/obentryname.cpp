@@ -30,14 +30,6 @@ const char16_t* extension_of_class(uint32_t class_id) {
     }
 }
 
-// The object's name: the entry's without its extension.
-std::u16string_view object_name(std::u16string_view entry) {
-    return entry.substr(0, entry.rfind(u'.'));
-}
-std::u16string_view extension(std::u16string_view entry) {
-    return entry.substr(object_name(entry).size());
-}
-
 // Writes the text with a terminator and returns what follows it.
 char16_t* put_text(char16_t* to, std::u16string_view text) {
     to = std::copy(text.begin(), text.end(), to);
@@ -61,7 +53,7 @@ void free_names(COB_THIS* ctx, ShrList* list) {
 }
 
 bool is_compiled_object(std::u16string_view entry, bool applications, bool rowboards) {
-    const std::u16string_view letters = extension(entry);
+    const std::u16string_view letters = ob_extension_of(entry);
     if (letters.size() < 2)
         return false;
     switch (shr_lower_ascii(letters[1])) {
@@ -92,7 +84,7 @@ std::u16string lowered(std::u16string_view text) {
 // A declaration and its texts are one block.
 OB_GLOBDECL_ENTRY* make_declaration(COB_THIS* ctx, ShrSubpool subpool, std::u16string_view library,
                                     std::u16string_view entry) {
-    const std::u16string name = lowered(object_name(entry));
+    const std::u16string name = lowered(ob_object_name_of(entry));
     const size_t units = name.size() + entry.size() + library.size() + 3;
     void* block = shr_subpool_alloc(ctx->heap, sizeof(OB_GLOBDECL_ENTRY) + units * sizeof(char16_t), subpool);
     if (!block)
@@ -114,7 +106,7 @@ struct DeclarationTable {
 // False when the memory can't be had. The first of several objects with one name counts.
 bool add_declaration(COB_THIS* ctx, const char16_t* library, const char16_t* entry, void* data) {
     const auto* table = static_cast<const DeclarationTable*>(data);
-    if (shr_names_equal(extension(entry), u".rbo"))
+    if (shr_names_equal(ob_extension_of(entry), u".rbo"))
         return true;
     OB_GLOBDECL_ENTRY* declaration = make_declaration(ctx, table->subpool, library, entry);
     if (!declaration)
@@ -174,7 +166,7 @@ char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
 
     size_t bytes = 0;
     for (const ShrListNode* node = entries->first; node; node = node->next) {
-        const size_t units = object_name(static_cast<char16_t*>(node->element)).size() + 1;
+        const size_t units = ob_object_name_of(static_cast<char16_t*>(node->element)).size() + 1;
         bytes += sizeof(char16_t*) + units * sizeof(char16_t);
     }
     void* block = bytes ? shr_subpool_alloc(ctx->heap, bytes, ctx->info_subpool) : nullptr;
@@ -183,7 +175,7 @@ char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
         auto* text = reinterpret_cast<char16_t*>(names + shr_list_count(entries));
         for (const ShrListNode* node = entries->first; node; node = node->next) {
             names[(*count)++] = text;
-            text = put_text(text, object_name(static_cast<char16_t*>(node->element)));
+            text = put_text(text, ob_object_name_of(static_cast<char16_t*>(node->element)));
         }
     }
     free_names(ctx, entries);
@@ -197,15 +189,16 @@ char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t cl
 }
 
 char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry) {
-    const std::u16string_view compiled = extension(entry);
+    const std::u16string_view compiled = ob_extension_of(entry);
     if (compiled.size() < 4)
         return join(ctx, entry, u"");
     const char16_t kind = shr_names_equal(compiled, u".rbo") ? u'd' : compiled[1];
-    return join(ctx, object_name(entry), std::u16string(u".sr") + kind);
+    return join(ctx, ob_object_name_of(entry), std::u16string(u".sr") + kind);
 }
 
 uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* result, const char16_t* pattern,
                              OB_ENTRY_CALLBACK callback) {
+    const LibraryAside aside(ctx);
     if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
         return 0;
     ShrList* outer = std::exchange(ctx->enum_result, result);
@@ -302,7 +295,7 @@ OB_CLASS_KEY ob_global_class_reference_in_lib(COB_THIS* ctx, const char16_t* lib
     OB_GROUP* group = ob_group_load_by_name(ctx, library, entry, OB_LOCK_NONE, false);
     if (!group)
         return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
-    const std::u16string name(object_name(entry));
+    const std::u16string name(ob_object_name_of(entry));
     const OB_GLBSYM_ENTRY* declared = ob_glbsym_decl_search(ctx, group, name.c_str(), OB_GLBSYM_CLASS);
     return ob_class_key(group->id, declared ? declared->id : OB_NO_CLASS);
 }

@@ -7,6 +7,16 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <string_view>
+
+// The two parts of w_main.win; the extension has its dot, or is empty.
+constexpr std::u16string_view ob_object_name_of(std::u16string_view entry) {
+    return entry.substr(0, entry.rfind(u'.'));
+}
+constexpr std::u16string_view ob_extension_of(std::u16string_view entry) {
+    return entry.substr(ob_object_name_of(entry).size());
+}
+
 KX_API char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id); // w_main.win
 KX_API char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry);                // w_main.srw
 

@@ -16,14 +16,14 @@ KX_API uint32_t ob_add_glbsym_class(COB_THIS* ctx, OB_GROUP* group, const char16
 KX_API uint32_t ob_add_glbsym_func(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
                                    OB_GLBSYM_SCOPE scope, uint16_t type, uint16_t id);
 // Only ever lowers the access; an entry that keeps its level keeps its mark too.
-void ob_glbsym_update_access(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t index, uint32_t access,
-                             bool lowered);
+KX_API void ob_glbsym_update_access(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t index, uint32_t access,
+                                    bool lowered);
 
 // Entries move when the table grows.
 OB_GLBSYM_ENTRY* ob_glbsym_entry(const OB_GLBSYM_TABLE* table, uint32_t index);      // null beyond the table
 const char16_t* ob_glbsym_name(const OB_GROUP* group, const OB_GLBSYM_ENTRY* entry); // "" for a damaged one
-OB_GLBSYM_ENTRY* ob_glbsym_decl_search(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
-                                       OB_GLBSYM_KIND kind);
+KX_API OB_GLBSYM_ENTRY* ob_glbsym_decl_search(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
+                                              OB_GLBSYM_KIND kind);
 // The next reference from the cursor on, which then stands behind it. Start with 0.
 OB_GLBSYM_ENTRY* ob_next_glbsym_ref(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t* cursor);
 OB_GLBSYM_ENTRY* ob_glbsym_dup_entries(COB_THIS* ctx, const OB_GLBSYM_TABLE* table, ShrSubpool subpool);

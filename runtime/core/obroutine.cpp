@@ -175,9 +175,7 @@ uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* 
 
 void ob_close_routine_inst(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_close_routine_inst");
-    const uint32_t return_set = ctx->return_set; // the routine's, not that of scripts that run now
     ob_pop_routine(ctx);
-    ctx->return_set = return_set;
 }
 
 uint32_t ob_func_indirect(COB_THIS* ctx, OB_GROUP** group, OB_TYPE_DESCRIPT** descriptor, uint32_t* id) {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "kx_context.h"
+#include "kx_export.h"
 
 enum OB_SYMBOL_ERROR : uint32_t {
     OB_SYMBOL_OK = 0,
@@ -30,7 +31,7 @@ bool ob_looksym_reset(COB_THIS* ctx, LookSymTable* table); // empty again, with 
 uint32_t ob_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error);
 // Gives a new id whether or not the name is there.
 uint32_t ob_dup_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error);
-uint32_t ob_looksym_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name);
+KX_API uint32_t ob_looksym_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name);
 uint32_t ob_looksym_next_reference(COB_THIS* ctx, LookSymTable* table, uint32_t id); // with the same name
 uint32_t ob_looksym_rename(COB_THIS* ctx, LookSymTable* table, const char16_t* name,
                            const char16_t* new_name); // an OB_SYMBOL_ERROR
@@ -45,11 +46,11 @@ void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table); // what the c
 // --- Variables in such a table -----------------------------------------------------------------------------
 
 // `flags` are the cell's, `declaration` a word kept for the declarer.
-uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
-                        uint16_t declaration, uint16_t type, uint32_t* error);
-uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
-                          uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
-                          uint32_t* error);
+KX_API uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
+                               uint16_t declaration, uint16_t type, uint32_t* error);
+KX_API uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
+                                 uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
+                                 uint32_t* error);
 uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,
                           uint16_t* flags);
 

@@ -3,6 +3,7 @@
 #include "core/obarray.h"
 #include "core/objapi.h"
 #include "core/otconvert.h"
+#include "core/otdeferred.h"
 #include "core/ottools.h"
 #include "engine/rterror.h"
 #include "groups/obcollect.h"
@@ -132,8 +133,10 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
     if (node->storage() != OB_KIND_POINTER || node->is_packet() || !node->array)
         return;
     OB_NARRAY* array = node->array;
+    const bool is_deferred = ot_defer_if_borrowed(ctx, node);
     node->array = nullptr; // a destructor can use the cell
-    ob_free_array_nodes(ctx, array);
+    if (!is_deferred)
+        ob_free_array_nodes(ctx, array);
 }
 
 uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {

@@ -9,6 +9,7 @@
 #include "core/obmemory.h"
 #include "core/otarray.h"
 #include "core/otassign.h"
+#include "core/otdeferred.h"
 #include "groups/obgrptab.h"
 #include "groups/oblink.h"
 #include "kx_trace.h"
@@ -78,6 +79,8 @@ const OB_TYPE_NAME ob_type_keywords[OB_TYPE_KEYWORDS] = {
 
 // Null for built-in types, and for classes that aren't there.
 static const OB_TYPE_DECL* class_declaration(COB_THIS* ctx, OB_GROUP* group, uint16_t type) {
+    if (ob_handle_kind(type) == OB_HANDLE_SYSTEM)
+        group = ctx->sys_group;
     const OB_TYPE_DESCRIPT* descriptor =
         ob_names_class(type) ? ob_get_class_entry(ctx, &group, type) : nullptr;
     return descriptor ? descriptor->decl : nullptr;
@@ -457,6 +460,11 @@ uint32_t ot_init_var_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
         node->declared = OB_DECLARED_ANY;
     if (node->storage() != OB_KIND_CONSTANT || !has_plain_value(node))
         return ot_init_node_value(ctx, node, group, ctx->lvalue_subpool);
+    if (node->is_null()) { // owns nothing
+        node->value = 0;
+        node->flags = ob_with_storage(node->flags, OB_KIND_POINTER);
+        return 1;
+    }
     if (!ot_resolve_const_node(ctx, group, node))
         return 0;
     if (node->type == OB_BINARY && ob_subkind(node->flags) == OB_BINARY_FIXED)
@@ -497,7 +505,8 @@ void ot_free_val_ptr(COB_THIS* ctx, OBDATA* node) {
         } else if (node->is_array()) {
             ot_free_array(ctx, node);
         } else if (ot_owns_data(ctx, node)) {
-            ob_free_memory(ctx, node->data);
+            if (!ot_defer_if_borrowed(ctx, node))
+                ob_free_memory(ctx, node->data);
         } else {
             kx_trace(ctx, OB_TRACE_MEMORY, u"ot_free_val_ptr not freeing: %#08lX\n", node->data);
             kx_trace(ctx, OB_TRACE_MEMORY, u"expr_stack: %#08lX\n", ctx->stack_base);

@@ -2,7 +2,7 @@
 
 #include "classes/obobjloc.h"
 #include "core/objapi.h"
-#include "core/ottools.h"
+#include "engine/rtargs.h"
 #include "kx_trace.h"
 
 #include <new>
@@ -23,16 +23,18 @@ public:
         ob_free_call_arguments(session_, &prepared_, call_.count);
     }
 
-    void execute(COB_THIS* ctx) override {
+    // Nobody reads the result. An instance that was destroyed meanwhile isn't called.
+    int32_t execute(COB_THIS* ctx) override {
         const uint32_t outer = std::exchange(ctx->posted_call_busy, 1);
         kx_trace(ctx, OB_TRACE_CALLS, u"Starting posted function or event\n");
-        const bool is_there = !had_instance_ || call_.target.instance; // it can have been destroyed
-        if (is_there &&
-            rtRoutineExec(ctx, &call_.target, prepared_.arguments, call_.count, call_.vtable_id, call_.event,
-                          0) == 0 &&
-            ctx->call_return)
-            ot_free_out_node(ctx, &ctx->call_return->node);
+        uint32_t result = RT_NOT_OPENED;
+        if (!had_instance_ || call_.target.instance) {
+            result = rtRoutineExec(ctx, &call_.target, prepared_.arguments, call_.count, call_.vtable_id,
+                                   call_.event, call_.prepare);
+            rtReturnValFree(ctx);
+        }
         ctx->posted_call_busy = outer;
+        return result == RT_FAILED ? KX_FAIL : KX_OK;
     }
 
     void markUsed() override {

@@ -10,8 +10,10 @@ struct RT_POSTED_CALL {
     uint32_t vtable_id;
     uint32_t event;
     uint32_t count;
+    uint32_t prepare = 0;
 };
 
 // The request holds the instance and owns the arguments, which were prepared to outlive their caller; both go
 // with it, whether it was executed or not. Null without memory, with the arguments freed.
-OB_REQUEST* create_posted_call_info(COB_THIS* ctx, const RT_POSTED_CALL& call, OB_PREPARED_CALL& prepared);
+KX_API OB_REQUEST* create_posted_call_info(COB_THIS* ctx, const RT_POSTED_CALL& call,
+                                           OB_PREPARED_CALL& prepared);

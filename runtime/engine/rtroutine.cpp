@@ -1,94 +1,379 @@
 #include "engine/rtroutine.h"
 
-#include "classes/obancest.h"
-#include "classes/obclass.h"
-#include "classes/obobjloc.h"
-#include "classes/obrtclass.h"
+#include "classes/obframe.h"
+#include "classes/obproto.h"
+#include "classes/obslots.h"
 #include "classes/obtype.h"
 #include "core/obcontext.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
+#include "core/obroutine.h"
+#include "engine/rtargs.h"
+#include "engine/rterror.h"
+#include "engine/rtexternal.h"
+#include "groups/obcollect.h"
 #include "groups/obgrptab.h"
 #include "host/fnsession.h"
 #include "kx_trace.h"
-#include "os/os_memory.h"
+#include "native/kxmethod.h"
+#include "rowboard/otrpc.h"
+#include "shr/shr_text.h"
+#include "trace/obactivity.h"
 
-#include <algorithm>
 #include <utility>
+
+const char16_t* RT_ROUTINE::name() const {
+    const char16_t* name = ob_proto_name(group, &prototype());
+    return name && *name == u'+' ? name + 1 : name;
+}
+
+bool RT_ROUTINE::lacks_script() const {
+    return is_script() &&
+           (prototype().routine == OB_NO_ID || !ob_looksym_entry(&type->modules, prototype().module));
+}
+
+bool rt_routine_in_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, RT_ROUTINE* out) {
+    const std::span<const OB_VTABLE_SLOT> slots = ob_class_slots(ctx, *called);
+    if (vtable_id >= slots.size())
+        return false;
+    const OB_VTABLE_SLOT& slot = slots[vtable_id];
+    OB_GROUP* group = ob_group_data(ctx, slot.group);
+    OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, slot.handle);
+    *out = {called, vtable_id, group, type, ob_class_prototype(type, slot.prototype)};
+    return out->entry;
+}
+
+void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
+                     const char16_t* name) {
+    if (!shr_trace_wanted(ctx->trace))
+        return;
+    const auto upper = [](const char16_t* part) {
+        std::u16string copy = part ? part : u"";
+        rt_wcs_upper(copy.data());
+        return copy;
+    };
+    kx_trace(ctx, OB_TRACE_CALLS, u"%s %s for class %s, lib entry %s\n", text, upper(name).c_str(),
+             upper(ob_declared_name(group, handle)).c_str(), upper(group ? group->name_text() : u"").c_str());
+}
 
 namespace {
 
-constexpr uint32_t STACK_LIMIT = 1 << 20; // slots
-constexpr uint32_t STACK_STEP = 16 * OS_PAGE / sizeof(OB_VALUE_SLOT);
+// --- Around every call -------------------------------------------------------------------------------------
 
-// Results of the functions that run a routine.
-constexpr uint32_t NOT_OPENED = 1;
-constexpr uint32_t ROUTINE_FAILED = 2;
-constexpr uint32_t UNFIT_ARGUMENTS = 4;
+// Runs `body` with the instance current, and held even if the routine drops the last reference to it. The
+// holder goes while the frame still counts as one, or new instances would end with their create event: what
+// nothing holds then is left to the collector.
+template <class Body>
+int32_t run_on(COB_THIS* ctx, OB_OBJECT* instance, uint32_t count, Body body) {
+    if (!ob_set_curr_rtinst_and_return(ctx, instance))
+        return KX_OUT_OF_MEMORY;
+    OB_OBJECT* held = instance;
+    if (held)
+        ob_insert_inst_ref_dbg(ctx, held, &held, "obclass", __LINE__);
+    const int32_t result = body();
+    if (held) {
+        const uint32_t release_skip = std::exchange(ctx->release_skip, count + 1);
+        ob_clear_instance_ref(ctx, &held);
+        ctx->release_skip = release_skip;
+    }
+    ob_unset_curr_rtinst_and_return(ctx);
+    return result;
+}
+
+// The same between two records of the execution trace.
+template <class Body>
+int32_t run_recorded(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, uint32_t count,
+                     Body body) {
+    const uint32_t serial = instance ? instance->serial : 0;
+    const OB_CLASS_KEY key = ob_class_key(routine.called->group->id, routine.called->handle);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
+        ob_trace_call(ctx, OB_ACTIVITY_ENTRY, key, routine.vtable_id, serial);
+    const int32_t result = run_on(ctx, instance, count, body);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
+        ob_trace_call(ctx, OB_ACTIVITY_EXIT, key, routine.vtable_id, serial);
+    return result;
+}
+
+int32_t call_function(COB_THIS* ctx, OB_NATIVE_FUNCTION function, const RT_ARGUMENTS& arguments) {
+    const ArgumentScope scope(ctx, arguments);
+    return function(ctx, arguments.count) && !ctx->stop ? KX_OK : KX_FAIL;
+}
+
+OB_NATIVE_FUNCTION compiled_function(const OB_RUNTIME_CLASS* type, uint32_t vtable_id) {
+    return vtable_id < type->native_function_count ? type->native_functions[vtable_id] : nullptr;
+}
+
+int32_t call_compiled(COB_THIS* ctx, OB_GROUP* group, OB_NATIVE_FUNCTION function,
+                      const RT_ARGUMENTS& arguments) {
+    OB_GROUP* const outer = std::exchange(ctx->curr_group, group);
+    const int32_t result = call_function(ctx, function, arguments);
+    ctx->curr_group = outer;
+    return result;
+}
+
+// --- Each kind of routine ----------------------------------------------------------------------------------
+
+// Runs with the call's instance and return slot in place.
+class Call {
+public:
+    Call(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, const RT_ARGUMENTS& arguments)
+        : ctx_(ctx), routine_(routine), instance_(instance), arguments_(arguments) {}
+
+    int32_t run() {
+        switch (routine_.prototype().kind()) {
+        case OB_ROUTINE_SCRIPT:
+        case OB_ROUTINE_SCRIPT_EVENT: return script();
+        case OB_ROUTINE_DLL: return external_function();
+        case OB_ROUTINE_REMOTE_PROCEDURE: return remote_procedure();
+        case OB_ROUTINE_SYSTEM_DLL: return built_in_function();
+        case OB_ROUTINE_NATIVE:
+            return ob_call_native_method(ctx_, routine_.called, routine_.entry, routine_.vtable_id, instance_,
+                                         arguments_.first, arguments_.count);
+        case OB_ROUTINE_SYSTEM_DEFINITION:
+            kx_internal_error(ctx_, u"We should never be executing an OB_SYSTEM_FUNC_DEF", "rtevthnd", 1069);
+            return OB_SYSTEM_DEFINITION;
+        }
+        return KX_OK;
+    }
+
+    bool is_opened() const { return opened_; }
+
+private:
+    uint16_t handle() const { return routine_.type->decl->handle; }
+
+    int32_t not_opened() {
+        opened_ = false;
+        return KX_FAIL;
+    }
+
+    int32_t script() {
+        const OB_PROTOTYPE& prototype = routine_.prototype();
+        if (ob_open_routine_inst(ctx_, routine_.group, routine_.type, prototype.module, arguments_.first,
+                                 arguments_.stride, arguments_.count,
+                                 prototype.is_event() ? RT_EVENT_CALL : RT_FUNCTION_CALL) != 1)
+            return not_opened();
+        const bool closes = prototype.is_event() && begin_application_event();
+        ob_push_current_group(ctx_, routine_.group);
+        const uint32_t depth = rt_stack_depth(ctx_);
+        const int32_t result = rt_run_pcode(ctx_, routine_.type, ctx_->curr_routine->pcode);
+        if (rt_stack_depth(ctx_) > depth) [[unlikely]]
+            rt_cut_eval_stack(ctx_, depth);
+        ob_pop_current_group(ctx_);
+        // Of the stack only the call's own arguments hold nothing any more.
+        const uint32_t stacked = arguments_.stride == sizeof(OB_VALUE_SLOT) ? arguments_.count : 0;
+        const uint32_t release_skip = std::exchange(ctx_->release_skip, stacked);
+        ob_close_routine_inst(ctx_);
+        ctx_->release_skip = release_skip;
+        if (closes && --ctx_->halt_close_depth == 0) {
+            ctx_->stop = 1;
+            ctx_->halting = 0;
+        }
+        return result;
+    }
+
+    // The close event of the application runs although a halt has stopped everything else; true: the stop
+    // flag is to be set again.
+    bool begin_application_event() {
+        if (ctx_->appl_class != ob_class_key(routine_.group->id, handle()))
+            return false;
+        if (ctx_->halting && shr_names_equal(routine_.name(), u"close")) {
+            ++ctx_->halt_close_depth;
+            ctx_->stop = 0;
+            return true;
+        }
+        if (shr_names_equal(routine_.name(), u"destroy"))
+            ctx_->dbg_break = 0;
+        return false;
+    }
+
+    bool is_protected() const {
+        if (!ctx_->service_flags || routine_.group == ctx_->sys_group)
+            return false;
+        _rt_formatted_error(ctx_, 20570, routine_.name());
+        return true;
+    }
+
+    int32_t external_function() {
+        return !is_protected() && ot_run_dllfunccall(ctx_, routine_.group, handle(), routine_.name(),
+                                                     arguments_.first, arguments_.count, routine_.entry)
+                   ? KX_OK
+                   : KX_FAIL;
+    }
+
+    int32_t remote_procedure() {
+        if (!instance_)
+            return KX_FAIL;
+        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing rpc function\n");
+        return ot_run_rpcfunccall(ctx_, instance_, routine_.group, handle(), routine_.name(),
+                                  arguments_.first, arguments_.count, routine_.entry,
+                                  ob_proto_alias(routine_.group, &routine_.prototype()))
+                   ? KX_OK
+                   : KX_FAIL;
+    }
+
+    int32_t built_in_function() {
+        if (is_protected())
+            return KX_FAIL;
+        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing system dll function\n");
+        void* function = routine_.entry->entry_point.load(std::memory_order_acquire);
+        if (!function)
+            function = ot_bind_dll_function(ctx_, routine_.group, routine_.entry, routine_.name());
+        return function ? call_function(ctx_, reinterpret_cast<OB_NATIVE_FUNCTION>(function), arguments_)
+                        : not_opened();
+    }
+
+    COB_THIS* ctx_;
+    const RT_ROUTINE& routine_;
+    OB_OBJECT* instance_;
+    const RT_ARGUMENTS& arguments_;
+    bool opened_ = true;
+};
+
+// --- On a level of its own ---------------------------------------------------------------------------------
+
+// The call between its lines in the debug trace; what a script writes itself is indented.
+int32_t run_traced(COB_THIS* ctx, const RT_ROUTINE& routine, Call& call) {
+    constexpr uint32_t TRACE_EVENTS = 33;
+    if (!ctx->trace || !shr_trace_wanted(ctx->trace)) [[likely]]
+        return call.run();
+    const auto tell = [&](const char16_t* text) {
+        ot_dbg_funccall(ctx, text, routine.group, routine.type->decl->handle, routine.name());
+    };
+    const auto is_on = [&](uint32_t category) {
+        return shr_trace_category_on(ctx->trace, category);
+    };
+    const bool is_event = routine.prototype().is_event();
+    if (routine.prototype().kind() == OB_ROUTINE_DLL)
+        tell(u"Executing external function");
+    if (!routine.is_script() || !(is_on(OB_TRACE_CALLS) || (is_event && is_on(TRACE_EVENTS))))
+        return call.run();
+
+    tell(is_event ? u"Executing event" : u"Executing function");
+    const bool indents = !is_on(OB_TRACE_INVOKE);
+    if (indents)
+        shr_trace_indent();
+    const int32_t result = call.run();
+    if (indents)
+        shr_trace_outdent();
+    if (result >= 0)
+        tell(is_event ? u"End event" : u"End function");
+    return result;
+}
+
+void end_level(COB_THIS* ctx, uint32_t vtable_id, uint32_t stack_depth) {
+    if (ctx->call_depth) {
+        rt_cut_eval_stack(ctx, stack_depth); // a block that fails leaves its operands
+        return rt_leave_level(ctx);
+    }
+    ctx->stack_top = ctx->stack_base; // the run was ended meanwhile
+    if (vtable_id != OB_CREATE_EVENT && vtable_id != OB_DESTROY_EVENT)
+        ob_run_garbage_collection(ctx, 0);
+}
 
 } // namespace
 
-// --- Runs --------------------------------------------------------------------------------------------------
-
-// All that the interpreter keeps in a context starts with the values that a new one has.
-void rt_init(COB_THIS*) {}
-
-void rt_start_run(COB_THIS* ctx) {
-    ob_prepare_run(ctx);
-    ctx->stop = 0;
-    ctx->halting = 0;
+int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
+                       const RT_ARGUMENTS& arguments) {
+    if (routine.lacks_script())
+        return routine.prototype().is_event() ? OB_NO_SCRIPT : OB_NO_ROUTINE;
+    return run_recorded(ctx, routine, instance, arguments.count,
+                        [&] { return Call(ctx, routine, instance, arguments).run(); });
 }
 
-void rt_free_dll_modules(COB_THIS* ctx) {
-    if (!ctx->parent && ctx->dll_modules)
-        KX_NOT_BUILT(ctx, "external modules");
+int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, OB_OBJECT* instance,
+                       const RT_ARGUMENTS& arguments) {
+    const OB_NATIVE_FUNCTION function = compiled_function(called, vtable_id);
+    if (!function)
+        return OB_NO_SCRIPT;
+    return run_on(ctx, instance, arguments.count,
+                  [&] { return call_compiled(ctx, called->group, function, arguments); });
 }
 
-void rt_set_class_handle(COB_THIS* ctx, OB_CLASS_KEY key, OB_OBJECT* instance) {
-    ctx->appl_class = key;
-    if (instance == ctx->appl_instance)
+RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
+                                  const RT_ARGUMENTS& arguments) {
+    const OB_PROTOTYPE& prototype = routine.prototype();
+    const bool is_compiled = ctx->code_kind == RT_MACHINE_CODE;
+    const OB_NATIVE_FUNCTION function = compiled_function(routine.called, routine.vtable_id);
+    if (is_compiled ? !function : routine.lacks_script()) {
+        rt_skip_call(ctx, prototype.return_type == OB_VOID ? uint16_t{OB_ANY} : prototype.return_type);
+        return is_compiled && !prototype.is_event() ? RT_FAILED : RT_NOT_OPENED;
+    }
+    if (is_compiled && ctx->stop && !ctx->halting)
+        return RT_FAILED;
+
+    RT_EXEC_RESULT result = RT_FAILED;
+    run_recorded(ctx, routine, instance, arguments.count, [&] {
+        const uint32_t stack_depth = rt_stack_depth(ctx);
+        ++ctx->call_depth;
+        Call call(ctx, routine, instance, arguments);
+        const int32_t status = is_compiled ? call_compiled(ctx, routine.called->group, function, arguments)
+                                           : run_traced(ctx, routine, call);
+        if (status >= 0 && !ctx->pending_exception)
+            result = RT_RAN;
+        else if (!call.is_opened() && !prototype.is_event())
+            result = RT_NOT_OPENED;
+        end_level(ctx, routine.vtable_id, stack_depth);
+        return status;
+    });
+    return result;
+}
+
+void rt_skip_call(COB_THIS* ctx, uint16_t type) {
+    if (!ob_set_curr_rtinst_and_return(ctx, nullptr))
         return;
-    ob_clear_instance_ref(ctx, &ctx->appl_instance);
-    ctx->appl_instance = instance;
-    if (instance)
-        ob_insert_inst_ref_dbg(ctx, instance, &ctx->appl_instance, "rtenvir", 138);
+    ot_set_return_null(ctx, type);
+    ob_unset_curr_rtinst_and_return(ctx);
 }
 
-// --- The evaluation stack ----------------------------------------------------------------------------------
+// --- Expressions -------------------------------------------------------------------------------------------
 
-void ot_init_eval_stack(COB_THIS* ctx) {
-    ctx->stack_base = static_cast<OB_VALUE_SLOT*>(os_memory_reserve(STACK_LIMIT * sizeof(OB_VALUE_SLOT)));
-    ctx->stack_top = ctx->stack_base;
-    ctx->stack_capacity = 0;
-}
-
-void ot_free_eval_stack(COB_THIS* ctx) {
-    if (ctx->stack_base)
-        os_memory_release(ctx->stack_base, STACK_LIMIT * sizeof(OB_VALUE_SLOT));
-    ctx->stack_base = ctx->stack_top = nullptr;
-    ctx->stack_capacity = 0;
-}
-
-bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots) {
-    const uint64_t needed = static_cast<uint64_t>(ctx->stack_top - ctx->stack_base) + slots;
-    if (needed <= ctx->stack_capacity)
+bool rt_move_out_of_room(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
+    OBDATA& node = slot->node;
+    if (node.storage() != OB_KIND_POINTER || !ot_in_own_room(&node))
         return true;
-    if (!ctx->stack_base || needed > STACK_LIMIT)
-        return false;
-    const auto capacity = static_cast<uint32_t>((needed + STACK_STEP - 1) / STACK_STEP * STACK_STEP);
-    OB_VALUE_SLOT* end = ctx->stack_base + ctx->stack_capacity;
-    if (!os_memory_commit(end, (capacity - ctx->stack_capacity) * sizeof(OB_VALUE_SLOT)))
-        return false;
-    ctx->stack_capacity = capacity;
+    if (!node.is_null())
+        return ot_dup_node_data(ctx, &node);
+    node.data = nullptr;
     return true;
 }
 
-// --- Routines ----------------------------------------------------------------------------------------------
+OB_VALUE_SLOT* ot_eval_expr(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type, OB_PCODE_BLOCK* block,
+                            OBDATA* out) {
+    if (!ob_set_curr_rtinst_and_return(ctx, ctx->mode == OB_MODE_EVALUATE ? ctx->curr_instance : nullptr))
+        return nullptr;
+    const uint32_t stop = ctx->stop.exchange(0);
+    const uint32_t stack_depth = rt_stack_depth(ctx);
+    OuterException outer(ctx);
+    ob_push_current_group(ctx, group);
+    ++ctx->call_depth;
+    const bool has_value =
+        rt_run_pcode(ctx, type, block) >= 0 && !ctx->pending_exception && rt_stack_depth(ctx) > stack_depth;
+    if (!has_value)
+        rt_cut_eval_stack(ctx, stack_depth);
+    --ctx->call_depth;
+    ob_pop_current_group(ctx);
+    ob_unset_curr_rtinst_and_return(ctx);
+    outer.restore();
+    if (stop)
+        ctx->stop = stop;
+    if (!has_value)
+        return nullptr;
 
-RT_RUN_BLOCK rt_run_block = rt_run_pcode;
+    OB_VALUE_SLOT* slot = --ctx->stack_top;
+    if (!rt_move_out_of_room(ctx, slot))
+        return nullptr;
+    *out = ob_node(slot->node.value, slot->node.flags, slot->node.type);
+    return slot;
+}
 
-int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT*, OB_PCODE_BLOCK*) {
-    return KX_NOT_BUILT(ctx, "running code"), OB_ENDED_BY_ERROR;
+// --- Levels ------------------------------------------------------------------------------------------------
+
+void rt_leave_level(COB_THIS* ctx) {
+    if (ctx->call_depth == 0)
+        return;
+    --ctx->call_depth;
+    if (ctx->call_depth == 0 || ob_is_at_marked_level(ctx))
+        rt_hit_level_0(ctx);
 }
 
 UnstoppedScope::UnstoppedScope(COB_THIS* ctx) : ctx_(ctx), stop_(ctx->stop), suspended_(FN_RtSuspended(ctx)) {
@@ -103,115 +388,4 @@ UnstoppedScope::~UnstoppedScope() {
         FN_RtSuspend(ctx_, 1);
     if (stop_ && !ctx_->stop)
         ctx_->stop = stop_;
-}
-
-namespace {
-
-uint32_t exec_result(int32_t result) {
-    switch (result) {
-    case OB_NO_SCRIPT:
-    case OB_NO_ROUTINE:
-    case OB_UNKNOWN_NAME: return NOT_OPENED;
-    case OB_WRONG_ARGUMENT_COUNT:
-    case OB_REFERENCE_ARGUMENT:
-    case OB_AMBIGUOUS: return UNFIT_ARGUMENTS;
-    default: return result < 0 ? ROUTINE_FAILED : 0;
-    }
-}
-
-template <class Invoke>
-uint32_t execute(COB_THIS* ctx, const RT_CALL* call, uint32_t error_terminates, Invoke invoke) {
-    OB_RUNTIME_CLASS* type = call->as ? ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(call->as)),
-                                                             ob_key_type(call->as))
-                             : call->instance ? ob_get_obinst_class_ref(ctx, call->instance)
-                                              : nullptr;
-    if (!type)
-        return NOT_OPENED;
-    const UnstoppedScope scope(ctx);
-    const uint32_t outer = std::exchange(ctx->error_terminates, error_terminates);
-    const int32_t result = invoke(type);
-    ctx->error_terminates = outer;
-    return exec_result(result);
-}
-
-} // namespace
-
-uint32_t rtRoutineExec(COB_THIS* ctx, const RT_CALL* call, OBDATA* arguments, uint32_t count,
-                       uint32_t routine, uint32_t, uint32_t error_terminates) {
-    return execute(ctx, call, error_terminates, [&](OB_RUNTIME_CLASS* type) {
-        return type->invokeStatic(ctx, call->instance, routine, count, arguments, nullptr);
-    });
-}
-
-uint32_t rtRoutineExecByName(COB_THIS* ctx, const char16_t* name, const RT_CALL* call, OBDATA* arguments,
-                             uint32_t count, uint32_t is_event, uint32_t error_terminates) {
-    return execute(ctx, call, error_terminates, [&](OB_RUNTIME_CLASS* type) {
-        return type->invokeDynamic(ctx, call->instance, is_event, name, count, arguments, nullptr);
-    });
-}
-
-void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
-                     const char16_t* name) {
-    kx_trace(ctx, OB_TRACE_CALLS, u"%s %s for class %s, lib entry %s\n", text, name,
-             ob_declared_name(group, handle), group->entry_name);
-}
-
-// --- Classes named at run time -----------------------------------------------------------------------------
-
-static uint16_t inherit_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t primary,
-                              const char16_t* name) {
-    kx_trace(ctx, OB_TRACE_TYPES, u"Search for secondary class: %s \n", name);
-    OB_GROUP* owner = group;
-    const uint16_t inherited = ob_find_inherited_type(ctx, &owner, handle, name);
-    if (inherited == OB_NO_CLASS) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Class being instantiated no longer exists: %s\n", name);
-        return OB_NO_CLASS;
-    }
-    const uint16_t outer = ob_get_primary_class(ctx, &owner, inherited);
-    char16_t* outer_name = owner ? ob_get_full_qualified_typename(ctx, owner->id, outer) : nullptr;
-    kx_trace(ctx, OB_TRACE_TYPES, u"Promote ancestor sec class to current class: %s prim: %s\n", name,
-             outer_name);
-    uint32_t status;
-    const uint16_t heir =
-        outer_name ? ob_declare_actual_inherited_class(ctx, group, name, outer_name, primary, &status)
-                   : OB_NO_CLASS;
-    ob_free_memory(ctx, outer_name);
-    return heir;
-}
-
-void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
-                       OB_GROUP** out_group, uint16_t* out_handle) {
-    const TraceScope trace(ctx, OB_TRACE_TYPES, "ot_find_new_class");
-    OB_GROUP* primary_group = group;
-    const uint16_t primary = ob_get_primary_class(ctx, &primary_group, handle);
-    OB_GROUP* scope = group;
-    const bool is_nested = primary_group != group || primary != handle;
-    if (is_nested && ob_walk_sec_class_chain(ctx, &scope, handle, primary_group, primary) == OB_NO_CLASS)
-        scope = group;
-
-    *out_group = scope;
-    *out_handle = ob_type_reference(ctx, scope, name);
-    if (*out_handle == OB_NO_CLASS) {
-        *out_group = group;
-        *out_handle = inherit_class(ctx, group, handle, primary, name);
-    }
-}
-
-// --- For the debugger --------------------------------------------------------------------------------------
-
-uint32_t rt_get_current_line(COB_THIS* ctx) {
-    const OB_PCODE_BLOCK* block = ctx->pcode_block;
-    if (!block || !block->line_count)
-        return 0;
-    const OB_PCODE_LINE* lines = block->lines;
-    const OB_PCODE_LINE* next =
-        std::upper_bound(lines + 1, lines + block->line_count, ctx->pc,
-                         [](uint32_t pc, const OB_PCODE_LINE& line) { return pc < line.offset; });
-    ctx->line_index = static_cast<uint32_t>(next - lines) - 1;
-    return lines[ctx->line_index].line;
-}
-
-void rt_release_level_watchpoints(COB_THIS* ctx, uint32_t) {
-    if (ctx->watchpoints)
-        KX_NOT_BUILT(ctx, "watchpoints");
 }

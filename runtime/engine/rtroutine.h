@@ -1,19 +1,66 @@
-// Running routines: by instance and event, by name, or a block of code just opened.
+// Running one routine, whatever implements it, and the call levels. Runtime classes, call opcodes and hosts
+// all come here.
+//
+// The arguments stay in the caller's cells. A routine takes the data of those passed by value and clears
+// their cells; what it leaves is the caller's to free. The result is in `call_return` afterwards.
 #pragma once
 
-#include "kx_export.h"
-#include "kx_group.h"
+#include "classes/obrtclass.h"
+#include "engine/rtengine.h"
 
-void rt_init(COB_THIS* ctx);
-void rt_start_run(COB_THIS* ctx);
-void rt_free_dll_modules(COB_THIS* ctx);
-KX_API void rt_set_class_handle(COB_THIS* ctx, OB_CLASS_KEY key, OB_OBJECT* instance);
+// --- Routines ----------------------------------------------------------------------------------------------
 
-// The evaluation stack starts without room. Growing makes room for `slots` more above its top and moves
-// nothing; false when there is no memory, or the calls are nested too deeply.
-void ot_init_eval_stack(COB_THIS* ctx);
-void ot_free_eval_stack(COB_THIS* ctx);
-bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots);
+constexpr uint32_t RT_MACHINE_CODE = 1;                                   // the context's `code_kind`
+enum RT_CALL_KIND : uint32_t { RT_FUNCTION_CALL = 1, RT_EVENT_CALL = 2 }; // the kind of a routine's frame
+
+// What stands in a slot of a class.
+struct RT_ROUTINE {
+    OB_RUNTIME_CLASS* called; // the class whose slot it is
+    uint32_t vtable_id;
+    OB_GROUP* group; // the class that defines it
+    OB_TYPE_DESCRIPT* type;
+    OB_PROTO_ENTRY* entry;
+
+    const OB_PROTOTYPE& prototype() const { return *entry->prototype; }
+    const char16_t* name() const; // without an event's "+"
+    bool is_script() const { return prototype().kind() <= OB_ROUTINE_SCRIPT_EVENT; }
+    bool lacks_script() const;
+};
+bool rt_routine_in_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, RT_ROUTINE* out);
+
+// With the result of an invocation. Only scripts and built-in functions can have their arguments in slots.
+int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
+                       const RT_ARGUMENTS& arguments);
+// The same for a class compiled to machine code; OB_NO_SCRIPT when the slot has no function.
+int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, OB_OBJECT* instance,
+                       const RT_ARGUMENTS& arguments);
+
+enum RT_EXEC_RESULT : uint32_t {
+    RT_RAN = 0,
+    RT_NOT_OPENED = 1, // of an event: it has no script, which is no failure
+    RT_FAILED = 2,     // also when it left an exception, be that dealt with by now
+    RT_UNFIT_ARGUMENTS = 4,
+};
+// Either of the above on a call level of its own, for those who call from outside a script.
+RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
+                                  const RT_ARGUMENTS& arguments);
+
+void rt_skip_call(COB_THIS* ctx, uint16_t type); // a call that runs nothing has a null of the type as result
+
+// Runs the block of an expression. Its value goes to `out` and is the caller's, wide numbers as new blocks;
+// the result is its slot, just above the top of the stack, or null after a failure.
+KX_API OB_VALUE_SLOT* ot_eval_expr(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type,
+                                   OB_PCODE_BLOCK* block, OBDATA* out);
+bool rt_move_out_of_room(COB_THIS* ctx, OB_VALUE_SLOT* slot); // into a new block; without memory it is null
+
+void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
+                     const char16_t* name); // a line in the trace
+
+// --- Levels ------------------------------------------------------------------------------------------------
+
+// The one place that lowers the call level. Returning to level 0, or to the innermost level mark, can run
+// scripts and the collector.
+KX_API void rt_leave_level(COB_THIS* ctx);
 
 // While it lives, scripts run although the run is being stopped or its events are suspended. What they set
 // themselves stays.
@@ -30,31 +77,17 @@ private:
     bool suspended_;
 };
 
+// --- Calls from outside a script ---------------------------------------------------------------------------
+
 struct RT_CALL {
-    OB_CLASS_KEY as; // the class whose version of the routine is meant; 0: the instance's own
-    OB_OBJECT* instance;
+    OB_CLASS_KEY as;        // the class whose version of the routine is meant; 0: the instance's own
+    OB_OBJECT* instance;    // null for a routine of the class alone
+    bool host_call = false; // an uncaught error is the host's affair, not the SystemError event's
 };
-// 0 when the routine ran, 1 when it can't be opened, 2 when it failed, 4 when the arguments don't fit. The
-// routine's result is in `call_return`.
+// They give an RT_EXEC_RESULT. The data of arguments passed by value is taken in any case and their cells are
+// cleared; with `prepare` they are converted to the declared types and ways of passing. An exception that is
+// pending waits until the call is over, and is the one that remains.
 KX_API uint32_t rtRoutineExec(COB_THIS* ctx, const RT_CALL* call, OBDATA* arguments, uint32_t count,
-                              uint32_t routine, uint32_t is_event, uint32_t error_terminates);
+                              uint32_t routine, uint32_t is_event, uint32_t prepare);
 KX_API uint32_t rtRoutineExecByName(COB_THIS* ctx, const char16_t* name, const RT_CALL* call,
-                                    OBDATA* arguments, uint32_t count, uint32_t is_event,
-                                    uint32_t error_terminates);
-
-// Runs the block of the routine instance that the caller opened: 0, OB_ENDED_BY_ERROR or OB_ENDED_BY_STOP. An
-// uncaught exception is pending afterwards, with a result of 0.
-int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, OB_PCODE_BLOCK* block);
-// Who calls a routine runs its block through this pointer, so that tests can put functions of their own in
-// the place of compiled scripts.
-using RT_RUN_BLOCK = decltype(&rt_run_pcode);
-extern RT_RUN_BLOCK rt_run_block;
-
-void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
-                     const char16_t* name); // a line in the trace
-// The class that a name means where `handle` creates an instance of it: also one nested in the creating class
-// or its ancestors. Without any the out handle is OB_NO_CLASS.
-void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
-                       OB_GROUP** out_group, uint16_t* out_handle);
-uint32_t rt_get_current_line(COB_THIS* ctx); // of `pc`; 0 when the code has no lines
-void rt_release_level_watchpoints(COB_THIS* ctx, uint32_t level);
+                                    OBDATA* arguments, uint32_t count, uint32_t is_event, uint32_t prepare);

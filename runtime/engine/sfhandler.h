@@ -2,7 +2,9 @@
 //
 // Handlers are the meaning of the instructions. The loop's fast copy does the commonest ones itself and must
 // agree with them; everything else it calls here. Blocks are verified before they run, so a handler finds its
-// operands, and the slots that it pops or pushes, without looking.
+// operands, and the slots that it pops or pushes, without looking (rtverify.h tells what else it can rely
+// on). The value word of any slot may be 0 all the same, that of an l-value or a packet included: the
+// instance behind it has gone, or an instruction failed and the run went on.
 #pragma once
 
 #include "engine/rtopcodes.h"
@@ -15,6 +17,8 @@
 // exception is pending. A handler that raises an error and answers 1 leaves the stack as if it had succeeded.
 using RT_HANDLER = uint32_t (*)(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch);
 using RT_HANDLERS = std::array<RT_HANDLER, RT_OPCODES>;
+
+extern const RT_HANDLERS rt_semfun_table;
 
 // Each family of opcodes enters its own handlers. An opcode that none enters is refused when it is reached.
 void sf_enter_stack_handlers(RT_HANDLERS& table);      // drops, jumps, return and halt
@@ -30,6 +34,9 @@ void sf_enter_any_handlers(RT_HANDLERS& table);      // operators on ANY, conver
 void sf_enter_object_handlers(RT_HANDLERS& table);   // fields, creation and destruction
 void sf_enter_array_handlers(RT_HANDLERS& table);
 void sf_enter_sql_handlers(RT_HANDLERS& table);
+
+// The handler of what must never be run: raises the internal error and fails.
+uint32_t sf_refuse(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch);
 
 // An operand of two words.
 constexpr uint32_t sf_long_operand(const uint16_t* words) {
@@ -67,4 +74,9 @@ void sf_set_in_room(OB_VALUE_SLOT* slot, const Number& number, bool null, uint16
     static_assert(sizeof number <= sizeof slot->room);
     __builtin_memcpy(slot->room, &number, sizeof number);
     sf_set(slot, slot->room, OB_NEW_POINTER | null, type);
+}
+// A null of no type, which reads as 0 for any.
+inline void sf_clear(OB_VALUE_SLOT* slot) {
+    __builtin_memset(slot->room, 0, sizeof slot->room);
+    sf_set(slot, uint64_t{0}, OB_NULL, OB_VOID);
 }

@@ -35,12 +35,16 @@ void for_each_group(COB_THIS* ctx, Visit visit) {
     }
 }
 
-void destroy(COB_THIS* ctx, OB_OBJECT_SYSTEM* instance, const char16_t* trace) {
+void trace_instance(COB_THIS* ctx, uint32_t category, const char16_t* format, OB_OBJECT* instance) {
     if (shr_trace_wanted(ctx->trace)) [[unlikely]] {
         const char16_t* name = nullptr;
         instance->getClassName(&name);
-        kx_trace(ctx, OB_TRACE_COLLECTED, trace, instance, name);
+        kx_trace(ctx, category, format, instance, name);
     }
+}
+
+void destroy(COB_THIS* ctx, OB_OBJECT* instance, const char16_t* trace) {
+    trace_instance(ctx, OB_TRACE_COLLECTED, trace, instance);
     instance->destroy(true, true);
 }
 
@@ -52,7 +56,7 @@ void destroy_unheld(COB_THIS* ctx) {
         uint32_t index = 0;
         while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {
             if (!instance->isUsed() && !instance->holderCount() && !ob_is_inst_held_by_runtime(ctx, instance))
-                destroy(ctx, instance, u"Collecting unreferenced instance: %#08lX of class %s\n");
+                destroy(ctx, instance, u"Collecting unreferenced instance: %#08lX of class %s");
         }
     });
 }
@@ -64,7 +68,7 @@ void clear_marks(COB_THIS* ctx) {
     ctx->marked = nullptr;
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP* group) {
         const TraceScope trace(ctx, OB_TRACE_COLLECTOR, "ob_mark_group_instances_as_unused");
-        kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s\n", group->name_text());
+        kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s", group->name_text());
         slot->used = 0;
         uint32_t index = 0;
         while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index))
@@ -77,15 +81,18 @@ std::span<OB_LOOKUP_ENTRY> shared_variables(const OB_GROUP_SLOT* slot) {
     return lookup ? std::span(lookup->entries, lookup->used) : std::span<OB_LOOKUP_ENTRY>();
 }
 
-void mark_instances(COB_THIS* ctx, const OB_GROUP_SLOT* slot, const OB_GROUP* group) {
+void ob_mark_used_group_instances(COB_THIS* ctx, const OB_GROUP_SLOT* slot, const OB_GROUP* group) {
     const TraceScope trace(ctx, OB_TRACE_COLLECTOR, "ob_mark_used_group_instances");
-    kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s\n", group->name_text());
+    kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s", group->name_text());
     uint32_t index = 0;
     while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {
-        if (!instance->isUsed())
-            instance->markUsedIfCounted();
+        if (instance->isUsed())
+            continue;
+        trace_instance(ctx, OB_TRACE_COLLECTOR,
+                       u"Checking object for external references: %#08lX of class %s", instance);
+        instance->markUsedIfCounted();
     }
-    kx_trace(ctx, OB_TRACE_COLLECTOR, u"Marking shared variables\n");
+    kx_trace(ctx, OB_TRACE_COLLECTOR, u"Marking shared variables");
     for (const OB_LOOKUP_ENTRY& variable : shared_variables(slot)) {
         if (variable.is_defined())
             ob_mark_value_references(ctx, &variable.node);
@@ -123,7 +130,7 @@ void mark_from_roots(COB_THIS* ctx) {
         ob_mark_routine_groups_used(ctx, group);
         if (stays_by_itself(ctx, slot, group))
             ob_mark_group_used(ctx, group);
-        mark_instances(ctx, slot, group);
+        ob_mark_used_group_instances(ctx, slot, group);
     });
     if (ctx->request_queue)
         ctx->request_queue->markUsed();
@@ -132,24 +139,29 @@ void mark_from_roots(COB_THIS* ctx) {
 
 // --- What is left over -------------------------------------------------------------------------------------
 
-void sweep_instances(COB_THIS* ctx) {
+void ob_sweep_allgroup_instances(COB_THIS* ctx) {
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP*) {
         uint32_t index = 0;
         while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {
             if (instance->isUsed())
                 instance->clearUsed();
             else
-                destroy(ctx, instance, u"Collecting unused instance: %#08lX of class %s\n");
+                destroy(ctx, instance, u"Collecting unused instance: %#08lX of class %s");
         }
     });
 }
 
-// A group that has instances now got them from a destructor event, or has them from another session.
+// Destructor events may have loaded groups, locked them or made instances since the marks were set; and a
+// child runtime's instances have none.
 void remove_groups(COB_THIS* ctx) {
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP* group) {
-        if (slot->used || slot->instances.live)
+        if (!slot->used && (slot->instances.live || stays_by_itself(ctx, slot, group)))
+            ob_mark_group_used(ctx, group);
+    });
+    for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP* group) {
+        if (slot->used)
             return;
-        kx_trace(ctx, OB_TRACE_COLLECTED, u"Collecting unused group: %s\n", slot->entry_name);
+        kx_trace(ctx, OB_TRACE_COLLECTED, u"Collecting unused group: %s", slot->entry_name);
         ob_remove_group(ctx, group);
     });
 }
@@ -163,8 +175,8 @@ uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced) {
         return 0;
 
     ctx->gc_running = 1;
-    if (ob_traces_activity(ctx, OB_ACTIVITY_COLLECT))
-        _ob_trace_event(ctx, OB_ACTIVITY_COLLECT, OB_ACTIVITY_ENTRY);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_COLLECT))
+        ob_trace_collect(ctx, OB_ACTIVITY_ENTRY);
     {
         const TraceScope trace(ctx, OB_TRACE_COLLECTED, "ob_run_garbage_collection");
         // The arguments of a call that is being left still count.
@@ -172,12 +184,12 @@ uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced) {
         destroy_unheld(ctx);
         clear_marks(ctx);
         mark_from_roots(ctx);
-        sweep_instances(ctx);
+        ob_sweep_allgroup_instances(ctx);
         remove_groups(ctx);
         ctx->release_skip = release_skip;
     }
-    if (ob_traces_activity(ctx, OB_ACTIVITY_COLLECT))
-        _ob_trace_event(ctx, OB_ACTIVITY_COLLECT, OB_ACTIVITY_EXIT);
+    if (ob_trace_wants(ctx, OB_ACTIVITY_COLLECT))
+        ob_trace_collect(ctx, OB_ACTIVITY_EXIT);
     ctx->gc_last_tick = os_tick_ms();
     ctx->gc_running = 0;
     return 0;

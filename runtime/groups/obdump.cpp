@@ -72,7 +72,8 @@ std::span<OB_TYPE_DESCRIPT*> types_of(const OB_GROUP* group) {
 
 class GroupDump {
 public:
-    GroupDump(COB_THIS* ctx, const OB_GROUP* group) : ctx_(ctx), group_(group) {}
+    GroupDump(COB_THIS* ctx, const OB_GROUP* group, uint32_t category)
+        : ctx_(ctx), group_(group), category_(category) {}
 
     void globals() {
         constexpr const char16_t* SCOPES[] = {u"Global Reference to", u"Global Declaration of"};
@@ -129,9 +130,6 @@ public:
                 line(u"%s %s", type_kind(type->decl), name_of_type(type));
         }
     }
-
-    GroupDump(COB_THIS* ctx, const OB_GROUP* group, uint32_t category)
-        : ctx_(ctx), group_(group), category_(category) {}
 
     void routine_listing(const OB_ROUTINE_ENTRY* routine) {
         symbols(u"Routine Symbol Table", routine->variables, u"Routine symbel table constant pool");
@@ -203,8 +201,7 @@ private:
         return true;
     }
 
-    // --- Classes
-    // --------------------------------------------------------------------------------------------
+    // --- Classes -------------------------------------------------------------------------------------------
 
     void class_details(const OB_TYPE_DESCRIPT* type) {
         constexpr size_t MAX_LENGTH = 256;
@@ -293,8 +290,7 @@ private:
         return text;
     }
 
-    // --- Routines
-    // -------------------------------------------------------------------------------------------
+    // --- Routines ------------------------------------------------------------------------------------------
 
     void routines(const OB_TYPE_DESCRIPT* type) {
         line(u"****** Routines ******");
@@ -339,16 +335,19 @@ private:
             if (opcode >= RT_OPCODES || operands >= code.size() - at)
                 return line(u"(dumpRoutine) bad opcode: %u at offset: %u.", opcode, offset);
             std::vector<ShrValue> values = {offset, rt_pcode_name_index(opcode)};
-            values.insert(values.end(), &code[at + 1], &code[at + 1] + operands);
+            const bool shown = operands < std::size(FORMATS);
+            for (const uint16_t operand : code.subspan(at + 1, shown ? operands : 0))
+                values.push_back(operand);
             values.push_back(opcode);
-            line(u"%s", shr_format_values(FORMATS[operands], values).c_str());
+            const char16_t* format = shown ? FORMATS[operands] : u"@%u\t(%s Invalid args), opcode: %u";
+            line(u"%s", shr_format_values(format, values).c_str());
             at += 1 + operands;
         }
     }
 
     COB_THIS* ctx_;
     const OB_GROUP* group_;
-    uint32_t category_ = OB_TRACE_DUMP_GROUP;
+    uint32_t category_;
 };
 
 } // namespace
@@ -358,7 +357,7 @@ void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group) {
         return;
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     const char16_t* entry = slot && slot->entry_name ? slot->entry_name : group->entry_name;
-    GroupDump dump(ctx, group);
+    GroupDump dump(ctx, group, OB_TRACE_DUMP_GROUP);
     dump.line(u"Group %s(%s): %d", entry, slot && slot->library ? slot->library->name : nullptr, group->id);
     const Indented indented;
     if (!group->types || !shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_CLASSES))

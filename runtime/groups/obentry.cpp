@@ -59,8 +59,7 @@ struct Companions {
 
 Companions companions_of(COB_THIS* ctx, const char16_t* entry) {
     Companions names;
-    const std::u16string_view whole = entry;
-    const std::u16string object(whole.substr(0, whole.rfind(u'.')));
+    const std::u16string object(ob_object_name_of(entry));
     names.properties = object + u".prp";
     if (char16_t* source = ob_get_source_entry_name(ctx, entry)) {
         names.source = source;
@@ -130,6 +129,19 @@ uint32_t ob_open_lib_for_write(COB_THIS* ctx, const char16_t* library) {
 void ob_close_lib(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_lib");
     shr_lib_close(std::exchange(ctx->open_lib, nullptr));
+}
+
+LibraryAside::LibraryAside(COB_THIS* ctx)
+    : ctx_(ctx), library_(std::exchange(ctx->open_lib, nullptr)), buffer_(ctx->io_buffer),
+      offset_(ctx->io_offset), size_(ctx->io_size) {
+    clear_buffer(ctx);
+}
+
+LibraryAside::~LibraryAside() {
+    ctx_->open_lib = library_;
+    ctx_->io_buffer = buffer_;
+    ctx_->io_offset = offset_;
+    ctx_->io_size = size_;
 }
 
 // --- Entries ----------------------------------------------------------------------------------------------
@@ -229,6 +241,7 @@ uint32_t ob_lib_entry_move(COB_THIS* ctx, const char16_t* entry, const char16_t*
 }
 
 uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
+    const LibraryAside aside(ctx);
     if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
         return 0;
     uint32_t source = 0;

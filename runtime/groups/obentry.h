@@ -7,9 +7,30 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <bit>
+#include <utility>
+
+static_assert(std::endian::native == std::endian::little, "stored records are read and written as they are");
+
 KX_API uint32_t ob_open_lib_for_read(COB_THIS* ctx, const char16_t* library);
 KX_API uint32_t ob_open_lib_for_write(COB_THIS* ctx, const char16_t* library);
 KX_API void ob_close_lib(COB_THIS* ctx);
+
+// Sets aside what the session has open, as a builder's output, for who opens and closes a library of his own.
+class LibraryAside {
+public:
+    explicit LibraryAside(COB_THIS* ctx);
+    ~LibraryAside();
+    LibraryAside(const LibraryAside&) = delete;
+    LibraryAside& operator=(const LibraryAside&) = delete;
+
+private:
+    COB_THIS* ctx_;
+    ShrLibrary* library_;
+    uint8_t* buffer_;
+    uint32_t offset_;
+    uint32_t size_;
+};
 
 KX_API uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry);
 uint32_t ob_open_entry_header_for_read(COB_THIS* ctx, const char16_t* entry, uint8_t header[8]);
@@ -20,6 +41,30 @@ KX_API uint32_t ob_write(COB_THIS* ctx, const void* record, uint32_t length);
 // For a section that can't be written: gives up the whole entry, so that closing it fails too, and returns
 // the error to pass on.
 uint32_t ob_refuse_write(COB_THIS* ctx);
+
+// An entry open for reading, beside what the session had open.
+class EntryReader {
+public:
+    EntryReader(COB_THIS* ctx, const char16_t* library, const char16_t* entry) : ctx_(ctx), aside_(ctx) {
+        library_error = ob_open_lib_for_read(ctx, library);
+        entry_error = library_error ? library_error : ob_open_entry_for_read(ctx, entry);
+    }
+    ~EntryReader() {
+        if (!entry_error)
+            ob_close_entry(ctx_);
+        if (!library_error)
+            ob_close_lib(ctx_);
+    }
+    EntryReader(const EntryReader&) = delete;
+    EntryReader& operator=(const EntryReader&) = delete;
+
+    uint32_t library_error;
+    uint32_t entry_error; // that of the library when this one can't be opened
+
+private:
+    COB_THIS* ctx_;
+    LibraryAside aside_;
+};
 
 // The kinds of section in the I/O statistics.
 enum OB_SECTION : uint32_t {

@@ -6,8 +6,10 @@
 #include "classes/obframe.h"
 #include "classes/obproto.h"
 #include "classes/obroutlist.h"
+#include "classes/obscript.h"
 #include "classes/obtype.h"
 #include "core/obconst.h"
+#include "core/obentryname.h"
 #include "core/obroutine.h"
 #include "groups/obgrptab.h"
 #include "groups/obloader.h"
@@ -95,8 +97,7 @@ private:
                copy_text(type->proto_section, &copy->proto_section);
     }
 
-    // --- Prototypes
-    // -----------------------------------------------------------------------------------------
+    // --- Prototypes ----------------------------------------------------------------------------------------
 
     bool copy_argument(OB_ARGUMENT* argument) {
         const OB_CONPOOL* names = from_->types->pool;
@@ -157,8 +158,7 @@ private:
         return true;
     }
 
-    // --- Routines
-    // -------------------------------------------------------------------------------------------
+    // --- Routines ------------------------------------------------------------------------------------------
 
     bool copy_routines(const OB_TYPE_DESCRIPT* type, OB_TYPE_DESCRIPT* copy) {
         for (uint32_t id = 0; id < type->modules.lookup->used; ++id) {
@@ -166,7 +166,8 @@ private:
             const OB_ROUTINE_ENTRY* routine = prototype && prototype->routine != OB_NO_ID
                                                   ? ob_fetch_routine(type, prototype->routine, nullptr)
                                                   : nullptr;
-            if (!routine || !routine->pcode || !routine->pcode->code)
+            const bool has_code = routine && routine->pcode && routine->pcode->code;
+            if (!has_code && (!routine || ob_text_of(routine).empty()))
                 continue;
             const auto index = static_cast<uint16_t>(prototype - type->prototypes);
             const char16_t* name = ob_looksym_name(&type->modules, &type->modules.lookup->entries[id]);
@@ -182,7 +183,9 @@ private:
                 return false;
             copy->prototypes[index].module = static_cast<uint16_t>(module);
             copy->prototypes[index].routine = number;
-            if (!copy_code(*routine->pcode, ob_fetch_routine(copy, number, nullptr)->pcode))
+            OB_ROUTINE_ENTRY* twin = ob_fetch_routine(copy, number, nullptr);
+            if (!ob_keep_routine_text(ctx_, to_, twin, ob_text_of(routine)) ||
+                (has_code && !copy_code(*routine->pcode, twin->pcode)))
                 return false;
         }
         return true;
@@ -223,8 +226,7 @@ uint32_t ob_copy_group(COB_THIS* ctx, uint32_t id, const char16_t* name, const c
         return 0;
     kx_trace(ctx, OB_TRACE_GROUPS, u"Old Group : %s, NewGroup : %s", from->name_text(), name);
     const std::u16string_view old_entry = from->entry_name;
-    const std::u16string entry =
-        name + std::u16string(old_entry.substr(std::min(old_entry.rfind(u'.'), old_entry.size())));
+    const std::u16string entry = name + std::u16string(ob_extension_of(old_entry));
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (shr_names_equal(entry, old_entry) &&
         shr_names_equal(library, slot->library ? slot->library->name : u""))

@@ -9,6 +9,7 @@
 #include "core/obcurent.h"
 #include "core/obglbsym.h"
 #include "core/obsymtab.h"
+#include "engine/rtargs.h"
 #include "groups/obentry.h"
 #include "groups/obgrptab.h"
 #include "groups/obloader.h"
@@ -16,7 +17,10 @@
 #include "groups/obproject.h"
 #include "groups/obstorable.h"
 #include "kx_trace.h"
+#include "shr/shr_text.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 namespace {
@@ -28,46 +32,13 @@ constexpr uint32_t FIRST_VERSION = 0x10000;
 constexpr uint32_t WITH_MAPPING = 0x30001; // of constants
 constexpr uint32_t WIDE_NAMES = 0x30003;   // offsets of 32 bits
 constexpr uint32_t PRESENT_MAPPING = 0x30011;
+constexpr uint16_t WIDE_TEXT = 0xC3; // of the low half of a version
 
 constexpr uint32_t GLOBALS_GROWTH = 10;
 constexpr uint32_t POOL_GROWTH = 200;
 constexpr uint32_t TYPES_GROWTH = 10;
 
-// --- Opening
-// ------------------------------------------------------------------------------------------------
-
-// An entry open for reading. What the session had open, as a builder's output, is set aside meanwhile.
-class EntryReader {
-public:
-    EntryReader(COB_THIS* ctx, const char16_t* library, const char16_t* entry)
-        : ctx_(ctx), library_(std::exchange(ctx->open_lib, nullptr)),
-          buffer_(std::exchange(ctx->io_buffer, nullptr)), offset_(ctx->io_offset), size_(ctx->io_size) {
-        library_error = ob_open_lib_for_read(ctx, library);
-        entry_error = library_error ? library_error : ob_open_entry_for_read(ctx, entry);
-    }
-    ~EntryReader() {
-        if (!entry_error)
-            ob_close_entry(ctx_);
-        if (!library_error)
-            ob_close_lib(ctx_);
-        ctx_->open_lib = library_;
-        ctx_->io_buffer = buffer_;
-        ctx_->io_offset = offset_;
-        ctx_->io_size = size_;
-    }
-    EntryReader(const EntryReader&) = delete;
-    EntryReader& operator=(const EntryReader&) = delete;
-
-    uint32_t library_error;
-    uint32_t entry_error; // that of the library when this one can't be opened
-
-private:
-    COB_THIS* ctx_;
-    ShrLibrary* library_;
-    uint8_t* buffer_;
-    uint32_t offset_;
-    uint32_t size_;
-};
+// --- Opening -----------------------------------------------------------------------------------------------
 
 template <class Read>
 OB_GROUP* read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t* error,
@@ -81,8 +52,7 @@ OB_GROUP* read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* 
     return *error ? nullptr : read();
 }
 
-// --- Headers
-// ------------------------------------------------------------------------------------------------
+// --- Headers -----------------------------------------------------------------------------------------------
 
 struct [[gnu::packed]] HeaderOfNarrowNames {
     uint16_t name;
@@ -118,8 +88,7 @@ bool read_header(COB_THIS* ctx, uint32_t version, OB_STORED_HEADER* out) {
     return read_header_as<OB_STORED_HEADER>(ctx, out);
 }
 
-// --- Groups
-// -------------------------------------------------------------------------------------------------
+// --- Groups ------------------------------------------------------------------------------------------------
 
 // A group with nothing but its header, in a sub-pool of its own that takes memory in steps of `growth` bytes.
 OB_GROUP* begin_group(COB_THIS* ctx, const OB_STORED_PREAMBLE& preamble, const OB_STORED_HEADER& header,
@@ -153,6 +122,34 @@ bool read_names(OB_GROUP* group, OB_GLBSYM_TABLE* globals, OB_CONPOOL* pool) {
     return globals && pool && ob_checked_text(pool, group->name);
 }
 
+bool has_constant_form(const OBDATA& cell) {
+    return !ob_is_class_type(cell.type) && ot_type_loc(&cell);
+}
+
+// Whether a value can be made from the cell, and freed again.
+bool is_sound(const OBDATA& cell) {
+    if ((cell.flags & OB_REFERENCE) != OB_REF_PLAIN)
+        return true;
+    const bool constant = cell.storage() == OB_KIND_CONSTANT;
+    return cell.is_array() ? constant || cell.storage() == OB_KIND_POINTER
+                           : !constant || has_constant_form(cell);
+}
+
+bool has_sound_cells(const LookSymTable& table) {
+    return std::ranges::all_of(std::span(table.lookup->entries, table.lookup->used),
+                               [](const OB_LOOKUP_ENTRY& entry) {
+                                   return entry.declaration & OB_FIELD_INDIRECT || is_sound(entry.node);
+                               });
+}
+
+bool has_sound_values(const OB_GROUP* group) {
+    return has_sound_cells(group->shared) &&
+           std::ranges::all_of(ob_own_classes(group), [](const OB_TYPE_DESCRIPT* type) {
+               return has_sound_cells(type->fields) &&
+                      std::ranges::all_of(std::span(type->image, type->class_decl->image_fields), is_sound);
+           });
+}
+
 bool read_sections(COB_THIS* ctx, OB_GROUP* group) {
     const ShrSubpool subpool = group->subpool;
     OB_GLBSYM_TABLE* globals = ob_glbsym_read(ctx, GLOBALS_GROWTH, subpool);
@@ -160,7 +157,18 @@ bool read_sections(COB_THIS* ctx, OB_GROUP* group) {
         ob_looksym_read(ctx, &group->shared, subpool) != 0)
         return false;
     group->types = ob_typedef_read(ctx, TYPES_GROWTH, group, subpool);
-    return group->types;
+    return group->types && has_sound_values(group);
+}
+
+// The name is byte text in the first `stored` bytes of the pool; it gets a wide copy behind them.
+void widen_name(COB_THIS* ctx, OB_CONPOOL* pool, uint32_t stored, uint32_t* name) {
+    const std::string_view bytes(reinterpret_cast<const char*>(ob_pool_data(pool, 0)), stored);
+    const size_t begin = *name & ~OB_GROUP_CONST;
+    const size_t end = bytes.find('\0', begin);
+    *name = end == bytes.npos
+                ? OB_NO_CONST
+                : ob_add_const_text(ctx, pool,
+                                    shr_to_wide(bytes.substr(begin, end - begin), shr_code_page()).c_str());
 }
 
 bool read_old_sections(COB_THIS* ctx, OB_GROUP* group) {
@@ -170,7 +178,14 @@ bool read_old_sections(COB_THIS* ctx, OB_GROUP* group) {
                            : group->version < PRESENT_MAPPING ? ob_const_read_chg
                                                               : ob_const_read;
     OB_GLBSYM_TABLE* globals = read_globals(ctx, GLOBALS_GROWTH, subpool);
-    return read_names(group, globals, globals ? read_pool(ctx, POOL_GROWTH, subpool) : nullptr);
+    OB_CONPOOL* pool = globals ? read_pool(ctx, POOL_GROWTH, subpool) : nullptr;
+    if (pool && static_cast<uint16_t>(group->version) < WIDE_TEXT) {
+        const uint32_t stored = pool->used;
+        widen_name(ctx, pool, stored, &group->name);
+        for (OB_GLBSYM_ENTRY& symbol : std::span(globals->entries, globals->used))
+            widen_name(ctx, pool, stored, &symbol.name);
+    }
+    return read_names(group, globals, pool);
 }
 
 // The group whole, or nothing of it.
@@ -187,8 +202,7 @@ bool counts_bytes(const COB_THIS* ctx) {
 
 } // namespace
 
-// --- Reading
-// ------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* library, uint32_t id,
                         uint32_t* error) {
@@ -277,8 +291,7 @@ uint32_t ob_group_read_header(COB_THIS* ctx, const char16_t* library, const char
     return OB_ERROR_NONE;
 }
 
-// --- Writing
-// ------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 // Whoever uses the group next starts with these values. They stand in for the session's own while the group
 // copies them.
@@ -336,13 +349,13 @@ void ob_group_clear_pcode(COB_THIS* ctx, OB_GROUP* group) {
         ob_routlist_clear_pcode(ctx, type->routines);
 }
 
-// --- Questions
-// ----------------------------------------------------------------------------------------------
+// --- Questions ---------------------------------------------------------------------------------------------
 
 uint32_t ob_entryInheritsFromClass(COB_THIS* ctx, const char16_t* library, const char16_t* class_name,
                                    const char16_t* entry) {
     OB_STORED_PREAMBLE preamble;
     uint8_t bytes[sizeof preamble];
+    const LibraryAside aside(ctx);
     if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
         return 0;
     const uint32_t error = ob_open_entry_header_for_read(ctx, entry, bytes);

@@ -1,19 +1,18 @@
 #include "groups/obgroupops.h"
 
 #include "classes/obancest.h"
+#include "classes/obproperty.h"
 #include "classes/obtype.h"
 #include "core/obconst.h"
 #include "core/obentryname.h"
 #include "core/obmemory.h"
 #include "groups/obentry.h"
-#include "groups/obgroupio.h"
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "groups/obloader.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
 
-#include <algorithm>
 #include <string>
 
 namespace {
@@ -28,20 +27,6 @@ std::u16string qualified(COB_THIS* ctx, const char16_t* name, uint32_t class_id)
 
 uint32_t id_of(const OB_GROUP* group) {
     return group ? group->id : OB_NO_GROUP;
-}
-
-const char16_t* first_library_with(COB_THIS* ctx, const char16_t* entry) {
-    uint32_t number = ob_grp_srch_in_appl(ctx, entry);
-    if (!number)
-        return nullptr;
-    const ShrListNode* node = ctx->lib_list->first;
-    while (--number)
-        node = node->next;
-    return static_cast<const OB_LIBRARY*>(node->element)->name;
-}
-
-std::u16string_view extension_of(std::u16string_view entry) {
-    return entry.substr(std::min(entry.rfind(u'.'), entry.size()));
 }
 
 uint16_t main_class(COB_THIS* ctx, OB_GROUP* group) {
@@ -64,6 +49,13 @@ bool can_take_name(COB_THIS* ctx, OB_GROUP* group, uint32_t other_id) {
     return ob_free_group_slot(ctx, other_id);
 }
 
+// What is read on first use can't be found any more once the group has another place.
+void load_companions(COB_THIS* ctx, uint32_t id) {
+    ob_load_group_source(ctx, id);
+    if (OB_GROUP* group = ob_group_data(ctx, id))
+        ob_group_properties(ctx, group);
+}
+
 } // namespace
 
 // --- By name -----------------------------------------------------------------------------------------------
@@ -83,7 +75,7 @@ uint32_t ob_group_reference(COB_THIS* ctx, const char16_t* library, const char16
     kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s (%s) OBThis : %x", name, library ? library : u"???", ctx);
     const std::u16string entry = qualified(ctx, name, class_id);
     if (!library)
-        library = first_library_with(ctx, entry.c_str());
+        library = ob_first_library_with(ctx, entry.c_str());
     return id_of(library ? ob_group_load_by_name(ctx, library, entry.c_str(), OB_LOCK_NONE, false)
                          : ob_loader_find_by_name(ctx, entry.c_str()));
 }
@@ -98,18 +90,7 @@ OB_GROUP* ob_group_load_by_name(COB_THIS* ctx, const char16_t* library, const ch
 }
 
 OB_GROUP* ob_group_open_by_name(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
-    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, ob_is_group_in_memory(ctx, library, entry));
-    if (slot && slot->reference)
-        return slot->reference->group;
-    uint32_t error;
-    OB_GROUP* group = ob_group_glbsym_read_from_lib(ctx, library, entry, &error);
-    ctx->last_error = error;
-    if (group &&
-        ob_loader_register(ctx, group, {library, entry, OB_LOCK_NONE, OB_LOAD_REDUCED}) == OB_NO_GROUP) {
-        ob_del_group_structure(ctx, group);
-        return nullptr;
-    }
-    return group;
+    return ob_loader_find_or_load(ctx, {library, entry, OB_LOCK_NONE, OB_LOAD_REDUCED}, false);
 }
 
 // --- In their libraries ------------------------------------------------------------------------------------
@@ -147,8 +128,10 @@ uint32_t ob_move_group(COB_THIS* ctx, uint32_t id, const char16_t* library) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!slot || !slot->entry_name || !ob_liblist_find(library, ctx->lib_list))
         return 0;
-    if (!slot->library || !shr_names_equal(slot->library->name, library))
-        ob_loader_move(ctx, id, library, std::u16string(slot->entry_name).c_str());
+    if (slot->library && shr_names_equal(slot->library->name, library))
+        return 1;
+    load_companions(ctx, id);
+    ob_loader_move(ctx, id, library, std::u16string(slot->entry_name).c_str());
     return 1;
 }
 
@@ -158,7 +141,7 @@ uint32_t ob_rename_group(COB_THIS* ctx, uint32_t id, const char16_t* name) {
     if (!group || !slot->library)
         return 0;
     kx_trace(ctx, OB_TRACE_GROUPS, u"Old Group : %s, New Group : %s", group->name_text(), name);
-    const std::u16string entry = name + std::u16string(extension_of(slot->entry_name));
+    const std::u16string entry = name + std::u16string(ob_extension_of(slot->entry_name));
     const std::u16string library = slot->library->name;
     if (!can_take_name(ctx, group, ob_is_group_in_memory(ctx, library.c_str(), entry.c_str())))
         return 0;
@@ -167,6 +150,7 @@ uint32_t ob_rename_group(COB_THIS* ctx, uint32_t id, const char16_t* name) {
         ctx->last_error = OB_ERROR_NO_GROUP;
         return 0;
     }
+    load_companions(ctx, id);
     group->name = stored;
     ob_loader_move(ctx, id, library.c_str(), entry.c_str());
     return 1;

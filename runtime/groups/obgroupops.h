@@ -49,7 +49,7 @@ uint32_t ob_reload_group_source(COB_THIS* ctx, uint32_t id);
 // The group in the slot becomes the caller's, who has its address.
 KX_API uint32_t ob_replace_group(COB_THIS* ctx, uint32_t id, OB_GROUP* group);
 KX_API uint32_t ob_restore_group(COB_THIS* ctx, uint32_t id); // as its library has it
-// The session keeps one group aside while a new version of it is tried.
+// The session keeps one group aside, with its sources, while a new version of it is tried.
 KX_API uint32_t ob_save_working_group(COB_THIS* ctx, uint32_t id);
 KX_API void ob_delete_working_group(COB_THIS* ctx);
 KX_API uint32_t ob_restore_working_group(COB_THIS* ctx);

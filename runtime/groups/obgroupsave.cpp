@@ -1,7 +1,6 @@
 // Groups saved, and the versions of a group that the development environment keeps beside each other.
 #include "groups/obgroupops.h"
 
-#include "core/obcontext.h"
 #include "groups/obgrptab.h"
 #include "groups/obloader.h"
 #include "groups/obsource.h"
@@ -19,7 +18,9 @@ struct Home {
         : library(slot->library ? slot->library->name : u""), entry(slot->entry_name),
           lock_state(slot->lock_state) {}
 
-    OB_GROUP_PLACE place() const { return {library.c_str(), entry.c_str(), lock_state, OB_LOAD_FULL, true}; }
+    OB_GROUP_PLACE place(bool sources) const {
+        return {library.c_str(), entry.c_str(), lock_state, OB_LOAD_FULL, sources};
+    }
 
     std::u16string library;
     std::u16string entry;
@@ -34,13 +35,17 @@ uint32_t load_source(COB_THIS* ctx, uint32_t id, bool again) {
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!group || (slot->sources_loaded && !again))
         return 1;
-    if (const uint32_t error =
-            ob_group_read_source(ctx, ob_get_group_lib(ctx, id), slot->entry_name, group)) {
-        ctx->last_error = error;
+    if (again || !ob_loader_has_sources(slot->reference))
+        ctx->last_error = ob_group_read_source(ctx, ob_get_group_lib(ctx, id), slot->entry_name, group);
+    if (ctx->last_error)
         return 0;
-    }
-    slot->sources_loaded = 1;
+    ob_loader_note_sources(slot);
     return 1;
+}
+
+// Whether the group is loaded with all the sources that it has: saving it without would lose them.
+bool load_with_sources(COB_THIS* ctx, uint32_t id) {
+    return ob_group_data(ctx, id) && (load_source(ctx, id, false) || ctx->last_error == OB_NO_SOURCES);
 }
 
 // Another group of that name in the library gives way.
@@ -63,9 +68,8 @@ uint32_t ob_reload_group_source(COB_THIS* ctx, uint32_t id) {
 
 // --- Saving ------------------------------------------------------------------------------------------------
 
-// The sources are written with the group, so they must be there first.
 uint32_t ob_group_save(COB_THIS* ctx, uint32_t id, const char16_t* library, const char16_t* comment) {
-    if (!ob_group_data(ctx, id) || (!ob_load_group_source(ctx, id) && ctx->last_error != OB_NO_SOURCES))
+    if (!load_with_sources(ctx, id))
         return 0;
     const Home home(ob_group_slot(ctx, id));
     const bool moves = !shr_names_equal(home.library, library);
@@ -102,9 +106,11 @@ uint32_t ob_replace_group(COB_THIS* ctx, uint32_t id, OB_GROUP* group) {
     if (!old)
         return 0;
     const Home home(ob_group_slot(ctx, id));
-    if (ob_loader_register(ctx, group, home.place()) != OB_NO_GROUP)
+    const bool had_sources = ob_group_slot(ctx, id)->sources_loaded;
+    const bool made_in_memory = !group->shared_copied; // so the library has no sources for it
+    if (ob_loader_register(ctx, group, home.place(made_in_memory)) != OB_NO_GROUP)
         return 1;
-    ob_loader_register(ctx, old, home.place());
+    ob_loader_register(ctx, old, home.place(had_sources));
     return 0;
 }
 
@@ -118,13 +124,11 @@ uint32_t ob_restore_group(COB_THIS* ctx, uint32_t id) {
 }
 
 uint32_t ob_save_working_group(COB_THIS* ctx, uint32_t id) {
-    OB_GROUP* group = ob_group_data(ctx, id) ? ob_loader_take_group(ctx, id) : nullptr;
+    OB_GROUP* group = load_with_sources(ctx, id) ? ob_loader_take_group(ctx, id) : nullptr;
     if (!group)
         return 0;
     ob_delete_working_group(ctx);
     ctx->saved_working_group = group;
-    ob_at_context_end(
-        ctx, [](COB_THIS* ended, void*) { ob_delete_working_group(ended); }, nullptr);
     return 1;
 }
 
@@ -136,7 +140,7 @@ void ob_delete_working_group(COB_THIS* ctx) {
 uint32_t ob_restore_working_group(COB_THIS* ctx) {
     OB_GROUP* group = ctx->saved_working_group;
     const OB_GROUP_SLOT* slot = group ? ob_group_slot(ctx, group->id) : nullptr;
-    if (!slot || !slot->entry_name || ob_loader_register(ctx, group, Home(slot).place()) == OB_NO_GROUP)
+    if (!slot || !slot->entry_name || ob_loader_register(ctx, group, Home(slot).place(true)) == OB_NO_GROUP)
         return 0;
     ctx->saved_working_group = nullptr;
     return 1;

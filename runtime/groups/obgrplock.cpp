@@ -21,9 +21,12 @@
 
 namespace {
 
+constexpr char16_t LOCKING[] = u"Group ID : %d";
+constexpr char16_t UNLOCKING[] = u"Group ID: %d";
+
 // The slot for a lock to work on; null for a group that can't be locked.
-OB_GROUP_SLOT* lockable(COB_THIS* ctx, uint32_t id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group ID : %d", id);
+OB_GROUP_SLOT* lockable(COB_THIS* ctx, uint32_t id, const char16_t* trace) {
+    kx_trace(ctx, OB_TRACE_GROUPS, trace, id);
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     return slot && slot->lock_state != OB_LOCK_SYSTEM ? slot : nullptr;
 }
@@ -37,8 +40,9 @@ uint32_t lock_for_reading(OB_GROUP_SLOT* slot) {
     return 1;
 }
 
+// A group that was loaded as read-locked has no count.
 uint32_t unlock_reader(OB_GROUP_SLOT* slot) {
-    if (--slot->lock_count == 0)
+    if (slot->lock_count == 0 || --slot->lock_count == 0)
         slot->lock_state = OB_LOCK_NONE;
     return 1;
 }
@@ -63,7 +67,7 @@ OB_GROUP* loaded_group(const COB_THIS* ctx, uint32_t id) {
 // --- Locks -------------------------------------------------------------------------------------------------
 
 uint32_t ob_lock_group(COB_THIS* ctx, uint32_t id, bool write) {
-    OB_GROUP_SLOT* slot = lockable(ctx, id);
+    OB_GROUP_SLOT* slot = lockable(ctx, id, LOCKING);
     if (!slot || slot->lock_state == OB_LOCK_WRITE)
         return 0;
     if (!write)
@@ -75,12 +79,12 @@ uint32_t ob_lock_group(COB_THIS* ctx, uint32_t id, bool write) {
 }
 
 uint32_t ob_lock_group_readwrite(COB_THIS* ctx, uint32_t id) {
-    OB_GROUP_SLOT* slot = lockable(ctx, id);
+    OB_GROUP_SLOT* slot = lockable(ctx, id, LOCKING);
     return slot ? lock_for_reading(slot) : 0;
 }
 
 uint32_t ob_unlock_group(COB_THIS* ctx, uint32_t id) {
-    OB_GROUP_SLOT* slot = lockable(ctx, id);
+    OB_GROUP_SLOT* slot = lockable(ctx, id, UNLOCKING);
     if (!slot || slot->lock_state == OB_LOCK_NONE)
         return 0;
     if (slot->lock_state == OB_LOCK_READ)
@@ -90,11 +94,13 @@ uint32_t ob_unlock_group(COB_THIS* ctx, uint32_t id) {
 }
 
 uint32_t ob_unlock_group_readlock(COB_THIS* ctx, uint32_t id) {
-    OB_GROUP_SLOT* slot = lockable(ctx, id);
-    if (!slot || slot->lock_state == OB_LOCK_NONE || slot->lock_count == 0)
+    OB_GROUP_SLOT* slot = lockable(ctx, id, UNLOCKING);
+    if (!slot || slot->lock_state == OB_LOCK_NONE)
         return 0;
     if (slot->lock_state == OB_LOCK_READ)
         return unlock_reader(slot);
+    if (slot->lock_count == 0)
+        return 0;
     --slot->lock_count;
     return 1;
 }

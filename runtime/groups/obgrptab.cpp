@@ -9,6 +9,7 @@
 #include "core/obglbsym.h"
 #include "core/obmemory.h"
 #include "core/obsymtab.h"
+#include "groups/obgroupops.h"
 #include "groups/obliblist.h"
 #include "groups/obloader.h"
 #include "groups/obownclasses.h"
@@ -28,7 +29,8 @@ constexpr uint32_t MAX_ROUNDS = 10; // for instances whose destructors make new 
 } // namespace
 
 OB_GROUP* ob_group_data_srch(COB_THIS* ctx, uint32_t id) {
-    return ob_loader_load(ctx, id);
+    OB_GROUP* group = ob_group_if_loaded(ctx, id);
+    return group || id == OB_NO_GROUP ? group : ob_loader_load(ctx, id);
 }
 
 // --- The table ---------------------------------------------------------------------------------------------
@@ -47,6 +49,7 @@ void ob_group_init(COB_THIS* ctx) {
 }
 
 void ob_group_table_free(COB_THIS* ctx) {
+    ob_delete_working_group(ctx);
     for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
         OB_GroupReference* reference = slot->reference;
@@ -82,10 +85,9 @@ bool ob_grow_group_table(COB_THIS* ctx, uint32_t count) {
 }
 
 static bool set_library(COB_THIS* ctx, OB_GROUP_SLOT* slot, uint32_t id, const char16_t* name) {
-    constexpr uint32_t OUTSIDE_LIST = 2;
     OB_LIBRARY* library = ob_liblist_find(name, ctx->lib_list);
     if (!library)
-        library = ob_liblist_add_entry(ctx, ctx->lib_list, name, OUTSIDE_LIST);
+        library = ob_liblist_add_entry(ctx, ctx->lib_list, name, OB_LIBRARY_OUTSIDE);
     if (!library || !shr_list_add(library->ids, reinterpret_cast<void*>(uintptr_t{id} + 1)))
         return false;
     slot->library = library;
@@ -181,7 +183,7 @@ void ob_remove_group(COB_THIS* ctx, OB_GROUP* group) {
     if (!slot || ctx->group_slots->borrowers || ob_is_group_running(ctx, group->id) ||
         !ob_destroy_group_instances(ctx, slot))
         return;
-    slot->validated = 0;
+    slot->validated = slot->used = 0;
     if (slot->reference) { // else a destructor event has removed the group
         ob_free_class_reflection(ctx, group);
         ob_free_slot_variables(ctx, slot);

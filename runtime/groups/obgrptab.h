@@ -9,22 +9,27 @@
 // lock (groups/obloader.h).
 KX_API OB_GROUP* ob_group_data_srch(COB_THIS* ctx, uint32_t id);
 
-// The same, with the common case inline.
-inline OB_GROUP* ob_group_data(COB_THIS* ctx, uint32_t id) {
+// Null unless the session has the whole group already.
+inline OB_GROUP* ob_group_if_loaded(const COB_THIS* ctx, uint32_t id) {
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     const OB_GroupReference* reference =
         slot ? std::atomic_ref(slot->reference).load(std::memory_order_acquire) : nullptr;
-    if (reference && reference->load_state.load(std::memory_order_acquire) == OB_LOAD_FULL)
-        return reference->group.load(std::memory_order_relaxed);
-    return id == OB_NO_GROUP ? nullptr : ob_group_data_srch(ctx, id);
+    return reference && reference->load_state.load(std::memory_order_acquire) == OB_LOAD_FULL
+               ? reference->group.load(std::memory_order_relaxed)
+               : nullptr;
+}
+
+// ob_group_data_srch with the common case inline.
+inline OB_GROUP* ob_group_data(COB_THIS* ctx, uint32_t id) {
+    OB_GROUP* group = ob_group_if_loaded(ctx, id);
+    return group ? group : ob_group_data_srch(ctx, id);
 }
 
 // --- The table ---------------------------------------------------------------------------------------------
 
 void ob_group_init(COB_THIS* ctx);
 void ob_group_table_free(COB_THIS* ctx);
-bool ob_grow_group_table(COB_THIS* ctx,
-                         uint32_t count); // to at least `count` slots; false beyond the last id
+bool ob_grow_group_table(COB_THIS* ctx, uint32_t count); // to at least so many; false beyond the last id
 
 // The id's slot, which gets name, library and an empty instance list when it has none; null without memory.
 // An empty library name is one to be found later.
@@ -70,9 +75,8 @@ KX_API void ob_delete_groups_shlist(COB_THIS* ctx, ShrList* list);
 KX_API ShrList* ob_get_group_instlist_as_shlist(COB_THIS* ctx, uint32_t id);
 KX_API void ob_delete_instlist_shlist(COB_THIS* ctx, ShrList* list);
 
-// --- Locks
-// ----------------------------------------------------------------------------------------------------- 1 or
-// 0, as the table in obgrplock.cpp tells.
+// --- Locks -------------------------------------------------------------------------------------------------
+// 1 or 0, as the table in obgrplock.cpp tells.
 
 KX_API uint32_t ob_lock_group(COB_THIS* ctx, uint32_t id, bool write);
 KX_API uint32_t ob_unlock_group(COB_THIS* ctx, uint32_t id);

@@ -1,5 +1,6 @@
 #include "groups/obliblist.h"
 
+#include "classes/obancest.h"
 #include "core/obcontext.h"
 #include "core/obentryname.h"
 #include "core/obmemory.h"
@@ -15,20 +16,9 @@
 
 namespace {
 
-constexpr uint32_t LISTED = 0;
-constexpr uint32_t ENGINE = 1;
-constexpr uint32_t OUTSIDE = 2;
 constexpr int32_t REFUSED = -2;
 
 using Names = std::span<const char16_t* const>;
-
-// The records of a list, also while it changes.
-std::vector<OB_LIBRARY*> libraries_of(const ShrList* list) {
-    std::vector<OB_LIBRARY*> libraries;
-    for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next)
-        libraries.push_back(static_cast<OB_LIBRARY*>(node->element));
-    return libraries;
-}
 
 std::vector<uint32_t> ids_of(const OB_LIBRARY* library) {
     std::vector<uint32_t> ids;
@@ -44,7 +34,7 @@ bool any_slot(const COB_THIS* ctx, const OB_LIBRARY* library, Test test) {
 
 // Marks the libraries that another list has too.
 void mark_named(const ShrList* list, Names names) {
-    for (OB_LIBRARY* library : libraries_of(list))
+    for (OB_LIBRARY* library : ob_libraries_of(list))
         library->marked = std::ranges::any_of(
             names, [library](const char16_t* name) { return shr_names_equal(name, library->name); });
 }
@@ -56,10 +46,10 @@ std::vector<OB_LIBRARY*> leaving_libraries(const COB_THIS* ctx, Names names) {
         return slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE;
     };
     mark_named(ctx->lib_list, names);
-    std::vector<OB_LIBRARY*> leaving = libraries_of(ctx->lib_list);
+    std::vector<OB_LIBRARY*> leaving = ob_libraries_of(ctx->lib_list);
     std::erase_if(leaving, [&](const OB_LIBRARY* library) {
-        return library->marked || library->kind == ENGINE ||
-               (library->kind == OUTSIDE && any_slot(ctx, library, is_locked));
+        return library->marked || library->kind == OB_LIBRARY_ENGINE ||
+               (library->kind == OB_LIBRARY_OUTSIDE && any_slot(ctx, library, is_locked));
     });
     return leaving;
 }
@@ -90,7 +80,7 @@ void free_library(COB_THIS* ctx, OB_LIBRARY* library) {
 
 // Puts the list of these libraries in place of the old one, whose records it takes over.
 void replace_list(COB_THIS* ctx, ShrList* list, Names names) {
-    std::vector<OB_LIBRARY*> old = libraries_of(ctx->lib_list);
+    std::vector<OB_LIBRARY*> old = ob_libraries_of(ctx->lib_list);
     const auto move = [&](auto wanted) {
         const auto found = std::ranges::find_if(old, wanted);
         if (found == old.end())
@@ -99,23 +89,23 @@ void replace_list(COB_THIS* ctx, ShrList* list, Names names) {
         old.erase(found);
         return true;
     };
-    if (!move([](const OB_LIBRARY* library) { return library->kind == ENGINE; }))
-        ob_liblist_add_entry(ctx, list, ob_engine_library(ctx), ENGINE);
+    if (!move([](const OB_LIBRARY* library) { return library->kind == OB_LIBRARY_ENGINE; }))
+        ob_liblist_add_entry(ctx, list, ob_engine_library(ctx), OB_LIBRARY_ENGINE);
     for (const char16_t* name : names) {
         const auto is_named = [name](const OB_LIBRARY* library) {
             return shr_names_equal(library->name, name);
         };
-        const std::vector<OB_LIBRARY*> listed = libraries_of(list);
+        const std::vector<OB_LIBRARY*> listed = ob_libraries_of(list);
         if (std::any_of(listed.begin() + 1, listed.end(), is_named))
             continue;
         if (move(is_named))
-            static_cast<OB_LIBRARY*>(list->last->element)->kind = LISTED;
+            static_cast<OB_LIBRARY*>(list->last->element)->kind = OB_LIBRARY_LISTED;
         else
-            ob_liblist_add_entry(ctx, list, name, LISTED);
+            ob_liblist_add_entry(ctx, list, name, OB_LIBRARY_LISTED);
     }
     for (OB_LIBRARY* library : old) {
         if (library->ids->first) {
-            library->kind = OUTSIDE;
+            library->kind = OB_LIBRARY_OUTSIDE;
             shr_list_add(list, library);
         } else {
             free_library(ctx, library);
@@ -137,7 +127,7 @@ uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t co
 
     // Groups go first: their instances' destructor events still find the old list.
     table->list_changes = true;
-    const std::vector<OB_LIBRARY*> old = libraries_of(ctx->lib_list);
+    const std::vector<OB_LIBRARY*> old = ob_libraries_of(ctx->lib_list);
     const std::vector<OB_LIBRARY*> leaving = leaving_libraries(ctx, {names, count});
     bool keep_groups = new_loader || old.size() > leaving.size() + 1;
     for (const OB_LIBRARY* library : leaving)
@@ -148,11 +138,12 @@ uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t co
 
     replace_list(ctx, list, {names, count});
     std::vector<const char16_t*> libraries;
-    for (const OB_LIBRARY* library : libraries_of(list)) {
-        if (library->kind != ENGINE)
+    for (const OB_LIBRARY* library : ob_libraries_of(list)) {
+        if (library->kind != OB_LIBRARY_ENGINE)
             libraries.push_back(library->name);
     }
     ob_use_loader(ctx, libraries.data(), static_cast<uint32_t>(libraries.size()), keep_groups);
+    ob_liblist_clear_dirs(ctx);
     return 1;
 }
 
@@ -166,7 +157,7 @@ int32_t ob_add_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t cou
         if (!ob_loader_add_library(ctx, name))
             return REFUSED;
         const SessionLock lock(ctx);
-        if (!ob_liblist_add_entry(ctx, ctx->lib_list, name, LISTED))
+        if (!ob_liblist_add_entry(ctx, ctx->lib_list, name, OB_LIBRARY_LISTED))
             return REFUSED;
     }
     return 1;
@@ -177,8 +168,8 @@ int32_t ob_validate_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_
     const auto has_instances = [](const OB_GROUP_SLOT* slot) {
         return slot->instances.live != 0;
     };
-    for (const OB_LIBRARY* library : libraries_of(ctx->lib_list)) {
-        if (!library->marked && library->kind != ENGINE && any_slot(ctx, library, has_instances))
+    for (const OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        if (!library->marked && library->kind != OB_LIBRARY_ENGINE && any_slot(ctx, library, has_instances))
             return REFUSED;
     }
     return 1;
@@ -186,8 +177,8 @@ int32_t ob_validate_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_
 
 char16_t** ob_get_liblist(COB_THIS* ctx, uint32_t* count) {
     *count = 0;
-    std::vector<OB_LIBRARY*> listed = libraries_of(ctx->lib_list);
-    std::erase_if(listed, [](const OB_LIBRARY* library) { return library->kind != LISTED; });
+    std::vector<OB_LIBRARY*> listed = ob_libraries_of(ctx->lib_list);
+    std::erase_if(listed, [](const OB_LIBRARY* library) { return library->kind != OB_LIBRARY_LISTED; });
     size_t bytes = 0;
     for (const OB_LIBRARY* library : listed)
         bytes += sizeof(char16_t*) + (shr_str_length(library->name) + 1) * sizeof(char16_t);
@@ -212,6 +203,18 @@ void ob_set_default_appl(COB_THIS* ctx, const char16_t* library, const char16_t*
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
+
+std::vector<OB_LIBRARY*> ob_libraries_of(const ShrList* list) {
+    std::vector<OB_LIBRARY*> libraries;
+    for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next)
+        libraries.push_back(static_cast<OB_LIBRARY*>(node->element));
+    return libraries;
+}
+
+const char16_t* ob_first_library_with(COB_THIS* ctx, const char16_t* entry) {
+    const uint32_t number = ob_grp_srch_in_appl(ctx, entry);
+    return number ? ob_libraries_of(ctx->lib_list)[number - 1]->name : nullptr;
+}
 
 OB_LIBRARY* ob_liblist_find(const char16_t* name, const ShrList* list) {
     for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next) {
@@ -243,7 +246,7 @@ void ob_liblist_remove_id(OB_LIBRARY* library, uint32_t id) {
 }
 
 void ob_liblist_free(COB_THIS* ctx, ShrList* list) {
-    const std::vector<OB_LIBRARY*> libraries = libraries_of(list);
+    const std::vector<OB_LIBRARY*> libraries = ob_libraries_of(list);
     for (const OB_LIBRARY* library : libraries)
         free_groups(ctx, library);
     for (OB_LIBRARY* library : libraries)
@@ -252,6 +255,6 @@ void ob_liblist_free(COB_THIS* ctx, ShrList* list) {
 }
 
 void ob_liblist_clear_dirs(COB_THIS* ctx) {
-    for (OB_LIBRARY* library : libraries_of(ctx->lib_list))
+    for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list))
         clear_directory(ctx, library);
 }

@@ -41,9 +41,25 @@ Declaration find_declaration(COB_THIS* ctx, const char16_t* name, OB_GLBSYM_KIND
 std::u16string message_with(uint32_t id, const char16_t* argument) {
     constexpr size_t MAX_MESSAGE = 999;
     const char16_t* format = kx_message(id);
-    std::u16string text = format ? shr_format(format, argument) : argument;
-    text.resize(std::min(text.size(), MAX_MESSAGE));
-    return text;
+    return shr_format(format ? format : u"%s", argument ? argument : u"").substr(0, MAX_MESSAGE);
+}
+
+void list_message(COB_THIS* ctx, uint32_t message, const OB_GROUP* from, const char16_t* argument) {
+    std::u16string text = message_with(message, argument);
+    if (from && message < FIRST_WITHOUT_GROUP)
+        text += message_with(REFERRED_TO_FROM, from->entry_name);
+    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
+    char16_t* copy = ob_dup_string_in_subpool(ctx, text.c_str(), ctx->session_subpool);
+    if (!ctx->link_errors)
+        ctx->link_errors = shr_list_create(ctx->heap, ctx->session_subpool);
+    if (!copy || !ctx->link_errors || !shr_list_add(ctx->link_errors, copy))
+        ob_free_memory(ctx, copy);
+}
+
+// Other sessions may be following the entry: they read what is written here, unless it is there already.
+void update(uint16_t* field, uint32_t value) {
+    if (*field != value)
+        std::atomic_ref(*field).store(static_cast<uint16_t>(value), std::memory_order_release);
 }
 
 } // namespace
@@ -55,20 +71,23 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
     const char16_t* name = ob_glbsym_name(group, entry);
     const OB_GLBSYM_KIND kind = entry->kind();
     const Declaration found = find_declaration(ctx, name, kind);
+    const bool resolved = found.id != OB_NO_ID;
     {
         const auto lock = ob_lock_first_use(ctx, group);
         entry = ob_glbsym_entry(group->globals, index);
-        entry->group = found.group;
-        entry->id = static_cast<uint16_t>(found.id);
-        if (kind == OB_GLBSYM_FUNC || found.id == OB_NO_ID)
-            entry->type = found.type;
-        if (found.id != OB_NO_ID) {
-            const uint16_t flags = entry->flags & ~OB_GLBSYM_RESOLUTION;
-            std::atomic_ref(entry->flags).store(flags | OB_GLBSYM_RESOLVED, std::memory_order_release);
-            return 1;
-        }
+        update(&entry->group, found.group);
+        update(&entry->id, found.id);
+        if (kind == OB_GLBSYM_FUNC || !resolved)
+            update(&entry->type, found.type);
+        update(&entry->flags, (entry->flags & ~OB_GLBSYM_RESOLUTION) | (resolved ? OB_GLBSYM_RESOLVED : 0));
     }
-    return kind <= OB_GLBSYM_FUNC ? ob_report_build_error(ctx, NO_SUCH_NAME, group, name) : 0;
+    if (resolved)
+        return 1;
+    if (kind > OB_GLBSYM_FUNC)
+        return 0;
+    if (ctx->link_in_progress && ctx->mode == OB_MODE_BUILD)
+        list_message(ctx, NO_SUCH_NAME, group, name); // a warning only: the run looks for it again
+    return ob_report_build_error(ctx, NO_SUCH_NAME, group, name);
 }
 
 uint32_t ob_report_build_error(COB_THIS* ctx, uint32_t message, const OB_GROUP* from,
@@ -83,16 +102,7 @@ uint32_t ob_report_build_error(COB_THIS* ctx, uint32_t message, const OB_GROUP* 
     if (ctx->mode == OB_MODE_REPORT_APPLICATION || ctx->mode == OB_MODE_REPORT_OBJECT ||
         ctx->link_in_progress)
         return 1;
-
-    std::u16string text = message_with(message, argument);
-    if (from && message < FIRST_WITHOUT_GROUP)
-        text += message_with(REFERRED_TO_FROM, from->entry_name);
-    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
-    char16_t* copy = ob_dup_string_in_subpool(ctx, text.c_str(), ctx->session_subpool);
-    if (!ctx->link_errors)
-        ctx->link_errors = shr_list_create(ctx->heap, ctx->session_subpool);
-    if (!copy || !ctx->link_errors || !shr_list_add(ctx->link_errors, copy))
-        ob_free_memory(ctx, copy);
+    list_message(ctx, message, from, argument);
     ctx->link_error_flag = 1;
     return 1;
 }

@@ -2,12 +2,14 @@
 
 #include "classes/obancest.h"
 #include "classes/obframe.h"
+#include "classes/obproperty.h"
 #include "classes/obtype.h"
 #include "core/obcontext.h"
 #include "core/obcurent.h"
 #include "core/obentryname.h"
 #include "core/obmemory.h"
 #include "core/obsymtab.h"
+#include "groups/obgroupids.h"
 #include "groups/obgroupio.h"
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
@@ -20,80 +22,12 @@
 #include <algorithm>
 #include <deque>
 #include <span>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
 namespace {
 
 constexpr char16_t SYSTEM_MODULE[] = u"kxvm126.dll";
-constexpr uint16_t SYSTEM_ID = 0; // of the system type group, in every loader
-
-struct Place {
-    std::u16string library; // empty: not looked for yet
-    std::u16string entry;   // empty: the id names nothing
-
-    bool operator==(const Place& other) const {
-        return shr_names_equal(library, other.library) && shr_names_equal(entry, other.entry);
-    }
-};
-
-struct PlaceHash {
-    size_t operator()(const Place& place) const {
-        std::u16string key = place.library + u'\0' + place.entry;
-        std::ranges::transform(key, key.begin(), shr_lower_ascii);
-        return std::hash<std::u16string>()(key);
-    }
-};
-
-// What the group ids stand for. A session that changes its library list takes this along to its next loader,
-// so that the ids in its values, instances and loaded groups stay true.
-class GroupIds {
-public:
-    const Place* at(uint32_t id) const { // null for an id that names nothing
-        return id < places_.size() && !places_[id].entry.empty() ? &places_[id] : nullptr;
-    }
-
-    uint32_t find(const Place& place) const {
-        const auto known = ids_.find(place);
-        return known == ids_.end() ? OB_NO_GROUP : known->second;
-    }
-
-    // OB_NO_GROUP when all are in use, or the system types come from elsewhere already.
-    uint32_t reserve(const Place& place, bool system) {
-        const uint32_t known = find(place);
-        if (known != OB_NO_GROUP)
-            return system && known != SYSTEM_ID ? OB_NO_GROUP : known;
-        uint32_t id = find({{}, place.entry});
-        if (system)
-            id = id != SYSTEM_ID && at(SYSTEM_ID) ? OB_NO_GROUP : SYSTEM_ID;
-        else if (id == OB_NO_GROUP)
-            id = count();
-        if (id != OB_NO_GROUP)
-            move(id, place);
-        return id;
-    }
-
-    void move(uint32_t id, const Place& place) {
-        if (const uint32_t other = find(place); other != id && other != OB_NO_GROUP)
-            places_[other] = {}; // the entry there was replaced
-        if (id >= places_.size())
-            places_.resize(id + 1);
-        ids_.erase(places_[id]);
-        places_[id] = place;
-        ids_.insert_or_assign(place, static_cast<uint16_t>(id));
-    }
-
-    void shrink(uint32_t count) {
-        for (; places_.size() > count; places_.pop_back())
-            ids_.erase(places_.back());
-    }
-    uint32_t count() const { return static_cast<uint32_t>(places_.size()); }
-
-private:
-    std::vector<Place> places_{1};
-    std::unordered_map<Place, uint16_t, PlaceHash> ids_;
-};
 
 } // namespace
 
@@ -110,7 +44,7 @@ namespace {
 
 struct SystemTypes {
     uint32_t code_kind;
-    Place place;
+    GroupPlace place;
     OB_GROUP* group;
 };
 
@@ -224,9 +158,9 @@ OB_GroupReference* find_reference(const COB_THIS* ctx, uint32_t id) {
     return id < references.size() ? references[id] : nullptr;
 }
 
-void bind(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STATE lock_state) {
+void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STATE lock_state) {
     const SessionLock lock(ctx);
-    const Place& place = *ctx->group_loader->ids->at(reference->id);
+    const GroupPlace& place = *ctx->group_loader->ids->at(reference->id);
     const OB_GROUP_SLOT* known = ob_group_slot(ctx, reference->id);
     const bool is_new = !known || !known->entry_name;
     OB_GROUP_SLOT* slot =
@@ -273,26 +207,21 @@ void add_library(const COB_THIS* ctx, OB_GroupLoader* loader, const std::u16stri
 }
 
 // The engine's own module goes by this name whatever file it is.
-Place place_of(const COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
+GroupPlace place_of(const COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
     return {shr_names_equal(library, SYSTEM_MODULE) ? ob_engine_library(ctx) : library, entry};
 }
 
 // Groups of an executable are only known by name until they are loaded.
 bool find_library(COB_THIS* ctx, uint32_t id) {
-    const Place* place = ctx->group_loader->ids->at(id);
+    const GroupPlace* place = ctx->group_loader->ids->at(id);
     if (!place)
         return false;
     if (!place->library.empty())
         return has_library(ctx->group_loader, place->library);
-    uint32_t number = ob_grp_srch_in_appl(ctx, place->entry.c_str());
-    if (!number)
-        return false;
-    const ShrListNode* node = ctx->lib_list->first;
-    while (--number)
-        node = node->next;
-    const Place found = {static_cast<const OB_LIBRARY*>(node->element)->name, place->entry};
-    ctx->group_loader->ids->move(id, found);
-    return true;
+    const char16_t* library = ob_first_library_with(ctx, place->entry.c_str());
+    if (library)
+        ctx->group_loader->ids->move(id, {library, place->entry});
+    return library;
 }
 
 void set_place(COB_THIS* ctx, OB_GROUP* group, uint32_t id, const std::u16string& entry) {
@@ -311,7 +240,9 @@ OB_GROUP* find_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
         return nullptr;
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!slot || !slot->reference) {
-        bind(ctx, reference, lock_state);
+        if (!ctx->group_loader->ids->at(id))
+            return nullptr; // another group has taken its name
+        ob_bind_group_slot(ctx, reference, lock_state);
         copy_variables(ctx, group, reference->load_state != OB_LOAD_REDUCED);
     }
     return group;
@@ -319,7 +250,7 @@ OB_GROUP* find_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
 
 // Reads the group and makes it ready. Until it is, only this call and those below it get to see it.
 OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool whole) {
-    const Place place = *ctx->group_loader->ids->at(id);
+    const GroupPlace place = *ctx->group_loader->ids->at(id);
     kx_trace(ctx, OB_TRACE_LISTS, u"Loading Group: Loader: 0x%08x ObThis: 0x%08x  Group ID: %d\n",
              ctx->group_loader, ctx, id);
     const char16_t* library = place.library.c_str();
@@ -339,7 +270,7 @@ OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
     reference->lock_state = lock_state;
     reference->sources_loaded = false;
     set_group(reference, group, OB_LOAD_NONE);
-    bind(ctx, reference, lock_state);
+    ob_bind_group_slot(ctx, reference, lock_state);
     if (lock_state == OB_LOCK_SYSTEM) {
         ctx->sys_group = group;
         ctx->sys_group_id = group->id;
@@ -367,7 +298,7 @@ OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
 
 // The group's id, or OB_NO_GROUP. The session's slot has no group.
 uint32_t register_group(COB_THIS* ctx, OB_GROUP* group, const OB_GROUP_PLACE& at) {
-    const Place place = place_of(ctx, at.library, at.entry);
+    const GroupPlace place = place_of(ctx, at.library, at.entry);
     OB_GroupLoader* loader = ctx->group_loader;
     add_library(ctx, loader, place.library);
     const uint32_t id = loader->ids->reserve(place, at.lock_state == OB_LOCK_SYSTEM);
@@ -382,20 +313,19 @@ uint32_t register_group(COB_THIS* ctx, OB_GROUP* group, const OB_GROUP_PLACE& at
     reference->lock_state = at.lock_state;
     reference->sources_loaded = at.sources;
     set_group(reference, group, at.load_state);
-    bind(ctx, reference, at.lock_state);
+    ob_bind_group_slot(ctx, reference, at.lock_state);
     copy_variables(ctx, group, at.load_state != OB_LOAD_REDUCED);
     return id;
 }
 
 OB_GROUP* new_group(COB_THIS* ctx, OB_GROUP_PLACE place) {
-    std::u16string name = place.entry;
-    name.erase(0, name.rfind(u':') + 1);
-    name.erase(std::min(name.rfind(u'.'), name.size()));
+    const std::u16string_view entry = place.entry;
+    const std::u16string name(ob_object_name_of(entry.substr(entry.rfind(u':') + 1)));
     OB_GROUP* group = ob_create_group_structure(ctx, name.c_str());
     if (!group)
         return not_there(ctx, OB_ERROR_NO_GROUP);
     place.sources = true; // there are none to be read
-    if (register_group(ctx, group, place) == OB_NO_GROUP) {
+    if (!ob_group_properties_start(ctx, group) || register_group(ctx, group, place) == OB_NO_GROUP) {
         ob_del_group_structure(ctx, group);
         return not_there(ctx, OB_ERROR_NO_GROUP);
     }
@@ -407,15 +337,16 @@ OB_GROUP* new_group(COB_THIS* ctx, OB_GROUP_PLACE place) {
 
 OB_GROUP* find_or_load(COB_THIS* ctx, const OB_GROUP_PLACE& at, bool create) {
     OB_GroupLoader* loader = ctx->group_loader;
-    const Place place = place_of(ctx, at.library, at.entry);
-    if (!create && !has_library(loader, place.library))
+    const GroupPlace place = place_of(ctx, at.library, at.entry);
+    const bool names_only = at.load_state == OB_LOAD_REDUCED;
+    if (!create && !names_only && !has_library(loader, place.library))
         return not_there(ctx, OB_ERROR_OPEN);
     add_library(ctx, loader, place.library);
-    const uint32_t count = loader->ids->count();
+    const uint32_t first_free = loader->ids->count();
     const uint32_t id = loader->ids->reserve(place, at.lock_state == OB_LOCK_SYSTEM);
     if (id == OB_NO_GROUP)
         return not_there(ctx, OB_ERROR_NO_GROUP);
-    const bool whole = ctx->mode != OB_MODE_REPORT_OBJECT;
+    const bool whole = !names_only && ctx->mode != OB_MODE_REPORT_OBJECT;
     OB_GROUP* group = find_group(ctx, id, at.lock_state, whole);
     if (!group)
         group = read_group(ctx, id, at.lock_state, whole);
@@ -424,10 +355,11 @@ OB_GROUP* find_or_load(COB_THIS* ctx, const OB_GROUP_PLACE& at, bool create) {
 
     if (ctx->last_error == OB_ERROR_NO_ENTRY && create)
         return new_group(ctx, at);
-    if (ctx->last_error == OB_ERROR_FORMAT)
-        bind(ctx, reference_at(loader, id),
-             OB_LOCK_NONE); // the slot stands for an object without compiled form
-    else if (id >= count)
+    if (ctx->last_error == OB_ERROR_FORMAT) // the slot stands for an object without compiled form
+        ob_bind_group_slot(ctx, reference_at(loader, id), OB_LOCK_NONE);
+    // A group that was read and then discarded keeps its slot, and may have brought others along.
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    if (id == first_free && !(slot && slot->entry_name))
         loader->ids->shrink(id);
     return nullptr;
 }
@@ -493,7 +425,7 @@ void forget_lost_references(const OB_GroupLoader* loader, const OB_GROUP* group)
     for (OB_GLBSYM_ENTRY& symbol : std::span(group->globals->entries, group->globals->used)) {
         if (symbol.scope() != OB_GLBSYM_REFERENCE || !symbol.is_resolved())
             continue;
-        const Place* place = loader->ids->at(symbol.group);
+        const GroupPlace* place = loader->ids->at(symbol.group);
         if (!place || !has_library(loader, place->library))
             symbol.flags &= ~OB_GLBSYM_RESOLUTION;
     }
@@ -556,6 +488,9 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
              ctx->group_loader, old, ctx);
     if (keep_groups)
         take_groups_along(ctx, ctx->group_loader);
+    const OB_GROUP_SLOT* system = ob_group_slot(ctx, OB_SYSTEM_GROUP);
+    if (system && system->reference && system->library)
+        ctx->group_loader->ids->reserve({system->library->name, system->entry_name}, true);
 }
 
 void ob_leave_loader(COB_THIS* ctx) {
@@ -582,9 +517,7 @@ OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id) {
             return group;
         if (!find_library(ctx, id))
             return not_there(ctx, OB_ERROR_NO_ENTRY);
-        OB_GROUP* group = read_group(ctx, id, OB_LOCK_NONE, true);
-        return group ? group
-                     : find_group(ctx, id, OB_LOCK_NONE, false); // old formats have a reduced form only
+        return read_group(ctx, id, OB_LOCK_NONE, true);
     });
 }
 
@@ -656,7 +589,7 @@ uint32_t ob_loader_reserve_id(COB_THIS* ctx, const char16_t* library, const char
 
 void ob_loader_move(COB_THIS* ctx, uint32_t id, const char16_t* library, const char16_t* entry) {
     const std::lock_guard lock(factory.lock);
-    const Place place = place_of(ctx, library, entry);
+    const GroupPlace place = place_of(ctx, library, entry);
     add_library(ctx, ctx->group_loader, place.library);
     ctx->group_loader->ids->move(id, place);
     if (OB_GroupReference* reference = find_reference(ctx, id); reference && reference->group) {
@@ -698,6 +631,16 @@ void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference) {
         delete reference;
 }
 
+bool ob_loader_has_sources(const OB_GroupReference* reference) {
+    const std::lock_guard lock(factory.lock);
+    return reference->sources_loaded;
+}
+
+void ob_loader_note_sources(OB_GROUP_SLOT* slot) {
+    const std::lock_guard lock(factory.lock);
+    slot->sources_loaded = slot->reference->sources_loaded = true;
+}
+
 OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference) {
     return reference->load_state;
 }
@@ -709,7 +652,7 @@ OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference) {
 // --- For the builders --------------------------------------------------------------------------------------
 
 void ob_loader_release_slots(COB_THIS* ctx, uint32_t kept_id, bool keep_locked) {
-    uint32_t count = SYSTEM_ID + 1;
+    uint32_t count = OB_SYSTEM_GROUP + 1;
     for (uint32_t id = count; id < ctx->group_slots->count; ++id) {
         const bool keep = id == kept_id || (keep_locked && ob_is_group_locked(ctx, id));
         if (keep || !ob_free_group_slot(ctx, id))
@@ -737,7 +680,7 @@ uint32_t ob_loader_open_typedef(COB_THIS* ctx, const char16_t* library, const ch
         return 0;
     OB_GROUP* group = under_lock(ctx, [&]() -> OB_GROUP* {
         const OB_GROUP_PLACE at = {library, entry, OB_LOCK_SYSTEM};
-        const Place place = place_of(ctx, library, entry);
+        const GroupPlace place = place_of(ctx, library, entry);
         for (const SystemTypes& known : factory.system_types) {
             if (known.code_kind == ctx->code_kind && known.place == place)
                 return register_group(ctx, known.group, at) == OB_NO_GROUP ? nullptr : known.group;

@@ -20,9 +20,8 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* libraries, uint32_t cou
 void ob_leave_loader(COB_THIS* ctx);
 bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name);
 
-// --- Groups
-// ---------------------------------------------------------------------------------------------------- What
-// these return is in the session's group table. Null leaves the reason in the context's last_error.
+// --- Groups ------------------------------------------------------------------------------------------------
+// What these return is in the session's group table. Null leaves the reason in the context's last_error.
 
 struct OB_GROUP_PLACE {
     const char16_t* library;
@@ -33,10 +32,10 @@ struct OB_GROUP_PLACE {
 };
 
 OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id); // behind ob_group_data_srch
-// With `create` a group that has no entry yet is made, and the library may be one outside the list.
+// With `create` a group that has no entry yet is made. With the load state OB_LOAD_REDUCED the names of one
+// that isn't loaded will do. Only in these two cases may the library be one outside the list.
 OB_GROUP* ob_loader_find_or_load(COB_THIS* ctx, const OB_GROUP_PLACE& place, bool create);
-OB_GROUP* ob_loader_find_by_name(COB_THIS* ctx,
-                                 const char16_t* entry); // one that is loaded, from any library
+OB_GROUP* ob_loader_find_by_name(COB_THIS* ctx, const char16_t* entry); // a loaded one, of any library
 OB_GROUP* ob_loader_new_group(COB_THIS* ctx, const OB_GROUP_PLACE& place);
 
 // Makes a group structure the group of that place, in place of the one that the session has there. Its id, or
@@ -56,6 +55,10 @@ void ob_copy_shared_symbols_to_slot(COB_THIS* ctx, OB_GROUP* group, bool initial
 // And back: the session's values, or these in their storable form, become what the group starts with.
 void ob_copy_group_shrsym_data(COB_THIS* ctx, OB_GROUP* group);
 void ob_set_group_variables(COB_THIS* ctx, OB_GROUP* group, OB_LOOKUP* values); // in the group's sub-pool
+
+// Whether some session has read the sources into the group; and that this one has them now.
+bool ob_loader_has_sources(const OB_GroupReference* reference);
+void ob_loader_note_sources(OB_GROUP_SLOT* slot);
 
 KX_API void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference);
 KX_API OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference);

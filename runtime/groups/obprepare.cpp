@@ -5,6 +5,7 @@
 #include "classes/obtype.h"
 #include "classes/obtypeio.h"
 #include "classes/obvtable.h"
+#include "core/obentryname.h"
 #include "engine/rterror.h"
 #include "groups/obdump.h"
 #include "groups/obownclasses.h"
@@ -13,6 +14,7 @@
 #include "shr/shr_text.h"
 
 #include <algorithm>
+#include <map>
 #include <span>
 
 namespace {
@@ -26,13 +28,7 @@ bool has_main_class(COB_THIS* ctx, OB_GROUP* group) {
     return ob_get_class_entry(ctx, &group, type->class_decl->ancestor);
 }
 
-} // namespace
-
-uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry,
-                                 const char16_t* library, bool skip) {
-    group->native_module = nullptr;
-    if (skip)
-        return 1;
+uint32_t prepare_classes(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry, const char16_t* library) {
     const bool check_ancestors = ctx->clear_new_data && group != ctx->sys_group &&
                                  ctx->mode != OB_MODE_COMPILE_LIST && ctx->mode != OB_MODE_BUILD;
     const uint32_t resolved = check_ancestors ? ob_resolve_inherited_classes(ctx, group) : 1;
@@ -41,11 +37,20 @@ uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t*
     if (!shr_names_equal(entry, u"_typedef.grp") && !has_main_class(ctx, group))
         return 0;
     ob_bind_group_runtime_classes(ctx, group, library);
-    const uint32_t built = check_ancestors ? ob_validate_group_classes(ctx, group, true)
-                                           : ob_build_class_vtables(ctx, group, true);
-    if (built == 1 && shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_LOADED))
+    return check_ancestors ? ob_validate_group_classes(ctx, group, true)
+                           : ob_build_class_vtables(ctx, group, true);
+}
+
+} // namespace
+
+uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry,
+                                 const char16_t* library, bool skip) {
+    group->native_module = nullptr;
+    const uint32_t result = skip ? 1 : prepare_classes(ctx, group, entry, library);
+    if (result == 1 && shr_trace_wanted(ctx->trace) &&
+        shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_LOADED))
         ob_dump_group(ctx, group);
-    return built;
+    return result;
 }
 
 uint32_t ob_resolve_inherited_classes(COB_THIS* ctx, OB_GROUP* group) {
@@ -76,6 +81,24 @@ uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool free_ove
     return ob_build_class_vtables(ctx, group, free_overrides);
 }
 
+void ob_refit_descendants(COB_THIS* ctx, OB_GROUP* group) {
+    std::multimap<uint32_t, OB_GROUP*> by_generation;
+    for (uint32_t id = 0; const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); ++id) {
+        OB_GROUP* other = slot->reference ? slot->reference->group.load() : nullptr;
+        if (!other || !other->types || other == group)
+            continue;
+        AncestorWalk walk(ctx,
+                          ob_resolve_class(ctx, other, ob_type_reference(ctx, other, other->name_text())));
+        uint32_t generation = 0;
+        while (walk.at().group != group && walk.up())
+            ++generation;
+        if (walk.at().group == group)
+            by_generation.emplace(generation, other);
+    }
+    for (const auto& [generation, descendant] : by_generation)
+        ob_build_typedef_tables(ctx, descendant);
+}
+
 // --- Machine code ------------------------------------------------------------------------------------------
 
 static OsModule* load_code_module(COB_THIS* ctx, const char16_t* library) {
@@ -89,8 +112,7 @@ static const OB_VTABLE_INFO* find_vtable_info(COB_THIS* ctx, OB_GROUP* group, co
         _rt_formatted_error(ctx, 20514, library);
         return nullptr;
     }
-    const std::u16string_view entry = group->entry_name;
-    const std::string name = "getVtableInfo_" + ob_sanitize_kx_name(entry.substr(0, entry.rfind(u'.')));
+    const std::string name = "getVtableInfo_" + ob_sanitize_kx_name(ob_object_name_of(group->entry_name));
     const auto get_info =
         reinterpret_cast<OB_GET_VTABLE_INFO>(os_module_symbol(group->code_module, name.c_str()));
     if (!get_info) {

@@ -146,5 +146,5 @@ uint32_t ob_link_project(COB_THIS* ctx, uint32_t group) {
     ob_set_mode(ctx, mode);
     ctx->link_in_progress = 0;
     ctx->error_suppress = suppressed;
-    return result && !ctx->stop && !ctx->raised_error && !ctx->pending_exception;
+    return result && !ctx->stop && !ctx->pending_exception;
 }

@@ -9,8 +9,8 @@
 class OB_REQUEST {
 public:
     virtual ~OB_REQUEST() = default;
-    virtual void execute(COB_THIS* ctx) = 0;
-    virtual void markUsed() {} // the instances that it refers to
+    virtual int32_t execute(COB_THIS* ctx) = 0; // negative when it failed
+    virtual void markUsed() {}                  // the instances that it refers to
 
 private:
     friend class OB_REQUEST_QUEUE;

@@ -33,7 +33,6 @@ protected:
         ob_free_rtinst_stack(ctx);
         ot_free_eval_stack(ctx);
         shr_list_destroy(ctx->routines_in_use);
-        shr_list_destroy(ctx->group_stack);
     }
 
     // As the interpreter begins and ends the call of a routine.

@@ -95,7 +95,7 @@ TEST_F(Instances, HaveValuesOfTheirOwn) {
     const Held second(ctx, session.create(type));
     ASSERT_EQ(ob_get_no_fields(ctx, first), FIELDS);
     const std::string initial =
-        "long 0; string ; blob ; decimal 0.00; any null; string []; long [long 0, long 0, long 0]; object; 0";
+        "long 0; string ; blob ; decimal 0.00; any 0; string []; long [long 0, long 0, long 0]; object; 0";
     EXPECT_EQ(show(first), initial);
 
     EXPECT_EQ(set(first, NUMBER, word(OB_LONG, 5)), KX_OK);
@@ -198,7 +198,7 @@ TEST_F(Instances, EndOnce) {
 TEST_F(Instances, StayEmptyWhenTheirEventFails) {
     session.set_script(type, destroy_event, [&] {
         ++destroyed;
-        session.fail_with(OB_ENDED_BY_ERROR);
+        session.fail_block();
     });
     OB_OBJECT* instance = session.create(type);
     EXPECT_EQ(ob_destroy_rtinst(ctx, instance), 0u);

@@ -75,7 +75,7 @@ TEST_F(Search, OverloadsByCost) {
         {{"f(int)", "f(int, int, int)"}, "f()", -int{OB_COUNT_DIFFERS}},
         {{"f(int)"}, "f(int, int)", -int{OB_COUNT_DIFFERS}},
         {{"f(int)"}, "f(string)", -int{OB_TYPES_DIFFER}},
-        {{"f(int)", "f(ref int)"}, "f(date)", -int{OB_NO_LVALUE}},
+        {{"f(long)", "f(ref int)"}, "f(date)", -int{OB_NO_LVALUE}},
         {{"f(ref int)"}, "f(ref long)", -int{OB_REFERENCE_TYPE_DIFFERS}},
         {{"f(ref int)", "f(date)"}, "f(ref long)", -int{OB_REFERENCE_TYPE_DIFFERS}},
         {{"f(ref n_leaf)"}, "f(ref n_base)", -int{OB_REFERENCE_TO_ANCESTOR}},
@@ -161,6 +161,7 @@ TEST_F(Search, ConflictsWithAncestors) {
 
     // A class returned has another handle in each group.
     OB_GROUP* other = session.make_group(u"w_other");
+    session.declare_class(other, u"w_filler", OB_CLASS_WINDOW);
     const uint16_t known = session.refer_to(other, group, base);
     const uint16_t heir = declare_class(session, other, u"w_other", session.refer_to(other, group, parent),
                                         {"h(n_base) n_base"});

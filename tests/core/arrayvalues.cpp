@@ -1,4 +1,5 @@
 #include "core/ottext.h"
+#include "engine/rterror.h"
 #include "support/bare_session.h"
 #include "support/script_values.h"
 
@@ -9,7 +10,7 @@ protected:
     BareSession session;
     COB_THIS* const ctx = session.ctx;
 
-    uint32_t take_error() { return std::exchange(ctx->raised_error, 0); }
+    uint32_t take_error() { return rt_take_error(ctx); }
 };
 
 constexpr uint32_t UNBOUNDED = 0;
@@ -84,8 +85,8 @@ TEST_F(ArrayValues, ConvertToOtherTypesAndShapes) {
 TEST_F(ArrayValues, MismatchesNameTheTypes) {
     OB_NARRAY* array = make_array(ctx, OB_ANY, "{1 \"x\"}");
     EXPECT_EQ(ot_convert_unbounded_to_unbounded(ctx, array, built_in(OB_INT)), nullptr);
-    EXPECT_NE(ctx->raised_text.find(u"integer"), std::u16string::npos);
-    EXPECT_NE(ctx->raised_text.find(u"string"), std::u16string::npos);
+    EXPECT_NE(rt_pending_error_text(ctx).find(u"integer"), std::u16string::npos);
+    EXPECT_NE(rt_pending_error_text(ctx).find(u"string"), std::u16string::npos);
     ob_free_array_nodes(ctx, array);
 }
 

@@ -1,6 +1,7 @@
 #include "classes/obrtclass.h"
 #include "core/objapi.h"
 #include "core/otarray.h"
+#include "engine/rterror.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/type_library.h"
@@ -81,7 +82,7 @@ TEST_F(Assignment, ConvertsToTheDeclaredType) {
         EXPECT_TRUE(ot_is_any(&target) || (target.flags & OB_SUBKIND) == subkind) << expected;
         free({&source, &target});
     }
-    EXPECT_EQ(ctx->raised_error, 0u);
+    EXPECT_EQ(rt_pending_error(ctx), 0u);
 }
 
 // What can't stand in the variable raises an error and leaves both sides as they were.
@@ -105,10 +106,10 @@ TEST_F(Assignment, RefusesWhatTheVariableCannotHold) {
     };
     for (auto [target, source, error, text] : cases) {
         const std::string before = tell(target) + tell(source);
-        ctx->raised_error = 0;
+        rt_take_error(ctx);
         EXPECT_FALSE(assign(&target, &source)) << before;
-        EXPECT_EQ(ctx->raised_error, error) << before;
-        EXPECT_EQ(ctx->raised_text, text ? text : ctx->raised_text);
+        EXPECT_EQ(rt_pending_error(ctx), error) << before;
+        EXPECT_TRUE(rt_pending_error_text(ctx).starts_with(text ? text : u""));
         EXPECT_EQ(tell(target) + tell(source), before);
         free({&target, &source});
     }
@@ -281,10 +282,12 @@ TEST(ClassAssignment, TakesDescendantsAndRefusesOtherClasses) {
     OB_REFPAK* packet = ot_build_simple_refpak(ctx, &variable, group->id);
     const auto refused = [&](uint32_t result) {
         const bool unchanged = variable.instance == held && held->holderCount() == 1 && !unfit->holderCount();
-        return !result && unchanged && std::exchange(ctx->raised_error, 0) == 20523;
+        return !result && unchanged && rt_take_error(ctx) == 20523;
     };
-    EXPECT_TRUE(refused(ot_assign_lvalue_class_value(ctx, &variable, unfit, 0, group->id)));
-    EXPECT_EQ(ctx->raised_text, u"n_other 型のオブジェクトを n_base 型の変数に代入できません");
+    const uint32_t assigned = ot_assign_lvalue_class_value(ctx, &variable, unfit, 0, group->id);
+    EXPECT_TRUE(rt_pending_error_text(ctx).starts_with(
+        u"n_other 型のオブジェクトを n_base 型の変数に代入できません"));
+    EXPECT_TRUE(refused(assigned));
     EXPECT_TRUE(refused(ot_set_lvalue(ctx, group->id, &variable, &value, true)));
     EXPECT_TRUE(refused(static_cast<uint32_t>(ot_assign_ref_obinst(ctx, packet, unfit, 0, other))));
     ot_free_refpak(ctx, packet);

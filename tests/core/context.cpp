@@ -216,10 +216,11 @@ TEST(Context, RunsItsRequestsInOrder) {
     struct Request : OB_REQUEST {
         Request(std::vector<int>& log, int number) : log(log), number(number) {}
         ~Request() override { log.push_back(-number); }
-        void execute(COB_THIS* ctx) override {
+        int32_t execute(COB_THIS* ctx) override {
             log.push_back(number);
             if (number == 1)
                 ob_add_request(ctx, new Request(log, 3));
+            return KX_OK;
         }
         std::vector<int>& log;
         int number;
@@ -264,12 +265,13 @@ TEST(Context, KeepsTheErrorRaisedLast) {
     COB_THIS* const ctx = session.ctx;
     EXPECT_EQ(rt_error(ctx, 20502), 1u);
     EXPECT_EQ(_rt_formatted_error(ctx, 20523, u"w_main", u"long"), 1u);
-    EXPECT_EQ(ctx->raised_error, 20523u);
-    EXPECT_EQ(ctx->raised_text, u"w_main 型のオブジェクトを long 型の変数に代入できません");
+    EXPECT_EQ(rt_pending_error(ctx), 20523u);
+    EXPECT_EQ(rt_pending_error_text(ctx),
+              u"w_main 型のオブジェクトを long 型の変数に代入できません 関数 <no rout> の 0 行目");
     KX_NOT_BUILT(ctx, "a test");
-    EXPECT_EQ(ctx->raised_error, 25010u);
+    EXPECT_EQ(rt_pending_error(ctx), 25010u);
 
-    ctx->raised_error = 0;
+    rt_take_error(ctx);
     ctx->error_suppress = 1;
     EXPECT_EQ(rt_error(ctx, 20502), 1u);
     ctx->error_suppress = 0;
@@ -279,7 +281,7 @@ TEST(Context, KeepsTheErrorRaisedLast) {
     ob_set_mode(ctx, OB_MODE_MINIMUM);
     EXPECT_EQ(rt_error(ctx, 20502), 0u);
     EXPECT_EQ(ctx->stop, 1u); // a minimum runtime ends with its first error
-    EXPECT_EQ(ctx->raised_error, 0u);
+    EXPECT_EQ(rt_pending_error(ctx), 0u);
 
     char16_t* const message = rt_load_message(ctx, 1, ctx->session_subpool);
     EXPECT_EQ(std::u16string(message), u"");

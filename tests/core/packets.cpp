@@ -1,5 +1,6 @@
 #include "core/objapi.h"
 #include "core/otarray.h"
+#include "engine/rterror.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/typed_values.h"
@@ -102,7 +103,7 @@ TEST_F(Packets, EveryStoreReachesEveryKindOfTargetAndTellsItOnce) {
         for (OB_REFPAK* packet : packets)
             ot_free_refpak(ctx, packet); // the last one lets the instance go
     }
-    EXPECT_EQ(ctx->raised_error, 0u);
+    EXPECT_EQ(rt_pending_error(ctx), 0u);
 }
 
 TEST_F(Packets, ConvertToTheTargetsType) {
@@ -128,7 +129,7 @@ TEST_F(Packets, RefuseWhatTheTargetCannotHold) {
     number->update = day->update = count_update;
     updates = 0;
     EXPECT_EQ(ot_assign_ref_longptr(ctx, number, 0x100000000, 0), 0);
-    EXPECT_EQ(ctx->raised_error, 20523u);
+    EXPECT_EQ(rt_pending_error(ctx), 20523u);
     EXPECT_EQ(ot_assign_ref_string(ctx, day, text(ctx, u"abc").text, 0), 0);
     EXPECT_EQ(tell(instance->fields[0]), "long 0");
     EXPECT_EQ(instance->fields[1].data, nullptr);
@@ -143,7 +144,7 @@ TEST_F(Packets, OutliveTheirInstance) {
     EXPECT_EQ(instance->rootCount(), 1u);
     instance->destroy(false, false);
     EXPECT_EQ(ot_assign_ref_long(ctx, packet, 5, 0), 0);
-    EXPECT_EQ(ctx->raised_error, 20502u);
+    EXPECT_EQ(rt_pending_error(ctx), 20502u);
     EXPECT_EQ(ot_packet_cell(ctx, packet), nullptr);
     ot_free_refpak(ctx, packet);
 
@@ -168,7 +169,7 @@ TEST_F(Packets, AreEndedWithTheArgumentsOfAnInvocation) {
     ob_free_memory(ctx, values[2].data);
 
     EXPECT_EQ(ot_free_inv_meth_args(ctx, &arguments, nullptr), 0u);
-    EXPECT_EQ(ctx->raised_error, 20502u);
+    EXPECT_EQ(rt_pending_error(ctx), 20502u);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "core/obroutine.h"
+#include "engine/rterror.h"
 
 #include "classes/obframe.h"
 #include "core/objapi.h"
@@ -91,9 +92,7 @@ TEST_F(Routines, TakeTheirArgumentsOver) {
     for (const char16_t* name : {u"a", u"b", u"c"})
         ob_local_var_declare(ctx, group, name, 0x0C00, 0, OB_STRING, nullptr);
     EXPECT_EQ(tell(local(0)), "string abc");
-    ctx->return_set = 1;
     ob_close_routine_inst(ctx);
-    EXPECT_EQ(ctx->return_set, 1u);
     EXPECT_EQ(ctx->curr_routine, nullptr);
     EXPECT_EQ(ob_fetch_routine(type.type, 0, nullptr)->variables.lookup->used, 6u);
     ot_free_refpak(ctx, packet.packet);
@@ -128,7 +127,7 @@ TEST_F(Routines, RefusedArgumentsAreFreedAllTheSame) {
         EXPECT_EQ(open(type, id, arguments), 0u);
         EXPECT_EQ(ctx->curr_frame, nullptr);
         EXPECT_EQ(ctx->call_depth, 0u);
-        ctx->raised_error = 0;
+        rt_take_error(ctx);
     }
     std::vector<OBDATA> arguments = {text(ctx, u"a")};
     EXPECT_EQ(open(type, 99, arguments), 0u);

@@ -77,6 +77,40 @@ TEST_F(Arguments, TextIsHandedOver) {
     EXPECT_EQ(null, 1u);
 }
 
+TEST_F(Arguments, NumbersAreConverted) {
+    const ShrDecimal price = shr_dec_from_double(2.5);
+    const auto decimal = [&] {
+        return ob_node(ob_dup_dec(ctx, &price), OB_NEW_POINTER, OB_DEC);
+    };
+    pass({decimal(), decimal(), ob_node(0x1FFFF, OB_NEW_LONG, OB_LONG)});
+    double real;
+    ot_get_doublearg(ctx, &real, &null);
+    EXPECT_EQ(real, 2.5);
+    ShrDecimal* copy = ot_get_decarg(ctx, &null);
+    EXPECT_EQ(shr_dec_compare(*copy, price), 0);
+    ob_free_memory(ctx, copy);
+    EXPECT_EQ(ot_get_simple_intarg(ctx, &null), -1);
+
+    pass({ob_node(7, OB_NEW_LONG | OB_NULL, OB_LONG), ob_node(7, OB_NEW_LONG | OB_NULL, OB_LONG)});
+    ot_get_doublearg(ctx, &real, &null);
+    EXPECT_TRUE(real == 0 && null && slots[0].node.value == 7);
+    EXPECT_EQ(ot_get_decarg(ctx, &null), nullptr);
+}
+
+TEST_F(Arguments, OfANestedFunctionEndWithIt) {
+    pass({ob_node(1, OB_NEW_LONG, OB_LONG), ob_node(2, OB_NEW_LONG, OB_LONG)});
+    EXPECT_EQ(ot_get_longarg(ctx, &null), 1);
+    {
+        OBDATA character = ob_node(u'A', OB_NEW_WORD, OB_CHAR);
+        const ArgumentScope scope(ctx, {&character, sizeof character, 1});
+        const OBDATA* text = ot_get_next_evaled_arg(ctx); // nobody frees it here
+        EXPECT_EQ(text->type, OB_STRING);
+        EXPECT_EQ(std::u16string(text->text), u"A");
+        EXPECT_EQ(ot_get_next_evaled_arg(ctx), nullptr);
+    }
+    EXPECT_EQ(ot_get_longarg(ctx, &null), 2);
+}
+
 TEST_F(Arguments, ReadOnlyAndReferencedOnesStayTheCallers) {
     const double number = 3;
     OBDATA variable = string(u"text");
@@ -112,7 +146,7 @@ TEST_F(Arguments, ResultsLiveInTheReturnSlot) {
     shr_dec_from_text(&price, u"12.50");
     OBDATA decimal = ob_node(ob_dup_dec(ctx, &price), OB_NEW_POINTER, OB_DEC);
     ot_set_return_val(ctx, &decimal);
-    EXPECT_EQ(ctx->return_set, 1u);
+    EXPECT_EQ(result.node.slot.flags, RT_SLOT_RETURNED);
     EXPECT_EQ(decimal.value, 0u);
     const OBDATA& node = rtReturnValGet(ctx)->node;
     EXPECT_EQ(node.data, result.room);
@@ -154,9 +188,9 @@ TEST_F(Arguments, ResultsLiveInTheReturnSlot) {
     ot_set_return_null(ctx, OB_STRING);
     EXPECT_TRUE(node.is_null());
     EXPECT_EQ(node.type, OB_STRING);
-    EXPECT_EQ(ctx->return_set, 1u);
+    EXPECT_EQ(result.node.slot.flags, RT_SLOT_RETURNED);
     ot_no_return_val(ctx);
-    EXPECT_EQ(ctx->return_set, 0u);
+    EXPECT_EQ(result.node.slot.flags, 0);
     EXPECT_EQ(node.type, OB_VOID);
 }
 

@@ -1,6 +1,7 @@
 // Compiled groups that were cut short or changed: reading one gives an error, or a group that can be used and
 // freed.
 #include "classes/obcreate.h"
+#include "engine/rterror.h"
 #include "groups/obprepare.h"
 #include "support/group_library.h"
 
@@ -19,8 +20,10 @@ protected:
     Bytes sound;
 
     void SetUp() override {
+        ctx->errors_to_caller = 1;
         OB_GROUP* group = make_window(ctx, library.path());
         id = group->id;
+        group->modified_time = group->ancestor_time = 1000;
         ASSERT_EQ(ob_group_save(ctx, id, library.path(), nullptr), 1u);
         sound = library.read(ENTRY);
         EXPECT_EQ(read(sound), OB_ERROR_NONE);
@@ -45,11 +48,11 @@ protected:
         if (!group)
             return error;
         EXPECT_EQ(ob_loader_register(ctx, group, {library.path(), ENTRY}), id);
-        ob_dump_group(ctx, group);
+        if (++groups % 50 == 0)
+            session.dump(group);
         if (ob_prepare_loaded_group(ctx, group, ENTRY, library.path(), false) == 1)
             use(group);
         ob_free_group_slot(ctx, id);
-        ob_liblist_clear_dirs(ctx);
         return error;
     }
 
@@ -60,11 +63,12 @@ protected:
             ++instances;
             ob_destroy_obinst(ctx, instance);
         }
-        ctx->raised_error = 0;
+        rt_take_error(ctx);
     }
 
     uint32_t id = OB_NO_GROUP;
     uint32_t blocks = 0;
+    uint32_t groups = 0;
     uint32_t instances = 0;
 };
 
@@ -87,6 +91,10 @@ TEST_F(GroupFuzz, ChangedBytesDoNoHarm) {
         changed[at] = static_cast<uint8_t>(random());
         SCOPED_TRACE(testing::Message() << "round " << round << ", byte " << at << " is " << +changed[at]);
         read(changed);
+        if (live_blocks() != blocks) { // the system types build things on first use; a leak comes again
+            blocks = live_blocks();
+            read(changed);
+        }
         ASSERT_EQ(live_blocks(), blocks);
     }
 }

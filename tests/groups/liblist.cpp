@@ -3,6 +3,7 @@
 #include "core/kxthread.h"
 #include "core/obmemory.h"
 #include "core/obsymtab.h"
+#include "shr/shr_text.h"
 #include "support/memory_groups.h"
 
 #include <string>
@@ -35,7 +36,9 @@ std::u16string records(COB_THIS* ctx) {
     std::u16string all;
     for (const ShrListNode* node = ctx->lib_list->first; node; node = node->next) {
         const auto* library = static_cast<const OB_LIBRARY*>(node->element);
-        all += static_cast<char16_t>(u'0' + library->kind) + std::u16string(library->name) + u" ";
+        const bool engine = shr_names_equal(library->name, ob_engine_library(ctx)); // whatever file it is
+        all += static_cast<char16_t>(u'0' + library->kind) +
+               std::u16string(engine ? u"kxvm126.dll" : library->name) + u" ";
     }
     return all;
 }

@@ -1,7 +1,10 @@
 #include "groups/obloader.h"
 
 #include "classes/obancest.h"
+#include "core/objapi.h"
 #include "core/obmemory.h"
+#include "engine/rterror.h"
+#include "groups/obprepare.h"
 #include "kx_trace.h"
 #include "support/group_library.h"
 #include "support/memory_groups.h"
@@ -15,42 +18,22 @@ void list(COB_THIS* ctx, std::initializer_list<const char16_t*> libraries) {
     EXPECT_EQ(ob_set_liblist(ctx, std::data(libraries), static_cast<uint32_t>(libraries.size()), false), 1u);
 }
 
-OB_GROUP* load(COB_THIS* ctx, const LibraryFile& library, const char16_t* entry) {
-    return ob_group_load_by_name(ctx, library.path(), entry, OB_LOCK_NONE, false);
-}
-
-void save(COB_THIS* ctx, OB_GROUP* group, const LibraryFile& library, int64_t time) {
-    group->modified_time = time;
-    group->ancestor_time = time;
-    EXPECT_EQ(ob_group_save(ctx, group->id, library.path(), nullptr), 1u);
-}
-
 // u_base in one library, with a shared text, and its descendant u_heir in another.
 struct Family {
     LibraryFile base;
     LibraryFile heirs;
 
     Family() {
-        GroupSession session(base.path());
-        COB_THIS* const ctx = session.ctx;
-        list(ctx, {heirs.path(), base.path()});
-        GroupBuilder ancestor(ctx, base.path(), BASE, OB_CLASS_NONVISUAL);
+        GroupSession session({heirs.path(), base.path()});
+        GroupBuilder ancestor(session.ctx, base.path(), BASE, OB_CLASS_NONVISUAL);
         ancestor.add_shared_text(u"ss_greeting", u"Hello");
-        save(ctx, ancestor.group, base, 1000);
-
-        GroupBuilder heir(ctx, heirs.path(), HEIR, OB_CLASS_NONVISUAL);
-        uint32_t status;
-        heir.declare_class(u"u_heir", ob_get_local_class(ctx, heir.group, u"u_base", 2, &status));
-        save(ctx, heir.group, heirs, 2000);
+        ancestor.save();
+        GroupBuilder(session.ctx, heirs.path(), HEIR, OB_CLASS_NONVISUAL).inherit(u"u_base").save();
     }
 };
 
-class FamilySession : public GroupSession {
-public:
-    explicit FamilySession(const Family& family) : GroupSession(family.base.path()) {
-        list(ctx, {}); // with nothing to keep, the next list is shared
-        list(ctx, {family.heirs.path(), family.base.path()});
-    }
+struct FamilySession : GroupSession {
+    explicit FamilySession(const Family& family) : GroupSession({family.heirs.path(), family.base.path()}) {}
 };
 
 // The session's value of the shared text.
@@ -64,7 +47,7 @@ TEST(Loader, ReadsAGroupOnceForAllSessions) {
     const Family family;
     FamilySession first(family);
     FamilySession second(family);
-    OB_GROUP* const heir = load(first.ctx, family.heirs, u"U_Heir.udo");
+    OB_GROUP* const heir = first.load(family.heirs, u"U_Heir.udo");
     ASSERT_NE(heir, nullptr);
     OB_GROUP* const base = ob_find_loaded_group_by_name(first.ctx, BASE); // brought along by its heir
     ASSERT_NE(base, nullptr);
@@ -74,7 +57,7 @@ TEST(Loader, ReadsAGroupOnceForAllSessions) {
 
     const auto lines = second.traced({OB_TRACE_LISTS}, [&] {
         EXPECT_EQ(ob_group_data(second.ctx, heir->id), heir);
-        EXPECT_EQ(load(second.ctx, family.base, BASE), base);
+        EXPECT_EQ(second.load(family.base, BASE), base);
     });
     EXPECT_FALSE(lines.empty());
     for (const std::u16string& line : lines)
@@ -109,7 +92,7 @@ TEST(Loader, MakesMissingGroupsOnRequest) {
     LibraryFile library;
     GroupSession session(library.path());
     COB_THIS* const ctx = session.ctx;
-    EXPECT_EQ(load(ctx, library, u"w_none.win"), nullptr);
+    EXPECT_EQ(session.load(library, u"w_none.win"), nullptr);
     EXPECT_EQ(ctx->last_error, OB_ERROR_NO_ENTRY);
     EXPECT_EQ(ob_group_load_by_name(ctx, u"/no/such.kxl", u"w_none.win", OB_LOCK_NONE, false), nullptr);
     EXPECT_EQ(ctx->last_error, OB_ERROR_OPEN);
@@ -121,7 +104,7 @@ TEST(Loader, MakesMissingGroupsOnRequest) {
     EXPECT_TRUE(made->modified);
     EXPECT_NE(made->modified_time, 0);
     EXPECT_EQ(ob_group_slot(ctx, made->id)->sources_loaded, 1u);
-    EXPECT_EQ(load(ctx, library, u"w_new.win"), made);
+    EXPECT_EQ(session.load(library, u"w_new.win"), made);
 }
 
 // An entry without the format flag leaves a slot without a group.
@@ -132,7 +115,7 @@ TEST(Loader, LeavesASlotForObjectsWithoutCode) {
         const OB_STORED_PREAMBLE preamble = {OB_GROUP_VERSION, OB_CLASS_WINDOW, 0};
         ob_write(session.ctx, &preamble, sizeof preamble);
     });
-    EXPECT_EQ(load(session.ctx, library, u"w_source.win"), nullptr);
+    EXPECT_EQ(session.load(library, u"w_source.win"), nullptr);
     EXPECT_EQ(session.ctx->last_error, OB_ERROR_FORMAT);
     const uint32_t id = ob_is_group_in_memory(session.ctx, library.path(), u"w_source.win");
     ASSERT_NE(id, OB_NO_GROUP);
@@ -147,12 +130,89 @@ TEST(Loader, DiscardsWhatHasNoAncestor) {
     shr_lib_close(library);
     FamilySession session(family);
     for (int attempt = 0; attempt < 2; ++attempt) {
-        EXPECT_EQ(load(session.ctx, family.heirs, HEIR), nullptr);
+        EXPECT_EQ(session.load(family.heirs, HEIR), nullptr);
         EXPECT_NE(session.ctx->last_error, OB_ERROR_NONE);
     }
     const uint32_t id = ob_is_group_in_memory(session.ctx, family.heirs.path(), HEIR);
     ASSERT_NE(id, OB_NO_GROUP); // still registered
     EXPECT_EQ(ob_group_data(session.ctx, id), nullptr);
+    EXPECT_NE(add_group(session.ctx, family.base.path(), u"w_next.win")->id, id);
+}
+
+TEST(Loader, GivesNoHalfGroupForAWholeOne) {
+    LibraryFile library;
+    GroupSession session(library.path());
+    GroupBuilder unfinished(session.ctx, library.path(), BASE, OB_CLASS_NONVISUAL);
+    unfinished.group->set_build_state(OB_BUILD_PARTIAL);
+    const uint32_t id = unfinished.save();
+    ob_clear_unlocked_groups(session.ctx);
+    ASSERT_NE(ob_group_open_by_name(session.ctx, library.path(), BASE), nullptr);
+    EXPECT_EQ(ob_group_data(session.ctx, id), nullptr);
+    EXPECT_EQ(session.ctx->last_error, OB_ERROR_PARTIAL);
+    EXPECT_EQ(ob_group_data_srch(session.ctx, 5000), nullptr); // beyond the table
+    EXPECT_EQ(ob_group_data_srch(session.ctx, OB_NO_GROUP), nullptr);
+}
+
+TEST(Loader, LeavesABuildersOutputOpen) {
+    const Family family;
+    LibraryFile output;
+    FamilySession session(family);
+    const uint32_t error = output.write(session.ctx, u"built", [&] {
+        EXPECT_NE(session.load(family.heirs, HEIR), nullptr); // its ancestor is looked for in the list
+        EXPECT_EQ(ob_entryInheritsFromClass(session.ctx, family.heirs.path(), u"korvobject", HEIR), 0u);
+        ASSERT_NE(session.ctx->open_lib, nullptr);
+        ob_write(session.ctx, "ab", 2);
+    });
+    EXPECT_EQ(error, 0u);
+    EXPECT_EQ(output.read(u"built"), (Bytes{'a', 'b'}));
+}
+
+TEST(Loader, KeepsAWindowWorkingWhileTheListChanges) {
+    LibraryFile library;
+    LibraryFile added;
+    GroupSession session(library.path());
+    COB_THIS* const ctx = session.ctx;
+    ASSERT_EQ(ob_group_save(ctx, make_window(ctx, library.path())->id, library.path(), nullptr), 1u);
+    ob_clear_unlocked_groups(ctx);
+    GroupSession other(library.path());
+    ASSERT_NE(other.load(library, u"w_main.win"), nullptr);
+    OB_GROUP* const group = session.load(library, u"w_main.win");
+    OB_OBJECT* window = session.create(group);
+    ob_insert_instance_ref(ctx, window, &window);
+
+    list(ctx, {added.path(), library.path()});
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(session.load(library, u"w_main.win"), group);
+    OBDATA result = {};
+    EXPECT_GE(window->invokeDynamic(nullptr, 1, u"ue_ready", 0, nullptr, &result), 0);
+    EXPECT_EQ(result.value, 7u);
+    ob_clear_instance_ref(ctx, &window);
+}
+
+// As the generated code of the group w_native has it; the test's program is its library.
+extern "C" KX_API void getVtableInfo_w_native(COB_THIS*, uint32_t, const OB_VTABLE_INFO** out) {
+    static constexpr OB_VTABLE_FUNC FUNCTIONS[] = {{OB_DESTROY_EVENT, [](COB_THIS* ctx, uint32_t) {
+                                                        return ++ctx->exit_code;
+                                                    }}};
+    static constexpr OB_VTABLE_CLASS CLASSES[] = {{0x8000, 1, 0}};
+    static constexpr OB_VTABLE_INFO INFO = {FUNCTIONS, 1, CLASSES, 1};
+    *out = &INFO;
+}
+
+TEST(Loader, BindsMachineCode) {
+    const Family family;
+    FamilySession session(family);
+    COB_THIS* const ctx = session.ctx;
+    GroupBuilder(ctx, family.base.path(), u"w_native.win", OB_CLASS_WINDOW).save();
+    ob_clear_unlocked_groups(ctx);
+    ctx->code_kind = 1;
+    ctx->errors_to_caller = 1;
+    ctx->module_path = ob_dup_string_in_subpool(ctx, family.base.path(), SHR_BASE_POOL);
+    ob_destroy_obinst(ctx, session.create(session.load(family.base, u"w_native.win")));
+    EXPECT_EQ(ctx->exit_code, 1u);
+    EXPECT_NE(session.load(family.base, BASE), nullptr); // stays, though it has no functions
+    EXPECT_EQ(rt_take_error(ctx), 20515u);
+    EXPECT_EQ(ob_sanitize_kx_name(u"U-1#"), "uD1N");
 }
 
 // The ancestor was compiled again, with another routine, after its heir.
@@ -161,7 +221,7 @@ TEST(Loader, RebuildsHeirsOfNewerAncestors) {
     uint16_t slots;
     {
         FamilySession session(family);
-        OB_GROUP* heir = load(session.ctx, family.heirs, HEIR);
+        OB_GROUP* heir = session.load(family.heirs, HEIR);
         ASSERT_NE(heir, nullptr);
         slots =
             ob_declared_descriptor(heir, ob_type_reference(session.ctx, heir, u"u_heir"))->class_decl->slots;
@@ -172,10 +232,10 @@ TEST(Loader, RebuildsHeirsOfNewerAncestors) {
         ob_type_init_process(session.ctx, ancestor.group, ancestor.main_class, false);
         ancestor.add_routine(u"of_new", false, {}, {0});
         ancestor.finish_routines();
-        save(session.ctx, ancestor.group, family.base, 3000);
+        ancestor.save(3000, 3000);
     }
     FamilySession session(family);
-    OB_GROUP* heir = load(session.ctx, family.heirs, HEIR);
+    OB_GROUP* heir = session.load(family.heirs, HEIR);
     ASSERT_NE(heir, nullptr);
     const OB_TYPE_DESCRIPT* type =
         ob_declared_descriptor(heir, ob_type_reference(session.ctx, heir, u"u_heir"));
@@ -214,7 +274,7 @@ TEST(Loader, NumbersGroupsAsTheExecutableHasThem) {
     EXPECT_EQ(std::u16string(ob_group_slot(ctx, 2)->entry_name), HEIR);
     EXPECT_EQ(ob_group_data(ctx, 1), nullptr);
     ASSERT_NE(ob_group_data(ctx, 2), nullptr);
-    EXPECT_EQ(load(ctx, family.base, BASE), ob_group_data(ctx, 3));
+    EXPECT_EQ(session.load(family.base, BASE), ob_group_data(ctx, 3));
 
     // The next build starts with the first free number again.
     ob_loader_release_slots(ctx, 2, false);

@@ -1,9 +1,11 @@
 #include "groups/obloader.h"
 
 #include "classes/obancest.h"
+#include "kx_trace.h"
 #include "support/group_library.h"
 
 #include <atomic>
+#include <barrier>
 #include <thread>
 
 namespace {
@@ -29,10 +31,8 @@ public:
 
     class Session : public GroupSession {
     public:
-        explicit Session(const Libraries& libraries) : GroupSession(libraries.one.path()) {
-            list(ctx, {});
-            list(ctx, {libraries.one.path(), libraries.two.path()});
-        }
+        explicit Session(const Libraries& libraries)
+            : GroupSession({libraries.one.path(), libraries.two.path()}) {}
     };
 
 private:
@@ -40,13 +40,11 @@ private:
                      const char16_t* ancestor) {
         const std::u16string entry = std::u16string(name) + u".udo";
         GroupBuilder type(ctx, library.path(), entry.c_str(), OB_CLASS_NONVISUAL);
-        uint32_t status;
         if (ancestor)
-            type.declare_class(name, ob_get_local_class(ctx, type.group, ancestor, 2, &status));
+            type.inherit(ancestor);
         uint32_t error;
         ob_global_var_declare(ctx, type.group, u"counter", 0x1D00, 0, OB_LONG, &error);
-        type.group->ancestor_time = type.group->modified_time + 10;
-        EXPECT_EQ(ob_group_save(ctx, type.group->id, library.path(), nullptr), 1u);
+        type.save();
     }
 };
 
@@ -87,6 +85,30 @@ TEST(LoaderThreads, SessionsNeedEachOthersLibraries) {
         thread.join();
 }
 
+TEST(LoaderThreads, SessionsReadAGroupOnceAndCountApart) {
+    constexpr uint64_t COUNT = 1000;
+    const Libraries libraries;
+    std::atomic<uint32_t> readings = 0;
+    std::barrier together(2);
+    const auto run = [&] {
+        Libraries::Session session(libraries);
+        together.arrive_and_wait();
+        OB_GROUP* group = nullptr;
+        for (const std::u16string& line :
+             session.traced({OB_TRACE_LISTS}, [&] { group = session.load(libraries.two, u"u_a2.udo"); }))
+            readings += line.find(u"Loading Group") != line.npos;
+        for (uint64_t i = 0; i < COUNT; ++i)
+            ++counter(session.ctx, group);
+        ob_destroy_obinst(session.ctx, session.create(group));
+        together.arrive_and_wait();
+        EXPECT_EQ(counter(session.ctx, group), COUNT);
+    };
+    std::thread other(run);
+    run();
+    other.join();
+    EXPECT_EQ(readings, 2u); // the heir and its ancestor
+}
+
 // While some sessions use the groups, others change their library lists, and so leave the common loader.
 TEST(LoaderThreads, ListsChangeWhileOthersUseTheGroups) {
     constexpr int ROUNDS = 50;
@@ -100,9 +122,11 @@ TEST(LoaderThreads, ListsChangeWhileOthersUseTheGroups) {
             EXPECT_EQ(ob_group_data(session.ctx, group->id), group);
     });
     for (int round = 0; round < ROUNDS; ++round) {
-        const Libraries::Session session(libraries);
+        Libraries::Session session(libraries);
         expect_heir(session.ctx, libraries.two, u"u_a2", u"u_a1");
+        OB_OBJECT* const instance = session.create(session.load(libraries.two, u"u_a2.udo"));
         list(session.ctx, {libraries.two.path(), libraries.one.path()});
+        EXPECT_EQ(ob_destroy_obinst(session.ctx, instance), 1u);
         const OB_GROUP* const group = ob_find_loaded_group_by_name(session.ctx, u"u_a2.udo");
         ASSERT_NE(group, nullptr);
         EXPECT_EQ(counter(session.ctx, group), 1u);

@@ -27,14 +27,19 @@ public:
         context.heap = shr_heap_create(0x10000);
         context.lvalue_subpool = shr_subpool_create(context.heap);
         context.session_cs = std::make_shared<std::recursive_mutex>();
+        context.errors_to_caller = 1;
         table_.growth = 10;
         context.group_slots = &table_;
         blocks_at_start_ = live_blocks();
     }
 
     ~BareSession() {
-        for (Group& group : groups_)
+        for (Group& group : groups_) {
+            ShrArray* instances = &slots_[group.data->id].instances.entries;
+            if (instances->data)
+                shr_array_clear(instances);
             shr_subpool_destroy(context.heap, group.data->subpool);
+        }
         if (!::testing::Test::HasFailure()) {
             EXPECT_EQ(live_blocks(), blocks_at_start_) << "blocks that nobody freed";
         }

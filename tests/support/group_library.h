@@ -2,13 +2,17 @@
 // run with it and a library of the test's own.
 #pragma once
 
+#include "classes/obcreate.h"
 #include "classes/obfield.h"
 #include "classes/obproto.h"
 #include "classes/obroutlist.h"
 #include "classes/obtype.h"
 #include "core/obcontext.h"
 #include "core/obcurent.h"
+#include "core/obglbsym.h"
+#include "core/obmemory.h"
 #include "core/obroutine.h"
+#include "engine/rtopcodes.h"
 #include "groups/obdump.h"
 #include "groups/obgroupio.h"
 #include "groups/obgroupops.h"
@@ -38,16 +42,30 @@ public:
     ShrHeap* const heap = shr_heap_create(0x10000);
     COB_THIS* const ctx = ob_mgr_init_ex(trace, heap, system_library());
 
-    explicit GroupSession(const char16_t* library) {
-        EXPECT_EQ(ob_set_liblist(ctx, &library, 1, false), 1u);
+    // Sessions with equal lists share their groups.
+    explicit GroupSession(std::initializer_list<const char16_t*> libraries) {
+        EXPECT_EQ(ob_set_liblist(ctx, std::data(libraries), static_cast<uint32_t>(libraries.size()), false),
+                  1u);
         EXPECT_EQ(ob_open_typedef_group(ctx, system_library(), u"_typedef.grp", 0), 1u);
     }
+    explicit GroupSession(const char16_t* library) : GroupSession(std::initializer_list{library}) {}
     ~GroupSession() {
         ob_mgr_terminate(ctx);
         EXPECT_EQ(shr_get_memory_stats(heap).blocks, 0u) << "blocks that nobody freed";
         shr_heap_destroy(heap);
         shr_trace_destroy(trace);
     }
+
+    OB_GROUP* load(const LibraryFile& library, const char16_t* entry) {
+        return ob_group_load_by_name(ctx, library.path(), entry, OB_LOCK_NONE, false);
+    }
+    bool has_loaded(uint32_t id) const { return ob_group_slot(ctx, id)->reference; }
+    // An instance of the group's main class, which nobody holds.
+    OB_OBJECT* create(OB_GROUP* group) {
+        return ob_create_obinst(ctx,
+                                ob_class_key(group->id, ob_type_reference(ctx, group, group->name_text())));
+    }
+
     // What the trace gets of these categories while `work` runs.
     template <class Work>
     std::vector<std::u16string> traced(std::initializer_list<uint32_t> categories, Work work) {
@@ -56,6 +74,7 @@ public:
             static_cast<std::vector<std::u16string>*>(data)->emplace_back(line);
         };
         shr_trace_open_writer(trace, keep, &lines);
+        shr_trace_enable(trace, true);
         for (const uint32_t category : categories)
             shr_trace_set_category(trace, category, true);
         work();
@@ -92,6 +111,33 @@ public:
         const uint16_t handle = ob_type_declare(ctx, group, &declaration, &status);
         EXPECT_NE(handle, OB_NO_CLASS);
         return handle;
+    }
+
+    // The main class descends from that of another group, which is in the library list.
+    GroupBuilder& inherit(const char16_t* ancestor) {
+        uint32_t status;
+        declare_class(group->name_text(), ob_get_local_class(ctx, group, ancestor, 2, &status));
+        ob_glbsym_update_access(ctx, group->globals, group->globals->used - 1, 0, true);
+        return *this;
+    }
+
+    GroupBuilder& refer_to(const char16_t* name, OB_GLBSYM_KIND kind, uint32_t access = 2) {
+        if (kind == OB_GLBSYM_CLASS)
+            ob_add_glbsym_class(ctx, group, name, OB_GLBSYM_REFERENCE, access, OB_NO_GROUP, OB_NO_CLASS, 0);
+        else
+            (kind == OB_GLBSYM_FUNC ? ob_add_glbsym_func : ob_add_glbsym_var)(
+                ctx, group, name, OB_GLBSYM_REFERENCE, OB_NO_CLASS, OB_NO_ID);
+        return *this;
+    }
+
+    // As if its source was changed at one time and compiled at another.
+    uint32_t save(int64_t changed = 1000, int64_t compiled = 2000) {
+        group->modified_time = changed;
+        group->ancestor_time = compiled;
+        const std::u16string library = ob_get_group_lib(ctx, group->id);
+        EXPECT_EQ(ob_group_save(ctx, group->id, library.c_str(), nullptr), 1u);
+        ob_liblist_clear_dirs(ctx);
+        return group->id;
     }
 
     // A function or event of the main class with its code; after the last one, finish_routines.
@@ -139,6 +185,28 @@ public:
         ASSERT_NE(field, OB_NO_ID);
         ob_set_field_init_value(ctx, group, main_class, field, text_constant(value));
     }
+    // With initial values that are the field's own, as outside a compilation.
+    void add_texts_field(const char16_t* name, std::initializer_list<const char16_t*> values) {
+        const struct {
+            OB_ARRAYDEF head;
+            OB_BOUNDS bounds;
+        } bounded = {{0x4001, 0x0D00}, {1, static_cast<int32_t>(values.size())}};
+        OBDATA* node = add_field(name, OB_STRING, &bounded.head);
+        node->array = ob_init_array(ctx, &bounded.head, group, OB_STRING, true);
+        uint32_t index = 0;
+        for (const char16_t* value : values)
+            ob_free_memory(
+                ctx, std::exchange(ob_narray_cell(node->array, index++)->text, ob_dup_string(ctx, value)));
+    }
+    OBDATA* add_field(const char16_t* name, uint16_t type, const OB_ARRAYDEF* array = nullptr) {
+        const uint16_t flags =
+            OB_DEFINED | ot_type_node_flags(ctx, ob_class_key(group->id, type)) | (array ? OB_IS_ARRAY : 0);
+        const OB_FIELD_DECLARATION declaration = {name, flags, 0, type, array};
+        uint32_t has_value;
+        uint32_t status;
+        const uint32_t field = ob_type_field_decl(ctx, group, main_class, &declaration, &has_value, &status);
+        return ob_get_field_init_value(ctx, group, main_class, field);
+    }
     void finish_fields() { EXPECT_EQ(ob_build_instance_image(ctx, group, main_class), 0u); }
 
     OBDATA* add_shared_text(const char16_t* name, const char16_t* value) {
@@ -164,20 +232,20 @@ inline OB_GROUP* make_window(COB_THIS* ctx, const char16_t* library, const char1
     window.declare_class(u"str_point", OB_CLASS_STRUCTURE);
     window.declare_class(u"cb_ok", OB_CLASS_KORVOBJECT, window.main_class);
     ob_type_init_process(ctx, window.group, window.main_class, false);
-    window.add_routine(u"of_add", false, {OB_INT, OB_LONG}, {30, 0, 30, 1, 85, 1, 1, 0});
-    window.add_routine(u"ue_ready", true, {}, {52, 7, 0, 0});
+    window.add_routine(
+        u"of_add", false, {OB_INT, OB_LONG},
+        {SM_PUSH_LOCAL_VAR, 0, SM_PUSH_LOCAL_VAR, 1, SM_ADD_LONG, SM_STORE_RETURN_VAL, 1, SM_RETURN});
+    window.add_routine(u"ue_ready", true, {}, {SM_PUSH_CONST_LONG, 7, 0, SM_STORE_RETURN_VAL, 1, SM_RETURN});
     window.finish_routines();
     window.add_text_field(u"is_title", u"A title");
+    window.add_texts_field(u"is_seasons", {u"spring", u"autumn"});
     window.finish_fields();
     window.add_shared_text(u"ss_greeting", u"Hello");
 
-    const struct {
-        OB_ARRAYDEF head;
-        OB_BOUNDS bounds;
-    } three = {{0x4001, 0}, {1, 3}};
+    const OB_ARRAYDEF unbounded = {0, 0};
     uint32_t error;
     ob_global_var_declare(ctx, window.group, u"si_count", 0x0500, 0, OB_INT, &error);
-    ob_global_array_declare(ctx, window.group, u"sl_sums", 0x3D00, 0, OB_LONG, &three.head, &error);
+    ob_global_array_declare(ctx, window.group, u"sl_sums", 0x3D00, 0, OB_LONG, &unbounded, &error);
     ob_add_glbsym_func(ctx, window.group, u"f_missing", OB_GLBSYM_REFERENCE, OB_NO_CLASS, OB_NO_ID);
     const double pi = 3.25;
     ob_add_const_data(ctx, window.group->pool, &pi, OB_CONST_DOUBLE, 1, sizeof pi);

@@ -36,19 +36,8 @@ public:
         prototype.return_type = OB_LONG;
         prototype.arguments = types.data();
         prototype.argument_count = static_cast<uint32_t>(types.size());
-        uint32_t status;
-        const uint32_t index = ob_type_proto_decl(ctx_, group, handle, &prototype, &status);
-
-        OB_ROUTINE_DECLARATION routine = {};
-        routine.name = name;
-        routine.kind = event;
-        routine.prototype = static_cast<uint16_t>(index);
-        uint16_t list_index;
-        const uint32_t id = ob_rout_declare(ctx_, group, type, &routine, &list_index, &status);
-        ob_update_proto_mod_id(ctx_, index, static_cast<uint16_t>(id));
-        ob_update_proto_rout_id(ctx_, index, list_index);
-
-        OB_ROUTINE_ENTRY* entry = ob_fetch_routine(type, list_index, nullptr);
+        OB_ROUTINE_ENTRY* entry;
+        const uint32_t id = declare(prototype, &entry);
         entry->pcode->code = shr_new_record<uint16_t>(ctx_->heap, group->subpool);
         entry->pcode->code_size = sizeof(uint16_t);
         ctx_->curr_routine = entry;
@@ -60,6 +49,23 @@ public:
             }
         }
         ctx_->curr_routine = nullptr;
+        return id;
+    }
+
+    // The same for a routine without variables and code.
+    uint32_t declare(const OB_PROTO_DECLARATION& prototype, OB_ROUTINE_ENTRY** entry) {
+        uint32_t status;
+        const uint32_t index = ob_type_proto_decl(ctx_, group, handle, &prototype, &status);
+
+        OB_ROUTINE_DECLARATION routine = {};
+        routine.name = prototype.name;
+        routine.kind = prototype.event;
+        routine.prototype = static_cast<uint16_t>(index);
+        uint16_t list_index;
+        const uint32_t id = ob_rout_declare(ctx_, group, type, &routine, &list_index, &status);
+        ob_update_proto_mod_id(ctx_, index, static_cast<uint16_t>(id));
+        ob_update_proto_rout_id(ctx_, index, list_index);
+        *entry = ob_fetch_routine(type, list_index, nullptr);
         return id;
     }
 

@@ -1,13 +1,16 @@
 // A session that runs: with an evaluation stack and a request queue, and with functions of the test in the
-// place of compiled scripts.
+// place of compiled scripts: their p-code calls a built-in function, which runs them.
 #pragma once
 
 #include "classes/obcreate.h"
 #include "classes/obframe.h"
 #include "classes/obobjloc.h"
 #include "classes/obrtclass.h"
+#include "classes/obrtstack.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
+#include "engine/rtargs.h"
+#include "engine/rtopcodes.h"
 #include "engine/rtroutine.h"
 #include "host/obrequest.h"
 #include "support/script_class.h"
@@ -26,7 +29,6 @@ public:
         ctx->gc_interval = UINT32_MAX; // collections are the test's own
         ob_group_slot(ctx, ctx->sys_group_id)->lock_state = OB_LOCK_SYSTEM;
         running_ = this;
-        rt_run_block = run;
     }
 
     // Locked: no library has it, so it must stay.
@@ -44,24 +46,36 @@ public:
             uint32_t index = 0;
             while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, list, &index))
                 instance->destroy(true, true);
-            if (list->entries.data)
-                shr_array_clear(&list->entries);
         }
-        rt_run_block = rt_run_pcode;
         ob_free_rtinst_stack(ctx);
         shr_list_destroy(ctx->routines_in_use);
-        shr_list_destroy(ctx->group_stack);
         ot_free_eval_stack(ctx);
     }
 
     // What the routine does; `id` is the one that ScriptClass::declare gave.
     void set_script(const ScriptClass& owner, uint32_t id, Script script) {
         const OB_PROTOTYPE* prototype = ob_routine_prototype(owner.type, id);
-        scripts_[ob_fetch_routine(owner.type, prototype->routine, nullptr)->pcode] = std::move(script);
+        OB_PCODE_BLOCK* block = ob_fetch_routine(owner.type, prototype->routine, nullptr)->pcode;
+        scripts_[block] = std::move(script);
+        ob_declared_descriptor(ctx->sys_group, OB_CLASS_SYSTEM_FUNCTIONS)->proto_entries[0].entry_point =
+            reinterpret_cast<void*>(run);
+        // clang-format off
+        constexpr uint16_t CODE[] = {
+            SM_PUSH_NULL, OB_DOUBLE,
+            SM_PUSH_FUNC_CLASS, OB_CLASS_SYSTEM_FUNCTIONS, OB_CLASS_SYSTEM_FUNCTIONS,
+            SM_CLASS_CALL, 0, 1, 0,
+            SM_POP_N_TIMES, 1,
+            SM_JUMPTRUE, 38,
+            SM_EVENTCALL, 0, 0, OB_NO_CLASS, 0, 0, // fails without an error
+            SM_RETURN};
+        // clang-format on
+        ob_clear_pcode_blk(ctx, block);
+        block->code = shr_alloc_array<uint16_t>(ctx->heap, std::size(CODE), owner.group->subpool);
+        std::ranges::copy(CODE, block->code);
+        block->code_size = sizeof CODE;
+        block->max_stack = 2;
     }
-    // A script ends as if it had run into an error that nobody catches: with a pending exception, or with the
-    // result of a block that failed.
-    void fail_with(int32_t result) { result_ = result; }
+    void fail_block() { fails_ = true; } // of the script that is running, when it returns
 
     OB_OBJECT* create(const ScriptClass& type) {
         return ob_create_obinst(ctx, ob_class_key(type.group->id, type.handle));
@@ -70,25 +84,18 @@ public:
         return ob_routine_prototype(type.type, id)->vtable_id;
     }
 
-    // The script's parameters and variables, and what it returns.
-    OBDATA& variable(uint32_t id) { return ctx->curr_routine->variables.lookup->entries[id].node; }
-    void answer(const OBDATA& value) {
-        ctx->return_value->node = value;
-        ctx->return_set = 1;
-    }
-
 private:
-    static int32_t run(COB_THIS*, OB_TYPE_DESCRIPT*, OB_PCODE_BLOCK* block) {
-        running_->result_ = KX_OK;
-        const auto script = running_->scripts_.find(block);
-        if (script != running_->scripts_.end())
-            script->second();
-        return std::exchange(running_->result_, KX_OK);
+    static uint32_t run(COB_THIS* ctx, uint32_t) {
+        ctx->curr_instance = ctx->rtinst_stack->top->instance; // the script's
+        running_->scripts_.at(ctx->pcode_block)();
+        OBDATA goes_on = ob_node(!std::exchange(running_->fails_, false), OB_NEW_WORD, OB_BOOL);
+        ot_set_return_val(ctx, &goes_on);
+        return 1;
     }
 
     static inline ScriptSession* running_ = nullptr;
     std::map<const OB_PCODE_BLOCK*, Script> scripts_;
-    int32_t result_ = KX_OK;
+    bool fails_ = false;
 };
 
 // Declares an instance variable; the class's image is built when it has all of them.

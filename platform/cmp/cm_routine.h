@@ -1,0 +1,12 @@
+// A script made into the code and the variables of its routine.
+#pragma once
+
+#include "cmp/cm_syntax.h"
+#include "cmp/cm_unit.h"
+
+namespace cm {
+
+// The prototype has the parameters as the script names them. Mistakes go to the unit's errors.
+void compile_routine(Unit& unit, const Prototype& prototype, const Script& script, OB_ROUTINE_ENTRY* routine);
+
+} // namespace cm

@@ -1,0 +1,12 @@
+// Data that loses its owner while the evaluation stack still reads it.
+//
+// A push borrows the variable's text or array, and what runs before the slot is used up can assign to the
+// variable or end its instance: `name + rename()`. Such data is kept, and freed when a block ends and no slot
+// has it any more.
+#pragma once
+
+#include "kx_context.h"
+
+// Before the node's text, blob, date or array is freed: true when it has been taken over instead.
+bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node);
+void ot_release_deferred(COB_THIS* ctx); // what is no longer borrowed; can run destructors

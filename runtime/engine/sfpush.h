@@ -1,0 +1,18 @@
+// What the handlers of pushes share with the fast copy of the loop.
+#pragma once
+
+#include "core/ottools.h"
+#include "engine/sfhandler.h"
+
+// The slot borrows what the cell points to.
+inline void sf_load(OB_VALUE_SLOT* slot, const OBDATA* cell, uint16_t group) {
+    sf_set(slot, cell->value, cell->flags, cell->type, group);
+}
+
+inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
+    sf_set(slot, cell, cell->flags, cell->type, group);
+    slot->node.slot.flags = OB_SLOT_LVALUE;
+}
+
+// The literal in the pool of the open routine or of the current group; null unless it lies there whole.
+const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);

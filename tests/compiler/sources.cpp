@@ -1,0 +1,175 @@
+// The compiler as a whole: what it keeps of a source, and sources that are hostile or huge. What the language
+// means is tested in tests/scripts.
+#include "classes/obroutlist.h"
+#include "engine/rtopcodes.h"
+#include "support/source_library.h"
+
+#include <random>
+
+namespace {
+
+constexpr char ORDER[] = R"(// An order.
+forward
+global type n_order from nonvisualobject
+end type
+type part from nonvisualobject within n_order
+end type
+end forward
+
+shared variables
+long made = 1
+end variables
+
+global type n_order from nonvisualobject
+event type long paid (dec amount)
+end type
+global n_order n_order
+
+type prototypes
+function long getpid () library "libc.so.6"
+end prototypes
+
+type variables
+private string items[] = {"a", "b"}
+end variables
+
+forward prototypes
+public function long total (long n)
+public subroutine clear (ref any value) throws exception
+end prototypes
+
+/* Not in the order (of the prototypes).
+end subroutine */
+public subroutine clear (ref any value) throws exception;
+try
+    choose case items[made]
+        case "a" to "c", is > "x"; value = {1, 2.5, 2004-02-01}
+    end choose
+catch (runtimeerror e)
+    do while not IsNull(value); throw e; loop
+finally
+    if made > 0 then this.post event paid(made ^ 2) else goto done
+    done:
+end try
+end subroutine
+
+public function long total (long n);
+long i, t
+for i = 1 to n; t += i; next
+return t
+end function
+
+on n_order.create
+call super::create
+part = create part
+end on
+
+type part from nonvisualobject within n_order
+end type
+
+event constructor;
+return parent.total(Len(items[1] + "end event"))
+end event
+
+)";
+
+std::string repeated(std::string_view text, size_t count) {
+    std::string all;
+    while (count--)
+        all += text;
+    return all;
+}
+
+class Compiler : public SourceLibrary {
+protected:
+    static std::string class_with(const std::string& rest) {
+        return "global type n from nonvisualobject\nend type\n" + rest;
+    }
+    bool try_script(const std::string& body) {
+        return try_compile(
+            {{u"n.udo", class_with("subroutine f ();\nlong a[], i\n" + body + "\nend subroutine\n")}});
+    }
+};
+
+TEST_F(Compiler, ExportsTheSourceThatItWasGiven) {
+    compile({{u"n_order.udo", ORDER}});
+    EXPECT_EQ(exported(u"n_order.udo"), ORDER);
+    ASSERT_EQ(ob_compile_lib_entry_3_pass(ctx, library(), u"n_order.udo"), OB_COMPILE_DONE) << errors();
+    save_and_unload(u"n_order");
+    EXPECT_EQ(exported(u"n_order.udo"), ORDER);
+}
+
+TEST_F(Compiler, WritesTheLoopThatTheInterpreterKnows) {
+    compile({{u"n_order.udo", ORDER}});
+    const OB_CLASS_KEY type = key(u"n_order");
+    const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(group(u"n_order"), ob_key_type(type));
+    const uint32_t total = slot(type, u"total");
+    const OB_PCODE_BLOCK* block =
+        ob_fetch_routine(descriptor, descriptor->vtable[total].routine, nullptr)->pcode;
+    // clang-format off
+    const std::vector<uint16_t> expected = {
+        SM_PUSH_LOCAL_VAR_LV, 1, SM_PUSH_CONST_LONG, 1, 0, SM_ASSIGN_LONG, 0,
+        SM_PUSH_LOCAL_VAR, 1, SM_PUSH_LOCAL_VAR, 0, SM_LE_LONG, SM_JUMPFALSE, 0x38,
+        SM_PUSH_LOCAL_VAR_LV, 2, SM_PUSH_LOCAL_VAR, 1, SM_ADDASSIGN_LONG, 0, 0,
+        SM_PUSH_LOCAL_VAR_LV, 1, SM_INCR_LONG, 0, 0, SM_JUMP, 0x0E,
+        SM_PUSH_LOCAL_VAR, 2, SM_STORE_RETURN_VAL, 1, SM_RETURN};
+    // clang-format on
+    ASSERT_GE(block->code_size / 2, expected.size());
+    EXPECT_EQ(std::vector(block->code, block->code + expected.size()), expected);
+    EXPECT_EQ(block->max_stack, 2u);
+}
+
+TEST_F(Compiler, RefusesWhatIsTooDeepOrTooLong) {
+    constexpr size_t DEEP = 10000;
+    for (const std::string& body : {
+             "i = " + repeated("(", DEEP) + "1" + repeated(")", DEEP),
+             "a = " + repeated("{", DEEP),
+             "i = " + repeated("a[", DEEP) + "1" + repeated("]", DEEP),
+             "i = " + repeated("- ", DEEP) + "i",
+             "i = i" + repeated(" + i", 250000),
+             "this" + repeated(".f()", DEEP),
+             repeated("if true then ", DEEP) + "i++",
+             repeated("do\n", DEEP) + repeated("loop\n", DEEP),
+             repeated("x", 1 << 20),
+             "i = " + repeated("9", 1 << 20),
+             "i = \"" + repeated("~", 1 << 20),
+             repeated("i += a[i]\n", 5000),
+             std::string("/* never ends"),
+         }) {
+        EXPECT_FALSE(try_script(body)) << body.substr(0, 40);
+        EXPECT_FALSE(ob_cm_errors(ctx).empty()) << body.substr(0, 40);
+    }
+    EXPECT_TRUE(try_script("i = i" + repeated(" + i", 490))) << errors();
+}
+
+// Words of a sound source dropped, doubled and exchanged: that gets further into the compiler than noise
+// does.
+TEST_F(Compiler, SurvivesScrambledSources) {
+    std::vector<std::string> words(1);
+    for (const char c : std::string_view(ORDER)) {
+        if (!std::isalnum(c) && c != '_')
+            words.insert(words.end(), {std::string(1, c), ""});
+        else
+            words.back() += c;
+    }
+    std::erase(words, "");
+    std::mt19937 random(6);
+    const char* rounds = std::getenv("KX_FUZZ_ROUNDS");
+    for (int round = 0; round < (rounds ? std::atoi(rounds) : 150); ++round) {
+        std::vector<std::string> scrambled = words;
+        for (uint32_t changes = round % 10 ? 1 + random() % 4 : 300; changes--;)
+            scrambled[random() % words.size()] = random() % 4 ? words[random() % words.size()] : "";
+        std::string text;
+        for (const std::string& word : scrambled)
+            text += word;
+        ASSERT_TRUE(try_compile({{u"n_order.udo", text}}) || !ob_cm_errors(ctx).empty()) << text;
+    }
+}
+
+TEST_F(Compiler, FailsToMakeMachineCodeAndSaysSo) {
+    ASSERT_TRUE(ob_cm_bind_compiler_error(ctx));
+    EXPECT_EQ(ob_cm_gen_exe_setup(ctx, nullptr), 0u);
+    EXPECT_NE(errors().find("no machine code"), std::string::npos);
+}
+
+} // namespace

@@ -1,0 +1,212 @@
+#include "run.h"
+
+#include "classes/obrtclass.h"
+#include "engine/rtargs.h"
+#include "engine/rterror.h"
+#include "groups/obcollect.h"
+#include "groups/obcompile.h"
+#include "host/obrequest.h"
+#include "show.h"
+#include "support/running_session.h"
+
+#include <algorithm>
+
+namespace {
+
+// --- Compiling ---------------------------------------------------------------------------------------------
+
+constexpr char16_t FUNCTION[] = u"f_case";
+constexpr char BODY_ENTRY[] = "f_case.fun";
+constexpr std::string_view BEFORE_BODY = "global type f_case from function_object\n"
+                                         "end type\n"
+                                         "forward prototypes\n"
+                                         "global function any f_case ()\n"
+                                         "end prototypes\n"
+                                         "global function any f_case ();\n";
+constexpr uint32_t LINES_BEFORE_BODY = std::ranges::count(BEFORE_BODY, '\n');
+
+using Libraries = std::vector<const char16_t*>;
+
+struct Message {
+    std::string place; // as outcomes write it
+    std::string text;
+    uint32_t table_line;
+};
+
+std::u16string application_of(const Table& table, const Case& test) {
+    for (const std::vector<Source>* sources : {&test.sources, &table.sources}) {
+        for (const Source& source : *sources) {
+            if (source.entry.ends_with(".apl"))
+                return shr_from_utf8(source.entry.substr(0, source.entry.rfind('.')));
+        }
+    }
+    return RunningSession::DEFAULT_APPLICATION;
+}
+
+// Into the first library. A source without an entry is a case's body.
+std::vector<Message> compile(const Libraries& libraries, const std::vector<Source>& sources,
+                             const std::u16string& application) {
+    std::vector<OB_ENTRY_SOURCE> entries;
+    for (const Source& source : sources) {
+        const bool is_body = source.entry.empty();
+        entries.push_back({shr_from_utf8(is_body ? BODY_ENTRY : source.entry),
+                           shr_from_utf8(is_body ? std::string(BEFORE_BODY) + source.text + "end function\n"
+                                                 : source.text)});
+    }
+    const RunningSession session(libraries);
+    // Scripts see the application's global variables.
+    const bool is_own = std::ranges::count(entries, application + u".apl", &OB_ENTRY_SOURCE::entry);
+    const bool is_default = application == RunningSession::DEFAULT_APPLICATION;
+    ob_set_default_appl(session.ctx,
+                        is_own       ? libraries.front()
+                        : is_default ? u"kxvm126.dll"
+                                     : libraries.back(),
+                        application.c_str());
+    const bool compiled = ob_compile_sources(session.ctx, libraries.front(), entries);
+
+    std::vector<Message> messages;
+    for (const OB_COMPILE_ERROR& error : ob_cm_errors(session.ctx)) {
+        if (error.warning)
+            continue;
+        const auto entry = std::ranges::find(entries, error.entry, &OB_ENTRY_SOURCE::entry);
+        const Source& source = sources[entry == entries.end() ? 0 : entry - entries.begin()];
+        const uint32_t line = error.line - std::min(error.line, source.entry.empty() ? LINES_BEFORE_BODY : 0);
+        const std::string name = source.entry.empty() ? "" : source.entry + ' ';
+        messages.push_back({name + std::to_string(line) + ':' + std::to_string(error.column),
+                            shr_to_utf8(error.text), source.line + line - 1});
+    }
+    if (!compiled && messages.empty())
+        messages.push_back({"0:0", "the compiler failed without a message", sources.front().line});
+    return messages;
+}
+
+// Crosses off the outcome that foresees the message.
+bool cross_off(std::vector<std::string>& expected, const Message& message) {
+    const std::string head = "compile " + message.place + ' ';
+    const auto found = std::ranges::find_if(expected, [&](const std::string& outcome) {
+        return outcome + ' ' == head ||
+               (outcome.starts_with(head) && message.text.find(outcome.substr(head.size())) != head.npos);
+    });
+    if (found == expected.end())
+        return false;
+    expected.erase(found);
+    return true;
+}
+
+void report(const Table& table, const Message& message) {
+    ADD_FAILURE_AT(table.file.c_str(), static_cast<int>(message.table_line))
+        << "compile " << message.place << ' ' << message.text;
+}
+
+// --- Running -----------------------------------------------------------------------------------------------
+
+struct Outcome {
+    std::string text;
+    std::string qualified; // another way to expect it
+    std::string detail;
+
+    bool is(const std::string& expected) const { return expected == text || expected == qualified; }
+};
+
+class Run : public RunningSession {
+public:
+    Run(const Libraries& libraries, const std::u16string& application, bool slow)
+        : RunningSession(libraries) {
+        if (slow) { // a trace of lines is written by the slow loop alone
+            constexpr uint32_t LINES = 31;
+            shr_trace_open_writer(
+                trace, [](uint32_t, const char16_t*, void*) {}, nullptr);
+            shr_trace_set_category(trace, LINES, true);
+        }
+        start_application(application.c_str());
+    }
+
+    Outcome call_case() {
+        const uint32_t group = ob_group_reference(ctx, nullptr, FUNCTION, OB_CLASS_FUNCTION_OBJECT);
+        const OB_CLASS_KEY key = ob_class_reference(ctx, group, FUNCTION);
+        OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, ob_group_data(ctx, group), ob_key_type(key));
+        if (!type || ctx->pending_exception)
+            return failure();
+        const int32_t status = type->invokeDynamic(ctx, nullptr, 0, FUNCTION, 0, nullptr, nullptr);
+        if (status < 0 || ctx->pending_exception || ctx->stop)
+            return failure();
+
+        const OBDATA& result = rtReturnValGet(ctx)->node;
+        const std::string text = show_value(ctx, result, result.slot.group);
+        const Outcome outcome = {text, text + " as " + show_type(ctx, result, result.slot.group), ""};
+        rtReturnValFree(ctx);
+        while (!ctx->pending_exception && ctx->request_queue->executeOne()) {
+        }
+        return ctx->pending_exception ? failure() : outcome;
+    }
+
+    uint32_t blocks_in_use() {
+        rt_hit_level_0(ctx);
+        ob_run_garbage_collection(ctx, 1);
+        return shr_get_memory_stats(heap).blocks;
+    }
+
+private:
+    Outcome failure() {
+        if (!ctx->pending_exception)
+            return {ctx->stop ? "halted" : "(failed without an error)", "", ""};
+        const std::string thrown = "throws " + show_class(ctx->pending_exception);
+        const std::string detail = shr_to_utf8(rt_pending_error_text(ctx));
+        const uint32_t error = rt_take_error(ctx);
+        return {error == RT_NO_RUNTIME_ERROR ? thrown : "error " + std::to_string(error), thrown, detail};
+    }
+};
+
+// Empty when all is as expected.
+std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow) {
+    Run run(libraries, application_of(table, test), slow);
+    const Outcome outcome = run.call_case();
+    if (test.expected.size() != 1 || !outcome.is(test.expected.front()))
+        return "expected " + test.expected.front() + "\n  but got  " + outcome.text + "  (" +
+               outcome.qualified + ") " + outcome.detail;
+    if (run.ctx->stop)
+        return "";
+    const uint32_t before = run.blocks_in_use();
+    run.call_case();
+    const uint32_t after = run.blocks_in_use();
+    return after <= before ? "" : "each run leaves " + std::to_string(after - before) + " blocks behind";
+}
+
+} // namespace
+
+void TableRun::check(const Case& test) {
+    const auto fail = [&](const std::string& difference) {
+        ADD_FAILURE_AT(table_.file.c_str(), static_cast<int>(test.line)) << test.name << "\n  " << difference;
+    };
+    if (!shared_compiled_) {
+        const std::vector<Message> messages =
+            table_.sources.empty() ? std::vector<Message>()
+                                   : compile({shared_.path()}, table_.sources, application_of(table_, {}));
+        for (const Message& message : messages)
+            report(table_, message);
+        shared_compiled_ = messages.empty();
+    }
+    if (!*shared_compiled_)
+        GTEST_SKIP() << "the table's sources don't compile";
+
+    const LibraryFile own;
+    const Libraries libraries = {own.path(), shared_.path()};
+    std::vector<Source> sources = test.sources;
+    sources.insert(sources.begin(), test.body);
+    const std::vector<Message> messages = compile(libraries, sources, application_of(table_, test));
+    std::vector<std::string> unmet = test.expected;
+    for (const Message& message : messages) {
+        if (!cross_off(unmet, message))
+            report(table_, message);
+    }
+    if (test.expected.front().starts_with("compile ")) {
+        for (const std::string& outcome : unmet)
+            fail("the compiler didn't report: " + outcome);
+        return;
+    }
+    for (const bool slow : {false, true}) {
+        const std::string difference = messages.empty() ? run_case(table_, test, libraries, slow) : "";
+        if (!difference.empty())
+            return fail(difference + (slow ? "\n  in the slow loop alone" : ""));
+    }
+}

@@ -1,0 +1,96 @@
+// Makes the engine's own library: make_system_library FOLDER-OF-THE-DEFINITION LIBRARY
+#include "core/obcontext.h"
+#include "groups/obcompile.h"
+#include "groups/obgroupops.h"
+#include "groups/obgrptab.h"
+#include "groups/obloader.h"
+#include "groups/obsource.h"
+#include "shr/shr_library.h"
+#include "shr/shr_text.h"
+#include "typegroup.h"
+
+#include <iostream>
+#include <map>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char16_t TYPES_ENTRY[] = u"_typedef.grp";
+
+// A session for which the library being made is the engine's own.
+class Session {
+public:
+    explicit Session(const std::u16string& library) : ctx(ob_mgr_init_ex(trace_, heap_, library.c_str())) {
+        ob_set_mode(ctx, OB_MODE_MINIMUM);
+    }
+    ~Session() {
+        ob_mgr_terminate(ctx);
+        shr_heap_destroy(heap_);
+        shr_trace_destroy(trace_);
+    }
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+
+private:
+    ShrTrace* const trace_ = shr_trace_create();
+    ShrHeap* const heap_ = shr_heap_create(0x10000);
+
+public:
+    COB_THIS* const ctx;
+};
+
+void write_system_types(const fs::path& folder, const std::u16string& library) {
+    const Session session(library);
+    COB_THIS* ctx = session.ctx;
+    OB_GROUP* group = ob_create_group_structure(ctx, u"_typedef");
+    ob_loader_register(ctx, group, {library.c_str(), TYPES_ENTRY, OB_LOCK_SYSTEM});
+    ctx->sys_group = group;
+    ctx->sys_group_id = group->id;
+    ob_open_group_id(ctx, group->id);
+    declare_system_types(ctx, group, Definition(folder));
+    // Its times stay 0, before those of every application: making it anew never sends them to be rebuilt.
+    group->modified_time = group->ancestor_time = 0;
+    group->set_build_state(OB_BUILD_COMPLETE);
+    require(ob_group_write_entry(ctx, library.c_str(), group->id, false, nullptr) == 0, "can't write",
+            TYPES_ENTRY);
+    ob_close_group(ctx);
+}
+
+// A failure is told, but the build goes on: the compiler's own tests need the system types most when it has a
+// fault. tests/scripts/library.cases fails without these objects.
+void compile_objects(const fs::path& folder, const std::u16string& library) {
+    const std::map<fs::path, fs::path> compiled_as = {{".sra", ".apl"}, {".sru", ".udo"}};
+    std::vector<OB_ENTRY_SOURCE> sources;
+    for (const fs::path& file : std::set<fs::path>(fs::directory_iterator(folder), {}))
+        sources.push_back({file.filename().replace_extension(compiled_as.at(file.extension())).u16string(),
+                           read_text(file)});
+
+    const Session session(library);
+    require(ob_open_typedef_group(session.ctx, library.c_str(), TYPES_ENTRY, 0), "can't read", TYPES_ENTRY);
+    if (!ob_compile_sources(session.ctx, library.c_str(), sources))
+        std::cerr << "warning: the engine's library lacks objects:\n"
+                  << shr_to_utf8(ob_cm_error_report(session.ctx));
+}
+
+void make_library(const fs::path& folder, const fs::path& file) {
+    const fs::path draft = fs::path(file).concat(".new");
+    const std::u16string library = draft.u16string();
+    fs::remove(draft);
+    require(shr_lib_create(library.c_str(), nullptr) == 0, "can't create", library);
+    write_system_types(folder, library);
+    compile_objects(folder / "objects", library);
+    fs::rename(draft, file);
+}
+
+} // namespace
+
+int main(int count, char** arguments) try {
+    require(count == 3, "usage: make_system_library", u"FOLDER LIBRARY");
+    make_library(arguments[1], arguments[2]);
+    ob_destroy_group_loader_factory();
+} catch (const std::exception& failure) {
+    std::cerr << failure.what() << '\n';
+    return 1;
+}
