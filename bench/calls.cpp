@@ -1,6 +1,9 @@
-// What it costs to open and close a routine for a call, beside running it.
+// What it costs to open and close a routine for a call, and to call one from outside the scripts.
 #include "classes/obframe.h"
+#include "classes/obobjloc.h"
 #include "classes/obroutlist.h"
+#include "classes/obslots.h"
+#include "compiled_class.h"
 #include "core/obcurent.h"
 #include "core/obmemory.h"
 #include "core/obroutine.h"
@@ -89,5 +92,34 @@ void call_with_texts(benchmark::State& state) {
     }
 }
 BENCHMARK(call_with_texts);
+
+// Functions f of two arguments; the one for two longs is the last.
+std::string overloads(int64_t count) {
+    const std::string types[] = {"long", "integer", "double", "dec", "real", "string", "date", "boolean"};
+    std::string text;
+    for (int64_t i = count - 1; i >= 0; --i)
+        text += "function long f (" + types[i / 8] + " a, " + types[i % 8] + " b);\nreturn 1\nend function\n";
+    return text;
+}
+
+void invoke(benchmark::State& state, bool by_name) {
+    const CompiledClass type(overloads(state.range()));
+    OB_OBJECT* instance = ob_create_obinst(type.ctx, type.key);
+    ob_insert_instance_ref(type.ctx, instance, &instance);
+    const auto slot =
+        static_cast<uint32_t>(ob_class_slots(type.ctx, ob_resolve_class(type.ctx, type.key)).size() - 1);
+    for (auto _ : state) {
+        OBDATA arguments[] = {ob_node(uint64_t{1}, OB_NEW_LONG, OB_LONG),
+                              ob_node(uint64_t{2}, OB_NEW_LONG, OB_LONG)};
+        OBDATA result;
+        const int32_t status = by_name ? ob_invoke_dynamic(instance, nullptr, 0, u"f", 2, arguments, &result)
+                                       : ob_invoke_static(instance, nullptr, slot, 2, arguments, &result);
+        if (status != KX_OK || result.value != 1)
+            state.SkipWithError("the call failed");
+    }
+    ob_clear_instance_ref(type.ctx, &instance);
+}
+BENCHMARK_CAPTURE(invoke, by_slot, false)->Arg(1);
+BENCHMARK_CAPTURE(invoke, by_name, true)->Arg(1)->Arg(50);
 
 } // namespace

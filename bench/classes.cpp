@@ -1,7 +1,9 @@
-// What it costs to get from a handle to a class, up to its ancestors, and from a name to a class.
+// What it costs to get from a handle to a class, up to its ancestors, from a name to a class, and from a
+// class to an instance.
 #include "classes/obancest.h"
 #include "classes/obclass.h"
 #include "classes/obtype.h"
+#include "compiled_class.h"
 #include "core/obconst.h"
 #include "core/obglbsym.h"
 
@@ -110,5 +112,18 @@ void find_class_by_name(benchmark::State& state) {
         benchmark::DoNotOptimize(ob_type_reference(session.ctx, group, names[next++ % names.size()].c_str()));
 }
 BENCHMARK(find_class_by_name)->Arg(10)->Arg(1000);
+
+void create_and_drop(benchmark::State& state, const char* fields) {
+    const CompiledClass type(std::string("type variables\n") + fields + "\nend variables");
+    for (auto _ : state) {
+        OB_OBJECT* instance = ob_create_obinst(type.ctx, type.key);
+        ob_insert_instance_ref(type.ctx, instance, &instance);
+        ob_clear_instance_ref(type.ctx, &instance);
+    }
+}
+BENCHMARK_CAPTURE(create_and_drop, ten_numbers, "long a, b, c, d, e, f, g, h, i, j");
+BENCHMARK_CAPTURE(
+    create_and_drop, ten_mixed,
+    "long a, b = 2; boolean c; string d, e = 'text'; dec f; double g; date h; long i[]; n_bench j");
 
 } // namespace

@@ -70,7 +70,7 @@ public:
 private:
     void save_object(COB_THIS* ctx, const std::u16string& ancestor, uint32_t number) {
         OB_GROUP* group = ob_new_group(ctx, path(), entries_.back().c_str(), OB_LOCK_NONE, OB_LOAD_FULL);
-        group->system_class = OB_CLASS_NONVISUAL;
+        group->system_class = OB_CLASS_USER_OBJECT;
         group->set_build_state(OB_BUILD_COMPLETE);
         group->ancestor_time = group->modified_time;
         uint32_t status;
@@ -79,7 +79,7 @@ private:
                                           ob_get_local_class(ctx, group, ancestor.c_str(), 0, &status)};
         const uint16_t handle = ob_type_declare(ctx, group, &type, &status);
         ob_add_glbsym_class(ctx, group, type.name, OB_GLBSYM_DECLARATION, 0, group->id, handle,
-                            OB_CLASS_NONVISUAL);
+                            OB_CLASS_USER_OBJECT);
 
         const std::u16string field_name = shr_format(u"next_%u", number);
         const uint16_t flags =

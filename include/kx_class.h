@@ -10,7 +10,7 @@ enum OB_SYSTEM_CLASS : uint16_t {
     OB_CLASS_KORVOBJECT = 0x407C, // the root of all classes
     OB_CLASS_FUNCTION_OBJECT = 0x407D,
     OB_CLASS_STRUCTURE = 0x407E,
-    OB_CLASS_NONVISUAL = 0x4085,
+    OB_CLASS_USER_OBJECT = 0x4085,
     OB_CLASS_APPLICATION = 0x4086,
     OB_CLASS_WINDOW = 0x408A,
     OB_CLASS_ROWBOARD_OBJECT = 0x408F,
@@ -20,8 +20,7 @@ enum OB_SYSTEM_CLASS : uint16_t {
     OB_CLASS_PROXY = 0x40DA,
 };
 
-// --- Types
-// -----------------------------------------------------------------------------------------------------------
+// --- Types -------------------------------------------------------------------------------------------------
 
 enum OB_TYPE_KIND : uint16_t {
     OB_TYPE_CLASS = 0,
@@ -86,8 +85,7 @@ struct OB_ENUM_VALUE {
 };
 static_assert(sizeof(OB_ENUM_VALUE) == 8);
 
-// --- Prototypes
-// --------------------------------------------------------------------------------------------------------
+// --- Prototypes --------------------------------------------------------------------------------------------
 
 enum OB_ROUTINE_KIND : uint16_t {
     OB_ROUTINE_SCRIPT = 0,
@@ -144,10 +142,10 @@ static_assert(sizeof(OB_ARGUMENT) == 12);
 struct OB_PROTO_ENTRY {
     OB_PROTOTYPE* prototype;
     std::atomic<void*> entry_point; // of routine kinds 2 and 5 once it is bound
+    std::atomic<uint32_t> binding;  // how long that is good (runtime/engine/rtexternal.h); 0: not bound
 };
 
-// --- Routines
-// ------------------------------------------------------------------------------------------------------------
+// --- Routines ----------------------------------------------------------------------------------------------
 
 struct OB_PCODE_LINE {
     uint16_t line;
@@ -190,8 +188,7 @@ struct OB_ROUTINE_LIST {
     uint32_t growth;
 };
 
-// --- Slots
-// ---------------------------------------------------------------------------------------------------------------
+// --- Slots -------------------------------------------------------------------------------------------------
 
 // A routine that can be called on an instance, by number: OB_NO_ID in all words for an empty slot.
 struct OB_VTABLE_SLOT {
@@ -221,8 +218,7 @@ struct OB_INDIRECT_FUNCTION {
 };
 static_assert(sizeof(OB_INDIRECT_FUNCTION) == 16);
 
-// --- Descriptors
-// -----------------------------------------------------------------------------------------------------------
+// --- Descriptors -------------------------------------------------------------------------------------------
 
 constexpr uint32_t OB_NOT_COMPUTED = 0xFFFFFFFF;
 
@@ -248,8 +244,7 @@ struct OB_TYPE_DESCRIPT {
     OB_SOURCE_TEXT variable_source;
     OB_SOURCE_TEXT proto_source;
     OB_SOURCE_TEXT proto_section;
-    std::atomic<uint32_t> inherited_fields; // OB_NOT_COMPUTED until asked for
-    OB_ENUM_VALUE* enum_values;             // enumerations
+    OB_ENUM_VALUE* enum_values; // enumerations
     std::atomic<OB_RUNTIME_CLASS*> runtime_class;
 };
 

@@ -138,7 +138,7 @@ struct COB_THIS final : ob_this {
     // The host's (runtime/engine/rterror.h), with a word for its own use.
     void (*error_callback)(const struct RT_ERROR_STRUCT* error, uint32_t* result, uint32_t* action) = nullptr;
     void* error_callback_data = nullptr;
-    void* debugger_callback = nullptr;
+    std::shared_ptr<struct RT_DEBUGGER> debugger; // while one is attached
 
     // Libraries and groups. A child runtime borrows them from its parent.
     ShrList* lib_list = nullptr; // of OB_LIBRARY
@@ -208,7 +208,7 @@ struct COB_THIS final : ob_this {
     ShrList* shared_obj_list = nullptr;
     void* trace_ctx = nullptr; // of the execution trace
     uint32_t trace_on = 0;
-    ShrList* watchpoints = nullptr;
+    ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
     ShrList* dbg_stack_records = nullptr;
     uint32_t service_flags = 0; // any bit: a protected session
     uint32_t gc_interval = 500; // ms

@@ -113,7 +113,7 @@ std::vector<uint32_t> written_lines(TextView source) {
 std::vector<OB_SOURCE_BLOCK> find_blocks(TextView source) {
     const std::vector<uint32_t> written = written_lines(source);
     std::vector<OB_SOURCE_BLOCK> blocks;
-    Scanner scanner(source, 1);
+    Scanner scanner(source, {1, 1});
     bool open = false;
     while (const std::optional<Line> line = next_line(scanner)) {
         if (!open || interrupts(*line, blocks.back().kind)) {

@@ -6,15 +6,21 @@ namespace {
 
 constexpr size_t MAX_ARGUMENTS = 255;
 
-bool is_variable(const Node& node) {
-    return node.is_place() && !node.unwritable;
-}
-
 Callee by_route(Callee::Route route) {
     Callee callee;
     callee.route = route;
     return callee;
 }
+
+Text parameters_text(const Unit& unit, const std::vector<Parameter>& parameters, bool variadic) {
+    Text text;
+    for (const Parameter& parameter : parameters)
+        text += join(text.empty() ? u"" : u", ", parameter.passing == OB_BY_REFERENCE ? u"ref " : u"",
+                     unit.name_of(parameter.type));
+    return join(u"(", text, variadic ? u", ...)" : u")");
+}
+
+} // namespace
 
 Node make_call(Callee callee, Type result, Position at, std::optional<Node> object,
                std::vector<Node> arguments) {
@@ -28,7 +34,9 @@ Node make_call(Callee callee, Type result, Position at, std::optional<Node> obje
     return call;
 }
 
-} // namespace
+bool is_variable(const Node& node) {
+    return node.is_place() && !node.unwritable;
+}
 
 // --- Finding the routine -----------------------------------------------------------------------------------
 
@@ -42,37 +50,56 @@ std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_
                            static_cast<uint32_t>(given.bounds.size()), given.bounds.data()});
     }
     Unit::Search search = unit_.find_routine(type, request.name, request.style.event, relation, actuals);
-    if (!search.found)
+    if (!search.found) {
         request.status = ob_proto_error_upgrade(unit_.ctx, request.status, search.status);
+        request.searched.push_back(type);
+    }
     return std::move(search.found);
 }
 
 void Checker::refuse(const Request& request) {
-    const Text routine = join(request.style.event ? u"event '" : u"function '", request.name, u"'");
-    if (request.status == OB_NAME_UNKNOWN || unit_.is_doubtful(request.name))
-        unknown(request.name, request.at, u"there is no ", routine);
-    Text given;
-    for (const Node& argument : request.arguments)
-        given += join(given.empty() ? u"" : u", ", unit_.name_of(argument.type));
-    switch (request.status) {
-    case OB_ACCESS_DENIED: fail(Fault::Access, request.at, routine, u" can't be called from here");
-    case OB_COUNT_DIFFERS:
-        fail(Fault::Type, request.at, routine, u" expects another number of arguments than ",
-             request.arguments.size());
-    case OB_NO_LVALUE: fail(Fault::Type, request.at, routine, u" expects a variable for a 'ref' parameter");
-    case OB_REFERENCE_TYPE_DIFFERS:
-    case OB_REFERENCE_TO_ANCESTOR:
-        fail(Fault::Type, request.at, routine,
-             u" expects a variable of the very type of its 'ref' parameter, found (", given, u")");
-    default: fail(Fault::Type, request.at, routine, u" expects other types than (", given, u")");
+    constexpr size_t MOST_SHOWN = 6;
+    std::vector<Text> forms;
+    bool has_other_kind = false;
+    for (const Type& type : request.searched) {
+        for (const Prototype& candidate : unit_.routines_named(type, request.name)) {
+            const Text form = parameters_text(unit_, candidate.parameters, candidate.variadic);
+            has_other_kind |= candidate.event != request.style.event;
+            if (candidate.event == request.style.event && std::ranges::count(forms, form) == 0)
+                forms.push_back(form);
+        }
     }
+    const Text routine = join(request.style.event ? u"event '" : u"function '", request.name, u"'");
+    if (request.status == OB_NAME_UNKNOWN || unit_.is_doubtful(request.name)) {
+        const std::optional<Node> variable = find_name({Expression::Name, request.at, request.name});
+        unknown(request.name, request.at, u"there is no ", routine,
+                has_other_kind
+                    ? (request.style.event ? u", but a function" : u"; an event is called with 'event'")
+                : variable && variable->type.array ? u"; subscripts stand in '[ ]'"
+                                                   : u"");
+    }
+    if (request.status == OB_ACCESS_DENIED)
+        fail(Fault::Access, request.at, routine, u" can't be called from here");
+    if (request.status == OB_NO_LVALUE && forms.size() == 1)
+        fail(Fault::Type, request.at, routine, u" expects a variable for a 'ref' parameter");
+
+    Text expected;
+    for (size_t i = 0; i < std::min(forms.size(), MOST_SHOWN); ++i)
+        expected += join(i ? u" or " : u"", forms[i]);
+    std::vector<Parameter> given;
+    for (const Node& argument : request.arguments)
+        given.push_back({{}, argument.type});
+    fail(Fault::Type, request.at, routine, u" expects ", expected,
+         forms.size() > MOST_SHOWN ? u" or the like" : u"", u", found ",
+         parameters_text(unit_, given, false));
 }
 
-Node Checker::call(const Expression& e) {
+Node Checker::call(const Expression& e, bool wants_result) {
     std::optional<Node> object;
     if (e.kind == Expression::MemberCall)
-        object = value(e.operands[0]);
-    Request request = {e.name, e.at, e.style};
+        object = owner(e.operands[0]);
+    Request request = {
+        .name = e.name, .at = e.at, .style = e.style, .spelling = e.spelling, .wants_result = wants_result};
     const bool asks_bounds = !object && (e.name == u"upperbound" || e.name == u"lowerbound");
     if (e.operands.size() > MAX_ARGUMENTS)
         fail(Fault::Limit, e.at, u"expected at most ", MAX_ARGUMENTS, u" arguments");
@@ -96,7 +123,7 @@ Node Checker::call_statement(const Expression& e) {
         if (!variable.type.array && !variable.type.is(OB_ANY) && !variable.type.is_automatic())
             return assignment(std::move(variable), make_literal({}, e.at));
     }
-    return call(e);
+    return call(e, false);
 }
 
 Node Checker::member_call(Node object, Request& request) {
@@ -108,6 +135,8 @@ Node Checker::member_call(Node object, Request& request) {
     if (open || request.style.dynamic)
         return bind_dynamic(std::move(object), request);
     const std::optional<Prototype> found = search(object.type, request, unit_.relation(self_, object.type));
+    if (!found && request.status == OB_NAME_UNKNOWN && !request.style.event && open_root(object.type))
+        return open_call(std::move(object), request);
     if (!found)
         refuse(request);
     return bind({}, *found, std::move(object), request);
@@ -196,6 +225,7 @@ Node Checker::ancestor_script(const Text& name, const Text& event, std::vector<N
 Node Checker::accessor_call(Node property, Accessor accessor, std::vector<Node> arguments) {
     if (property.accessors.size() <= accessor || property.accessors[accessor].empty())
         fail(Fault::Access, property.at, u"'", property.name, u"' can't be read from here");
+    arguments.insert(arguments.begin(), property.operands.begin() + 1, property.operands.end());
     Request request = {property.accessors[accessor], property.at, {}, std::move(arguments)};
     const std::optional<Prototype> found = search(property.operands[0].type, request, OB_UNRESTRICTED);
     if (!found)
@@ -235,7 +265,9 @@ Node Checker::bind(Callee callee, const Prototype& prototype, std::optional<Node
         if (request.marked[i])
             fail(Fault::Type, argument.at, u"'", prototype.name,
                  u"' doesn't take this argument by reference");
-        argument = convert(std::move(argument), parameter.type);
+        const bool unconverted =
+            callee.route == Callee::System && is_taken_unconverted(prototype.name, argument.type);
+        argument = convert(std::move(argument), unconverted ? Type{OB_ANY} : parameter.type);
         callee.arguments.push_back(parameter.passing == OB_READ_ONLY ? Callee::Lent : by_value);
     }
     return make_call(std::move(callee), prototype.result, request.at, std::move(object),

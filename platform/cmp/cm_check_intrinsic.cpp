@@ -11,19 +11,30 @@ struct Intrinsic {
     RT_OPCODE opcode;
 };
 
-// Of two with one name the first serves all types but that of the second.
+// Of two with one name the first serves all types but that of the second. Int isn't here: its instruction
+// gives 0 for what no integer holds.
 constexpr Intrinsic INTRINSICS[] = {
-    {u"asc", OB_STRING, OB_INT, SM_ASC},          {u"cos", OB_DOUBLE, OB_DOUBLE, SM_COS},
-    {u"exp", OB_DOUBLE, OB_DOUBLE, SM_EXP},       {u"fact", OB_INT, OB_DOUBLE, SM_FACT},
-    {u"int", OB_DOUBLE, OB_INT, SM_INT},          {u"inthigh", OB_LONG, OB_INT, SM_INTHIGH},
-    {u"intlow", OB_LONG, OB_INT, SM_INTLOW},      {u"isdate", OB_STRING, OB_BOOL, SM_ISDATE},
-    {u"isnull", OB_ANY, OB_BOOL, SM_ISNULL},      {u"isnumber", OB_STRING, OB_BOOL, SM_ISNUMBER},
-    {u"istime", OB_STRING, OB_BOOL, SM_ISTIME},   {u"len", OB_STRING, OB_LONG, SM_LEN_STRING},
-    {u"len", OB_BINARY, OB_LONG, SM_LEN_BINARY},  {u"log", OB_DOUBLE, OB_DOUBLE, SM_LOG},
-    {u"logten", OB_DOUBLE, OB_DOUBLE, SM_LOGTEN}, {u"lower", OB_STRING, OB_STRING, SM_LOWER},
-    {u"pi", OB_DOUBLE, OB_DOUBLE, SM_PI},         {u"rand", OB_LONG, OB_LONG, SM_RAND_LONG},
-    {u"sin", OB_DOUBLE, OB_DOUBLE, SM_SIN},       {u"sqrt", OB_DOUBLE, OB_DOUBLE, SM_SQRT},
-    {u"tan", OB_DOUBLE, OB_DOUBLE, SM_TAN},       {u"upper", OB_STRING, OB_STRING, SM_UPPER},
+    {u"asc", OB_STRING, OB_INT, SM_ASC},
+    {u"cos", OB_DOUBLE, OB_DOUBLE, SM_COS},
+    {u"exp", OB_DOUBLE, OB_DOUBLE, SM_EXP},
+    {u"fact", OB_INT, OB_DOUBLE, SM_FACT},
+    {u"inthigh", OB_LONG, OB_INT, SM_INTHIGH},
+    {u"intlow", OB_LONG, OB_INT, SM_INTLOW},
+    {u"isdate", OB_STRING, OB_BOOL, SM_ISDATE},
+    {u"isnull", OB_ANY, OB_BOOL, SM_ISNULL},
+    {u"isnumber", OB_STRING, OB_BOOL, SM_ISNUMBER},
+    {u"istime", OB_STRING, OB_BOOL, SM_ISTIME},
+    {u"len", OB_STRING, OB_LONG, SM_LEN_STRING},
+    {u"len", OB_BINARY, OB_LONG, SM_LEN_BINARY},
+    {u"log", OB_DOUBLE, OB_DOUBLE, SM_LOG},
+    {u"logten", OB_DOUBLE, OB_DOUBLE, SM_LOGTEN},
+    {u"lower", OB_STRING, OB_STRING, SM_LOWER},
+    {u"pi", OB_DOUBLE, OB_DOUBLE, SM_PI},
+    {u"rand", OB_LONG, OB_LONG, SM_RAND_LONG},
+    {u"sin", OB_DOUBLE, OB_DOUBLE, SM_SIN},
+    {u"sqrt", OB_DOUBLE, OB_DOUBLE, SM_SQRT},
+    {u"tan", OB_DOUBLE, OB_DOUBLE, SM_TAN},
+    {u"upper", OB_STRING, OB_STRING, SM_UPPER},
 };
 
 // Those with an opcode for each of several types, which the result has too.
@@ -45,6 +56,13 @@ Node make_intrinsic(RT_OPCODE opcode, uint16_t result, Position at, std::vector<
     return node;
 }
 
+// The lowest integer of a type has no opposite in it.
+Type holding_magnitudes_of(const Type& number) {
+    if (number.is(OB_LONGLONG) || number.is(OB_HANDLE))
+        return {OB_DEC};
+    return common_number_type(number, {number.is(OB_LONG) ? OB_LONGLONG : OB_LONG});
+}
+
 bool is_literal(const Node& node, uint16_t type) {
     return node.kind == Node::Literal && node.type.is(type) && !node.is_null();
 }
@@ -64,6 +82,16 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
 }
 
 } // namespace
+
+bool is_taken_unconverted(TextView built_in, const Type& argument) {
+    if (built_in == u"len" || built_in == u"lena" || built_in == u"lenw")
+        return argument.is(OB_ANY); // a text or a blob
+    if (built_in == u"mod")
+        return argument.is(OB_ANY) || argument.is_number();
+    if (built_in == u"rand")
+        return argument.is_number() && !common_number_type(argument, argument).is(OB_LONG);
+    return (built_in == u"int" || built_in == u"relativedate") && argument.is_number();
+}
 
 std::optional<Node> Checker::array_bound(Request& request) {
     std::vector<Node>& arguments = request.arguments;
@@ -88,16 +116,25 @@ std::optional<Node> Checker::numeric_intrinsic(Request& request) {
     });
     if (function == std::end(NUMERIC))
         return std::nullopt;
-    Type type = {OB_LONG};
-    for (const Node& argument : arguments) {
+    for (Node& argument : arguments) {
         if (!argument.type.is_number() && !argument.type.is(OB_ANY))
             mismatch(argument, u"a number");
-        type = type.is(OB_ANY) || argument.type.is(OB_ANY) ? Type{OB_ANY}
-                                                           : common_number_type(type, argument.type);
+        if (argument.is_null())
+            argument = convert(std::move(argument), {OB_LONG});
     }
-    const bool ceiling = function->stem == "CEILING";
-    if (ceiling && type.is_integer())
+    const Node &first = arguments.front(), &last = arguments.back();
+    Type type = first.type.is(OB_ANY) || last.type.is(OB_ANY)
+                    ? Type{OB_ANY}
+                    : common_number_type(comparison_type(first, last), {OB_LONG});
+    if (function->stem == "MOD" && type.is(OB_ANY))
+        return std::nullopt; // the instruction lets a decimal be divided by 0
+    if (function->stem == "CEILING" && type.is_integer())
         return convert(std::move(arguments[0]), type);
+    if (function->stem == "ABS" && type.is(OB_ANY)) // the product is no narrower than a longlong
+        arguments[0] = binary(Operator::Multiply, std::move(arguments[0]),
+                              convert(make_literal(whole_number(1), request.at), {OB_LONGLONG}), request.at);
+    else if (function->stem == "ABS")
+        type = holding_magnitudes_of(first.type);
     if (type.is(OB_FLOAT) || (type.is_integer() && !find_opcode(function->stem, type)))
         type = {type.is(OB_FLOAT) ? OB_DOUBLE : OB_LONGLONG};
     for (Node& argument : arguments)
@@ -130,7 +167,7 @@ std::optional<Node> Checker::intrinsic(Request& request) {
         if (candidate.name == request.name && (!chosen || first.is(candidate.parameter)))
             chosen = &candidate;
     }
-    if (!chosen)
+    if (!chosen || is_taken_unconverted(request.name, first))
         return std::nullopt;
     arguments[0] = convert(std::move(arguments[0]), {chosen->parameter});
     return make_intrinsic(chosen->opcode, chosen->result, request.at, std::move(arguments));

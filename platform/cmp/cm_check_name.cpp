@@ -34,6 +34,8 @@ Type Checker::type(const TypeName& name) {
 Type Checker::type(const Variable& variable) {
     if (variable.invalid)
         fail_silently();
+    if (variable.cursor)
+        return {variable.cursor->verb == Sql::DeclareCursor ? OB_CURSOR : OB_PROC};
     Type declared = type(variable.type);
     declared.array = variable.array;
     if (declared.array && declared.code == OB_BINARY && declared.size)
@@ -153,6 +155,8 @@ Node Checker::self(uint32_t parents_up, Position at) {
 Node Checker::variable(const Member& member, const Text& name, Position at) {
     Node node = member.constant ? make_literal(*member.constant, member.type, at)
                                 : make_node(Node::Shared, member.type, at);
+    if (!member.declaration.empty())
+        node.value = {OB_STRING, member.declaration};
     node.name = name;
     node.number = member.number;
     node.unwritable = member.constant    ? u"is a constant"
@@ -218,11 +222,13 @@ Node Checker::member(const Expression& e) {
     std::optional<Type> class_only;
     if (before.kind == Expression::Name && !find_name(before))
         class_only = unit_.find_type(before.scope ? join(*before.scope, u"::", before.name) : before.name);
-    Node object = class_only ? make_node(Node::Self, *class_only, e.at) : value(before);
+    Node object = class_only ? make_node(Node::Self, *class_only, e.at) : owner(before);
     if (!object.type.is_object())
         mismatch(object, u"an object before the '.'");
 
     const Type type = object.type;
+    if (!class_only && open_root(type) && !unit_.find_field(type, e.name, OB_UNRESTRICTED))
+        return open_property(std::move(object), e);
     std::optional<Node> field = find_field(std::move(object), e.name, e.at);
     if (!field)
         unknown(e.name, e.at, u"'", unit_.name_of(type), u"' has no variable '", e.name, u"'");
@@ -237,6 +243,8 @@ Node Checker::member(const Expression& e) {
 
 Node Checker::item(const Expression& e) {
     Node array = expression(e.operands[0]);
+    if (array.kind == Node::Property && array.operands.size() == 2)
+        return open_item(std::move(array), e);
     if (!array.type.array || array.kind == Node::List)
         mismatch(array, u"an array before the '['");
     const size_t dimensions = std::max<size_t>(array.type.bounds.size(), 1);

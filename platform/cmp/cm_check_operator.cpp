@@ -22,16 +22,6 @@ bool is_literal_within(const Node& node, const Type& type) {
            fold_conversion(node.value, type.code)->integer() == node.value.integer();
 }
 
-Type comparison_type(const Node& left, const Node& right) {
-    if (left.type == right.type || is_literal_within(right, left.type))
-        return left.type;
-    if (is_literal_within(left, right.type))
-        return right.type;
-    const Type common = common_number_type(left.type, right.type);
-    return common.is(OB_ULONG) && (is_signed(left.type) || is_signed(right.type)) ? Type{OB_LONGLONG}
-                                                                                  : common;
-}
-
 Type arithmetic_type(Operator op, const Type& left, const Type& right) {
     const Type common = common_number_type(left, right);
     if (op == Divide && common.is_integer())
@@ -65,6 +55,16 @@ std::optional<Node> computed_narrow(const Node& node, const Type& narrow) {
 
 Type common_number_type(const Type& a, const Type& b) {
     return {std::ranges::max({a, b, Type{OB_LONG}}, {}, rank_of).code};
+}
+
+Type comparison_type(const Node& left, const Node& right) {
+    if (left.type == right.type || is_literal_within(right, left.type))
+        return left.type;
+    if (is_literal_within(left, right.type))
+        return right.type;
+    const Type common = common_number_type(left.type, right.type);
+    return common.is(OB_ULONG) && (is_signed(left.type) || is_signed(right.type)) ? Type{OB_LONGLONG}
+                                                                                  : common;
 }
 
 // --- Conversions -------------------------------------------------------------------------------------------

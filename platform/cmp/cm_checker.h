@@ -24,6 +24,7 @@ public:
     int32_t whole_constant(const Expression& expression, int32_t least, int32_t most);
     Node target(const Expression& expression); // of an assignment
     Node read(Node place);
+    std::optional<Node> find_name(const Expression& name);
     Node instance_of(const Expression& expression, const Type& wanted);
 
     // --- Conversions, operators and assignments (cm_check_operator.cpp) ---
@@ -46,6 +47,9 @@ private:
         std::vector<Node> arguments = {};
         std::vector<bool> marked = {}; // with "ref"
         uint32_t status = OB_NAME_UNKNOWN;
+        std::vector<Type> searched = {}; // in vain
+        TextView spelling = {};
+        bool wants_result = true;
     };
 
     template <class... Parts>
@@ -54,7 +58,6 @@ private:
 
     Node expression(const Expression& expression); // also a property, a place that is only written, or void
     Node self(uint32_t parents_up, Position at);
-    std::optional<Node> find_name(const Expression& name);
     std::optional<Node> find_field(Node object, const Text& name, Position at);
     Node variable(const Member& member, const Text& name, Position at);
     Node member(const Expression& member);
@@ -67,7 +70,7 @@ private:
     Node unary(Operator op, Node operand, Position at);
     std::optional<Type> operand_type(Operator op, const Node& left, const Node& right) const;
 
-    Node call(const Expression& call);
+    Node call(const Expression& call, bool wants_result = true);
     Node free_call(Request& request, const std::optional<Text>& scope);
     Node member_call(Node object, Request& request);
     Node accessor_call(Node property, Accessor accessor, std::vector<Node> arguments);
@@ -77,6 +80,14 @@ private:
     Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
     Node bind_dynamic(Node object, Request& request);
     [[noreturn]] void refuse(const Request& request);
+
+    // --- Members that only the object knows (cm_check_open.cpp) ---
+
+    std::optional<Type> open_root(const Type& type);
+    Node owner(const Expression& before_dot);
+    Node open_property(Node object, const Expression& member);
+    Node open_item(Node property, const Expression& index);
+    Node open_call(Node object, Request& request);
 
     // --- Built-in functions that have opcodes (cm_check_intrinsic.cpp) ---
 
@@ -100,6 +111,13 @@ void Checker::unknown(const Text& name, Position at, const Parts&... parts) {
     fail(Fault::UnknownName, at, parts...);
 }
 
+Node make_call(Callee callee, Type result, Position at, std::optional<Node> object,
+               std::vector<Node> arguments);
+bool is_variable(const Node& node);
 Type common_number_type(const Type& a, const Type& b);
+Type comparison_type(const Node& left, const Node& right); // of two numbers; a sign is never lost in it
+
+// Some built-in functions read more types than they declare, and the conversion would lose the value.
+bool is_taken_unconverted(TextView built_in, const Type& argument);
 
 } // namespace cm

@@ -11,17 +11,18 @@ static Text describe(const Token& token) {
     case Token::LineEnd: return u"the end of the line";
     case Token::End: return u"nothing more";
     case Token::String: return u"a text";
+    case Token::Sql: return u"an SQL statement";
     case Token::EnumValue: return join(u"'", token.text, u"!'");
     default: return join(u"'", TextView(token.text).substr(0, SHOWN), u"'");
     }
 }
 
-Cursor::Cursor(TextView text, uint32_t first_line, Errors& errors) : errors(errors) {
-    Scanner scanner(text, first_line);
+Cursor::Cursor(TextView text, Position start, Errors& errors, Scanner::Mode mode) : errors(errors) {
+    Scanner scanner(text, start, mode);
     do {
         tokens_.push_back(scanner.next());
     } while (tokens_.back().kind != Token::End);
-    if (tokens_.size() > 1) // what is missing there is missing on the last line
+    if (tokens_.size() > 1 && mode == Scanner::Script) // what is missing there is missing on the last line
         tokens_.back().at = tokens_[tokens_.size() - 2].at;
 }
 

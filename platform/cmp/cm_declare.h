@@ -8,9 +8,9 @@
 namespace cm {
 
 struct DeclaredScript {
-    const Script* script;
-    Prototype prototype; // with the parameters as the script names them
-    uint16_t routine;    // in its class's list
+    const Script* script; // null: a native routine, which has parameters but no code
+    Prototype prototype;  // with the parameters as the script names them
+    uint16_t routine;     // in its class's list
 };
 
 struct DeclaredClass {

@@ -10,6 +10,8 @@
 #include "core/obroutine.h"
 #include "host/fnevent.h"
 
+#include <list>
+
 namespace cm {
 namespace {
 
@@ -22,10 +24,10 @@ public:
           ancestor_(*unit.ancestor_of(owner.type)) {}
 
     void declare() {
-        for (const Signature& signature : owner_.source->prototypes)
-            attempt(signature, [&] { announce(signature); });
-        for (const Script& script : owner_.source->scripts)
-            attempt(script.signature, [&] { declare_script(script); });
+        if (is_native())
+            declare_native_routines();
+        else
+            declare_script_routines();
         for (uint32_t index = 0; index < entries_.size(); ++index) {
             if (!entries_[index].named && !entries_[index].prototype.event)
                 attempt(*entries_[index].signature, [&] { declare_name(index, nullptr); });
@@ -44,6 +46,8 @@ private:
         if (signature.invalid || !unit_.member_errors().attempt(work))
             unit_.doubt(signature.name);
     }
+
+    bool is_native() const { return !owner_.source->native_library.empty(); }
 
     // --- From signatures to prototypes ---
 
@@ -69,6 +73,8 @@ private:
         prototype.variadic = signature.variadic;
         prototype.owner = owner_.type;
         prototype.kind = signature.event ? OB_ROUTINE_SCRIPT_EVENT : signature.kind;
+        if (is_native() && signature.kind == OB_ROUTINE_SCRIPT)
+            prototype.kind = OB_ROUTINE_NATIVE;
         if (signature.result)
             prototype.result = checker_.type(*signature.result).element();
         if (!signature.system_event.empty())
@@ -140,7 +146,8 @@ private:
         declaration.arguments = arguments.data();
         declaration.argument_count = static_cast<uint32_t>(arguments.size());
         declaration.kind = prototype.kind;
-        declaration.library = signature.library.c_str();
+        declaration.library =
+            (prototype.kind == OB_ROUTINE_NATIVE ? owner_.source->native_library : signature.library).c_str();
         declaration.alias = signature.alias.empty() ? nullptr : signature.alias.c_str();
         declaration.access = signature.access;
         declaration.local = !inherited;
@@ -225,8 +232,8 @@ private:
         return before && own == entries_.end();
     }
 
-    void declare_script(const Script& script) {
-        const Signature& signature = script.signature;
+    // A native routine may be without a script.
+    void define(const Signature& signature, const Script* script) {
         Prototype prototype = prototype_of(signature);
         const bool inherited = signature.event && complete_event(prototype, signature);
         const uint32_t index = enter(signature, prototype, inherited);
@@ -241,7 +248,56 @@ private:
             return declare_name(index, nullptr);
         uint16_t routine;
         declare_name(index, &routine);
-        owner_.scripts.push_back({&script, std::move(prototype), routine});
+        owner_.scripts.push_back({script, std::move(prototype), routine});
+    }
+
+    void declare_script_routines() {
+        for (const Signature& signature : owner_.source->prototypes)
+            attempt(signature, [&] { announce(signature); });
+        for (const Script& script : owner_.source->scripts)
+            attempt(script.signature, [&] { define(script.signature, &script); });
+    }
+
+    // The library knows its routines by their numbers: events, then functions, then create and destroy.
+    void declare_native_routines() {
+        const ClassSource& source = *owner_.source;
+        for (const bool events : {true, false}) {
+            for (const Signature& signature : source.prototypes) {
+                if (signature.event != events)
+                    continue;
+                attempt(signature, [&] {
+                    if (signature.kind != OB_ROUTINE_SCRIPT ||
+                        (events && !unit_.find_event(ancestor_, signature.name)))
+                        announce(signature);
+                    if (signature.kind == OB_ROUTINE_SCRIPT)
+                        define(signature, nullptr);
+                });
+            }
+        }
+        for (const TextView name : {u"create", u"destroy"})
+            declare_native_hook(name);
+        for (const Script& script : source.scripts) {
+            if (std::ranges::count(owner_.scripts, &script, &DeclaredScript::script) == 0 &&
+                !unit_.declarations_only)
+                unit_.errors.report(
+                    Fault::Declaration, script.signature.at, u"'", script.signature.name,
+                    u"' can't have a script: the routines of a native class are in its library");
+        }
+    }
+
+    void declare_native_hook(TextView name) {
+        const std::vector<Script>& scripts = owner_.source->scripts;
+        const auto script = std::ranges::find_if(
+            scripts, [&](const Script& one) { return one.signature.event && one.signature.name == name; });
+        if (script != scripts.end())
+            return attempt(script->signature, [&] { define(script->signature, &*script); });
+        if (unit_.descends(owner_.type, unit_.system_class(OB_CLASS_FUNCTION_OBJECT)))
+            return;
+        Signature& implied = implied_.emplace_back();
+        implied.name = name;
+        implied.at = owner_.source->at;
+        implied.event = true;
+        attempt(implied, [&] { define(implied, nullptr); });
     }
 
     Unit& unit_;
@@ -249,6 +305,7 @@ private:
     Checker checker_;
     const Type ancestor_;
     std::vector<Entry> entries_; // by the index of the prototype
+    std::list<Signature> implied_;
 };
 
 } // namespace

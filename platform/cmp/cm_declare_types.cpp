@@ -26,6 +26,12 @@ public:
             complete = complete && unit_.errors.attempt([&] { relate(type, 0); });
         if (!complete || !unit_.errors.attempt([&] { declare_main_class(); }))
             return {};
+        for (const bool global : {true, false}) { // the first mark of a class stays
+            for (const DeclaredClass& declared : ordered_) {
+                if (declared.source->global == global && declared.type.is_object())
+                    mark_as_ancestor(Unit::descriptor(declared.type)->class_decl->ancestor, global);
+            }
+        }
         for (const TypeName& announced : source_.announced) {
             if (!own_.contains(announced.name))
                 unit_.errors.report(Fault::Declaration, announced.at, u"expected a definition of '",
@@ -85,9 +91,7 @@ private:
             if (outer.group && outer.group != unit_.group)
                 fail(Fault::Declaration, type.enclosing->at,
                      u"expected a class of this entry after 'within'");
-            const uint16_t ancestor = unit_.code_of(related_class(type.ancestor, generation));
-            declare(type, ancestor, outer.code);
-            mark_as_ancestor(ancestor, type.global);
+            declare(type, unit_.code_of(related_class(type.ancestor, generation)), outer.code);
         }
         own.state = Own::Related;
         ordered_.push_back({&type, *unit_.find_type(type.name), {}});
@@ -136,8 +140,8 @@ private:
 
         const Type type = *unit_.find_type(name);
         OB_GROUP* system = group;
-        group->system_class =
-            type.is_object() ? ob_get_ancestor_system_class(unit_.ctx, &system, type.code) : OB_NO_CLASS;
+        group->system_class = type.is_object() ? ob_get_ancestor_system_class(unit_.ctx, &system, type.code)
+                                               : uint16_t{OB_CLASS_STRUCTURE}; // kept in such an entry
         if (group->system_class == OB_CLASS_WINDOW)
             group->flags |= OB_GROUP_IS_WINDOW;
         const uint32_t symbol = ob_add_glbsym_class(unit_.ctx, group, name.c_str(), OB_GLBSYM_DECLARATION, 0,

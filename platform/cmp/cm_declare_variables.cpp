@@ -2,11 +2,10 @@
 #include "classes/obfield.h"
 #include "cmp/cm_checker.h"
 #include "cmp/cm_declare.h"
+#include "cmp/cm_sql.h"
 #include "core/obconst.h"
 #include "core/obcurent.h"
 #include "core/obglbsym.h"
-
-#include <cstring>
 
 namespace cm {
 namespace {
@@ -19,16 +18,13 @@ void put_constant(OBDATA& cell, uint32_t offset) {
 }
 
 void put_literal(Unit& unit, OBDATA& cell, const Type& type, Constant value) {
-    if (value.is_null()) {
-        cell.flags |= OB_NULL;
-        return;
-    }
     if (type.is(OB_DEC) && type.size)
         shr_dec_round(&std::get<ShrDecimal>(value.value), *type.size);
     switch (cell.storage()) {
     case OB_KIND_WORD: cell.value = static_cast<uint16_t>(value.integer()); break;
     case OB_KIND_LONG: cell.value = static_cast<uint32_t>(value.integer()); break;
     case OB_KIND_HANDLE: cell.value = static_cast<uint64_t>(value.integer()); break;
+    case OB_KIND_CONSTANT: put_constant(cell, static_cast<uint32_t>(value.integer())); break;
     case OB_KIND_REAL: cell.set_real(static_cast<float>(value.real())); break;
     default: put_constant(cell, store_constant(unit, unit.group->pool, value)); break;
     }
@@ -62,15 +58,13 @@ void put_list(Unit& unit, OBDATA& cell, const Node& list) {
             put_literal(unit, element, type.element(), list.operands[i].value);
         add(OB_STORED_NODE{static_cast<uint32_t>(element.value), element.flags, element.type});
     }
-    const uint32_t offset = ob_add_const_data(unit.ctx, unit.group->pool, record.data(), OB_CONST_ARRAY, 1,
-                                              static_cast<uint32_t>(record.size()));
-    if (offset == OB_NO_CONST)
-        fail(Fault::Limit, list.at, u"there is no room for the entry's constants");
-    put_constant(cell, offset);
+    put_constant(cell, store_in_group(unit, OB_CONST_ARRAY, record.data(), 1, record.size()));
 }
 
 // Nothing when there is none, or after a mistake: the variable is declared all the same.
 std::optional<Node> initial_value(Unit& unit, Checker& checker, const Variable& variable, const Type& type) {
+    if (variable.cursor)
+        return store_cursor(unit, *variable.cursor);
     std::optional<Node> value;
     const auto check = [&] {
         if (variable.constant && type.array)
@@ -78,7 +72,10 @@ std::optional<Node> initial_value(Unit& unit, Checker& checker, const Variable& 
         if (type.code == OB_ANY || type.code == OB_BINARY || type.family >= Type::Class)
             fail(Fault::Declaration, variable.at, u"only a script can give a value to a variable of type ",
                  unit.name_of(type));
-        value = checker.constant(*variable.value, type);
+        Node given = checker.constant(*variable.value, type);
+        if (given.is_null() || std::ranges::any_of(given.operands, &Node::is_null))
+            fail(Fault::Declaration, given.at, u"only a script can make a variable null");
+        value = std::move(given);
     };
     if (variable.value && !unit.member_errors().attempt(check) && variable.constant &&
         !unit.declarations_only)

@@ -73,10 +73,6 @@ uint32_t cm_group_compile(uintptr_t, uintptr_t) {
     return 0;
 }
 
-uint32_t cm_evaluate_expression(OB_COMPILER* compiler, const char16_t*, OBDATA*) {
-    return refuse(compiler, u"expressions can't be evaluated yet");
-}
-
 uint32_t cm_gen_exe_setup(COB_THIS* ctx, OB_BUILD_RECORD*) {
     return refuse_machine_code(ctx);
 }

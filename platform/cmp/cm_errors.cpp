@@ -7,6 +7,7 @@ namespace cm {
 constexpr size_t MAX_MESSAGES = 100;
 
 void Errors::report(Mistake mistake) {
+    std::erase(mistake.text, u'\1'); // of hidden names
     if (!mistake.text.empty() && lines_.insert(mistake.at.line).second && mistakes_.size() < MAX_MESSAGES)
         mistakes_.push_back(std::move(mistake));
 }

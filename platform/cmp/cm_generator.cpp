@@ -127,6 +127,8 @@ void Generator::push_literal(const Node& literal) {
     case OB_ULONG: return code_.emit(*find_opcode("PUSH_CONST", type), wide(value.integer()));
     case OB_FLOAT:
         return code_.emit(SM_PUSH_CONST_FLOAT, std::bit_cast<Wide>(static_cast<float>(value.real())));
+    case OB_CURSOR:
+    case OB_PROC: return code_.emit(SM_PUSH_CONST_REF, wide(value.integer()));
     case OB_HANDLE:
         push_literal(make_literal(whole_number(value.integer()), {}));
         return convert({whole_number(value.integer()).type}, type, 1, false);
@@ -427,6 +429,22 @@ void Generator::emit_call(const Callee& callee, const Type& result) {
     code_.emit(variant("CLASS_CALL", SM_CLASS_CALL, result), callee.slot, count, callee.posted * POSTED);
 }
 
+// Gives the list that tells what is to be freed of each element.
+Wide Generator::push_bundle(const Node& list) {
+    std::vector<uint16_t> modes;
+    for (const Node& element : list.operands) {
+        if (element.kind == Node::Reference) {
+            modes.push_back(push_reference(element.operands[0]) ? RT_FREE_PACKET : RT_FREE_NOTHING);
+        } else {
+            push_owned(element);
+            modes.push_back(RT_FREE_VALUE);
+        }
+    }
+    code_.emit_varying(1 - static_cast<int32_t>(modes.size()), SM_BUILD_UNBOUNDED_ARRAYLIST, OB_ANY,
+                       unit_.flags_of({OB_ANY}), modes.size());
+    return {store_in_group(unit_, modes)};
+}
+
 void Generator::push_call(const Node& call) {
     const Callee& callee = *call.callee;
     const std::span arguments = std::span(call.operands).last(callee.arguments.size());
@@ -434,6 +452,7 @@ void Generator::push_call(const Node& call) {
         push(call.operands[0]);
 
     std::vector<std::pair<RT_OPCODE, size_t>> frees;
+    std::optional<Wide> bundle; // the last argument
     for (size_t i = 0; i < arguments.size(); ++i) {
         const Node& argument = arguments[i];
         const Callee::Argument passing = callee.arguments[i];
@@ -441,6 +460,8 @@ void Generator::push_call(const Node& call) {
         if (passing == Callee::Reference) {
             if (push_reference(argument))
                 frees.emplace_back(SM_FREE_REF_PAK_N, depth);
+        } else if (passing == Callee::Bundle) {
+            bundle = push_bundle(argument);
         } else if (passing == Callee::Owned && !(callee.built_in && argument.kind == Node::Literal)) {
             const bool has_data = plain(unit_, argument).type.has_data();
             if (callee.built_in && !has_data)
@@ -457,6 +478,8 @@ void Generator::push_call(const Node& call) {
         }
     }
     emit_call(callee, call.type);
+    if (bundle)
+        code_.emit(SM_FREE_INV_METH_ARGS, 1, *bundle);
     for (const auto& [opcode, depth] : frees)
         code_.emit(opcode, depth);
     const auto slots = static_cast<int32_t>(call.operands.size());

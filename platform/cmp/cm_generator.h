@@ -48,6 +48,7 @@ private:
     void push_list(const Node& list);
     void push_creation(const Node& creation);
     void push_call(const Node& call);
+    Wide push_bundle(const Node& list);
     void emit_call(const Callee& callee, const Type& result);
 
     void assign(const Node& place, const Node& value);

@@ -41,8 +41,6 @@ private:
 void declare_members(Unit& unit, DeclaredClass& declared, std::span<const DeclaredClass> all) {
     const ClassSource& type = *declared.source;
     const uint16_t handle = declared.type.code;
-    if (!type.native_library.empty())
-        unit.errors.report(Fault::Unsupported, type.at, u"native classes can't be compiled yet");
     uint32_t status;
     ob_type_declare_vtab(unit.ctx, unit.group, handle, Unit::descriptor(declared.type)->class_decl->ancestor,
                          &status);
@@ -72,8 +70,8 @@ bool keep_texts(Unit& unit, const Source& source, std::span<const DeclaredClass>
             kept &= texts[i].empty() || ob_keep_class_text(unit.ctx, unit.group, Unit::descriptor(owner.type),
                                                            OB_CLASS_TEXT(i), texts[i]);
         for (const DeclaredScript& script : owner.scripts)
-            kept &=
-                ob_keep_routine_text(unit.ctx, unit.group, routine_of(owner, script), script.script->text);
+            kept &= !script.script || ob_keep_routine_text(unit.ctx, unit.group, routine_of(owner, script),
+                                                           script.script->text);
     }
     return kept;
 }
@@ -93,8 +91,12 @@ void compile_source(Unit& unit, const Source& source) {
     }
     ob_refit_descendants(unit.ctx, unit.group);
     for (const DeclaredClass& owner : classes) {
-        for (const DeclaredScript& script : owner.scripts)
-            compile_routine(unit, script.prototype, *script.script, routine_of(owner, script));
+        for (const DeclaredScript& script : owner.scripts) {
+            if (script.script)
+                compile_routine(unit, script.prototype, *script.script, routine_of(owner, script));
+            else
+                declare_parameters(unit, script.prototype, owner.source->at, routine_of(owner, script));
+        }
     }
     if (!keep_texts(unit, source, classes))
         fail(Fault::Limit, {}, u"there is no memory for the source");

@@ -28,7 +28,12 @@ struct Callee {
         Function, // a global or external one, through `reference`
         System,
     };
-    enum Argument : uint8_t { Reference, Owned, Lent };
+    enum Argument : uint8_t {
+        Reference,
+        Owned,
+        Lent,
+        Bundle, // a list of the arguments of an open member
+    };
 
     Route route = Object;
     Text name;
@@ -53,9 +58,11 @@ struct Node {
         Field,  // object
         Item,   // array, subscripts
 
-        Property, // object; only the checker has these, and makes calls of them
-        Self,     // `number` parents up
-        Target,   // the value that the target of an update has
+        Property,  // object, first arguments of its accessors; only the checker has these, and makes calls of
+                   // them
+        Reference, // place; in a bundle
+        Self,      // `number` parents up
+        Target,    // the value that the target of an update has
         Conversion,
         Operation, // on operands of one type
         Intrinsic,

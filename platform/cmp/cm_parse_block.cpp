@@ -41,7 +41,20 @@ static void parse_accessors(Cursor& in, Variable& variable) {
     in.expect(u"}");
 }
 
+static Variable parse_cursor(Cursor& in, Variable variable) {
+    const Token& statement = in.take();
+    const Sql sql = parse_sql(statement.spelling, statement.at);
+    if (sql.verb != Sql::DeclareCursor && sql.verb != Sql::DeclareProcedure)
+        fail(Fault::Syntax, sql.at, u"expected a declaration, found an SQL statement that needs a routine");
+    variable.at = sql.cursor->at;
+    variable.name = cursor_variable_name(sql.cursor->name);
+    variable.cursor = std::make_shared<const Sql>(sql);
+    return variable;
+}
+
 void parse_variables(Cursor& in, Variable model, std::vector<Variable>& variables) {
+    if (in.peek().kind == Token::Sql)
+        return variables.push_back(parse_cursor(in, std::move(model)));
     model.type = parse_type(in);
     model.invalid = true;
     do {
@@ -151,7 +164,7 @@ void parse_external_function(Cursor& in, Signature& signature) {
 class BlockParser {
 public:
     BlockParser(Source& source, TextView text, uint32_t first_line, Errors& errors)
-        : source_(source), text_(text), in_(text, first_line, errors) {
+        : source_(source), text_(text), in_(text, {first_line, 1}, errors) {
         in_.next_statement();
         start_ = in_.position();
     }

@@ -57,6 +57,7 @@ void parse_name_or_call(Cursor& in, Expression& expression, Expression::Kind cal
         expression.style.dynamic |= word.is(u"dynamic");
     }
     expression.at = in.position();
+    expression.spelling = in.peek().spelling;
     expression.name = in.word(u"a name");
     if (!styled && !in.peek().is(u"("))
         return;

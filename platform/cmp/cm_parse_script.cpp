@@ -133,6 +133,10 @@ private:
             in_.statement([&] {
                 if (!statement.branches.empty() && !statement.branches.back().condition)
                     in_.expected(u"'end if'");
+                if (in_.peek().is(u"else") && in_.peek(1).is(u"if")) {
+                    branch.condition.emplace();
+                    fail(Fault::Syntax, in_.position(), u"expected 'elseif' in one word");
+                }
                 if (in_.take().is(u"else"))
                     return;
                 branch.condition.emplace();
@@ -264,14 +268,6 @@ private:
 
     // --- Statements of one line ---
 
-    bool at_sql() const {
-        const Token& next = in_.peek(1);
-        return in_.peek().is_any({u"select", u"selectblob", u"insert", u"update", u"updateblob", u"delete",
-                                  u"commit", u"rollback", u"connect", u"disconnect", u"declare", u"open",
-                                  u"close", u"fetch", u"prepare", u"execute", u"describe"}) &&
-               (next.kind != Token::Symbol || next.is_any({u";", u"*"}));
-    }
-
     bool at_declaration() const {
         const size_t type = in_.length_of_name();
         return type && !in_.peek().is_any({u"post", u"trigger"}) &&
@@ -282,12 +278,6 @@ private:
 
     void add_simple_statement(Body& statements) {
         const Position at = in_.position();
-        if (at_sql()) {
-            while (in_.peek().kind != Token::End && !in_.peek().is(u";") &&
-                   continued_construct() != Construct::Routine)
-                in_.take();
-            fail(Fault::Unsupported, at, u"embedded SQL can't be compiled yet");
-        }
         if (!in_.peek().is(u"constant") && !at_declaration()) {
             statements.push_back({at, simple_statement()});
             return;
@@ -301,6 +291,10 @@ private:
     Statement::What simple_statement() {
         if (in_.peek().is(u"if"))
             return one_line_if();
+        if (in_.peek().kind == Token::Sql) {
+            const Token& statement = in_.take();
+            return parse_sql(statement.spelling, statement.at);
+        }
         if (in_.accept(u"exit"))
             return Exit{};
         if (in_.accept(u"continue"))
@@ -326,7 +320,10 @@ private:
         If statement;
         statement.branches.push_back({in_.take().at, parse_expression(in_), {}});
         in_.expect(u"then");
+        const bool is_sql = in_.peek().kind == Token::Sql;
         add_simple_statement(statement.branches.back().body);
+        if (is_sql && in_.peek(1).is(u"else") && !in_.peek(2).ends_statement())
+            in_.take();
         if (in_.peek().is(u"else")) {
             statement.branches.push_back({in_.take().at, {}, {}});
             add_simple_statement(statement.branches.back().body);
@@ -346,7 +343,10 @@ private:
     }
 
     Statement::What assignment_or_call() {
-        if (in_.peek().kind != Token::Word && !in_.peek().is_any({u"::", u"("}))
+        const bool begins_operand =
+            in_.is_name() || in_.peek().is_any({u"::", u"(", u"this", u"parent", u"super", u"create",
+                                                u"event", u"function", u"dynamic", u"static"});
+        if (!begins_operand || in_.peek(1).ends_statement())
             in_.expected(u"a statement");
         Expression target = parse_operand(in_);
         if (in_.accept(u"="))

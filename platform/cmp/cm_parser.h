@@ -9,7 +9,7 @@ namespace cm {
 
 class Cursor {
 public:
-    Cursor(TextView text, uint32_t first_line, Errors& errors);
+    Cursor(TextView text, Position start, Errors& errors, Scanner::Mode mode = Scanner::Script);
 
     const Token& peek(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
     const Token& take();
@@ -70,7 +70,8 @@ TypeName parse_type(Cursor& in);
 void parse_bounds(Cursor& in, Variable& variable);
 // "type name [bounds] [= value], ...", each beginning as the model.
 void parse_variables(Cursor& in, Variable model, std::vector<Variable>& variables);
-Body parse_script(Cursor& in); // up to the line that ends the routine
+Body parse_script(Cursor& in);                  // up to the line that ends the routine
+Sql parse_sql(TextView statement, Position at); // which the result borrows
 
 // Adds the block to the source, which borrows its text.
 void parse_block(Source& source, OB_BLOCK_KIND kind, TextView text, uint32_t first_line, Errors& errors);

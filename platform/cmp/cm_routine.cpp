@@ -2,6 +2,7 @@
 
 #include "cmp/cm_checker.h"
 #include "cmp/cm_generator.h"
+#include "cmp/cm_sql.h"
 
 #include <ranges>
 
@@ -14,7 +15,8 @@ class RoutineCompiler {
 public:
     RoutineCompiler(Unit& unit, const Prototype& prototype, const Script& script, OB_ROUTINE_ENTRY* routine)
         : unit_(unit), prototype_(prototype), script_(script), locals_(unit, routine), code_(unit, routine),
-          checker_(unit, prototype.owner, &locals_), generator_(unit, code_, locals_) {}
+          checker_(unit, prototype.owner, &locals_), generator_(unit, code_, locals_),
+          sql_(unit, prototype.owner, locals_, generator_, code_) {}
 
     void compile() {
         const Position start = script_.signature.at;
@@ -135,6 +137,7 @@ private:
     }
 
     void compile(const Halt& halt, Position) { code_.emit(SM_HALT, !halt.close); }
+    void compile(const Sql& statement, Position) { sql_.compile(statement); }
 
     // --- Branches ---
 
@@ -444,6 +447,7 @@ private:
     Code code_;
     Checker checker_;
     Generator generator_;
+    SqlCompiler sql_;
     std::vector<Node> parameters_;
     std::vector<Enclosure> enclosures_;
     uint32_t regions_ = 0;
@@ -456,6 +460,12 @@ private:
 void compile_routine(Unit& unit, const Prototype& prototype, const Script& script,
                      OB_ROUTINE_ENTRY* routine) {
     unit.errors.attempt([&] { RoutineCompiler(unit, prototype, script, routine).compile(); });
+}
+
+void declare_parameters(Unit& unit, const Prototype& prototype, Position at, OB_ROUTINE_ENTRY* routine) {
+    Locals locals(unit, routine);
+    for (const Parameter& parameter : prototype.parameters)
+        unit.errors.attempt([&] { locals.declare(parameter.name, at, parameter.type, parameter.passing); });
 }
 
 } // namespace cm

@@ -25,6 +25,18 @@ static_assert(std::ranges::is_sorted(RESERVED));
 constexpr TextView LONG_SYMBOLS[] = {u"...", u"::", u"<>", u"<=", u">=", u"+=", u"-=", u"*=", u"/=", u"^="};
 constexpr TextView SHORT_SYMBOLS = u"+-*/^=<>()[]{},.:;`";
 
+constexpr TextView SQL_WORDS[] = {u"close",    u"commit",     u"connect",  u"declare", u"delete",
+                                  u"describe", u"disconnect", u"execute",  u"fetch",   u"insert",
+                                  u"open",     u"prepare",    u"rollback", u"select",  u"selectblob",
+                                  u"update",   u"updateblob"};
+
+void spoil(Token& token, Text why) {
+    token.kind = Token::Bad;
+    token.text = std::move(why);
+}
+
+} // namespace
+
 bool is_blank(char16_t unit) {
     return TextView(u" \t\r\f\v\u00A0\u3000\uFEFF").find(unit) != TextView::npos;
 }
@@ -38,13 +50,6 @@ bool is_letter(char16_t unit) {
     return (lower >= u'a' && lower <= u'z') || unit == u'_' || unit == u'#' || unit == u'%' || unit == u'$' ||
            (unit >= 0x80 && !is_blank(unit));
 }
-
-void spoil(Token& token, Text why) {
-    token.kind = Token::Bad;
-    token.text = std::move(why);
-}
-
-} // namespace
 
 bool Token::is_any(std::initializer_list<TextView> spellings) const {
     return std::ranges::any_of(spellings, [this](TextView spelling) { return is(spelling); });
@@ -60,6 +65,17 @@ Text lower_case(TextView text) {
     return lower;
 }
 
+size_t sql_comment_length(TextView sql) {
+    if (sql.starts_with(u"--") || sql.starts_with(u"//"))
+        return std::min(sql.find(u'\n'), sql.size());
+    return sql.starts_with(u"/*") ? std::min(sql.find(u"*/", 2), sql.size() - 2) + 2 : 0;
+}
+
+// A doubled quote reads as the end of one text and the beginning of the next.
+size_t sql_quote_length(TextView sql) {
+    return sql.starts_with(u'\'') || sql.starts_with(u'"') ? sql.find(sql[0], 1) + 1 : 0;
+}
+
 Token Scanner::next() {
     Token token;
     do {
@@ -71,6 +87,7 @@ Token Scanner::next() {
         }
     } while (token.at.line != line_ || token.at.column != position().column || skip_line_joint());
 
+    const size_t start = at_;
     const char16_t first = peek();
     if (at_ == text_.size()) {
         token.kind = Token::End;
@@ -79,6 +96,8 @@ Token Scanner::next() {
         advance();
     } else if (is_letter(first)) {
         word(token);
+        if (mode_ == Script && at_statement_ && token.kind == Token::Word && begins_sql(token.text))
+            sql(token);
     } else if (is_digit(first) || match(".9")) {
         number(token);
     } else if (first == u'"' || first == u'\'') {
@@ -86,6 +105,8 @@ Token Scanner::next() {
     } else {
         symbol(token);
     }
+    token.spelling = text_.substr(start, at_ - start);
+    at_statement_ = token.ends_statement() || token.is_any({u"then", u"else", u":"});
     return token;
 }
 
@@ -98,8 +119,8 @@ void Scanner::advance() {
 
 // With the comment that ends the line.
 void Scanner::skip_blanks() {
-    while (is_blank(peek()))
-        ++at_;
+    while (is_blank(peek()) || (mode_ == InsideSql && peek() == u'\n'))
+        advance();
     if (match("//"))
         at_ = std::min(text_.find(u'\n', at_), text_.size());
 }
@@ -116,6 +137,8 @@ bool Scanner::skip_line_joint() {
     if (peek() != u'&')
         return false;
     const size_t start = at_++;
+    if (mode_ == InsideSql)
+        return true;
     skip_blanks();
     if (peek() != u'\n') {
         at_ = start;
@@ -219,9 +242,54 @@ void Scanner::symbol(Token& token) {
     token.kind = Token::Symbol;
     token.text = found != std::end(LONG_SYMBOLS) ? *found : rest.substr(0, 1);
     at_ += token.text.size();
-    if (SHORT_SYMBOLS.find(token.text[0]) == TextView::npos)
+    if (rest.starts_with(u"!="))
+        spoil(token, u"expected '<>' for 'is not equal'");
+    else if (SHORT_SYMBOLS.find(token.text[0]) == TextView::npos)
         spoil(token, rest[0] < u' ' ? join(u"the character ", int64_t{rest[0]}, u" has no meaning here")
                                     : join(u"'", token.text, u"' has no meaning here"));
+}
+
+// --- Embedded SQL ------------------------------------------------------------------------------------------
+
+// Its words aren't reserved: "open(w)" is a call and "update = true" an assignment.
+bool Scanner::begins_sql(TextView word) const {
+    if (std::ranges::find(SQL_WORDS, word) == std::end(SQL_WORDS))
+        return false;
+    size_t ahead = 0;
+    while (is_blank(peek(ahead)))
+        ++ahead;
+    const TextView rest = text_.substr(at_ + ahead);
+    if (rest.empty() || rest[0] == u'=' || rest.substr(1).starts_with(u'='))
+        return false;
+    if (word == u"select" && TextView(u"(:-").find(rest[0]) != TextView::npos)
+        return ahead > 0;
+    return TextView(u"(.[:+-`").find(rest[0]) == TextView::npos;
+}
+
+// Whether the text's first line ends a routine or a part of one, which no SQL goes beyond.
+static bool is_closing_line(TextView text) {
+    Scanner line(text.substr(0, text.find(u'\n')), {}, Scanner::InsideSql);
+    return line.next().is(u"end") &&
+           line.next().is_any(
+               {u"function", u"subroutine", u"event", u"on", u"variables", u"if", u"choose", u"try"}) &&
+           line.next().kind == Token::End;
+}
+
+void Scanner::sql(Token& token) {
+    const bool has_script_texts = token.is_any({u"execute", u"prepare"});
+    token.kind = Token::Sql;
+    while (peek() != u';') {
+        if (at_ == text_.size() || (peek() == u'\n' && is_closing_line(text_.substr(at_ + 1))))
+            return spoil(token, u"expected ';' to end this SQL statement");
+        const TextView rest = text_.substr(at_);
+        if (Token ignored; has_script_texts && sql_quote_length(rest)) {
+            string(ignored);
+            continue;
+        }
+        for (size_t length = std::max({sql_comment_length(rest), sql_quote_length(rest), size_t{1}});
+             length--;)
+            advance();
+    }
 }
 
 } // namespace cm

@@ -15,6 +15,7 @@ struct Token {
         String, // its characters, escapes resolved
         Date,
         Time,
+        Sql, // a whole statement but for its ";"
         Bad, // the text tells why
         LineEnd,
         End,
@@ -22,6 +23,7 @@ struct Token {
     Kind kind = End;
     Position at;
     Text text;
+    TextView spelling; // as it stands in the source
 
     bool is(TextView spelling) const { return (kind == Word || kind == Symbol) && text == spelling; }
     bool is_any(std::initializer_list<TextView> spellings) const;
@@ -31,9 +33,23 @@ struct Token {
 bool is_reserved(TextView word); // in lower case
 Text lower_case(TextView text);
 
+bool is_blank(char16_t unit); // but no line end
+bool is_digit(char16_t unit);
+bool is_letter(char16_t unit);
+
+// Of the comment or the quoted text with which this piece of SQL begins; 0 when it is something else.
+size_t sql_comment_length(TextView sql);
+size_t sql_quote_length(TextView sql);
+
 class Scanner {
 public:
-    Scanner(TextView text, uint32_t first_line) : text_(text), line_(first_line) {}
+    enum Mode : uint8_t {
+        Script,
+        InsideSql, // line ends are blanks
+    };
+
+    Scanner(TextView text, Position start, Mode mode = Script)
+        : text_(text), mode_(mode), line_(start.line), line_start_(size_t{1} - start.column) {}
     Token next();
 
 private:
@@ -51,11 +67,15 @@ private:
     void string(Token& token);
     char16_t escape();
     void symbol(Token& token);
+    bool begins_sql(TextView word) const;
+    void sql(Token& token);
 
     TextView text_;
+    Mode mode_;
+    bool at_statement_ = true;
     size_t at_ = 0;
     uint32_t line_;
-    size_t line_start_ = 0;
+    size_t line_start_;
 };
 
 } // namespace cm

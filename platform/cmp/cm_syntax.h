@@ -3,9 +3,11 @@
 #pragma once
 
 #include "cmp/cm_constant.h"
+#include "engine/rtrecords.h"
 #include "kx_class.h"
 
 #include <array>
+#include <memory>
 
 namespace cm {
 
@@ -45,7 +47,61 @@ struct Expression {
     Operator op = {};
     CallStyle style = {};
     uint32_t height = 1;
+    TextView spelling = {}; // of the name
 };
+
+// --- Embedded SQL ------------------------------------------------------------------------------------------
+
+struct Sql {
+    enum Verb : uint8_t {
+        Connect,
+        Disconnect,
+        Commit,
+        Rollback,
+        Insert,
+        Update,
+        Delete,
+        Select,
+        SelectBlob,
+        UpdateBlob,
+        DeclareCursor,
+        DeclareProcedure,
+        Open,
+        Execute, // a procedure, or a staging area
+        Fetch,
+        Close,
+        ExecuteImmediate,
+        Prepare,
+        Describe,
+    };
+    struct Input {
+        Expression value;
+        size_t begin = 0; // of its place in the text
+        size_t end = 0;
+    };
+    struct Output {
+        Expression variable;
+        std::optional<Expression> indicator;
+    };
+
+    Verb verb = Connect;
+    Position at;
+    TextView source;
+    bool dynamic = false;
+    RT_FETCH_DIRECTION direction = RT_FETCH_NEXT;
+    Text text; // for the database
+    std::vector<Input> inputs;
+    std::vector<Output> outputs;
+    std::optional<Expression> cursor;      // or procedure: its name
+    std::optional<Expression> transaction; // none: sqlca
+    std::optional<Expression> staging;
+    std::optional<Expression> description;
+};
+
+// That of the variable which holds a cursor or procedure: only SQL can name it.
+inline Text cursor_variable_name(const Text& cursor) {
+    return u'\1' + cursor;
+}
 
 // --- Variables ---------------------------------------------------------------------------------------------
 
@@ -79,6 +135,7 @@ struct Variable {
     bool indirect = false;
     Text setter;
     Text getter;
+    std::shared_ptr<const Sql> cursor; // a declaration in SQL, in the place of a type
 };
 
 // --- Statements --------------------------------------------------------------------------------------------
@@ -171,7 +228,7 @@ struct AncestorScript {
 
 struct Statement {
     using What = std::variant<Declaration, Assignment, Evaluation, If, Choose, For, Loop, Try, Exit, Continue,
-                              Goto, Label, Return, Throw, Destroy, Halt, AncestorScript>;
+                              Goto, Label, Return, Throw, Destroy, Halt, AncestorScript, Sql>;
     Position at;
     What what;
 };

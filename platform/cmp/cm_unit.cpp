@@ -13,6 +13,7 @@
 #include "core/obsymtab.h"
 #include "core/ottools.h"
 #include "engine/rtargs.h"
+#include "engine/rtrecords.h"
 #include "groups/obgrptab.h"
 
 #include <cstring>
@@ -159,10 +160,13 @@ OB_RELATION Unit::relation(const Type& caller, const Type& type) {
 
 // --- Values ------------------------------------------------------------------------------------------------
 
+const void* Unit::data_of(OB_GROUP* owner, const OBDATA& cell) const {
+    return cell.storage() == OB_KIND_CONSTANT ? ob_get_const(ctx, owner, static_cast<uint32_t>(cell.value))
+                                              : cell.data;
+}
+
 Constant Unit::constant_in(OB_GROUP* owner, const OBDATA& cell, const Type& type) const {
-    const void* data = cell.storage() == OB_KIND_CONSTANT
-                           ? ob_get_const(ctx, owner, static_cast<uint32_t>(cell.value))
-                           : cell.data;
+    const void* data = data_of(owner, cell);
     if (cell.is_null())
         return {type.code, {}};
     switch (type.code) {
@@ -195,6 +199,9 @@ std::optional<Member> Unit::describe(OB_GROUP* owner, const LookSymTable& table,
         member.type.size = ob_subkind(entry->node.flags);
     if (entry->declaration & OB_FIELD_CONSTANT)
         member.constant = constant_in(owner, entry->node, member.type);
+    if (member.type.is(OB_CURSOR) || member.type.is(OB_PROC))
+        member.declaration =
+            ob_pool_text(owner->pool, load<RT_STATEMENT_RECORD>(data_of(owner, entry->node)).declaration);
     return member;
 }
 
@@ -260,6 +267,13 @@ std::optional<Member> Unit::find_global_variable(const Text& name) {
     return known->second;
 }
 
+std::optional<Type> Unit::type_of_local(const LookSymTable& variables, uint32_t id) {
+    const OB_LOOKUP_ENTRY* entry = ob_looksym_entry(&variables, id);
+    const auto local =
+        entry ? describe(group, variables, id, type_of(group, entry->node.type)) : std::nullopt;
+    return local ? std::optional(local->type) : std::nullopt;
+}
+
 uint16_t Unit::global_reference(const Text& name, const Type& type) {
     return id_or_fail(
         ob_add_glbsym_var(ctx, group, name.c_str(), OB_GLBSYM_REFERENCE, code_of(type), OB_NO_ID));
@@ -315,6 +329,18 @@ Unit::Search Unit::find_routine(const Type& type, const Text& name, bool event, 
     if (!entry)
         return {std::nullopt, result.status};
     return {describe(owner, handle, *entry->prototype), OB_FOUND};
+}
+
+std::vector<Prototype> Unit::routines_named(const Type& type, const Text& name) {
+    std::vector<Prototype> named;
+    for (std::optional owner = type; owner; owner = ancestor_of(*owner)) {
+        const OB_TYPE_DESCRIPT& declared = *descriptor(*owner);
+        for (const OB_PROTOTYPE& stored : std::span(declared.prototypes, declared.class_decl->prototypes)) {
+            if (name == ob_pool_text(owner->group->types->pool, stored.name) + stored.is_event())
+                named.push_back(describe(owner->group, owner->code, stored));
+        }
+    }
+    return named;
 }
 
 std::optional<Prototype> Unit::find_event(const Type& type, const Text& name) {
@@ -406,6 +432,24 @@ uint32_t store_constant(Unit& unit, OB_CONPOOL* pool, const Constant& constant) 
     if (offset == OB_NO_CONST)
         fail(Fault::Limit, {}, u"there is no room for the entry's constants");
     return offset;
+}
+
+uint32_t store_in_group(Unit& unit, OB_CONST_KIND kind, const void* data, size_t count, size_t size) {
+    const uint32_t offset = ob_add_const_data(unit.ctx, unit.group->pool, data, kind,
+                                              static_cast<uint32_t>(count), static_cast<uint32_t>(size));
+    if (offset == OB_NO_CONST)
+        fail(Fault::Limit, {}, u"there is no room for the entry's constants");
+    return offset | OB_GROUP_CONST;
+}
+
+uint32_t store_in_group(Unit& unit, const Text& text) {
+    return store_constant(unit, unit.group->pool, {OB_STRING, text}) | OB_GROUP_CONST;
+}
+
+uint32_t store_in_group(Unit& unit, std::span<const uint16_t> words) {
+    return words.empty()
+               ? OB_NO_CONST
+               : store_in_group(unit, OB_CONST_WORDS, words.data(), words.size(), words.size_bytes());
 }
 
 } // namespace cm

@@ -21,6 +21,7 @@ struct Member {
     OB_GROUP* group = nullptr; // that declares it
     bool indirect = false;
     std::vector<Text> accessors; // by Accessor; empty ones are missing
+    Text declaration;            // of a cursor or procedure, in SQL
 };
 enum Accessor { SETTER, GETTER, ELEMENT_GETTER, LOWER_BOUND, UPPER_BOUND, ACCESSORS };
 
@@ -50,6 +51,7 @@ public:
     std::optional<Member> find_field(const Type& type, const Text& name, OB_RELATION relation);
     std::optional<Member> find_own_variable(const Text& name); // shared or global
     std::optional<Member> find_global_variable(const Text& name);
+    std::optional<Type> type_of_local(const LookSymTable& variables, uint32_t id); // of a compiled routine
     uint16_t global_reference(const Text& name, const Type& type);
     std::optional<std::pair<Type, int64_t>> find_enum_value(const Text& name);
 
@@ -61,10 +63,14 @@ public:
     };
     Search find_routine(const Type& type, const Text& name, bool event, OB_RELATION relation,
                         std::span<const OB_ACTUAL> arguments);
+    std::vector<Prototype> routines_named(const Type& type,
+                                          const Text& name); // events too; the class's own first
     std::optional<Prototype> find_event(const Type& type, const Text& name);
     std::optional<Type> find_function_class(const Text& name); // of a global function
     // The id under which the class's table of routine names leads to a function that needs no instance.
     uint16_t function_reference(const Type& caller, const Prototype& function);
+
+    uint32_t next_cursor_number() { return ++cursors_; }
 
     // --- Names whose declaration had a mistake ---
 
@@ -84,6 +90,7 @@ private:
     uint16_t find_handle(const Text& name);
     std::optional<Member> describe(OB_GROUP* owner, const LookSymTable& table, uint32_t id, Type type);
     Prototype describe(OB_GROUP* owner, uint16_t handle, const OB_PROTOTYPE& prototype);
+    const void* data_of(OB_GROUP* owner, const OBDATA& cell) const;
     Constant constant_in(OB_GROUP* owner, const OBDATA& cell, const Type& type) const;
 
     std::map<Text, std::optional<Type>> types_;
@@ -93,6 +100,7 @@ private:
     std::map<Text, std::optional<Type>> function_classes_;
     std::set<Text> doubtful_;
     Errors overlooked_;
+    uint32_t cursors_ = 0;
 };
 
 // The stored form of a type's bounds.
@@ -112,5 +120,9 @@ uint32_t declare_cell(Unit& unit, LookSymTable* table, const Text& name, Positio
 void declare_blob_length(OBDATA& cell, const Type& type);
 // The out-of-line data of a constant, put into a pool: its offset.
 uint32_t store_constant(Unit& unit, OB_CONPOOL* pool, const Constant& constant);
+// Their references in the group's pool; that of no words is OB_NO_CONST.
+uint32_t store_in_group(Unit& unit, OB_CONST_KIND kind, const void* data, size_t count, size_t size);
+uint32_t store_in_group(Unit& unit, const Text& text);
+uint32_t store_in_group(Unit& unit, std::span<const uint16_t> words);
 
 } // namespace cm

@@ -10,7 +10,7 @@
 using OsHandle = uint32_t;
 
 // Who a handle belongs to. Modules add their kinds here.
-enum class OsHandleKind : uint16_t { None, Test, Subpool };
+enum class OsHandleKind : uint16_t { None, Test, Subpool, Window };
 
 constexpr OsHandle OS_NO_HANDLE = 0;
 

@@ -1,5 +1,7 @@
 #include "os/os_module.h"
 
+#include "os/os_path.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstddef>
@@ -92,18 +94,6 @@ fs::path engine_folder() {
     return folder;
 }
 
-// The file of that name, letter case aside; an exact match goes first. Empty when there is none.
-fs::path find_file(const fs::path& folder, const std::string& name) {
-    std::error_code error;
-    if (fs::exists(folder / name, error))
-        return folder / name;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        if (same_name(entry->path().filename().native(), name))
-            return entry->path();
-    }
-    return {};
-}
-
 std::vector<fs::path> system_folders() {
     OsModule* program = os_module_program();
     Dl_serinfo size;
@@ -142,16 +132,18 @@ OsModule* open(const char16_t* wide_name, int flags) {
     const std::string name = to_native(wide_name);
     if (name.empty())
         return nullptr;
-    if (name.find('/') != std::string::npos)
-        return open_file(name, flags);
+    if (name.find_first_of("/\\") != std::string::npos) {
+        const std::string path = os_full_path(name);
+        return path.empty() ? nullptr : open_file(path, flags);
+    }
 
     const std::vector<std::string> files = files_of(name);
     if (files.front() == ENGINE)
         return os_module_self();
     const fs::path folder = engine_folder();
     for (const std::string& file : files) {
-        const fs::path found = find_file(folder, file);
-        if (!found.empty())
+        const fs::path found = os_native_path(folder / file);
+        if (std::error_code error; fs::exists(found, error))
             return open_file(found, flags);
     }
     for (const std::string& file : files) {
@@ -203,7 +195,7 @@ std::string os_engine_library() {
 }
 
 std::u16string os_module_path(OsModule* module) {
-    return from_native(path_of(module));
+    return module ? from_native(path_of(module)) : os_program_path();
 }
 
 std::u16string os_program_path() {

@@ -27,6 +27,6 @@ void* os_module_symbol(OsModule* module, const char* name);
 bool os_is_engine_module(const char16_t* name);
 std::string os_engine_library();
 
-// Full path of the module's file, and of the running program.
+// Full path of the module's file, and of the running program, for which a null module stands too.
 std::u16string os_module_path(OsModule* module);
 std::u16string os_program_path();

@@ -1,21 +1,90 @@
 #include "os/os_thread.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cxxabi.h>
+#include <list>
+#include <mutex>
 #include <pthread.h>
-#include <unistd.h>
+#include <system_error>
+#include <thread>
 
 extern "C" void* __dso_handle;
 
-uint32_t os_thread_id() {
-    static thread_local const auto id = static_cast<uint32_t>(gettid());
+namespace {
+
+thread_local uint32_t own_id = 0;
+
+uint32_t new_id() {
+    static std::atomic<uint32_t> last = 0;
+    uint32_t id;
+    do
+        id = ++last;
+    while (id == 0 || id == OS_NO_THREAD);
     return id;
 }
 
-uint32_t os_tick_ms() {
-    using namespace std::chrono;
-    return static_cast<uint32_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
+struct Started {
+    uint32_t id = new_id();
+    std::atomic<bool> finished = false;
+    std::thread thread;
+};
+
+struct Registry {
+    std::mutex lock;
+    std::list<Started> threads;
+};
+
+Registry& registry() {
+    static Registry& all = *new Registry; // threads may outlive the process's statics
+    return all;
+}
+
+// False when none was chosen.
+bool join_threads(bool (*chosen)(const Started&)) {
+    std::list<Started> taken;
+    {
+        const std::lock_guard guard(registry().lock);
+        std::list<Started>& threads = registry().threads;
+        for (auto next = threads.begin(); next != threads.end();) {
+            if (const auto thread = next++; chosen(*thread))
+                taken.splice(taken.end(), threads, thread);
+        }
+    }
+    for (Started& started : taken)
+        started.thread.join();
+    return !taken.empty();
+}
+
+} // namespace
+
+uint32_t os_thread_id() {
+    if (!own_id)
+        own_id = new_id();
+    return own_id;
+}
+
+uint32_t os_thread_start(std::function<void()> body) {
+    join_threads([](const Started& started) { return started.finished.load(); });
+    const std::lock_guard guard(registry().lock);
+    Started& started = registry().threads.emplace_back();
+    try {
+        started.thread = std::thread([&started, body = std::move(body)] {
+            own_id = started.id;
+            os_at_thread_end([](void* self) { static_cast<Started*>(self)->finished = true; }, &started);
+            body();
+        });
+        return started.id;
+    } catch (const std::system_error&) {
+        registry().threads.pop_back();
+        return OS_NO_THREAD;
+    }
+}
+
+void os_threads_join_all() {
+    while (join_threads([](const Started& started) { return started.id != os_thread_id(); })) {
+    }
 }
 
 static uintptr_t low_stack_mark() {
@@ -38,4 +107,9 @@ bool os_stack_is_low() {
 void os_at_thread_end(void (*fn)(void* data), void* data) {
     // What the compiler itself calls for a thread_local object with a destructor.
     abi::__cxa_thread_atexit(fn, data, &__dso_handle);
+}
+
+uint32_t os_tick_ms() {
+    using namespace std::chrono;
+    return static_cast<uint32_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
 }

@@ -2,15 +2,23 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
-// The system's number of the calling thread: never 0 or 0xFFFFFFFF.
+constexpr uint32_t OS_NO_THREAD = 0xFFFFFFFF;
+
+// The number of the calling thread: never 0 or OS_NO_THREAD, and not soon that of another.
 uint32_t os_thread_id();
 
-// Milliseconds since some moment before the process began; wraps, so differences are taken unsigned.
-uint32_t os_tick_ms();
+// The new thread's number, or OS_NO_THREAD when the system has none to give.
+uint32_t os_thread_start(std::function<void()> body);
+// Returns when all threads started here have ended, but the calling one; also those that start meanwhile.
+void os_threads_join_all();
 
 // Whether the calling thread has so little stack left that it had better begin no more scripts.
 bool os_stack_is_low();
 
 // Runs `fn(data)` when the calling thread ends, the last one registered first.
 void os_at_thread_end(void (*fn)(void* data), void* data);
+
+// Milliseconds since some moment before the process began; wraps, so differences are taken unsigned.
+uint32_t os_tick_ms();

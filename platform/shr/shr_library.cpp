@@ -1,6 +1,7 @@
 #include "shr/shr_library.h"
 
 #include "os/os_module.h"
+#include "shr/shr_file.h"
 #include "shr/shr_library_file.h"
 #include "shr/shr_text.h"
 
@@ -27,45 +28,10 @@ struct ShrLibrary {
 
 namespace {
 
-// The present spelling of `name` in the folder, ASCII case ignored; `name` itself when there is none.
-fs::path find_name(const fs::path& folder, const fs::path& name) {
-    const auto same = [](char a, char b) {
-        return shr_lower_ascii(a) == shr_lower_ascii(b);
-    };
-    const std::string& wanted = name.native();
-    std::string found;
-    std::error_code error;
-    for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string present = at->path().filename();
-        if (std::equal(present.begin(), present.end(), wanted.begin(), wanted.end(), same) &&
-            (found.empty() || present < found)) {
-            found = present;
-        }
-    }
-    return found.empty() ? name : fs::path(found);
-}
-
-// The file that a path names: the one spelled so, or else one spelled alike but for case. A path to nothing
-// leads there where its file would be made.
-std::string find_file(const char16_t* wide_path) {
-    std::string spelled = shr_to_utf8(wide_path);
-    std::replace(spelled.begin(), spelled.end(), '\\', '/');
-    std::error_code error;
-    if (fs::exists(spelled, error)) {
-        return spelled;
-    }
-    fs::path found;
-    for (const fs::path& part : fs::path(spelled)) {
-        found /= fs::exists(found / part, error) ? part : find_name(found, part);
-    }
-    return found;
-}
-
 // The engine's own library goes by the engine's name, and only for reading.
 int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
     const bool is_engine = !for_writing && os_is_engine_module(path);
-    return ShrLibFile::open(is_engine ? os_engine_library() : find_file(path), for_writing, file);
+    return ShrLibFile::open(is_engine ? os_engine_library() : shr_native_path(path), for_writing, file);
 }
 
 std::u16string text_or_none(const char16_t* text) {
@@ -97,20 +63,25 @@ int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_
 } // namespace
 
 int32_t shr_lib_create(const char16_t* path, const char16_t* comment) {
-    const std::string file = find_file(path);
+    const std::string file = shr_native_path(path);
     std::error_code error;
     return fs::exists(file, error) ? SHR_LIB_EXISTS : ShrLibFile::create(file, text_or_none(comment));
 }
 
 int32_t shr_lib_delete_file(const char16_t* path) {
-    if (unlink(find_file(path).c_str()) == 0) {
+    if (unlink(shr_native_path(path).c_str()) == 0) {
         return 0;
     }
     return errno == ENOENT ? SHR_LIB_NO_LIBRARY : SHR_LIB_FAILED;
 }
 
+bool shr_lib_exists(const char16_t* path) {
+    std::unique_ptr<ShrLibFile> file;
+    return open_file(path, false, file) == 0;
+}
+
 int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
-    return ShrLibFile::append(find_file(path), text_or_none(comment));
+    return ShrLibFile::append(shr_native_path(path), text_or_none(comment));
 }
 
 ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode) {

@@ -28,8 +28,17 @@ struct ShrLibEntry {
     std::u16string comment;
 };
 
+// The two parts of a path; the first one is empty, or ends with its separator.
+constexpr std::u16string_view shr_folder_of(std::u16string_view path) {
+    return path.substr(0, path.find_last_of(u"/\\") + 1);
+}
+constexpr std::u16string_view shr_file_name_of(std::u16string_view path) {
+    return path.substr(shr_folder_of(path).size());
+}
+
 int32_t shr_lib_create(const char16_t* path, const char16_t* comment); // the comment may be null
 int32_t shr_lib_delete_file(const char16_t* path);
+bool shr_lib_exists(const char16_t* path); // and can be read
 // Puts an empty library at the end of an existing file that has none.
 int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
 

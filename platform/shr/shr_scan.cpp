@@ -106,14 +106,11 @@ Field take_number(Scanner& in) {
 
 // Three letters or more of its name stand for a month.
 Field take_number_or_month(Scanner& in) {
-    static constexpr Text MONTHS[] = {u"january",   u"february", u"march",    u"april",
-                                      u"may",       u"june",     u"july",     u"august",
-                                      u"september", u"october",  u"november", u"december"};
     if (const Field number = take_number(in); number.digits)
         return number;
     const Text name = in.take_letters();
-    for (uint32_t month = 0; month < std::size(MONTHS) && name.size() >= 3; ++month) {
-        if (shr_names_equal(name, MONTHS[month].substr(0, name.size())))
+    for (uint32_t month = 0; month < std::size(SHR_MONTH_NAMES) && name.size() >= 3; ++month) {
+        if (shr_names_equal(name, SHR_MONTH_NAMES[month].substr(0, name.size())))
             return {month + 1, 0};
     }
     return {};

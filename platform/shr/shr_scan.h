@@ -20,6 +20,10 @@ int64_t shr_text_to_longlong(std::u16string_view text);
 
 // --- Dates and times ---------------------------------------------------------------------------------------
 
+inline constexpr std::u16string_view SHR_MONTH_NAMES[] = {
+    u"January", u"February", u"March",     u"April",   u"May",      u"June",
+    u"July",    u"August",   u"September", u"October", u"November", u"December"};
+
 enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 
 // Nothing for other text, or for a day or time that doesn't exist. Blanks may stand before any number.

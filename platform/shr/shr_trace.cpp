@@ -1,5 +1,6 @@
 #include "shr/shr_trace.h"
 
+#include "shr/shr_file.h"
 #include "shr/shr_text.h"
 
 #include <algorithm>
@@ -74,7 +75,7 @@ void shr_trace_destroy(ShrTrace* trace) {
 bool shr_trace_open(ShrTrace* trace, const char16_t* path) {
     int file = NO_FILE;
     if (!shr_names_equal(path, u"nul")) {
-        file = open(shr_to_utf8(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0666);
+        file = open(shr_native_path(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0666);
         if (file == NO_FILE)
             return false;
     }
@@ -208,4 +209,11 @@ void shr_report_internal_error(const char16_t* message, const char* source, uint
     if (is_selected_on())
         shr_trace_printf(ERRORS, u"%s", text.c_str());
     write_bytes(STDERR_FILENO, shr_to_utf8(text) + '\n');
+}
+
+void shr_report_exception(const OsFault& fault, const char16_t* label) {
+    if (fault.signal)
+        shr_trace_printf(ERRORS, u"Signal %d at %#08lX in %s", fault.signal, fault.address, label);
+    else
+        shr_trace_printf(ERRORS, u"C++ exception in %s", label);
 }

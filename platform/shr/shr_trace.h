@@ -9,6 +9,7 @@
 // is off, they go nowhere, or to standard error if the process's switch is on.
 #pragma once
 
+#include "os/os_guard.h"
 #include "shr/shr_format.h"
 
 #include <atomic>
@@ -67,3 +68,5 @@ std::u16string shr_trace_indentation(); // the blanks that the calling thread's 
 // A state that the engine's own logic excludes: written to the selected trace (category 0), and to standard
 // error.
 void shr_report_internal_error(const char16_t* message, const char* source, uint32_t line);
+// What a guard has caught: written to the selected trace (category 0).
+void shr_report_exception(const OsFault& fault, const char16_t* label);

@@ -46,6 +46,8 @@ int32_t ob_classes_match(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP*
 uint16_t ob_find_common_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP** group_b,
                                  uint16_t b);
 KX_API uint16_t ob_get_ancestor_system_class(COB_THIS* ctx, OB_GROUP** group, uint16_t handle);
+// Where the ancestors of a nested class A part from those of its outer class B: the user object that a
+// control was made from, for instance. OB_NO_CLASS when that is a system class.
 uint16_t ob_walk_sec_class_chain(COB_THIS* ctx, OB_GROUP** group_a, uint16_t a, OB_GROUP* group_b,
                                  uint16_t b);
 uint32_t ob_is_ancestor_newer(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
@@ -61,6 +63,7 @@ KX_API OB_CLASS_KEY ob_global_reference_of_class(COB_THIS* ctx, const char16_t* 
                                                  uint16_t system_class);
 KX_API OB_CLASS_KEY ob_global_reference_in_lib(COB_THIS* ctx, const char16_t* name, const char16_t* library,
                                                uint16_t* group, uint16_t system_class);
+OB_CLASS_KEY ob_class_by_name(COB_THIS* ctx, const char16_t* name); // a system class, or else a global one
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name);
 // Only among the library's entries: those of the system class, or of any with 0. `failed` receives 1 when the
 // entry is there and can't be loaded.
@@ -77,3 +80,7 @@ KX_API uint32_t ob_grp_srch_in_appl(COB_THIS* ctx,
                                     const char16_t* entry); // the library's number from 1, or 0
 // The application's group and its main class; null without an application.
 KX_API OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle);
+// As ob_get_objnames_of_class_in_lib and, for the application's group, ob_get_glbsym_vars_of_class give them.
+KX_API char16_t** ob_get_global_func_names_in_lib(COB_THIS* ctx, const char16_t* library, uint32_t* count);
+struct OB_VAR_INFO;
+KX_API uint32_t ob_get_global_vars_of_class(COB_THIS* ctx, uint16_t handle, OB_VAR_INFO** list); // the count

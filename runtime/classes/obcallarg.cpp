@@ -17,6 +17,7 @@
 #include "groups/obgrptab.h"
 #include "kx_errors.h"
 
+#include <algorithm>
 #include <memory_resource>
 #include <span>
 #include <vector>
@@ -32,6 +33,9 @@ void set_reference_kind(OBDATA* node, uint16_t kind) {
 bool has_data(const OBDATA& node) {
     return node.storage() == OB_KIND_POINTER && node.value;
 }
+bool is_empty_packet(const OBDATA& node) { // what a reference is that couldn't be made
+    return node.is_packet() && !node.packet;
+}
 bool is_handed_over(const COB_THIS* ctx, const OBDATA* given) {
     return reference_kind(*given) == OB_REF_PLAIN && has_data(*given) && !given->is_object() &&
            ot_owns_data(ctx, given);
@@ -41,39 +45,19 @@ bool is_handed_over(const COB_THIS* ctx, const OBDATA* given) {
 
 // The caller's variable is gone when a posted call runs: the packet leads to a cell of its own, with the
 // value that the variable had.
-struct PostedVariable {
-    OB_REFPAK packet;
-    OBDATA cell;
-};
-
-bool has_own_cell(OB_REFPAK* packet) {
-    return packet->kind == OB_REFPAK_CELL && packet->cell == &reinterpret_cast<PostedVariable*>(packet)->cell;
-}
-
-OB_REFPAK* make_posted_packet(COB_THIS* ctx, const OB_REFPAK* packet) {
-    auto* own = shr_new_record<PostedVariable>(ctx->heap, ctx->lvalue_subpool);
+OB_REFPAK* make_posted_packet(COB_THIS* ctx, const OBDATA& argument) {
+    const OB_REFPAK* packet = argument.packet;
+    if (OBDATA copy; packet->kind != OB_REFPAK_CELL)
+        return rtDataCopy(ctx, &copy, &argument, false) ? copy.packet : nullptr;
+    const OBDATA* variable = rt_argument_cell(ctx, packet->cell);
+    OB_REFPAK* own = ot_build_detached_refpak(ctx, variable ? *variable : OBDATA{}, packet->group);
     if (!own)
         return nullptr;
-    own->packet = *packet;
-    if (packet->kind != OB_REFPAK_CELL) {
-        if (packet->instance)
-            ob_insert_inst_ref_dbg(ctx, packet->instance, &own->packet.instance, "obclass", __LINE__);
-        return &own->packet;
-    }
-    own->packet.cell = &own->cell;
-    if (const OBDATA* variable = rt_argument_cell(ctx, packet->cell))
-        own->cell = *variable;
-    set_reference_kind(&own->cell, OB_REF_PLAIN);
-    if (ot_dup_node_value(ctx, packet->group, &own->cell, true, OT_ROOT_HOLDER))
-        return &own->packet;
-    ot_free_refpak(ctx, &own->packet);
+    set_reference_kind(own->cell, OB_REF_PLAIN);
+    if (ot_dup_node_value(ctx, packet->group, own->cell, true, OT_ROOT_HOLDER))
+        return own;
+    ot_free_refpak(ctx, own);
     return nullptr;
-}
-
-void end_posted_packet(COB_THIS* ctx, OB_REFPAK* packet) {
-    if (packet && has_own_cell(packet))
-        ot_free_out_node(ctx, packet->cell);
-    ot_free_refpak(ctx, packet);
 }
 
 // --- Preparation -------------------------------------------------------------------------------------------
@@ -87,6 +71,8 @@ public:
     int32_t prepare() {
         if (const int32_t failure = take_arguments())
             return failure;
+        if (std::any_of(call_->arguments, call_->arguments + request_->count, is_empty_packet))
+            return OB_REFERENCE_ARGUMENT;
         if (by_name_) {
             if (const int32_t failure = find_by_name())
                 return optional_ ? ob_optional_result(failure) : failure;
@@ -290,7 +276,7 @@ private:
         OBDATA& argument = call_->arguments[index];
         uint8_t& owner = call_->copies[index];
         if (argument.is_packet()) {
-            argument.packet = make_posted_packet(ctx_, argument.packet);
+            argument.packet = make_posted_packet(ctx_, argument);
             owner = OB_OF_CALL;
             return argument.packet;
         }
@@ -334,8 +320,8 @@ void ob_drop_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {
 }
 
 int32_t ob_prepare_call(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CALL* call) {
-    const CollectorPause pause(
-        ctx); // copying a structure runs its events, while only the call has the others
+    // Copying a structure runs its events, while only the call has the others.
+    const CollectorPause pause(ctx);
     *call = {};
     const int32_t result = CallPreparation(ctx, request, call).prepare();
     if (result != KX_OK) {
@@ -352,7 +338,7 @@ void ob_free_call_arguments(COB_THIS* ctx, OB_PREPARED_CALL* call, uint32_t coun
         if (call->copies[i] == OB_OF_CALLER)
             continue;
         if (argument.is_packet())
-            end_posted_packet(ctx, argument.packet);
+            ot_free_refpak(ctx, argument.packet);
         else
             rtDataFree(ctx, &argument);
     }

@@ -114,8 +114,7 @@ namespace {
 
 constexpr uint32_t NOT_FOUND = 2;
 constexpr uint32_t OF_FIRST_GROUP = 3; // also: the group can't take the name
-constexpr uint32_t DEFAULT_ACCESS = 2;
-constexpr uint32_t MAX_NESTING = 100; // of classes in classes
+constexpr uint32_t MAX_NESTING = 100;  // of classes in classes
 
 // A reference to the global class of that name; OB_NO_CLASS when there is none.
 uint16_t refer_to_global(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint32_t access,
@@ -216,7 +215,7 @@ char16_t* ob_build_qual_sec_class_name(COB_THIS* ctx, const char16_t* outer, con
 
 uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* outer,
                                     const char16_t* inner, uint32_t* status) {
-    const uint16_t outer_class = ob_get_local_class(ctx, group, outer, DEFAULT_ACCESS, status);
+    const uint16_t outer_class = ob_get_local_class(ctx, group, outer, OB_REFERENCE_ACCESS, status);
     if (outer_class == OB_NO_CLASS) {
         if (*status == OF_FIRST_GROUP)
             *status = 1;
@@ -255,7 +254,7 @@ uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t h
     const std::u16string name_space(entry.substr(0, entry.rfind(u':') + 1));
     if (primary == type.handle || primary == OB_NO_CLASS)
         return ob_add_external_class_ref(ctx, (name_space + name).c_str(), target, type.group->id,
-                                         type.handle, DEFAULT_ACCESS, status);
+                                         type.handle, OB_REFERENCE_ACCESS, status);
     return ob_decl_indirect_sec_class(ctx, target, (name_space + ob_declared_name(owner, primary)).c_str(),
                                       name, status);
 }
@@ -310,7 +309,7 @@ uint32_t ob_is_type_or_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB
 
 OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16_t group) {
     OB_VALUE_CLASS found = {group, node->type, node->is_array()};
-    if (node->is_packet()) {
+    if (node->is_packet() && node->packet) {
         const OB_REFPAK* packet = node->packet;
         found = {packet->group, packet->type, (packet->flags & OB_IS_ARRAY) != 0};
         const bool leads_on = packet->kind == OB_REFPAK_CELL || packet->instance;

@@ -12,6 +12,9 @@
 // was.
 KX_API uint32_t ob_class_indirect(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle);
 
+// Of the references that the engine makes for a group, which only names the class.
+constexpr uint32_t OB_REFERENCE_ACCESS = 2;
+
 // The handle under which the group knows a class of that name, making a reference to a global class of
 // another group when there is one; OB_NO_CLASS when nothing is found. `status` receives 0 found here, 2 not
 // found, else what ob_add_external_class_ref gave.

@@ -64,11 +64,12 @@ bool save(COB_THIS* ctx) {
     return true;
 }
 
-// False, with the view as it was, when there is no caller to look at.
-bool step_down(COB_THIS* ctx) {
+} // namespace
+
+uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx) {
     const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
     if (!frame || !ctx->group_stack || !ctx->group_stack->cursor || !save(ctx))
-        return false;
+        return 0;
     ob_leave_rtinst_frame(ctx);
     ob_pop_current_group(ctx);
     ctx->curr_frame = frame->caller;
@@ -84,14 +85,14 @@ bool step_down(COB_THIS* ctx) {
     ctx->debug_line = frame->debug_line;
     ctx->traced_line = frame->traced_line;
     rt_get_current_line(ctx); // sets the line index
-    return true;
+    return 1;
 }
 
-bool step_up(COB_THIS* ctx) {
+uint32_t ob_dbg_push_call_stack(COB_THIS* ctx) {
     ShrList* views = ctx->dbg_stack_records;
     const auto* saved = views ? static_cast<SavedView*>(shr_list_first(views)) : nullptr;
     if (!saved)
-        return false;
+        return 0;
     view_of(ctx) = saved->values;
     ctx->rtinst_stack->top = saved->instance;
     ob_unset_curr_rtinst_and_return(ctx);
@@ -99,19 +100,17 @@ bool step_up(COB_THIS* ctx) {
     saved->group_place->element = saved->group;
     ctx->group_stack->cursor = saved->group_place;
     drop_newest(ctx);
-    return true;
+    return 1;
 }
 
-} // namespace
-
 uint32_t ob_dbg_pop_call_stack_ntimes(COB_THIS* ctx, uint32_t count) {
-    while (count > 0 && step_down(ctx))
+    while (count > 0 && ob_dbg_pop_call_stack(ctx))
         --count;
     return count == 0;
 }
 
 void ob_dbg_push_call_stack_ntimes(COB_THIS* ctx, uint32_t count) {
-    while (count > 0 && step_up(ctx))
+    while (count > 0 && ob_dbg_push_call_stack(ctx))
         --count;
 }
 

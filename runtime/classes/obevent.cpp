@@ -2,8 +2,10 @@
 // event, by which the window system finds it.
 #include "classes/obancest.h"
 #include "classes/obcreate.h"
+#include "classes/oblowername.h"
 #include "classes/obproto.h"
 #include "classes/obscript.h"
+#include "classes/obslots.h"
 #include "classes/obtype.h"
 #include "classes/obvtable.h"
 #include "core/obmemory.h"
@@ -16,46 +18,25 @@
 
 #include <algorithm>
 #include <span>
-#include <string>
 #include <vector>
 
 namespace {
 
-// A class that is declared as such, in its own group.
-struct EventClass {
-    OB_GROUP* group;
-    OB_TYPE_DESCRIPT* type; // null: there is none
-
-    EventClass(COB_THIS* ctx, OB_CLASS_KEY key)
-        : group(ob_group_data(ctx, ob_key_group(key))),
-          type(ob_get_class_entry(ctx, &group, ob_key_type(key))) {
-        if (type && !type->class_decl)
-            type = nullptr;
-    }
-
-    // Names are found without ASCII case, with or without their "+".
-    OB_PROTOTYPE* find(const char16_t* name) const {
-        name += *name == u'+';
-        for (OB_PROTOTYPE& prototype : std::span(type->prototypes, type->class_decl->prototypes)) {
-            if (prototype.is_event() && shr_names_equal(ob_proto_name(group, &prototype) + 1, name))
-                return &prototype;
-        }
-        return nullptr;
-    }
-};
-
-std::u16string lowered(const char16_t* name) {
-    std::u16string copy = name;
-    rt_wcs_lower(copy.data());
-    return copy;
+// Names are found without ASCII case, with or without their "+".
+OB_PROTOTYPE* find_event(const DeclaredClass& owner, const char16_t* name) {
+    const auto events = owner.prototypes();
+    const auto found = std::ranges::find_if(events, [&](const OB_PROTOTYPE& prototype) {
+        return prototype.is_event() && ob_proto_has_name(owner.group, prototype, name);
+    });
+    return found == events.end() ? nullptr : &*found;
 }
 
 // The declaration of an event in terms of its class's group. Without types and arguments of its own it has
 // those of the system event.
 class Declaration {
 public:
-    Declaration(COB_THIS* ctx, const EventClass& owner, const OB_EVENT_DECLARATION& event)
-        : ctx_(ctx), name_(lowered(event.name)) {
+    Declaration(COB_THIS* ctx, const DeclaredClass& owner, const OB_EVENT_DECLARATION& event)
+        : ctx_(ctx), name_(event.name) {
         if (event.token && *event.token) {
             const uint32_t id = FN_SysEvtSrch(event.token);
             if (id == FN_NO_EVENT)
@@ -72,7 +53,7 @@ public:
         is_valid_ = ob_create_proto_args(ctx, group, return_type, count, names.data(),
                                          &prototype_.return_type, &arguments_) &&
                     ob_create_proto_throws_list(ctx, group, event.throws_count, event.throws, &throws_);
-        prototype_.name = name_.c_str();
+        prototype_.name = name_.text();
         prototype_.event = true;
         prototype_.arguments = arguments_;
         prototype_.argument_count = count;
@@ -107,7 +88,7 @@ private:
     }
 
     COB_THIS* ctx_;
-    std::u16string name_;
+    const LowerName name_;
     OB_PROTO_DECLARATION prototype_;
     OB_ARGUMENT* arguments_ = nullptr;
     uint16_t* throws_ = nullptr;
@@ -119,7 +100,7 @@ private:
 // --- Declaring ---------------------------------------------------------------------------------------------
 
 uint32_t ob_new_event(COB_THIS* ctx, OB_CLASS_KEY key, const OB_EVENT_DECLARATION* event) {
-    const EventClass owner(ctx, key);
+    const DeclaredClass owner(ctx, key);
     if (!owner.type)
         return OB_NO_ID;
     Declaration declaration(ctx, owner, *event);
@@ -134,8 +115,8 @@ uint32_t ob_new_event(COB_THIS* ctx, OB_CLASS_KEY key, const OB_EVENT_DECLARATIO
 // The event keeps its place among the class's prototypes, its script and how it was declared otherwise.
 uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
                          const OB_EVENT_DECLARATION* event) {
-    const EventClass owner(ctx, key);
-    OB_PROTOTYPE* known = owner.type ? owner.find(name) : nullptr;
+    const DeclaredClass owner(ctx, key);
+    OB_PROTOTYPE* known = find_event(owner, name);
     if (!known)
         return 0;
     Declaration declaration(ctx, owner, *event);
@@ -145,7 +126,7 @@ uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
     declaration.prototype()->access = known->access();
     declaration.prototype()->obsolete = known->is_obsolete();
     declaration.prototype()->local = known->is_local();
-    if (!declaration.isValid() || !ob_make_prototype(ctx, owner.group, declaration.prototype(), &updated))
+    if (!declaration.isValid() || !ob_make_prototype(ctx, owner.group, *declaration.prototype(), &updated))
         return 0;
     updated.routine = known->routine;
     updated.vtable_id = known->vtable_id;
@@ -160,9 +141,9 @@ uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
 }
 
 uint32_t ob_modify_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, const char16_t* token) {
-    const EventClass owner(ctx, key);
+    const DeclaredClass owner(ctx, key);
     const uint32_t id = FN_SysEvtSrch(token);
-    OB_PROTOTYPE* event = owner.type && id != FN_NO_EVENT ? owner.find(name) : nullptr;
+    OB_PROTOTYPE* event = id != FN_NO_EVENT ? find_event(owner, name) : nullptr;
     if (!event)
         return 0;
     event->event_id = static_cast<uint16_t>(id);
@@ -170,8 +151,8 @@ uint32_t ob_modify_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, 
 }
 
 uint32_t ob_delete_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
-    const EventClass owner(ctx, key);
-    const OB_PROTOTYPE* event = owner.type ? owner.find(name) : nullptr;
+    const DeclaredClass owner(ctx, key);
+    const OB_PROTOTYPE* event = find_event(owner, name);
     if (!event)
         return 0;
     const auto index = static_cast<uint32_t>(event - owner.type->prototypes);
@@ -184,13 +165,9 @@ uint32_t ob_delete_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) 
 
 uint32_t ob_get_event_token_id(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, uint32_t* vtable_id) {
     *vtable_id = OB_NO_ID;
-    AncestorWalk walk(ctx, ob_resolve_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key)));
+    AncestorWalk walk(ctx, ob_resolve_class(ctx, key));
     do {
-        if (!walk.at().group)
-            break;
-        const EventClass owner(ctx, ob_class_key(walk.at().group->id, walk.at().handle));
-        const OB_PROTOTYPE* event = owner.type ? owner.find(name) : nullptr;
-        if (event) {
+        if (const OB_PROTOTYPE* event = find_event({ctx, walk.at().group, walk.at().handle}, name)) {
             *vtable_id = event->vtable_id;
             return event->event_id;
         }
@@ -200,7 +177,7 @@ uint32_t ob_get_event_token_id(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* 
 
 // What only declares the event handles nothing: the window system asks in order to know whether to tell it.
 uint32_t ob_get_event_id_from_token(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t event_id) {
-    const EventClass owner(ctx, key);
+    const DeclaredClass owner(ctx, key);
     if (!owner.type || !owner.type->event_map)
         return OB_NO_ID;
     const std::span events(owner.type->event_map, owner.type->class_decl->event_map_entries);

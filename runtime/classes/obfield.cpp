@@ -180,8 +180,11 @@ uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, c
 
 uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                                uint32_t field) {
-    // The system classes whose fields show on the screen: applications, their fonts, graphic objects, axes.
-    constexpr uint16_t VISIBLE[] = {OB_CLASS_APPLICATION, 0x4084, 0x4080, 0x4087};
+    // The system classes whose fields show on the screen.
+    constexpr uint16_t GRAPHIC_OBJECT = 0x4080;
+    constexpr uint16_t GRAPH_TEXT = 0x4084;
+    constexpr uint16_t GRAPH_AXIS = 0x4087;
+    constexpr uint16_t VISIBLE[] = {OB_CLASS_APPLICATION, GRAPHIC_OBJECT, GRAPH_TEXT, GRAPH_AXIS};
     const uint16_t system_class = ob_get_ancestor_system_class(ctx, &group, handle);
     const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, system_class);
     if (!type || !type->class_decl || field >= type->class_decl->image_fields)

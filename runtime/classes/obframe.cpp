@@ -116,6 +116,8 @@ void ob_free_routine_frames(COB_THIS* ctx) {
     ob_dbg_push_call_stack_ntimes(ctx, UINT32_MAX);
     while (newest_call(ctx)) {
         end_newest_call(ctx);
+        if (ctx->watchpoints)
+            rt_release_level_watchpoints(ctx, ctx->call_depth);
         if (ctx->call_depth)
             --ctx->call_depth;
     }
@@ -146,7 +148,7 @@ static OB_RTINST_FRAME* add_frames(COB_THIS* ctx, OB_RTINST_STACK* stack) {
     return block->frames;
 }
 
-static OB_RTINST_STACK* create_rtinst_stack(COB_THIS* ctx) {
+static OB_RTINST_STACK* ob_create_rtinst_stack(COB_THIS* ctx) {
     auto* stack = shr_new_record<OB_RTINST_STACK>(ctx->heap, ctx->session_subpool);
     if (!stack)
         return nullptr;
@@ -159,7 +161,7 @@ static OB_RTINST_STACK* create_rtinst_stack(COB_THIS* ctx) {
 }
 
 OB_VALUE_SLOT* ob_set_curr_rtinst_and_return(COB_THIS* ctx, OB_OBJECT* instance) {
-    OB_RTINST_STACK* stack = ctx->rtinst_stack ? ctx->rtinst_stack : create_rtinst_stack(ctx);
+    OB_RTINST_STACK* stack = ctx->rtinst_stack ? ctx->rtinst_stack : ob_create_rtinst_stack(ctx);
     if (!stack)
         return nullptr;
     OB_RTINST_FRAME* frame = stack->unused;

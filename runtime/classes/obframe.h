@@ -75,6 +75,8 @@ KX_API void ob_pop_current_group(COB_THIS* ctx);
 // --- The debugger's view -----------------------------------------------------------------------------------
 
 // Each step down must be matched before the run goes on. 1, or 0 when there weren't so many calls.
+KX_API uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx);
+KX_API uint32_t ob_dbg_push_call_stack(COB_THIS* ctx);
 KX_API uint32_t ob_dbg_pop_call_stack_ntimes(COB_THIS* ctx, uint32_t count);
 KX_API void ob_dbg_push_call_stack_ntimes(COB_THIS* ctx, uint32_t count);
 

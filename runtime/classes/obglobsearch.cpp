@@ -16,12 +16,6 @@ namespace {
 
 constexpr OB_CLASS_KEY NOTHING = ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
 
-// The letter that tells the kind of an entry: the first one of its extension.
-char16_t kind_letter(std::u16string_view entry) {
-    const size_t dot = entry.rfind(u'.');
-    return dot == entry.npos || dot + 1 == entry.size() ? u'\0' : shr_lower_ascii(entry[dot + 1]);
-}
-
 OB_GROUP* open_group(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
     return ctx->mode == OB_MODE_COMPILE_LIST
                ? ob_group_open_by_name(ctx, library, entry)
@@ -69,7 +63,7 @@ public:
              node = node->next) {
             const auto id = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(node->element) - 1);
             const OB_GROUP_SLOT* slot = ob_group_slot(ctx_, id);
-            if (slot && slot->entry_name && kind_letter(slot->entry_name) == u'g' &&
+            if (slot && slot->entry_name && ob_kind_of(slot->entry_name) == u'g' &&
                 in_group(ob_group_data(ctx_, id)))
                 return true;
         }
@@ -112,7 +106,7 @@ private:
 
     // Whether the entry is the one to look into.
     bool take_entry(const char16_t* entry) {
-        const char16_t letter = kind_letter(entry);
+        const char16_t letter = ob_kind_of(entry);
         const bool matches = qualified_name_ ? shr_names_equal(entry, qualified_name_)
                                              : letter != u'a' && letter != u'd' &&
                                                    shr_names_equal(ob_object_name_of(entry), name_);
@@ -133,6 +127,14 @@ private:
 };
 
 } // namespace
+
+OB_CLASS_KEY ob_class_by_name(COB_THIS* ctx, const char16_t* name) {
+    if (!ctx->sys_group || !ctx->sys_group->types)
+        return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
+    uint16_t group = ctx->sys_group->id;
+    const uint16_t handle = ob_type_reference(ctx, ctx->sys_group, name);
+    return handle != OB_NO_CLASS ? ob_class_key(group, handle) : ob_global_reference(ctx, name, &group);
+}
 
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name) {
     GlobalSearch search(ctx, name, OB_GLBSYM_CLASS);
@@ -229,4 +231,16 @@ OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle) {
     if (group)
         *handle = ob_type_reference(ctx, group, std::u16string(ob_object_name_of(ctx->appl_name)).c_str());
     return group;
+}
+
+char16_t** ob_get_global_func_names_in_lib(COB_THIS* ctx, const char16_t* library, uint32_t* count) {
+    return ob_get_objnames_of_class_in_lib(ctx, OB_CLASS_FUNCTION_OBJECT, count, library);
+}
+
+uint32_t ob_get_global_vars_of_class(COB_THIS* ctx, uint16_t handle, OB_VAR_INFO** list) {
+    uint16_t main_class;
+    OB_GROUP* application = ob_get_appl_info(ctx, &main_class);
+    uint32_t count = 0;
+    *list = application ? ob_get_glbsym_vars_of_class(ctx, application, handle, &count) : nullptr;
+    return count;
 }

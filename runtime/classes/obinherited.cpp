@@ -14,7 +14,6 @@
 namespace {
 
 constexpr uint32_t NOT_FOUND = 2;
-constexpr uint32_t REFERENCE_ACCESS = 2;
 
 // A class with the outermost one around it.
 struct Nested {
@@ -77,7 +76,7 @@ private:
             const char16_t* name = ob_declared_name(
                 ob_handle_kind(handle) == OB_HANDLE_SYSTEM ? ctx_->sys_group : owner, handle);
             uint32_t status;
-            return name && ob_get_local_class(ctx_, group_, name, REFERENCE_ACCESS, &status) != OB_NO_CLASS
+            return name && ob_get_local_class(ctx_, group_, name, OB_REFERENCE_ACCESS, &status) != OB_NO_CLASS
                        ? 0
                        : NOT_FOUND;
         }

@@ -1,7 +1,6 @@
 // A routine called through its class: prepared, run, and cleaned up after.
 #include "classes/obcallarg.h"
 #include "classes/obobjloc.h"
-#include "classes/obprotoquery.h"
 #include "classes/obrtclass.h"
 #include "classes/obslots.h"
 #include "classes/obtype.h"
@@ -103,18 +102,13 @@ int32_t run_prepared(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
 
 // Most create and destroy events are declared by the root class alone. Nothing of such a call is to be seen,
 // unless calls are traced.
-bool is_unscripted_event(COB_THIS* ctx, const OB_CALL_REQUEST& request) {
-    if (request.count || request.vtable_id == OB_BY_NAME || ctx->trace_on || shr_trace_wanted(ctx->trace))
+bool is_unscripted_event(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const OB_CALL_REQUEST& request) {
+    RT_ROUTINE routine;
+    if (request.count || ctx->trace_on || shr_trace_wanted(ctx->trace) ||
+        !rt_routine_in_slot(ctx, type, request.vtable_id, &routine))
         return false;
-    OB_GROUP* group = request.group;
-    uint16_t handle = request.handle;
-    const uint32_t index = ob_type_vtable_module_srch(ctx, &group, &handle, request.vtable_id);
-    const OB_PROTO_ENTRY* entry = ob_class_prototype(ob_declared_descriptor(group, handle), index);
-    if (!entry)
-        return false;
-    const OB_PROTOTYPE& event = *entry->prototype;
-    const bool is_script = event.kind() == OB_ROUTINE_SCRIPT || event.kind() == OB_ROUTINE_SCRIPT_EVENT;
-    return event.is_event() && is_script && event.routine == OB_NO_ID && event.return_type == OB_VOID &&
+    const OB_PROTOTYPE& event = routine.prototype();
+    return event.is_event() && routine.lacks_script() && event.return_type == OB_VOID &&
            !event.argument_count();
 }
 
@@ -160,18 +154,19 @@ int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQ
     OuterException outer(ctx);
     if (ctx->code_kind == RT_MACHINE_CODE)
         return finish(outer, invoke_compiled(ctx, this, instance, request, result));
-    if (is_unscripted_event(ctx, *request))
+    if (is_unscripted_event(ctx, this, *request))
         return finish(outer, unless_stopped(ctx, OB_NO_SCRIPT));
 
     OB_PREPARED_CALL prepared = {};
     int32_t status = ob_prepare_call(ctx, request, &prepared);
     if (status < 0)
         return finish(outer, status);
+    // The collector may take the routine's group when the outermost call ends.
+    const uint16_t return_type =
+        prepared.prototype ? prepared.prototype->prototype->return_type : uint16_t{OB_VOID};
     if (status == KX_OK)
         status = run_prepared(ctx, this, instance, *request, prepared);
 
-    const uint16_t return_type =
-        prepared.prototype ? prepared.prototype->prototype->return_type : uint16_t{OB_VOID};
     if (status == OB_NO_SCRIPT && (return_type != OB_VOID || !prepared.prototype))
         rt_skip_call(ctx, return_type);
     if (status >= 0 && return_type != OB_VOID)
@@ -214,8 +209,10 @@ int32_t OB_RUNTIME_CLASS::invokeAsync(COB_THIS* ctx, OB_OBJECT* instance, OB_CAL
     const TraceScope trace(ctx, OB_TRACE_INVOKE, "OB_RUNTIME_CLASS::invokeAsync");
     RT_POSTED_CALL call = {{0, instance}, 0, 0, request->count};
     OB_RUNTIME_CLASS* own_class = nullptr;
-    if (instance && instance->getClassRef(&own_class) < 0)
+    if (instance && instance->getClassRef(&own_class) < 0) {
+        ob_drop_arguments(ctx, request->given(ctx));
         return KX_FAIL;
+    }
     if (own_class != this)
         call.target.as = ob_class_key(group->id, handle);
 

@@ -69,8 +69,7 @@ int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
     bool complete = copy->link(parent_);
     for (uint32_t i = 0; complete && i < field_count_; ++i) {
         OBDATA& field = copy->fields()[i] = fields()[i];
-        if (!field.is_null() || field.is_array())
-            complete = ot_dup_node_value(session, class_->group->id, &field, true, OT_TRACED_HOLDER);
+        complete = ot_dup_node_value(session, class_->group->id, &field, true, OT_TRACED_HOLDER);
     }
     if (complete && underlying_object && class_->extension_class)
         complete = ob_create_native_object(session, class_, copy) >= 0;
@@ -88,8 +87,7 @@ int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
 
 // --- The end -----------------------------------------------------------------------------------------------
 
-// The evaluation stack can hold the instance, and addresses of its fields that are about to be assigned to.
-static void forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span<const OBDATA> fields) {
+void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span<const OBDATA> fields) {
     for (OB_VALUE_SLOT* slot = ctx->stack_base; slot < ctx->stack_top; ++slot) {
         OBDATA& node = slot->node;
         const bool leads_to_it = node.slot.flags & OB_SLOT_LVALUE
@@ -119,7 +117,7 @@ int32_t OB_OBJECT_LOCAL::deinitialize() {
              u"In OB_OBJECT_LOCAL::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
              class_->name, this);
     ob_forget_rtinst_in_stack(session, this);
-    forget_in_eval_stack(session, this, {fields(), field_count_});
+    ob_forget_in_eval_stack(session, this, {fields(), field_count_});
     unlink();
     freeFields();
 
@@ -289,6 +287,26 @@ int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* as, uint32_t event
 }
 
 // --- Operations on any instance ----------------------------------------------------------------------------
+
+int32_t ob_invoke_static(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
+                         OBDATA* arguments, OBDATA* result) {
+    return instance->invokeStatic(as, vtable_id, count, arguments, result);
+}
+
+int32_t ob_invoke_dynamic(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
+                          uint32_t count, OBDATA* arguments, OBDATA* result) {
+    return instance->invokeDynamic(as, event, name, count, arguments, result);
+}
+
+int32_t ob_invoke_staticAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
+                              OBDATA* arguments) {
+    return instance->invokeStaticAsync(as, vtable_id, count, arguments);
+}
+
+int32_t ob_invoke_dynamicAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
+                               const char16_t* name, uint32_t count, OBDATA* arguments) {
+    return instance->invokeDynamicAsync(as, event, name, count, arguments);
+}
 
 uint32_t ob_object_reference_count(COB_THIS*, OB_OBJECT* instance) {
     return instance->holderCount();

@@ -8,6 +8,8 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <span>
+
 // The base of all instances that are registered with their group and marked by the collector: local ones, and
 // the proxies of instances elsewhere.
 class OB_OBJECT_SYSTEM : public OB_OBJECT {
@@ -39,6 +41,10 @@ void ob_remove_from_instance_list(COB_THIS* ctx, OB_GROUP* group, OB_OBJECT_SYST
 // The list may change between the calls. Instances of a child runtime stand in the same lists and are passed
 // over.
 OB_OBJECT_SYSTEM* ob_next_instance(COB_THIS* ctx, const OB_INSTANCE_LIST* list, uint32_t* index);
+
+// The evaluation stack can hold an instance that ends, and addresses of its fields that are about to be
+// assigned to.
+void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span<const OBDATA> fields);
 
 constexpr uint32_t OB_MENU_OWNER = 9; // field: the window of a menu
 
@@ -108,6 +114,16 @@ private:
     bool ending_ = false;
 };
 static_assert(sizeof(OB_OBJECT_LOCAL) % alignof(OBDATA) == 0);
+
+// The instance's four ways to be called. `as` names the class whose version runs; null for its own.
+KX_API int32_t ob_invoke_static(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
+                                OBDATA* arguments, OBDATA* result);
+KX_API int32_t ob_invoke_dynamic(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
+                                 const char16_t* name, uint32_t count, OBDATA* arguments, OBDATA* result);
+KX_API int32_t ob_invoke_staticAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id,
+                                     uint32_t count, OBDATA* arguments);
+KX_API int32_t ob_invoke_dynamicAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
+                                      const char16_t* name, uint32_t count, OBDATA* arguments);
 
 KX_API uint32_t ob_object_reference_count(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API OB_RUNTIME_CLASS* ob_get_obinst_class_ref(COB_THIS* ctx, OB_OBJECT* instance);

@@ -1,6 +1,8 @@
 #include "classes/obproto.h"
 
 #include "classes/obclass.h"
+#include "classes/oblowername.h"
+#include "classes/obprotoquery.h"
 #include "classes/obroutlist.h"
 #include "classes/obsearch.h"
 #include "classes/obtype.h"
@@ -10,12 +12,12 @@
 #include "core/obmemory.h"
 #include "core/obroutine.h"
 #include "core/obsymtab.h"
-#include "engine/rtargs.h"
 #include "groups/obcompiler.h"
 #include "groups/obentry.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 #include "shr/shr_format.h"
+#include "shr/shr_text.h"
 
 #include <algorithm>
 #include <span>
@@ -27,6 +29,16 @@
 
 const char16_t* ob_proto_name(const OB_GROUP* group, const OB_PROTOTYPE* prototype) {
     return ob_pool_text(group->types->pool, prototype->name);
+}
+
+// Searches ask this of every routine of a class: it ends at the first unit that differs.
+bool ob_proto_has_name(const OB_GROUP* group, const OB_PROTOTYPE& prototype, const char16_t* name) {
+    const char16_t* stored = ob_proto_name(group, &prototype) + (prototype.is_event() && *name != u'+');
+    for (; shr_lower_ascii(*stored) == shr_lower_ascii(*name); ++stored, ++name) {
+        if (!*name)
+            return true;
+    }
+    return false;
 }
 
 const OB_ARGUMENT* ob_proto_arguments(const OB_GROUP* group, const OB_PROTOTYPE* prototype) {
@@ -148,27 +160,6 @@ bool store_constants(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION&
            (prototype->alias == OB_NO_CONST) == !declaration.alias;
 }
 
-bool make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION& declaration,
-                    OB_PROTOTYPE* prototype) {
-    constexpr uint32_t MAX_LIST = 0xFF;
-    *prototype = {};
-    if (declaration.argument_count > MAX_LIST || declaration.throws_count > MAX_LIST ||
-        !store_constants(ctx, group, declaration, prototype))
-        return false;
-    prototype->vtable_id = OB_NO_ID;
-    prototype->module = declaration.module;
-    prototype->routine = OB_NO_ID;
-    prototype->system_function = declaration.system_function;
-    prototype->return_type = declaration.return_type;
-    prototype->flags =
-        static_cast<uint16_t>(declaration.argument_count | declaration.event << 8 | declaration.kind << 9 |
-                              (declaration.access & 3) << 12 | (declaration.origin & 3) << 14);
-    prototype->event_id = declaration.event ? declaration.event_id : 0;
-    prototype->flags2 = static_cast<uint16_t>(declaration.obsolete | declaration.local << 1 |
-                                              declaration.external << 3 | declaration.throws_count << 8);
-    return true;
-}
-
 // The declaration that a prototype was made from, told in the terms of another group.
 class Redeclaration {
 public:
@@ -248,9 +239,25 @@ private:
 
 } // namespace
 
-bool ob_make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION* declaration,
-                       OB_PROTOTYPE* out) {
-    return make_prototype(ctx, group, *declaration, out);
+bool ob_make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION& declaration,
+                       OB_PROTOTYPE* prototype) {
+    constexpr uint32_t MAX_LIST = 0xFF;
+    *prototype = {};
+    if (declaration.argument_count > MAX_LIST || declaration.throws_count > MAX_LIST ||
+        !store_constants(ctx, group, declaration, prototype))
+        return false;
+    prototype->vtable_id = OB_NO_ID;
+    prototype->module = declaration.module;
+    prototype->routine = OB_NO_ID;
+    prototype->system_function = declaration.system_function;
+    prototype->return_type = declaration.return_type;
+    prototype->flags =
+        static_cast<uint16_t>(declaration.argument_count | declaration.event << 8 | declaration.kind << 9 |
+                              (declaration.access & 3) << 12 | (declaration.origin & 3) << 14);
+    prototype->event_id = declaration.event ? declaration.event_id : 0;
+    prototype->flags2 = static_cast<uint16_t>(declaration.obsolete | declaration.local << 1 |
+                                              declaration.external << 3 | declaration.throws_count << 8);
+    return true;
 }
 
 // --- The declaration table ---------------------------------------------------------------------------------
@@ -341,7 +348,7 @@ uint32_t ob_type_proto_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t, const OB_P
     if (index != OB_NO_ID)
         return index;
     OB_PROTOTYPE prototype;
-    if (make_prototype(ctx, group, *declaration, &prototype))
+    if (ob_make_prototype(ctx, group, *declaration, &prototype))
         index = append(ctx, prototype);
     *status = index == OB_NO_ID ? OB_PROTO_REFUSED : OB_PROTO_NEW;
     return index;
@@ -368,7 +375,7 @@ namespace {
 OB_PROTO_ENTRY* make_entries(COB_THIS* ctx, OB_PROTOTYPE* prototypes, uint32_t count, ShrSubpool subpool) {
     auto* entries = shr_alloc_array<OB_PROTO_ENTRY>(ctx->heap, count, subpool);
     for (uint32_t i = 0; entries && i < count; ++i)
-        new (&entries[i]) OB_PROTO_ENTRY{&prototypes[i], nullptr};
+        new (&entries[i]) OB_PROTO_ENTRY{&prototypes[i], nullptr, 0};
     return entries;
 }
 
@@ -451,10 +458,8 @@ void collect_external_events(COB_THIS* ctx, OB_GROUP* group, std::span<const OB_
     const OB_COMPILER* compiler = ob_compiler(ctx);
     if (!compiler || compiler->external_event_class == OB_NO_CLASS_KEY)
         return;
-    OB_GROUP* owner = ob_group_data(ctx, ob_key_group(compiler->external_event_class));
-    OB_TYPE_DESCRIPT* collector =
-        ob_get_class_entry(ctx, &owner, ob_key_type(compiler->external_event_class));
-    if (!collector || !collector->class_decl)
+    const auto [owner, collector] = DeclaredClass(ctx, compiler->external_event_class);
+    if (!collector)
         return;
 
     std::vector<OB_PROTOTYPE> events;
@@ -464,7 +469,7 @@ void collect_external_events(COB_THIS* ctx, OB_GROUP* group, std::span<const OB_
         Redeclaration event(ctx, group, prototype, owner);
         event.declaration().external = false;
         OB_PROTOTYPE copy;
-        if (!event.is_complete() || !make_prototype(ctx, owner, event.declaration(), &copy))
+        if (!event.is_complete() || !ob_make_prototype(ctx, owner, event.declaration(), &copy))
             return;
         copy.module = declare_name(ctx, owner, collector, copy, static_cast<uint32_t>(events.size()));
         events.push_back(copy);
@@ -497,29 +502,16 @@ void ob_forget_lost_prototypes(const OB_TYPE_DESCRIPT* type) {
 }
 
 void ob_type_process_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    OB_TYPE_DESCRIPT* type = ob_get_class_entry(ctx, &group, handle);
-    if (type && type->class_decl)
-        process(ctx, group, type);
+    if (const DeclaredClass own(ctx, group, handle); own.type)
+        process(ctx, own.group, own.type);
 }
 
 // --- Changes of a class already built ----------------------------------------------------------------------
 
 namespace {
 
-// A class that is declared as such, with its own group.
-struct OwnClass {
-    OB_GROUP* group;
-    OB_TYPE_DESCRIPT* type; // null: there is none
-
-    OwnClass(COB_THIS* ctx, OB_GROUP* from, uint16_t handle)
-        : group(from), type(ob_get_class_entry(ctx, &group, handle)) {
-        if (type && !type->class_decl)
-            type = nullptr;
-    }
-    std::span<OB_PROTOTYPE> prototypes() const { return {type->prototypes, type->class_decl->prototypes}; }
-};
-
-uint32_t reload(COB_THIS* ctx, const OwnClass& own, OB_GROUP* group, uint32_t skipped, bool skip_origin_1) {
+uint32_t reload(COB_THIS* ctx, const DeclaredClass& own, OB_GROUP* group, uint32_t skipped,
+                bool skip_origin_1) {
     ob_reset_proto_work(ctx);
     uint32_t index = 0;
     for (const OB_PROTOTYPE& prototype : own.prototypes()) {
@@ -542,7 +534,7 @@ uint32_t reload(COB_THIS* ctx, const OwnClass& own, OB_GROUP* group, uint32_t sk
     return OB_PROTO_NEW;
 }
 
-uint32_t reload(COB_THIS* ctx, const OwnClass& own) {
+uint32_t reload(COB_THIS* ctx, const DeclaredClass& own) {
     return reload(ctx, own, own.group, OB_NO_ID, false);
 }
 
@@ -550,7 +542,7 @@ uint32_t reload(COB_THIS* ctx, const OwnClass& own) {
 
 uint32_t ob_type_reprocess_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                   const OB_PROTO_SKIP* skip) {
-    const OwnClass own(ctx, group, handle);
+    const DeclaredClass own(ctx, group, handle);
     if (!own.type)
         return OB_PROTO_REFUSED;
     uint32_t skipped = OB_NO_ID;
@@ -567,7 +559,7 @@ uint32_t ob_type_reprocess_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
 uint32_t ob_type_proto_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                            const OB_PROTO_DECLARATION* declaration, uint32_t* status) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_add");
-    const OwnClass own(ctx, group, handle);
+    const DeclaredClass own(ctx, group, handle);
     *status = own.type ? reload(ctx, own) : OB_PROTO_REFUSED;
     if (*status != OB_PROTO_NEW)
         return OB_NO_ID;
@@ -581,8 +573,8 @@ uint32_t ob_type_proto_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
 uint32_t ob_type_proto_clone(COB_THIS* ctx, OB_GROUP* source, uint16_t source_handle, uint32_t vtable_id,
                              OB_GROUP* target, uint16_t target_handle, uint32_t* status) {
     *status = OB_PROTO_REFUSED;
-    const OwnClass from(ctx, source, source_handle);
-    const OwnClass to(ctx, target, target_handle);
+    const DeclaredClass from(ctx, source, source_handle);
+    const DeclaredClass to(ctx, target, target_handle);
     if (!from.type || !to.type || !from.type->vtable || vtable_id >= from.type->class_decl->slots)
         return OB_NO_ID;
     const OB_VTABLE_SLOT& slot = from.type->vtable[vtable_id];
@@ -612,7 +604,7 @@ uint32_t ob_type_proto_clone(COB_THIS* ctx, OB_GROUP* source, uint16_t source_ha
 
 uint32_t ob_type_proto_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t index) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_delete");
-    const OwnClass own(ctx, group, handle);
+    const DeclaredClass own(ctx, group, handle);
     return own.type && index < own.prototypes().size() &&
            reload(ctx, own, own.group, index, false) == OB_PROTO_NEW && process(ctx, own.group, own.type);
 }
@@ -628,24 +620,14 @@ void ob_declare_external_event_type(COB_THIS* ctx, OB_GROUP* group, uint16_t han
 
 namespace {
 
-constexpr uint32_t REFERENCE_ACCESS = 2;
-
-uint16_t find_type(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
-    const uint16_t built_in = ot_type_srch(name);
-    uint32_t status;
-    return built_in != OB_NO_ID ? built_in : ob_get_local_class(ctx, group, name, REFERENCE_ACCESS, &status);
-}
-
 bool make_argument(COB_THIS* ctx, OB_GROUP* group, const OB_ARGUMENT_NAMES& names, OB_ARGUMENT* argument) {
-    *argument = {OB_NO_CONST, 0, find_type(ctx, group, names.type),
+    *argument = {OB_NO_CONST, 0, ob_resolve_type_name(ctx, group, names.type),
                  static_cast<uint16_t>(names.passing << 1 | names.array)};
     if (argument->type == OB_NO_CLASS)
         return false;
     if (!names.name)
         return true;
-    std::u16string name = names.name;
-    rt_wcs_lower_n(name.data(), static_cast<uint32_t>(name.size()));
-    argument->name = ob_add_const_text(ctx, group->types->pool, name.c_str());
+    argument->name = ob_add_const_text(ctx, group->types->pool, LowerName(names.name).text());
     return argument->name != OB_NO_CONST;
 }
 
@@ -660,7 +642,7 @@ uint32_t ob_create_proto_args(COB_THIS* ctx, uint32_t group_id, const char16_t* 
     if (!group)
         return 0;
     if (return_type && *return_type)
-        *out_type = find_type(ctx, group, return_type);
+        *out_type = ob_resolve_type_name(ctx, group, return_type);
     if (*out_type == OB_NO_CLASS)
         return 0;
     if (!count)
@@ -690,7 +672,7 @@ uint32_t ob_create_proto_throws_list(COB_THIS* ctx, uint32_t group_id, uint32_t 
     bool made = classes;
     for (uint32_t i = 0; made && i < count; ++i) {
         uint32_t status;
-        classes[i] = ob_get_local_class(ctx, group, names[i], REFERENCE_ACCESS, &status);
+        classes[i] = ob_get_local_class(ctx, group, names[i], OB_REFERENCE_ACCESS, &status);
         made = classes[i] != OB_NO_CLASS;
     }
     if (!made) {

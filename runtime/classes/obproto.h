@@ -44,8 +44,8 @@ struct OB_PROTO_DECLARATION {
 KX_API uint32_t ob_type_proto_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                    const OB_PROTO_DECLARATION* declaration, uint32_t* status);
 // One that belongs to no table yet; false when a pool refuses.
-bool ob_make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION* declaration,
-                       OB_PROTOTYPE* out);
+bool ob_make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION& declaration,
+                       OB_PROTOTYPE* prototype);
 KX_API void ob_update_proto_mod_id(COB_THIS* ctx, uint32_t index, uint16_t module);
 KX_API void ob_update_proto_rout_id(COB_THIS* ctx, uint32_t index, uint16_t routine);
 // Gives the class the declared prototypes, and the virtual table that goes with them; a class that can't get
@@ -103,6 +103,8 @@ void ob_forget_lost_prototypes(const OB_TYPE_DESCRIPT* descriptor);
 
 // What a prototype says, read from its group's pools; null for what it hasn't got.
 const char16_t* ob_proto_name(const OB_GROUP* group, const OB_PROTOTYPE* prototype); // events with their "+"
+bool ob_proto_has_name(const OB_GROUP* group, const OB_PROTOTYPE& prototype,
+                       const char16_t* name); // in any case; an event's with or without it
 KX_API const OB_ARGUMENT* ob_proto_arguments(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
 const char16_t* ob_proto_library(const OB_GROUP* group, const OB_PROTOTYPE* prototype);
 const char16_t* ob_proto_alias(const OB_GROUP* group, const OB_PROTOTYPE* prototype);

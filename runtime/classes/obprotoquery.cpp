@@ -131,10 +131,10 @@ const char16_t* ob_event_module_name(COB_THIS*, OB_GROUP*, OB_TYPE_DESCRIPT* des
 }
 
 uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
-    constexpr uint32_t REFERENCE_ACCESS = 2;
     const uint16_t built_in = ot_type_srch(name);
     uint32_t status;
-    return built_in != OB_NO_ID ? built_in : ob_get_local_class(ctx, group, name, REFERENCE_ACCESS, &status);
+    return built_in != OB_NO_ID ? built_in
+                                : ob_get_local_class(ctx, group, name, OB_REFERENCE_ACCESS, &status);
 }
 
 // --- Events ------------------------------------------------------------------------------------------------

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr uint32_t MAX_ROUTINES = OB_ROUTINE_MARK - 1; // one index less than the bits allow: with the mark it
-                                                       // would be OB_NO_ID
+// One index less than the bits allow: with the mark it would be OB_NO_ID.
+constexpr uint32_t MAX_ROUTINES = OB_ROUTINE_MARK - 1;
 constexpr uint32_t BUCKETS = 8;
 constexpr uint32_t VARIABLES = 16;
 constexpr uint32_t POOL_GROWTH = 100;
@@ -148,8 +148,8 @@ uint32_t ob_routlist_clear_pcode(COB_THIS* ctx, OB_ROUTINE_LIST* list) {
     return 1;
 }
 
-// --- Stored form: the number of routines, their records, then code, variables and constants of each in use
-// --
+// --- Stored form -------------------------------------------------------------------------------------------
+// The number of routines, their records, then code, variables and constants of each one in use.
 
 uint32_t ob_routlist_write(COB_THIS* ctx, const OB_ROUTINE_LIST* list) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_routlist_write");

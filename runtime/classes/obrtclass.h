@@ -49,7 +49,7 @@ constexpr uint32_t OB_DESTROY_EVENT = 1;
 // The routine came to its end, but left an exception pending.
 constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
 
-// Lives as long as its group. Made by ob_get_runtime_class.
+// Made by ob_get_runtime_class. It ends with its group: who keeps it across calls needs a KeptGroup.
 class OB_RUNTIME_CLASS : public OB_CLASS_REF {
 public:
     OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor, ShrSubpool subpool);

@@ -103,7 +103,8 @@ std::vector<OB_NAMED_ROUTINE> ob_named_routines(const OB_TYPE_DESCRIPT* type) {
         if (!prototype || prototype->routine == OB_NO_ID)
             continue;
         OB_ROUTINE_ENTRY* routine = ob_fetch_routine(type, prototype->routine, nullptr);
-        if (routine && routine->record->in_use)
+        if (routine && routine->record->in_use &&
+            (prototype->kind() != OB_ROUTINE_NATIVE || (routine->pcode && routine->pcode->code_size)))
             routines.push_back({prototype, routine});
     }
     return routines;

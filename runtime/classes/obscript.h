@@ -21,7 +21,7 @@ inline std::u16string_view ob_text_of(const OB_ROUTINE_ENTRY* routine) {
     return ob_text_of(OB_SOURCE_TEXT{routine->source, routine->source_length});
 }
 
-// The routines that a class defines itself, in the order of their names.
+// The routines that a class defines itself, in the order of their names; of native ones those with a script.
 struct OB_NAMED_ROUTINE {
     const OB_PROTOTYPE* prototype;
     OB_ROUTINE_ENTRY* routine;

@@ -6,6 +6,7 @@
 #include "classes/obproto.h"
 #include "classes/obprotoquery.h"
 #include "classes/obslots.h"
+#include "classes/obtype.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
 
@@ -28,11 +29,6 @@ uint32_t ob_proto_error_upgrade(COB_THIS*, uint32_t held, uint32_t status) {
 }
 
 namespace {
-
-const char16_t* without_namespace(const char16_t* name) {
-    const size_t colon = std::u16string_view(name).rfind(u':');
-    return colon == std::u16string_view::npos ? name : name + colon + 1;
-}
 
 bool is_one_of(const char16_t* name, std::initializer_list<const char16_t*> names) {
     return std::ranges::any_of(names, [name](const char16_t* other) { return shr_names_equal(name, other); });
@@ -190,7 +186,7 @@ OB_PROTO_ENTRY* ob_type_proto_search(COB_THIS* ctx, OB_GROUP** group, uint16_t* 
     if (type == OB_NO_CLASS_REF)
         return nullptr;
 
-    OverloadSearch search(ctx, type, without_namespace(name), event, access_context, exact_bounds);
+    OverloadSearch search(ctx, type, ob_without_namespace(name), event, access_context, exact_bounds);
     if (search.add_arguments({arguments, count}))
         search.run();
     out->status = search.status();

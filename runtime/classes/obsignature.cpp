@@ -18,12 +18,6 @@ namespace {
 
 enum : uint32_t { PASSING_DIFFERS = 1, RETURN_TYPE_DIFFERS = 2 };
 
-bool has_name(const OB_GROUP* group, const OB_PROTOTYPE& prototype, const char16_t* name) {
-    const std::u16string_view stored = ob_proto_name(group, &prototype);
-    const bool bare = prototype.is_event() && *name != u'+' && stored.starts_with(u'+');
-    return shr_names_equal(stored.substr(bare), name);
-}
-
 // Older declarations tell an array by its name alone.
 bool is_array(const OB_GROUP* group, const OB_ARGUMENT& argument) {
     if (argument.is_array() || argument.name == OB_NO_CONST)
@@ -60,7 +54,7 @@ bool ob_prototype_matches(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* pr
     *mismatch = 0;
     const OB_SIGNATURE_KIND kind = prototype->is_event() ? OB_EVENTS : OB_FUNCTIONS;
     if ((signature->kind != OB_FUNCTIONS_AND_EVENTS && signature->kind != kind) ||
-        !has_name(group, *prototype, signature->name))
+        !ob_proto_has_name(group, *prototype, signature->name))
         return false;
     if (signature->kind == OB_EVENTS)
         return true; // a class has one event of a name
@@ -101,14 +95,12 @@ uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_proto_overload_search");
     if (signature->kind == OB_EVENTS)
         return 0; // these match by their names alone
-    const std::u16string name = ob_stored_routine_name(signature->name, false);
     AncestorWalk walk(ctx, ob_resolve_class(ctx, group, handle));
     while (walk.up()) {
+        const OB_TYPE_DESCRIPT* ancestor = ob_declared_descriptor(walk.at().group, walk.at().handle);
         uint32_t mismatch = 0;
-        if (ob_may_declare(ctx, walk.at(), name))
-            ob_prototype_search(ctx, walk.at().group,
-                                ob_declared_descriptor(walk.at().group, walk.at().handle), signature,
-                                &mismatch);
+        if (ancestor)
+            ob_prototype_search(ctx, walk.at().group, ancestor, signature, &mismatch);
         if (mismatch)
             return mismatch;
     }

@@ -4,7 +4,6 @@
 
 #include "classes/obancest.h"
 
-#include <array>
 #include <span>
 #include <string>
 
@@ -21,11 +20,6 @@ inline OB_PROTO_ENTRY* ob_class_prototype(const OB_TYPE_DESCRIPT* type, uint32_t
                                                                             : nullptr;
 }
 
-// False when the class itself has no routine of that stored name. Its table of routine names tells that of
-// functions; events can stand in a class before they have a script, which alone gives them a place in that
-// table.
-bool ob_may_declare(COB_THIS* ctx, const OB_CLASS_REF& type, const std::u16string& stored_name);
-
 // Walks the slots whose routines have the name, in order.
 class NamedSlots {
 public:
@@ -38,16 +32,13 @@ public:
     const OB_PROTOTYPE& prototype() const { return *entry_->prototype; }
 
 private:
-    bool is_looked_through(OB_CLASS_KEY owner) const;
     void enter(OB_CLASS_KEY owner);
     bool has_name();
 
     COB_THIS* ctx_;
     const std::u16string& name_;
     const bool event_;
-    std::span<const OB_VTABLE_SLOT> slots_;
-    std::array<OB_CLASS_KEY, 8> declarers_; // when there are more, all classes are looked through
-    uint32_t declarer_count_ = 0;
+    const std::span<const OB_VTABLE_SLOT> slots_;
 
     uint32_t next_ = 0;
     OB_CLASS_KEY owner_key_ = OB_NO_CLASS_KEY;

@@ -9,6 +9,7 @@
 #include "core/obconst.h"
 #include "core/obmemory.h"
 #include "core/obsymtab.h"
+#include "groups/obgrptab.h"
 #include "kx_trace.h"
 #include "native/kxreflect.h"
 
@@ -144,7 +145,6 @@ OB_TYPE_DESCRIPT* ob_add_type_slot(COB_THIS* ctx, OB_TYPE_DESCRIPT_TABLE* types,
     type->decl = &slot->decl;
     if (decl.kind() == OB_TYPE_CLASS) {
         type->class_decl = &slot->class_decl;
-        type->inherited_fields = OB_NOT_COMPUTED;
         ++types->classes_used;
     }
     types->descriptors[types->used++] = type;
@@ -220,6 +220,15 @@ OB_TYPE_DESCRIPT* ob_get_class_entry(COB_THIS* ctx, OB_GROUP** group, uint16_t h
         return nullptr;
     return ob_declared_descriptor(*group, handle);
 }
+
+DeclaredClass::DeclaredClass(COB_THIS* ctx, OB_GROUP* from, uint16_t handle)
+    : group(from), type(ob_get_class_entry(ctx, &group, handle)) {
+    if (type && !type->class_decl)
+        type = nullptr;
+}
+
+DeclaredClass::DeclaredClass(COB_THIS* ctx, OB_CLASS_KEY key)
+    : DeclaredClass(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key)) {}
 
 // --- What hangs on a class ---------------------------------------------------------------------------------
 

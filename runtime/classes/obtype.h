@@ -9,6 +9,8 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <span>
+
 // --- The table ---------------------------------------------------------------------------------------------
 
 // Null without memory, with nothing left behind.
@@ -35,6 +37,18 @@ KX_API OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t 
 KX_API const char16_t* ob_declared_name(const OB_GROUP* group, uint16_t handle);
 // The descriptor behind a handle, resolved; null when there is none.
 KX_API OB_TYPE_DESCRIPT* ob_get_class_entry(COB_THIS* ctx, OB_GROUP** group, uint16_t handle);
+
+// A type of the class kind, with the group that defines it.
+struct DeclaredClass {
+    OB_GROUP* group;
+    OB_TYPE_DESCRIPT* type; // null: there is none
+
+    DeclaredClass(COB_THIS* ctx, OB_GROUP* from, uint16_t handle);
+    DeclaredClass(COB_THIS* ctx, OB_CLASS_KEY key);
+    std::span<OB_PROTOTYPE> prototypes() const { // none without a class
+        return type ? std::span(type->prototypes, type->class_decl->prototypes) : std::span<OB_PROTOTYPE>();
+    }
+};
 
 // The class's runtime class, made on first use; null when the class isn't there. Threads may ask at once.
 KX_API OB_RUNTIME_CLASS* ob_get_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
@@ -106,8 +120,8 @@ uint16_t ob_declare_actual_inherited_class(COB_THIS* ctx, OB_GROUP* group, const
 
 KX_API uint16_t ob_type_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name);
 KX_API OB_CLASS_KEY ob_class_reference(COB_THIS* ctx, uint32_t group, const char16_t* name);
-KX_API char16_t* ob_get_pure_type_name(COB_THIS* ctx,
-                                       const char16_t* name); // after the last ':'; the caller's
+const char16_t* ob_without_namespace(const char16_t* name);                  // what stands after the last ':'
+KX_API char16_t* ob_get_pure_type_name(COB_THIS* ctx, const char16_t* name); // the caller's copy of that
 KX_API const char16_t* ob_class_name(COB_THIS* ctx, uint32_t group, uint16_t handle);
 KX_API const char16_t* ob_class_name_not_indirect(COB_THIS* ctx, OB_CLASS_KEY key);
 KX_API const char16_t* ob_get_type_name(COB_THIS* ctx, const OBDATA* node); // of a stack slot
@@ -120,6 +134,8 @@ KX_API OB_CLASS_KEY ob_get_parent_class(COB_THIS* ctx, uint32_t group, uint16_t 
 KX_API OB_CLASS_KEY ob_get_within_class(COB_THIS* ctx, OB_CLASS_KEY key);
 KX_API OB_CLASS_KEY ob_classhndl_indirect(COB_THIS* ctx, OB_CLASS_KEY key);
 
-// Walks the types that the group declares: the name, or null at the end. Start with a position of 0.
+// Walk the types that the group declares: the name, or null at the end. A position of 0 is the beginning.
+KX_API const char16_t* ob_get_first_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
+                                         OB_TYPE_KIND* kind);
 KX_API const char16_t* ob_get_next_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
                                         OB_TYPE_KIND* kind);

@@ -164,7 +164,7 @@ static OB_CLASS_KEY declare_heir(COB_THIS* ctx, uint32_t group_id, const char16_
     if (!group || !ancestor_name)
         return failure;
     uint32_t status;
-    const uint16_t ancestor = ob_get_local_class(ctx, group, ancestor_name, 2, &status);
+    const uint16_t ancestor = ob_get_local_class(ctx, group, ancestor_name, OB_REFERENCE_ACCESS, &status);
     if (ancestor == OB_NO_CLASS)
         return failure;
     const OB_TYPE_DECLARATION declaration = {name, OB_HANDLE_GROUP, OB_TYPE_CLASS, ancestor, enclosing};

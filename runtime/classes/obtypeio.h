@@ -2,17 +2,14 @@
 //
 // A table that was read can be followed without tests:
 // - every class slot has its class declaration, every slot in use a known kind and a handle in the class
-// table;
+//   table;
 // - a class in use has its routine list, its symbol tables, and as many prototypes, overrides, events and
-// image
-//   fields as its declaration says, functions and events counted right;
+//   image fields as its declaration says, functions and events counted right;
 // - a prototype's name, signature, arguments, alias, library and THROWS list lie in their pools, and the
-// names of
-//   events begin with "+"; its slot, routine and name are OB_NO_ID or there;
+//   names of events begin with "+"; its slot, routine and name are OB_NO_ID or there;
 // - routines and their names lead to a prototype that is there, or to OB_NO_ID;
 // - overrides and events lead to slots and prototypes that are there; the names of enumerated values lie in
-// their
-//   pool; array cells of images are constants.
+//   their pool; array cells of images are constants.
 // Handles of classes, references to global symbols, constants that cells refer to and the names of functions
 // behind fields are checked where they are used.
 #pragma once

@@ -18,11 +18,6 @@ char16_t* to_caller(COB_THIS* ctx, std::u16string_view text) {
     return ob_dup_string_in_subpool(ctx, std::u16string(text).c_str(), ctx->session_subpool);
 }
 
-const char16_t* after_namespace(const char16_t* name) {
-    const size_t colon = std::u16string_view(name).rfind(u':');
-    return colon == std::u16string_view::npos ? name : name + colon + 1;
-}
-
 OB_CLASS_KEY key_of(const OB_CLASS_REF& type) {
     return type.group ? ob_class_key(type.group->id, type.handle) : OB_NO_CLASS_KEY;
 }
@@ -53,7 +48,13 @@ OB_CLASS_KEY ob_class_reference(COB_THIS* ctx, uint32_t group, const char16_t* n
     if (group == OB_NO_GROUP)
         return OB_NO_CLASS_KEY;
     return ob_class_key(static_cast<uint16_t>(group),
-                        ob_type_reference(ctx, ob_group_data(ctx, group), after_namespace(name)));
+                        ob_type_reference(ctx, ob_group_data(ctx, group), ob_without_namespace(name)));
+}
+
+const char16_t* ob_get_first_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
+                                  OB_TYPE_KIND* kind) {
+    *position = 0;
+    return ob_get_next_type(ctx, group, position, handle, kind);
 }
 
 const char16_t* ob_get_next_type(COB_THIS*, OB_GROUP* group, uint32_t* position, uint16_t* handle,
@@ -73,8 +74,13 @@ const char16_t* ob_get_next_type(COB_THIS*, OB_GROUP* group, uint32_t* position,
 
 // --- Names -------------------------------------------------------------------------------------------------
 
+const char16_t* ob_without_namespace(const char16_t* name) {
+    const size_t colon = std::u16string_view(name).rfind(u':');
+    return colon == std::u16string_view::npos ? name : name + colon + 1;
+}
+
 char16_t* ob_get_pure_type_name(COB_THIS* ctx, const char16_t* name) {
-    return to_caller(ctx, after_namespace(name));
+    return to_caller(ctx, ob_without_namespace(name));
 }
 
 const char16_t* ob_class_name(COB_THIS* ctx, uint32_t group, uint16_t handle) {

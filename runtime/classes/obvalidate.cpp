@@ -5,6 +5,7 @@
 #include "classes/obfield.h"
 #include "classes/obtype.h"
 #include "core/obglbsym.h"
+#include "core/obresult.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
@@ -65,17 +66,7 @@ public:
         }
     }
 
-    OB_VALIDATION* to_caller(uint32_t* count) const {
-        *count = 0;
-        auto* list = misfits_.empty()
-                         ? nullptr
-                         : shr_alloc_array<OB_VALIDATION>(ctx_->heap, misfits_.size(), ctx_->session_subpool);
-        if (list) {
-            std::ranges::copy(misfits_, list);
-            *count = static_cast<uint32_t>(misfits_.size());
-        }
-        return list;
-    }
+    const std::vector<OB_VALIDATION>& misfits() const { return misfits_; }
 
 private:
     // A group on the way; `inherits`: from classes that were compiled as well, so that these can have
@@ -142,7 +133,7 @@ OB_VALIDATION* validate(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_
     const OB_CLASS_REF type = ob_resolve_class(ctx, group, handle);
     if (type.group)
         validation.check_from(type);
-    return validation.to_caller(count);
+    return ob_result_list(ctx, validation.misfits(), count, ctx->session_subpool);
 }
 
 // Null for a group that isn't there, or was found to fit.

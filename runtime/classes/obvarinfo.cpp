@@ -309,7 +309,7 @@ OB_VAR_INFO* ob_named_special_var_info(COB_THIS* ctx, const char16_t* name) {
 
 // --- What a record leads to --------------------------------------------------------------------------------
 
-void* ob_get_info_watchpoint(COB_THIS*, const OB_VAR_INFO* info) {
+RT_WATCHPOINT* ob_get_info_watchpoint(COB_THIS*, const OB_VAR_INFO* info) {
     return info->watchpoint;
 }
 

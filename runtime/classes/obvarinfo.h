@@ -24,7 +24,7 @@ struct OB_VAR_INFO {
     const char16_t* functions[5]; // of an indirect field
     LookSymTable* table;          // of a variable
     OB_OBJECT* instance;          // of a field, if one was given
-    void* watchpoint;
+    struct RT_WATCHPOINT* watchpoint;
 };
 
 // --- Fields ------------------------------------------------------------------------------------------------
@@ -66,7 +66,7 @@ KX_API OB_VAR_INFO* ob_named_special_var_info(COB_THIS* ctx, const char16_t* nam
 
 // --- What a record leads to --------------------------------------------------------------------------------
 
-KX_API void* ob_get_info_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* info);
+KX_API RT_WATCHPOINT* ob_get_info_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* info);
 KX_API OBDATA* ob_get_watchpoint_value(COB_THIS* ctx, const OB_VAR_INFO* info); // the cell as it is now
 
 struct OB_ARRAY_INFO {

@@ -2,6 +2,7 @@
 
 #include "core/obarrayblock.h"
 #include "core/obmemory.h"
+#include "core/otassign.h"
 #include "core/ottools.h"
 #include "groups/obcollect.h"
 #include "groups/obgrptab.h"
@@ -37,7 +38,9 @@ bool forward_init(COB_THIS* ctx, OB_DYNARRAY* elements, void* element) {
 }
 
 void free_element_data(COB_THIS* ctx, const OB_NARRAY* array, OBDATA* element) {
-    if (array->owns_values && element->storage() == OB_KIND_POINTER && element->value)
+    if (element->is_packet()) [[unlikely]]
+        ot_free_refpak(ctx, element->flags & OB_BORROWED ? nullptr : element->packet);
+    else if (array->owns_values && element->storage() == OB_KIND_POINTER && element->value)
         ot_free_out_node(ctx, element);
 }
 

@@ -7,10 +7,12 @@
 #include "core/obmemory.h"
 #include "engine/rtengine.h"
 #include "engine/rtenvir.h"
+#include "engine/rtexternal.h"
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "host/fnsession.h"
-#include "host/obrequest.h"
+#include "host/obicontext.h"
+#include "host/obqueue.h"
 #include "kx_trace.h"
 #include "os/os_module.h"
 #include "os/os_thread.h"
@@ -40,7 +42,7 @@ COB_THIS* ob_create_this(ShrTrace* trace, ShrHeap* heap, COB_THIS* parent) try {
     shr_subpool_set_growth(heap, ctx->lvalue_subpool, 0x10000);
     ctx->gc_last_tick = os_tick_ms();
     ctx->mc_group_map = shr_array_create(heap, SHR_BASE_POOL, 10, sizeof(uint16_t));
-    ctx->request_queue = new (std::nothrow) OB_REQUEST_QUEUE(ctx.get());
+    ob_provide_request_queue(ctx.get());
     ctx->default_context = new (std::nothrow) OB_CONTEXT;
     ot_init_eval_stack(ctx.get());
     rt_add_task(ctx.get());
@@ -94,7 +96,7 @@ int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out) {
     rt_init(ctx);
     OsModule* executable = FN_GetExeInstance(parent);
     FN_Init(ctx, executable, 1);
-    const std::u16string path = executable ? os_module_path(executable) : os_program_path();
+    const std::u16string path = os_module_path(executable);
     ctx->module_path = ob_dup_string_in_subpool(ctx, path.c_str(), SHR_BASE_POOL);
     rt_start_run(ctx);
     *out = ctx;
@@ -134,14 +136,12 @@ void free_reflection(COB_THIS* ctx) {
 
 // What other subsystems have for the session.
 void end_services(COB_THIS* ctx) {
-    if (ctx->session_object)
-        KX_NOT_BUILT(ctx, "detaching the session object");
     if (ctx->extension_session || ctx->ansi_extension_session)
         KX_NOT_BUILT(ctx, "ending extension sessions");
     free_reflection(ctx);
     if (ctx->trace_on)
         KX_NOT_BUILT(ctx, "closing the execution trace");
-    delete std::exchange(ctx->request_queue, nullptr);
+    ob_end_request_queue(ctx);
     ob_clear_instance_ref(ctx, &ctx->appl_instance);
 }
 

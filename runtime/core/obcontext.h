@@ -48,8 +48,10 @@ KX_API void ob_push_level_mark(COB_THIS* ctx);
 KX_API void ob_pop_level_mark(COB_THIS* ctx);
 KX_API uint32_t ob_is_at_marked_level(COB_THIS* ctx);
 
+// The session that a child runtime works for. One that only shares its parent's system types is its own root:
+// it may outlive the parent, so nobody follows that link.
 inline COB_THIS* ob_root_context(COB_THIS* ctx) {
-    while (ctx->parent)
+    while (ctx->borrowed_tables)
         ctx = ctx->parent;
     return ctx;
 }

@@ -111,11 +111,13 @@ void ob_global_set_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint64_t val
 }
 
 void ob_local_set_id_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint16_t value) {
-    ob_local_set_var(ctx, group, id, value);
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_set_id_var");
+    set_value(cell_of(open_table(ctx, group), id), value);
 }
 
 void ob_global_set_id_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint16_t value) {
-    ob_global_set_var(ctx, group, id, value);
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_global_set_id_var");
+    set_value(cell_of(ob_group_variables(ctx, group), id), value);
 }
 
 void ob_clear_shared_vars(COB_THIS* ctx, OB_GROUP* group, uint32_t which) {

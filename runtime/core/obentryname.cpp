@@ -20,7 +20,7 @@ const char16_t* extension_of_class(uint32_t class_id) {
     switch (class_id) {
     case OB_CLASS_FUNCTION_OBJECT: return u".fun";
     case OB_CLASS_STRUCTURE: return u".str";
-    case OB_CLASS_NONVISUAL: return u".udo";
+    case OB_CLASS_USER_OBJECT: return u".udo";
     case OB_CLASS_APPLICATION: return u".apl";
     case OB_CLASS_WINDOW: return u".win";
     case OB_CLASS_ROWBOARD_OBJECT: return u".rbo";
@@ -184,16 +184,29 @@ char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
 
 } // namespace
 
+char16_t ob_kind_of(std::u16string_view entry) {
+    const std::u16string_view extension = ob_extension_of(entry);
+    return extension.size() > 1 ? shr_lower_ascii(extension[1]) : u'\0';
+}
+
+bool ob_extension_begins(std::u16string_view entry, std::u16string_view start) {
+    return shr_names_equal(ob_extension_of(entry).substr(0, start.size()), start);
+}
+
 char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id) {
     return join(ctx, name, extension_of_class(class_id));
 }
 
-char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry) {
+std::u16string ob_source_entry_of(std::u16string_view entry) {
     const std::u16string_view compiled = ob_extension_of(entry);
     if (compiled.size() < 4)
-        return join(ctx, entry, u"");
+        return std::u16string(entry);
     const char16_t kind = shr_names_equal(compiled, u".rbo") ? u'd' : compiled[1];
-    return join(ctx, ob_object_name_of(entry), std::u16string(u".sr") + kind);
+    return std::u16string(ob_object_name_of(entry)) + u".sr" + kind;
+}
+
+char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry) {
+    return join(ctx, ob_source_entry_of(entry), u"");
 }
 
 uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* result, const char16_t* pattern,

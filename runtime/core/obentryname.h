@@ -7,6 +7,7 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <string>
 #include <string_view>
 
 // The two parts of w_main.win; the extension has its dot, or is empty.
@@ -16,6 +17,10 @@ constexpr std::u16string_view ob_object_name_of(std::u16string_view entry) {
 constexpr std::u16string_view ob_extension_of(std::u16string_view entry) {
     return entry.substr(ob_object_name_of(entry).size());
 }
+// The letter that tells an entry's kind: the first of its extension, in lower case; 0 without one.
+char16_t ob_kind_of(std::u16string_view entry);
+std::u16string ob_source_entry_of(std::u16string_view entry);                   // w_main.srw
+bool ob_extension_begins(std::u16string_view entry, std::u16string_view start); // given with its dot
 
 KX_API char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id); // w_main.win
 KX_API char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry);                // w_main.srw

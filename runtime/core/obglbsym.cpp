@@ -180,10 +180,10 @@ OB_GLBSYM_ENTRY* ob_next_glbsym_ref(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint3
 }
 
 OB_GLBSYM_ENTRY* ob_glbsym_dup_entries(COB_THIS* ctx, const OB_GLBSYM_TABLE* table, ShrSubpool subpool) {
-    auto* copy =
-        table->capacity ? shr_alloc_array<OB_GLBSYM_ENTRY>(ctx->heap, table->capacity, subpool) : nullptr;
+    auto* copy = shr_alloc_array<OB_GLBSYM_ENTRY>(ctx->heap, table->used + 1, subpool);
     if (copy)
-        std::copy_n(table->entries, table->capacity, copy);
+        *std::copy_n(table->entries, table->used, copy) = {OB_NO_CONST, OB_NO_GROUP, OB_NO_CLASS, OB_NO_ID,
+                                                           0};
     return copy;
 }
 

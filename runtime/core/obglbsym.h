@@ -26,6 +26,7 @@ KX_API OB_GLBSYM_ENTRY* ob_glbsym_decl_search(COB_THIS* ctx, OB_GROUP* group, co
                                               OB_GLBSYM_KIND kind);
 // The next reference from the cursor on, which then stands behind it. Start with 0.
 OB_GLBSYM_ENTRY* ob_next_glbsym_ref(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t* cursor);
+// The copy ends with a further entry, whose name is OB_NO_CONST.
 OB_GLBSYM_ENTRY* ob_glbsym_dup_entries(COB_THIS* ctx, const OB_GLBSYM_TABLE* table, ShrSubpool subpool);
 
 uint32_t ob_glbsym_write(COB_THIS* ctx, const OB_GLBSYM_TABLE* table);

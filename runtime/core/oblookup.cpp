@@ -90,7 +90,9 @@ bool ob_lookup_reserve(COB_THIS* ctx, OB_LOOKUP* lookup, uint32_t id) {
 
     for (uint32_t i = 0; i < lookup->used; ++i) {
         OBDATA& from = lookup->entries[i].node;
-        if (from.is_object() && from.instance)
+        const bool is_elsewhere =
+            (from.flags & OB_REFERENCE) == OB_REF_GLOBAL; // its word is a symbol's index
+        if (from.is_object() && from.instance && !is_elsewhere)
             ob_update_back_reference(ctx, from.instance, &from.instance, &entries[i].node.instance);
     }
     ob_free_lookup_entries(ctx, lookup);

@@ -1,6 +1,6 @@
 #include "core/obmemory.h"
 
-#include "core/obarray.h"
+#include "core/otarray.h"
 #include "core/ottext.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
@@ -200,8 +200,8 @@ uint32_t ob_convert_chararray_to_string(COB_THIS* ctx, OBDATA* node) {
     char16_t* text = ot_get_string_from_chararray(ctx, node->array);
     if (!text)
         return 0;
-    if (node->array)
-        ob_free_array_nodes(ctx, node->array);
+    if ((node->flags & OB_REFERENCE) != OB_REF_READONLY)
+        ot_free_array(ctx, node);
     node->text = text;
     node->flags = OB_NEW_POINTER;
     node->type = OB_STRING;

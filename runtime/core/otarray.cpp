@@ -133,9 +133,10 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
     if (node->storage() != OB_KIND_POINTER || node->is_packet() || !node->array)
         return;
     OB_NARRAY* array = node->array;
-    const bool is_deferred = ot_defer_if_borrowed(ctx, node);
+    const bool stays = node->flags & OB_BORROWED || ot_defer_if_borrowed(ctx, node);
     node->array = nullptr; // a destructor can use the cell
-    if (!is_deferred)
+    node->flags &= ~OB_BORROWED;
+    if (!stays)
         ob_free_array_nodes(ctx, array);
 }
 

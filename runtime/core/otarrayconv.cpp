@@ -22,6 +22,11 @@ std::nullptr_t fail(COB_THIS* ctx, uint32_t error) {
     return nullptr;
 }
 
+bool out_of_memory(COB_THIS* ctx) {
+    rt_error(ctx, 20608);
+    return false;
+}
+
 // --- Which value fits --------------------------------------------------------------------------------------
 
 // In which an array's element types are read.
@@ -143,13 +148,21 @@ bool makes_instances(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, 
 
 // --- The conversion ----------------------------------------------------------------------------------------
 
-bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, const OB_NARRAY* array, uint32_t index) {
-    OBDATA value = *ob_narray_cell(source, index);
+// An element of an ANY array that was passed over when a later one was assigned.
+bool is_unassigned(const OBDATA& element) {
+    return element.type == OB_ANY && !element.is_array() && !element.is_null();
+}
+
+// Where the source has no value the element starts as a variable does. False after a run-time error.
+bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, uint32_t index) {
     OBDATA* element = ob_narray_cell(array, index);
-    const uint16_t type = ob_key_type(array->element_type);
-    ot_init_data_node(ctx, element, type, array->flags & ~OB_NULL);
+    if (index >= source->used() || is_unassigned(*ob_narray_cell(source, index)))
+        return ob_array_item_init_callback(ctx, array, element) || out_of_memory(ctx);
+
+    OBDATA value = *ob_narray_cell(source, index);
+    ot_init_data_node(ctx, element, ob_key_type(array->element_type), array->flags & ~OB_NULL);
     if (!ot_dup_node_value(ctx, ob_key_group(source->element_type), &value, true, OT_NO_HOLDER))
-        return false;
+        return out_of_memory(ctx);
     if (ot_set_lvalue(ctx, ob_key_group(array->element_type), element, &value, false))
         return true;
     ot_free_out_node(ctx, &value);
@@ -174,16 +187,15 @@ OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, co
         type = ob_class_key(OB_NO_GROUP, target);
     const uint16_t flags = ot_type_node_flags(ctx, type) | (source->flags & OB_NULL);
     OB_NARRAY* array = ot_array_create_cells(ctx, type, flags, shape, source->used());
-    bool ok = array;
-    for (uint32_t i = 0; ok && i < array->used(); i++) {
-        ok = i < source->used() ? convert_element(ctx, source, array, i)
-                                : ob_array_item_init_callback(ctx, array, ob_narray_cell(array, i));
+    if (!array)
+        return fail(ctx, 20608);
+    for (uint32_t i = 0; i < array->used(); i++) {
+        if (!convert_element(ctx, source, array, i)) {
+            ob_free_array_nodes(ctx, array);
+            return nullptr;
+        }
     }
-    if (ok)
-        return array;
-    if (array)
-        ob_free_array_nodes(ctx, array);
-    return fail(ctx, 20608);
+    return array;
 }
 
 // A null array whose elements, if its shape gives it any, are null too.

@@ -6,6 +6,7 @@
 #include "core/obarray.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
+#include "core/otarray.h"
 #include "core/otconvert.h"
 #include "core/ottext.h"
 #include "core/ottools.h"
@@ -70,6 +71,14 @@ uint32_t ot_take_value(COB_THIS* ctx, OBDATA* source, uint64_t* value) {
         return out_of_memory(ctx);
     *value = copy.value;
     return 1;
+}
+
+// Numbers and blobs are rounded, cut and changed in place, so a cell never keeps them as references into a
+// pool.
+static void borrow_constant(COB_THIS* ctx, OBDATA* source) {
+    if (source->storage() == OB_KIND_CONSTANT &&
+        (ot_type_attr(source->type) == OT_ATTR_NUMBER || source->type == OB_BINARY))
+        ot_deref_const_node(ctx, ctx->curr_group, source);
 }
 
 // Frees what a conversion has read.
@@ -166,16 +175,13 @@ static bool is_stored_alike(const OBDATA* target, const OBDATA* source) {
             (is_class(target->type) && is_class(source->type)));
 }
 
-// Scripts keep addresses in integers of 32 bits: one that doesn't fit must not come back as another.
+// A LONGPTR of 32 bits is a number like a LONG, of which narrower integers keep the low bits. A wider one is
+// an address, and must not come back as another.
 static bool holds_address(uint16_t type, intptr_t address) {
-    switch (type) {
-    case OB_INT: return std::in_range<int16_t>(address);
-    case OB_UINT: return std::in_range<uint16_t>(address);
-    case OB_BYTE: return std::in_range<uint8_t>(address);
-    case OB_LONG: return std::in_range<int32_t>(address);
-    case OB_ULONG: return std::in_range<uint32_t>(address);
-    default: return true;
-    }
+    const OB_TYPE_INFO& info = ob_type_info(type);
+    const bool is_narrow = info.storage == OB_KIND_WORD || info.storage == OB_KIND_LONG;
+    return !is_narrow || std::in_range<int32_t>(address) ||
+           (type == OB_ULONG && std::in_range<uint32_t>(address));
 }
 
 // The value as the target holds it, with data of its own; null data when there is no memory for it.
@@ -275,6 +281,7 @@ uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* so
         store(ctx, target, source->value, declared_flags(target, source->flags & ~OB_NULL), target->type);
         return 1;
     }
+    borrow_constant(ctx, source);
     if (ot_is_any(target))
         return store_any(ctx, target, source);
     if (target->is_array())
@@ -402,7 +409,12 @@ uint32_t ot_assign_lvalue_class_value(COB_THIS* ctx, OBDATA* node, OB_OBJECT* va
 }
 
 uint32_t ot_assign_lvalue_array(COB_THIS* ctx, OBDATA* node, OB_NARRAY* array, uint32_t null) {
-    if (!array && node->is_array() && node->array) {
+    // An unbounded array is replaced, not emptied: its elements may be targets still.
+    if (!array && node->is_array() && node->array && node->array->kind == OB_NARRAY_DYNAMIC) {
+        array = ot_array_create_unbounded(ctx, node->array->element_type, node->array->flags & ~OB_NULL);
+        if (!array)
+            return out_of_memory(ctx);
+    } else if (!array && node->is_array() && node->array) {
         node->flags = static_cast<uint16_t>((node->flags & ~OB_NULL) | (null ? OB_NULL : 0));
         ob_remove_array_data(ctx, node->array, null);
         return 1;
@@ -425,7 +437,8 @@ uint32_t ot_assign_lvalue_array(COB_THIS* ctx, OBDATA* node, OB_NARRAY* array, u
 }
 
 uint32_t ot_assign_lvalue_any(COB_THIS* ctx, OBDATA* node, OBDATA* source, uint16_t declared_type) {
-    if (declared_type == OB_ANY || ot_is_any(node))
-        return store_any(ctx, node, source);
-    return ot_set_lvalue(ctx, OB_NO_GROUP, node, source, false);
+    if (declared_type != OB_ANY && !ot_is_any(node))
+        return ot_set_lvalue(ctx, OB_NO_GROUP, node, source, false);
+    borrow_constant(ctx, source);
+    return store_any(ctx, node, source);
 }

@@ -21,6 +21,8 @@ KX_API OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT
                                         bool update);
 KX_API OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance,
                                              uint32_t field, uint32_t item);
+// A packet that leads to a cell of its own, which starts as the node and ends with the packet.
+OB_REFPAK* ot_build_detached_refpak(COB_THIS* ctx, const OBDATA& node, uint32_t group);
 void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet); // lets go of its instance; null is allowed
 
 // The cell of a field, or of an item (from 0) of an array field; null when there is none. A null instance

@@ -6,6 +6,7 @@
 #include "engine/rtroutine.h"
 #include "groups/obcollect.h"
 #include "host/fnsession.h"
+#include "os/os_process.h"
 
 namespace {
 
@@ -60,27 +61,12 @@ uint32_t ot_cause_gpf(COB_THIS* ctx, uint32_t) {
 
 // --- Random numbers ----------------------------------------------------------------------------------------
 
-namespace {
-
-std::atomic<uint64_t> random_state = 0;
-
-// The state counts on by a fixed odd step, so threads need no lock; mixing its bits makes the number.
-uint32_t random_15_bits() {
-    constexpr uint64_t STEP = 0x9E3779B97F4A7C15;
-    uint64_t bits = random_state.fetch_add(STEP, std::memory_order_relaxed) + STEP;
-    bits = (bits ^ bits >> 30) * 0xBF58476D1CE4E5B9;
-    bits = (bits ^ bits >> 27) * 0x94D049BB133111EB;
-    return static_cast<uint32_t>(bits >> 49);
-}
-
-} // namespace
-
 void ot_randomize(COB_THIS*, uint32_t seed) {
-    random_state = seed;
+    os_seed_random(seed);
 }
 
 int32_t ot_rand(COB_THIS*, int32_t n) {
-    return n < 1 ? 0 : static_cast<int32_t>(random_15_bits() % static_cast<uint32_t>(n)) + 1;
+    return n < 1 ? 0 : static_cast<int32_t>(os_random() % static_cast<uint32_t>(n)) + 1;
 }
 
 // --- Garbage collection ------------------------------------------------------------------------------------

@@ -14,7 +14,7 @@ KX_API uint32_t ot_GarbageCollect(COB_THIS* ctx, uint32_t count);
 KX_API uint32_t ot_GarbageCollectGetTimeLimit(COB_THIS* ctx, uint32_t count);
 KX_API uint32_t ot_GarbageCollectSetTimeLimit(COB_THIS* ctx, uint32_t count);
 
-// One generator for the process; the same seed gives the same sequence.
+// One generator for each thread; the same seed gives the same sequence.
 KX_API void ot_randomize(COB_THIS* ctx, uint32_t seed);
 KX_API int32_t ot_rand(COB_THIS* ctx, int32_t n); // 1 to n, but never above 32768; 0 when n is below 1
 

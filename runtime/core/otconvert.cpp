@@ -59,8 +59,10 @@ int32_t ot_get_long_value(COB_THIS* ctx, const OBDATA* node) {
 uint32_t ot_get_ulong_value(COB_THIS* ctx, const OBDATA* node) {
     return read_as<uint32_t>(ctx, node);
 }
+// A ULONG enters with its sign, as in compiled code: the same 32 bits are one handle, whichever type kept
+// them.
 intptr_t ot_get_longptr_value(COB_THIS* ctx, const OBDATA* node) {
-    return read_as<int64_t>(ctx, node);
+    return node->type == OB_ULONG ? read_as<int32_t>(ctx, node) : read_as<int64_t>(ctx, node);
 }
 int64_t ot_get_longlong_value(COB_THIS* ctx, const OBDATA* node) {
     return read_as<int64_t>(ctx, node);
@@ -225,11 +227,13 @@ uint32_t ot_class_ref_eq(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP*
 // --- Data of its own ---------------------------------------------------------------------------------------
 
 uint32_t ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool copy, OT_HOLDER holder) {
-    if (node->is_packet() || !node->value)
+    if (node->is_packet() || (!node->value && node->storage() != OB_KIND_CONSTANT))
         return 1;
     if (node->is_array()) {
-        if (node->storage() == OB_KIND_POINTER)
-            node->array = ot_copy_array(ctx, node->array);
+        if (node->storage() != OB_KIND_POINTER)
+            return 1;
+        node->array = ot_copy_array(ctx, node->array);
+        node->flags &= ~OB_BORROWED;
     } else if (node->is_object()) {
         if (ob_subkind(node->flags) == OB_CLASS_AUTOMATIC)
             node->instance = ob_copy_rtinst(ctx, node->instance);
@@ -238,7 +242,7 @@ uint32_t ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool cop
         else if (node->instance && holder == OT_TRACED_HOLDER)
             ob_insert_local_inst_ref_dbg(ctx, node->instance, &node->instance, "ottools", __LINE__);
     } else if (node->storage() == OB_KIND_CONSTANT) {
-        return ot_resolve_const_node(ctx, ob_group_data(ctx, group), node) != nullptr;
+        return node->is_null() || ot_resolve_const_node(ctx, ob_group_data(ctx, group), node);
     } else {
         return !copy || ot_dup_node_data(ctx, node);
     }

@@ -26,9 +26,9 @@ bool has_element(const OB_NARRAY* array, const OBDATA* cell) {
     return false;
 }
 
-// The element, or other cell that is no array, that the slot is about to assign to.
+// The cell that the slot is about to assign to.
 const OBDATA* target_of(const OBDATA& slot) {
-    if (!(slot.slot.flags & OB_SLOT_LVALUE) || !slot.value || slot.is_array())
+    if (!(slot.slot.flags & OB_SLOT_LVALUE) || !slot.value)
         return nullptr;
     if (!slot.is_packet())
         return slot.cell;

@@ -13,6 +13,7 @@
 #include "shr/shr_text.h"
 
 #include <cstring>
+#include <optional>
 
 // --- Values ------------------------------------------------------------------------------------------------
 
@@ -71,10 +72,11 @@ uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b) {
     }
 }
 
-uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
+// Nothing for a type that has no equality.
+static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
     *null = a->is_null() || b->is_null();
     if (*null)
-        return 0;
+        return false;
     if (a->is_array() && b->is_array())
         return ot_is_array_eq(ctx, a->array, b->array, null);
     if (a->is_object()) {
@@ -102,8 +104,15 @@ uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_
     case OB_TIME:
     case OB_DATETIME:
     case OB_LONGLONG: return ot_is_node_value_eq(ctx, a, b);
-    default: kx_internal_error(ctx, u"Value comparison: type not handled", "otquery", 203); return 0;
+    default: return std::nullopt;
     }
+}
+
+uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
+    const std::optional<bool> same = same_value(ctx, a, b, null);
+    if (!same)
+        kx_internal_error(ctx, u"Value comparison: type not handled", "otquery", 203);
+    return same.value_or(false);
 }
 
 // --- Arrays and structures ---------------------------------------------------------------------------------
@@ -125,13 +134,16 @@ uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* nul
         return a == b;
     if (a->used() != b->used())
         return 0;
-    uint32_t equal = 1;
-    for (uint32_t i = 0; equal && !*null && i < a->used(); i++) {
+    for (uint32_t i = 0; i < a->used(); i++) {
         const OBDATA* x = ob_narray_cell(a, i);
         const OBDATA* y = ob_narray_cell(b, i);
-        equal = agree(*x, *y) && ot_is_value_eq(ctx, x, y, null);
+        const std::optional<bool> same = agree(*x, *y) ? same_value(ctx, x, y, null) : false;
+        if (!same)
+            kx_internal_error(ctx, u"Array comparison: type not handled", "otquery", 514);
+        if (!same.value_or(false))
+            return 0;
     }
-    return equal;
+    return 1;
 }
 
 uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b, uint32_t* null) {

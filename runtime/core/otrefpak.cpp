@@ -14,8 +14,19 @@
 
 // --- Packets -----------------------------------------------------------------------------------------------
 
+struct OB_DETACHED_PACKET {
+    OB_REFPAK packet;
+    OBDATA cell;
+};
+static_assert(sizeof(OB_REFPAK) % 16, "no other cell must lie there: blocks are multiples of 16 bytes");
+
+static OBDATA* own_cell(OB_REFPAK* packet) {
+    return reinterpret_cast<OBDATA*>(packet + 1);
+}
+
+template <class Record = OB_REFPAK>
 static OB_REFPAK* build(COB_THIS* ctx, OB_REFPAK_KIND kind, const OBDATA* node, uint32_t group) {
-    auto* packet = shr_new_record<OB_REFPAK>(ctx->heap, ctx->lvalue_subpool);
+    auto* packet = reinterpret_cast<OB_REFPAK*>(shr_new_record<Record>(ctx->heap, ctx->lvalue_subpool));
     if (!packet) {
         rt_error(ctx, 20608);
         return nullptr;
@@ -46,6 +57,13 @@ OB_REFPAK* ot_build_simple_refpak(COB_THIS* ctx, OBDATA* node, uint32_t group) {
     return packet;
 }
 
+OB_REFPAK* ot_build_detached_refpak(COB_THIS* ctx, const OBDATA& node, uint32_t group) {
+    OB_REFPAK* packet = build<OB_DETACHED_PACKET>(ctx, OB_REFPAK_CELL, &node, group);
+    if (packet)
+        packet->cell = &(*own_cell(packet) = node);
+    return packet;
+}
+
 OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
                                  bool update) {
     OBDATA node;
@@ -72,6 +90,8 @@ void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet) {
         return;
     if (packet->kind != OB_REFPAK_CELL)
         ob_clear_instance_ref(ctx, &packet->instance);
+    else if (packet->cell == own_cell(packet)) [[unlikely]]
+        ot_free_out_node(ctx, packet->cell);
     ob_free_memory(ctx, packet);
 }
 
@@ -108,21 +128,24 @@ OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet) {
 // --- Stores ------------------------------------------------------------------------------------------------
 // Every member of the family wraps its value in a node and takes the same road.
 
-int32_t ot_assign_ref_any(COB_THIS* ctx, OB_REFPAK* packet, OBDATA* value) {
-    if (packet->kind == OB_REFPAK_FIELD && packet->instance) {
-        if (packet->instance->setProperty(packet->field, value) < 0)
-            return 0;
-    } else {
-        OBDATA* cell = ot_packet_cell(ctx, packet);
-        if (!cell || !ot_set_lvalue(ctx, packet->group, cell, value, false))
-            return 0;
-    }
-    if (packet->kind == OB_REFPAK_CELL || !packet->update)
+static bool store_through(COB_THIS* ctx, const OB_REFPAK* packet, OBDATA* value) {
+    if (packet->kind == OB_REFPAK_FIELD && packet->instance)
+        return packet->instance->setProperty(packet->field, value) >= 0;
+    OBDATA* cell = ot_packet_cell(ctx, packet);
+    return cell && ot_set_lvalue(ctx, packet->group, cell, value, false);
+}
+
+// The store can have run a destructor that destroyed the packet's instance.
+static int32_t tell_update(COB_THIS* ctx, const OB_REFPAK* packet) {
+    if (packet->kind == OB_REFPAK_CELL || !packet->update || !packet->instance)
         return 1;
     return packet->update(ctx, packet->instance, packet->field, packet->item);
 }
 
-// Values that fit the word; an instance goes on belonging to its holders.
+int32_t ot_assign_ref_any(COB_THIS* ctx, OB_REFPAK* packet, OBDATA* value) {
+    return store_through(ctx, packet, value) ? tell_update(ctx, packet) : 0;
+}
+
 static int32_t assign_word(COB_THIS* ctx, OB_REFPAK* packet, uint64_t value, uint32_t null, uint16_t flags,
                            uint16_t type) {
     OBDATA node = ob_node(value, flags | (null ? OB_NULL : 0), type);
@@ -218,8 +241,11 @@ int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value,
         if (!value)
             return 0;
     }
-    return assign_word(ctx, packet, reinterpret_cast<uint64_t>(null ? nullptr : value), null, OB_NEW_POINTER,
-                       type);
+    OBDATA node = ob_node(null ? nullptr : value, OB_NEW_POINTER | (null ? OB_NULL : 0), type);
+    if (!store_through(ctx, packet, &node))
+        return 0;
+    tell_update(ctx, packet);
+    return 1; // whatever the callback says: callers destroy an instance that wasn't stored
 }
 
 int32_t ot_assign_ref_array(COB_THIS* ctx, OB_REFPAK* packet, OB_NARRAY* value, uint32_t null,
@@ -278,7 +304,7 @@ uint32_t ot_free_inv_meth_args(COB_THIS* ctx, OB_NARRAY** arguments, const uint1
     OB_NARRAY* array = *arguments;
     for (uint32_t i = 0; modes && i < array->used(); ++i) {
         OBDATA* argument = ob_array_index(ctx, array, i + 1, nullptr);
-        if (modes[i] == 2)
+        if (modes[i] == 2 && argument->is_packet())
             ot_free_refpak(ctx, argument->packet);
         else if (modes[i] == 3)
             ot_free_out_node(ctx, argument);

@@ -2,8 +2,8 @@
 // pools and back.
 //
 // A cell owns the out-of-line data that it points to, unless that is the slot's own room, lies in the
-// evaluation stack, or is a constant still in its pool. A cell that points into a pool carries OB_BORROWED in
-// its flags: whoever puts the address there sets the mark, it goes wherever the flags go with the address,
+// evaluation stack, or is another's. A cell that points to a pool's or a variable's data carries OB_BORROWED
+// in its flags: whoever puts the address there sets the mark, it goes wherever the flags go with the address,
 // and it ends with the address. Freeing such a cell frees nothing. Data is taken over with ot_take_value
 // (core/otassign.h), which copies what isn't the cell's own.
 //

@@ -215,6 +215,13 @@ static OB_VALUE_SLOT* open_return_slot(COB_THIS* ctx, uint16_t group) {
     return ctx->return_value;
 }
 
+// One that was stored before: finally code can overrule a return.
+static void drop_result(COB_THIS* ctx) {
+    OBDATA& node = ctx->return_value->node;
+    if (node.storage() == OB_KIND_POINTER && !node.is_object()) [[unlikely]]
+        ot_free_out_node(ctx, &node);
+}
+
 static void set_return_number(COB_THIS* ctx, uint16_t type, const void* number) {
     put_in_room(ctx->return_value, type, number);
     OB_VALUE_SLOT* slot = open_return_slot(ctx, OB_NO_GROUP);
@@ -253,6 +260,7 @@ void ot_set_return_dec(COB_THIS* ctx, ShrDecimal* value, uint32_t null) {
 }
 
 void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t group) {
+    drop_result(ctx);
     OBDATA value = slot->node;
     if (is_wide_number(value)) {
         set_return_number(ctx, value.type, value.is_null() ? nullptr : ot_node_data(ctx, &slot->node));
@@ -261,19 +269,21 @@ void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t 
         return;
     }
     ot_slot_copy(ctx->return_value, slot);
+    if (value.flags & OB_BORROWED) [[unlikely]]
+        ctx->return_value->node = take_value(ctx, &value);
     open_return_slot(ctx, group);
 }
 
 void ot_set_return_null(COB_THIS* ctx, uint16_t type) {
+    drop_result(ctx);
     OBDATA& node = open_return_slot(ctx, group_id(ctx->curr_group))->node;
-    if (!node.is_object()) // a result stored before
-        rtDataFree(ctx, &node);
     node.value = 0;
     node.flags = (node.flags & ~OB_IS_ARRAY) | OB_NULL;
     node.type = type;
 }
 
 void ot_no_return_val(COB_THIS* ctx) {
+    drop_result(ctx);
     OB_VALUE_SLOT* slot = ctx->return_value;
     slot->node = ob_node(uint64_t{0}, 0, OB_VOID);
     std::memset(slot->room, 0, sizeof slot->room);

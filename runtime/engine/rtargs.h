@@ -92,7 +92,7 @@ KX_API void ot_set_return_val(COB_THIS* ctx, OBDATA* value); // takes the value 
 KX_API void ot_set_return_double(COB_THIS* ctx, const double* value, uint32_t null);
 KX_API void ot_set_return_longlong(COB_THIS* ctx, const int64_t* value, uint32_t null);
 KX_API void ot_set_return_dec(COB_THIS* ctx, ShrDecimal* value, uint32_t null); // frees it, unless `null`
-// Takes over what the slot points to, which must be its own.
+// Takes over what the slot owns, and copies what it borrows.
 KX_API void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t group);
 KX_API void ot_set_return_null(COB_THIS* ctx, uint16_t type);
 KX_API void ot_no_return_val(COB_THIS* ctx);

@@ -1,6 +1,7 @@
 // The beginning and the end of a block's run, and what an exception does to it.
 #include "engine/rtengine.h"
 
+#include "classes/obframe.h"
 #include "core/kxthread.h"
 #include "core/otdeferred.h"
 #include "engine/rtargs.h"
@@ -69,26 +70,36 @@ void mend_stack(COB_THIS* ctx, const RT_RUN* run) {
         sf_clear(sf_push(ctx));
 }
 
-// False when the exception leaves the block.
+// The rest of the expression, from the pc on, won't run. Its slots are the caller's to cut.
+void give_up_expression(COB_THIS* ctx, const RT_RUN* run) {
+    for (uint32_t entered = run->program->place(ctx->pc).embedded; entered; --entered)
+        ob_pop_current_group(ctx);
+    rt_discard_slot(ctx, run->scratch);
+}
+
+// False when the exception leaves the block. It stays pending while temporaries end, and so prevails over
+// those of their destructors.
 bool rt_dispatch_exception(COB_THIS* ctx, const RT_RUN* run, bool has_failed) {
     RT_TRY_RECORD* statement = ctx->try_stack;
     if (statement == run->try_stack) {
+        give_up_expression(ctx, run);
         if (ctx->return_value)
             ot_set_return_null(ctx, OB_ANY);
         return false;
     }
-    ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
     if (statement->state >= RT_IN_FINALLY) {
         statement->state = RT_AFTER_FINALLY;
         if (has_failed)
             mend_stack(ctx, run);
-        return true;
+    } else {
+        const bool in_try = statement->state == RT_IN_TRY;
+        statement->state = in_try ? RT_IN_CATCH : RT_IN_FINALLY;
+        give_up_expression(ctx, run);
+        rt_cut_eval_stack(ctx, statement->depth);
+        ctx->pc = in_try ? statement->catch_location : statement->finally_location;
+        kx_trace(ctx, OB_TRACE_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
     }
-    const bool in_try = statement->state == RT_IN_TRY;
-    statement->state = in_try ? RT_IN_CATCH : RT_IN_FINALLY;
-    rt_cut_eval_stack(ctx, statement->depth);
-    ctx->pc = in_try ? statement->catch_location : statement->finally_location;
-    kx_trace(ctx, OB_TRACE_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
+    ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
     return true;
 }
 
@@ -121,7 +132,10 @@ RT_FLOW rt_settle_instruction(COB_THIS* ctx, const RT_RUN* run, uint32_t result)
             return RT_FLOW::Ended;
         result = 1;
     }
-    return !result || ctx->stop ? RT_FLOW::Failed : ctx->return_flag ? RT_FLOW::Ended : RT_FLOW::GoesOn;
+    if (result && !ctx->stop)
+        return ctx->return_flag ? RT_FLOW::Ended : RT_FLOW::GoesOn;
+    give_up_expression(ctx, run);
+    return RT_FLOW::Failed;
 }
 
 // --- Runs --------------------------------------------------------------------------------------------------

@@ -4,9 +4,9 @@
 #include "core/objapi.h"
 #include "engine/rtdbging.h"
 #include "engine/rtexcept.h"
+#include "engine/rtexternal.h"
 #include "host/obrequest.h"
-#include "kx_trace.h"
-#include "rowboard/otrpc.h"
+#include "rowboard/rtdb.h"
 #include "shr/shr_text.h"
 
 #include <cstdlib>
@@ -36,8 +36,7 @@ void rt_set_class_handle(COB_THIS* ctx, OB_CLASS_KEY key, OB_OBJECT* instance) {
 uint32_t rt_start_run(COB_THIS* ctx) {
     if (rt_has_debugger(ctx))
         rt_debug_reset_hit_counts(ctx);
-    if (!ctx->request_queue) // it went with the run before
-        ctx->request_queue = new OB_REQUEST_QUEUE(ctx);
+    ob_provide_request_queue(ctx);
     ob_prepare_run(ctx);
     ctx->stop = 0;
     ctx->halting = 0;
@@ -45,18 +44,10 @@ uint32_t rt_start_run(COB_THIS* ctx) {
 }
 
 uint32_t rt_stop_run(COB_THIS* ctx) {
-    delete std::exchange(ctx->request_queue, nullptr);
+    ob_end_request_queue(ctx);
     rtdb_disconnect_all(ctx);
     ob_end_run(ctx);
     ctx->stop = 0;
     rt_free_dll_modules(ctx);
     return 1;
-}
-
-void rt_free_dll_modules(COB_THIS* ctx) {
-    if (ctx->parent)
-        return;
-    const SessionLock lock(ctx);
-    if (ctx->dll_modules)
-        KX_NOT_BUILT(ctx, "external modules");
 }

@@ -12,4 +12,3 @@ KX_API void rt_set_class_handle(COB_THIS* ctx, OB_CLASS_KEY key, OB_OBJECT* inst
 KX_API uint32_t rt_start_run(COB_THIS* ctx);
 // Calls that were posted don't run any more; instances end with their events.
 KX_API uint32_t rt_stop_run(COB_THIS* ctx);
-void rt_free_dll_modules(COB_THIS* ctx);

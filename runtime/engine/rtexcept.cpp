@@ -150,14 +150,7 @@ OB_OBJECT* rt_global_error_object(COB_THIS* ctx) {
 
 // --- New exceptions ----------------------------------------------------------------------------------------
 
-// Of the system's classes the library list needn't be asked, which takes long.
-static OB_CLASS_KEY find_class(COB_THIS* ctx, const char16_t* name) {
-    if (!ctx->sys_group || !ctx->sys_group->types)
-        return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
-    uint16_t group = ctx->sys_group->id;
-    const uint16_t handle = ob_type_reference(ctx, ctx->sys_group, name);
-    return handle != OB_NO_CLASS ? ob_class_key(group, handle) : ob_global_reference(ctx, name, &group);
-}
+namespace {
 
 // Who raises an error may still be reading the operands that he has popped, while a constructor pushes its
 // own.
@@ -176,6 +169,8 @@ private:
     size_t size_;
 };
 
+} // namespace
+
 uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out) {
     const PoppedOperands operands(ctx);
     const KeptResult kept(ctx);
@@ -183,7 +178,7 @@ uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT**
     const uint32_t last_error = ctx->last_error;
     const bool making = std::exchange(state_of(ctx).making, true);
     ++ctx->call_depth; // no level ends with the constructor: our caller isn't done
-    const OB_CLASS_KEY key = find_class(ctx, class_name);
+    const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
     *out = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
     --ctx->call_depth;
     ctx->errors->making = making;

@@ -107,8 +107,9 @@ uint32_t rtRoutineExec(COB_THIS* ctx, const RT_CALL* call, OBDATA* arguments, ui
                        uint32_t vtable_id, uint32_t is_event, uint32_t prepare) {
     HostCall host(ctx, call, arguments, count);
     RT_ROUTINE routine;
-    return find_routine(ctx, call, vtable_id, &routine) ? host.run(routine, prepare, !is_event)
-                                                        : host.refuse(RT_NOT_OPENED, nullptr);
+    return find_routine(ctx, call, vtable_id, &routine)
+               ? host.run(routine, prepare, !is_event)
+               : host.refuse(is_event ? RT_FAILED : RT_NOT_OPENED, nullptr);
 }
 
 uint32_t rtRoutineExecByName(COB_THIS* ctx, const char16_t* name, const RT_CALL* call, OBDATA* arguments,
@@ -313,8 +314,11 @@ OB_VALUE_SLOT* ot_func_call(COB_THIS* ctx, const OT_FUNC_DESCRIPTOR* function, c
 
 uint32_t ot_post_call(COB_THIS* ctx, OB_OBJECT* instance, OB_RUNTIME_CLASS* type, uint32_t routine,
                       uint32_t count, OBDATA* arguments) {
-    return type && rt_report_call_failure(
-                       ctx, type->invokeStaticAsync(ctx, instance, routine, count, arguments)) >= 0;
+    if (!type)
+        return 0;
+    const int32_t status = instance ? instance->invokeStaticAsync(type, routine, count, arguments)
+                                    : type->invokeStaticAsync(ctx, nullptr, routine, count, arguments);
+    return rt_report_call_failure(ctx, status) >= 0;
 }
 
 // --- Calls that arrive in the midst of others --------------------------------------------------------------

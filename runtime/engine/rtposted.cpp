@@ -3,6 +3,7 @@
 #include "classes/obobjloc.h"
 #include "core/objapi.h"
 #include "engine/rtargs.h"
+#include "host/fnsession.h"
 #include "kx_trace.h"
 
 #include <new>
@@ -23,12 +24,13 @@ public:
         ob_free_call_arguments(session_, &prepared_, call_.count);
     }
 
-    // Nobody reads the result. An instance that was destroyed meanwhile isn't called.
+    // Nobody reads the result. An instance that was destroyed meanwhile isn't called, nor is anything once
+    // the application has been halted.
     int32_t execute(COB_THIS* ctx) override {
         const uint32_t outer = std::exchange(ctx->posted_call_busy, 1);
         kx_trace(ctx, OB_TRACE_CALLS, u"Starting posted function or event\n");
         uint32_t result = RT_NOT_OPENED;
-        if (!had_instance_ || call_.target.instance) {
+        if ((!had_instance_ || call_.target.instance) && !(ctx->stop && FN_RtSuspended(ctx))) {
             result = rtRoutineExec(ctx, &call_.target, prepared_.arguments, call_.count, call_.vtable_id,
                                    call_.event, call_.prepare);
             rtReturnValFree(ctx);

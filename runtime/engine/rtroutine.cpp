@@ -9,6 +9,7 @@
 #include "core/obmemory.h"
 #include "core/obroutine.h"
 #include "engine/rtargs.h"
+#include "engine/rtdbging.h"
 #include "engine/rterror.h"
 #include "engine/rtexternal.h"
 #include "groups/obcollect.h"
@@ -181,8 +182,8 @@ private:
             ctx_->stop = 0;
             return true;
         }
-        if (shr_names_equal(routine_.name(), u"destroy"))
-            ctx_->dbg_break = 0;
+        if (rt_has_debugger(ctx_) && shr_names_equal(routine_.name(), u"destroy"))
+            rt_debug_end_stepping(ctx_);
         return false;
     }
 
@@ -215,7 +216,7 @@ private:
         if (is_protected())
             return KX_FAIL;
         kx_trace(ctx_, OB_TRACE_CALLS, u"Executing system dll function\n");
-        void* function = routine_.entry->entry_point.load(std::memory_order_acquire);
+        void* function = ot_bound_dll_function(ctx_, routine_.entry);
         if (!function)
             function = ot_bind_dll_function(ctx_, routine_.group, routine_.entry, routine_.name());
         return function ? call_function(ctx_, reinterpret_cast<OB_NATIVE_FUNCTION>(function), arguments_)

@@ -62,6 +62,15 @@ void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group,
 // scripts and the collector.
 KX_API void rt_leave_level(COB_THIS* ctx);
 
+// A host's work on a level of its own, so that what is due at the end of the outermost script waits for all
+// of it.
+template <class Work>
+void rt_nested(COB_THIS* ctx, Work work) {
+    ++ctx->call_depth;
+    work();
+    rt_leave_level(ctx);
+}
+
 // While it lives, scripts run although the run is being stopped or its events are suspended. What they set
 // themselves stays.
 class UnstoppedScope {

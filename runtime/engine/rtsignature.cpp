@@ -72,19 +72,10 @@ RT_SIGNATURE by_name(Name name) {
     return {name.starts_with(u"DB") ? Queries : Computes};
 }
 
-bool frees_operands(Name name) {
-    const Name first = name.substr(0, name.find(u'_'));
-    const bool is_on_any = name.find(u"_ANY") != Name::npos;
-    return first == u"BUILD" || (is_on_any && !is_one_of(first, {u"PUSH", u"DOT", u"INDEX", u"COPY"}));
-}
-
 std::array<RT_SIGNATURE, RT_OPCODES> all_signatures() {
     std::array<RT_SIGNATURE, RT_OPCODES> all;
-    for (uint32_t opcode = 0; opcode < RT_OPCODES; ++opcode) {
-        const Name name = rt_pcode_name_index(opcode) + Name(u"SM_").size();
-        all[opcode] = by_name(name);
-        all[opcode].frees = frees_operands(name);
-    }
+    for (uint32_t opcode = 0; opcode < RT_OPCODES; ++opcode)
+        all[opcode] = by_name(rt_pcode_name_index(opcode) + Name(u"SM_").size());
     const auto set = [&](std::initializer_list<RT_OPCODE> opcodes, RT_SIGNATURE signature) {
         for (const RT_OPCODE opcode : opcodes)
             all[opcode] = signature;

@@ -29,7 +29,8 @@ enum class RT_FORM : uint8_t {
     Refused,
 };
 
-enum class RT_ROLE : uint8_t { Value, LValue, Packet, Class };
+// A bundle is an array with packets among its elements: it can only be passed on and freed.
+enum class RT_ROLE : uint8_t { Value, LValue, Packet, Class, Bundle };
 
 struct RT_SIGNATURE {
     RT_FORM form = RT_FORM::Computes;
@@ -37,7 +38,6 @@ struct RT_SIGNATURE {
     RT_FAMILY gives = RT_FAMILY::Unknown;
     RT_ROLE role = RT_ROLE::Value; // of what it pushes
     bool is_plain = false;         // pushes a cell's value without copying its data
-    bool frees = false;            // the data of the values that it takes
 };
 
 const RT_SIGNATURE& rt_signature(uint16_t opcode);

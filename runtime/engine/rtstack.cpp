@@ -1,9 +1,9 @@
 // The evaluation stack: a range of addresses that is reserved once and gets memory as it is needed.
 #include "core/otassign.h"
+#include "core/ottools.h"
 #include "engine/rtengine.h"
+#include "engine/sfhandler.h"
 #include "os/os_memory.h"
-
-#include <utility>
 
 constexpr uint32_t STACK_LIMIT = 1 << 20; // slots
 constexpr uint32_t STACK_STEP = 16 * OS_PAGE / sizeof(OB_VALUE_SLOT);
@@ -35,10 +35,16 @@ bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots) {
     return true;
 }
 
+void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
+    OBDATA node = slot->node;
+    sf_clear(slot);
+    if (node.slot.flags & OB_SLOT_OWNS_PACKET)
+        ot_free_refpak(ctx, node.packet);
+    else if (!(node.slot.flags & OB_SLOT_LVALUE))
+        ot_free_out_node(ctx, &node);
+}
+
 void rt_cut_eval_stack(COB_THIS* ctx, uint32_t depth) {
-    while (rt_stack_depth(ctx) > depth) {
-        OBDATA& node = (--ctx->stack_top)->node;
-        if (node.is_packet() && node.slot.flags & OB_SLOT_OWNS_PACKET)
-            ot_free_refpak(ctx, std::exchange(node.packet, nullptr));
-    }
+    while (rt_stack_depth(ctx) > depth)
+        rt_discard_slot(ctx, sf_pop(ctx));
 }

@@ -12,6 +12,7 @@
 #include "kx_trace.h"
 #include "shr/shr_service.h"
 #include "trace/obactivity.h"
+#include "ws/ws_message.h"
 
 #include <utility>
 
@@ -100,6 +101,7 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
     const Answer answer = ask_host(ctx, record, true);
     if (answer.go_on)
         return FN_RtSuspend(ctx, suspended);
+    ctx->exit_code = 1;
     if (answer.result == 1 && !server_hides_errors())
         show_error(ctx, record);
 
@@ -168,9 +170,10 @@ void rt_hit_level_0(COB_THIS* ctx) {
 
 // A message loop that is told to quit would take the box down at once.
 uint32_t rt_show_message(const char16_t* text, const char16_t* caption, bool system_modal) {
-    const std::optional<int32_t> exit_code = FN_TakeQuitMessage();
+    WsMessage quit;
+    const bool quits = ws_peek(&quit, WsPeek::Remove, {0, WM_QUIT, WM_QUIT});
     FN_MessageBox(text, caption, system_modal ? FN_BOX_SYSTEM_MODAL : FN_BOX_TASK_MODAL | FN_BOX_STOP_ICON);
-    if (exit_code)
-        FN_PostQuitMessage(*exit_code);
+    if (quits)
+        ws_post_quit(static_cast<int32_t>(quit.wparam));
     return 1;
 }

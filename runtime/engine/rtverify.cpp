@@ -15,13 +15,13 @@ using enum RT_ROLE;
 
 constexpr uint32_t MAX_CODE_SIZE = 0xFFFE;
 constexpr uint32_t MAX_DEPTH_AT_TARGET = 256; // no compiler needs more, and each target keeps a copy
+constexpr uint32_t MAX_EMBEDDED = 63;
 constexpr uint32_t NONE = 0xFFFFFFFF;
 
 struct Slot {
     RT_ROLE role = Value;
     RT_FAMILY family = Unknown;
     RT_FAMILY element = Unknown; // of an array
-    bool is_borrowed = false;    // the data is a variable's
 
     bool operator==(const Slot&) const = default;
     bool fits(RT_FAMILY wanted) const { return wanted == Unknown || family == Unknown || family == wanted; }
@@ -38,6 +38,7 @@ struct Scope {
 struct State {
     std::vector<Slot> slots;
     Scope scope;
+    uint8_t embedded = 0;
 };
 
 // A try statement or a subroutine.
@@ -62,10 +63,6 @@ RT_FAMILY family_of(uint16_t type, uint16_t flags) {
     case OB_PROC: return Unknown;
     default: return ob_is_class_type(type) && ob_subkind(flags) != OB_CLASS_ENUM ? Object : Word;
     }
-}
-
-bool has_data(RT_FAMILY family) {
-    return family != Unknown && family != Word && family != Object;
 }
 
 // Whether elements of that type can have those flags.
@@ -127,7 +124,7 @@ private:
 
     // Where paths meet, what they don't agree on about a value is unknown.
     bool reach(uint32_t pc, const State& state) {
-        if (state.slots.size() > MAX_DEPTH_AT_TARGET)
+        if (state.slots.size() > MAX_DEPTH_AT_TARGET || state.embedded)
             return false;
         const auto [entry, is_new] = states_.try_emplace(pc, state);
         State& known = entry->second;
@@ -140,7 +137,7 @@ private:
             if (one.role != other.role)
                 return false;
             if (one != other)
-                known.slots[i] = {one.role, Unknown, Unknown, one.is_borrowed || other.is_borrowed};
+                known.slots[i] = {one.role};
             changed |= known.slots[i] != other;
         }
         if (changed)
@@ -154,8 +151,9 @@ private:
         for (;;) {
             place(pc).is_reached = true;
             place(pc).depth = static_cast<uint16_t>(depth());
+            place(pc).embedded = state_.embedded & MAX_EMBEDDED;
             if (pc == block_->code_size)
-                return true;
+                return !state_.embedded;
             const uint16_t* word = instruction(pc);
             made_ = 0;
             if (!work_on_slots(word) || !branch(pc, word))
@@ -164,7 +162,7 @@ private:
                 in_subroutine() ? subroutines_[state_.scope.subroutine].max_stack : result_.max_stack;
             most = std::max(most, depth());
             if (ends_path(word[0]))
-                return true;
+                return !state_.embedded;
             pc = next(pc);
             place(pc).just_made = made_;
             if (place(pc).is_target)
@@ -207,11 +205,11 @@ private:
         case SM_GOSUB: {
             Construct& called = subroutines_.try_emplace(word[1], Construct{scope}).first->second;
             called.depth = std::max(called.depth, depth());
-            return called.outer == scope && reach(word[1], {{}, {scope.statement, word[1]}});
+            return called.outer == scope && reach(word[1], {{}, {scope.statement, word[1]}, state_.embedded});
         }
         case SM_RETURN_SUB: return !in_subroutine() || (depth() == 0 && !own_statement());
-        case SM_ENTER_EMBEDDED:
-        case SM_EXIT_EMBEDDED: return result_.changes_group = true;
+        case SM_ENTER_EMBEDDED: result_.changes_group = true; return state_.embedded++ < MAX_EMBEDDED;
+        case SM_EXIT_EMBEDDED: return state_.embedded-- > 0;
         default: return true;
         }
     }
@@ -245,15 +243,10 @@ private:
     // Arguments lie below the `above` topmost slots.
     bool are_arguments(uint32_t count, uint32_t above = 0) {
         for (uint32_t below_top = above + 1; below_top <= above + count; ++below_top) {
-            if (!is(below_top, Value) && !is(below_top, Packet))
+            if (!is(below_top, Value) && !is(below_top, Packet) && !is(below_top, Bundle))
                 return false;
         }
         return true;
-    }
-    bool may_free(uint32_t below_top) { return is(below_top, Value) && !slot(below_top).is_borrowed; }
-    bool are_own(uint32_t count) {
-        return count == 0 || (has(count) && std::none_of(&slot(count), &slot(1) + 1,
-                                                         [](const Slot& one) { return one.is_borrowed; }));
     }
 
     bool pop(uint32_t count) {
@@ -268,58 +261,17 @@ private:
         return true;
     }
 
-    // The slots whose data the instruction frees or gives away must be the stack's own.
-    bool frees_own_data(const uint16_t* word) {
-        const RT_SIGNATURE& signature = rt_signature(word[0]);
-        switch (word[0]) {
-        case SM_FREE:
-        case SM_FREE_POP:
-        case SM_LVALUE_EXPR:
-        case SM_ASSIGN_ARRAY:
-        case SM_ASSIGN_STRING:
-        case SM_ASSIGN_BLOB:
-        case SM_ASSIGN_TIME:
-        case SM_ASSIGN_ANY: return may_free(1);
-        case SM_POP_FREE: return may_free(2);
-        case SM_FREE_FREE: return may_free(1) && may_free(2);
-        case SM_STORE_RETURN_VAL: return !word[1] || may_free(1);
-        case SM_FREE_NODE_N:
-        case SM_FREE_INV_METH_ARGS: return may_free(word[1]);
-        case SM_CREATE_USING:
-        case SM_ISNULL: return !word[1] || may_free(1);
-        case SM_BLOB: return !word[1] || may_free(word[2] == 2 ? 2 : 1);
-        case SM_LOWERBOUND:
-        case SM_UPPERBOUND: {
-            const uint32_t array = word[1] == 2 ? 2 : 1;
-            return is(array, Value) && (may_free(array) || (!word[2] && slot(array).family != Blob));
-        }
-        case SM_TRANSFORM_BOUNDED_TO_BOUNDED: return !word[5] || may_free(2u * word[2] + 1);
-        case SM_CNV_STRING_TO_CHAR:
-        case SM_CNV_STRING_TO_CHARARRAY:
-        case SM_CNV_STRING_TO_BOUNDED_CHARARRAY: return !word[2] || may_free(word[1]);
-        default:
-            // Functions and comparisons of data say in their operands what they free, the topmost slot first.
-            if (signature.form == RT_FORM::Computes && signature.takes != Unknown) {
-                for (uint32_t n = 1; n <= rt_semfun_args_index(word[0]); ++n) {
-                    if (word[n] && !may_free(n))
-                        return false;
-                }
-            }
-            return true;
-        }
-    }
-
     bool work_on_slots(const uint16_t* word) {
-        if (!frees_own_data(word))
-            return false;
         switch (word[0]) {
         case SM_POP: return pop(1);
-        case SM_POP_POP:
-        case SM_POP_FREE:
-        case SM_FREE_POP:
-        case SM_FREE_FREE: return pop(2) && push();
+        case SM_POP_POP: return pop(2) && push();
+        case SM_POP_FREE: return is(2, Value) && pop(2) && push();
+        case SM_FREE_POP: return is(1, Value) && pop(2) && push();
+        case SM_FREE_FREE: return are_values(2, Unknown) && pop(2) && push();
+        case SM_PUSH_CONST_ENUM: return ob_is_class_type(word[2]) && push({Value, Word});
         case SM_POP_N_TIMES: return pop(word[1]) && push();
         case SM_FREE_REF_PAK_N: return is(word[1], Packet);
+        case SM_FREE_INV_METH_ARGS: return is(word[1], Bundle) || work_by_signature(word);
         case SM_CATCH_EXCEPTION: return is(1, Packet) && pop(1) && push({Value, Word});
         case SM_DUP_STACKED_LVALUE: return insert_target_value();
         case SM_ARRAY_BOUND_INFO: return push({Value, Word}) && push({Value, Word});
@@ -337,6 +289,10 @@ private:
         case SM_CLASS_CALL_LONGLONG:
         case SM_CLASS_CALL_ANY: return is(1, Class) && are_arguments(word[2], 1) && pop(1);
         case SM_BUILD_UNBOUNDED_ARRAYLIST:
+            if (is_bundle(word))
+                return describe_elements(word[1], word[2]) && are_arguments(word[3]) && pop(word[3]) &&
+                       push({Bundle, Array});
+            [[fallthrough]];
         case SM_BUILD_BOUNDED_ARRAYLIST:
             return describe_elements(word[1], word[2]) && work_by_signature(word);
         case SM_DOT_LV: return word[1] ? work_by_signature(word) : are_values(2, Unknown) && pop(2);
@@ -345,15 +301,20 @@ private:
         }
     }
 
+    bool is_bundle(const uint16_t* word) {
+        return word[1] == OB_ANY && word[3] && has(word[3]) &&
+               std::any_of(&slot(word[3]), &slot(1) + 1, [](const Slot& one) { return one.role == Packet; });
+    }
+
     bool work_by_signature(const uint16_t* word) {
         const RT_SIGNATURE& signature = rt_signature(word[0]);
         const auto lost = static_cast<uint32_t>(-rt_true_stack_effect(word));
         switch (signature.form) {
         case RT_FORM::Computes:
-            return (!signature.frees || are_own(lost + 1)) && are_values(lost + 1, signature.takes) &&
-                   pop(lost + 1) && push({signature.role, signature.gives});
+            return are_values(lost + 1, signature.takes) && pop(lost + 1) &&
+                   push({signature.role, signature.gives});
         case RT_FORM::Consumes: return are_values(lost, signature.takes) && pop(lost);
-        case RT_FORM::Changes: return (!signature.frees || may_free(word[1])) && change(word[1], signature);
+        case RT_FORM::Changes: return change(word[1], signature);
         case RT_FORM::Stores:
             return word[1] <= 2 && is(lost, word[1] ? Packet : LValue, signature.takes) &&
                    are_values(lost - 1, word[0] == SM_ASSIGN_ARRAY ? Unknown : signature.takes) && pop(lost);
@@ -366,7 +327,7 @@ private:
             const Slot element = {Value, slot(2).element};
             return pop(2) && push_cell(element, signature);
         }
-        case RT_FORM::Queries: return pop(lost);
+        case RT_FORM::Queries: return are_arguments(lost) && pop(lost);
         case RT_FORM::Refused: return true;
         }
         return false;
@@ -383,7 +344,6 @@ private:
         if (signature.role == Value && !signature.is_plain)
             return cell.fits(signature.gives) && push({Value, signature.gives});
         cell.role = signature.role;
-        cell.is_borrowed = signature.is_plain && has_data(cell.family);
         return push(cell);
     }
 
@@ -396,7 +356,7 @@ private:
         result_.locals = std::max(result_.locals, id + 1);
         const OBDATA& cell = variable->node;
         const bool is_any = cell.declared == OB_DECLARED_ANY;
-        if (cell.is_packet() && !is_any)
+        if (cell.is_packet())
             return false;
         const RT_FAMILY family = is_any ? Unknown : family_of(cell.type, cell.flags);
         return push_cell(cell.is_array() && !is_any ? Slot{Value, Array, family} : Slot{Value, family},
@@ -407,9 +367,7 @@ private:
         if (!is(1, Value) || !(is(2, LValue) || is(2, Packet)))
             return false;
         const Slot operand = slot(1), target = slot(2);
-        const bool is_borrowed = target.family == Text || target.family == Blob || target.family == Moment ||
-                                 target.family == Array;
-        return pop(1) && push({Value, target.family, target.element, is_borrowed}) && push(operand);
+        return pop(1) && push({Value, target.family, target.element}) && push(operand);
     }
 
     const OB_PCODE_BLOCK* block_;

@@ -162,6 +162,16 @@ OB_CLASS_KEY element_type(const COB_THIS* ctx, uint16_t type) {
     return ob_class_key(ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP, type);
 }
 
+// Only the arguments of an open member are listed so. The array ends the packets that the slots owned.
+void take_packet(OBDATA* element, OB_VALUE_SLOT* slot) {
+    const OBDATA& node = slot->node;
+    element->packet = node.packet;
+    element->type = node.type;
+    element->flags =
+        node.slot.flags & OB_SLOT_OWNS_PACKET ? node.flags & ~OB_BORROWED : node.flags | OB_BORROWED;
+    sf_clear(slot);
+}
+
 // The values stay on the stack meanwhile: that keeps their instances.
 uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
     const uint16_t type = operands[0], flags = operands[1], count = operands[2];
@@ -174,7 +184,9 @@ uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
     for (uint32_t i = 0; complete && i < array->used(); i++) {
         OBDATA* element = ob_narray_cell(array, i);
         ot_init_data_node(ctx, element, type, flags);
-        if (i < count)
+        if (i < count && values[i].node.is_packet())
+            take_packet(element, &values[i]);
+        else if (i < count)
             ot_set_lvalue(ctx, ob_key_group(key), element, &values[i].node, false);
         else
             complete = ob_array_item_init_callback(ctx, array, element);

@@ -4,8 +4,8 @@
 // their owner; numbers are copied.
 #include "core/otassign.h"
 #include "engine/otany.h"
+#include "engine/otanynumber.h"
 #include "engine/rtargs.h"
-#include "engine/sfnumber.h"
 #include "groups/obgrptab.h"
 
 namespace {
@@ -25,7 +25,7 @@ uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
     ctx->stack_top -= SLOTS;
-    if (mode == ENDING_PACKET)
+    if (mode == ENDING_PACKET && target.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target.packet);
     return result;
 }
@@ -81,8 +81,8 @@ template <OB_VALUE_TYPE TYPE>
 uint32_t assign_number(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     const OBDATA* value = &sf_slot(ctx)->node;
     return with_target<2>(ctx, operands[0], [=](auto* target) {
-        const bool is_read = !sf_is_in_room(TYPE) || !value->is_null();
-        put<TYPE>(ctx, target, is_read ? ot_read_number<TYPE>(ctx, value) : OT_NUMBER<TYPE>{},
+        put<TYPE>(ctx, target,
+                  sf_is_in_room(TYPE) ? ot_any_number<TYPE>(ctx, value) : ot_read_number<TYPE>(ctx, value),
                   value->is_null());
         return 1u;
     });
@@ -185,9 +185,8 @@ uint32_t hand_over(COB_THIS* ctx, uint16_t mode, Store store) {
     if (value->storage() == OB_KIND_CONSTANT && !value->is_null())
         ot_resolve_const_node(ctx, ctx->curr_group, value);
     return with_target<2>(ctx, mode, [=](auto* target) {
-        const bool is_lent = (value->flags & OB_REFERENCE) == OB_REF_READONLY;
         store(target, value);
-        if (value->value && !is_lent && !value->is_object())
+        if (value->value && !value->is_object())
             ot_free_out_node(ctx, value);
         return 1u;
     });
@@ -198,7 +197,7 @@ template <OB_VALUE_TYPE TYPE>
 uint32_t assign_data(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     return hand_over(ctx, operands[0], [=]<class Target>(Target* target, OBDATA* value) {
         if constexpr (is_packet<Target>) {
-            if (target->type != OB_ANY)
+            if (target->type != OB_ANY && (value->is_null() || sf_holds<SF_DATA<TYPE>>(sf_slot(ctx))))
                 value->type = TYPE;
             ot_assign_ref_any(ctx, target, value);
         } else {
@@ -219,13 +218,13 @@ uint32_t assign_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     });
 }
 
-// The second operand is the type that the target is declared with.
+// The second operand is the type that the target is declared with, which its cell knows better.
 uint32_t assign_any(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     return hand_over(ctx, operands[0], [=]<class Target>(Target* target, OBDATA* value) {
         if constexpr (is_packet<Target>)
             ot_assign_ref_any(ctx, target, value);
         else
-            ot_assign_lvalue_any(ctx, target, value, operands[1]);
+            ot_set_lvalue(ctx, OB_NO_GROUP, target, value, false);
     });
 }
 
@@ -235,9 +234,13 @@ uint32_t assign_any(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 template <bool CHECKED>
 uint32_t assign_instance(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     const OBDATA& value = sf_slot(ctx)->node;
+    if (value.value && !value.is_null() && !value.is_object()) [[unlikely]]
+        return sf_refuse(ctx, nullptr, nullptr);
     return with_target<2>(ctx, operands[0], [&]<class Target>(Target* target) -> uint32_t {
         if constexpr (is_packet<Target>)
             return ot_assign_ref_obinst(ctx, target, value.instance, value.is_null(), value.type) || !CHECKED;
+        else if (!target->is_object() && !ot_is_any(target) && target != &sf_slot(ctx, 2)->node) [[unlikely]]
+            return sf_refuse(ctx, nullptr, nullptr);
         else if constexpr (CHECKED)
             return ot_assign_lvalue_class_value(ctx, target, value.instance, value.is_null(),
                                                 sf_slot(ctx, 2)->node.slot.group);

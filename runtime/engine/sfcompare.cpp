@@ -1,6 +1,7 @@
 // The typed comparisons. Each leaves a truth value in the place of its two operands; it is null when one of
 // them is.
 #include "core/otquery.h"
+#include "engine/sfarray.h"
 #include "engine/sfnumber.h"
 
 namespace {
@@ -31,7 +32,7 @@ bool blobs(COB_THIS* ctx, Slot left, Slot right) {
 
 ShrDateTime moment_of(COB_THIS* ctx, Slot slot) {
     ShrDateTime moment = {};
-    if (const void* data = sf_data<void>(ctx, slot))
+    if (const void* data = sf_data<ShrDateTime>(ctx, slot))
         std::memcpy(&moment, data, sizeof moment); // constants lie at any address
     return moment;
 }
@@ -74,7 +75,8 @@ template <OT_RELATION RELATION>
 uint32_t compare_instances(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const OBDATA &left = sf_slot(ctx, 2)->node, &right = sf_slot(ctx)->node;
     uint32_t null = left.is_null() || right.is_null();
-    const bool by_fields = !null && ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
+    const bool by_fields = !null && left.is_object() && right.is_object() &&
+                           ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
     const bool equal = by_fields ? ot_is_struct_eq(ctx, &left.instance, &right.instance, &null)
                                  : left.instance == right.instance;
     sf_pop(ctx);
@@ -86,7 +88,8 @@ uint32_t compare_instances(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 template <OT_RELATION RELATION>
 uint32_t compare_arrays(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     uint32_t null = 0;
-    const bool equal = ot_is_array_eq(ctx, sf_slot(ctx, 2)->node.array, sf_slot(ctx)->node.array, &null);
+    const bool equal =
+        ot_is_array_eq(ctx, sf_array(sf_slot(ctx, 2)->node), sf_array(sf_slot(ctx)->node), &null);
     sf_pop(ctx);
     sf_set_truth(sf_slot(ctx), ot_holds<RELATION>(equal, true), null);
     return 1;

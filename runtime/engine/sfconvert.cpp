@@ -1,6 +1,7 @@
 // Conversions and copies. Each changes one slot in place; its first operand says how far below the top it is.
 #include "core/ottext.h"
 #include "engine/otany.h"
+#include "engine/sfarray.h"
 #include "engine/sfnumber.h"
 
 #include <utility>
@@ -89,7 +90,7 @@ uint32_t string_to_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
 uint32_t array_to_string(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx, operands[0]);
     const bool null = slot->node.is_null();
-    const char16_t* text = null ? nullptr : ot_get_string_from_chararray(ctx, slot->node.array);
+    const char16_t* text = null ? nullptr : ot_get_string_from_chararray(ctx, sf_array(slot->node));
     return sf_set_new_data(ctx, slot, text, null, OB_STRING);
 }
 
@@ -99,7 +100,8 @@ uint32_t array_to_string(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
 template <OB_VALUE_TYPE TYPE>
 uint32_t copy(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx, operands[0]);
-    const void* data = sf_is_in_room(TYPE) ? slot->room : sf_data<void>(ctx, slot);
+    const void* data =
+        sf_is_in_room(TYPE) ? slot->room : static_cast<const void*>(sf_data<SF_DATA<TYPE>>(ctx, slot));
     if (slot->node.is_null() || !data)
         return 1;
     sf_set(slot, data, OB_NEW_POINTER, TYPE);

@@ -5,6 +5,11 @@
 // operands, and the slots that it pops or pushes, without looking (rtverify.h tells what else it can rely
 // on). The value word of any slot may be 0 all the same, that of an l-value or a packet included: the
 // instance behind it has gone, or an instruction failed and the run went on.
+//
+// A slot owns the data that it points to unless it is marked OB_BORROWED, as plain pushes leave it. Freeing
+// borrowed data frees nothing and taking it copies it, whatever the code believes. What a slot still owns
+// when its expression is given up is freed then: so a handler that fails leaves on the stack what it hasn't
+// freed, and one that hands data on clears the value word.
 #pragma once
 
 #include "engine/rtopcodes.h"

@@ -3,11 +3,10 @@
 #include "core/obmemory.h"
 #include "core/otcontrol.h"
 #include "core/ottext.h"
+#include "engine/otmath.h"
 #include "engine/sfnumber.h"
 #include "kx_trace.h"
 #include "shr/shr_scan.h"
-
-#include <numbers>
 
 namespace {
 
@@ -19,29 +18,6 @@ double cosine(double x) {
 
 double sine(double x) {
     return std::sin(x);
-}
-
-double power_of_e(double x) {
-    return std::pow(std::numbers::e, x);
-}
-
-double times_pi(double x) {
-    return x * std::numbers::pi;
-}
-
-constexpr uint32_t NEGATIVE_ARGUMENT = 20505;
-
-OT_RESULT<double> natural_logarithm(double x) {
-    return x > 0 ? OT_RESULT<double>{std::log(x)} : OT_RESULT<double>{x, NEGATIVE_ARGUMENT};
-}
-
-// That of 0 is 0.
-OT_RESULT<double> common_logarithm(double x) {
-    return x > 0 ? OT_RESULT<double>{std::log10(x)} : OT_RESULT<double>{x, x == 0 ? 0 : NEGATIVE_ARGUMENT};
-}
-
-OT_RESULT<double> square_root(double x) {
-    return x >= 0 ? OT_RESULT<double>{std::sqrt(x)} : OT_RESULT<double>{x, NEGATIVE_ARGUMENT};
 }
 
 OT_RESULT<double> tangent(double x) {
@@ -65,15 +41,10 @@ uint32_t ceiling(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch
                : sf_apply<OB_DOUBLE, ot_ceiling<double>>(ctx, operands, scratch);
 }
 
-// Null for one that no double can hold.
 uint32_t factorial(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
-    const int16_t n = sf_number<OB_INT>(slot);
-    const bool null = slot->node.is_null() || n > 170;
-    double product = null ? 0 : 1;
-    for (int32_t factor = n; factor > 1 && !null; --factor)
-        product *= factor;
-    sf_set_number<OB_DOUBLE>(slot, product, null);
+    const auto product = slot->node.is_null() ? std::nullopt : ot_factorial(sf_number<OB_INT>(slot));
+    sf_set_number<OB_DOUBLE>(slot, product.value_or(0), !product);
     return 1;
 }
 
@@ -98,7 +69,7 @@ uint32_t half_of_long(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 uint32_t random_long(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (!slot->node.is_null())
-        slot->node.value = sf_value_word(ot_rand(ctx, sf_number<OB_LONG>(slot)));
+        sf_set_number<OB_LONG>(slot, ot_rand(ctx, sf_number<OB_LONG>(slot)), false);
     return 1;
 }
 
@@ -226,12 +197,12 @@ void sf_enter_function_handlers(RT_HANDLERS& table) {
     table[SM_CEILING] = ceiling;
     table[SM_COS] = sf_apply<OB_DOUBLE, cosine>;
     table[SM_SIN] = sf_apply<OB_DOUBLE, sine>;
-    table[SM_EXP] = sf_apply<OB_DOUBLE, power_of_e>;
-    table[SM_PI] = sf_apply<OB_DOUBLE, times_pi>;
+    table[SM_EXP] = sf_apply<OB_DOUBLE, ot_exp>;
+    table[SM_PI] = sf_apply<OB_DOUBLE, ot_times_pi>;
     table[SM_TAN] = apply_unless_null<tangent>;
-    table[SM_LOG] = apply_unless_null<natural_logarithm>;
-    table[SM_LOGTEN] = apply_unless_null<common_logarithm>;
-    table[SM_SQRT] = apply_unless_null<square_root>;
+    table[SM_LOG] = apply_unless_null<ot_log>;
+    table[SM_LOGTEN] = apply_unless_null<ot_log_ten>;
+    table[SM_SQRT] = apply_unless_null<ot_sqrt>;
     table[SM_FACT] = factorial;
     table[SM_INT] = round_down;
     table[SM_INTHIGH] = half_of_long<16>;

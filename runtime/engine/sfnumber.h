@@ -59,11 +59,27 @@ inline bool sf_either_null(const OB_VALUE_SLOT* a, const OB_VALUE_SLOT* b) {
     return (a->node.flags | b->node.flags) & OB_NULL;
 }
 
-// The text, blob or date behind the slot, also in the running group's constants; null when there is none.
+// Whether the slot is a single text, blob, or date or time of any kind. Only the run can tell it of some
+// slots.
+template <class Data>
+bool sf_holds(const OB_VALUE_SLOT* slot) {
+    const uint16_t type = slot->node.type;
+    const bool is_of_type = std::is_same_v<Data, char16_t>  ? type == OB_STRING
+                            : std::is_same_v<Data, OB_BLOB> ? type == OB_BINARY
+                                                            : type >= OB_DATE && type <= OB_DATETIME;
+    return is_of_type && !slot->node.is_array();
+}
+
+// The data behind the slot, also in the running group's constants; null when there is none of that kind.
 template <class Data>
 const Data* sf_data(COB_THIS* ctx, const OB_VALUE_SLOT* slot) {
-    return slot->node.is_null() ? nullptr : static_cast<const Data*>(ot_node_data(ctx, &slot->node));
+    const bool has_data = sf_holds<Data>(slot) && !slot->node.is_null();
+    return has_data ? static_cast<const Data*>(ot_node_data(ctx, &slot->node)) : nullptr;
 }
+
+template <OB_VALUE_TYPE TYPE>
+using SF_DATA = std::conditional_t<TYPE == OB_STRING, char16_t,
+                                   std::conditional_t<TYPE == OB_BINARY, OB_BLOB, ShrDateTime>>;
 
 // Empty for a slot without text.
 inline const char16_t* sf_text(COB_THIS* ctx, const OB_VALUE_SLOT* slot) {

@@ -141,19 +141,11 @@ uint32_t read_field(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 
 // --- Making it a target ------------------------------------------------------------------------------------
 
-// For code that goes on after an error: a packet whose cell lies in the packet's own block, and takes any
-// value.
-uint32_t set_idle_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint16_t group, uint32_t status) {
-    struct IdlePacket {
-        OB_REFPAK packet;
-        OBDATA cell;
-    };
-    auto* idle = status ? shr_new_record<IdlePacket>(ctx->heap, ctx->lvalue_subpool) : nullptr;
-    if (!idle)
-        return 0;
-    ot_init_data_node(ctx, &idle->cell, OB_ANY, OB_NEW_WORD | OB_NULL);
-    idle->packet = {OB_REFPAK_CELL, group, OB_ANY, idle->cell.flags, {&idle->cell}, 0, 0, nullptr};
-    return sf_set_packet(slot, &idle->packet);
+// For code that goes on after an error: a packet that takes any value, and forgets it.
+uint32_t set_idle_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint32_t status) {
+    OBDATA cell;
+    ot_init_data_node(ctx, &cell, OB_ANY, OB_NEW_WORD | OB_NULL);
+    return status && sf_set_packet(slot, ot_build_detached_refpak(ctx, cell, OB_NO_GROUP));
 }
 
 enum TargetMode : uint16_t { NO_TARGET = 0, SILENT_TARGET = 1, NOTIFYING_TARGET = 2 };
@@ -167,7 +159,7 @@ uint32_t field_as_target(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
         return status;
     }
     if (!instance)
-        return set_idle_packet(ctx, sf_slot(ctx), group, status);
+        return set_idle_packet(ctx, sf_slot(ctx), status);
     return sf_set_packet(
         sf_slot(ctx), ot_build_field_refpak(ctx, group, instance, number, operands[0] == NOTIFYING_TARGET));
 }
@@ -177,19 +169,19 @@ uint32_t item_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const auto [instance, number, group, status] = find_field(ctx);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (!instance)
-        return set_idle_packet(ctx, slot, group, status);
+        return set_idle_packet(ctx, slot, status);
     if (position == SF_NO_POSITION)
-        return set_idle_packet(ctx, slot, group, rt_error(ctx, SF_OUT_OF_BOUNDS));
+        return set_idle_packet(ctx, slot, rt_error(ctx, SF_OUT_OF_BOUNDS));
     OBDATA cell;
     if (instance->getProperty(number, &cell) < 0)
         return 0;
 
     OB_NARRAY* array = sf_array(cell);
     if (!ot_array_index(ctx, array, position))
-        return set_idle_packet(ctx, slot, group, rt_error(ctx, sf_no_element_error(array)));
+        return set_idle_packet(ctx, slot, rt_error(ctx, sf_no_element_error(array)));
     // New elements can be instances, whose constructors can end this one.
     if (!instance_in(slot))
-        return set_idle_packet(ctx, slot, group, rt_error(ctx, NULL_OBJECT));
+        return set_idle_packet(ctx, slot, rt_error(ctx, NULL_OBJECT));
     return sf_set_packet(
         slot, ot_build_field_item_refpak(ctx, ob_key_group(array->element_type), instance, number, position));
 }
@@ -228,8 +220,7 @@ uint32_t create_by_handle(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT
 
 uint32_t create_using(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
-    const bool is_text = slot->node.type == OB_STRING && !slot->node.is_array();
-    const char16_t* name = is_text ? sf_data<char16_t>(ctx, slot) : nullptr;
+    const char16_t* name = sf_data<char16_t>(ctx, slot);
     OBDATA node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, OB_CLASS_KORVOBJECT);
     const uint32_t status =
         name ? ob_create_object_using(ctx, &node, ctx->curr_instance, name) >= 0 : rt_error(ctx, NULL_OBJECT);

@@ -4,9 +4,11 @@
 #include "core/ottools.h"
 #include "engine/sfhandler.h"
 
-// The slot borrows what the cell points to.
+// The slot borrows the cell's data, and is marked so.
 inline void sf_load(OB_VALUE_SLOT* slot, const OBDATA* cell, uint16_t group) {
-    sf_set(slot, cell->value, cell->flags, cell->type, group);
+    const bool has_data =
+        cell->storage() == OB_KIND_POINTER && (!ob_is_class_type(cell->type) || cell->is_array());
+    sf_set(slot, cell->value, has_data ? cell->flags | OB_BORROWED : cell->flags, cell->type, group);
 }
 
 inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {

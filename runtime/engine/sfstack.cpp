@@ -3,11 +3,11 @@
 #include "core/otassign.h"
 #include "core/otcontrol.h"
 #include "engine/rtargs.h"
+#include "engine/rtengine.h"
 #include "engine/rterror.h"
+#include "engine/sfarray.h"
 #include "engine/sfvalue.h"
 #include "shr/shr_service.h"
-
-#include <utility>
 
 uint32_t sf_refuse(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     rt_error(ctx, 25010);
@@ -50,15 +50,15 @@ uint32_t free_node(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 }
 
 uint32_t free_packet(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
-    OBDATA& node = sf_slot(ctx, operands[0])->node;
-    if (node.is_packet())
-        ot_free_refpak(ctx, std::exchange(node.packet, nullptr));
+    rt_discard_slot(ctx, sf_slot(ctx, operands[0]));
     return 1;
 }
 
 uint32_t free_invocation_arguments(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
     OBDATA& arguments = sf_slot(ctx, operands[0])->node;
     const uint32_t reference = sf_long_operand(operands + 1);
+    if (arguments.value && (!sf_array(arguments) || arguments.flags & OB_BORROWED))
+        return sf_refuse(ctx, operands, scratch);
     const uint8_t* modes = nullptr;
     if (reference != OB_NO_CONST && arguments.array) {
         const uint32_t count = arguments.array->used();
@@ -92,12 +92,7 @@ uint32_t insert_target_value(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 }
 
 uint32_t discard_value(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    OBDATA* node = &sf_pop(ctx)->node;
-    if (node->type == OB_VOID || lies_in_room(*node) || !ot_type_loc(node))
-        return 1;
-    OBDATA value = *node; // a destructor's code pushes over the slot
-    if (!ot_in_own_room(node))
-        ot_free_out_node(ctx, &value);
+    rt_discard_slot(ctx, sf_pop(ctx));
     return 1;
 }
 
@@ -129,8 +124,8 @@ uint32_t end_routine(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 
 uint32_t store_return_value(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     if (operands[0]) {
-        const OB_VALUE_SLOT* result = sf_pop(ctx);
-        ot_set_return_from_slot(ctx, result, result->node.slot.group);
+        ot_set_return_from_slot(ctx, sf_slot(ctx), sf_slot(ctx)->node.slot.group);
+        sf_pop(ctx);
     } else {
         ot_no_return_val(ctx);
     }

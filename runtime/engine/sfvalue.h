@@ -5,11 +5,12 @@
 #include "engine/otany.h"
 #include "engine/otanynumber.h"
 #include "engine/rtargs.h"
+#include "engine/sfpush.h"
 #include "groups/obgrptab.h"
 
 // The cell's value as it is; its data stays the cell's. A constant is looked up in the group.
 inline void sf_set_borrowed(COB_THIS* ctx, OB_VALUE_SLOT* slot, const OBDATA& cell, uint16_t group) {
-    sf_set(slot, cell.value, cell.flags, cell.type, group);
+    sf_load(slot, &cell, group);
     if (cell.storage() == OB_KIND_CONSTANT) [[unlikely]]
         ot_deref_const_node(ctx, ob_group_data(ctx, group), &slot->node);
 }
@@ -43,7 +44,7 @@ inline uint32_t sf_set_packet(OB_VALUE_SLOT* slot, OB_REFPAK* packet) {
     return 1;
 }
 
-// Frees the text, blob, date or array of a value that was the stack's own. Slots hold no instances.
+// Frees the text, blob, date or array of a value, unless it is borrowed. Slots hold no instances.
 inline void sf_release_value(COB_THIS* ctx, OBDATA* node) {
     if (node->is_array())
         ot_free_array(ctx, node);

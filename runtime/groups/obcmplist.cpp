@@ -6,6 +6,7 @@
 #include "core/obentryname.h"
 #include "core/obglbsym.h"
 #include "core/obmemory.h"
+#include "groups/obcollect.h"
 #include "groups/obentry.h"
 #include "groups/obgroupio.h"
 #include "groups/obgroupops.h"
@@ -55,13 +56,6 @@ Names entries_matching(COB_THIS* ctx, const std::u16string& library, const char1
     return take_names(ctx, list);
 }
 
-std::u16string source_of(COB_THIS* ctx, const std::u16string& entry) {
-    char16_t* name = ob_get_source_entry_name(ctx, entry.c_str());
-    const std::u16string copy = name ? name : u"";
-    ob_free_memory(ctx, name);
-    return copy;
-}
-
 std::u16string lowered(std::u16string text) {
     std::ranges::transform(text, text.begin(), shr_lower_ascii);
     return text;
@@ -87,24 +81,6 @@ public:
 private:
     COB_THIS* ctx_;
     OB_MODE mode_;
-};
-
-// Keeps a group while others are looked into. One that is locked already stays as it is.
-class KeptGroup {
-public:
-    KeptGroup(COB_THIS* ctx, const OB_GROUP* group)
-        : ctx_(ctx), id_(group->id), locked_(ob_lock_group(ctx, id_, true)) {}
-    ~KeptGroup() {
-        if (locked_)
-            ob_unlock_group(ctx_, id_);
-    }
-    KeptGroup(const KeptGroup&) = delete;
-    KeptGroup& operator=(const KeptGroup&) = delete;
-
-private:
-    COB_THIS* ctx_;
-    uint32_t id_;
-    bool locked_;
 };
 
 // The entries met so far, by their keys. It owns them; without memory for the table it stays empty.
@@ -234,7 +210,7 @@ public:
         *inconsistencies = 0;
         for (const Node* node : order_) {
             const bool wanted = node->reason < OB_CMP_DONTCOMPILE;
-            const std::u16string entry = wanted ? source_of(ctx_, node->entry) : node->entry;
+            const std::u16string entry = wanted ? ob_source_entry_of(node->entry) : node->entry;
             kx_trace(ctx_, TRACE_LISTS,
                      wanted ? u"Compile: %s in %s type %s\n" : u"Don't Compile: %s in %s type %s\n",
                      entry.c_str(), node->library.c_str(), REASON_NAMES[node->reason]);
@@ -267,7 +243,7 @@ private:
         if (!group)
             return decide(node, OB_CMP_VERSION);
 
-        const KeptGroup kept(ctx_, group);
+        const KeptGroup kept(ctx_, group, OB_LOCK_WRITE);
         const OB_CMP_REASON reason = node->ordered ? node->reason : judge(node, group, header.version);
         if (reason != OB_CMP_DEFERRED || !with_references)
             return decide(node, reason);
@@ -382,7 +358,7 @@ void delete_compiled_entries(COB_THIS* ctx, const std::u16string& library, Names
     std::ranges::transform(sources, sources.begin(), lowered);
     std::ranges::sort(sources);
     for (const std::u16string& entry : compiled) {
-        if (std::ranges::binary_search(sources, lowered(source_of(ctx, entry))))
+        if (std::ranges::binary_search(sources, lowered(ob_source_entry_of(entry))))
             ob_lib_entry_delete(ctx, entry.c_str());
     }
     ob_close_lib(ctx);
@@ -408,7 +384,7 @@ public:
         if (!group)
             return OB_NO_PARENT;
 
-        const KeptGroup kept(ctx_, group);
+        const KeptGroup kept(ctx_, group, OB_LOCK_WRITE);
         OB_HIERLIST_ITEM item = {items_.text(ob_object_name_of(entry)), group->id, OB_NO_CLASS, OB_NO_PARENT};
         for (const OB_GLBSYM_ENTRY& symbol : symbols_of(group)) {
             if (symbol.scope() == OB_GLBSYM_DECLARATION && symbol.kind() == OB_GLBSYM_CLASS) {
@@ -437,7 +413,7 @@ private:
 // How the extensions of its objects' entries begin; null for a class that has no hierarchy to show.
 const char16_t* extension_start(uint32_t system_class) {
     switch (system_class) {
-    case OB_CLASS_NONVISUAL: return u".u";
+    case OB_CLASS_USER_OBJECT: return u".u";
     case OB_CLASS_APPLICATION: return u".a";
     case OB_CLASS_WINDOW: return u".w";
     case OB_CLASS_MENU: return u".m";

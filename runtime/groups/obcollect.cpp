@@ -6,7 +6,7 @@
 #include "core/objapi.h"
 #include "groups/obgrptab.h"
 #include "groups/obloader.h"
-#include "host/obrequest.h"
+#include "host/obqueue.h"
 #include "kx_trace.h"
 #include "native/kxmethod.h"
 #include "os/os_thread.h"
@@ -113,13 +113,19 @@ void mark_instance(OB_OBJECT* instance) {
         instance->markUsed();
 }
 
+// No group lists the instance yet, so it may still have the mark of an earlier collection.
+void mark_unlisted(OB_OBJECT_LOCAL* instance) {
+    instance->markUsed();
+    instance->markReferences();
+}
+
 void mark_from_roots(COB_THIS* ctx) {
     ob_mark_object_references_in_stacks(ctx);
     mark_instance(ctx->pending_exception);
     mark_instance(ctx->saved_exception);
     if (const ShrList* unfinished = ctx->initialising_instances) {
         for (const ShrListNode* node = unfinished->first; node; node = node->next)
-            mark_instance(static_cast<OB_OBJECT_LOCAL*>(node->element));
+            mark_unlisted(static_cast<OB_OBJECT_LOCAL*>(node->element));
     }
     if (ctx->extension_session)
         ob_gc_extension_session(ctx);
@@ -133,7 +139,7 @@ void mark_from_roots(COB_THIS* ctx) {
         ob_mark_used_group_instances(ctx, slot, group);
     });
     if (ctx->request_queue)
-        ctx->request_queue->markUsed();
+        ctx->request_queue->markPending();
     ob_mark_reachable(ctx);
 }
 

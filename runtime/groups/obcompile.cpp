@@ -25,7 +25,7 @@
 namespace {
 
 constexpr uint32_t TRACE_BLOCKS = 56;
-constexpr uint16_t CLASS_USER_OBJECT = 0x407F;
+constexpr uint16_t CLASS_NONVISUAL_OBJECT = 0x407F;
 
 struct Request {
     const char16_t* library;
@@ -140,7 +140,7 @@ private:
     // User objects and proxies can name a class that is to be generated for them.
     std::u16string interface_name() const {
         const char16_t kind = extension_letter(request_.entry, 0);
-        const uint16_t family = kind == u'u' ? CLASS_USER_OBJECT : uint16_t{OB_CLASS_PROXY};
+        const uint16_t family = kind == u'u' ? CLASS_NONVISUAL_OBJECT : uint16_t{OB_CLASS_PROXY};
         if ((kind != u'u' && kind != u'x') ||
             !ob_is_an_ancestor(ctx_, group_, main_class(), ctx_->sys_group, family, nullptr))
             return {};
@@ -210,13 +210,6 @@ Entries declare_all(COB_THIS* ctx, const char16_t* library, Entries waiting) {
     return declared;
 }
 
-std::u16string source_key(COB_THIS* ctx, const char16_t* entry) {
-    char16_t* name = ob_get_source_entry_name(ctx, entry);
-    const std::u16string key = name ? rt_wcs_lower(name) : u"";
-    ob_free_memory(ctx, name);
-    return key;
-}
-
 // An heir may have been declared before its ancestor, against the group that this one has replaced.
 void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entries) {
     uint32_t count, inconsistencies;
@@ -229,7 +222,7 @@ void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entrie
     }
     ob_free_ordered_compile_list(ctx, items, count);
     std::ranges::stable_sort(*entries, {}, [&](const char16_t* entry) {
-        const auto found = ranks.find(source_key(ctx, entry));
+        const auto found = ranks.find(rt_wcs_lower(ob_source_entry_of(entry).data()));
         return found == ranks.end() ? count : found->second;
     });
 }

@@ -57,14 +57,11 @@ struct Companions {
     std::u16string properties; // w_main.prp
 };
 
-Companions companions_of(COB_THIS* ctx, const char16_t* entry) {
+Companions companions_of(const char16_t* entry) {
     Companions names;
     const std::u16string object(ob_object_name_of(entry));
     names.properties = object + u".prp";
-    if (char16_t* source = ob_get_source_entry_name(ctx, entry)) {
-        names.source = source;
-        shr_subpool_free(ctx->heap, source);
-    }
+    names.source = ob_source_entry_of(entry);
     const std::u16string_view extension = std::u16string_view(names.source).substr(object.size());
     if (shr_names_equal(extension, u".sra"))
         names.other = object + u".pra";
@@ -224,18 +221,18 @@ uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry) {
     return 1;
 }
 
-uint32_t ob_lib_entry_copy(COB_THIS* ctx, const char16_t* entry, const char16_t* from, const char16_t* to) {
+uint32_t ob_lib_entry_copy(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
     if (shr_lib_copy_entry(entry, from, to) != 0)
         return 0;
-    const Companions names = companions_of(ctx, entry);
+    const Companions names = companions_of(entry);
     return transfer_source(shr_lib_copy_entry, names, from, to) &&
            transfer_if_any(shr_lib_copy_entry, names.properties, from, to);
 }
 
-uint32_t ob_lib_entry_move(COB_THIS* ctx, const char16_t* entry, const char16_t* from, const char16_t* to) {
+uint32_t ob_lib_entry_move(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
     if (shr_lib_move_entry(entry, from, to) != 0)
         return 0;
-    const Companions names = companions_of(ctx, entry);
+    const Companions names = companions_of(entry);
     const bool source = transfer_source(shr_lib_move_entry, names, from, to);
     return transfer_if_any(shr_lib_move_entry, names.properties, from, to) && source;
 }
@@ -246,7 +243,7 @@ uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const c
         return 0;
     uint32_t source = 0;
     if (ob_lib_entry_delete(ctx, entry)) {
-        const Companions names = companions_of(ctx, entry);
+        const Companions names = companions_of(entry);
         source = ob_lib_entry_delete(ctx, names.source.c_str());
         if (source && !names.other.empty())
             ob_lib_entry_delete(ctx, names.other.c_str());

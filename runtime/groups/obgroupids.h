@@ -71,6 +71,8 @@ public:
     }
     uint32_t count() const { return static_cast<uint32_t>(places_.size()); }
 
+    std::u16string executable; // whose build gave the ids, if any: the references stored there hold them
+
 private:
     std::vector<GroupPlace> places_{1};
     std::unordered_map<GroupPlace, uint16_t, GroupPlaceHash> ids_;

@@ -194,6 +194,14 @@ char16_t** ob_get_liblist(COB_THIS* ctx, uint32_t* count) {
     return names;
 }
 
+std::vector<std::u16string> ob_library_names(COB_THIS* ctx) {
+    uint32_t count = 0;
+    char16_t** names = ob_get_liblist(ctx, &count);
+    const std::vector<std::u16string> copies(names, names + count);
+    ob_free_memory(ctx, names);
+    return copies;
+}
+
 void ob_set_default_appl(COB_THIS* ctx, const char16_t* library, const char16_t* name) {
     const std::u16string entry = std::u16string(name) + u".apl";
     char16_t* appl_lib = ob_dup_string_in_subpool(ctx, library, ctx->table_subpool);

@@ -8,6 +8,7 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <string>
 #include <vector>
 
 enum OB_LIBRARY_KIND : uint32_t { OB_LIBRARY_LISTED = 0, OB_LIBRARY_ENGINE = 1, OB_LIBRARY_OUTSIDE = 2 };
@@ -21,6 +22,7 @@ KX_API int32_t ob_add_liblist(COB_THIS* ctx, const char16_t* const* names, uint3
 KX_API int32_t ob_validate_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count);
 // The names given, in order, and the pointers to them in one block: the caller's. Null for an empty list.
 KX_API char16_t** ob_get_liblist(COB_THIS* ctx, uint32_t* count);
+std::vector<std::u16string> ob_library_names(COB_THIS* ctx); // the same
 KX_API void ob_set_default_appl(COB_THIS* ctx, const char16_t* library, const char16_t* name);
 
 // The records of a list, which may be null, to be walked while it changes.

@@ -10,7 +10,7 @@
 
 namespace {
 
-enum OB_BUILD_MESSAGE : uint32_t {
+enum LinkMessage : uint32_t {
     NOT_LINKED = 20507,
     OLD_FORMAT = 20511,
     REFERRED_TO_FROM = 25800,

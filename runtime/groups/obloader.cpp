@@ -14,6 +14,7 @@
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "groups/obprepare.h"
+#include "groups/obproject.h"
 #include "groups/obstorable.h"
 #include "kx_trace.h"
 #include "os/os_module.h"
@@ -54,7 +55,8 @@ struct Factory {
     uint32_t depth = 0; // of the calls under the lock
     std::atomic<ShrHeap*> heap = nullptr;
     std::vector<OB_GroupLoader*> loaders;
-    std::deque<SystemTypes> system_types; // where each stays where it is
+    std::deque<SystemTypes> system_types;      // where each stays where it is
+    const SystemTypes* first_in_use = nullptr; // opened first since there were no loaders
 };
 Factory& factory = *new Factory;
 
@@ -262,6 +264,8 @@ OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
     if (!group)
         return nullptr;
 
+    if (!shr_names_equal(place.library, ctx->group_loader->ids->executable))
+        ob_forget_resolutions(ctx, group);
     set_place(ctx, group, id, place.entry);
     OB_GroupReference* reference = find_reference(ctx, id);
     if (!reference)
@@ -372,7 +376,7 @@ const char16_t* ob_engine_library(const COB_THIS* ctx) {
     if (ctx->engine_module)
         return ctx->engine_module;
     const std::lock_guard lock(factory.lock);
-    return factory.system_types.empty() ? SYSTEM_MODULE : factory.system_types.front().place.library.c_str();
+    return factory.first_in_use ? factory.first_in_use->place.library.c_str() : SYSTEM_MODULE;
 }
 
 namespace {
@@ -406,6 +410,8 @@ void leave(OB_GroupLoader* loader) {
     }
     std::erase(factory.loaders, loader);
     delete loader;
+    if (factory.loaders.empty())
+        factory.first_in_use = nullptr;
 }
 
 void use(COB_THIS* ctx, OB_GroupLoader* loader) {
@@ -659,18 +665,24 @@ void ob_loader_release_slots(COB_THIS* ctx, uint32_t kept_id, bool keep_locked) 
             count = id + 1;
     }
     const std::lock_guard lock(factory.lock);
-    own_loader(ctx)->ids->shrink(count);
+    GroupIds& ids = *own_loader(ctx)->ids;
+    ids.shrink(count);
+    ids.executable.clear();
 }
 
 void ob_loader_init_session_table(COB_THIS* ctx, const char16_t* const* entries, uint32_t count) {
     ob_loader_release_slots(ctx, OB_NO_GROUP, false);
     const std::lock_guard lock(factory.lock);
-    GroupIds& ids = *own_loader(ctx)->ids;
+    GroupIds& ids = *ctx->group_loader->ids;
     for (uint32_t id = 0; id < count; ++id) {
-        const bool system = entries[id][0] == u'_';
+        if (!entries[id][0])
+            continue;
+        const bool system = id == OB_SYSTEM_GROUP && entries[id][0] == u'_';
         ids.move(id, {system ? ob_engine_library(ctx) : u"", entries[id]});
         ob_fill_group_slot(ctx, id, ids.at(id)->library.c_str(), entries[id], OB_LOCK_NONE);
     }
+    ids.executable = ctx->module_path ? ctx->module_path : u"";
+    ctx->group_loader->open_to_others = true; // the application's other sessions
 }
 
 // --- The process -------------------------------------------------------------------------------------------
@@ -681,14 +693,17 @@ uint32_t ob_loader_open_typedef(COB_THIS* ctx, const char16_t* library, const ch
     OB_GROUP* group = under_lock(ctx, [&]() -> OB_GROUP* {
         const OB_GROUP_PLACE at = {library, entry, OB_LOCK_SYSTEM};
         const GroupPlace place = place_of(ctx, library, entry);
-        for (const SystemTypes& known : factory.system_types) {
-            if (known.code_kind == ctx->code_kind && known.place == place)
-                return register_group(ctx, known.group, at) == OB_NO_GROUP ? nullptr : known.group;
-        }
-        OB_GROUP* read = find_or_load(ctx, at, false);
-        if (read)
-            factory.system_types.push_back({ctx->code_kind, place, read});
-        return read;
+        const auto known = std::ranges::find_if(factory.system_types, [&](const SystemTypes& types) {
+            return types.code_kind == ctx->code_kind && types.place == place;
+        });
+        const SystemTypes* types = nullptr;
+        if (known != factory.system_types.end())
+            types = register_group(ctx, known->group, at) == OB_NO_GROUP ? nullptr : &*known;
+        else if (OB_GROUP* read = find_or_load(ctx, at, false))
+            types = &factory.system_types.emplace_back(ctx->code_kind, place, read);
+        if (!factory.first_in_use)
+            factory.first_in_use = types;
+        return types ? types->group : nullptr;
     });
     if (!group)
         return 0;

@@ -11,7 +11,8 @@
 
 // --- The session's loader ----------------------------------------------------------------------------------
 
-// The module that holds the system types: the first library of every loader.
+// The module that holds the system types: the first library of every loader. A session that names none gets
+// that of the sessions which are there already, and the engine's own when it is alone.
 const char16_t* ob_engine_library(const COB_THIS* ctx);
 
 // Gives the session the loader of these libraries, the engine's first. Sessions share it, unless this one has
@@ -69,8 +70,9 @@ KX_API OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference);
 // Frees all slots but the system types', that of `kept_id` and, when asked, the locked ones. The ids behind
 // the last one kept are free again, so that a build numbers its groups without gaps.
 void ob_loader_release_slots(COB_THIS* ctx, uint32_t kept_id, bool keep_locked);
-// Gives these entries the ids from 0 on: those that they had when the executable was built. The libraries of
-// all but the system's are found when the groups are loaded.
+// Gives these entries the ids from 0 on: those that they had when the executable (the context's module_path)
+// was built. The libraries of all but the system's are found when the groups are loaded. Under any other ids
+// the executable's groups lose their stored resolutions as they are read.
 void ob_loader_init_session_table(COB_THIS* ctx, const char16_t* const* entries, uint32_t count);
 
 // --- The process -------------------------------------------------------------------------------------------

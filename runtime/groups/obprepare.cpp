@@ -19,10 +19,12 @@
 
 namespace {
 
-// The class that the group is there for: it must descend from one that can be reached.
+// The type that the group is there for: an enumeration, or a class with an ancestor that can be reached.
 bool has_main_class(COB_THIS* ctx, OB_GROUP* group) {
     const OB_TYPE_DESCRIPT* type =
         ob_declared_descriptor(group, ob_type_reference(ctx, group, group->name_text()));
+    if (type && type->decl->kind() == OB_TYPE_ENUM)
+        return true;
     if (!type || !type->class_decl || type->class_decl->enclosing != OB_NO_CLASS)
         return false;
     return ob_get_class_entry(ctx, &group, type->class_decl->ancestor);
@@ -112,7 +114,7 @@ static const OB_VTABLE_INFO* find_vtable_info(COB_THIS* ctx, OB_GROUP* group, co
         _rt_formatted_error(ctx, 20514, library);
         return nullptr;
     }
-    const std::string name = "getVtableInfo_" + ob_sanitize_kx_name(ob_object_name_of(group->entry_name));
+    const std::string name = ob_entry_point_of(group->entry_name);
     const auto get_info =
         reinterpret_cast<OB_GET_VTABLE_INFO>(os_module_symbol(group->code_module, name.c_str()));
     if (!get_info) {
@@ -139,8 +141,7 @@ void ob_bind_group_runtime_classes(COB_THIS* ctx, OB_GROUP* group, const char16_
     }
 }
 
-std::string ob_sanitize_kx_name(std::u16string_view name) {
-    constexpr size_t MAX_LENGTH = 123;
+static std::string identifier_of(std::u16string_view name, size_t max_length) {
     struct Letter {
         char16_t from;
         char to;
@@ -151,7 +152,7 @@ std::string ob_sanitize_kx_name(std::u16string_view name) {
 
     std::string identifier;
     for (const char16_t unit : name) {
-        if (identifier.size() >= MAX_LENGTH)
+        if (identifier.size() >= max_length)
             break;
         const char16_t lowered = shr_lower_ascii(unit);
         const auto* letter = std::ranges::find(LETTERS, unit, &Letter::from);
@@ -159,12 +160,22 @@ std::string ob_sanitize_kx_name(std::u16string_view name) {
             identifier += static_cast<char>(lowered);
         else if (letter != std::end(LETTERS))
             identifier += letter->to;
-        else if (identifier.size() + 3 <= MAX_LENGTH)
+        else if (identifier.size() + 3 <= max_length)
             identifier += {'X', DIGITS[unit >> 4 & 15], DIGITS[unit & 15]};
         else
             identifier += 'X';
     }
     return identifier;
+}
+
+void ob_sanitize_kx_name(void*, char16_t* out, uint32_t size, const char16_t* name) {
+    if (size)
+        *std::ranges::copy(identifier_of(name, size - 1), out).out = 0;
+}
+
+std::string ob_entry_point_of(std::u16string_view entry) {
+    constexpr size_t MAX_IDENTIFIER = 123;
+    return "getVtableInfo_" + identifier_of(ob_object_name_of(entry), MAX_IDENTIFIER);
 }
 
 uint32_t ob_group_get_next_index(uint32_t) {

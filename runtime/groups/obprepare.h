@@ -20,11 +20,13 @@ KX_API void ob_refit_descendants(COB_THIS* ctx, OB_GROUP* group);
 // --- Machine code ------------------------------------------------------------------------------------------
 
 // Every group compiled to machine code has this function in its module, under the name
-// getVtableInfo_ + ob_sanitize_kx_name(group's name). It hands over tables that live as long as the module.
+// ob_entry_point_of(its entry). It hands over tables that live as long as the module.
 using OB_GET_VTABLE_INFO = void (*)(COB_THIS* ctx, uint32_t group, const OB_VTABLE_INFO** out);
 
 // In a session that runs machine code the classes get their compiled functions. Without them, which is a
 // run-time error, the group stays loaded.
 void ob_bind_group_runtime_classes(COB_THIS* ctx, OB_GROUP* group, const char16_t* library);
-std::string ob_sanitize_kx_name(std::u16string_view name); // an identifier of at most 123 characters
+std::string ob_entry_point_of(std::u16string_view entry); // getVtableInfo_, and the name as an identifier
+// That identifier, cut to the buffer's size. Of a character beyond ASCII only the low byte counts.
+KX_API void ob_sanitize_kx_name(void* unused, char16_t* out, uint32_t size, const char16_t* name);
 KX_API uint32_t ob_group_get_next_index(uint32_t unused);

@@ -4,6 +4,7 @@
 #include "core/obcontext.h"
 #include "core/obglbsym.h"
 #include "core/obmemory.h"
+#include "groups/obbuild.h"
 #include "groups/obgrptab.h"
 #include "groups/oblink.h"
 #include "shr/shr_text.h"
@@ -14,27 +15,6 @@
 #include <vector>
 
 namespace {
-
-// Forgets what earlier links found. Groups that aren't loaded any more were linked all the same.
-void clear_marks(COB_THIS* ctx) {
-    const SessionLock lock(ctx);
-    for (uint32_t id = 0; OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); ++id) {
-        slot->linked = slot->ships_whole = 0;
-        ob_free_memory(ctx, std::exchange(slot->resolved_copy, nullptr));
-        if (OB_GROUP* group = slot->reference ? slot->reference->group.load() : nullptr)
-            ob_forget_resolutions(ctx, group);
-    }
-}
-
-bool ships_whole(const COB_THIS* ctx, const OB_LIBRARY* library) {
-    const ShrListNode* node = ctx->build_libraries && library ? ctx->build_libraries->first : nullptr;
-    for (; node; node = node->next) {
-        const auto* listed = static_cast<const OB_BUILD_LIBRARY*>(node->element);
-        if (shr_names_equal(listed->path, library->name))
-            return listed->ships_whole;
-    }
-    return false;
-}
 
 uint32_t link_references(COB_THIS* ctx, OB_GROUP* group) {
     ob_group_slot(ctx, group->id)->linked = 1;
@@ -77,7 +57,7 @@ private:
     void enter(OB_GROUP* group) {
         OB_GROUP_SLOT* slot = ob_group_slot(ctx_, group->id);
         slot->linked = 1;
-        slot->ships_whole = ships_whole(ctx_, slot->library);
+        slot->ships_whole = ob_ships_whole(ctx_, slot->library);
         ++ctx_->build_count;
         path_.push_back({group});
     }
@@ -115,6 +95,28 @@ private:
     std::vector<Step> path_;
 };
 
+bool link(COB_THIS* ctx, uint32_t group) {
+    const OB_MODE mode = ob_get_mode(ctx);
+    const uint32_t suppressed = ctx->error_suppress;
+    ctx->link_in_progress = 1;
+    if (mode == OB_MODE_DESIGN)
+        ob_set_mode(ctx, OB_MODE_RUN);
+    if (mode == OB_MODE_BUILD)
+        ctx->error_suppress = 1;
+    ctx->last_error = OB_ERROR_NONE;
+
+    uint32_t result = 0;
+    if (OB_GROUP* data = ob_group_data(ctx, group))
+        result = mode == OB_MODE_BUILD ? DeepLink(ctx).run(data) : link_references(ctx, data);
+    else
+        ob_report_build_error(ctx, OB_BUILD_NO_APPLICATION, nullptr, nullptr);
+
+    ob_set_mode(ctx, mode);
+    ctx->link_in_progress = 0;
+    ctx->error_suppress = suppressed;
+    return result && !ctx->stop && !ctx->pending_exception;
+}
+
 } // namespace
 
 void ob_forget_resolutions(COB_THIS* ctx, OB_GROUP* group) {
@@ -125,26 +127,44 @@ void ob_forget_resolutions(COB_THIS* ctx, OB_GROUP* group) {
     }
 }
 
+// Groups that aren't loaded any more were linked all the same.
+void ob_clear_link_marks(COB_THIS* ctx) {
+    const SessionLock lock(ctx);
+    for (uint32_t id = 0; OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); ++id) {
+        slot->linked = slot->ships_whole = 0;
+        ob_free_memory(ctx, std::exchange(slot->resolved_copy, nullptr));
+        if (OB_GROUP* group = slot->reference ? slot->reference->group.load() : nullptr)
+            ob_forget_resolutions(ctx, group);
+    }
+}
+
+bool ob_ships_whole(const COB_THIS* ctx, const OB_LIBRARY* library) {
+    const ShrListNode* node = ctx->build_libraries && library ? ctx->build_libraries->first : nullptr;
+    for (; node; node = node->next) {
+        const auto* listed = static_cast<const OB_BUILD_LIBRARY*>(node->element);
+        if (shr_names_equal(listed->path, library->name))
+            return listed->ships_whole;
+    }
+    return false;
+}
+
+void ob_restore_resolutions(COB_THIS* ctx, OB_GROUP* group) {
+    void* copy = std::exchange(ob_group_slot(ctx, group->id)->resolved_copy, nullptr);
+    const auto* linked = static_cast<const OB_GLBSYM_ENTRY*>(copy);
+    for (OB_GLBSYM_ENTRY& entry : std::span(group->globals->entries, group->globals->used)) {
+        if (!linked || linked->name != entry.name)
+            break;
+        entry = *linked++;
+    }
+    ob_free_memory(ctx, copy);
+}
+
+bool ob_link_further(COB_THIS* ctx, uint32_t group) {
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, group);
+    return (slot && slot->linked) || link(ctx, group);
+}
+
 uint32_t ob_link_project(COB_THIS* ctx, uint32_t group) {
-    constexpr uint32_t NO_APPLICATION = 25952;
-    const OB_MODE mode = ob_get_mode(ctx);
-    const uint32_t suppressed = ctx->error_suppress;
-    ctx->link_in_progress = 1;
-    if (mode == OB_MODE_DESIGN)
-        ob_set_mode(ctx, OB_MODE_RUN);
-    if (mode == OB_MODE_BUILD)
-        ctx->error_suppress = 1;
-    clear_marks(ctx);
-    ctx->last_error = OB_ERROR_NONE;
-
-    uint32_t result = 0;
-    if (OB_GROUP* data = ob_group_data(ctx, group))
-        result = mode == OB_MODE_BUILD ? DeepLink(ctx).run(data) : link_references(ctx, data);
-    else
-        ob_report_build_error(ctx, NO_APPLICATION, nullptr, nullptr);
-
-    ob_set_mode(ctx, mode);
-    ctx->link_in_progress = 0;
-    ctx->error_suppress = suppressed;
-    return result && !ctx->stop && !ctx->pending_exception;
+    ob_clear_link_marks(ctx);
+    return link(ctx, group);
 }

@@ -14,4 +14,11 @@ struct OB_BUILD_LIBRARY {
     const char16_t* path;
 };
 
+bool ob_ships_whole(const COB_THIS* ctx, const OB_LIBRARY* library);
+
+void ob_clear_link_marks(COB_THIS* ctx); // forgets what earlier links found
+// Adds a group, and all that it leads to, to what the build's link has reached; false when that fails.
+bool ob_link_further(COB_THIS* ctx, uint32_t group);
+// A group that was loaded anew since the build's link gets the references as that has left them.
+void ob_restore_resolutions(COB_THIS* ctx, OB_GROUP* group);
 void ob_forget_resolutions(COB_THIS* ctx, OB_GROUP* group); // of all the group's references

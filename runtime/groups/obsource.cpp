@@ -148,13 +148,6 @@ private:
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-std::u16string source_entry_name(COB_THIS* ctx, const char16_t* entry) {
-    char16_t* name = ob_get_source_entry_name(ctx, entry);
-    const std::u16string copy = name ? name : u"";
-    ob_free_memory(ctx, name);
-    return copy;
-}
-
 // Writes one entry of the open library.
 template <class Write>
 uint32_t write_entry(COB_THIS* ctx, const char16_t* what, const std::u16string& entry,
@@ -244,7 +237,7 @@ uint32_t leave_old_name(COB_THIS* ctx, const char16_t* library, const char16_t* 
                                         std::u16string(ob_object_name_of(to)) + extension);
     if (!error) {
         ob_lib_entry_delete(ctx, from);
-        ob_lib_entry_delete(ctx, source_entry_name(ctx, from).c_str());
+        ob_lib_entry_delete(ctx, ob_source_entry_of(from).c_str());
     }
     ob_close_lib(ctx);
     return error;
@@ -258,7 +251,7 @@ uint32_t ob_import_source(COB_THIS* ctx, const char16_t* library, const char16_t
                           std::u16string_view text) {
     if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
         return OB_ERROR_OPEN;
-    const uint32_t error = write_entry(ctx, u"source", source_entry_name(ctx, entry), nullptr,
+    const uint32_t error = write_entry(ctx, u"source", ob_source_entry_of(entry), nullptr,
                                        [&] { return write_text(ctx, text); });
     ob_close_lib(ctx);
     return error;
@@ -266,7 +259,7 @@ uint32_t ob_import_source(COB_THIS* ctx, const char16_t* library, const char16_t
 
 uint32_t ob_export_source(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                           std::u16string* text) {
-    const std::u16string name = source_entry_name(ctx, entry);
+    const std::u16string name = ob_source_entry_of(entry);
     const EntryReader reader(ctx, library, name.c_str());
     const uint32_t error = reader.entry_error;
     if (reader.library_error)
@@ -318,7 +311,7 @@ uint32_t ob_group_write_entry(COB_THIS* ctx, const char16_t* library, uint32_t i
     const char16_t* entry = group->entry_name;
     uint32_t error = write_entry(ctx, u"group", entry, nullptr, [&] { return ob_group_write(ctx, group); });
     if (!error && with_sources)
-        error = write_entry(ctx, u"source", source_entry_name(ctx, entry), comment,
+        error = write_entry(ctx, u"source", ob_source_entry_of(entry), comment,
                             [&] { return ob_group_src_write(ctx, places); });
     if (!error && !building)
         error = write_properties(ctx, group);

@@ -1,14 +1,12 @@
-// There are no windows or controls yet, so nothing to close and nothing to bring new values to.
 #include "host/fnsession.h"
 
 #include "core/obcontext.h"
+#include "core/objapi.h"
+#include "host/fnactobj.h"
+#include "host/fntask.h"
+#include "host/obtimer.h"
 
 #include <utility>
-
-struct FN_TASKINFO {
-    OsModule* executable;
-    uint32_t suspended = 0;
-};
 
 uint32_t FN_DllAttach(OsModule*) {
     return 1;
@@ -18,18 +16,35 @@ uint32_t FN_DllDetach(OsModule*) {
     return 1;
 }
 
-void FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t) {
-    ctx->taskinfo = new FN_TASKINFO{executable};
+FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal) {
+    FN_Uninit(ctx);
+    FN_TASKINFO* task = ctx->taskinfo = new FN_TASKINFO;
+    task->executable = executable;
+    task->minimal = minimal;
     ob_at_context_end(
         ctx, [](COB_THIS* ending, void*) { FN_Uninit(ending); }, nullptr);
+    return task;
 }
 
 void FN_Uninit(COB_THIS* ctx) {
-    delete std::exchange(ctx->taskinfo, nullptr);
+    const std::unique_ptr<FN_TASKINFO> task(std::exchange(ctx->taskinfo, nullptr));
+    if (!task)
+        return;
+    ob_stop_timers(ctx);
+    ob_clear_instance_ref_no_del(ctx, &task->application);
+    ob_clear_instance_ref_no_del(ctx, &task->message);
 }
 
 OsModule* FN_GetExeInstance(COB_THIS* ctx) {
     return ctx->taskinfo ? ctx->taskinfo->executable : nullptr;
+}
+
+OB_OBJECT* FN_GetApplicationObInst(COB_THIS* ctx) {
+    return ctx->taskinfo ? ctx->taskinfo->application : nullptr;
+}
+
+uint32_t FN_RtActive(COB_THIS* ctx) {
+    return ctx->taskinfo && ctx->taskinfo->running;
 }
 
 uint32_t FN_RtSuspended(COB_THIS* ctx) {
@@ -41,16 +56,15 @@ void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend) {
         ctx->taskinfo->suspended = suspend;
 }
 
+uint32_t FN_RtRespCnt(COB_THIS* ctx) {
+    return ctx->taskinfo ? ctx->taskinfo->response_windows : 0;
+}
+
 void FN_RtTerminate(COB_THIS* ctx, uint32_t flag) {
-    ctx->stop = 1;
-    FN_RtSuspend(ctx, flag);
+    FN_CloseAllWindows(ctx, flag);
 }
 
-FN_DISPATCH_HANDLER ob_set_windows_dispatch_handler(COB_THIS* ctx, FN_DISPATCH_HANDLER handler) {
-    void* previous = std::exchange(ctx->dispatch_handler, reinterpret_cast<void*>(handler));
-    return reinterpret_cast<FN_DISPATCH_HANDLER>(previous);
-}
-
+// There are no controls yet to bring new values to.
 int32_t FN_FieldUpdate(COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
     return 1;
 }

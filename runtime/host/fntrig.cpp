@@ -4,12 +4,11 @@
 #include "classes/obcreate.h"
 #include "classes/obenum.h"
 #include "classes/obprotoquery.h"
-#include "core/obcurent.h"
 #include "core/objapi.h"
 #include "core/obmemory.h"
 #include "engine/rtargs.h"
 #include "engine/rthost.h"
-#include "host/fnevent.h"
+#include "host/fnfire.h"
 #include "host/fnsession.h"
 #include "host/obrequest.h"
 #include "kx_trace.h"
@@ -18,8 +17,6 @@
 namespace {
 
 constexpr uint16_t TRIGEVENT = 16488;
-constexpr uint32_t MESSAGE_WORD_FIELD = 3;
-constexpr uint32_t MESSAGE_LONG_FIELD = 4;
 
 class FN_POSTED_CALL_INFO final : public OB_REQUEST {
 public:
@@ -33,11 +30,6 @@ private:
 std::u16string text_of(COB_THIS* ctx, const OBDATA* argument) {
     const auto* text = static_cast<const char16_t*>(ot_node_data(ctx, argument));
     return text ? text : u"";
-}
-
-// The custom events, kxm_notify, kxm_other and kxm_parentnotify.
-bool takes_parameters_as_they_are(uint32_t event) {
-    return (event >= 79 && event <= 153) || event == 443 || event == 454 || event == 459;
 }
 
 bool runs_events(OB_MODE mode) {
@@ -104,15 +96,15 @@ uint32_t FN_POSTED_CALL::execute() {
 
     const uintptr_t value =
         parameters_->text ? reinterpret_cast<uintptr_t>(parameters_->text->c_str()) : parameters_->value;
-    if (const OBDATA* message = ob_get_global_var_data(ctx_, u"message");
-        message && message->is_object() && message->instance) {
-        ob_set_longptr_field(ctx_, message->instance, MESSAGE_WORD_FIELD, parameters_->word);
-        ob_set_longptr_field(ctx_, message->instance, MESSAGE_LONG_FIELD, value);
-    }
+    FN_SetMessageParameters(ctx_, parameters_->word, value);
     uint32_t slot;
     const uint32_t event =
         ob_get_event_token_id(ctx_, ob_get_obinst_class_hndl(ctx_, instance_), name_.c_str(), &slot);
-    return event < OB_NO_ID ? fire(event, parameters_->word, value) : run_with_null_arguments();
+    if (event >= OB_NO_ID)
+        return run_with_null_arguments();
+    const uint32_t result = FN_FireEvent(ctx_, instance_, parameters_->word, value, event, vtable_id_);
+    rtReturnValFree(ctx_);
+    return result;
 }
 
 uint32_t FN_POSTED_CALL::run_with_null_arguments() {
@@ -126,21 +118,6 @@ uint32_t FN_POSTED_CALL::run_with_null_arguments() {
     rtReturnValFree(ctx_);
     rtCleanupInfoAfterCall(ctx_, &info);
     rtRoutineInfoFree(ctx_, &info);
-    return result;
-}
-
-uint32_t FN_POSTED_CALL::fire(uint32_t event, uintptr_t word, uintptr_t value) {
-    uint32_t count, by_reference;
-    uint16_t type;
-    const char16_t* name;
-    if (!FN_LookupEventDecl(event, &count, &type, &name, &by_reference, FN_EVENT_ITSELF) ||
-        (count && !takes_parameters_as_they_are(event)))
-        return KX_NOT_BUILT(ctx_, "the arguments of window events"), RT_FAILED;
-    OBDATA arguments[] = {ob_node(uint64_t{word}, OB_NEW_HANDLE, OB_HANDLE),
-                          ob_node(uint64_t{value}, OB_NEW_HANDLE, OB_HANDLE)};
-    const RT_CALL target = {0, instance_};
-    const uint32_t result = rtRoutineExec(ctx_, &target, arguments, count, vtable_id_, 1, 0);
-    rtReturnValFree(ctx_);
     return result;
 }
 

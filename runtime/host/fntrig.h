@@ -30,7 +30,6 @@ private:
 
     FN_POSTED_CALL(COB_THIS* ctx, OB_OBJECT* instance);
     uint32_t run_with_null_arguments();
-    uint32_t fire(uint32_t event, uintptr_t word, uintptr_t value);
 
     COB_THIS* const ctx_;
     OB_OBJECT* instance_; // a root holder

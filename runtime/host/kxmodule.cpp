@@ -37,3 +37,7 @@ OsModule* vmGetInstance() {
 }
 
 void WEP(uint32_t) {}
+
+uint32_t KXX_GetVersion() {
+    return 0x10A00;
+}

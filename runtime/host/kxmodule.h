@@ -14,3 +14,6 @@ void kx_detach();
 
 KX_API OsModule* vmGetInstance(); // the engine's module, for resources; null while detached
 KX_API void WEP(uint32_t reason); // does nothing; some programs look for it
+
+// Extension modules have one too; above 65535 it says that their texts are UTF-16.
+KX_API uint32_t KXX_GetVersion();

@@ -1,67 +1,105 @@
 #include "host/obrequest.h"
 
-#include "kx_trace.h"
+#include "distrib/obsession.h"
+#include "host/obdispatch.h"
+#include "shr/shr_process.h"
+#include "shr/shr_text.h"
 
-void OB_REQUEST_QUEUE::add(OB_REQUEST* request) {
-    const std::lock_guard guard(lock_);
-    (last_ ? last_->next_ : first_) = request;
-    last_ = request;
+#include <cstdio>
+
+OB_REQUEST::OB_REQUEST(Kind kind) : kind(kind), sequence_number(shr_next_unique_id()) {}
+
+bool OB_REQUEST::setIdFromText(std::u16string_view text) {
+    const std::string bytes = shr_to_utf8(text);
+    KX_GUID read;
+    uint8_t* tail = read.data4.data();
+    int length = 0;
+    std::sscanf(bytes.c_str(), "{%8x-%4hx-%4hx-%2hhx%2hhx-%2hhx%2hhx%2hhx%2hhx%2hhx%2hhx}%n", &read.data1,
+                &read.data2, &read.data3, tail, tail + 1, tail + 2, tail + 3, tail + 4, tail + 5, tail + 6,
+                tail + 7, &length);
+    const bool is_id = length == 38 && bytes.size() == 38;
+    if (is_id)
+        id = read;
+    return is_id;
 }
 
-std::unique_ptr<OB_REQUEST> OB_REQUEST_QUEUE::take() {
-    const std::lock_guard guard(lock_);
-    OB_REQUEST* request = first_;
-    if (request) {
-        first_ = request->next_;
-        if (!first_)
-            last_ = nullptr;
-    }
-    return std::unique_ptr<OB_REQUEST>(request);
+// --- Synchronous ones --------------------------------------------------------------------------------------
+
+OB_LOCAL_REQUEST::OB_LOCAL_REQUEST() : OB_REQUEST(SYNCHRONOUS) {}
+
+OB_LOCAL_REQUEST::~OB_LOCAL_REQUEST() = default;
+
+int32_t OB_LOCAL_REQUEST::exchange(COB_THIS* sender, OB_REQUEST_QUEUE& target) {
+    sender_ = sender->request_queue;
+    if (!sender_ || !sender_->isOwnerThread())
+        return KX_FAIL;
+    int32_t result;
+    id = sender_->currentId();
+    do {
+        sender_->expectReply(sequence_number);
+        if (result = target.add(this); result < 0) {
+            sender_->forgetReply(sequence_number);
+        } else {
+            Counted<OB_REQUEST> reply;
+            result = ob_wait_for_reply(sender, &reply);
+            if (result >= 0)
+                result = reply->execute(sender);
+        }
+    } while (result == OB_SEND_AGAIN);
+    return result;
 }
 
-bool OB_REQUEST_QUEUE::executeOne() {
-    const std::unique_ptr<OB_REQUEST> request = take();
-    if (request)
-        request->execute(session_);
-    return request != nullptr;
+int32_t OB_LOCAL_REQUEST::reply(int32_t result) {
+    sender_->add(new OB_REPLY_REQUEST(sequence_number, result));
+    return result;
 }
 
-void OB_REQUEST_QUEUE::cancelAll() {
-    while (take()) {
-    }
-}
-
-void OB_REQUEST_QUEUE::markUsed() {
-    const std::lock_guard guard(lock_);
-    for (OB_REQUEST* request = first_; request; request = request->next_)
-        request->markUsed();
-}
+// --- A session's queue -------------------------------------------------------------------------------------
 
 int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request) {
-    if (!ctx->request_queue) {
-        delete request;
+    const Counted<OB_REQUEST> held(request);
+    return ctx->request_queue ? ctx->request_queue->add(request) : KX_FAIL;
+}
+
+int32_t ob_expect_reply(COB_THIS* ctx, uint32_t sequence_number) {
+    if (!ctx->request_queue)
         return KX_FAIL;
-    }
-    ctx->request_queue->add(request);
+    ctx->request_queue->expectReply(sequence_number);
     return KX_OK;
 }
 
-int32_t OB_CONTEXT::QueryInterface(const KX_GUID&, void** out) {
-    *out = nullptr;
-    return KX_NO_INTERFACE;
+int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out) {
+    if (!ctx->request_queue)
+        return KX_FAIL;
+    *out = ctx->request_queue->currentId();
+    return KX_OK;
 }
 
-uint32_t OB_CONTEXT::AddRef() {
-    return ++references_;
+int32_t ob_reset_reply_stack(COB_THIS* ctx) {
+    if (!ctx->request_queue)
+        return KX_FAIL;
+    ctx->request_queue->abortReplyWaits();
+    return KX_OK;
 }
 
-uint32_t OB_CONTEXT::Release() {
-    if (--references_ == 0)
-        delete this;
-    return 0;
+int32_t ob_set_external_message_loop(COB_THIS* ctx, uint32_t flag) {
+    if (!ctx->request_queue)
+        return KX_FAIL;
+    return !flag || ctx->request_queue->createNotifyWindow() ? KX_OK : KX_FAIL;
 }
 
-int32_t OB_CONTEXT::createService(COB_THIS* ctx, const char16_t*, OB_OBJECT** out) {
-    *out = nullptr;
-    return KX_NOT_BUILT(ctx, "context services"), KX_FAIL;
+void ob_provide_request_queue(COB_THIS* ctx) {
+    if (ctx->request_queue)
+        return;
+    ctx->request_queue = new OB_REQUEST_QUEUE(ctx);
+    ctx->request_queue->AddRef();
+}
+
+void ob_end_request_queue(COB_THIS* ctx) {
+    if (!ctx->request_queue)
+        return;
+    OB_REQUEST_QUEUE* queue = std::exchange(ctx->request_queue, nullptr);
+    queue->close();
+    queue->Release();
+    ob_detach_local_session(ctx);
 }

@@ -1,63 +1,86 @@
-// A session's requests from elsewhere, and the services that its context hands out by name.
+// Requests: the one way in which work gets from one thread or session to another. Any thread adds them to a
+// session's queue (host/obqueue.h); the session's own thread executes them (host/obdispatch.h).
+//
+// A synchronous request runs under the id of its sender's logical thread. So a call back into the sender is
+// known as nested, and is served while he waits for the reply.
 #pragma once
 
+#include "host/kxcounted.h"
 #include "kx_context.h"
 #include "kx_export.h"
-#include "kx_object.h"
 
-// Work for a session's thread. One that is never executed is only deleted.
-class OB_REQUEST {
+constexpr int32_t OB_SEND_AGAIN = static_cast<int32_t>(0x80040C60); // a transport has mended its failure
+constexpr int32_t OB_NO_REPLY = static_cast<int32_t>(0x80040C70);   // the wait ended without one
+constexpr int32_t OB_REPLY_UNEXPECTED = static_cast<int32_t>(0x80040C72);
+
+class OB_REQUEST : public KX_COUNTED<> {
 public:
-    virtual ~OB_REQUEST() = default;
+    enum Kind {
+        LOCAL,       // posted within the session, or by its windows
+        REMOTE,      // posted by another session
+        SYNCHRONOUS, // its sender waits
+        REPLY,       // no work: it ends the wait for the request of the same sequence number
+    };
+
+    explicit OB_REQUEST(Kind kind = LOCAL);
+
+    // One of these is called, on the session's thread: `abort` too, when `execute` has thrown.
     virtual int32_t execute(COB_THIS* ctx) = 0; // negative when it failed
-    virtual void markUsed() {}                  // the instances that it refers to
+    virtual int32_t abort(COB_THIS*) { return KX_FAIL; }
+    virtual void cancel(COB_THIS*) {}
 
-private:
-    friend class OB_REQUEST_QUEUE;
-    OB_REQUEST* next_ = nullptr;
+    virtual void markUsed() {} // the instances that a local one refers to
+
+    bool setIdFromText(std::u16string_view text); // "{0643C2D3-BF4A-11D1-97B1-00805F8A4832}"
+
+    const Kind kind;
+    uint32_t sequence_number;
+    KX_GUID id = {}; // of the logical thread
 };
 
-// First in, first out. No lock is held while a request is executed or deleted, so both may add others.
-class OB_REQUEST_QUEUE {
+class OB_REPLY_REQUEST : public OB_REQUEST {
 public:
-    explicit OB_REQUEST_QUEUE(COB_THIS* ctx) : session_(ctx) {}
-    ~OB_REQUEST_QUEUE() { cancelAll(); }
-    OB_REQUEST_QUEUE(const OB_REQUEST_QUEUE&) = delete;
-    OB_REQUEST_QUEUE& operator=(const OB_REQUEST_QUEUE&) = delete;
-
-    void add(OB_REQUEST* request); // from any thread
-    bool executeOne();             // false when there was none
-    void cancelAll();
-    void markUsed();
+    OB_REPLY_REQUEST(uint32_t answered, int32_t result) : OB_REQUEST(REPLY), result_(result) {
+        sequence_number = answered;
+    }
+    int32_t execute(COB_THIS*) override { return result_; } // that of the request
 
 private:
-    std::unique_ptr<OB_REQUEST> take();
-
-    COB_THIS* const session_;
-    std::mutex lock_;
-    OB_REQUEST* first_ = nullptr;
-    OB_REQUEST* last_ = nullptr;
+    const int32_t result_;
 };
 
-// The request is the queue's from now on. KX_FAIL when the session takes none any more: then it is gone.
+// A synchronous request between sessions of this process. Its sender gets a reply whatever becomes of it.
+class OB_LOCAL_REQUEST : public OB_REQUEST {
+public:
+    OB_LOCAL_REQUEST();
+    ~OB_LOCAL_REQUEST() override;
+
+    // The whole exchange, on the sender's thread. The result is that of `serve`, or a failure when the
+    // request was refused, cancelled or aborted, or the wait given up: then `serve` may be running still.
+    int32_t exchange(COB_THIS* sender, OB_REQUEST_QUEUE& target);
+
+    int32_t execute(COB_THIS* ctx) final { return reply(serve(ctx)); }
+    int32_t abort(COB_THIS*) final { return reply(KX_FAIL); }
+    void cancel(COB_THIS*) final { reply(KX_FAIL); }
+
+private:
+    virtual int32_t serve(COB_THIS* ctx) = 0;
+    int32_t reply(int32_t result);
+
+    Counted<OB_REQUEST_QUEUE> sender_;
+};
+
+// The queue takes a reference; a request that is refused and has no other one is gone. See
+// OB_REQUEST_QUEUE::add for the results. Other threads must know that the session lives, or hold its queue.
 KX_API int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request);
 
-// Provides services to scripts by name.
-class OB_ICONTEXT : public KX_UNKNOWN {
-public:
-    virtual int32_t createService(COB_THIS* ctx, const char16_t* name, OB_OBJECT** out) = 0;
+// These are for the session's own thread, and fail when it has no queue.
+KX_API int32_t ob_expect_reply(COB_THIS* ctx, uint32_t sequence_number); // ob_wait_for_reply must follow
+KX_API int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out);             // of the logical thread now served
+KX_API int32_t ob_reset_reply_stack(COB_THIS* ctx);                      // all its waits end without a reply
+// With the flag the thread runs a message loop of its own, in which requests are executed too.
+KX_API int32_t ob_set_external_message_loop(COB_THIS* ctx, uint32_t flag);
 
-protected:
-    ~OB_ICONTEXT() = default;
-};
-
-class OB_CONTEXT final : public OB_ICONTEXT {
-public:
-    int32_t QueryInterface(const KX_GUID& interface, void** out) override;
-    uint32_t AddRef() override;
-    uint32_t Release() override; // the last one ends the object
-    int32_t createService(COB_THIS* ctx, const char16_t* name, OB_OBJECT** out) override;
-
-private:
-    std::atomic<uint32_t> references_ = 1; // the session's own
-};
+// A session has a queue from its creation to the end of its run, and again for the next one.
+void ob_provide_request_queue(COB_THIS* ctx);
+void ob_end_request_queue(COB_THIS* ctx); // what it holds is cancelled

@@ -6,8 +6,3 @@ uint32_t ot_run_rpcfunccall(COB_THIS* ctx, OB_OBJECT*, OB_GROUP*, uint16_t, cons
                             uint32_t, OB_PROTO_ENTRY*, const char16_t*) {
     return KX_NOT_BUILT(ctx, "remote procedures"), 0;
 }
-
-void rtdb_disconnect_all(COB_THIS* ctx) {
-    if (ctx->db_transactions)
-        KX_NOT_BUILT(ctx, "ending transactions");
-}

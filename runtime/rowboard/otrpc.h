@@ -7,5 +7,3 @@
 uint32_t ot_run_rpcfunccall(COB_THIS* ctx, OB_OBJECT* transaction, OB_GROUP* group, uint16_t handle,
                             const char16_t* name, OBDATA* arguments, uint32_t count,
                             OB_PROTO_ENTRY* prototype, const char16_t* alias);
-
-void rtdb_disconnect_all(COB_THIS* ctx); // the transactions of embedded SQL

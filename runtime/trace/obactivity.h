@@ -6,6 +6,7 @@
 enum OB_ACTIVITY : uint32_t {
     OB_ACTIVITY_CALL = 1,    // class key, vtable id, instance
     OB_ACTIVITY_LINE = 2,    // the line
+    OB_ACTIVITY_SQL = 4,     // opcode
     OB_ACTIVITY_CREATE = 5,  // class key, instance
     OB_ACTIVITY_DESTROY = 6, // the same
     OB_ACTIVITY_ERROR = 8,
@@ -32,6 +33,9 @@ inline bool ob_trace_wants(const COB_THIS* ctx, OB_ACTIVITY activity) {
 inline void ob_trace_call(COB_THIS* ctx, OB_ACTIVITY_SIDE side, OB_CLASS_KEY key, uint32_t vtable_id,
                           uint32_t serial) {
     _ob_trace_event(ctx, OB_ACTIVITY_CALL, side, key, vtable_id, serial);
+}
+inline void ob_trace_sql(COB_THIS* ctx, OB_ACTIVITY_SIDE side, uint32_t opcode) {
+    _ob_trace_event(ctx, OB_ACTIVITY_SQL, side, opcode);
 }
 inline void ob_trace_create(COB_THIS* ctx, OB_ACTIVITY_SIDE side, OB_CLASS_KEY key, uint32_t serial) {
     _ob_trace_event(ctx, OB_ACTIVITY_CREATE, side, key, serial);

@@ -21,7 +21,7 @@ protected:
     TypeLibrary session{TypeLibrary::ROUTINES};
     COB_THIS* const ctx = session.ctx;
     OB_GROUP* const group = session.make_group(u"n_main", u".udo");
-    ScriptClass type{session, group, u"n_main", OB_CLASS_NONVISUAL};
+    ScriptClass type{session, group, u"n_main", OB_CLASS_USER_OBJECT};
 
     Frames() {
         type.declare(u"f", {}, {{u"object", type.handle}, {u"number", OB_LONG}});

@@ -242,4 +242,23 @@ TEST_F(Queries, TellRoutines) {
     EXPECT_EQ(ob_get_func_index_in_lib(ctx, u"f_two", library(), &id), OB_NO_ID);
 }
 
+TEST_F(Queries, TellAnEventThatItsAncestorHasChanged) {
+    const auto bell = [](const std::string& type) {
+        return Sources::value_type{u"n_bell.udo", "global type n_bell from nonvisualobject\nevent rung ( " +
+                                                      type +
+                                                      " times )\nend type\nevent rung;return\nend event\n"};
+    };
+    const auto has_changed = [&] {
+        return ob_was_event_prototype_changed(ctx, key(u"n_gong"), slot(key(u"n_gong"), u"+rung"));
+    };
+    compile({bell("long"),
+             {u"n_gong.udo", "global type n_gong from n_bell\nend type\nevent rung;return\nend event\n"}});
+    EXPECT_FALSE(has_changed());
+    compile({bell("string")});
+    group(u"n_bell")->modified_time += 10;
+    save_and_unload(u"n_bell");
+    ob_set_runtime(ctx, 0);
+    EXPECT_TRUE(has_changed());
+}
+
 } // namespace

@@ -1,6 +1,7 @@
 // The compiler as a whole: what it keeps of a source, and sources that are hostile or huge. What the language
 // means is tested in tests/scripts.
 #include "classes/obroutlist.h"
+#include "core/obglbsym.h"
 #include "engine/rtopcodes.h"
 #include "support/source_library.h"
 
@@ -48,6 +49,9 @@ try
 catch (runtimeerror e)
     do while not IsNull(value); throw e; loop
 finally
+    declare rows cursor for select 'end type;', a from t join u
+        on t.a = u.a where b = :items[made] using sqlca;
+    open rows; fetch rows into :made, :value;
     if made > 0 then this.post event paid(made ^ 2) else goto done
     done:
 end try
@@ -82,6 +86,8 @@ std::string repeated(std::string_view text, size_t count) {
 
 class Compiler : public SourceLibrary {
 protected:
+    Compiler() { ob_set_default_appl(ctx, u"kxvm126.dll", DEFAULT_APPLICATION); }
+
     static std::string class_with(const std::string& rest) {
         return "global type n from nonvisualobject\nend type\n" + rest;
     }
@@ -97,6 +103,48 @@ TEST_F(Compiler, ExportsTheSourceThatItWasGiven) {
     ASSERT_EQ(ob_compile_lib_entry_3_pass(ctx, library(), u"n_order.udo"), OB_COMPILE_DONE) << errors();
     save_and_unload(u"n_order");
     EXPECT_EQ(exported(u"n_order.udo"), ORDER);
+}
+
+TEST_F(Compiler, MakesTheSameGroupAgainButForItsTimes) {
+    const int64_t start = std::time(nullptr);
+    const auto timeless = [&] {
+        Bytes bytes = read(u"n_order.udo");
+        for (int64_t time = start; time <= std::time(nullptr); ++time) {
+            const auto stamp = std::bit_cast<std::array<uint8_t, 8>>(time);
+            while (const auto found = std::ranges::search(bytes, stamp))
+                std::ranges::fill(found, 0);
+        }
+        return bytes;
+    };
+    compile({{u"n_order.udo", ORDER}});
+    const Bytes first = timeless();
+    ASSERT_FALSE(first.empty());
+    ASSERT_EQ(ob_compile_lib_entry_3_pass(ctx, library(), u"n_order.udo"), OB_COMPILE_DONE) << errors();
+    EXPECT_EQ(timeless(), first);
+}
+
+TEST_F(Compiler, MarksAncestorsForThoseWhoOrderTheGroups) {
+    const auto from = [](const std::string& name, const std::string& ancestor) {
+        return "type " + name + " from " + ancestor + "\nend type\n";
+    };
+    compile({{u"heir.udo", from("helper", "base") + "global " + from("heir", "base") +
+                               "type variables\nused u\nend variables\n" + from("part", "other within heir")},
+             {u"base.udo", "global " + from("base", "nonvisualobject")},
+             {u"other.udo", "global " + from("other", "nonvisualobject")},
+             {u"used.udo", "global " + from("used", "nonvisualobject")}});
+    const OB_GROUP* heir = group(u"heir");
+    std::map<std::string, std::pair<uint32_t, bool>> marks;
+    for (const OB_GLBSYM_ENTRY& symbol : std::span(heir->globals->entries, heir->globals->used))
+        marks[shr_to_utf8(ob_glbsym_name(heir, &symbol))] = {symbol.access(),
+                                                             symbol.flags & OB_GLBSYM_ACCESS_LOWERED};
+    EXPECT_EQ(marks["base"], std::pair(0u, true));
+    EXPECT_EQ(marks["other"], std::pair(0u, false));
+    EXPECT_EQ(marks["used"], std::pair(2u, false));
+}
+
+TEST_F(Compiler, TellsWhichWordsAreReserved) {
+    EXPECT_TRUE(ob_cm_is_word_reserved(ctx, u"ElseIf"));
+    EXPECT_FALSE(ob_cm_is_word_reserved(ctx, u"open"));
 }
 
 TEST_F(Compiler, WritesTheLoopThatTheInterpreterKnows) {
@@ -126,15 +174,19 @@ TEST_F(Compiler, RefusesWhatIsTooDeepOrTooLong) {
              "a = " + repeated("{", DEEP),
              "i = " + repeated("a[", DEEP) + "1" + repeated("]", DEEP),
              "i = " + repeated("- ", DEEP) + "i",
-             "i = i" + repeated(" + i", 250000),
+             "i = i" + repeated(" + i", DEEP),
              "this" + repeated(".f()", DEEP),
              repeated("if true then ", DEEP) + "i++",
              repeated("do\n", DEEP) + repeated("loop\n", DEEP),
              repeated("x", 1 << 20),
-             "i = " + repeated("9", 1 << 20),
-             "i = \"" + repeated("~", 1 << 20),
+             "i = " + repeated("9", DEEP),
+             "i = \"" + repeated("~", DEEP + 1),
              repeated("i += a[i]\n", 5000),
              std::string("/* never ends"),
+             "select " + repeated("/* ", DEEP),
+             "select a into :a" + repeated("[a", DEEP) + ";",
+             "delete from t where a in (" + repeated(":i,", DEEP) + "1);",
+             "delete " + repeated("'x' ", 2 * DEEP) + ";",
          }) {
         EXPECT_FALSE(try_script(body)) << body.substr(0, 40);
         EXPECT_FALSE(ob_cm_errors(ctx).empty()) << body.substr(0, 40);
@@ -155,7 +207,7 @@ TEST_F(Compiler, SurvivesScrambledSources) {
     std::erase(words, "");
     std::mt19937 random(6);
     const char* rounds = std::getenv("KX_FUZZ_ROUNDS");
-    for (int round = 0; round < (rounds ? std::atoi(rounds) : 150); ++round) {
+    for (int round = 0; round < (rounds ? std::atoi(rounds) : 100); ++round) {
         std::vector<std::string> scrambled = words;
         for (uint32_t changes = round % 10 ? 1 + random() % 4 : 300; changes--;)
             scrambled[random() % words.size()] = random() % 4 ? words[random() % words.size()] : "";

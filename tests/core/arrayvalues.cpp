@@ -90,6 +90,22 @@ TEST_F(ArrayValues, MismatchesNameTheTypes) {
     ob_free_array_nodes(ctx, array);
 }
 
+TEST_F(ArrayValues, UnassignedAnyElementsBecomeInitialValues) {
+    OBDATA any = ob_node(make_array(ctx, OB_ANY, "{}"), OB_NEW_ARRAY, OB_ANY);
+    OBDATA last = make_value(ctx, "\"x\"");
+    ot_set_lvalue(ctx, OB_NO_GROUP, ot_array_index(ctx, any.array, 2), &last, false);
+    OB_NARRAY* texts = ot_convert_any_to_unbounded(ctx, &any, built_in(OB_STRING));
+    ASSERT_EQ(show(ctx, texts), "{\"\" \"\" \"x\"}");
+    ob_free_array_nodes(ctx, texts);
+}
+
+TEST_F(ArrayValues, ARefusedElementTellsItsOwnError) {
+    OBDATA addresses = ob_node(make_array(ctx, OB_HANDLE, "{1 2}"), OB_NEW_ARRAY, OB_HANDLE);
+    ob_narray_cell(addresses.array, 1)->value = 0x100000000;
+    EXPECT_EQ(ot_convert_any_to_unbounded(ctx, &addresses, built_in(OB_LONG)), nullptr);
+    EXPECT_EQ(take_error(), 20523u);
+}
+
 TEST_F(ArrayValues, CharArraysInAnArrayBecomeStrings) {
     OB_NARRAY* array = make_array(ctx, OB_ANY, "{\"one\" \"two\"}");
     OBDATA* element = ot_array_index(ctx, array, 1);

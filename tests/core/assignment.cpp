@@ -68,6 +68,10 @@ TEST_F(Assignment, ConvertsToTheDeclaredType) {
         {variable(OB_DATETIME), date(ctx, OB_DATE, 2024, 2, 29), "datetime 2024-2-29"},
         {variable(OB_HANDLE), word(OB_HANDLE, 0x123456789ABC), "longptr 20015998343868"},
         {variable(OB_LONG), word(OB_HANDLE, -2), "long -2"},
+        {variable(OB_HANDLE), word(OB_ULONG, 0xFFFFFFFE), "longptr -2"},
+        {variable(OB_ULONG), word(OB_HANDLE, -2), "unsignedlong 4294967294"},
+        {variable(OB_ULONG), word(OB_HANDLE, 0xFFFFFFFE), "unsignedlong 4294967294"},
+        {variable(OB_BYTE), word(OB_HANDLE, 258), "byte 2"},
         {variable(OB_LONGLONG), word(OB_HANDLE, 0x123456789ABC), "longlong 20015998343868"},
         {variable(OB_ANY), word(OB_HANDLE, 0x123456789ABC), "longptr 20015998343868"},
         {variable(OB_ANY), decimal(ctx, u"1.005"), "decimal 1.005"},
@@ -96,9 +100,7 @@ TEST_F(Assignment, RefusesWhatTheVariableCannotHold) {
         {word(OB_LONG, 7), word(OB_HANDLE, 0x80000000), 20523,
          u"longptr 型のオブジェクトを long 型の変数に代入できません"},
         {word(OB_ULONG, 7), word(OB_HANDLE, 0x100000000), 20523, nullptr},
-        {word(OB_ULONG, 7), word(OB_HANDLE, -1), 20523, nullptr},
-        {word(OB_INT, 7), word(OB_HANDLE, 0x8000), 20523, nullptr},
-        {word(OB_BYTE, 7), word(OB_HANDLE, 256), 20523, nullptr},
+        {word(OB_INT, 7), word(OB_HANDLE, 0x100000000), 20523, nullptr},
         {text(ctx, u"old"), word(OB_LONG, 5), 20523, nullptr},
         {text(ctx, u"old"), date(ctx, OB_DATE, 2024, 2, 29), 20523, nullptr},
         {date(ctx, OB_DATE, 2024, 2, 29), text(ctx, u"new"), 20523, nullptr},
@@ -111,6 +113,33 @@ TEST_F(Assignment, RefusesWhatTheVariableCannotHold) {
         EXPECT_EQ(rt_pending_error(ctx), error) << before;
         EXPECT_TRUE(rt_pending_error_text(ctx).starts_with(text ? text : u""));
         EXPECT_EQ(tell(target) + tell(source), before);
+        free({&target, &source});
+    }
+}
+
+TEST_F(Assignment, RoundsAndCutsACopyOfAConstant) {
+    ctx->curr_group = session.make_group(u"g");
+    const auto constant = [&](OBDATA value) {
+        uint32_t ok;
+        ot_node_to_const(ctx, &value, &ok);
+        return value;
+    };
+    const OBDATA digits = constant(decimal(ctx, u"1.005"));
+    OBDATA fixed = variable(OB_BINARY, OB_BINARY_FIXED);
+    fixed.declared = 2;
+    const struct {
+        OBDATA target;
+        OBDATA source;
+        const char* expected;
+    } cases[] = {
+        {variable(OB_DEC, 2), digits, "decimal 1.01"},
+        {variable(OB_ANY), digits, "decimal 1.005"},
+        {variable(OB_DOUBLE), constant(number(ctx, 2.5)), "double 2.500000"},
+        {fixed, constant(blob(ctx, "abc")), "blob ab"},
+    };
+    for (auto [target, source, expected] : cases) {
+        EXPECT_TRUE(assign(&target, &source));
+        EXPECT_EQ(tell(target), expected);
         free({&target, &source});
     }
 }

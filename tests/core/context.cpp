@@ -4,7 +4,7 @@
 #include "engine/rterror.h"
 #include "engine/rtroutine.h"
 #include "host/kxmodule.h"
-#include "host/obrequest.h"
+#include "host/obicontext.h"
 #include "kx_trace.h"
 #include "support/session.h"
 
@@ -229,7 +229,7 @@ TEST(Context, RunsItsRequestsInOrder) {
     std::vector<int> log;
     ob_add_request(session.ctx, new Request(log, 1));
     ob_add_request(session.ctx, new Request(log, 2));
-    while (session.ctx->request_queue->executeOne()) {
+    while (execute_request(session.ctx)) {
     }
     EXPECT_EQ(log, (std::vector<int>{1, -1, 2, -2, 3, -3}));
 

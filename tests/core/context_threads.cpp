@@ -65,9 +65,10 @@ TEST(ContextThreads, ParentAndChildRunSideBySide) {
 TEST(ContextThreads, RequestsComeFromAnyThread) {
     struct Request : OB_REQUEST {
         Request(int& last, int number) : last(last), number(number) {}
-        void execute(COB_THIS*) override {
+        int32_t execute(COB_THIS*) override {
             EXPECT_EQ(last, number - 1);
             last = number;
+            return KX_OK;
         }
         int& last;
         int number;
@@ -82,7 +83,7 @@ TEST(ContextThreads, RequestsComeFromAnyThread) {
         });
     }
     for (int executed = 0; executed < 3 * ROUNDS;)
-        executed += session.ctx->request_queue->executeOne();
+        executed += execute_request(session.ctx);
     for (std::thread& sender : senders)
         sender.join();
     EXPECT_EQ(last[0] + last[1] + last[2], 3 * ROUNDS);

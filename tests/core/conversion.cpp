@@ -245,7 +245,7 @@ TEST(Conversion, GettersReadEveryType) {
         EXPECT_EQ(ot_get_long_value(ctx, &node), row.as_long);
         EXPECT_EQ(ot_get_ulong_value(ctx, &node), row.as_ulong);
         EXPECT_EQ(ot_get_longlong_value(ctx, &node), row.as_longlong);
-        EXPECT_EQ(ot_get_longptr_value(ctx, &node), row.as_longlong);
+        EXPECT_EQ(ot_get_longptr_value(ctx, &node), row.type == OB_ULONG ? row.as_long : row.as_longlong);
         EXPECT_EQ(ot_get_double_value(ctx, &node), row.as_double);
         EXPECT_EQ(ot_get_float_value(ctx, &node), static_cast<float>(row.as_double));
         ShrDecimal* decimal = ot_get_dec_value(ctx, &node);

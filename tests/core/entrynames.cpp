@@ -100,7 +100,7 @@ TEST_F(EntryNames, OfAClassAreCollectedOverTheList) {
     EXPECT_EQ(ob_get_objnames_of_class_in_lib(ctx, OB_CLASS_APPLICATION, &count, second.path()), nullptr);
     EXPECT_EQ(count, 0u);
     EXPECT_EQ(ob_has_object_of_class(ctx, OB_CLASS_PROXY), 1u);
-    EXPECT_EQ(ob_has_object_of_class(ctx, OB_CLASS_NONVISUAL), 0u);
+    EXPECT_EQ(ob_has_object_of_class(ctx, OB_CLASS_USER_OBJECT), 0u);
 }
 
 // The names are read once, but a runtime that only borrows the library list leaves nothing in it.

@@ -80,6 +80,6 @@ TEST_F(Globals, TablesGrowBeyondTheirFirstEntries) {
     }
     OB_GLBSYM_ENTRY* const copy = ob_glbsym_dup_entries(ctx, group->globals, group->subpool);
     EXPECT_EQ(copy[25].id, u'z');
-    EXPECT_EQ(copy[26].name, 0u);
+    EXPECT_EQ(copy[26].name, OB_NO_CONST);
     EXPECT_EQ(ob_glbsym_decl_search(ctx, group, u"Q", OB_GLBSYM_CLASS)->id, u'q');
 }

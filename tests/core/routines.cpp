@@ -33,7 +33,7 @@ protected:
 } // namespace
 
 TEST_F(Routines, AreToldApartByNameKindAndPrototype) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_NONVISUAL);
+    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
     const uint32_t event = type.declare(u"open", {}, {}, true);
     const uint32_t function = type.declare(u"open", {});
     const uint32_t overload = type.declare(u"open", {{u"n", OB_LONG}});
@@ -68,7 +68,7 @@ TEST_F(Routines, AreToldApartByNameKindAndPrototype) {
 }
 
 TEST_F(Routines, TakeTheirArgumentsOver) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_NONVISUAL);
+    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
     const uint32_t id = type.declare(
         u"f",
         {{u"name", OB_STRING}, {u"number", OB_LONG}, {u"any", OB_ANY}, {u"out", OB_LONG, OB_REF_PACKET}},
@@ -100,7 +100,7 @@ TEST_F(Routines, TakeTheirArgumentsOver) {
 
 // What a read-only argument refers to is neither copied nor freed.
 TEST_F(Routines, BorrowReadOnlyArguments) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_NONVISUAL);
+    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
     const uint32_t id = type.declare(u"f", {{u"name", OB_STRING, OB_REF_READONLY}});
     type.complete();
     OBDATA name = text(ctx, u"abc");
@@ -115,7 +115,7 @@ TEST_F(Routines, BorrowReadOnlyArguments) {
 
 // Whichever argument doesn't fit: all of them are consumed, and no frame stays.
 TEST_F(Routines, RefusedArgumentsAreFreedAllTheSame) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_NONVISUAL);
+    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
     const std::vector<ScriptClass::Variable> parameters = {
         {u"a", OB_STRING}, {u"b", OB_STRING}, {u"c", OB_STRING}};
     const uint32_t id = type.declare(u"f", parameters, {{u"d", OB_STRING}});
@@ -215,7 +215,7 @@ TEST_F(Routines, EventsAreScriptedByAClassOrItsAncestor) {
 // An overloaded function calls itself three levels deep, with its result by reference. The deepest call
 // fails.
 TEST_F(Routines, FailureInARecursionLeavesNothingBehind) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_NONVISUAL);
+    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
     const uint32_t event =
         type.declare(u"open", {{u"out", OB_STRING, OB_REF_PACKET}}, {{u"text", OB_STRING}}, true);
     type.declare(u"open", {});

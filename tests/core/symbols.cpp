@@ -137,6 +137,9 @@ TEST_F(Symbols, CellsKeepTheirInstancesWhenTheTableGrows) {
     };
     const uint32_t held = ob_var_declare(ctx, &table, u"held", 0x0C00, 0, 0x8001, nullptr);
     const uint32_t array = ob_var_declare(ctx, &table, u"array", 0x2C00, 0, 0x8001, nullptr);
+    const uint32_t global =
+        ob_var_declare(ctx, &table, u"global", 0x0C00 | OB_REF_GLOBAL, 0, 0x8001, nullptr);
+    cell(global).value = 3; // the index of a symbol
     cell(held).instance = &object;
     cell(array).data = &table; // not an instance, whatever its type says
     object.insertReference(&cell(held).instance, OB_HOLDER_TRACED);

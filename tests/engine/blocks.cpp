@@ -178,8 +178,11 @@ TEST_F(Blocks, UnsoundOnesAreRefused) {
              "PUSH_LOCAL_VAR_LV LONG0; PUSH_CONST_LONG 1; ASSIGN_LONG 2",
              "PUSH_LOCAL_VAR_LV text; PUSH_CONST_LONG 4096; ASSIGN_LONG 0",
              "PUSH_LOCAL_VAR LONG0; LEN_STRING 0",
-             "PUSH_LOCAL_VAR text; FREE",
-             "PUSH_LOCAL_VAR text; STORE_RETURN_VAL 1",
+             "PUSH_LOCAL_VAR_LV text; PUSH_THIS; POP_FREE",
+             "PUSH_CONST_ENUM 4096 6",
+             "EXIT_EMBEDDED",
+             "ENTER_EMBEDDED 0; RETURN",
+             "top: ENTER_EMBEDDED 0; JUMP top",
              "PUSH_CONST_LONG 4096; CLASS_CALL 0 0 0",
              "PUSH_THIS; DOTFUNCCALL 0L 1 0",
              "POP_TRY",
@@ -196,6 +199,22 @@ TEST_F(Blocks, UnsoundOnesAreRefused) {
     for (const Words& code : {Words{RT_OPCODES}, Words{SM_PUSH_CONST_LONG, 1}}) {
         install(routine, code);
         EXPECT_EQ(run(routine).error, 25010u);
+    }
+}
+
+TEST_F(Blocks, BorrowedDataIsNeitherFreedNorGivenAway) {
+    for (const std::string misuse : {
+             "PUSH_LOCAL_VAR text; FREE",
+             "PUSH_LOCAL_VAR text; STORE_RETURN_VAL 1",
+             "PUSH_LOCAL_VAR INTs; LVALUE_EXPR",
+             "PUSH_LOCAL_VAR text; PUSH_LOCAL_VAR text; ADD_ANY; FREE",
+             "PUSH_LOCAL_VAR_LV INTs; PUSH_LOCAL_VAR INTs; ASSIGN_ARRAY 0",
+         }) {
+        assemble(routine, R"(PUSH_LOCAL_VAR_LV text; PUSH_CONST_STRING "kept"; ASSIGN_STRING 0;)" + misuse +
+                              ";PUSH_LOCAL_VAR text; STORE_RETURN_VAL 1");
+        const Outcome outcome = run(routine);
+        EXPECT_EQ(outcome.result, "\"kept\"") << misuse;
+        EXPECT_EQ(outcome.blocks, 0) << misuse;
     }
 }
 

@@ -173,13 +173,13 @@ TEST_F(Calls, PostedOnesRunLaterWithArgumentsOfTheirOwn) {
     start();
     call(u"main");
     EXPECT_EQ(shared(u"seen").find("abab"), std::string::npos);
-    EXPECT_TRUE(ctx->request_queue->executeOne());
+    EXPECT_TRUE(execute_request(ctx));
     EXPECT_NE(shared(u"seen").find("abab"), std::string::npos);
 
     const uint32_t blocks = live_blocks();
     call(u"main");
     call(u"main");
-    ctx->request_queue->executeOne();
+    execute_request(ctx);
     ctx->request_queue->cancelAll();
     EXPECT_EQ(live_blocks(), blocks);
 }

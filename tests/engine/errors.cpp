@@ -103,7 +103,7 @@ TEST_F(Errors, AreCaughtFurtherUpOrEndInSystemError) {
                   u"code.code.deepest");
     }
     EXPECT_EQ(shared(u"heard") + shared(u"later"), "10");
-    EXPECT_TRUE(ctx->request_queue->executeOne());
+    EXPECT_TRUE(execute_request(ctx));
     EXPECT_EQ(shared(u"heard") + shared(u"later"), "11");
     EXPECT_FALSE(ctx->stop || ctx->call_depth || ctx->try_stack);
 }
@@ -133,11 +133,12 @@ TEST_F(Errors, InSystemErrorEndTheApplication) {
     on_system_error("NOOP");
     script(*app, "fail() long", "", DIVIDE);
     start();
-    FN_PostQuitMessage(3);
+    ws_post_quit(3);
     EXPECT_EQ(shown_by(u"fail"),
               "Korvex の致命的な実行エラー (R0011)\nアプリケーションは中断されました。\n\nエラー: " +
                   shr_to_utf8(kx_message(25010)) + "\n");
-    EXPECT_EQ(FN_TakeQuitMessage(), 3);
+    WsMessage quit;
+    EXPECT_TRUE(ws_peek(&quit, WsPeek::Remove) && quit.number == WM_QUIT && quit.wparam == 3);
     EXPECT_EQ(shared(u"heard"), "1");
     EXPECT_TRUE(ctx->stop);
 }

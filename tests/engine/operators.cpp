@@ -232,6 +232,7 @@ private:
             target = packet;
         }
         push(data(cell->type, target));
+        sf_slot(ctx)->node.slot.flags = mode_ == FIELD_PACKET ? OB_SLOT_OWNS_PACKET : 0;
     }
 
     Mode mode_;
@@ -549,6 +550,7 @@ TEST(Assignments, AnInstanceWhoseFieldsLieElsewhereIsHandedTheArray) {
         received = proxy->received;
     };
     machine.push(data(OB_CHAR, ot_build_field_refpak(machine.ctx, OB_NO_GROUP, proxy, 0, true)));
+    sf_slot(machine.ctx)->node.slot.flags = OB_SLOT_OWNS_PACKET;
     machine.push("own char[] abc");
     machine.run("ASSIGN_ARRAY 2");
     EXPECT_EQ(received, "char[] abc");

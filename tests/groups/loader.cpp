@@ -25,10 +25,10 @@ struct Family {
 
     Family() {
         GroupSession session({heirs.path(), base.path()});
-        GroupBuilder ancestor(session.ctx, base.path(), BASE, OB_CLASS_NONVISUAL);
+        GroupBuilder ancestor(session.ctx, base.path(), BASE, OB_CLASS_USER_OBJECT);
         ancestor.add_shared_text(u"ss_greeting", u"Hello");
         ancestor.save();
-        GroupBuilder(session.ctx, heirs.path(), HEIR, OB_CLASS_NONVISUAL).inherit(u"u_base").save();
+        GroupBuilder(session.ctx, heirs.path(), HEIR, OB_CLASS_USER_OBJECT).inherit(u"u_base").save();
     }
 };
 
@@ -142,7 +142,7 @@ TEST(Loader, DiscardsWhatHasNoAncestor) {
 TEST(Loader, GivesNoHalfGroupForAWholeOne) {
     LibraryFile library;
     GroupSession session(library.path());
-    GroupBuilder unfinished(session.ctx, library.path(), BASE, OB_CLASS_NONVISUAL);
+    GroupBuilder unfinished(session.ctx, library.path(), BASE, OB_CLASS_USER_OBJECT);
     unfinished.group->set_build_state(OB_BUILD_PARTIAL);
     const uint32_t id = unfinished.save();
     ob_clear_unlocked_groups(session.ctx);
@@ -212,7 +212,7 @@ TEST(Loader, BindsMachineCode) {
     EXPECT_EQ(ctx->exit_code, 1u);
     EXPECT_NE(session.load(family.base, BASE), nullptr); // stays, though it has no functions
     EXPECT_EQ(rt_take_error(ctx), 20515u);
-    EXPECT_EQ(ob_sanitize_kx_name(u"U-1#"), "uD1N");
+    EXPECT_EQ(ob_entry_point_of(u"U-1#.udo"), "getVtableInfo_uD1N");
 }
 
 // The ancestor was compiled again, with another routine, after its heir.
@@ -228,7 +228,7 @@ TEST(Loader, RebuildsHeirsOfNewerAncestors) {
     }
     {
         FamilySession session(family);
-        GroupBuilder ancestor(session.ctx, family.base.path(), BASE, OB_CLASS_NONVISUAL);
+        GroupBuilder ancestor(session.ctx, family.base.path(), BASE, OB_CLASS_USER_OBJECT);
         ob_type_init_process(session.ctx, ancestor.group, ancestor.main_class, false);
         ancestor.add_routine(u"of_new", false, {}, {0});
         ancestor.finish_routines();

@@ -39,7 +39,7 @@ private:
     static void make(COB_THIS* ctx, const LibraryFile& library, const char16_t* name,
                      const char16_t* ancestor) {
         const std::u16string entry = std::u16string(name) + u".udo";
-        GroupBuilder type(ctx, library.path(), entry.c_str(), OB_CLASS_NONVISUAL);
+        GroupBuilder type(ctx, library.path(), entry.c_str(), OB_CLASS_USER_OBJECT);
         if (ancestor)
             type.inherit(ancestor);
         uint32_t error;

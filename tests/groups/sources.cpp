@@ -248,6 +248,27 @@ TEST_F(SourceEntries, TellWhatKeepsThemFromCompiling) {
     EXPECT_NE(group(u"n_good"), nullptr);
 }
 
+TEST_F(SourceEntries, ThatTheCompilerEditsAreSavedAndCompiledAgain) {
+    const auto source = [](const std::string& field) {
+        return "global type n_e from nonvisualobject\nlong " + field + "\nend type\n\n";
+    };
+    const auto rename = [&](const char16_t* from, const char16_t* to) {
+        const auto offset = static_cast<uint32_t>(crlf(source("@")).find(u'@'));
+        ob_compiler(ctx)->edits = {{0, offset, from, to}};
+    };
+    compile({{u"n_e.udo", source("old")}});
+    const Bytes compiled = read(u"n_e.udo");
+    rename(u"old", u"newer");
+    EXPECT_EQ(ob_compile_lib_entry(ctx, library(), u"n_e.udo", true), OB_COMPILE_AGAIN);
+    EXPECT_EQ(exported(u"n_e.udo"), source("newer"));
+    EXPECT_EQ(read(u"n_e.udo"), compiled);
+
+    rename(u"newer", u"newest");
+    EXPECT_EQ(ob_compile_lib_entry_3_pass(ctx, library(), u"n_e.udo"), OB_COMPILE_DONE) << errors();
+    EXPECT_EQ(exported(u"n_e.udo"), source("newest"));
+    EXPECT_NE(read(u"n_e.udo").size(), compiled.size());
+}
+
 TEST_F(SourceEntries, TakeTheirEntriesAlongToANewName) {
     compile({{u"n_all.udo", ALL}});
     put(u"n_all.bin", {1, 2, 3});
@@ -290,7 +311,8 @@ TEST_F(SourceEntries, LoseTheOrphansOfAMenu) {
         return "forward\n" + own + types + "end forward\n" + own + types;
     };
     compile({{u"m_base.men", menu("m_base", "menu", {"m_kept", "m_gone"})},
-             {u"m_heir.men", menu("m_heir", "m_base", {"m_kept", "m_gone"})}});
+             {u"m_heir.men", menu("m_heir", "m_base", {"m_kept", "m_gone"})},
+             {u"m_last.men", menu("m_last", "m_heir", {"m_kept", "m_gone"})}});
     ob_set_mode(ctx, OB_MODE_DESIGN);
     ob_set_runtime(ctx, 0); // a run loads no group with orphans
     EXPECT_EQ(ob_find_orphan_class(ctx, library(), u"m_heir.men", true), OB_NO_ORPHANS);
@@ -298,6 +320,7 @@ TEST_F(SourceEntries, LoseTheOrphansOfAMenu) {
     group(u"m_base")->modified_time += 10;
     save_and_unload(u"m_base");
     EXPECT_EQ(ob_find_orphan_class(ctx, library(), u"m_heir.men", true), OB_ORPHANS_HERE);
+    EXPECT_EQ(ob_find_orphan_class(ctx, library(), u"m_last.men", true), OB_ORPHANS_IN_ANCESTOR_TOO);
     EXPECT_EQ(ob_find_orphan_class(ctx, library(), u"m_heir.win", true), OB_NO_ORPHANS);
     ob_nuke_orphan_class(ctx, library(), u"m_heir.men");
     EXPECT_EQ(ob_find_orphan_class(ctx, library(), u"m_heir.men", false), OB_NO_ORPHANS);

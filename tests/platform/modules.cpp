@@ -1,4 +1,6 @@
 #include "os/os_module.h"
+#include "shr/shr_library.h"
+#include "shr/shr_resource.h"
 #include "shr/shr_string_object.h"
 
 #include <cstdlib>
@@ -100,6 +102,23 @@ TEST_F(Planted, ModuleIsLoadedOnlyByItsPath) {
     const std::string program = fs::path(os_program_path());
     const std::string again = "LD_LIBRARY_PATH=: '" + program + "' --gtest_filter=Planted.* >/dev/null";
     EXPECT_EQ(std::system(again.c_str()), 0);
+}
+
+TEST_F(Planted, ResourcesAreFoundByKindAndNumber) {
+    const std::u16string file = (folder / "libplanted.so").u16string();
+    const std::string icon("\0\0\1\0", 4);
+    EXPECT_FALSE(shr_resource_store(file.c_str(), ShrResourceKind::Icon, 7, icon)) << "it has no library yet";
+    ASSERT_EQ(shr_lib_append(file.c_str(), nullptr), 0);
+    ASSERT_TRUE(shr_resource_store(file.c_str(), ShrResourceKind::Icon, 7, icon));
+    ASSERT_TRUE(shr_resource_store(file.c_str(), ShrResourceKind::Text, 7, "Ready"));
+
+    const Module module = load(file.c_str());
+    ASSERT_TRUE(module);
+    EXPECT_EQ(shr_resource_find(module.get(), ShrResourceKind::Icon, 7), icon);
+    EXPECT_EQ(shr_resource_find(module.get(), ShrResourceKind::Text, 7), "Ready");
+    EXPECT_FALSE(shr_resource_find(module.get(), ShrResourceKind::Bitmap, 7));
+    EXPECT_FALSE(shr_resource_find(module.get(), ShrResourceKind::Icon, 8));
+    EXPECT_FALSE(shr_resource_find(load(u"platform_module.dll").get(), ShrResourceKind::Icon, 7));
 }
 
 TEST(Modules, PassTextAsObjects) {

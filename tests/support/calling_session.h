@@ -4,6 +4,7 @@
 
 #include "engine/rtenvir.h"
 #include "engine/rtexcept.h"
+#include "engine/rtexternal.h"
 #include "engine/rthost.h"
 #include "engine/rtrecords.h"
 #include "support/pcode.h"
@@ -69,9 +70,10 @@ public:
             symbols[name + ".slot"] = {vtable_id};
             symbols[name + ".id"] = {static_cast<uint16_t>(routine.id)};
         }
-        for (const auto& [routine, function] : std::exchange(built_ins_, {}))
-            owner.type->proto_entries[ob_routine_prototype(owner.type, routine.id) - owner.type->prototypes]
-                .entry_point = reinterpret_cast<void*>(function);
+        for (const auto& [routine, function] : std::exchange(built_ins_, {})) {
+            const ptrdiff_t index = ob_routine_prototype(owner.type, routine.id) - owner.type->prototypes;
+            ot_bind_for_good(&owner.type->proto_entries[index], reinterpret_cast<void*>(function));
+        }
         for (auto [routine, code] :
              std::exchange(scripts_, {})) { // entries have moved while others were added
             routine.entry =

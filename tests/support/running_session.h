@@ -11,6 +11,7 @@
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "groups/oblink.h"
+#include "host/fnrun.h"
 #include "host/fnsession.h"
 #include "support/library_file.h"
 #include "support/session.h"
@@ -47,11 +48,7 @@ public:
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
         ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);
         ASSERT_TRUE(ob_link_project(ctx, group));
-        OB_OBJECT* application = ob_create_obinst(ctx, key);
-        ASSERT_NE(application, nullptr);
-        if (OBDATA* variable = ob_get_global_var_data(ctx, name))
-            ot_assign_lvalue_obinst(ctx, variable, application, 0);
-        rt_set_class_handle(ctx, key, application);
+        ASSERT_TRUE(FN_AppCreate(ctx, key));
     }
 
     // The handle of a system class or enumeration, and its key.

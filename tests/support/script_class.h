@@ -59,7 +59,7 @@ public:
 
         OB_ROUTINE_DECLARATION routine = {};
         routine.name = prototype.name;
-        routine.kind = prototype.event;
+        routine.kind = routine.list_flag = prototype.event;
         routine.prototype = static_cast<uint16_t>(index);
         uint16_t list_index;
         const uint32_t id = ob_rout_declare(ctx_, group, type, &routine, &list_index, &status);

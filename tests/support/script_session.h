@@ -10,10 +10,11 @@
 #include "core/objapi.h"
 #include "core/obmemory.h"
 #include "engine/rtargs.h"
+#include "engine/rtexternal.h"
 #include "engine/rtopcodes.h"
 #include "engine/rtroutine.h"
-#include "host/obrequest.h"
 #include "support/script_class.h"
+#include "support/session.h"
 
 #include <functional>
 #include <map>
@@ -24,7 +25,7 @@ public:
 
     ScriptSession() {
         ot_init_eval_stack(ctx);
-        ctx->request_queue = new OB_REQUEST_QUEUE(ctx);
+        ob_provide_request_queue(ctx);
         ctx->runtime_on = 1;
         ctx->gc_interval = UINT32_MAX; // collections are the test's own
         ob_group_slot(ctx, ctx->sys_group_id)->lock_state = OB_LOCK_SYSTEM;
@@ -40,7 +41,7 @@ public:
 
     // As at the end of a run: what is still there ends now.
     ~ScriptSession() {
-        delete std::exchange(ctx->request_queue, nullptr);
+        ob_end_request_queue(ctx);
         for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
             OB_INSTANCE_LIST* list = &ob_group_slot(ctx, id)->instances;
             uint32_t index = 0;
@@ -57,8 +58,8 @@ public:
         const OB_PROTOTYPE* prototype = ob_routine_prototype(owner.type, id);
         OB_PCODE_BLOCK* block = ob_fetch_routine(owner.type, prototype->routine, nullptr)->pcode;
         scripts_[block] = std::move(script);
-        ob_declared_descriptor(ctx->sys_group, OB_CLASS_SYSTEM_FUNCTIONS)->proto_entries[0].entry_point =
-            reinterpret_cast<void*>(run);
+        ot_bind_for_good(ob_declared_descriptor(ctx->sys_group, OB_CLASS_SYSTEM_FUNCTIONS)->proto_entries,
+                         reinterpret_cast<void*>(run));
         // clang-format off
         constexpr uint16_t CODE[] = {
             SM_PUSH_NULL, OB_DOUBLE,

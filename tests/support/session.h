@@ -3,10 +3,20 @@
 #pragma once
 
 #include "core/obcontext.h"
+#include "host/obdispatch.h"
 
 #include <gtest/gtest.h>
 
 #include <utility>
+
+// False when there was none.
+inline bool execute_request(COB_THIS* ctx) {
+    uint32_t more;
+    const bool any = ctx->request_queue->hasRequests(OB_DISPATCH_ALL);
+    if (any)
+        ob_execute_single_message(ctx, 0, 0, &more);
+    return any;
+}
 
 class Session {
 public:

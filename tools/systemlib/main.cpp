@@ -6,9 +6,11 @@
 #include "groups/obloader.h"
 #include "groups/obsource.h"
 #include "shr/shr_library.h"
+#include "shr/shr_resource.h"
 #include "shr/shr_text.h"
 #include "typegroup.h"
 
+#include <fstream>
 #include <iostream>
 #include <map>
 #include <set>
@@ -58,8 +60,6 @@ void write_system_types(const fs::path& folder, const std::u16string& library) {
     ob_close_group(ctx);
 }
 
-// A failure is told, but the build goes on: the compiler's own tests need the system types most when it has a
-// fault. tests/scripts/library.cases fails without these objects.
 void compile_objects(const fs::path& folder, const std::u16string& library) {
     const std::map<fs::path, fs::path> compiled_as = {{".sra", ".apl"}, {".sru", ".udo"}};
     std::vector<OB_ENTRY_SOURCE> sources;
@@ -69,9 +69,23 @@ void compile_objects(const fs::path& folder, const std::u16string& library) {
 
     const Session session(library);
     require(ob_open_typedef_group(session.ctx, library.c_str(), TYPES_ENTRY, 0), "can't read", TYPES_ENTRY);
-    if (!ob_compile_sources(session.ctx, library.c_str(), sources))
-        std::cerr << "warning: the engine's library lacks objects:\n"
-                  << shr_to_utf8(ob_cm_error_report(session.ctx));
+    const bool compiled = ob_compile_sources(session.ctx, library.c_str(), sources);
+    require(compiled, "can't compile the objects:", ob_cm_error_report(session.ctx));
+}
+
+// The files KIND/NUMBER.*
+void store_resources(const fs::path& folder, const std::u16string& library) {
+    for (const ShrResourceKind kind : SHR_RESOURCE_KINDS) {
+        std::error_code none_of_the_kind;
+        for (const fs::path& file :
+             fs::directory_iterator(folder / shr_resource_kind_name(kind), none_of_the_kind)) {
+            std::ifstream input(file, std::ios::binary);
+            const std::string bytes(std::istreambuf_iterator<char>(input), {});
+            const auto number = static_cast<uint32_t>(std::stoul(file.stem()));
+            require(input && shr_resource_store(library.c_str(), kind, number, bytes), "can't store",
+                    file.u16string());
+        }
+    }
 }
 
 void make_library(const fs::path& folder, const fs::path& file) {
@@ -81,6 +95,7 @@ void make_library(const fs::path& folder, const fs::path& file) {
     require(shr_lib_create(library.c_str(), nullptr) == 0, "can't create", library);
     write_system_types(folder, library);
     compile_objects(folder / "objects", library);
+    store_resources(folder / "resources", library);
     fs::rename(draft, file);
 }
 

@@ -5,9 +5,11 @@
 #include "engine/rterror.h"
 #include "groups/obcollect.h"
 #include "groups/obcompile.h"
-#include "host/obrequest.h"
+#include "host/obprocess.h"
+#include "host/obshared.h"
 #include "show.h"
 #include "support/running_session.h"
+#include "support/working_folder.h"
 
 #include <algorithm>
 
@@ -119,6 +121,11 @@ public:
             shr_trace_set_category(trace, LINES, true);
         }
         start_application(application.c_str());
+        FN_ProcessRegisterMain(ctx);
+    }
+    ~Run() {
+        ob_clear_shared_objects(ctx);
+        ob_destroy_process_mgr();
     }
 
     Outcome call_case() {
@@ -135,7 +142,7 @@ public:
         const std::string text = show_value(ctx, result, result.slot.group);
         const Outcome outcome = {text, text + " as " + show_type(ctx, result, result.slot.group), ""};
         rtReturnValFree(ctx);
-        while (!ctx->pending_exception && ctx->request_queue->executeOne()) {
+        while (!ctx->pending_exception && execute_request(ctx)) {
         }
         return ctx->pending_exception ? failure() : outcome;
     }
@@ -159,6 +166,7 @@ private:
 
 // Empty when all is as expected.
 std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow) {
+    const WorkingFolder folder;
     Run run(libraries, application_of(table, test), slow);
     const Outcome outcome = run.call_case();
     if (test.expected.size() != 1 || !outcome.is(test.expected.front()))

@@ -1,0 +1,3 @@
+global type n_overdrawn from exception
+dec{2} missing
+end type

@@ -1,0 +1,302 @@
+#include "os/os_file.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+OsError last_error() {
+    switch (errno) {
+    case ENOENT: return OsError::NoFile;
+    case ENOTDIR: return OsError::NoPath;
+    case EMFILE:
+    case ENFILE: return OsError::TooManyOpen;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR: return OsError::Denied;
+    case ETXTBSY: return OsError::Sharing;
+    case EEXIST: return OsError::Exists;
+    case ENAMETOOLONG: return OsError::NameTooLong;
+    case ENOSPC:
+    case EDQUOT: return OsError::DiskFull;
+    default: return OsError::Other;
+    }
+}
+
+// -1 unless the path is that of a standard stream. Opened anew, a redirected one would get a position of its
+// own.
+int standard_descriptor(std::string_view path) {
+    return path == "/dev/stdin" ? 0 : path == "/dev/stdout" ? 1 : path == "/dev/stderr" ? 2 : -1;
+}
+
+// --- Sharing -----------------------------------------------------------------------------------------------
+// An open file makes up to four claims: it reads, it writes, it denies reading, it denies writing. Each kind
+// has a zone of offsets far beyond all data, and a claim is a lock on any one byte in its zone.
+
+using Claims = uint32_t; // one bit for each zone
+constexpr int ZONES = 4;
+constexpr off_t ZONE_SIZE = off_t{1} << 56;
+constexpr off_t FIRST_ZONE = off_t{1} << 62;
+
+constexpr Claims claims_of(OsAccess done, OsAccess denied) {
+    return done | denied << 2;
+}
+
+struct flock range(short type, off_t start, off_t length) {
+    return {.l_type = type, .l_whence = SEEK_SET, .l_start = FIRST_ZONE + start, .l_len = length, .l_pid = 0};
+}
+
+// By others. On a file system without locks nobody has claims.
+bool is_claimed(int file, Claims claims) {
+    for (int zone = 0; zone < ZONES; ++zone) {
+        struct flock lock = range(F_WRLCK, zone * ZONE_SIZE, ZONE_SIZE);
+        if (claims >> zone & 1 && fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK)
+            return true;
+    }
+    return false;
+}
+
+// Two who claim at the same moment see each other: both step back for a while.
+bool claim(int file, OsAccess access, OsAccess denied) {
+    const Claims conflicting = claims_of(denied, access);
+    while (!is_claimed(file, conflicting)) {
+        uint64_t chance = 0;
+        std::ignore = getentropy(&chance, sizeof chance);
+        for (int zone = 0; zone < ZONES; ++zone) {
+            const struct flock lock = range(access & OS_READ ? F_RDLCK : F_WRLCK,
+                                            zone * ZONE_SIZE + static_cast<off_t>(chance % ZONE_SIZE), 1);
+            if (claims_of(access, denied) >> zone & 1)
+                fcntl(file, F_OFD_SETLK, &lock);
+        }
+        if (!is_claimed(file, conflicting))
+            return true;
+        const struct flock all = range(F_UNLCK, 0, ZONES * ZONE_SIZE);
+        fcntl(file, F_OFD_SETLK, &all);
+        usleep(static_cast<useconds_t>(chance % 1000));
+    }
+    return false;
+}
+
+bool is_in_use(const std::string& path) {
+    std::error_code error;
+    const int file =
+        fs::is_regular_file(fs::symlink_status(path, error)) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    if (file < 0)
+        return false;
+    const bool in_use = is_claimed(file, claims_of(OS_READ_WRITE, OS_NO_ACCESS));
+    close(file);
+    return in_use;
+}
+
+int open_flags(OsAccess access, OsCreation creation) {
+    return O_CLOEXEC | O_NOCTTY |
+           (access == OS_READ    ? O_RDONLY
+            : access == OS_WRITE ? O_WRONLY
+                                 : O_RDWR) |
+           (creation != OsCreation::Never ? O_CREAT : 0) |
+           (creation == OsCreation::OnlyIfMissing ? O_EXCL : 0);
+}
+
+} // namespace
+
+// --- Open files --------------------------------------------------------------------------------------------
+
+OsError OsFile::open(const std::string& path, OsAccess access, OsAccess denied, OsCreation creation) {
+    const auto fail = [&](OsError error) {
+        close();
+        return error;
+    };
+    close();
+    const int standard = standard_descriptor(path);
+    descriptor_ = standard >= 0 ? fcntl(standard, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)
+                                : ::open(path.c_str(), open_flags(access, creation), 0666);
+    struct stat status;
+    if (descriptor_ < 0 || fstat(descriptor_, &status) != 0)
+        return fail(last_error());
+    if (S_ISDIR(status.st_mode))
+        return fail(OsError::Denied);
+    is_stream_ = standard >= 0 || !S_ISREG(status.st_mode);
+    if (is_stream_)
+        return OsError::None;
+    if (!claim(descriptor_, access, denied))
+        return fail(OsError::Sharing);
+    if (creation == OsCreation::Anew && ftruncate(descriptor_, 0) != 0)
+        return fail(last_error());
+    return OsError::None;
+}
+
+bool OsFile::close() {
+    unread_.clear();
+    return descriptor_ >= 0 && ::close(std::exchange(descriptor_, -1)) == 0;
+}
+
+bool OsFile::read_some(std::string& bytes, size_t most) {
+    if (!unread_.empty()) {
+        bytes.append(unread_, 0, most);
+        unread_.erase(0, most);
+        return true;
+    }
+    const size_t had = bytes.size();
+    bytes.resize(had + most);
+    const ssize_t count = TEMP_FAILURE_RETRY(::read(descriptor_, bytes.data() + had, most));
+    bytes.resize(had + static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    return count >= 0;
+}
+
+bool OsFile::read(std::string& bytes, size_t most) {
+    constexpr size_t STEP = 1 << 16;
+    for (size_t count = 1; count && most; most -= count) {
+        const size_t had = bytes.size();
+        if (!read_some(bytes, std::min(most, STEP)))
+            return false;
+        count = bytes.size() - had;
+    }
+    return true;
+}
+
+void OsFile::unread(std::string_view bytes) {
+    if (is_stream_)
+        unread_.insert(0, bytes);
+    else if (!bytes.empty())
+        seek(-std::ssize(bytes), OsOrigin::Current);
+}
+
+bool OsFile::write(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = TEMP_FAILURE_RETRY(::write(descriptor_, bytes.data(), bytes.size()));
+        if (count <= 0)
+            return false;
+        bytes.remove_prefix(static_cast<size_t>(count));
+    }
+    return true;
+}
+
+int64_t OsFile::seek(int64_t offset, OsOrigin origin) {
+    static_assert(SEEK_SET == 0 && SEEK_CUR == 1 && SEEK_END == 2);
+    return is_stream_ || origin > OsOrigin::End ? -1 : lseek(descriptor_, offset, static_cast<int>(origin));
+}
+
+int64_t OsFile::size() const {
+    struct stat status;
+    return !is_stream_ && fstat(descriptor_, &status) == 0 ? status.st_size : -1;
+}
+
+// --- Files by name -----------------------------------------------------------------------------------------
+
+bool os_is_stream(const std::string& path) {
+    std::error_code error;
+    return standard_descriptor(path) >= 0 || fs::is_other(path, error);
+}
+
+std::string os_file_head(const std::string& path, size_t count) {
+    const int file = os_is_stream(path) ? -1 : open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        return {};
+    std::string head(count, '\0');
+    head.resize(static_cast<size_t>(std::max<ssize_t>(read(file, head.data(), count), 0)));
+    close(file);
+    return head;
+}
+
+OsError os_delete_file(const std::string& path) {
+    if (is_in_use(path))
+        return OsError::Sharing;
+    return unlink(path.c_str()) == 0 ? OsError::None : last_error();
+}
+
+static bool copy_content(OsFile& source, OsFile& target) {
+    std::string bytes;
+    do {
+        bytes.clear();
+        if (!source.read_some(bytes, 1 << 18) || !target.write(bytes))
+            return false;
+    } while (!bytes.empty());
+    return true;
+}
+
+// That the source is open keeps a file from being copied onto itself.
+OsError os_copy_file(const std::string& from, const std::string& to, bool replace) {
+    OsFile source, target;
+    OsError error = source.open(from, OS_READ);
+    if (error == OsError::None)
+        error =
+            target.open(to, OS_WRITE, OS_READ_WRITE, replace ? OsCreation::Anew : OsCreation::OnlyIfMissing);
+    if (error != OsError::None)
+        return error;
+    struct stat status;
+    const bool is_plain =
+        !source.is_stream() && !target.is_stream() && fstat(source.descriptor(), &status) == 0;
+    if (is_plain)
+        fchmod(target.descriptor(), status.st_mode & ACCESSPERMS);
+    if (!copy_content(source, target)) {
+        error = last_error();
+        if (!target.is_stream())
+            unlink(to.c_str());
+    } else if (is_plain) {
+        const timespec times[] = {status.st_atim, status.st_mtim};
+        futimens(target.descriptor(), times);
+    }
+    return error;
+}
+
+OsError os_move_file(const std::string& from, const std::string& to) {
+    if (is_in_use(from))
+        return OsError::Sharing;
+    if (from == to || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return OsError::None;
+    if (errno == EINVAL && access(to.c_str(), F_OK) != 0) // a file system that doesn't know the flag
+        return rename(from.c_str(), to.c_str()) == 0 ? OsError::None : last_error();
+    if (errno != EXDEV)
+        return last_error();
+    OsError error = os_copy_file(from, to, false);
+    if (error == OsError::None && (error = os_delete_file(from)) != OsError::None)
+        unlink(to.c_str());
+    return error;
+}
+
+// Until it is closed. Who had the turn before may have put another file in its place.
+static bool open_in_turn(OsFile& file, const std::string& path, struct stat& status) {
+    struct stat named;
+    do {
+        if (file.open(path, OS_READ_WRITE) != OsError::None || file.is_stream() ||
+            TEMP_FAILURE_RETRY(flock(file.descriptor(), LOCK_EX)) != 0 ||
+            fstat(file.descriptor(), &status) != 0 || stat(path.c_str(), &named) != 0)
+            return false;
+    } while (named.st_ino != status.st_ino);
+    return true;
+}
+
+bool os_edit_file(const std::string& linked_path, const std::function<bool(std::string&)>& edit) {
+    std::error_code error;
+    const std::string path = fs::canonical(linked_path, error);
+    OsFile file, next;
+    struct stat status;
+    std::string content;
+    if (!open_in_turn(file, path, status) || !file.read(content) || !edit(content))
+        return false;
+
+    const std::string next_path = path + ".kx-new";
+    unlink(next_path.c_str()); // of an edit that was cut off
+    const OsError opened = next.open(next_path, OS_WRITE, OS_NO_ACCESS, OsCreation::OnlyIfMissing);
+    if (opened == OsError::Denied) {
+        return file.seek(0, OsOrigin::Beginning) == 0 && file.write(content) &&
+               ftruncate(file.descriptor(), std::ssize(content)) == 0;
+    }
+    std::ignore = fchown(next.descriptor(), status.st_uid, status.st_gid); // not everybody may
+    if (fchmod(next.descriptor(), status.st_mode & ACCESSPERMS) == 0 && next.write(content) &&
+        fdatasync(next.descriptor()) == 0 && rename(next_path.c_str(), path.c_str()) == 0)
+        return true;
+    unlink(next_path.c_str());
+    return false;
+}

@@ -1,0 +1,75 @@
+// Open files, and what is done to files by name. Paths are the system's own (os_path.h).
+//
+// Who opens a file says what he does and what he denies to others; an open that conflicts with an earlier one
+// fails, and an open file can be neither deleted nor moved. That holds among all threads and processes that
+// come through here, and ends with the process however it ends. Other programs aren't kept out.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <utility>
+
+// By the numbers that applications know.
+enum class OsError : uint16_t {
+    None = 0,
+    NoFile = 2,
+    NoPath = 3,
+    TooManyOpen = 4,
+    Denied = 5,
+    Other = 31,
+    Sharing = 32,
+    Exists = 80,
+    NameTooLong = 111,
+    DiskFull = 112,
+};
+
+enum OsAccess : uint32_t { OS_NO_ACCESS = 0, OS_READ = 1, OS_WRITE = 2, OS_READ_WRITE = 3 };
+enum class OsCreation { Never, IfMissing, Anew, OnlyIfMissing };
+enum class OsOrigin : uint16_t { Beginning, Current, End };
+
+class OsFile {
+public:
+    OsFile() = default;
+    OsFile(OsFile&& other) noexcept
+        : descriptor_(std::exchange(other.descriptor_, -1)), is_stream_(other.is_stream_),
+          unread_(std::move(other.unread_)) {}
+    ~OsFile() { close(); }
+
+    OsError open(const std::string& path, OsAccess access, OsAccess denied = OS_NO_ACCESS,
+                 OsCreation creation = OsCreation::Never);
+    bool close();
+
+    int descriptor() const { return descriptor_; }
+    // Pipes, devices, and /dev/stdin, /dev/stdout and /dev/stderr wherever they lead. They have no position
+    // and no size, are shared with everybody, and are never emptied.
+    bool is_stream() const { return is_stream_; }
+
+    // These append to `bytes`: nothing at the end of the file. The first one takes what a stream has ready.
+    bool read_some(std::string& bytes, size_t most);
+    bool read(std::string& bytes, size_t most = SIZE_MAX);
+    void unread(std::string_view bytes); // the last ones read are the next again
+    bool write(std::string_view bytes);
+
+    // -1 on failure.
+    int64_t seek(int64_t offset, OsOrigin origin);
+    int64_t position() { return seek(0, OsOrigin::Current); }
+    int64_t size() const;
+
+private:
+    int descriptor_ = -1;
+    bool is_stream_ = false;
+    std::string unread_; // of a stream
+};
+
+bool os_is_stream(const std::string& path);
+// The first bytes of a file, whatever others deny; none of a stream or of what can't be read.
+std::string os_file_head(const std::string& path, size_t count);
+
+OsError os_delete_file(const std::string& path);
+OsError os_copy_file(const std::string& from, const std::string& to, bool replace);
+OsError os_move_file(const std::string& from, const std::string& to); // or a folder; nothing is replaced
+
+// Has `edit` change the content of a file, unless it answers false. Edits take turns, and readers find the
+// old content or the new one, whole; only in a folder that takes no new files is it written over in place.
+bool os_edit_file(const std::string& path, const std::function<bool(std::string& content)>& edit);

@@ -1,0 +1,85 @@
+#include "os/os_path.h"
+
+#include "os/os_module.h"
+#include "os/os_process.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+char upper(char c) {
+    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
+bool is_there(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+bool has_drive(std::string_view path) {
+    return path.size() >= 2 && path[1] == ':' && upper(path[0]) >= 'A' && upper(path[0]) <= 'Z';
+}
+
+std::string without_drive(const std::string& path) {
+    const char drive = upper(path[0]);
+    const std::string folder =
+        os_environment(std::string("KX_DRIVE_") + drive).value_or(drive == 'C' ? "/" : "");
+    return folder.empty() ? "" : fs::path(folder) / fs::path(path.substr(2)).relative_path();
+}
+
+// Of several spellings the first in byte order; `name` itself when there is none.
+fs::path present_spelling(const fs::path& folder, const fs::path& name) {
+    std::string found;
+    std::error_code error;
+    for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string present = at->path().filename();
+        if (std::ranges::equal(present, name.native(), {}, upper, upper) &&
+            (found.empty() || present < found))
+            found = present;
+    }
+    return found.empty() ? name : fs::path(found);
+}
+
+bool says_where(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    return has_drive(path) || path.starts_with('/') || path.starts_with("./") || path.starts_with("../");
+}
+
+} // namespace
+
+std::string os_native_path(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    if (has_drive(path))
+        path = without_drive(path);
+    if (is_there(path))
+        return path;
+    fs::path found;
+    for (const fs::path& name : fs::path(path))
+        found /= is_there(found / name) ? name : present_spelling(found, name);
+    return found;
+}
+
+std::string os_full_path(const std::string& path) {
+    std::error_code error;
+    return fs::absolute(os_native_path(path), error);
+}
+
+std::string os_search_path(const std::string& path) {
+    if (const std::string here = os_full_path(path); is_there(here))
+        return here;
+    if (path.empty() || says_where(path))
+        return {};
+    std::string folder = fs::path(os_program_path()).parent_path();
+    std::istringstream others(os_environment("PATH").value_or(""));
+    do {
+        const std::string there = folder.starts_with('/') ? os_native_path(folder + '/' + path) : "";
+        if (is_there(there))
+            return there;
+    } while (std::getline(others, folder, ':'));
+    return {};
+}

@@ -1,0 +1,24 @@
+// The process as applications see it: one command line, an exit code, the environment, random numbers.
+// Texts are UTF-8.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+// The arguments as one text. Those that are empty or have blanks or quotes stand in quotes; there a quote has
+// a backslash before it, and backslashes before a quote are doubled.
+std::string os_command_line(std::span<const char* const> arguments);
+
+// What `main` returns for an application's exit code: only 8 bits get through, and no failure may become 0.
+constexpr int os_exit_status(int32_t exit_code) {
+    return exit_code && !(exit_code & 0xFF) ? 1 : exit_code & 0xFF;
+}
+
+// The variable of exactly that name, else one whose name differs in case alone.
+std::optional<std::string> os_environment(const std::string& name);
+
+// Random numbers from 0 to 32767. Each thread has its own sequence, which begins as with the seed 1.
+void os_seed_random(uint32_t seed);
+uint32_t os_random();

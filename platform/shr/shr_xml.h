@@ -1,0 +1,37 @@
+// Checks XML documents. The parser is loaded when the first one comes.
+//
+// Nothing is fetched from a network, and no external entity becomes content. All that a document can have
+// read are the local files of its grammar (.dtd, .ent, .mod, .xsd), and those only when it is validated.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+enum class ShrXmlValidation : uint16_t {
+    Never,
+    Always,
+    IfItHasGrammar,
+};
+
+struct ShrXmlOptions {
+    ShrXmlValidation validation = ShrXmlValidation::IfItHasGrammar;
+    bool namespaces = false; // their rules are checked
+    bool schemas = false;    // one that the root element names counts as a grammar; it is checked in full
+};
+
+// The first thing that is wrong.
+struct ShrXmlError {
+    bool has_parser = true; // else the rest is empty
+    std::u16string problem;
+    std::u16string source; // the file
+    int32_t line = 0;
+    int32_t column = 0;
+
+    std::u16string report() const; // for people, in lines
+};
+constexpr char16_t SHR_XML_ERROR_TITLE[] = u"XML パーサー エラー";
+
+// Nothing for a document that is accepted.
+std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const ShrXmlOptions& options);
+std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text, const ShrXmlOptions& options);

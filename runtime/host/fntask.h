@@ -1,0 +1,57 @@
+// What the window system keeps for one session, from FN_Init to FN_Uninit. It is the session's thread's.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_object.h"
+#include "ws/ws_message.h"
+
+#include <vector>
+
+struct OsModule;
+
+constexpr uint32_t FN_RUN_IS_EXECUTABLE = 0x2; // in `run_flags`
+
+struct FN_TASKINFO {
+    // The run.
+    OsModule* executable = nullptr;
+    OsModule* start_instance = nullptr; // these two stay null unless an executable started it
+    OsModule* previous_instance = nullptr;
+    bool minimal = false; // made for another host
+    bool in_component_server = false;
+    uint32_t run_flags = 0;
+    int32_t show_command = -1; // for the first window
+    uint32_t icon_id = 0;      // of the application's icon among the executable's resources
+    std::u16string command_line;
+    uint32_t start_tick = 0;
+
+    // The application. Both instances have root holders here.
+    OB_OBJECT* application = nullptr;
+    OB_CLASS_KEY application_class = OB_NO_CLASS_KEY;
+    OB_OBJECT* message = nullptr;
+    uintptr_t event_longparm = 0; // what the engine wrote last into the message object's `longparm`
+    bool running = false;
+    bool restart = false;
+    bool suspended = false;                // no events are fired
+    uint32_t dde_timeout = 0;              // ms
+    std::vector<std::u16string> libraries; // of a deployed one
+
+    // What ends with the application, by its own destructor.
+    std::shared_ptr<struct FN_FILE_TABLE> files;
+    std::shared_ptr<struct FN_MAIL_SESSIONS> mail;
+
+    // Of a session without a parent; other threads reach it under the session lock.
+    std::shared_ptr<class OB_SHARED_DIRECTORY> shared_objects;
+
+    // Message loops.
+    uint32_t loop_nesting = 0;
+    uint32_t pending_exits = 0; // each ends one loop
+    bool exit_loop = false;
+    uint32_t idle_timer = 0; // while the Idle event is asked for
+    uint32_t last_activity = 0;
+    WsPoint last_mouse_move;
+
+    // Windows.
+    WsWindow active_window = 0;
+    uint32_t response_windows = 0;
+    bool in_menu_event = false;
+};

@@ -1,0 +1,61 @@
+// Objects that threads share by counting references, and the holder of one such reference.
+#pragma once
+
+#include "kx_unknown.h"
+
+#include <atomic>
+#include <utility>
+
+// Made with `new` and without a reference; the last one that is released ends it.
+template <class Interface = KX_UNKNOWN>
+class KX_COUNTED : public Interface {
+public:
+    KX_COUNTED(const KX_COUNTED&) = delete;
+    KX_COUNTED& operator=(const KX_COUNTED&) = delete;
+
+    int32_t QueryInterface(const KX_GUID&, void** out) override {
+        *out = nullptr;
+        return KX_NO_INTERFACE;
+    }
+    uint32_t AddRef() final { return ++references_; }
+    uint32_t Release() final {
+        if (--references_ == 0)
+            delete this;
+        return 0;
+    }
+
+protected:
+    KX_COUNTED() = default;
+    virtual ~KX_COUNTED() = default;
+
+private:
+    std::atomic<uint32_t> references_ = 0;
+};
+
+template <class Object>
+class Counted {
+public:
+    Counted(Object* object = nullptr) : object_(object) {
+        if (object_)
+            object_->AddRef();
+    }
+    Counted(const Counted& other) : Counted(other.object_) {}
+    Counted(Counted&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    Counted& operator=(Counted other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+    ~Counted() {
+        if (object_)
+            object_->Release();
+    }
+
+    Object* get() const { return object_; }
+    Object* operator->() const { return object_; }
+    Object& operator*() const { return *object_; }
+    explicit operator bool() const { return object_; }
+    bool operator==(const Counted&) const = default;
+
+private:
+    Object* object_;
+};

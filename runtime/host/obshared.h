@@ -1,0 +1,9 @@
+// Shared objects: each lives in a session and thread of its own, and every session of the application reaches
+// it by its name. The directory of the names belongs to the session that has no parent.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+
+// Unregisters all at the end of the run; does nothing for a session with a parent.
+KX_API void ob_clear_shared_objects(COB_THIS* ctx);

@@ -1,0 +1,196 @@
+// Applications from start to exit code. A library with the entry that executables have stands for one.
+#include "groups/obexeinfo.h"
+#include "host/fnrun.h"
+#include "support/source_library.h"
+
+#include <fstream>
+
+namespace {
+
+constexpr char APPLICATION[] = R"(global variables
+transaction sqlca
+dynamicdescriptionarea sqlda
+dynamicstagingarea sqlsa
+error error
+message message
+string story
+end variables
+global type app from application
+event custom kxm_custom01
+end type
+global app app
+on app.create
+message = create message
+error = create error
+end on
+event custom; story += "custom;"
+end event
+public subroutine leave (long code); message.longparm = code
+end subroutine
+public subroutine note (string text); story += text
+end subroutine
+public subroutine fail (); long zero
+leave(1 / zero)
+end subroutine
+)";
+
+constexpr char PARTNER[] = R"(global type n_partner from nonvisualobject
+end type
+type variables
+string memory
+end variables
+public subroutine visit (n_partner host); host.welcome(this)
+end subroutine
+public subroutine welcome (n_partner guest); story += "called by " + guest.name() + ";"
+end subroutine
+public function string name (); return "second" + story
+end function
+public function long chain (long n); n_partner following
+if n = 0 then return 0
+SharedObjectRegister("n_partner", String(n))
+SharedObjectGet(String(n), following)
+SharedObjectUnregister(String(n))
+return following.chain(n - 1) + 1
+end function
+public subroutine linger (n_partner host); host.name()
+end subroutine
+)";
+
+class Application : public testing::Test {
+protected:
+    void build(const std::string& open, const std::string& close = "return", const std::string& more = "") {
+        const std::string events =
+            "event open; " + open + "\nend event\nevent close; " + close + "\nend event\n" + more;
+        const RunningSession session({file.path()});
+        ob_set_default_appl(session.ctx, file.path(), u"app");
+        ASSERT_TRUE(ob_compile_sources(session.ctx, file.path(),
+                                       std::vector<OB_ENTRY_SOURCE>{{u"app.apl", crlf(APPLICATION + events)},
+                                                                    {u"n_partner.udo", crlf(PARTNER)}}))
+            << shr_to_utf8(ob_cm_error_report(session.ctx));
+        const std::u16string info = ob_store_exe_info({true, u"app.apl", {}, {u"_typedef.grp"}});
+        ShrLibrary* library = shr_lib_open(file.path(), ShrLibMode::Update);
+        shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr);
+        shr_lib_write(library, info.data(), static_cast<uint32_t>(info.size() * sizeof(char16_t)));
+        shr_lib_close_entry(library);
+        shr_lib_close(library);
+    }
+
+    int32_t run(const char16_t* command_line = nullptr) {
+        const FN_RUNEXEINFO info = {.command_line = command_line, .file = file.path()};
+        testing::internal::CaptureStderr();
+        const int32_t exit_code = FN_RunExecutableEx(&info);
+        told = testing::internal::GetCapturedStderr();
+        return exit_code;
+    }
+
+    LibraryFile file;
+    std::string told;
+};
+
+} // namespace
+
+TEST_F(Application, FromTheCommandLineToTheExitCode) {
+    build(R"(n_partner here, there
+             story = commandline + ";"
+             post note("posted;")
+             here = create n_partner
+             SharedObjectRegister("n_partner", "second")
+             SharedObjectGet("second", there)
+             there.visit(here)
+             there.post linger(here))", // is still waiting for this session when it ends
+          R"(if story = '"a  b" 日本 /x;called by second;posted;' then leave(3))");
+    EXPECT_EQ(run(u"\"a  b\" 日本 /x"), 3) << told;
+    EXPECT_EQ(run(), 0) << told;
+}
+
+TEST_F(Application, SessionsMakeSessionsToTheVeryEnd) {
+    build(R"(n_partner there
+             long i
+             SharedObjectRegister("n_partner", "second")
+             SharedObjectGet("second", there)
+             for i = 1 to 10; leave(message.longparm + there.chain(4)); next
+             there.post chain(20))");
+    EXPECT_EQ(run(), 40) << told;
+}
+
+TEST_F(Application, ExitCodes) {
+    const struct {
+        const char *open, *close;
+        int32_t exit_code;
+    } cases[] = {
+        {"return", "return", 0},
+        {"leave(-70000)", "return", -70000},
+        {"TriggerEvent('custom', 0, 9)", "return", 0},
+        {"TriggerEvent('custom', 0, 9)", "leave(9)", 9},
+        {"return", "TriggerEvent('custom', 0, 9)", 0},
+        {"post leave(5); leave(4); halt", "leave(6)", 4},
+        {"halt close", "leave(message.longparm + 1)", 1},
+        {"return", "destroy message", 0},
+        {"destroy app", "leave(6)", 0},
+    };
+    for (const auto& [open, close, exit_code] : cases) {
+        build(open, close);
+        EXPECT_EQ(run(), exit_code) << open << " / " << close;
+        EXPECT_EQ(told, "");
+    }
+}
+
+TEST_F(Application, AnUncaughtErrorEndsIt) {
+    for (const char* open : {"fail()", "post fail(); post leave(0); post leave(7)"}) {
+        build(open);
+        EXPECT_EQ(run(), 1);
+        for (const char* part : {"R0001", "app", "fail"})
+            EXPECT_NE(told.find(part), told.npos) << told;
+    }
+    build("post fail(); post note('on')", "if story = 'heard on' then leave(2)",
+          "event systemerror; story = 'heard '\nend event\n");
+    EXPECT_EQ(run(), 2);
+    EXPECT_EQ(told, "");
+}
+
+TEST_F(Application, WithoutAnApplicationItFails) {
+    EXPECT_EQ(run(), 1);
+    EXPECT_NE(told, "");
+}
+
+// Shared objects outlive a restart.
+TEST_F(Application, RestartsWithANewApplication) {
+    build(R"(n_partner there
+             story += "open" + String(Rand(32767))
+             if SharedObjectRegister("n_partner", "second") = success! then
+                 SharedObjectGet("second", there)
+                 there.memory = story
+                 post leave(100)
+                 Restart()
+                 leave(200)
+             end if)",
+          R"(n_partner there
+             SharedObjectGet("second", there)
+             if there.memory = story and app = this then leave(message.longparm + 3))");
+    EXPECT_EQ(run(), 3) << told;
+}
+
+TEST_F(Application, DebugSwitches) {
+    build("leave(0)");
+    const auto trace = std::filesystem::path(shr_to_utf8(file.path())).replace_extension("dbg");
+    const struct {
+        const char16_t* command_line;
+        bool traces, calls, requests;
+    } cases[] = {
+        {u"/KXD /DEBUG DEBUG=38", false, false, false},
+        {u"x /kxdebug", true, true, false},
+        {u"-DEBUG=", true, true, false},
+        {u"/debug=38 x", true, false, true},
+        {u"/DEBUG=99999999999", true, false, false},
+    };
+    for (const auto& [command_line, traces, calls, requests] : cases) {
+        std::filesystem::remove(trace);
+        run(command_line);
+        std::ifstream in(trace);
+        const std::string text(std::istreambuf_iterator<char>(in), {});
+        EXPECT_EQ(
+            std::tuple(in.is_open(), text.find("Executing") != text.npos, text.find("Queue(") != text.npos),
+            std::tuple(traces, calls, requests))
+            << shr_to_utf8(command_line);
+    }
+}

@@ -1,0 +1,108 @@
+// Files and settings between processes.
+#include "shr/shr_file.h"
+#include "shr/shr_profile.h"
+#include "shr/shr_settings.h"
+#include "shr/shr_text.h"
+#include "shr/shr_text_file.h"
+#include "support/working_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <sys/wait.h>
+
+namespace {
+
+class Files : public testing::Test {
+    WorkingFolder folder_;
+};
+
+pid_t start(const std::function<int()>& body) {
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(body());
+    return child;
+}
+
+int result_of(pid_t child) {
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+OsError error_elsewhere(uint32_t style) {
+    return OsError(result_of(start([&] { return int(shr_open_file(u"a", style).error); })));
+}
+
+TEST_F(Files, ShareModesHoldForOtherProcesses) {
+    EXPECT_EQ(error_elsewhere(SHR_OPEN_READ), OsError::NoFile);
+    {
+        const ShrOpened alone = shr_open_file(u"a", SHR_OPEN_WRITE | SHR_OPEN_CREATE | SHR_DENY_ALL);
+        EXPECT_EQ(error_elsewhere(SHR_OPEN_READ), OsError::Sharing);
+        EXPECT_EQ(error_elsewhere(SHR_OPEN_DELETE), OsError::Sharing);
+        EXPECT_EQ(error_elsewhere(SHR_OPEN_EXISTS), OsError::None);
+    }
+    const ShrOpened shared = shr_open_file(u"a", SHR_OPEN_WRITE | SHR_DENY_NONE);
+    EXPECT_EQ(error_elsewhere(SHR_OPEN_READ_WRITE | SHR_DENY_NONE), OsError::None);
+    EXPECT_EQ(error_elsewhere(SHR_OPEN_READ | SHR_DENY_WRITE), OsError::Sharing);
+}
+
+TEST_F(Files, LinesOfAPipe) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ShrTextFile pipe(shr_open_file(shr_from_utf8("/dev/fd/" + std::to_string(ends[0])), SHR_OPEN_READ).file,
+                     ShrEncoding::UTF8);
+    ASSERT_EQ(write(ends[1], "a\r\nb\nc", 6), 6);
+    EXPECT_EQ(pipe.read_line(9).bytes, "a"); // without waiting for more
+    EXPECT_EQ(pipe.read_line(9).bytes, "b");
+    close(ends[1]);
+    EXPECT_EQ(pipe.read_bytes(9, true).bytes, "c");
+    EXPECT_EQ(pipe.read_line(9).outcome, ShrTextFile::Outcome::End);
+    close(ends[0]);
+}
+
+TEST_F(Files, AKilledProcessHoldsNothing) {
+    result_of(start([] {
+        const ShrOpened alone = shr_open_file(u"a", SHR_OPEN_CREATE | SHR_DENY_ALL);
+        return raise(SIGKILL);
+    }));
+    EXPECT_TRUE(shr_open_file(u"a", SHR_DENY_ALL));
+}
+
+// Each counts up in a file that it has alone, and adds entries of its own to a profile and to the store.
+TEST_F(Files, WritersAtOnceLoseNothing) {
+    constexpr int WRITERS = 4, ROUNDS = 10;
+    const auto name_of = [](int number) {
+        return shr_from_utf8(std::to_string(number));
+    };
+    const auto write = [&](int number) {
+        OsFile count;
+        while (count.open("count", OS_WRITE, OS_READ_WRITE, OsCreation::IfMissing) == OsError::Sharing) {
+        }
+        count.seek(0, OsOrigin::End);
+        usleep(200);
+        return count.write("x") && count.close() &&
+               shr_profile_write("a.ini", {u"s", name_of(number)}, u"1") &&
+               shr_settings_set(u"root\\key", name_of(number), {ShrSettingType::Text, "1"});
+    };
+    shr_open_file(u"a.ini", SHR_OPEN_CREATE);
+    std::vector<pid_t> writers;
+    for (int writer = 0; writer < WRITERS; ++writer) {
+        writers.push_back(start([&] {
+            int failures = 0;
+            for (int round = 0; round < ROUNDS; ++round)
+                failures += !write(writer * ROUNDS + round);
+            return failures;
+        }));
+    }
+    for (const pid_t writer : writers)
+        EXPECT_EQ(result_of(writer), 0);
+
+    EXPECT_EQ(std::filesystem::file_size("count"), WRITERS * ROUNDS);
+    EXPECT_EQ(shr_settings_values(u"root\\key").value().size(), WRITERS * ROUNDS);
+    for (int number = 0; number < WRITERS * ROUNDS; ++number)
+        EXPECT_EQ(shr_profile_read_int("a.ini", {u"s", name_of(number)}, 0), 1) << number;
+    EXPECT_EQ(std::filesystem::status("store/settings").permissions(), std::filesystem::perms(0600));
+}
+
+} // namespace

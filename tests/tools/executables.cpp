@@ -1,0 +1,196 @@
+// The whole road as people take it: kxbuild, the launcher and the engine's shared object, as processes.
+#include "groups/obexeinfo.h"
+#include "os/os_module.h"
+#include "shr/shr_library.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <sys/wait.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Outcome {
+    int status;
+    std::string errors;
+
+    bool tells(std::string_view text) const { return errors.find(text) != errors.npos; }
+};
+
+std::string application(const std::string& open_event) {
+    return "global variables\nmessage message\nlong result\nend variables\n"
+           "global type app from application\nend type\n"
+           "on app.create\nmessage = create message\nend on\n"
+           "event open;\n" +
+           open_event +
+           "\nend event\n"
+           "event close;\nmessage.longparm = result\nend event\n";
+}
+
+class Executables : public testing::Test {
+protected:
+    const fs::path engine = fs::path(os_program_path()).parent_path().parent_path();
+    fs::path folder;
+
+    Executables() {
+        char name[] = "/tmp/kxtestXXXXXX";
+        folder = mkdtemp(name);
+        fs::create_directory(folder / "sources");
+    }
+    ~Executables() override { fs::remove_all(folder); }
+
+    void write(const std::string& file, const std::string& text) const {
+        std::ofstream(folder / "sources" / file) << text;
+    }
+
+    Outcome shell(const std::string& command) const {
+        const int status = std::system(("cd " + folder.string() + " && (" + command + ") 2>errors").c_str());
+        return {WEXITSTATUS(status), (std::stringstream() << std::ifstream(folder / "errors").rdbuf()).str()};
+    }
+
+    Outcome kxbuild(const std::string& arguments = "sources") const {
+        return shell("'" + (engine / "kxbuild").string() + "' " + arguments);
+    }
+
+    void build(const std::string& open_event) const {
+        write("app.sra", application(open_event));
+        const Outcome outcome = kxbuild();
+        EXPECT_EQ(outcome.status, 0);
+        EXPECT_EQ(outcome.errors, "");
+    }
+};
+
+TEST_F(Executables, RunAloneFromAnyFolder) {
+    write("n_named.sru", "global type n_named from nonvisualobject\nend type\n"
+                         "public function long three ();\nreturn 3\nend function\n");
+    build(R"(nonvisualobject named
+             named = create using "n_named"
+             if commandline = 'one "two 漢字"' then result = named.dynamic three()
+             if commandline = "256" then result = 256)");
+    fs::remove_all(folder / "sources");
+    fs::rename(folder / "app", folder / "moved");
+    const std::pair<const char*, int> cases[] = {{"one 'two 漢字'", 3}, {"", 0}, {"256", 1}};
+    for (const auto& [arguments, status] : cases) {
+        const Outcome outcome = shell("cd / && " + (folder / "moved ").string() + arguments);
+        EXPECT_EQ(outcome.status, status) << arguments;
+        EXPECT_EQ(outcome.errors, "");
+    }
+}
+
+TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
+    write("n_worker.sru", "global type n_worker from nonvisualobject\nend type\n"
+                          "public function long work ();\nreturn f_seven()\nend function\n");
+    write("f_seven.srf", "global type f_seven from function_object\nend type\n"
+                         "global function long f_seven ();\nreturn 7\nend function\n");
+    build(R"(n_worker worker
+             SharedObjectRegister("n_worker", "w")
+             SharedObjectGet("w", worker)
+             result = worker.work())");
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 7) << outcome.errors;
+}
+
+// A build reads each group in a mode of its own, and writes it anew.
+TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
+    write("s_point.srs", "global type s_point from structure\nlong x\nstring label\nend type\n");
+    write("e_mood.srs", "global type e_mood enumerated\ncalm!, eager! = 7\nend type\n");
+    write("n_zero.sru", R"(shared variables
+        string names[] = {"one", "two"}
+        s_point origin
+        end variables
+        global type n_zero from nonvisualobject
+        string title = "zero"
+        e_mood mood = eager!
+        end type
+        public function string describe (); origin.x ++
+        return title + names[2] + String(origin.x) + kind()
+        end function
+        public function string kind (); return "?"
+        end function
+        type part from nonvisualobject within n_zero
+        long size = 4
+        end type)");
+    write("n_middle.sru", R"(global type n_middle from n_zero
+        string title = "middle"
+        end type
+        public function string kind (); return "m" + super::kind()
+        end function)");
+    write("a_last.sru", R"(global type a_last from n_middle
+        end type
+        on a_last.create
+        part = create part
+        end on)");
+    write("shop::n_spaced.sru", "namespace shop\nend namespace\n"
+                                "global type n_spaced from nonvisualobject\nlong n = 5\nend type\n");
+    build(R"(a_last last
+             shop::n_spaced spaced
+             last = create a_last
+             spaced = create shop::n_spaced
+             if last.describe() = "middletwo1m?" and last.mood = eager! then result = last.part.size + spaced.n)");
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 9) << outcome.errors;
+}
+
+TEST_F(Executables, AreMadeOfAllExamples) {
+    for (const fs::path& example : fs::directory_iterator(KX_EXAMPLES)) {
+        const Outcome built = kxbuild("'" + example.string() + "' -o example");
+        EXPECT_EQ(built.errors, "");
+        const Outcome outcome = shell("./example >output && test -s output && rm example");
+        EXPECT_EQ(outcome.status, 0) << example << outcome.errors;
+    }
+}
+
+TEST_F(Executables, TellAnUncaughtError) {
+    build("long none[]\nresult = none[5]");
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_TRUE(outcome.tells("open") && outcome.tells("app")) << outcome.errors;
+}
+
+TEST_F(Executables, OutliveAFailedBuild) {
+    build("result = 3");
+    const std::pair<std::string, const char*> mistakes[] = {
+        {"global type n_x from nonvisualobject\nend type\nevent constructor;\n  nothing = 1\nend event\n",
+         "sources/n_x.sru:4:3: "},
+        {"// fine\n// \x8A\xBF\n", "sources/n_x.sru:2:1: "},
+        {"global type n_x from userobject\nstring pointer = \"lost.cur\"\nend type\n", "lost.cur"},
+    };
+    for (const auto& [source, message] : mistakes) {
+        write("n_x.sru", source);
+        const Outcome outcome = kxbuild();
+        EXPECT_EQ(outcome.status, 1);
+        EXPECT_TRUE(outcome.tells(message)) << outcome.errors;
+    }
+    EXPECT_EQ(shell("./app").status, 3);
+}
+
+TEST_F(Executables, AreRefusedWhenDamaged) {
+    build("result = 3");
+    ShrLibrary* library = shr_lib_open((folder / "app").u16string().c_str(), ShrLibMode::Update);
+    shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr);
+    shr_lib_write(library, u"\1app.apl\0\xFFFF", 20);
+    EXPECT_EQ(shr_lib_close_entry(library), 0);
+    shr_lib_close(library);
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_TRUE(outcome.tells("アプリケーションを参照できません")) << outcome.errors;
+}
+
+TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {
+    write("app.sra", application("result = 3"));
+    const Outcome installed = shell("cmake --install '" + engine.string() + "' --prefix usr >/dev/null");
+    ASSERT_EQ(installed.status, 0) << installed.errors;
+    EXPECT_EQ(shell("usr/bin/kxbuild -o tool sources && ./tool").status, 3);
+    EXPECT_EQ(shell("mv usr/lib*/kxvm126 away && mv tool away && away/tool").status, 3);
+    if (shell("mv away/tool . && ./tool").status == 3)
+        GTEST_SKIP() << "this machine has an engine installed";
+    const Outcome outcome = shell("./tool");
+    EXPECT_EQ(outcome.status, 127);
+    EXPECT_TRUE(outcome.tells("libkxvm126.so is missing")) << outcome.errors;
+}
+
+} // namespace

@@ -1,0 +1,185 @@
+// Builds an executable from the sources in a folder: kxbuild FOLDER [-o FILE]
+//
+// Every object of the folder goes in, also those that scripts only name in a text. Pictures and other
+// resources are looked for from the folder on.
+#include "core/obcontext.h"
+#include "core/obentryname.h"
+#include "groups/obcompile.h"
+#include "groups/obexecutable.h"
+#include "groups/obliblist.h"
+#include "shr/shr_text.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <map>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
+                         "Builds the application whose sources are in FOLDER into the executable FILE,\n"
+                         "or into one named like the application.\n";
+
+const std::map<fs::path, fs::path> COMPILED_AS = {
+    {".sra", ".apl"}, {".srf", ".fun"}, {".srm", ".men"}, {".srs", ".str"},
+    {".sru", ".udo"}, {".srw", ".win"}, {".srx", ".xxy"},
+};
+
+[[noreturn]] void fail(const fs::path& file, const std::string& text) {
+    throw std::runtime_error(file.string() + ": " + text);
+}
+
+std::u16string wide(const fs::path& path) {
+    return shr_from_utf8(path.native());
+}
+
+// --- Sources -----------------------------------------------------------------------------------------------
+
+// With the line ends of source entries.
+std::u16string read_source(const fs::path& file) {
+    std::ifstream in(file, std::ios::binary);
+    if (!in)
+        fail(file, "can't be read");
+    std::u16string text;
+    uint32_t number = 0;
+    for (std::string line; std::getline(in, line);) {
+        if (++number == 1 && line.starts_with("\xEF\xBB\xBF"))
+            line.erase(0, 3);
+        if (line.ends_with('\r'))
+            line.pop_back();
+        const std::optional<std::u16string> units = shr_bytes_to_wide(line, SHR_UTF8);
+        if (!units || units->find(u'\0') != units->npos)
+            fail(file.string() + ":" + std::to_string(number) + ":1", "this is no UTF-8 text");
+        text += *units + u"\r\n";
+    }
+    return text;
+}
+
+struct Project {
+    explicit Project(const fs::path& source_folder) : folder(source_folder) {
+        std::error_code error;
+        const fs::directory_iterator listing(folder, error);
+        if (error)
+            fail(folder, error.message());
+        for (const fs::path& file : std::set<fs::path>(listing, {}))
+            add(file);
+        if (application.empty())
+            fail(folder, "has no application (a file NAME.sra)");
+    }
+
+    void add(const fs::path& file) {
+        const std::string extension = file.extension();
+        if (!extension.starts_with(".sr") || extension.size() != 4 ||
+            file.filename().native().starts_with('.'))
+            return;
+        if (!COMPILED_AS.contains(extension))
+            fail(file, "sources of this kind can't be compiled");
+        if (extension == ".sra" && !application.empty())
+            fail(file, "is a second application beside " + application.string());
+        if (extension == ".sra")
+            application = file.stem();
+        sources.push_back(
+            {wide(file.filename().replace_extension(COMPILED_AS.at(extension))), read_source(file)});
+        files[sources.back().entry] = file;
+    }
+
+    fs::path folder;
+    fs::path application;
+    std::vector<OB_ENTRY_SOURCE> sources;
+    std::map<std::u16string, fs::path> files; // by entry
+};
+
+// --- Building ----------------------------------------------------------------------------------------------
+
+class TemporaryFolder {
+public:
+    TemporaryFolder() {
+        std::string name = fs::absolute(fs::temp_directory_path()) / "kxbuild-XXXXXX";
+        if (!mkdtemp(name.data()))
+            fail(name, "can't be made");
+        path = name;
+    }
+    ~TemporaryFolder() {
+        std::error_code ignored;
+        fs::remove_all(path, ignored);
+    }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+    TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+    fs::path path;
+};
+
+std::vector<const char16_t*> texts_of(const ShrList* list) {
+    std::vector<const char16_t*> texts;
+    for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next)
+        texts.push_back(static_cast<const char16_t*>(node->element));
+    return texts;
+}
+
+bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
+    ob_set_liblist(ctx, &library, 1, false);
+    ob_set_default_appl(ctx, library, wide(project.application).c_str());
+    const bool compiled = ob_compile_sources(ctx, library, project.sources);
+    for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
+        const auto file = project.files.find(error.entry);
+        std::cerr << (file == project.files.end() ? project.folder : file->second).string();
+        if (error.line)
+            std::cerr << ':' << error.line << ':' << error.column;
+        std::cerr << ": " << (error.warning ? "warning: " : "") << shr_to_utf8(error.text) << '\n';
+    }
+    return compiled;
+}
+
+bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const fs::path& output) {
+    const std::u16string output_file = wide(fs::absolute(output));
+    fs::current_path(project.folder);
+    ShrList* objects = ob_list_lib_entries_by_type(ctx, library, 0, 0);
+    const std::vector<const char16_t*> entries = texts_of(objects);
+    OB_BUILD_RECORD record = {.output_file = output_file.c_str(), .more_entries = entries};
+    const bool built = ob_create_executable(ctx, &record, nullptr, 0);
+    ob_free_block_list(ctx, objects);
+    for (const char16_t* message : texts_of(ob_get_link_error_list(ctx)))
+        std::cerr << output.string() << ": " << (built ? "warning: " : "") << shr_to_utf8(message) << '\n';
+    return built;
+}
+
+void build(const Project& project, fs::path output) {
+    if (output.empty())
+        output = project.application;
+    if (fs::is_directory(output))
+        fail(output, "is a folder: name the executable with -o");
+    const TemporaryFolder temporary;
+    const std::u16string library = wide(temporary.path / "application.kxl");
+    const std::unique_ptr<COB_THIS, void (*)(COB_THIS*)> session(ob_open_build_session(),
+                                                                 ob_close_build_session);
+    if (!session)
+        fail("kxbuild", "the engine's library kxvm126.kxl is missing or damaged");
+    if (!compile(session.get(), project, library.c_str()) ||
+        !link(session.get(), project, library.c_str(), output))
+        fail(output, "not built");
+}
+
+} // namespace
+
+int main(int count, char** arguments) try {
+    constexpr int WRONG_USE = 2;
+    std::vector<std::string> words(arguments + 1, arguments + count);
+    fs::path output;
+    if (const auto option = std::ranges::find(words, "-o"); words.end() - option >= 2) {
+        output = option[1];
+        words.erase(option, option + 2);
+    }
+    if (words.size() != 1 || words[0].starts_with('-')) {
+        std::cerr << USAGE;
+        return WRONG_USE;
+    }
+    build(Project(words[0]), output);
+    return EXIT_SUCCESS;
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return EXIT_FAILURE;
+}
