@@ -94,6 +94,14 @@ void Checker::refuse(const Request& request) {
          parameters_text(unit_, given, false));
 }
 
+// The values of a global enumeration are known only once its type is.
+void Checker::meet_parameter_types(const Type& type, const Text& routine) {
+    for (const std::optional<Type>& owner : {std::optional(type), unit_.find_function_class(routine)}) {
+        if (owner && owner->is_object())
+            unit_.routines_named(*owner, routine);
+    }
+}
+
 Node Checker::call(const Expression& e, bool wants_result) {
     std::optional<Node> object;
     if (e.kind == Expression::MemberCall)
@@ -104,6 +112,8 @@ Node Checker::call(const Expression& e, bool wants_result) {
     if (e.operands.size() > MAX_ARGUMENTS)
         fail(Fault::Limit, e.at, u"expected at most ", MAX_ARGUMENTS, u" arguments");
     for (const Expression& argument : std::span(e.operands).subspan(object.has_value())) {
+        if (argument.kind == Expression::EnumValue && !unit_.find_enum_value(argument.name))
+            meet_parameter_types(object ? object->type : self_, e.name);
         const bool marked = argument.kind == Expression::Reference;
         request.arguments.push_back(marked        ? read(target(argument))
                                     : asks_bounds ? expression(argument)

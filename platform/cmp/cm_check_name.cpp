@@ -83,7 +83,7 @@ Node Checker::expression(const Expression& e) {
     case Expression::EnumValue:
         if (const auto found = unit_.find_enum_value(e.name))
             return make_literal({found->first.code, found->second}, found->first, e.at);
-        unknown(e.name, e.at, u"'", e.name, u"!' is no enumerated value");
+        unknown(e.name, e.at, u"'", e.name, u"!' is no value of an enumeration that is known here");
     case Expression::Name:
         if (std::optional<Node> found = find_name(e))
             return std::move(*found);
@@ -297,6 +297,10 @@ Node Checker::create(const Expression& e) {
         fail(Fault::Type, e.at, u"'", e.name, u"' is made with its variables and can't be created");
     if (!node.type.is_object())
         mismatch(node, u"a class");
+    if (const std::optional<Type> outer = unit_.enclosing_of(node.type);
+        outer && !unit_.descends(self_, *outer))
+        fail(Fault::Access, e.at, u"only '", unit_.name_of(*outer), u"' can create '", e.name,
+             u"': who does becomes its parent");
     return node;
 }
 

@@ -89,15 +89,25 @@ Node Checker::convert_list(Node list, const Type& to) {
     if (!to.bounds.empty() && list.operands.size() > to.element_count())
         fail(Fault::Type, list.at, u"expected at most ", to.element_count(), u" values, found ",
              list.operands.size());
+    if (const auto fields = to.is_automatic() ? unit_.field_types(to) : std::nullopt) {
+        if (fields->size() != list.operands.size())
+            fail(Fault::Type, list.at, u"expected a value for each of the ", fields->size(), u" fields of '",
+                 unit_.name_of(to), u"', found ", list.operands.size());
+        for (size_t i = 0; i < fields->size(); ++i)
+            list.operands[i] = convert(std::move(list.operands[i]), (*fields)[i]);
+    }
     Node typed = make_node(Node::List,
                            to.array        ? to
                            : to.is(OB_ANY) ? list.type
                                            : Type{OB_ANY}.unbounded(),
                            list.at);
     for (Node& element : list.operands) {
-        if (element.type.array && typed.type.code != OB_ANY && !element.type.is_array_of(OB_CHAR))
+        const Type wanted = typed.type.element();
+        const bool fills_structure = element.kind == Node::List && wanted.is_automatic();
+        if (element.type.array && !wanted.is(OB_ANY) && !element.type.is_array_of(OB_CHAR) &&
+            !fills_structure)
             mismatch(element, u"a single value");
-        typed.add(convert(std::move(element), typed.type.element()));
+        typed.add(convert(std::move(element), wanted));
     }
     if (to.array)
         return typed;

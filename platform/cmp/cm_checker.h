@@ -71,6 +71,7 @@ private:
     std::optional<Type> operand_type(Operator op, const Node& left, const Node& right) const;
 
     Node call(const Expression& call, bool wants_result = true);
+    void meet_parameter_types(const Type& type, const Text& routine);
     Node free_call(Request& request, const std::optional<Text>& scope);
     Node member_call(Node object, Request& request);
     Node accessor_call(Node property, Accessor accessor, std::vector<Node> arguments);

@@ -494,6 +494,9 @@ void Generator::push_call(const Node& call) {
 void Generator::assign(const Node& place, const Node& value) {
     const bool narrows = value.kind == Node::Conversion && value.operands[0].type.is_object() &&
                          value.type.is_object() && &plain(unit_, value) == &value;
+    // The caller's array may be one of a descendant.
+    const bool may_narrow =
+        place.kind == Node::Item && place.operands[0].kind == Node::ByReference && place.type.is_object();
     const Mode mode = push_target(place);
     if (narrows || place.type.is_automatic()) // the store checks the class, and copies a structure
         push(narrows ? value.operands[0] : value);
@@ -502,7 +505,7 @@ void Generator::assign(const Node& place, const Node& value) {
     if (place.type.is(OB_ANY))
         code_.emit(SM_ASSIGN_ANY, mode, OB_ANY);
     else
-        code_.emit(narrows ? SM_ASSIGN_ANCESTOR : assign_opcode(place.type), mode);
+        code_.emit(narrows || may_narrow ? SM_ASSIGN_ANCESTOR : assign_opcode(place.type), mode);
 }
 
 // The address of an item waits on the stack while the value is computed: what could replace the array goes

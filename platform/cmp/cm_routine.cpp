@@ -353,6 +353,16 @@ private:
         code_.emit(SM_RETURN);
     }
 
+    // Only a variable rounds to its places, or cuts to its length.
+    Node sized(Node value, const Type& type) {
+        if (!type.size)
+            return value;
+        if (!result_)
+            result_ = locals_.declare({}, value.at, type);
+        generator_.perform(checker_.assignment(*result_, std::move(value)));
+        return *result_;
+    }
+
     void compile(const Return& statement, Position at) {
         returns_ = true;
         const Type& result = prototype_.result;
@@ -362,7 +372,7 @@ private:
         if (!statement.value && !result.is(OB_VOID) && !has_optional_result())
             fail(Fault::Type, at, u"expected a value of type ", unit_.name_of(result), u" after 'return'");
         if (statement.value)
-            generator_.push_owned(checker_.value(*statement.value, result));
+            generator_.push_owned(sized(checker_.value(*statement.value, result), result));
         leave(false, u"return", at);
         emit_return(statement.value.has_value());
     }
@@ -449,6 +459,7 @@ private:
     Generator generator_;
     SqlCompiler sql_;
     std::vector<Node> parameters_;
+    std::optional<Node> result_;
     std::vector<Enclosure> enclosures_;
     uint32_t regions_ = 0;
     std::map<Text, Target> targets_;

@@ -239,6 +239,21 @@ std::optional<Member> Unit::find_field(const Type& type, const Text& name, OB_RE
     return member;
 }
 
+std::optional<std::vector<Type>> Unit::field_types(const Type& type) {
+    if (ancestor_of(type) != system_class(OB_CLASS_STRUCTURE))
+        return std::nullopt;
+    std::vector<Type> types;
+    const LookSymTable& fields = descriptor(type)->fields;
+    for (uint32_t id = 0; fields.lookup && id < fields.lookup->used; ++id) {
+        const std::optional<Member> field =
+            describe(type.group, fields, id, type_of(type.group, fields.lookup->entries[id].node.type));
+        if (!field)
+            return std::nullopt;
+        types.push_back(field->type);
+    }
+    return types;
+}
+
 static std::pair<LookSymTable*, uint32_t> find_variable(COB_THIS* ctx, OB_GROUP* group, const Text& name) {
     LookSymTable* table = group ? ob_group_variables(ctx, group) : nullptr;
     return {table, table && table->lookup ? ob_looksym_reference(ctx, table, name.c_str()) : OB_NO_ID};

@@ -49,7 +49,8 @@ public:
     // --- Values ---
 
     std::optional<Member> find_field(const Type& type, const Text& name, OB_RELATION relation);
-    std::optional<Member> find_own_variable(const Text& name); // shared or global
+    std::optional<std::vector<Type>> field_types(const Type& type); // of a structure that inherits none
+    std::optional<Member> find_own_variable(const Text& name);      // shared or global
     std::optional<Member> find_global_variable(const Text& name);
     std::optional<Type> type_of_local(const LookSymTable& variables, uint32_t id); // of a compiled routine
     uint16_t global_reference(const Text& name, const Type& type);

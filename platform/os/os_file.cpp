@@ -225,8 +225,9 @@ static bool copy_content(OsFile& source, OsFile& target) {
     return true;
 }
 
-// That the source is open keeps a file from being copied onto itself.
 OsError os_copy_file(const std::string& from, const std::string& to, bool replace) {
+    if (std::error_code unknown; fs::equivalent(from, to, unknown))
+        return OsError::Sharing;
     OsFile source, target;
     OsError error = source.open(from, OS_READ);
     if (error == OsError::None)

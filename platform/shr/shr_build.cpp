@@ -2,15 +2,15 @@
 
 #include "os/os_launcher.h"
 #include "os/os_module.h"
+#include "shr/shr_cut.h"
+#include "shr/shr_encoding.h"
 #include "shr/shr_file.h"
 #include "shr/shr_text.h"
 
 #include <atomic>
 #include <cstddef>
-#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <fstream>
 #include <ranges>
 #include <unistd.h>
 
@@ -18,13 +18,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::optional<std::string> read_file(const fs::path& path) {
-    std::error_code error;
-    const uintmax_t size = fs::file_size(path, error);
-    if (error)
-        return std::nullopt;
-    std::string bytes(size, '\0');
-    if (!std::ifstream(path, std::ios::binary).read(bytes.data(), static_cast<std::streamsize>(size)))
+std::optional<std::string> read_file(const std::string& path) {
+    OsFile file;
+    std::string bytes;
+    if (file.open(path, OS_READ) != OsError::None || !file.read(bytes))
         return std::nullopt;
     return bytes;
 }
@@ -67,12 +64,6 @@ bool store_resource(const char16_t* library, const std::u16string& line, std::u1
     return source && shr_lib_copy_entry(entry.c_str(), source->c_str(), library) == 0;
 }
 
-std::u16string trimmed(std::u16string line) {
-    constexpr char16_t BLANKS[] = u" \t\r";
-    line.erase(line.find_last_not_of(BLANKS) + 1);
-    return line.erase(0, line.find_first_not_of(BLANKS));
-}
-
 } // namespace
 
 ShrDraft::ShrDraft(const char16_t* path) : real_(shr_native_path(path)) {
@@ -91,7 +82,7 @@ bool ShrDraft::complete() {
 int32_t shr_lib_create_program(const char16_t* path, const char16_t* launcher) {
     const fs::path engine = fs::path(os_engine_library()).parent_path();
     std::optional<std::string> program =
-        read_file(launcher ? fs::path(shr_native_path(launcher)) : engine / OS_LAUNCHER_FILE);
+        read_file(launcher ? shr_native_path(launcher) : (engine / OS_LAUNCHER_FILE).native());
     if (!program)
         return SHR_LIB_FAILED;
     enter_engine_home(*program, engine);
@@ -112,7 +103,7 @@ std::optional<std::u16string> shr_find_resource(std::u16string_view name, std::u
 std::optional<std::u16string> shr_lib_store_resources(const char16_t* library, std::u16string_view lines,
                                                       std::u16string_view folder) {
     for (const auto units : std::views::split(lines, u'\n')) {
-        const std::u16string line = trimmed({units.begin(), units.end()});
+        const std::u16string line(shr_str_trim({units.begin(), units.end()}, true));
         if (!line.empty() && !store_resource(library, line, folder))
             return line;
     }
@@ -123,13 +114,8 @@ std::optional<std::u16string> shr_read_text_file(const char16_t* path) {
     const std::optional<std::string> bytes = read_file(shr_native_path(path));
     if (!bytes)
         return std::nullopt;
-    if (bytes->starts_with("\xEF\xBB\xBF"))
-        return shr_from_utf8(bytes->substr(3));
-    if (!bytes->starts_with("\xFF\xFE"))
-        return shr_to_wide(*bytes, shr_code_page());
-    std::u16string text(bytes->size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), bytes->data(), text.size() * sizeof(char16_t));
-    return text.substr(1);
+    const ShrEncoding encoding = ShrEncoding::marked_in(*bytes);
+    return encoding.decode(encoding.without_mark(*bytes));
 }
 
 bool shr_is_same_file(const char16_t* a, const char16_t* b) {

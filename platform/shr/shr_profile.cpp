@@ -92,11 +92,13 @@ int32_t shr_profile_read_int(const std::string& path, ShrProfileKey name, int32_
 }
 
 bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16string_view value) {
+    if (value.find_first_of(u"\r\n") != value.npos)
+        return false;
     return os_edit_file(path, [&](std::string& content) {
         const Place place = find_place(content, name);
         content.replace(place.begin, place.end - place.begin,
                         ShrEncoding::marked_in(content).encode(insertion(content, place, name, value)));
-        return true;
+        return find_place(content, name).value.has_value();
     });
 }
 

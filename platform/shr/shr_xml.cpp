@@ -20,13 +20,14 @@ namespace {
 
 // --- The parser --------------------------------------------------------------------------------------------
 
-#define PARSER_FUNCTIONS(X)                                                                                  \
-    X(xmlCtxtReadMemory)                                                                                     \
-    X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeValidCtxt)                           \
-        X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) X(xmlNewInputFromFile)                \
-            X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt)        \
-                X(xmlSchemaValidateDoc) X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc)           \
-                    X(xmlValidateDocument)
+// clang-format off
+#define PARSER_FUNCTIONS(X) \
+    X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeValidCtxt) \
+    X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) X(xmlNewInputFromFile) \
+    X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) \
+    X(xmlSchemaValidateDoc) X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc) \
+    X(xmlValidateDocument)
+// clang-format on
 
 struct Parser {
 #define MEMBER(name) decltype(&::name) name = nullptr;
@@ -98,12 +99,15 @@ public:
     }
 
 private:
+    // Without validation an entity may be declared in what isn't read.
+    bool is_excused(const xmlError& error) const {
+        if (error.code == XML_WAR_UNDECLARED_ENTITY || error.domain == XML_FROM_VALID)
+            return options_.validation == ShrXmlValidation::Never;
+        return error.domain == XML_FROM_NAMESPACE && !options_.namespaces;
+    }
+
     void hear(const xmlError& error) {
-        // An entity may be declared in what isn't read.
-        const bool is_excused = error.code == XML_WAR_UNDECLARED_ENTITY || error.domain == XML_FROM_VALID
-                                    ? options_.validation == ShrXmlValidation::Never
-                                    : error.domain == XML_FROM_NAMESPACE && !options_.namespaces;
-        if (error.level < XML_ERR_ERROR || is_excused)
+        if (error.level < XML_ERR_ERROR || is_excused(error))
             return;
         const std::u16string problem = shr_from_utf8(error.message ? error.message : "");
         fail({true, std::u16string(shr_str_trim(problem, true)),

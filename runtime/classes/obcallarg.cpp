@@ -128,6 +128,8 @@ private:
     // --- The routine ---
 
     int32_t find_by_name() {
+        if (!request_->name) // damaged code has called this slot
+            return OB_NO_ROUTINE;
         std::byte room[512];
         std::pmr::monotonic_buffer_resource memory(room, sizeof room);
         std::pmr::vector<OB_ACTUAL> actuals(&memory);

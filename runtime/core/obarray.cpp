@@ -33,8 +33,10 @@ void place_elements(OB_NARRAY* array, bool null_flags) {
     array->null_flags = null_flags ? reinterpret_cast<uint32_t*>(end) : nullptr;
 }
 
+// A stop doesn't wait for the millions of elements that a wild subscript asks for.
 bool forward_init(COB_THIS* ctx, OB_DYNARRAY* elements, void* element) {
-    return elements->owner->init(ctx, elements->owner, element);
+    const bool is_given_up = elements->usedSize % 0x10000 == 0 && ctx->stop;
+    return !is_given_up && elements->owner->init(ctx, elements->owner, element);
 }
 
 void free_element_data(COB_THIS* ctx, const OB_NARRAY* array, OBDATA* element) {

@@ -163,7 +163,7 @@ bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, u
     ot_init_data_node(ctx, element, ob_key_type(array->element_type), array->flags & ~OB_NULL);
     if (!ot_dup_node_value(ctx, ob_key_group(source->element_type), &value, true, OT_NO_HOLDER))
         return out_of_memory(ctx);
-    if (ot_set_lvalue(ctx, ob_key_group(array->element_type), element, &value, false))
+    if (ot_set_lvalue(ctx, ob_key_group(array->element_type), element, &value, true))
         return true;
     ot_free_out_node(ctx, &value);
     return false;

@@ -425,7 +425,7 @@ uint32_t ot_assign_lvalue_array(COB_THIS* ctx, OBDATA* node, OB_NARRAY* array, u
     if (array && node->type == OB_DEC && scale != OB_DEC_NO_SCALE) {
         for (uint32_t i = 0; i < array->used(); ++i) {
             OBDATA* element = ob_narray_cell(array, i);
-            if (!element->is_null() && element->data)
+            if (element->type == OB_DEC && !element->is_array() && !element->is_null() && element->data)
                 shr_dec_round(element->decimal, scale);
             element->flags = ob_with_subkind(element->flags, scale);
         }

@@ -10,7 +10,7 @@
 #include "core/ottools.h"
 #include "engine/rtargs.h"
 #include "engine/rtdbging.h"
-#include "engine/rtengine.h"
+#include "engine/rtroutine.h"
 
 #include <algorithm>
 #include <utility>
@@ -69,6 +69,8 @@ struct RT_ERROR_STATE {
     bool making = false;
     uint32_t last_serial = 0; // the exception that the engine raised last, and its message
     uint32_t last_id = 0;
+    uint32_t thrown_serial = 0; // the one that a script threw last, and where
+    std::u16string thrown_at;
 };
 
 static RT_ERROR_STATE& state_of(COB_THIS* ctx) {
@@ -177,10 +179,9 @@ uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT**
     OuterException outer(ctx);
     const uint32_t last_error = ctx->last_error;
     const bool making = std::exchange(state_of(ctx).making, true);
-    ++ctx->call_depth; // no level ends with the constructor: our caller isn't done
+    const DepthGuard level(ctx); // no level ends with the constructor: our caller isn't done
     const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
     *out = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
-    --ctx->call_depth;
     ctx->errors->making = making;
     ctx->last_error = last_error;
     ctx->pending_exception = nullptr;
@@ -232,13 +233,13 @@ void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception) {
 }
 
 void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {
-    if (is_runtime_error(ctx, exception)) {
-        RT_ERROR_STRUCT here;
-        const uint32_t flags = std::exchange(ctx->error_flags, ctx->error_flags | RT_RAW_LOCATION);
-        rt_fill_error_struct(ctx, &here, nullptr, 0);
-        ctx->error_flags = flags;
+    RT_ERROR_STRUCT here;
+    rt_fill_error_struct(ctx, &here, nullptr, 0);
+    if (is_runtime_error(ctx, exception))
         write_location(exception, RT_EXCEPTION_FIELDS, here);
-    }
+    RT_ERROR_STATE& state = state_of(ctx);
+    state.thrown_serial = exception->serial;
+    state.thrown_at = std::move(here.text);
     rt_make_pending(ctx, exception);
 }
 
@@ -258,6 +259,19 @@ uint32_t rt_pending_error(COB_THIS* ctx) {
 
 std::u16string rt_pending_error_text(COB_THIS* ctx) {
     return ctx->pending_exception ? read_text(ctx, ctx->pending_exception, RT_FIELD_TEXT) : u"";
+}
+
+std::u16string rt_describe_pending_error(COB_THIS* ctx) {
+    OB_OBJECT* exception = ctx->pending_exception;
+    const RT_ERROR_STATE& state = state_of(ctx);
+    const std::u16string text = rt_pending_error_text(ctx);
+    const bool was_thrown =
+        exception && exception != &state.spare && exception->serial == state.thrown_serial;
+    OB_RUNTIME_CLASS* type = nullptr;
+    if (!exception || (!was_thrown && is_runtime_error(ctx, exception)) || exception->getClassRef(&type) < 0)
+        return text;
+    return ob_declared_name(type->group, type->handle) + (u": " + text) +
+           (was_thrown ? state.thrown_at : u"");
 }
 
 // An instance that nothing else holds is left to the collector: no script runs here.

@@ -24,6 +24,9 @@ void rt_write_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at,
 RT_ERROR_STRUCT rt_read_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at);
 OB_OBJECT* rt_global_error_object(COB_THIS* ctx); // null when there is none
 
+// The pending error's text for people: of what a script has thrown it also tells the class and the place.
+std::u16string rt_describe_pending_error(COB_THIS* ctx);
+
 // The exception for a record: a new instance, or else the spare one.
 OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const char16_t* class_name);
 bool rt_is_making_exception(const COB_THIS* ctx);

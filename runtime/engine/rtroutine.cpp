@@ -165,6 +165,8 @@ private:
         const uint32_t release_skip = std::exchange(ctx_->release_skip, stacked);
         ob_close_routine_inst(ctx_);
         ctx_->release_skip = release_skip;
+        if (closes && !ctx_->errors_to_caller)
+            rt_handle_uncaught_exception(ctx_); // or the halt would discard it
         if (closes && --ctx_->halt_close_depth == 0) {
             ctx_->stop = 1;
             ctx_->halting = 0;
@@ -346,12 +348,11 @@ OB_VALUE_SLOT* ot_eval_expr(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* ty
     const uint32_t stack_depth = rt_stack_depth(ctx);
     OuterException outer(ctx);
     ob_push_current_group(ctx, group);
-    ++ctx->call_depth;
+    const DepthGuard level(ctx);
     const bool has_value =
         rt_run_pcode(ctx, type, block) >= 0 && !ctx->pending_exception && rt_stack_depth(ctx) > stack_depth;
     if (!has_value)
         rt_cut_eval_stack(ctx, stack_depth);
-    --ctx->call_depth;
     ob_pop_current_group(ctx);
     ob_unset_curr_rtinst_and_return(ctx);
     outer.restore();

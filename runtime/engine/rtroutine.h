@@ -71,6 +71,18 @@ void rt_nested(COB_THIS* ctx, Work work) {
     rt_leave_level(ctx);
 }
 
+// A level whose end runs nothing: what is due waits for the end of the level around it.
+class DepthGuard {
+public:
+    explicit DepthGuard(COB_THIS* ctx) : ctx_(ctx) { ++ctx->call_depth; }
+    ~DepthGuard() { ctx_->call_depth -= ctx_->call_depth != 0; } // the run may have been ended meanwhile
+    DepthGuard(const DepthGuard&) = delete;
+    DepthGuard& operator=(const DepthGuard&) = delete;
+
+private:
+    COB_THIS* ctx_;
+};
+
 // While it lives, scripts run although the run is being stopped or its events are suspended. What they set
 // themselves stays.
 class UnstoppedScope {

@@ -50,12 +50,12 @@ bool server_hides_errors() {
     return log && log->state() <= 0;
 }
 
-void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
+void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
     kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", record.text.c_str());
     if (ctx->unattended || ctx->frame_flags & NO_BOXES)
         return;
     const ShrValue number = record.number;
-    const ShrValue text = record.text.c_str();
+    const ShrValue text = description.c_str();
     const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? ERROR_TITLE : FATAL_TITLE;
     rt_show_message(rt_format_message(TERMINATED, {&text, 1}).c_str(),
                     rt_format_message(title, {&number, 1}).c_str(), false);
@@ -89,7 +89,7 @@ void leave_to_script(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
 }
 
 // Unless the host's callback wants it to go on.
-void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
+void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
     const bool in_host_call = ctx->error_terminates;
     const bool stays_for_debugger =
         rt_has_debugger(ctx) && !ctx->error_suppress && !ctx->stop && !in_host_call && !ctx->error_hold;
@@ -103,7 +103,7 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
         return FN_RtSuspend(ctx, suspended);
     ctx->exit_code = 1;
     if (answer.result == 1 && !server_hides_errors())
-        show_error(ctx, record);
+        show_error(ctx, record, description);
 
     if (!in_host_call)
         kx_trace(ctx, OB_TRACE_INVOKE, u"Initiating shutdown code\n");
@@ -143,16 +143,17 @@ uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool
 }
 
 void rt_handle_uncaught_exception(COB_THIS* ctx) {
+    const std::u16string description = rt_describe_pending_error(ctx);
     RT_ERROR_STRUCT record;
     if (!rt_take_pending_error(ctx, &record))
         return;
     if (ctx->error_terminates) {
         if (ctx->mode != OB_MODE_DESIGN && ctx->mode != SILENT_MODE)
-            end_application(ctx, record);
+            end_application(ctx, record, description);
     } else if (!ctx->error_hold && ctx->appl_instance && has_system_error_script(ctx)) {
         leave_to_script(ctx, record);
     } else {
-        end_application(ctx, record);
+        end_application(ctx, record, description);
     }
 }
 

@@ -6,12 +6,16 @@
 //   subroutine. None reaches below the block's slots, nor below those of its try statement or subroutine.
 // - Values, l-values, packets and class slots are never taken for one another.
 // - Local variables exist. Where a slot's type follows from the code and their declarations, it is of the
-// family
-//   that the instruction is for, and data that it borrows from a variable is neither freed nor given away.
-// Types that only the run shows (of fields, results, ANY, and variables outside the routine) are the
-// handlers' to check, as are references of constants. Who owns the arguments of a call is taken on trust:
-// code that frees them although the callee has kept them is not found out. Nor is an endless loop, which only
-// the stop flag ends.
+//   family that the instruction is for.
+// - What SM_ENTER_EMBEDDED enters is left again before the code branches or ends.
+//
+// The rest only the run shows, and is the handlers' to check: the types of fields, results, ANY and variables
+// outside the routine (data of another kind reads as none, and isn't stored), references of constants, and
+// who owns a slot's data (sfhandler.h).
+//
+// So damaged code can compute nonsense, and leak until its session ends, but not reach memory that isn't its
+// own. What sound scripts can do too isn't found out: loops without end and arrays of 2 GB, both of which the
+// stop flag breaks off, and harm done through the functions that the code calls, external ones above all.
 #pragma once
 
 #include "kx_class.h"

@@ -91,6 +91,8 @@ uint32_t assign_number(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) 
 // Also for truth values and characters: a packet is told the value's type.
 uint32_t assign_enum(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     const OB_VALUE_SLOT* value = sf_slot(ctx);
+    if (value->node.storage() == OB_KIND_POINTER && !value->node.is_null()) [[unlikely]]
+        return sf_refuse(ctx, nullptr, nullptr);
     return with_target<2>(ctx, operands[0], [=]<class Target>(Target* target) {
         if constexpr (is_packet<Target>)
             ot_assign_ref_enum(ctx, target, sf_number<OB_UINT>(value), value->node.is_null(),

@@ -83,8 +83,10 @@ void ob_trace_build_step(const COB_THIS* ctx, const char16_t* step) {
 uint32_t ob_link_application(COB_THIS* ctx) {
     uint16_t handle;
     const OB_GROUP* application = ob_get_appl_info(ctx, &handle);
-    if (!application)
-        return ob_fail_build(ctx, OB_BUILD_NO_APPLICATION), OB_NO_GROUP;
+    if (!application) {
+        ob_fail_build(ctx, OB_BUILD_NO_APPLICATION);
+        return OB_NO_GROUP;
+    }
     const uint16_t id = application->id;
     ctx->appl_class = ob_class_key(id, handle);
     ctx->build_count = ctx->link_error_flag = 0;

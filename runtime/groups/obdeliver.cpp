@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <ranges>
 
 namespace {
 
@@ -57,17 +58,16 @@ void note_duplicate(std::u16string* text, const std::u16string& entry, const cha
 
 bool copy_entries(OB_BUILD_RECORD* build, const Entries& entries, std::u16string* duplicates) {
     const OpenLibrary target = open_for_reading(build->output_file);
-    return target && std::ranges::all_of(entries, [&](const std::u16string& entry) {
-               if (!is_delivered(entry))
-                   return true;
-               if (ShrLibEntry present; shr_lib_entry_info(target.get(), entry.c_str(), &present) == 0) {
-                   if (duplicates)
-                       note_duplicate(duplicates, entry, build->source_library);
-                   return true;
-               }
-               return ob_tell_progress(build, OB_PROGRESS_ENTRY, entry.c_str(), build->source_library) &&
-                      shr_lib_copy_entry(entry.c_str(), build->source_library, build->output_file) == 0;
-           });
+    const auto copy = [&](const std::u16string& entry) {
+        if (ShrLibEntry present; shr_lib_entry_info(target.get(), entry.c_str(), &present) == 0) {
+            if (duplicates)
+                note_duplicate(duplicates, entry, build->source_library);
+            return true;
+        }
+        return ob_tell_progress(build, OB_PROGRESS_ENTRY, entry.c_str(), build->source_library) &&
+               shr_lib_copy_entry(entry.c_str(), build->source_library, build->output_file) == 0;
+    };
+    return target && std::ranges::all_of(entries | std::views::filter(is_delivered), copy);
 }
 
 // --- Machine code ------------------------------------------------------------------------------------------
@@ -183,7 +183,12 @@ private:
 
     bool deliver_apart(const char16_t* library) {
         const std::u16string& name = dynamic_libraries.emplace_back(dynamic_name_of(library));
-        if (!shr_is_same_file(name.c_str(), library)) {
+        const auto is_same = [&](const std::u16string& file) {
+            return shr_is_same_file(file.c_str(), name.c_str());
+        };
+        if (std::ranges::any_of(made_, is_same))
+            return ob_fail_build(ctx_, OB_BUILD_OWN_TEXT, (name + u" would be made twice").c_str());
+        if (!is_same(library)) {
             shr_lib_delete_file(name.c_str());
             made_.push_back(name);
         }
@@ -220,7 +225,8 @@ private:
     bool link_and_copy(const ShrList* libraries) {
         const auto link_object = [this](const char16_t* name) {
             const uint32_t group = ob_group_reference(ctx_, nullptr, name, OB_CLASS_USER_OBJECT);
-            return group != OB_NO_GROUP && ob_link_further(ctx_, group);
+            return group != OB_NO_GROUP ? ob_link_further(ctx_, group)
+                                        : ob_fail_build(ctx_, OB_BUILD_NO_SUCH_NAME, name);
         };
         const BuildMode mode(ctx_, OB_MODE_BUILD, libraries);
         const ResourceSet resources(ctx_);

@@ -53,6 +53,7 @@ private:
             ob_trace_build_step(ctx_, step);
     }
 
+    // Always false. A launcher has no messages of its own.
     bool fail(OB_BUILD_MESSAGE message) const { return !objects_ && ob_fail_build(ctx_, message); }
 
     bool write_output() {
@@ -99,7 +100,8 @@ private:
             const char16_t* library = ob_first_library_with(ctx_, entry);
             const OB_GROUP* group =
                 library ? ob_group_load_by_name(ctx_, library, entry, OB_LOCK_NONE, false) : nullptr;
-            return group && ob_link_further(ctx_, group->id);
+            return group ? ob_link_further(ctx_, group->id)
+                         : ob_fail_build(ctx_, OB_BUILD_NO_SUCH_NAME, entry);
         });
     }
 

@@ -5,6 +5,7 @@
 #include "core/obglbsym.h"
 #include "core/obmemory.h"
 #include "engine/rterror.h"
+#include "groups/obbuild.h"
 #include "kx_trace.h"
 #include "shr/shr_text.h"
 
@@ -14,8 +15,6 @@ enum LinkMessage : uint32_t {
     NOT_LINKED = 20507,
     OLD_FORMAT = 20511,
     REFERRED_TO_FROM = 25800,
-    NO_SUCH_NAME = 25905,
-    FIRST_WITHOUT_GROUP = 25951,
 };
 
 struct Declaration {
@@ -46,7 +45,7 @@ std::u16string message_with(uint32_t id, const char16_t* argument) {
 
 void list_message(COB_THIS* ctx, uint32_t message, const OB_GROUP* from, const char16_t* argument) {
     std::u16string text = message_with(message, argument);
-    if (from && message < FIRST_WITHOUT_GROUP)
+    if (from && message < OB_BUILD_NO_OUTPUT)
         text += message_with(REFERRED_TO_FROM, from->entry_name);
     kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
     char16_t* copy = ob_dup_string_in_subpool(ctx, text.c_str(), ctx->session_subpool);
@@ -86,8 +85,8 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
     if (kind > OB_GLBSYM_FUNC)
         return 0;
     if (ctx->link_in_progress && ctx->mode == OB_MODE_BUILD)
-        list_message(ctx, NO_SUCH_NAME, group, name); // a warning only: the run looks for it again
-    return ob_report_build_error(ctx, NO_SUCH_NAME, group, name);
+        list_message(ctx, OB_BUILD_NO_SUCH_NAME, group, name); // a warning only: the run looks for it again
+    return ob_report_build_error(ctx, OB_BUILD_NO_SUCH_NAME, group, name);
 }
 
 uint32_t ob_report_build_error(COB_THIS* ctx, uint32_t message, const OB_GROUP* from,

@@ -243,8 +243,10 @@ TEST_F(DamagedBlocks, NoneCrashes) {
         const Words whole = Assembler(ctx, group, routine.entry, symbols, Writer(seed).block()).code;
         for (uint32_t round = 0; round < 40; ++round) {
             Words code = whole;
-            code[random() % code.size()] =
-                static_cast<uint16_t>(random() % (round % 4 ? RT_OPCODES + 1 : 16));
+            const size_t at = random() % code.size();
+            if (at >= 2 && code[at - 2] == SM_PUSH_CONST_LONG)
+                continue; // as a subscript it would make millions of elements
+            code[at] = static_cast<uint16_t>(random() % (round % 4 ? RT_OPCODES + 1 : 16));
             if (round % 8 == 0)
                 code.resize(random() % code.size());
             if (jumps_back(code))

@@ -249,7 +249,8 @@ public:
 
 private:
     static bool is_spared(uint16_t opcode) {
-        return opcode == SM_HALT ||
+        return opcode == SM_HALT || opcode == SM_RAND_DOUBLE || opcode == SM_RAND_LONGLONG || // only noise
+
                std::u16string_view(rt_pcode_name_index(opcode)).starts_with(u"SM_CLASS_CALL");
     }
     uint32_t below(size_t limit) { return static_cast<uint32_t>(random_() % limit); }
@@ -279,8 +280,9 @@ uint32_t setting(const char* name, uint32_t otherwise) {
     return value ? static_cast<uint32_t>(std::atoi(value)) : otherwise;
 }
 
+// KX_FUZZ_ROUNDS asks for more, KX_FUZZ_SEED for others.
 TEST_F(Hardship, DamagedCodeNeverCrashes) {
-    const uint32_t first = setting("KX_FUZZ_SEED", 0), rounds = setting("KX_FUZZ_ROUNDS", 600);
+    const uint32_t first = setting("KX_FUZZ_SEED", 0), rounds = setting("KX_FUZZ_ROUNDS", 1000);
     const OB_ROUTINE_LIST* routines =
         ob_declared_descriptor(group(u"n_sample"), ob_key_type(key(u"n_sample")))->routines;
     uint32_t refused = 0, unharmed = 0;
@@ -293,6 +295,8 @@ TEST_F(Hardship, DamagedCodeNeverCrashes) {
             Vandal vandal(seed);
             for (uint32_t blow = 0; blow <= seed % 3; ++blow)
                 vandal.damage(code);
+            if (seed % 23 == 0)
+                block->code_size = seed % block->code_size;
             shr_subpool_free(heap, std::exchange(block->prepared, nullptr));
             watchdog.feed();
             ctx->stop = 0;
@@ -303,6 +307,7 @@ TEST_F(Hardship, DamagedCodeNeverCrashes) {
             ASSERT_EQ(ctx->stack_top, ctx->stack_base) << seed;
             ASSERT_FALSE(ctx->call_depth || ctx->try_stack || ctx->gosub_stack) << seed;
             std::ranges::copy(whole, code.begin());
+            block->code_size = static_cast<uint32_t>(code.size_bytes());
             shr_subpool_free(heap, std::exchange(block->prepared, nullptr));
         }
     }

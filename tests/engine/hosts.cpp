@@ -4,6 +4,7 @@
 #include "classes/obobjloc.h"
 #include "core/objapi.h"
 #include "engine/rtdbging.h"
+#include "engine/rtexternal.h"
 #include "groups/obcollect.h"
 #include "kx_trace.h"
 #include "shr/shr_service.h"
@@ -147,6 +148,23 @@ TEST_F(Hosts, RunCallersWhoseSlotsHaveMoved) {
     ASSERT_NE(slot(key(u"n_heir"), u"own"), compiled_slot);
     const RT_CALL caller = {key(u"f_caller"), nullptr};
     EXPECT_EQ(outcome(rtRoutineExecByName(ctx, u"f_caller", &caller, nullptr, 0, 0, 0)), "42");
+}
+
+TEST_F(Hosts, BindAnewWhatIsBeingEdited) {
+    compile({{u"n_c.udo", "global type n_c from nonvisualobject\nend type\ntype prototypes\n"
+                          "function long abs (long n) library \"libc.so.6\"\nend prototypes\n"}});
+    const RT_CALL call = {key(u"n_c"), nullptr};
+    const auto call_abs = [&] {
+        OBDATA argument = number(static_cast<uint32_t>(-3));
+        return outcome(rtRoutineExecByName(ctx, u"abs", &call, &argument, 1, 0, 0));
+    };
+    ctx->gc_interval = UINT32_MAX;
+    RT_ROUTINE routine;
+    ASSERT_TRUE(rt_routine_in_slot(ctx, runtime_class(u"n_c"), slot(call.as, u"abs"), &routine));
+    ot_bind_for_good(routine.entry, reinterpret_cast<void*>(+[](int32_t n) { return n; }));
+    EXPECT_EQ(call_abs(), "-3");
+    const KeptGroup edited(ctx, routine.group, OB_LOCK_WRITE);
+    EXPECT_EQ(call_abs(), "3");
 }
 
 TEST_F(Hosts, CallMachineCodeThroughItsTable) {

@@ -123,6 +123,15 @@ TEST_F(Loop, AFailedBlockLeavesNoRecords) {
     EXPECT_EQ(both("", "PUSH_TRY end end; PUSH_SHARED_VAR 99; POP; end: POP_TRY").status, OB_ENDED_BY_ERROR);
 }
 
+TEST_F(Loop, AnErrorLeavesEmbeddedCode) {
+    const std::string fails = "ENTER_EMBEDDED 0; PUSH_PRIMARY; POP; EXIT_EMBEDDED";
+    const OB_GROUP* before = ctx->curr_group;
+    for (const std::string& code : {fails, try_statement("1", fails, "e", "", fails)}) {
+        EXPECT_EQ(both("failure e", code).error, 20502u) << code;
+        EXPECT_EQ(ctx->curr_group, before) << code;
+    }
+}
+
 TEST_F(Loop, Instructions) {
     const auto jumps = [](const std::string& condition) {
         return condition + " yes; PUSH_CONST_INT 0; JUMP end; yes: PUSH_CONST_INT 1; end:";
@@ -244,8 +253,8 @@ TEST_F(Loop, Lines) {
 }
 
 TEST(Opcodes, OnlyThoseOfTheCompilerHaveNoHandler) {
-    const Words refused = {41,  42,  43,  46,  284, 292, 327, 328, 329, 330, 331,
-                           332, 366, 367, 368, 421, 436, 437, 536, 537, 538};
+    const Words refused = {28,  29,  41,  42,  43,  46,  284, 292, 327, 328, 329, 330,
+                           331, 332, 366, 367, 368, 421, 436, 437, 536, 537, 538};
     Words found;
     for (uint16_t opcode = 0; opcode < RT_OPCODES; ++opcode) {
         if (rt_semfun_table[opcode] == sf_refuse)

@@ -321,6 +321,22 @@ TEST_F(Builders, AFailedConsolidationLeavesOnlyTheSources) {
     EXPECT_EQ(entries_of(dynamic), Names{u"d.rbo"});
 }
 
+TEST_F(Builders, AConsolidationTellsWhatItCannotDeliver) {
+    compile(first, APPLICATION);
+    const OB_DELIVERED_LIBRARY libraries[] = {{second.path(), OB_DELIVER_ALL},
+                                              {first.path(), OB_DELIVER_APART}};
+    const std::u16string dynamic = file("test.kxd");
+    const OB_CONSOLIDATION clashing = {dynamic.c_str(), libraries};
+    EXPECT_FALSE(ob_create_consolidated_library(ctx, &clashing, nullptr, nullptr));
+    EXPECT_EQ(take_messages().at(0), dynamic + u" would be made twice");
+
+    const OB_DELIVERED_LIBRARY used[] = {{first.path(), OB_DELIVER_USED}};
+    const char16_t* by_name[] = {u"n_none"};
+    const OB_CONSOLIDATION lacking = {output.c_str(), used, by_name};
+    EXPECT_FALSE(ob_create_consolidated_library(ctx, &lacking, nullptr, nullptr));
+    EXPECT_EQ(take_messages().at(0), shr_format(kx_message(25905), u"n_none"));
+}
+
 // --- Reports -----------------------------------------------------------------------------------------------
 
 // "?" marks a record without library.

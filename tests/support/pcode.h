@@ -131,8 +131,9 @@ public:
         Outcome outcome;
         outcome.blocks = -blocks();
         enter(routine, self);
+        const uint32_t depth = rt_stack_depth(ctx); // another run may be waiting
         outcome.status = rt_run_pcode(ctx, owner.type, block);
-        rt_cut_eval_stack(ctx, 0);
+        rt_cut_eval_stack(ctx, depth);
         outcome.error = take_error();
         OBDATA& result = ctx->return_value->node;
         if (result.slot.flags & RT_SLOT_RETURNED && !outcome.error && result.type != OB_VOID) {

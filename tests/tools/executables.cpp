@@ -145,10 +145,24 @@ TEST_F(Executables, AreMadeOfAllExamples) {
 }
 
 TEST_F(Executables, TellAnUncaughtError) {
-    build("long none[]\nresult = none[5]");
-    const Outcome outcome = shell("./app");
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_TRUE(outcome.tells("open") && outcome.tells("app")) << outcome.errors;
+    const auto thrower = [](const std::string& type) {
+        return "event open;\n" + type + " e\ne = create " + type +
+               "\ne.SetMessage('だめ')\nthrow e\nend event\n";
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {"event open;\nlong none[]\nnone[1] = none[5]\nend event\n", "イベント open の 3 行目 (app"},
+        {thrower("exception"), "exception: だめ イベント open の 5 行目 (app"},
+        {thrower("runtimeerror"), "runtimeerror: だめ イベント open の 5 行目 (app"},
+        {"event open;\nhalt close\nend event\nevent close;\nlong z\nz = 1 / z\nend event\n",
+         "close の 3 行目"},
+    };
+    for (const auto& [events, message] : cases) {
+        write("app.sra", "global type app from application\nend type\n" + events);
+        EXPECT_EQ(kxbuild().errors, "");
+        const Outcome outcome = shell("./app");
+        EXPECT_EQ(outcome.status, 1);
+        EXPECT_TRUE(outcome.tells("実行エラー (R0") && outcome.tells(message)) << outcome.errors;
+    }
 }
 
 TEST_F(Executables, OutliveAFailedBuild) {
@@ -166,6 +180,9 @@ TEST_F(Executables, OutliveAFailedBuild) {
         EXPECT_TRUE(outcome.tells(message)) << outcome.errors;
     }
     EXPECT_EQ(shell("./app").status, 3);
+    EXPECT_TRUE(kxbuild("sources -o sources/app.sra").tells("is a source"));
+    write("N_X.sru", "");
+    EXPECT_TRUE(kxbuild().tells("but for case"));
 }
 
 TEST_F(Executables, AreRefusedWhenDamaged) {

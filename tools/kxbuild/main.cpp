@@ -37,6 +37,11 @@ std::u16string wide(const fs::path& path) {
     return shr_from_utf8(path.native());
 }
 
+std::u16string lowered(std::u16string name) {
+    std::ranges::transform(name, name.begin(), shr_lower_ascii);
+    return name;
+}
+
 // --- Sources -----------------------------------------------------------------------------------------------
 
 // With the line ends of source entries.
@@ -82,15 +87,16 @@ struct Project {
             fail(file, "is a second application beside " + application.string());
         if (extension == ".sra")
             application = file.stem();
-        sources.push_back(
-            {wide(file.filename().replace_extension(COMPILED_AS.at(extension))), read_source(file)});
-        files[sources.back().entry] = file;
+        const std::u16string entry = wide(file.filename().replace_extension(COMPILED_AS.at(extension)));
+        if (const auto [other, is_new] = files.emplace(lowered(entry), file); !is_new)
+            fail(file, "is named like " + other->second.string() + " but for case");
+        sources.push_back({entry, read_source(file)});
     }
 
     fs::path folder;
     fs::path application;
     std::vector<OB_ENTRY_SOURCE> sources;
-    std::map<std::u16string, fs::path> files; // by entry
+    std::map<std::u16string, fs::path> files; // by entry, lowered
 };
 
 // --- Building ----------------------------------------------------------------------------------------------
@@ -125,7 +131,7 @@ bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_default_appl(ctx, library, wide(project.application).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
-        const auto file = project.files.find(error.entry);
+        const auto file = project.files.find(lowered(error.entry));
         std::cerr << (file == project.files.end() ? project.folder : file->second).string();
         if (error.line)
             std::cerr << ':' << error.line << ':' << error.column;
@@ -152,6 +158,10 @@ void build(const Project& project, fs::path output) {
         output = project.application;
     if (fs::is_directory(output))
         fail(output, "is a folder: name the executable with -o");
+    for (const auto& [entry, source] : project.files) {
+        if (std::error_code error; fs::equivalent(source, output, error))
+            fail(output, "is a source and would be overwritten");
+    }
     const TemporaryFolder temporary;
     const std::u16string library = wide(temporary.path / "application.kxl");
     const std::unique_ptr<COB_THIS, void (*)(COB_THIS*)> session(ob_open_build_session(),
