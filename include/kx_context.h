@@ -113,7 +113,6 @@ struct COB_THIS final : ob_this {
     // The interpreter.
     uint32_t pc = 0; // byte offset in the code of pcode_block
     uint32_t return_flag = 0;
-    uint32_t dbg_break = 0;
     uint32_t error_suppress = 0; // run-time errors are swallowed
     std::atomic<uint32_t> stop = 0;
     OB_CLASS_KEY appl_class = ob_class_key(0, OB_NO_CLASS);
@@ -168,8 +167,9 @@ struct COB_THIS final : ob_this {
     OB_VALUE_SLOT* stack_base = nullptr;
     uint32_t stack_capacity = 0; // slots
     OB_VALUE_SLOT* stack_top = nullptr;
-    RT_RUN* run = nullptr;                  // of the innermost block (runtime/engine/rtrun.h)
-    struct RT_DEFERRED* deferred = nullptr; // data that has lost its owner while slots still borrow it
+    RT_RUN* run = nullptr;                       // of the innermost block (runtime/engine/rtrun.h)
+    std::shared_ptr<class CallSites> call_sites; // what calls have found (runtime/engine/rtsites.h)
+    struct RT_DEFERRED* deferred = nullptr;      // data that has lost its owner while slots still borrow it
 
     ShrList* link_errors = nullptr;
     uint32_t link_error_flag = 0;

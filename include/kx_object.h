@@ -17,10 +17,9 @@ struct OB_CLASS_REF {
 };
 
 enum OB_HOLDER_KIND : uint32_t {
-    OB_HOLDER_ROOT = 0, // engine code, requests, packets, calls in progress: the collector can't see it
-    OB_HOLDER_TRACED =
-        1,              // a variable, field or array element: the collector reaches it, and it saves no cycle
-    OB_HOLDER_WEAK = 2, // a native record that must see the instance die: doesn't keep it
+    OB_HOLDER_ROOT = 0,   // engine code, requests, packets, calls in progress: the collector can't see it
+    OB_HOLDER_TRACED = 1, // a variable, field or element: the collector reaches it, and it saves no cycle
+    OB_HOLDER_WEAK = 2,   // a native record that must see the instance die: doesn't keep it
 };
 
 // The holders of one instance. Most have one or two, some have 100,000, and scripts let them go in any order:
@@ -112,6 +111,7 @@ public:
 
     void* underlying_object = nullptr; // the native object that implements a system or extension class
     uint32_t serial = 0;               // names the instance in traces; never 0 once it is made
+    bool is_local = false; // an OB_OBJECT_LOCAL, whose fields and routines the interpreter reaches directly
 
 private:
     void count(OB_HOLDER_KIND kind, uint32_t by);

@@ -8,8 +8,7 @@
 
 #include <atomic>
 
-// --- Constant pools
-// ------------------------------------------------------------------------------------------
+// --- Constant pools ----------------------------------------------------------------------------------------
 
 enum OB_CONST_KIND : uint16_t {
     OB_CONST_TEXT = 0, // wide strings and blobs; the only kind without a mapping entry
@@ -74,8 +73,7 @@ inline const char16_t* ob_pool_text(const OB_CONPOOL* pool, uint32_t reference) 
     return reinterpret_cast<const char16_t*>(ob_pool_data(pool, reference));
 }
 
-// --- Symbols
-// -------------------------------------------------------------------------------------------------
+// --- Symbols -----------------------------------------------------------------------------------------------
 
 // An entry of a lookup table: a name with its cell. The class table, routine names and enumerated values use
 // the same record with meanings of their own.
@@ -132,8 +130,7 @@ inline const char16_t* ob_looksym_name(const LookSymTable* table, const OB_LOOKU
     return ob_pool_text(table->pool, entry->name);
 }
 
-// --- Global symbols
-// ------------------------------------------------------------------------------------------
+// --- Global symbols ----------------------------------------------------------------------------------------
 
 enum OB_GLBSYM_KIND : uint16_t { OB_GLBSYM_VAR = 0, OB_GLBSYM_CLASS = 1, OB_GLBSYM_FUNC = 2 };
 enum OB_GLBSYM_SCOPE : uint16_t { OB_GLBSYM_REFERENCE = 0, OB_GLBSYM_DECLARATION = 1 };
@@ -146,9 +143,8 @@ constexpr uint16_t OB_GLBSYM_AUTOMATIC = 0x0800; // the class is autoinstantiate
 struct OB_GLBSYM_ENTRY {
     uint32_t name;
     uint16_t group; // classes and resolved references: the defining group
-    uint16_t
-        type;    // classes: the system class they descend from; variables: their type; functions: their class
-    uint16_t id; // classes: the class handle; resolved references: the id in the defining group
+    uint16_t type;  // classes: their system ancestor; variables: their type; functions: their class
+    uint16_t id;    // classes: the class handle; resolved references: the id in the defining group
     uint16_t flags;
 
     OB_GLBSYM_KIND kind() const { return static_cast<OB_GLBSYM_KIND>(flags & 7); }
@@ -166,8 +162,7 @@ struct OB_GLBSYM_TABLE {
     ShrSubpool subpool;
 };
 
-// --- Arrays
-// --------------------------------------------------------------------------------------------------
+// --- Arrays ------------------------------------------------------------------------------------------------
 
 struct OB_BOUNDS {
     int32_t lower;
@@ -194,7 +189,6 @@ struct OB_DYNARRAY {
     COB_THIS* alloc_obthis;
     ShrSubpool alloc_subpool;
     uint16_t elementSize;
-    uint16_t blockSize; // elements
     uint32_t usedSize;
     uint32_t numBlocks;
     OB_DYNARRAY_INIT init;

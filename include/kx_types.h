@@ -38,9 +38,9 @@ constexpr uint16_t ob_handle_index(uint16_t handle) {
 constexpr uint16_t ob_make_handle(OB_HANDLE_KIND kind, uint32_t index) {
     return static_cast<uint16_t>(kind << 14 | (index & 0x3FFF));
 }
-constexpr bool ob_is_class_type(uint16_t type) {
+constexpr bool ob_is_class_type(uint16_t type) { // OB_NO_CLASS included
     return type >= 0x4000;
-} // OB_NO_CLASS included
+}
 constexpr bool ob_names_class(uint16_t type) {
     return type >= 0x4000 && type < OB_NO_CLASS;
 }
@@ -86,8 +86,7 @@ enum OB_VALUE_TYPE : uint16_t {
     OB_VALUE_TYPES = 22,
 };
 
-// --- The flags word of a cell
-// --------------------------------------------------------------------------------
+// --- The flags word of a cell ------------------------------------------------------------------------------
 
 constexpr uint16_t OB_NULL = 0x0001;
 
@@ -113,8 +112,8 @@ constexpr uint16_t OB_REF_PACKET = 0x0080;   // an OB_REFPAK: an argument passed
 constexpr uint16_t OB_REF_READONLY = 0x00C0; // an argument that the callee may only read
 
 constexpr uint16_t OB_DEFINED = 0x0100; // the entry of a table exists; also set by all who write a value
-constexpr uint16_t OB_SHARED_KIND =
-    0x0200; // tells a group's two families of variables apart; initial value set
+// Tells a group's two families of variables apart; in declarations: the initial value is set.
+constexpr uint16_t OB_SHARED_KIND = 0x0200;
 
 // Bits 10-12: where the value is.
 constexpr uint16_t OB_STORAGE = 0x1C00;
@@ -253,8 +252,7 @@ inline void ot_slot_copy(OB_VALUE_SLOT* to, const OB_VALUE_SLOT* from) {
         to->node.data = to->room;
 }
 
-// --- Stored cells
-// --------------------------------------------------------------------------------------------
+// --- Stored cells ------------------------------------------------------------------------------------------
 
 // A cell as libraries hold it. Addresses are never stored: a cell that holds one is written as 0 and gets its
 // initial value anew after reading.
@@ -268,8 +266,7 @@ static_assert(sizeof(OB_STORED_NODE) == 8);
 OB_STORED_NODE ob_store_node(const OBDATA& node);
 OBDATA ob_load_node(const OB_STORED_NODE& stored); // a HANDLE is sign-extended
 
-// --- Packets
-// -------------------------------------------------------------------------------------------------
+// --- Packets -----------------------------------------------------------------------------------------------
 
 enum OB_REFPAK_KIND : uint32_t { OB_REFPAK_CELL = 0, OB_REFPAK_FIELD = 1, OB_REFPAK_ITEM = 2 };
 

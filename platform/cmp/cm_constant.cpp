@@ -45,9 +45,12 @@ std::optional<Constant> convert_number(const Constant& from, uint16_t type) {
         return floating(type, type == OB_FLOAT ? shr_dec_to_float(from.decimal())
                                                : shr_dec_to_double(from.decimal()));
     }
-    if (type == OB_DEC)
-        return Constant{type, from.type == OB_FLOAT ? shr_dec_from_float(static_cast<float>(from.real()))
-                                                    : shr_dec_from_double(from.real())};
+    if (type == OB_DEC) {
+        const ShrDecimal decimal = from.type == OB_FLOAT ? shr_dec_from_float(static_cast<float>(from.real()))
+                                                         : shr_dec_from_double(from.real());
+        const bool overflows = std::fabs(from.real()) >= 1 && shr_dec_to_double(decimal) == 0;
+        return overflows ? std::nullopt : std::optional(Constant{type, decimal});
+    }
     if (!to_integer)
         return floating(type, from.real());
     if (std::fabs(from.real()) >= (type == OB_LONGLONG ? 0x1p63 : 0x1p31))

@@ -47,6 +47,34 @@ const Node& without_conversions(const Node& node) {
     return node.kind == Node::Conversion ? without_conversions(node.operands[0]) : node;
 }
 
+// An instance that only the stack may have: it would wait for the collector if its slot were just dropped.
+bool may_be_unheld(const Node& converted) {
+    const Node& value = without_conversions(converted);
+    return (converted.type.is_object() || value.type.is_object()) && !value.is_place() &&
+           value.kind != Node::Self && value.kind != Node::Literal;
+}
+
+bool is_join(const Node& node) {
+    return node.kind == Node::Operation && node.opcode == SM_CAT_STRING;
+}
+
+bool begins_with(const Node& join, const Node& place) {
+    const Node& left = join.operands[0];
+    return is_join(left) ? begins_with(left, place) : left.kind == place.kind && left.number == place.number;
+}
+
+// (s + a) + b as s + (a + b), which the interpreter appends to s where it lies.
+Node joined_from_second(Node join) {
+    if (!is_join(join.operands[0]))
+        return join;
+    Node outer = joined_from_second(std::move(join.operands[0]));
+    outer.effects = join.effects;
+    join.operands[0] = std::move(outer.operands[1]);
+    join.effects = effects_of(join.operands);
+    outer.operands[1] = std::move(join);
+    return outer;
+}
+
 RT_OPCODE assign_opcode(const Type& type) {
     if (type.is(OB_BOOL) || type.is(OB_CHAR))
         return SM_ASSIGN_ENUM;
@@ -448,10 +476,13 @@ Wide Generator::push_bundle(const Node& list) {
 void Generator::push_call(const Node& call) {
     const Callee& callee = *call.callee;
     const std::span arguments = std::span(call.operands).last(callee.arguments.size());
-    if (callee.route == Callee::Object)
-        push(call.operands[0]);
-
     std::vector<std::pair<RT_OPCODE, size_t>> frees;
+    if (callee.route == Callee::Object) {
+        push(call.operands[0]);
+        if (may_be_unheld(call.operands[0]))
+            frees.emplace_back(SM_FREE_NODE_N, arguments.size() + 1);
+    }
+
     std::optional<Wide> bundle; // the last argument
     for (size_t i = 0; i < arguments.size(); ++i) {
         const Node& argument = arguments[i];
@@ -468,12 +499,15 @@ void Generator::push_call(const Node& call) {
                 push(argument);
             else
                 push_owned(argument);
-            if (callee.built_in && has_data)
+            // A call by name works on copies of its slots, which so keep their instances to its end.
+            const bool outlasts = (callee.built_in || callee.dynamic) &&
+                                  (may_be_unheld(argument) || plain(unit_, argument).type.is_automatic());
+            if ((callee.built_in && has_data) || outlasts)
                 frees.emplace_back(SM_FREE_NODE_N, depth);
         } else {
             Effects later = effects_of(arguments.subspan(i + 1));
             later |= {!callee.built_in || call.effects.references, call.effects.references};
-            if (push_lent(argument, later))
+            if (push_lent(argument, later) || may_be_unheld(argument))
                 frees.emplace_back(SM_FREE_NODE_N, depth);
         }
     }
@@ -500,6 +534,8 @@ void Generator::assign(const Node& place, const Node& value) {
     const Mode mode = push_target(place);
     if (narrows || place.type.is_automatic()) // the store checks the class, and copies a structure
         push(narrows ? value.operands[0] : value);
+    else if (is_join(value) && begins_with(value, place))
+        push_owned(joined_from_second(value));
     else
         push_owned(value);
     if (place.type.is(OB_ANY))

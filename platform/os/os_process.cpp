@@ -1,8 +1,13 @@
 #include "os/os_process.h"
 
+#include <cerrno>
 #include <cstdlib>
+#include <spawn.h>
 #include <strings.h>
+#include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <utility>
 
 static std::string quoted(std::string_view argument) {
     if (!argument.empty() && argument.find_first_of(" \t\n\"") == argument.npos)
@@ -23,6 +28,45 @@ std::string os_command_line(std::span<const char* const> arguments) {
     for (const char* argument : arguments)
         line += (line.empty() ? "" : " ") + quoted(argument);
     return line;
+}
+
+std::vector<std::string> os_split_command_line(std::string_view line) {
+    std::vector<std::string> arguments;
+    bool in_argument = false;
+    bool in_quotes = false;
+    size_t backslashes = 0; // at the end of the last argument
+    for (const char c : line) {
+        if (!in_quotes && (c == ' ' || c == '\t' || c == '\n')) {
+            in_argument = false;
+        } else {
+            std::string& argument =
+                std::exchange(in_argument, true) ? arguments.back() : arguments.emplace_back();
+            if (c == '"')
+                argument.resize(argument.size() - (backslashes + 1) / 2);
+            if (c == '"' && backslashes % 2 == 0)
+                in_quotes = !in_quotes;
+            else
+                argument += c;
+        }
+        backslashes = c == '\\' ? backslashes + 1 : 0;
+    }
+    return arguments;
+}
+
+bool os_start_program(const std::vector<std::string>& arguments) {
+    std::vector<char*> vector;
+    for (const std::string& argument : arguments)
+        vector.push_back(const_cast<char*>(argument.c_str()));
+    vector.push_back(nullptr);
+    pid_t child;
+    if (arguments.empty() || posix_spawnp(&child, vector[0], nullptr, nullptr, vector.data(), environ) != 0)
+        return false;
+    std::thread([child] { // or its entry would stay in the system's table
+        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+        }
+    })
+        .detach();
+    return true;
 }
 
 std::optional<std::string> os_environment(const std::string& name) {

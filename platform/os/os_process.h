@@ -6,10 +6,16 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 // The arguments as one text. Those that are empty or have blanks or quotes stand in quotes; there a quote has
 // a backslash before it, and backslashes before a quote are doubled.
 std::string os_command_line(std::span<const char* const> arguments);
+std::vector<std::string> os_split_command_line(std::string_view line); // the other way round
+
+// Starts the program that the first argument names, by its path or on the search path, and doesn't wait for
+// it. No shell sees the arguments. False when it can't be started.
+bool os_start_program(const std::vector<std::string>& arguments);
 
 // What `main` returns for an application's exit code: only 8 bits get through, and no failure may become 0.
 constexpr int os_exit_status(int32_t exit_code) {

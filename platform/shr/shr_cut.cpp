@@ -3,6 +3,7 @@
 #include "shr/shr_text.h"
 
 #include <algorithm>
+#include <bit>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -11,24 +12,29 @@
 // The offset of the first `wanted` unit or of the terminator, but at most `limit`. It reads as shr_str_length
 // does.
 static size_t scan(const char16_t* text, char16_t wanted, size_t limit) {
-    size_t offset = 0;
-    const auto goes_on = [&] {
-        return offset < limit && text[offset] && text[offset] != wanted;
-    };
 #if defined(__SSE2__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    while (reinterpret_cast<uintptr_t>(text + offset) % 16 && goes_on())
-        ++offset;
-    for (; goes_on(); offset += 8) {
-        const __m128i units = _mm_load_si128(reinterpret_cast<const __m128i*>(text + offset));
-        if (_mm_movemask_epi8(
+    if (const auto start = reinterpret_cast<uintptr_t>(text); limit && start % sizeof *text == 0) {
+        const auto ending_bytes = [wanted](uintptr_t address) {
+            const __m128i units = _mm_load_si128(reinterpret_cast<const __m128i*>(address));
+            return static_cast<uint32_t>(_mm_movemask_epi8(
                 _mm_or_si128(_mm_cmpeq_epi16(units, _mm_setzero_si128()),
-                             _mm_cmpeq_epi16(units, _mm_set1_epi16(static_cast<short>(wanted))))))
-            break;
+                             _mm_cmpeq_epi16(units, _mm_set1_epi16(static_cast<short>(wanted))))));
+        };
+        uintptr_t block = start - start % 16;
+        uint32_t ends = ending_bytes(block) & ~0u << start % 16;
+        while (!ends) {
+            if (((block += 16) - start) / sizeof *text >= limit)
+                return limit;
+            ends = ending_bytes(block);
+        }
+        return std::min((block + static_cast<uint32_t>(std::countr_zero(ends)) - start) / sizeof *text,
+                        limit);
     }
 #endif
-    while (goes_on())
+    size_t offset = 0;
+    while (offset < limit && text[offset] && text[offset] != wanted)
         ++offset;
-    return std::min(offset, limit);
+    return offset;
 }
 
 static bool is_space(char16_t unit, bool all_spaces) {

@@ -152,6 +152,10 @@ uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes) {
     return given;
 }
 
+std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library) {
+    return {reinterpret_cast<uint8_t*>(library->bytes.get()), library->bytes ? library->entry.size : 0};
+}
+
 uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes) {
     if (library->state != ShrLibrary::State::Writing) {
         return 0;

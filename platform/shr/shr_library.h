@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 struct ShrLibrary;
@@ -56,6 +57,8 @@ int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode
                            const char16_t* comment);
 uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes);        // the number of bytes read
 uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes); // fewer than asked: failure
+// The whole of the entry being read, where it lies until the entry is closed.
+std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library);
 // For an entry being written this is the moment at which it takes effect; a failed write fails here at last.
 int32_t shr_lib_close_entry(ShrLibrary* library);
 void shr_lib_abandon_entry(ShrLibrary* library); // forgets what was written

@@ -58,13 +58,18 @@ uint64_t round_up(uint64_t number, uint64_t step) {
 // A change within any one of the words of eight bytes always changes the sum.
 uint64_t checksum_of(std::string_view bytes) {
     uint64_t sum = bytes.size();
-    while (!bytes.empty()) {
+    const auto take = [&](size_t count) {
         uint64_t word = 0;
-        const size_t taken = std::min(bytes.size(), sizeof word);
-        std::memcpy(&word, bytes.data(), taken);
+        std::memcpy(&word, bytes.data(), count);
         sum = (sum ^ word) * 0x9E3779B97F4A7C15;
         sum ^= sum >> 32;
-        bytes.remove_prefix(taken);
+        bytes.remove_prefix(count);
+    };
+    while (bytes.size() >= sizeof sum) { // with a constant count the copy is one load
+        take(sizeof sum);
+    }
+    if (!bytes.empty()) {
+        take(bytes.size());
     }
     return sum;
 }

@@ -99,11 +99,12 @@ struct alignas(16) Chunk {
 struct LargeBlock {
     LargeBlock* previous;
     LargeBlock* next;
+    uint32_t note = 0;
     Block block;
 
     static LargeBlock* of(Block* block) { return static_cast<LargeBlock*>(block->data()) - 1; }
 };
-static_assert(sizeof(LargeBlock) == 32);
+static_assert(sizeof(LargeBlock) == 48);
 
 struct Pool {
     ShrHeap* heap = nullptr;
@@ -237,6 +238,7 @@ static void* resize_large(Block* block, size_t size) {
         return nullptr;
     }
     large->block.size = static_cast<uint32_t>(size);
+    large->note = 0;
     link_large(pool, large);
     pool->in_use += size - old_size;
     return large->block.data();
@@ -301,8 +303,7 @@ static void* resize_block(Block* block, size_t size) {
     return moved;
 }
 
-// --- Allocation
-// -------------------------------------------------------------------------------------------------
+// --- Allocation --------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -339,6 +340,27 @@ private:
 
 void* shr_subpool_alloc(ShrHeap* heap, size_t bytes, ShrSubpool subpool) {
     return alloc_in(find_pool(heap, subpool), bytes);
+}
+
+size_t shr_block_size(void* block) {
+    return Block::of(block)->size;
+}
+
+uint32_t* shr_block_note(void* block) {
+    return is_small(shr_block_size(block)) ? nullptr : &LargeBlock::of(Block::of(block))->note;
+}
+
+uint32_t* shr_find_block_note(ShrHeap* heap, ShrSubpool subpool, const void* address, size_t among) {
+    Pool* pool = find_pool(heap, subpool);
+    LargeBlock* large = pool && !pool->lock ? pool->large : nullptr;
+    while (large && large->block.data() != address)
+        large = --among ? large->next : nullptr;
+    if (large && large != pool->large && large != pool->large->next) {
+        std::lock_guard guard(pool->heap->shape);
+        unlink_large(pool, large);
+        link_large(pool, large);
+    }
+    return large ? &large->note : nullptr;
 }
 
 void* shr_subpool_alloc_beside(void* data, size_t bytes) {

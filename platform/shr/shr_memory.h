@@ -42,6 +42,14 @@ void* shr_subpool_realloc(ShrHeap* heap, void* block, size_t bytes, ShrSubpool s
 void* shr_subpool_alloc_beside(void* block, size_t bytes); // in the sub-pool of that block
 void shr_subpool_free(ShrHeap* heap, void* block);         // null is allowed
 
+size_t shr_block_size(void* block); // as it was asked for
+// A large block has a number for its owner's use, which is 0 when the block is made or resized. Null for a
+// small one.
+uint32_t* shr_block_note(void* block);
+// The same for any address, if it is that of one of the sub-pool's `among` large blocks that were made or
+// found last.
+uint32_t* shr_find_block_note(ShrHeap* heap, ShrSubpool subpool, const void* address, size_t among);
+
 template <class T>
 T* shr_alloc_array(ShrHeap* heap, size_t count, ShrSubpool subpool) {
     static_assert(std::is_trivially_destructible_v<T>);

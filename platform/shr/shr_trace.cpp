@@ -18,6 +18,8 @@ constexpr int NO_FILE = -1;
 std::atomic<uint32_t> shr_trace_switch;
 
 struct ShrTraceSink {
+    std::atomic<uint32_t> owners = 1;
+
     std::mutex lock; // for what follows, and held while lines are written
     int file = NO_FILE;
     ShrTraceWriter writer = nullptr;
@@ -62,11 +64,19 @@ ShrTrace* shr_trace_create() {
     return new ShrTrace{new ShrTraceSink, 0};
 }
 
+ShrTrace* shr_trace_share(ShrTrace* trace) {
+    if (trace)
+        ++trace->sink->owners;
+    return trace;
+}
+
 void shr_trace_destroy(ShrTrace* trace) {
     if (!trace)
         return;
     if (thread_state.selected == trace)
         thread_state.selected = nullptr;
+    if (--trace->sink->owners > 0)
+        return;
     set_target(trace, NO_FILE, nullptr, nullptr);
     delete trace->sink;
     delete trace;

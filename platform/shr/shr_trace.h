@@ -23,7 +23,9 @@ struct ShrTrace {
 
 // A trace object without target: off until it is opened. Of its categories only 0, the errors, is on.
 ShrTrace* shr_trace_create();
-void shr_trace_destroy(ShrTrace* trace); // no other thread has it selected any more
+// Each further owner destroys it too. The last one ends it: no other thread has it selected any more.
+ShrTrace* shr_trace_share(ShrTrace* trace);
+void shr_trace_destroy(ShrTrace* trace);
 
 // Lines go to the file from now on, which is emptied first; "nul" keeps the trace silent. False when the file
 // can't be written.

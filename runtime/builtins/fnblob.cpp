@@ -78,6 +78,8 @@ static std::optional<uint32_t> overwrite(FnRef variable, uint32_t position, cons
         return std::nullopt;
     if (count)
         std::memmove(&blob[fn_offset(position)], bytes, count); // they may be the blob's own
+    if (variable.is_copy())
+        variable.set(FnBytes(reinterpret_cast<const char*>(blob.data()), blob.size()));
     return static_cast<uint32_t>(position + count);
 }
 

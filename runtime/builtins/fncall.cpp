@@ -2,6 +2,8 @@
 
 #include "core/obmemory.h"
 #include "core/otassign.h"
+#include "core/ottext.h"
+#include "distrib/obremote.h"
 #include "engine/otanynumber.h"
 
 #include <algorithm>
@@ -123,7 +125,7 @@ T FnValue::text() const {
     const void* data = type() == OB_STRING && !is_null() ? ot_node_data(ctx_, cell_) : nullptr;
     const char16_t* units = data ? static_cast<const char16_t*>(data) : u"";
     if constexpr (std::same_as<T, FnText>)
-        return {units, shr_str_length(units)};
+        return {units, ot_text_length(ctx_, units)};
     else
         return units;
 }
@@ -160,6 +162,10 @@ NUMBER(ShrDecimal)
 
 OBDATA* FnRef::cell() const {
     return packet_ ? ot_packet_cell(ctx_, packet_) : nullptr;
+}
+
+bool FnRef::is_copy() const {
+    return packet_ && ob_is_remote(*packet_);
 }
 
 std::span<uint8_t> FnRef::blob_in_place() const {

@@ -57,8 +57,8 @@ uint32_t fnSpace(COB_THIS* ctx, uint32_t) {
 
 // --- Cutting -----------------------------------------------------------------------------------------------
 
-static const char16_t* from_position(const char16_t* text, int32_t position) {
-    return text + shr_str_prefix(text, fn_offset(position)).size();
+static FnText from_position(FnText text, int32_t position) {
+    return text.substr(std::min<size_t>(fn_offset(position), text.size()));
 }
 
 uint32_t fnLeft(COB_THIS* ctx, uint32_t) {
@@ -73,8 +73,8 @@ uint32_t fnRight(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnMid(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](const char16_t* text, int32_t start, std::optional<int32_t> length) {
-        return shr_str_prefix(from_position(text, start), fn_count(length.value_or(INT32_MAX)));
+    return fn_call(ctx, [](FnText text, int32_t start, std::optional<int32_t> length) {
+        return from_position(text, start).substr(0, fn_count(length.value_or(INT32_MAX)));
     });
 }
 
@@ -106,10 +106,10 @@ uint32_t fnTrim(COB_THIS* ctx, uint32_t) {
 // --- Searching ---------------------------------------------------------------------------------------------
 
 uint32_t fnPos(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](const char16_t* text, FnText wanted, std::optional<int32_t> start) {
+    return fn_call(ctx, [](FnText text, FnText wanted, std::optional<int32_t> start) {
         const int32_t from = start.value_or(1);
-        const char16_t* found = from < 1 ? nullptr : shr_str_find(from_position(text, from), wanted);
-        return found ? fn_position(found - text) : 0;
+        const char16_t* found = from < 1 ? nullptr : shr_str_find(from_position(text, from).data(), wanted);
+        return found ? fn_position(found - text.data()) : 0;
     });
 }
 

@@ -49,16 +49,10 @@ private:
         return 0;
     }
 
-    // Sessions that share the group may resolve the reference at once: its state is written last.
-    static bool is_resolved(OB_GLBSYM_ENTRY* symbol) {
-        const uint16_t flags = std::atomic_ref(symbol->flags).load(std::memory_order_acquire);
-        return (flags & OB_GLBSYM_RESOLUTION) == OB_GLBSYM_RESOLVED;
-    }
-
     uint32_t follow_reference(uint32_t index, uint16_t* handle) {
         ctx_->last_error = OB_ERROR_NONE;
         OB_GLBSYM_ENTRY* symbol = ob_glbsym_entry((*group_)->globals, index);
-        if (symbol && !is_resolved(symbol)) {
+        if (symbol && !ob_glbsym_state(*symbol).is_resolved()) {
             const uint32_t result = ob_resolve_external_reference(ctx_, *group_, symbol);
             if (result > 1)
                 return result;

@@ -148,7 +148,7 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
 int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
     OB_OBJECT* word = instance;
     int32_t result = KX_OK;
-    if (!instance->session->stop) {
+    if (!instance->session->stop && !instance->class_->ignoresEvent(instance->session, OB_CREATE_EVENT)) {
         instance->insertReference(&word, OB_HOLDER_WEAK);
         result = instance->invokeStatic(nullptr, OB_CREATE_EVENT, 0, nullptr, nullptr);
         if (!word)

@@ -9,24 +9,19 @@
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 
+#include <algorithm>
 #include <utility>
 
 // --- Routine frames ----------------------------------------------------------------------------------------
 
 namespace {
 
-// A call takes one block: its node in the list of frames, the frame, and behind them its copy of the routine.
-struct Call {
-    ShrListNode node;
-    OB_ROUTINE_FRAME frame;
-};
-
-Call* newest_call(const COB_THIS* ctx) {
+OB_CALL_RECORD* newest_call(const COB_THIS* ctx) {
     const ShrList* calls = ctx->routines_in_use;
-    return calls ? reinterpret_cast<Call*>(calls->first) : nullptr;
+    return calls ? reinterpret_cast<OB_CALL_RECORD*>(calls->first) : nullptr;
 }
 
-void add_call(ShrList* calls, Call* call) {
+void add_call(ShrList* calls, OB_CALL_RECORD* call) {
     call->node = {nullptr, calls->first, &call->frame};
     (calls->first ? calls->first->previous : calls->last) = &call->node;
     calls->first = &call->node;
@@ -43,15 +38,31 @@ void remove_newest_call(ShrList* calls) {
 
 // Instances that only the call's variables hold end here, while it still is the call in progress.
 void end_newest_call(COB_THIS* ctx) {
-    Call* call = newest_call(ctx);
+    OB_CALL_RECORD* call = newest_call(ctx);
     ob_free_routine_copy(ctx, call->frame.routine);
     remove_newest_call(ctx->routines_in_use);
     ctx->curr_frame = call->frame.caller;
     ctx->curr_routine = call->frame.open_routine;
-    shr_subpool_free(ctx->heap, call);
+    if (call->is_own_block)
+        shr_subpool_free(ctx->heap, call);
 }
 
 } // namespace
+
+void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call) {
+    OB_ROUTINE_FRAME& frame = call->frame;
+    frame.caller = ctx->curr_frame;
+    frame.open_routine = ctx->curr_routine;
+    frame.exec_class = ctx->exec_class;
+    frame.pc = ctx->pc;
+    frame.pcode_block = ctx->pcode_block ? ctx->pcode_block : frame.routine->pcode;
+    std::ranges::copy(ctx->frame_words, frame.words);
+    frame.debug_line = ctx->debug_line;
+    frame.traced_line = ctx->traced_line;
+    add_call(ctx->routines_in_use, call);
+    ctx->curr_frame = &frame;
+    ++ctx->call_depth;
+}
 
 OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine, ShrSubpool subpool,
                                   uint16_t group, uint16_t handle, uint16_t module, uint32_t kind,
@@ -61,31 +72,23 @@ OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine
              handle, module);
     if (!ctx->routines_in_use)
         ctx->routines_in_use = shr_list_create(ctx->heap, ctx->session_subpool);
-    void* block = shr_subpool_alloc(ctx->heap, sizeof(Call) + ob_routine_copy_size(routine), subpool);
+    void* block =
+        shr_subpool_alloc(ctx->heap, sizeof(OB_CALL_RECORD) + ob_routine_copy_size(routine), subpool);
     if (!block || !ctx->routines_in_use) {
         shr_subpool_free(ctx->heap, block);
         return nullptr;
     }
 
-    auto* call = static_cast<Call*>(block);
+    auto* call = static_cast<OB_CALL_RECORD*>(block);
     OB_ROUTINE_ENTRY* copy = ob_copy_routine_entry(routine, call + 1, subpool);
-    call->frame = {copy,
-                   group,
-                   handle,
-                   module,
-                   kind,
-                   argument_count,
-                   ctx->curr_frame,
-                   ctx->curr_routine,
-                   ctx->exec_class,
-                   ctx->pc,
-                   ctx->pcode_block ? ctx->pcode_block : copy->pcode,
-                   {ctx->frame_words[0], ctx->frame_words[1]},
-                   ctx->debug_line,
-                   ctx->traced_line};
-    add_call(ctx->routines_in_use, call);
-    ctx->curr_frame = &call->frame;
-    ++ctx->call_depth;
+    call->frame.routine = copy;
+    call->frame.group = group;
+    call->frame.handle = handle;
+    call->frame.module = module;
+    call->frame.kind = kind;
+    call->frame.argument_count = argument_count;
+    call->is_own_block = true;
+    ob_push_call_record(ctx, call);
     // Only now, so that the collector sees the instances that some variables start with.
     ob_init_global_vars(ctx, ob_group_data(ctx, group), &copy->variables, copy, argument_count);
     return copy;
@@ -93,7 +96,7 @@ OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine
 
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_routine");
-    if (const Call* call = newest_call(ctx)) {
+    if (const OB_CALL_RECORD* call = newest_call(ctx)) {
         kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping Group_id = %d, Class_id = %04x, Mod_id = %d\n",
                  call->frame.group, call->frame.handle, call->frame.module);
         end_newest_call(ctx);

@@ -27,6 +27,13 @@ struct OB_ROUTINE_FRAME {
     uint32_t traced_line;
 };
 
+// A frame with its node in the session's list of them.
+struct OB_CALL_RECORD {
+    ShrListNode node;
+    OB_ROUTINE_FRAME frame;
+    bool is_own_block; // which goes with the call
+};
+
 // --- Routine frames ----------------------------------------------------------------------------------------
 
 // The first `argument_count` variables are the caller's to fill: they have no initial values. Null without
@@ -34,6 +41,9 @@ struct OB_ROUTINE_FRAME {
 OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine, ShrSubpool subpool,
                                   uint16_t group, uint16_t handle, uint16_t module, uint32_t kind,
                                   uint32_t argument_count);
+// The same for a record of the caller's, whose frame tells of the routine and whose variables are made, while
+// another call is in progress.
+void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call);
 // Reopens the routine that was open when the call was made. Returns that of the frame now on top. Returning
 // to call level 0, or to the innermost level mark, can run scripts and the collector.
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx);

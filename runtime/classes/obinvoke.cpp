@@ -100,18 +100,6 @@ int32_t run_prepared(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
                           {prepared.arguments, sizeof(OBDATA), request.count, prepared.groups});
 }
 
-// Most create and destroy events are declared by the root class alone. Nothing of such a call is to be seen,
-// unless calls are traced.
-bool is_unscripted_event(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const OB_CALL_REQUEST& request) {
-    RT_ROUTINE routine;
-    if (request.count || ctx->trace_on || shr_trace_wanted(ctx->trace) ||
-        !rt_routine_in_slot(ctx, type, request.vtable_id, &routine))
-        return false;
-    const OB_PROTOTYPE& event = routine.prototype();
-    return event.is_event() && routine.lacks_script() && event.return_type == OB_VOID &&
-           !event.argument_count();
-}
-
 int32_t unless_stopped(const COB_THIS* ctx, int32_t result) {
     return result >= 0 && ctx->stop ? KX_FAIL : result;
 }
@@ -146,6 +134,16 @@ int32_t invoke_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instan
 
 // --- Invocation --------------------------------------------------------------------------------------------
 
+bool OB_RUNTIME_CLASS::ignoresEvent(COB_THIS* ctx, uint32_t vtable_id) {
+    RT_ROUTINE routine;
+    if (ctx->code_kind == RT_MACHINE_CODE || ctx->trace_on || shr_trace_wanted(ctx->trace) ||
+        !rt_routine_in_slot(ctx, this, vtable_id, &routine))
+        return false;
+    const OB_PROTOTYPE& event = routine.prototype();
+    return event.is_event() && routine.lacks_script() && event.return_type == OB_VOID &&
+           !event.argument_count();
+}
+
 int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request,
                                  OBDATA* result) {
     const TraceScope trace(ctx, OB_TRACE_INVOKE, "OB_RUNTIME_CLASS::invoke");
@@ -154,8 +152,6 @@ int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQ
     OuterException outer(ctx);
     if (ctx->code_kind == RT_MACHINE_CODE)
         return finish(outer, invoke_compiled(ctx, this, instance, request, result));
-    if (is_unscripted_event(ctx, this, *request))
-        return finish(outer, unless_stopped(ctx, OB_NO_SCRIPT));
 
     OB_PREPARED_CALL prepared = {};
     int32_t status = ob_prepare_call(ctx, request, &prepared);

@@ -26,6 +26,10 @@
 
 OB_OBJECT_LOCAL::OB_OBJECT_LOCAL(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count)
     : OB_OBJECT_SYSTEM(ctx), class_(type), field_count_(field_count) {
+    is_local = true;
+    uint32_t base_fields;
+    getBaseFieldCount(&base_fields);
+    base_field_count_ = static_cast<uint16_t>(base_fields);
     std::fill_n(fields(), field_count, ob_node(uint64_t{0}, 0, OB_VOID));
 }
 
@@ -101,6 +105,8 @@ void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span
 int32_t OB_OBJECT_LOCAL::runDestructor() {
     if (skip_destructor_)
         return KX_OK;
+    if (class_->ignoresEvent(session, OB_DESTROY_EVENT))
+        return OB_NO_SCRIPT;
     const UnstoppedScope scope(session);
     return invokeStatic(nullptr, OB_DESTROY_EVENT, 0, nullptr, nullptr);
 }

@@ -5,6 +5,7 @@
 // it must hold it, or look at a word that is registered as a weak holder.
 #pragma once
 
+#include "classes/obrtclass.h"
 #include "kx_export.h"
 #include "kx_group.h"
 
@@ -84,6 +85,15 @@ public:
     int32_t clone(OB_OBJECT** out) override;
     int32_t getFieldLvalue(uint32_t index, OBDATA** out) override;
 
+    OB_RUNTIME_CLASS* runtimeClass() const { return class_; }
+    OBDATA* field(uint32_t index) { return index < field_count_ ? fields() + index : nullptr; }
+    // The same, if a store needs to be told to nobody: controls hear of the system's fields alone, and the
+    // first store marks the group as modified.
+    OBDATA* quietField(uint32_t index) {
+        const bool is_marked = std::atomic_ref(class_->group->modified).load(std::memory_order_relaxed);
+        return index >= base_field_count_ && is_marked ? field(index) : nullptr;
+    }
+
     // The last container of the instance within the group of its class; and for a menu its owner instead.
     static OB_OBJECT* outerContainer(OB_OBJECT* instance);
     static OB_OBJECT* ownerWindow(OB_OBJECT* instance);
@@ -110,6 +120,7 @@ private:
     OB_RUNTIME_CLASS* const class_;
     OB_OBJECT* parent_ = nullptr; // a traced holder
     uint32_t field_count_;        // its own: the class's image can be built anew
+    uint16_t base_field_count_;
     bool skip_destructor_ = false;
     bool ending_ = false;
 };
@@ -124,6 +135,10 @@ KX_API int32_t ob_invoke_staticAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, 
                                      uint32_t count, OBDATA* arguments);
 KX_API int32_t ob_invoke_dynamicAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
                                       const char16_t* name, uint32_t count, OBDATA* arguments);
+
+inline OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance) {
+    return instance && instance->is_local ? static_cast<OB_OBJECT_LOCAL*>(instance) : nullptr;
+}
 
 KX_API uint32_t ob_object_reference_count(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API OB_RUNTIME_CLASS* ob_get_obinst_class_ref(COB_THIS* ctx, OB_OBJECT* instance);

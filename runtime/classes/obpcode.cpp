@@ -1,5 +1,6 @@
 // P-code blocks: the code of one routine with its line table. Stored, they are the sizes in 16 bits each, the
 // code, the lines.
+#include "classes/obgeneration.h"
 #include "classes/obproto.h"
 
 #include "groups/obentry.h"
@@ -23,6 +24,8 @@ void free_block(COB_THIS* ctx, T*& block) {
 }
 
 void free_parts(COB_THIS* ctx, OB_PCODE_BLOCK* block) {
+    if (block->code)
+        ob_next_code_generation();
     free_block(ctx, block->code);
     free_block(ctx, block->lines);
     free_block(ctx, block->buffers[0]);

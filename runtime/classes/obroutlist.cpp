@@ -235,8 +235,8 @@ OB_ROUTINE_ENTRY* ob_copy_routine_entry(const OB_ROUTINE_ENTRY* routine, void* p
     new (&copy->variables)
         OB_LOOKUP{entries, used + 1, used, declared.lookup->growth, declared.pool, subpool};
     return new (&copy->routine) OB_ROUTINE_ENTRY{routine->record,
-                                                 routine->source,
-                                                 routine->source_length,
+                                                 nullptr, // another session may be reading the sources in
+                                                 0,
                                                  routine->pcode,
                                                  {declared.lookup_growth, declared.pool_growth,
                                                   declared.buckets, &copy->variables, declared.pool, nullptr},
@@ -247,7 +247,7 @@ void ob_free_routine_copy(COB_THIS* ctx, OB_ROUTINE_ENTRY* copy) {
     OB_LOOKUP* variables = copy->variables.lookup;
     if (std::any_of(variables->entries, variables->entries + variables->used, has_data))
         ob_looksym_free_var_data(ctx, &copy->variables);
-    if (OB_SYMTAB* names = copy->variables.symtab.exchange(nullptr))
-        ob_del_symtab(ctx, names); // someone looked for a variable by name
+    if (copy->variables.symtab.load()) // someone looked for a variable by name
+        ob_del_symtab(ctx, copy->variables.symtab.exchange(nullptr));
     ob_free_lookup_entries(ctx, variables);
 }

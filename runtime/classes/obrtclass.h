@@ -69,6 +69,10 @@ public:
     int32_t invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request, OBDATA* result);
     int32_t invokeAsync(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request);
 
+    // Whether nothing of a call of the event would be seen, so that it needn't be made. Most create and
+    // destroy events are declared by the root class alone.
+    bool ignoresEvent(COB_THIS* ctx, uint32_t vtable_id);
+
     int32_t createInstance(OB_ISESSION* session, OB_OBJECT** out);
 
     OB_RUNTIME_CLASS* ancestor = nullptr;

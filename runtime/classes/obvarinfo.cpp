@@ -255,8 +255,8 @@ OB_VAR_INFO* ob_get_shared_vars_of_class(COB_THIS* ctx, uint32_t id, bool shared
 OB_VAR_INFO* ob_get_glbsym_vars_of_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count) {
     Records records;
     for (const OB_GLBSYM_ENTRY& symbol : std::span(group->globals->entries, group->globals->used)) {
-        if (symbol.kind() == OB_GLBSYM_VAR && symbol.scope() == OB_GLBSYM_DECLARATION &&
-            symbol.type == handle)
+        const OB_GLBSYM_ENTRY state = ob_glbsym_state(symbol);
+        if (state.kind() == OB_GLBSYM_VAR && state.scope() == OB_GLBSYM_DECLARATION && symbol.type == handle)
             records.emplace_back().name = ob_glbsym_name(group, &symbol);
     }
     return ob_result_list(ctx, records, count, ctx->session_subpool);

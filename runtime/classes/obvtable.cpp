@@ -1,6 +1,7 @@
 #include "classes/obvtable.h"
 
 #include "classes/obancest.h"
+#include "classes/obgeneration.h"
 #include "classes/obproto.h"
 #include "classes/obsearch.h"
 #include "classes/obtype.h"
@@ -22,6 +23,12 @@ constexpr uint32_t MAX_SLOTS = 0xFFFE;
 
 std::span<OB_VTABLE_SLOT> slots_of(const OB_TYPE_DESCRIPT* type) {
     return {type->vtable, type->vtable ? type->class_decl->slots : 0u};
+}
+
+void replace_table(COB_THIS* ctx, OB_TYPE_DESCRIPT* type, OB_VTABLE_SLOT* table) {
+    if (type->vtable)
+        ob_next_code_generation();
+    shr_subpool_free(ctx->heap, std::exchange(type->vtable, table));
 }
 
 bool is_defined_by(const OB_VTABLE_SLOT& slot, const OB_GROUP* group, const OB_TYPE_DESCRIPT* type) {
@@ -102,7 +109,7 @@ public:
             return false;
         }
         std::ranges::copy(events_, map);
-        shr_subpool_free(ctx_->heap, std::exchange(type_->vtable, table));
+        replace_table(ctx_, type_, table);
         shr_subpool_free(ctx_->heap, std::exchange(type_->event_map, map));
         ob_free_class_vtable_overrides(ctx_, type_);
 
@@ -246,7 +253,7 @@ uint32_t ob_build_class_vtable(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT*
     OB_VTABLE_SLOT* table = make_table(ctx, slots, group->subpool);
     if (!table)
         return 0;
-    shr_subpool_free(ctx->heap, std::exchange(type->vtable, table));
+    replace_table(ctx, type, table);
     decl->slots = static_cast<uint16_t>(slots.size());
     if (free_list)
         ob_free_class_vtable_overrides(ctx, type);

@@ -1,6 +1,5 @@
 #include "core/obarray.h"
 
-#include "core/obarrayblock.h"
 #include "core/obmemory.h"
 #include "core/otassign.h"
 #include "core/ottools.h"
@@ -149,11 +148,9 @@ OB_NARRAY* ob_narray_create_dynamic(COB_THIS* ctx, ShrSubpool subpool, OB_CLASS_
     array->dimensions = 1;
     array->init = init;
     array->owns_values = owns_values;
-    array->dynamic =
-        ob_dynarray_create(ctx, subpool, element_size, OB_ARRAY_BLOCK, init ? forward_init : nullptr, array);
+    array->dynamic = ob_dynarray_create(ctx, subpool, element_size, init ? forward_init : nullptr, array);
     if (null_flags)
-        array->dynamic_null_flags =
-            ob_dynarray_create(ctx, subpool, sizeof(uint32_t), OB_ARRAY_BLOCK, nullptr, array);
+        array->dynamic_null_flags = ob_dynarray_create(ctx, subpool, sizeof(uint32_t), nullptr, array);
     if (!array->dynamic || (null_flags && !array->dynamic_null_flags)) {
         ob_narray_free(ctx, array);
         return nullptr;

@@ -5,6 +5,7 @@
 // Element counts and sizes are computed in 64 bits and refused above 2^31 - 1.
 #pragma once
 
+#include "core/obarrayblock.h"
 #include "kx_context.h"
 #include "kx_export.h"
 
@@ -60,7 +61,7 @@ uint32_t ob_array_from_const(COB_THIS* ctx, OBDATA* node, uint16_t group, bool c
 
 // --- Growable arrays ---------------------------------------------------------------------------------------
 
-OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t element_size, uint32_t block_size,
+OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t element_size,
                                 OB_DYNARRAY_INIT init, OB_NARRAY* owner);
 void ob_dynarray_free(COB_THIS* ctx, OB_DYNARRAY* array);
 void* ob_dynarray_index(COB_THIS* ctx, OB_DYNARRAY* array, uint32_t index, bool grow); // from 0
@@ -71,12 +72,22 @@ void ob_dynarray_clear(COB_THIS* ctx, OB_DYNARRAY* array);
 
 // --- Elements that are known to exist, counted from 0 ------------------------------------------------------
 
-inline uint8_t* ob_dynarray_element(const OB_DYNARRAY* array, uint32_t index) {
-    return array->blocks[index / array->blockSize] + size_t{index % array->blockSize} * array->elementSize;
-}
-
 inline OBDATA* ob_narray_cell(const OB_NARRAY* array, uint32_t index) {
     if (array->kind == OB_NARRAY_DYNAMIC)
-        return reinterpret_cast<OBDATA*>(ob_dynarray_element(array->dynamic, index));
+        return ob_unbounded_cell(array, index);
     return reinterpret_cast<OBDATA*>(array->elements) + index;
+}
+
+// One more for an unbounded array of values that lie in their cells, if its last block has the room.
+inline bool ob_append_word_element(const OB_NARRAY* array) {
+    OB_DYNARRAY* elements = array->dynamic;
+    const uint16_t type = ob_key_type(array->element_type);
+    const OB_STORAGE_KIND storage = ob_storage(array->flags);
+    if ((storage != OB_KIND_WORD && storage != OB_KIND_LONG) || type == OB_ANY || type == OB_BINARY ||
+        array->init != ob_array_item_init_callback ||
+        elements->usedSize == ob_block_start(elements->numBlocks))
+        return false;
+    *ob_unbounded_cell(array, elements->usedSize++) =
+        ob_node(uint64_t{0}, array->flags & ~(OB_NULL | OB_DEFINED), type);
+    return true;
 }

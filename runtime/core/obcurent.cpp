@@ -216,20 +216,13 @@ OBDATA* ob_get_local_var_lvalue(COB_THIS* ctx, const OB_REFPAK** packet, uint32_
 
 // --- Through the global symbols ----------------------------------------------------------------------------
 
-// Sessions that share the group may resolve its references at any time: their state, written last, says
-// whether the rest can be read.
-static bool is_resolved(OB_GLBSYM_ENTRY* symbol) {
-    const uint16_t flags = std::atomic_ref(symbol->flags).load(std::memory_order_acquire);
-    return (flags & OB_GLBSYM_RESOLUTION) == OB_GLBSYM_RESOLVED;
-}
-
 bool ob_resolve_global(COB_THIS* ctx, OB_GROUP* group, uint32_t index, OB_GLBSYM_ENTRY* out) {
     OB_GLBSYM_ENTRY* symbol = group ? ob_glbsym_entry(group->globals, index) : nullptr;
-    if (symbol && !is_resolved(symbol)) {
+    if (symbol && !ob_glbsym_state(*symbol).is_resolved()) {
         const bool tried = ob_resolve_external_reference(ctx, group, symbol);
         symbol = tried ? ob_glbsym_entry(group->globals, index) : nullptr; // it may have moved
     }
-    if (!symbol || !is_resolved(symbol))
+    if (!symbol || !ob_glbsym_state(*symbol).is_resolved())
         return false;
     *out = *symbol;
     return true;

@@ -1,9 +1,6 @@
-// The block table has room for the power of two at or above the number of blocks, so that growing by one
-// element is constant time on the average and the room needs no word of its own.
 #include "core/obarray.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 static void free_blocks_from(OB_DYNARRAY* array, uint32_t first) {
@@ -11,28 +8,34 @@ static void free_blocks_from(OB_DYNARRAY* array, uint32_t first) {
         shr_subpool_free(array->alloc_obthis->heap, array->blocks[--array->numBlocks]);
 }
 
-// Up to `count` zeroed blocks; false without memory, and then there are as many as before.
+// Up to room for `count` elements; false without memory, and then there are as many blocks as before.
 static bool add_blocks(OB_DYNARRAY* array, uint32_t count) {
     ShrHeap* heap = array->alloc_obthis->heap;
     const uint32_t old_count = array->numBlocks;
-    if (!array->blocks || std::bit_ceil(count) > std::bit_ceil(old_count)) {
-        const size_t room = std::bit_ceil(count) * sizeof(uint8_t*);
-        void* table = shr_subpool_realloc(heap, array->blocks, room, array->alloc_subpool);
-        if (!table)
-            return false;
-        array->blocks = static_cast<uint8_t**>(table);
-    }
-
-    const size_t size = size_t{array->elementSize} * array->blockSize;
-    while (array->numBlocks < count) {
-        void* block = shr_subpool_alloc(heap, size, array->alloc_subpool);
+    while (ob_block_start(array->numBlocks) < count) {
+        const size_t table_size = (array->numBlocks + 1) * sizeof(uint8_t*);
+        const size_t size = size_t{array->elementSize} * ob_block_size(array->numBlocks);
+        void* table = shr_subpool_realloc(heap, array->blocks, table_size, array->alloc_subpool);
+        if (table)
+            array->blocks = static_cast<uint8_t**>(table);
+        void* block = table ? shr_subpool_alloc(heap, size, array->alloc_subpool) : nullptr;
         if (!block) {
             free_blocks_from(array, old_count);
             return false;
         }
-        array->blocks[array->numBlocks++] = static_cast<uint8_t*>(std::memset(block, 0, size));
+        array->blocks[array->numBlocks++] = static_cast<uint8_t*>(block);
     }
     return true;
+}
+
+// Calls `visit` with the index and the size in bytes of each piece of memory that those elements lie in.
+static void for_each_run(const OB_DYNARRAY* array, uint32_t first, uint32_t end, auto visit) {
+    for (uint32_t block = 1; first < end; ++block) {
+        const uint32_t stop = std::clamp(ob_block_start(block), first, end);
+        if (stop > first)
+            visit(first, size_t{stop - first} * array->elementSize);
+        first = stop;
+    }
 }
 
 static bool grow_to(COB_THIS* ctx, OB_DYNARRAY* array, uint64_t count, bool initialise) {
@@ -40,17 +43,22 @@ static bool grow_to(COB_THIS* ctx, OB_DYNARRAY* array, uint64_t count, bool init
         return true;
     if (count * array->elementSize > INT32_MAX)
         return false;
-    if (count > uint64_t{array->numBlocks} * array->blockSize &&
-        !add_blocks(array, static_cast<uint32_t>((count + array->blockSize - 1) / array->blockSize)))
+    if (!add_blocks(array, static_cast<uint32_t>(count)))
         return false;
 
     if (!initialise || !array->init) {
+        for_each_run(array, array->usedSize, static_cast<uint32_t>(count), [&](uint32_t first, size_t size) {
+            std::memset(ob_dynarray_element(array, first), 0, size);
+        });
         array->usedSize = static_cast<uint32_t>(count);
         return true;
     }
     // An initialiser can run a script that uses the array: it finds the elements made so far.
     while (array->usedSize < count) {
-        if (!array->init(ctx, array, ob_dynarray_element(array, array->usedSize++))) {
+        if (!add_blocks(array, array->usedSize + 1)) // it may have emptied the array
+            return false;
+        void* element = std::memset(ob_dynarray_element(array, array->usedSize++), 0, array->elementSize);
+        if (!array->init(ctx, array, element)) {
             --array->usedSize;
             return false;
         }
@@ -58,7 +66,7 @@ static bool grow_to(COB_THIS* ctx, OB_DYNARRAY* array, uint64_t count, bool init
     return true;
 }
 
-OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t element_size, uint32_t block_size,
+OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t element_size,
                                 OB_DYNARRAY_INIT init, OB_NARRAY* owner) {
     auto* array = shr_new_record<OB_DYNARRAY>(ctx->heap, subpool);
     if (!array)
@@ -66,7 +74,6 @@ OB_DYNARRAY* ob_dynarray_create(COB_THIS* ctx, ShrSubpool subpool, uint32_t elem
     array->alloc_obthis = ctx;
     array->alloc_subpool = subpool;
     array->elementSize = static_cast<uint16_t>(element_size);
-    array->blockSize = static_cast<uint16_t>(block_size);
     array->init = init;
     array->owner = owner;
     return array;
@@ -95,13 +102,10 @@ bool ob_dynarray_grow(COB_THIS* ctx, OB_DYNARRAY* array, uint32_t count, bool in
 }
 
 uint32_t ob_dynarray_copy(COB_THIS* ctx, OB_DYNARRAY* to, const OB_DYNARRAY* from) {
-    if (to->elementSize != from->elementSize || to->blockSize != from->blockSize ||
-        !grow_to(ctx, to, from->usedSize, false))
+    if (to->elementSize != from->elementSize || !grow_to(ctx, to, from->usedSize, false))
         return 0;
-    for (uint32_t first = 0; first < from->usedSize; first += from->blockSize) {
-        const uint32_t count = std::min<uint32_t>(from->usedSize - first, from->blockSize);
-        std::memcpy(ob_dynarray_element(to, first), ob_dynarray_element(from, first),
-                    size_t{count} * from->elementSize);
-    }
+    for_each_run(from, 0, from->usedSize, [&](uint32_t first, size_t size) {
+        std::memcpy(ob_dynarray_element(to, first), ob_dynarray_element(from, first), size);
+    });
     return 1;
 }

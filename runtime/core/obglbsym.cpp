@@ -29,7 +29,8 @@ void set_access(OB_GLBSYM_ENTRY* entry, uint32_t access) {
 OB_GLBSYM_ENTRY* find(const OB_GROUP* group, std::u16string_view name, OB_GLBSYM_KIND kind,
                       OB_GLBSYM_SCOPE scope) {
     for (OB_GLBSYM_ENTRY& entry : std::span(group->globals->entries, group->globals->used)) {
-        if (entry.kind() == kind && entry.scope() == scope &&
+        const OB_GLBSYM_ENTRY state = ob_glbsym_state(entry);
+        if (state.kind() == kind && state.scope() == scope &&
             shr_names_equal(ob_glbsym_name(group, &entry), name))
             return &entry;
     }
@@ -173,7 +174,7 @@ OB_GLBSYM_ENTRY* ob_next_glbsym_ref(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint3
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_next_glbsym_ref");
     while (OB_GLBSYM_ENTRY* entry = ob_glbsym_entry(table, *cursor)) {
         ++*cursor;
-        if (entry->scope() == OB_GLBSYM_REFERENCE)
+        if (ob_glbsym_state(*entry).scope() == OB_GLBSYM_REFERENCE)
             return entry;
     }
     return nullptr;

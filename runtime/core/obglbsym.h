@@ -4,6 +4,8 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <atomic>
+
 OB_GLBSYM_TABLE* ob_init_glbsym(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // null without memory
 
 // The entry's index, or OB_NO_ID when the name can't be stored. Declaring a name again with the same kind and
@@ -18,6 +20,14 @@ KX_API uint32_t ob_add_glbsym_func(COB_THIS* ctx, OB_GROUP* group, const char16_
 // Only ever lowers the access; an entry that keeps its level keeps its mark too.
 KX_API void ob_glbsym_update_access(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t index, uint32_t access,
                                     bool lowered);
+
+// The entry's flags alone. Sessions that share the group resolve its references at any time and write the
+// flags last: so whoever reads a loaded group's entry asks through this, also whether the rest can be read.
+inline OB_GLBSYM_ENTRY ob_glbsym_state(const OB_GLBSYM_ENTRY& entry) {
+    OB_GLBSYM_ENTRY state = {};
+    state.flags = std::atomic_ref(const_cast<uint16_t&>(entry.flags)).load(std::memory_order_acquire);
+    return state;
+}
 
 // Entries move when the table grows.
 OB_GLBSYM_ENTRY* ob_glbsym_entry(const OB_GLBSYM_TABLE* table, uint32_t index);      // null beyond the table

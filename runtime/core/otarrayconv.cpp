@@ -52,7 +52,7 @@ bool fits(COB_THIS* ctx, const OB_CLASS_REF& target, bool target_is_array, const
     return verdict == OT_FITS && !(relation == OF_ANCESTOR && value.value);
 }
 
-// Whether all elements of an ANY array fit the type; the first that doesn't is reported.
+// Whether all elements of the array fit the type; the first that doesn't is reported.
 bool all_fit(COB_THIS* ctx, const OB_NARRAY* source, const OB_CLASS_REF& target) {
     OB_GROUP* group = group_of(ctx, source);
     for (uint32_t i = 0; i < source->used(); i++) {
@@ -209,13 +209,21 @@ OB_NARRAY* create_null(COB_THIS* ctx, OB_CLASS_KEY type, const OT_SHAPE* shape) 
     return array;
 }
 
+// No compiler has seen the array that an ANY holds. One of ANY is checked as it is converted.
+bool is_of_fitting_type(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type) {
+    const uint16_t from = source ? ob_key_type(source->element_type) : uint16_t{OB_ANY};
+    const uint16_t to = ob_key_type(type);
+    return from == OB_ANY || to == OB_ANY || (from == to && !ob_is_class_type(to)) ||
+           all_fit(ctx, source, {ob_group_data(ctx, ob_key_group(type)), to});
+}
+
 OB_NARRAY* convert_any(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE* shape) {
     const CollectorPause pause(ctx);
     OB_NARRAY* array;
     if (node->is_null())
         array = create_null(ctx, type, shape);
     else if (node->is_array())
-        array = convert(ctx, node->array, type, shape);
+        array = is_of_fitting_type(ctx, node->array, type) ? convert(ctx, node->array, type, shape) : nullptr;
     else
         return fail(ctx, 20547);
     ot_free_out_node(ctx, node);

@@ -17,10 +17,11 @@ namespace {
 constexpr uint32_t RELEASE_INTERVAL = 256; // for a block that runs long
 
 bool has_element(const OB_NARRAY* array, const OBDATA* cell) {
-    const uint32_t run = array->kind == OB_NARRAY_DYNAMIC ? array->dynamic->blockSize : array->count;
-    for (uint32_t first = 0; first < array->used(); first += run) {
-        const OBDATA* cells = ob_narray_cell(array, first);
-        if (cell >= cells && cell < cells + run)
+    if (array->kind == OB_NARRAY_STATIC)
+        return cell >= ob_narray_cell(array, 0) && cell < ob_narray_cell(array, array->count);
+    for (uint32_t block = 0; block < array->dynamic->numBlocks; ++block) {
+        const OBDATA* cells = ob_narray_cell(array, ob_block_start(block));
+        if (cell >= cells && cell < cells + ob_block_size(block))
             return true;
     }
     return false;

@@ -6,6 +6,7 @@
 #include "core/obmemory.h"
 #include "core/otassign.h"
 #include "core/ottools.h"
+#include "distrib/obremote.h"
 #include "engine/rterror.h"
 #include "groups/obgrptab.h"
 #include "host/fnsession.h"
@@ -131,6 +132,8 @@ OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet) {
 static bool store_through(COB_THIS* ctx, const OB_REFPAK* packet, OBDATA* value) {
     if (packet->kind == OB_REFPAK_FIELD && packet->instance)
         return packet->instance->setProperty(packet->field, value) >= 0;
+    if (ob_is_remote(*packet))
+        return ob_store_remote_item(*packet, value);
     OBDATA* cell = ot_packet_cell(ctx, packet);
     return cell && ot_set_lvalue(ctx, packet->group, cell, value, false);
 }

@@ -4,6 +4,7 @@
 #include "core/obmemory.h"
 #include "core/otarray.h"
 #include "core/ottools.h"
+#include "shr/shr_cut.h"
 #include "shr/shr_text.h"
 
 #include <algorithm>
@@ -85,6 +86,46 @@ char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a, const char16_t* b) {
         std::copy_n(b, length_b + 1, text + length_a);
     }
     return text;
+}
+
+// --- Long texts --------------------------------------------------------------------------------------------
+
+// Looking for the block takes no longer than measuring has.
+size_t ot_text_length(COB_THIS* ctx, const char16_t* text) {
+    constexpr size_t SHORT = 32, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
+    if (const size_t length = shr_str_prefix(text, SHORT).size(); length < SHORT)
+        return length;
+    uint32_t* note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, LATEST_BLOCKS);
+    if (note && *note && !text[*note])
+        return *note;
+    const size_t length = shr_str_length(text);
+    if (!note && length / UNITS_PER_BLOCK > LATEST_BLOCKS)
+        note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, length / UNITS_PER_BLOCK);
+    if (note)
+        *note = static_cast<uint32_t>(length);
+    return length;
+}
+
+void ot_forget_text_length(COB_THIS* ctx, const char16_t* text) {
+    if (uint32_t* note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, SIZE_MAX))
+        *note = 0;
+}
+
+bool ot_append_text(COB_THIS* ctx, char16_t** text, const char16_t* suffix) {
+    const uint32_t* known = shr_block_note(*text);
+    const size_t length = known && *known && !(*text)[*known] ? *known : shr_str_length(*text);
+    const size_t added = shr_str_length(suffix);
+    const size_t size = (length + added + 1) * sizeof(char16_t);
+    if (size > shr_block_size(*text)) {
+        void* larger = obReallocDebug(ctx, *text, size + length, ctx->lvalue_subpool); // half as much again
+        if (!larger)
+            return false;
+        *text = static_cast<char16_t*>(larger);
+    }
+    std::copy_n(suffix, added + 1, *text + length);
+    if (uint32_t* note = shr_block_note(*text))
+        *note = static_cast<uint32_t>(length + added);
+    return true;
 }
 
 char16_t* ot_ansi_upper(COB_THIS*, char16_t* text) {

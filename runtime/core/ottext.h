@@ -30,3 +30,12 @@ KX_API OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_
 KX_API OB_BLOB* ot_bytearray_to_binary(COB_THIS* ctx, OB_NARRAY* array); // null for a null array
 // A BINARY value gives its own blob, not a copy. Null for a value without bytes.
 KX_API OB_BLOB* ot_any_to_binary(COB_THIS* ctx, OBDATA* node);
+
+// --- Long texts --------------------------------------------------------------------------------------------
+// The block of a long text notes its length. Whoever may have shortened a variable's text where it lies says
+// so.
+
+size_t ot_text_length(COB_THIS* ctx, const char16_t* text); // of any text; a variable's is measured only once
+void ot_forget_text_length(COB_THIS* ctx, const char16_t* text);
+// To a block of the caller's, which may move and gets room to spare. False, with no change, without memory.
+bool ot_append_text(COB_THIS* ctx, char16_t** text, const char16_t* suffix);

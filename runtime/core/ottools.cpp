@@ -198,7 +198,8 @@ const void* find_constant(COB_THIS* ctx, OB_GROUP** group, const OBDATA* node) {
         return nullptr;
     std::memcpy(&indirect, record, sizeof indirect);
     OB_GLBSYM_ENTRY* symbol = ob_glbsym_entry((*group)->globals, indirect.symbol & 0xFFFF);
-    if (!symbol || (!symbol->is_resolved() && !ob_resolve_external_reference(ctx, *group, symbol)))
+    if (!symbol ||
+        (!ob_glbsym_state(*symbol).is_resolved() && !ob_resolve_external_reference(ctx, *group, symbol)))
         return nullptr;
     *group = ob_group_data(ctx, symbol->group);
     return whole_constant(pool_of(ctx, *group, indirect.reference), indirect.reference, node);
@@ -333,7 +334,8 @@ static const OB_GLBSYM_ENTRY* find_class_reference(COB_THIS* ctx, const OB_GROUP
                                                    const char16_t* name) {
     uint32_t cursor = 0;
     while (const OB_GLBSYM_ENTRY* entry = ob_next_glbsym_ref(ctx, group->globals, &cursor)) {
-        if (entry->kind() == OB_GLBSYM_CLASS && shr_names_equal(ob_glbsym_name(group, entry), name))
+        if (ob_glbsym_state(*entry).kind() == OB_GLBSYM_CLASS &&
+            shr_names_equal(ob_glbsym_name(group, entry), name))
             return entry;
     }
     return nullptr;
@@ -480,7 +482,9 @@ bool ot_owns_data(const COB_THIS* ctx, const OBDATA* node) {
     const auto stack = reinterpret_cast<uint64_t>(ctx->stack_base);
     const uint64_t stack_end = stack + uint64_t{ctx->stack_capacity} * sizeof(OB_VALUE_SLOT);
     const bool in_stack = node->value >= stack && node->value <= stack_end;
-    return !(node->flags & OB_BORROWED) && !ot_in_own_room(node) && !in_stack;
+    // The allocator may put an instance right behind the one whose last field holds it.
+    const bool in_room = ot_in_own_room(node) && !node->is_object();
+    return !(node->flags & OB_BORROWED) && !in_room && !in_stack;
 }
 
 uint32_t ot_dup_node_data(COB_THIS* ctx, OBDATA* node) {

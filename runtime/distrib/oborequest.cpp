@@ -74,7 +74,7 @@ bool invoke(COB_THIS* ctx, OB_OBJECT* const& object, OB_OBJECT_OPERATION& call) 
             ? ob_invoke_checked(ctx, object, OB_BY_NAME, call.name.c_str(), call.event, count, cells, nullptr)
             : object->invokeStatic(nullptr, call.member, count, cells, nullptr);
     if (status < 0) {
-        call.refusal = status == KX_FAIL ? KX_OK : status;
+        call.refusal = status == KX_FAIL || ctx->stop ? KX_OK : status; // those are no fault of the call
         return false;
     }
     uint16_t group;
@@ -88,8 +88,13 @@ bool invoke(COB_THIS* ctx, OB_OBJECT* const& object, OB_OBJECT_OPERATION& call) 
 bool set_property(COB_THIS* ctx, OB_OBJECT* const& object, const OB_OBJECT_OPERATION& operation) {
     const CollectorPause pause(ctx);
     ArrivedValue value(ctx);
-    return value.receive(operation.arguments.front().value) && object &&
-           object->setProperty(operation.member, &value.cell) >= 0;
+    if (!value.receive(operation.arguments.front().value) || !object)
+        return false;
+    if (!operation.item)
+        return object->setProperty(operation.member, &value.cell) >= 0;
+    const uint32_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object));
+    OBDATA* element = ot_get_field_item_lv(ctx, object, operation.member, *operation.item);
+    return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false);
 }
 
 // The object is given by its holder, since scripts may destroy it meanwhile.

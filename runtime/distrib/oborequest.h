@@ -25,6 +25,7 @@ struct OB_OBJECT_OPERATION {
     std::u16string name = {};
     uint32_t event = 0;
     std::vector<Argument> arguments = {};
+    std::optional<uint32_t> item = {}; // of an array field, when that alone is set
 
     OB_MARSHALED result = {};
     int32_t refusal = KX_OK;         // why no script ran; KX_BAD_POINTER: the object has been destroyed

@@ -8,6 +8,7 @@
 #include "classes/obtype.h"
 #include "core/objapi.h"
 #include "core/otassign.h"
+#include "distrib/obremote.h"
 #include "engine/rtargs.h"
 #include "engine/rtroutine.h"
 #include "groups/obcollect.h"
@@ -158,8 +159,17 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
 }
 
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
+    return store(index, std::nullopt, value);
+}
+
+bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value) {
+    return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->store(packet.field, packet.item, value) >= 0;
+}
+
+int32_t OB_OBJECT_REMOTE::store(uint32_t field, std::optional<uint32_t> item, OBDATA* value) {
     COB_THIS* ctx = session;
-    Operation operation = {Operation::SET_PROPERTY, reference, index};
+    Operation operation = {
+        .kind = Operation::SET_PROPERTY, .target = reference, .member = field, .item = item};
     const uint16_t group = ob_get_value_class_info(ctx, value).group;
     const bool done =
         ob_marshal(ctx, *value, group, &operation.arguments.emplace_back().value) && send(ctx, &operation);

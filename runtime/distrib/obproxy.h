@@ -27,6 +27,8 @@ public:
     int32_t getProperty(uint32_t index, OBDATA* out) override;
     int32_t getFieldLvalue(uint32_t index, OBDATA** out) override;
     int32_t setProperty(uint32_t index, OBDATA* value) override;
+    int32_t store(uint32_t field, std::optional<uint32_t> item,
+                  OBDATA* value); // the value stays the caller's
     void markReferences() override;
 
     int32_t invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name, uint32_t count,

@@ -78,6 +78,8 @@ public:
     void removeObject(OB_OBJECT* proxy) { proxies_.erase(proxy); }
     void releaseObjects();
 
+    Counted<OB_LOCAL_SESSION> parent; // of the context that this one was made from
+
 private:
     friend int32_t ob_create_local_session(OsModule*, const OB_SESSION_SETTINGS&, COB_THIS*,
                                            Counted<OB_LOCAL_SESSION>*);

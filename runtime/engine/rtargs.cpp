@@ -7,6 +7,7 @@
 #include "core/otassign.h"
 #include "core/otconvert.h"
 #include "engine/sfhandler.h"
+#include "engine/sfpush.h"
 #include "shr/shr_text.h"
 
 #include <algorithm>
@@ -67,10 +68,7 @@ OBDATA* ot_get_next_evaled_arg_no_convert(COB_THIS* ctx) {
     return ctx->args.first && index < ctx->args.count ? rt_argument(ctx->args, index) : nullptr;
 }
 
-OBDATA* ot_get_next_evaled_arg(COB_THIS* ctx) {
-    OBDATA* argument = ot_get_next_evaled_arg_no_convert(ctx);
-    if (!argument || argument->type != OB_CHAR || argument->is_null() || argument->is_packet())
-        return argument;
+[[gnu::noinline]] static OBDATA* characters_as_string(COB_THIS* ctx, OBDATA* argument) {
     auto* converted = shr_new_record<RT_CONVERTED_ARGUMENT>(ctx->heap, ctx->lvalue_subpool);
     if (!converted)
         return nullptr;
@@ -78,6 +76,13 @@ OBDATA* ot_get_next_evaled_arg(COB_THIS* ctx) {
     *converted = {ctx->args.converted, ob_node(text, OB_NEW_POINTER | !text, OB_STRING)};
     ctx->args.converted = converted;
     return &converted->cell;
+}
+
+OBDATA* ot_get_next_evaled_arg(COB_THIS* ctx) {
+    OBDATA* argument = ot_get_next_evaled_arg_no_convert(ctx);
+    if (!argument || argument->type != OB_CHAR || argument->is_null() || argument->is_packet())
+        return argument;
+    return characters_as_string(ctx, argument);
 }
 
 OBDATA* ot_get_next_lvalue_arg(COB_THIS* ctx, uint16_t* group) {
@@ -261,16 +266,19 @@ void ot_set_return_dec(COB_THIS* ctx, ShrDecimal* value, uint32_t null) {
 
 void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t group) {
     drop_result(ctx);
-    OBDATA value = slot->node;
-    if (is_wide_number(value)) {
-        set_return_number(ctx, value.type, value.is_null() ? nullptr : ot_node_data(ctx, &slot->node));
-        if (!ot_in_own_room(&slot->node))
+    const OBDATA& node = slot->node;
+    if (is_wide_number(node)) {
+        OBDATA value = node;
+        set_return_number(ctx, value.type, value.is_null() ? nullptr : ot_node_data(ctx, &node));
+        if (!ot_in_own_room(&node))
             ot_release_arg(ctx, &value);
         return;
     }
-    ot_slot_copy(ctx->return_value, slot);
-    if (value.flags & OB_BORROWED) [[unlikely]]
+    sf_move(ctx->return_value, slot);
+    if (node.flags & OB_BORROWED) [[unlikely]] {
+        OBDATA value = node;
         ctx->return_value->node = take_value(ctx, &value);
+    }
     open_return_slot(ctx, group);
 }
 

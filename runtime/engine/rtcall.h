@@ -9,6 +9,8 @@
 
 #include "kx_group.h"
 
+struct RT_CALL_SITE;
+
 constexpr uint32_t RT_CALL_POSTED = 1;
 constexpr uint32_t RT_CALL_DYNAMIC = 2;  // by name
 constexpr uint32_t RT_CALL_OPTIONAL = 4; // of an event: without it nothing happens
@@ -20,3 +22,13 @@ uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCR
                               uint32_t count, uint32_t flags);
 // On the current instance, the version of a class that the running code knows.
 uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle);
+
+// --- For the fast copy of the loop -------------------------------------------------------------------------
+
+// Whether the call can take place as the session remembers it (rtsites.h), and the call then.
+bool rt_suits_site(COB_THIS* ctx, const RT_CALL_SITE& site, uint32_t count);
+uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instance, uint32_t count);
+
+uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status); // with the result of an invocation
+// Moves `call_return` into the slot, as the opcode with that suffix does; OB_VOID stands for none.
+uint32_t sf_take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as);

@@ -19,7 +19,6 @@ namespace {
 constexpr uint32_t UNSOUND_CODE = 25010;
 constexpr uint32_t OUT_OF_MEMORY = 20608;
 constexpr uint32_t NO_LINE = 0xFFFF;
-constexpr uint32_t RUN_TASK_SLOT = 0;
 
 // Sessions that get here at once each make a translation; the first one's stays.
 [[gnu::noinline]] const RT_PROGRAM* prepare(COB_THIS* ctx, OB_PCODE_BLOCK* block) try {
@@ -198,8 +197,8 @@ int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, OB_PCODE_BLOCK
     RT_RUN run;
     if (!rt_begin_run(ctx, &run, descriptor, block))
         return OB_ENDED_BY_ERROR;
-    rt_set_current_task_info(RUN_TASK_SLOT, &run);
+    rt_set_current_task_info(RT_RUN_TASK_SLOT, &run);
     const RT_FLOW flow = needs_slow_copy(ctx, run.program) ? rt_run_slow(ctx, &run) : rt_run_fast(ctx, &run);
-    rt_set_current_task_info(RUN_TASK_SLOT, nullptr);
+    rt_set_current_task_info(RT_RUN_TASK_SLOT, nullptr);
     return rt_end_run(ctx, &run, flow);
 }

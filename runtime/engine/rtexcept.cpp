@@ -3,6 +3,7 @@
 #include "classes/obancest.h"
 #include "classes/obcreate.h"
 #include "classes/obframe.h"
+#include "classes/obgeneration.h"
 #include "classes/obrtclass.h"
 #include "classes/obtype.h"
 #include "core/obcurent.h"
@@ -71,6 +72,9 @@ struct RT_ERROR_STATE {
     uint32_t last_id = 0;
     uint32_t thrown_serial = 0; // the one that a script threw last, and where
     std::u16string thrown_at;
+    const uint16_t* thrown_by =
+        nullptr; // the instruction whose place that is, in this generation of the code
+    uint64_t thrown_generation = 0;
 };
 
 static RT_ERROR_STATE& state_of(COB_THIS* ctx) {
@@ -232,14 +236,30 @@ void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception) {
         rt_debug_exception(ctx);
 }
 
+// Null where the place that is told isn't the running instruction's own.
+static const uint16_t* throwing_instruction(const COB_THIS* ctx) {
+    const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
+    const bool is_own = frame && frame->routine->pcode == ctx->pcode_block &&
+                        frame->group != ctx->sys_group_id && !ctx->native_location;
+    return is_own ? ctx->pcode_block->code + ctx->pc / 2 : nullptr;
+}
+
+// Putting the place into words takes as long as all the rest of a throw and its catch.
 void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {
-    RT_ERROR_STRUCT here;
-    rt_fill_error_struct(ctx, &here, nullptr, 0);
-    if (is_runtime_error(ctx, exception))
-        write_location(exception, RT_EXCEPTION_FIELDS, here);
     RT_ERROR_STATE& state = state_of(ctx);
+    const uint16_t* instruction = throwing_instruction(ctx);
+    const bool has_location = is_runtime_error(ctx, exception);
+    if (has_location || !instruction || instruction != state.thrown_by ||
+        state.thrown_generation != ob_code_generation()) {
+        RT_ERROR_STRUCT here;
+        rt_fill_error_struct(ctx, &here, nullptr, 0);
+        if (has_location)
+            write_location(exception, RT_EXCEPTION_FIELDS, here);
+        state.thrown_at = std::move(here.text);
+        state.thrown_by = instruction;
+        state.thrown_generation = ob_code_generation();
+    }
     state.thrown_serial = exception->serial;
-    state.thrown_at = std::move(here.text);
     rt_make_pending(ctx, exception);
 }
 

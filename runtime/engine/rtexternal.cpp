@@ -1,5 +1,6 @@
 // The call of a function that a script has declared.
 #include "engine/rtexternal.h"
+#include "core/obroutine.h"
 
 #include "classes/obproto.h"
 #include "core/obarray.h"
@@ -167,11 +168,23 @@ private:
                                         : static_cast<int16_t>(character));
     }
 
+    // Other borrowed texts may lie among a group's constants, which no function must get to write.
+    bool is_text_of_variable(const char16_t* text) const {
+        const OB_LOOKUP* locals = ctx_->curr_routine ? ctx_->curr_routine->variables.lookup : nullptr;
+        return locals && std::any_of(locals->entries, locals->entries + locals->used,
+                                     [&](const OB_LOOKUP_ENTRY& local) {
+                                         return local.node.data == text &&
+                                                (local.node.flags & OB_REFERENCE) == OB_REF_PLAIN &&
+                                                local.node.type == OB_STRING &&
+                                                ot_owns_data(ctx_, &local.node);
+                                     });
+    }
+
     bool pass_text(uint32_t index, const OBDATA& value) {
         char16_t* text = text_of(value);
         // This function takes a list of settings, each ended by a zero, which no script can write.
         const bool is_list = index == 3 && shr_names_equal(name_, u"sqlconfigdatasource");
-        if (!text || (!is_list && ot_owns_data(ctx_, &value)))
+        if (!text || (!is_list && (ot_owns_data(ctx_, &value) || is_text_of_variable(text))))
             return pass_address(texts_.lend(text));
         std::u16string copy = text;
         if (is_list)

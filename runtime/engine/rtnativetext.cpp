@@ -1,5 +1,6 @@
 #include "engine/rtnativetext.h"
 
+#include "core/ottext.h"
 #include "core/ottools.h"
 #include "os/os_guard.h"
 #include "shr/shr_text.h"
@@ -56,6 +57,7 @@ NativeTexts::~NativeTexts() {
 }
 
 const void* NativeTexts::lend(char16_t* text) {
+    ot_forget_text_length(ctx_, text);
     if (!ansi || !text)
         return text;
     const auto [place, is_new] = loans_.try_emplace(text);
@@ -83,6 +85,7 @@ bool NativeTexts::is_lent_as(const char16_t* text, const void* address) const {
 }
 
 void NativeTexts::take_back(char16_t* text, bool replace) const {
+    ot_forget_text_length(ctx_, text); // a callback may have measured it
     const auto place = loans_.find(text);
     if (place == loans_.end())
         return;

@@ -57,39 +57,53 @@ void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group,
              upper(ob_declared_name(group, handle)).c_str(), upper(group ? group->name_text() : u"").c_str());
 }
 
-namespace {
-
 // --- Around every call -------------------------------------------------------------------------------------
 
-// Runs `body` with the instance current, and held even if the routine drops the last reference to it. The
-// holder goes while the frame still counts as one, or new instances would end with their create event: what
-// nothing holds then is left to the collector.
-template <class Body>
-int32_t run_on(COB_THIS* ctx, OB_OBJECT* instance, uint32_t count, Body body) {
-    if (!ob_set_curr_rtinst_and_return(ctx, instance))
-        return KX_OUT_OF_MEMORY;
-    OB_OBJECT* held = instance;
-    if (held)
-        ob_insert_inst_ref_dbg(ctx, held, &held, "obclass", __LINE__);
-    const int32_t result = body();
-    if (held) {
-        const uint32_t release_skip = std::exchange(ctx->release_skip, count + 1);
-        ob_clear_instance_ref(ctx, &held);
-        ctx->release_skip = release_skip;
-    }
+bool rt_begin_call(COB_THIS* ctx, OB_OBJECT** instance) {
+    if (!ob_set_curr_rtinst_and_return(ctx, *instance))
+        return false;
+    if (*instance)
+        ob_insert_instance_ref(ctx, *instance, instance);
+    return true;
+}
+
+// The holder goes while the frame still counts as one, or new instances would end with their create event:
+// what nothing holds then is left to the collector.
+void rt_end_call(COB_THIS* ctx, OB_OBJECT** instance) {
+    if (*instance)
+        ob_clear_instance_ref_no_del(ctx, instance);
     ob_unset_curr_rtinst_and_return(ctx);
+}
+
+void rt_close_script(COB_THIS* ctx, uint32_t stack_depth, uint32_t stacked_arguments) {
+    if (rt_stack_depth(ctx) > stack_depth) [[unlikely]]
+        rt_cut_eval_stack(ctx, stack_depth);
+    ob_pop_current_group(ctx);
+    // Of the stack only the call's own arguments hold nothing any more.
+    const uint32_t release_skip = std::exchange(ctx->release_skip, stacked_arguments);
+    ob_close_routine_inst(ctx);
+    ctx->release_skip = release_skip;
+}
+
+namespace {
+
+template <class Body>
+int32_t run_on(COB_THIS* ctx, OB_OBJECT* instance, Body body) {
+    if (!rt_begin_call(ctx, &instance))
+        return KX_OUT_OF_MEMORY;
+    const int32_t result = body();
+    rt_end_call(ctx, &instance);
     return result;
 }
 
 // The same between two records of the execution trace.
 template <class Body>
-int32_t run_recorded(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, uint32_t count,
-                     Body body) {
+int32_t run_recorded(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, Body body) {
     const uint32_t serial = instance ? instance->serial : 0;
-    const OB_CLASS_KEY key = ob_class_key(routine.called->group->id, routine.called->handle);
+    const OB_CLASS_KEY key = routine.called_key();
     if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
         ob_trace_call(ctx, OB_ACTIVITY_ENTRY, key, routine.vtable_id, serial);
-    const int32_t result = run_on(ctx, instance, count, body);
+    const int32_t result = run_on(ctx, instance, body);
     if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
         ob_trace_call(ctx, OB_ACTIVITY_EXIT, key, routine.vtable_id, serial);
     return result;
@@ -157,14 +171,7 @@ private:
         ob_push_current_group(ctx_, routine_.group);
         const uint32_t depth = rt_stack_depth(ctx_);
         const int32_t result = rt_run_pcode(ctx_, routine_.type, ctx_->curr_routine->pcode);
-        if (rt_stack_depth(ctx_) > depth) [[unlikely]]
-            rt_cut_eval_stack(ctx_, depth);
-        ob_pop_current_group(ctx_);
-        // Of the stack only the call's own arguments hold nothing any more.
-        const uint32_t stacked = arguments_.stride == sizeof(OB_VALUE_SLOT) ? arguments_.count : 0;
-        const uint32_t release_skip = std::exchange(ctx_->release_skip, stacked);
-        ob_close_routine_inst(ctx_);
-        ctx_->release_skip = release_skip;
+        rt_close_script(ctx_, depth, arguments_.stride == sizeof(OB_VALUE_SLOT) ? arguments_.count : 0);
         if (closes && !ctx_->errors_to_caller)
             rt_handle_uncaught_exception(ctx_); // or the halt would discard it
         if (closes && --ctx_->halt_close_depth == 0) {
@@ -279,7 +286,7 @@ int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* inst
                        const RT_ARGUMENTS& arguments) {
     if (routine.lacks_script())
         return routine.prototype().is_event() ? OB_NO_SCRIPT : OB_NO_ROUTINE;
-    return run_recorded(ctx, routine, instance, arguments.count,
+    return run_recorded(ctx, routine, instance,
                         [&] { return Call(ctx, routine, instance, arguments).run(); });
 }
 
@@ -288,8 +295,7 @@ int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_
     const OB_NATIVE_FUNCTION function = compiled_function(called, vtable_id);
     if (!function)
         return OB_NO_SCRIPT;
-    return run_on(ctx, instance, arguments.count,
-                  [&] { return call_compiled(ctx, called->group, function, arguments); });
+    return run_on(ctx, instance, [&] { return call_compiled(ctx, called->group, function, arguments); });
 }
 
 RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
@@ -305,7 +311,7 @@ RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_O
         return RT_FAILED;
 
     RT_EXEC_RESULT result = RT_FAILED;
-    run_recorded(ctx, routine, instance, arguments.count, [&] {
+    run_recorded(ctx, routine, instance, [&] {
         const uint32_t stack_depth = rt_stack_depth(ctx);
         ++ctx->call_depth;
         Call call(ctx, routine, instance, arguments);

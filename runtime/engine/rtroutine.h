@@ -23,6 +23,7 @@ struct RT_ROUTINE {
 
     const OB_PROTOTYPE& prototype() const { return *entry->prototype; }
     const char16_t* name() const; // without an event's "+"
+    OB_CLASS_KEY called_key() const { return ob_class_key(called->group->id, called->handle); }
     bool is_script() const { return prototype().kind() <= OB_ROUTINE_SCRIPT_EVENT; }
     bool lacks_script() const;
 };
@@ -34,6 +35,12 @@ int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* inst
 // The same for a class compiled to machine code; OB_NO_SCRIPT when the slot has no function.
 int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, OB_OBJECT* instance,
                        const RT_ARGUMENTS& arguments);
+
+// Parts of that, for the loop's own calls (rtactivation.h). Between the first two the instance is current,
+// and held through the word even if the routine drops the last reference to it; false without memory.
+bool rt_begin_call(COB_THIS* ctx, OB_OBJECT** instance);
+void rt_end_call(COB_THIS* ctx, OB_OBJECT** instance);
+void rt_close_script(COB_THIS* ctx, uint32_t stack_depth, uint32_t stacked_arguments); // after its block
 
 enum RT_EXEC_RESULT : uint32_t {
     RT_RAN = 0,

@@ -23,6 +23,8 @@ struct RT_RUN {
     OB_OBJECT* saved_exception; // a root holder
 };
 
+constexpr uint32_t RT_RUN_TASK_SLOT = 0; // has the thread's innermost run
+
 enum class RT_FLOW { GoesOn, Ended, Failed };
 
 // False, with an error raised and nothing to end, when the block can't be run.

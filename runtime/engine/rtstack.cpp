@@ -36,12 +36,20 @@ bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots) {
 }
 
 void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
+    if (!slot->node.value)
+        return sf_clear(slot);
     OBDATA node = slot->node;
     sf_clear(slot);
     if (node.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, node.packet);
     else if (!(node.slot.flags & OB_SLOT_LVALUE))
         ot_free_out_node(ctx, &node);
+}
+
+void rt_discard_if_unheld(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
+    const OBDATA& node = slot->node;
+    if (node.is_object() && node.instance && !node.instance->holderCount()) [[unlikely]]
+        rt_discard_slot(ctx, slot);
 }
 
 void rt_cut_eval_stack(COB_THIS* ctx, uint32_t depth) {

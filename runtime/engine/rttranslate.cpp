@@ -1,44 +1,30 @@
-// From p-code to steps. The translator keeps a picture of the stack in which a slot may be only promised: its
-// value is still in its variable, or in the accumulator. Promises are kept when a stretch ends.
-//
-// A replay must find the slots that were there when the stretch began. So at most one of them is promised
-// anew at a time, and it is written last.
-#include "engine/rtprogram.h"
+// From p-code to steps: what each instruction becomes.
+#include "engine/rtcall.h"
+#include "engine/rtstretch.h"
+#include "engine/sfappend.h"
 #include "engine/sfnumber.h"
 #include "engine/sfpush.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace {
 
-using enum RT_ACTION;
 using enum RT_NUMBER;
 using enum RT_OPERATION;
 
 constexpr uint32_t MAX_OFFSET = 0x10000;
 
-struct Value {
-    enum Where { STACKED, IN_CELL, LITERAL, ACCUMULATED };
-
-    Where where = STACKED;
-    RT_OPERAND cell = {};
-    RT_ACTION push = PUSH_VALUE; // that keeps the promise
-    uint16_t type = OB_VOID;     // of what is accumulated
-
-    bool is_double() const { return push == PUSH_DOUBLE || push == SPILL_DOUBLE; }
-};
-
 constexpr uint16_t type_code(RT_NUMBER type) {
     return type == INT ? OB_INT : type == LONG ? OB_LONG : OB_DOUBLE;
 }
 
-class Translator {
+class Translator : public StretchWriter {
 public:
-    Translator(COB_THIS* ctx, OB_PCODE_BLOCK* block, RT_VERIFIED verified)
-        : ctx_(ctx), block_(block), verified_(std::move(verified)) {}
+    using StretchWriter::StretchWriter;
 
-    RT_PROGRAM* translate() {
+    // False when more packets have turned out to be needed.
+    bool translate() {
+        const size_t known_packets = real_packets_.size();
         for (pc_ = 0; pc_ < block_->code_size; pc_ = next_) {
             const uint16_t* word = block_->code + pc_ / 2;
             next_ = behind(pc_);
@@ -47,91 +33,133 @@ public:
             if (place(pc_).is_target)
                 cut_here();
             if (stack_.size() >= RT_FOLLOWED_SLOTS || !translate_typed(word))
-                call_handler(word);
+                call_handlers(word);
         }
         cut_here();
         end_block();
-        shorten_loops();
-        return assemble();
+        return real_packets_.size() == known_packets;
     }
 
 private:
-    // --- Stretches -----------------------------------------------------------------------------------------
+    // --- Handlers and their shortcuts ----------------------------------------------------------------------
 
-    RT_PLACE& place(uint32_t pc) { return verified_.places[pc / 2]; }
-    uint32_t behind(uint32_t pc) const { return pc + 2 + 2 * rt_semfun_args_index(block_->code[pc / 2]); }
-
-    RT_STEP& add(RT_ACTION action, RT_OPERAND a = {}, RT_OPERAND b = {}, RT_OPERAND c = {}) {
-        open_operation_.reset();
-        return steps_.emplace_back(RT_STEP{action, static_cast<uint16_t>(start_), a, b, c, {}});
+    // The instruction at `pc`, if it is one of these.
+    const uint16_t* instruction(uint32_t pc, std::initializer_list<RT_OPCODE> opcodes) const {
+        const uint16_t* word = block_->code + pc / 2;
+        return pc < block_->code_size && std::ranges::count(opcodes, word[0]) ? word : nullptr;
     }
 
-    void begin_stretch(uint32_t pc) {
-        start_ = pc;
-        start_depth_ = place(pc).depth;
-        stack_.resize(start_depth_);
-        for (uint32_t i = 0; i < std::min(start_depth_, RT_FOLLOWED_SLOTS); ++i)
-            stack_[i] = {Value::STACKED, slot_at(i)};
-        place(pc).step = static_cast<uint32_t>(steps_.size());
-        open_operation_.reset();
-    }
-
-    void keep_promise(uint32_t index) {
-        Value& value = stack_[index];
-        if (value.where != Value::STACKED)
-            add(value.where == Value::LITERAL ? PUSH_LITERAL : value.push, value.cell, {0, value.type},
-                slot_at(index));
-        value = {Value::STACKED, slot_at(index)};
-    }
-
-    void cut_here() {
-        for (uint32_t index = followed(); index-- > 0;)
-            keep_promise(index);
-        begin_stretch(pc_);
-    }
-
-    uint32_t followed() const { return std::min(size(), RT_FOLLOWED_SLOTS); }
-    uint32_t size() const { return static_cast<uint32_t>(stack_.size()); }
-    Value& value(uint32_t below_top) { return stack_[size() - below_top]; }
-    static RT_OPERAND slot_at(uint32_t index) {
-        return {RT_SLOTS, static_cast<uint16_t>(index * sizeof(OB_VALUE_SLOT))};
-    }
-    static RT_OPERAND found_at(uint32_t index) { return {static_cast<uint16_t>(RT_FOUND + index), 0}; }
-
-    // Before the values from `first` to before `end` give way to a new promise.
-    void make_way(uint32_t first, uint32_t end) {
-        for (uint32_t index = 0; index < std::min(start_depth_, size()); ++index) {
-            if ((index < first || index >= end) && stack_[index].where != Value::STACKED)
-                return cut_here();
-        }
-    }
-    // The same for a result in one of the two accumulators.
-    void free_accumulator(RT_NUMBER type, uint32_t first, uint32_t end) {
-        make_way(first, end);
-        for (uint32_t index = 0; index < size(); ++index) {
-            const Value& other = stack_[index];
-            if ((index < first || index >= end) && other.where == Value::ACCUMULATED &&
-                other.is_double() == (type == DOUBLE))
-                keep_promise(index);
-        }
-    }
-    // A store or a jump can end the stretch only if nothing else is left to do.
-    bool is_last(uint32_t operands) const {
-        return std::all_of(stack_.begin(), stack_.end() - operands,
-                           [](const Value& value) { return value.where == Value::STACKED; });
-    }
-
-    void call_handler(const uint16_t* word) {
+    void call_handlers(const uint16_t* word) {
+        if (word[0] == SM_STORE_RETURN_VAL && instruction(next_, {SM_RETURN}) && size() < RT_FOLLOWED_SLOTS)
+            shorten_return(word[1]);
+        const std::optional<Call> call = call_here();
+        if (call && pass_values_for_packets(*call))
+            return;
         cut_here();
-        const bool transfers = word[0] == SM_GOSUB || word[0] == SM_RETURN_SUB || word[0] == SM_JUMPTRUE ||
-                               word[0] == SM_JUMPFALSE || word[0] == SM_JUMP;
-        RT_STEP& step = add(transfers ? TRANSFER : HANDLER, {0, static_cast<uint16_t>(size())});
-        step.pc = static_cast<uint16_t>(next_);
-        step.call = {rt_semfun_table[word[0]], word + 1};
+        if (call)
+            add_call(*call, false);
+        shorten_join();
+        const bool transfers =
+            instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
+        add_handler(transfers ? TRANSFER : HANDLER, next_, {rt_semfun_table[word[0]], word + 1});
         begin_stretch(next_);
     }
 
-    void end_block() { add(END, {0, static_cast<uint16_t>(size())}); }
+    RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call) {
+        RT_STEP& step = add(action, {0, static_cast<uint16_t>(size())});
+        step.pc = static_cast<uint16_t>(pc);
+        step.call = call;
+        return step;
+    }
+
+    void shorten_return(bool has_value) {
+        if (!has_value) {
+            add(RETURN_NOTHING);
+        } else if (value(1).is_promised(SPILL_LONG) && value(1).type == OB_LONG) {
+            add(RETURN_LONG);
+        } else {
+            if (!value(1).is_plain())
+                cut_here();
+            add(RETURN_CELL, value(1).cell, value(1).group);
+        }
+    }
+
+    struct Call {
+        bool is_of_class;
+        uint16_t count;
+        uint16_t flags;
+        OB_VALUE_TYPE result;
+        uint32_t end;
+    };
+
+    std::optional<Call> call_here() {
+        struct Opcodes {
+            RT_OPCODE of_class, of_object;
+            OB_VALUE_TYPE result;
+        };
+        constexpr Opcodes CALLS[] = {{SM_CLASS_CALL, SM_DOTFUNCCALL, OB_VOID},
+                                     {SM_CLASS_CALL_DOUBLE, SM_DOTFUNCCALL_DOUBLE, OB_DOUBLE},
+                                     {SM_CLASS_CALL_LONGLONG, SM_DOTFUNCCALL_LONGLONG, OB_LONGLONG},
+                                     {SM_CLASS_CALL_DEC, SM_DOTFUNCCALL_DEC, OB_DEC},
+                                     {SM_CLASS_CALL_ANY, SM_DOTFUNCCALL_ANY, OB_ANY}};
+        const bool is_of_class = instruction(pc_, {SM_PUSH_FUNC_CLASS}) && joinable(next_);
+        const uint32_t pc = is_of_class ? next_ : pc_;
+        for (const auto [of_class, of_object, result] : CALLS) {
+            const uint16_t* word = instruction(pc, {is_of_class ? of_class : of_object});
+            if (word && size() * sizeof(OB_VALUE_SLOT) < MAX_OFFSET)
+                return Call{is_of_class, word[3 - is_of_class], word[4 - is_of_class], result, behind(pc)};
+        }
+        return std::nullopt;
+    }
+
+    void add_call(const Call& call, bool lacks_packets) {
+        const uint32_t slots = call.count + !call.is_of_class;
+        const auto steps = static_cast<uint8_t>(2 + call.is_of_class);
+        uint32_t taken = steps + 1, pc = call.end;
+        for (; lacks_packets && taken < UINT8_MAX && instruction(pc, {SM_FREE_REF_PAK_N}); pc = behind(pc))
+            ++taken;
+        const uint16_t* taking = instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT});
+        RT_STEP& step =
+            add(call.is_of_class ? CALL_CLASS : CALL_OBJECT, slot_at(size() - slots), slot_at(size()));
+        step.pc = static_cast<uint16_t>(call.end);
+        step.call_site = {block_->code + call.end / 2, call.count, call.result, steps,
+                          static_cast<uint8_t>(taking && (!slots || taking[1] == slots) ? taken : 0)};
+    }
+
+    // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
+    // make it so, the replay makes the packets.
+    bool pass_values_for_packets(const Call& call) {
+        if (call.is_of_class || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
+            return false;
+        const uint32_t first = size() - call.count;
+        const auto is_packet = [](const Value& value) {
+            return value.mode != DIRECT;
+        };
+        if (first < start_depth_ || std::none_of(stack_.begin() + first, stack_.end(), is_packet))
+            return false;
+        make_way(start_depth_, size());
+        for (uint32_t index = size(); index-- > 0;) {
+            if (index >= first && is_packet(stack_[index]))
+                stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ARGUMENT};
+            keep_promise(index);
+        }
+        add_call(call, true);
+        add(REPLAY);
+        return finish();
+    }
+
+    void shorten_join() {
+        const bool updates = instruction(pc_, {SM_DUP_STACKED_LVALUE});
+        const uint32_t join = updates ? next_ : pc_;
+        const uint16_t* drop = instruction(join, {SM_CAT_STRING})
+                                   ? instruction(behind(join), {SM_POP_POP, SM_FREE_POP})
+                                   : nullptr;
+        if (!drop || !instruction(behind(behind(join)), {SM_ASSIGN_STRING}) || pc_ < shortened_until_)
+            return;
+        shortened_until_ = behind(behind(behind(join)));
+        add_handler(SHORTCUT, shortened_until_, {updates ? sf_append_to_target : sf_append_to_itself, drop})
+            .b.offset = static_cast<uint16_t>(3 + updates);
+    }
 
     // --- Instructions --------------------------------------------------------------------------------------
     // These are false, and have added nothing that matters, when the handler has to do it.
@@ -149,12 +177,12 @@ private:
         case SM_GE_##NAME: return operate(LE, TYPE, SWAPPED);                                                    \
         case SM_EQ_##NAME: return operate(EQ, TYPE);                                                             \
         case SM_NE_##NAME: return operate(NE, TYPE);                                                             \
-        case SM_ASSIGN_##NAME: return !word[1] && assign(TYPE);                                                  \
-        case SM_ADDASSIGN_##NAME: return !word[1] && update(ADD, TYPE);                                          \
-        case SM_SUBASSIGN_##NAME: return !word[1] && update(SUB, TYPE);                                          \
-        case SM_MULTASSIGN_##NAME: return !word[1] && update(MULT, TYPE);                                        \
-        case SM_INCR_##NAME: return !word[1] && count(1, TYPE);                                                  \
-        case SM_DECR_##NAME: return !word[1] && count(-1, TYPE);
+        case SM_ASSIGN_##NAME: return assign(TYPE, word[1]);                                                      \
+        case SM_ADDASSIGN_##NAME: return update(ADD, TYPE, word[1]);                                             \
+        case SM_SUBASSIGN_##NAME: return update(SUB, TYPE, word[1]);                                             \
+        case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
+        case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
+        case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
 #define VARIABLE(NAME, PUSH)                                                                                     \
         case SM_PUSH_LOCAL_VAR##NAME: return push_local(word[1], PUSH);                                          \
         case SM_PUSH_SHARED_VAR##NAME: return push_found(FIND_SHARED, {0, word[1]}, PUSH);                       \
@@ -172,7 +200,8 @@ private:
         case SM_AND: return operate(AND, INT);
         case SM_OR: return operate(OR, INT);
         case SM_NOT: return operate_with(0, EQ, INT);
-        case SM_ASSIGN_ENUM: return !word[1] && assign(INT);
+        case SM_SQRT: return square_root();
+        case SM_ASSIGN_ENUM: return assign(INT, word[1]);
 
         case SM_CNV_INT_TO_LONG: return convert(word[1], INT, LONG);
         case SM_CNV_INT_TO_DOUBLE: return convert(word[1], INT, DOUBLE);
@@ -180,17 +209,45 @@ private:
         case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
         case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
 
+        case SM_ADD_ANY: return operate_on_any(ADD);
+        case SM_SUB_ANY: return operate_on_any(SUB);
+        case SM_MULT_ANY: return operate_on_any(MULT);
+        case SM_LT_ANY: return operate_on_any(LT);
+        case SM_LE_ANY: return operate_on_any(LE);
+        case SM_GT_ANY: return operate_on_any(LT, SWAPPED);
+        case SM_GE_ANY: return operate_on_any(LE, SWAPPED);
+        case SM_EQ_ANY: return operate_on_any(EQ);
+        case SM_NE_ANY: return operate_on_any(NE);
+        case SM_ASSIGN_ANY: return word[2] == OB_ANY && assign_any(word[1]);
+        case SM_CNV_ANY_TO_LONG: return convert_any(word[1], LONG);
+        case SM_CNV_ANY_TO_DOUBLE: return convert_any(word[1], DOUBLE);
+        case SM_CNV_ANY_TO_BOOL: return value(word[1]).type == OB_BOOL;
+
         VARIABLE(, PUSH_VALUE)
+        VARIABLE(_ANY, PUSH_ANY)
         VARIABLE(_DOUBLE, PUSH_DOUBLE)
         VARIABLE(_LV, PUSH_LVALUE)
+        case SM_PUSH_LOCAL_VAR_RP:
+            return may_promise_packet() && push_local(word[1], PUSH_LVALUE) && promise_packet(ENDING_PACKET);
         case SM_PUSH_LOCAL_ARGREF: return push_argument(word[1], PUSH_VALUE);
         case SM_PUSH_LOCAL_ARGREF_DOUBLE: return push_argument(word[1], PUSH_DOUBLE);
+        case SM_PUSH_LOCAL_ARGREF_LV:
+            return may_promise_packet() && push_argument(word[1], PUSH_LVALUE) && promise_packet(THROUGH_PACKET);
+        case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
+        case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
         case SM_PUSH_CONST_BOOL: return push_literal(word[1], OB_NEW_WORD, OB_BOOL);
         case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
         case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
         case SM_PUSH_CONST_STRING: return push_pooled(sf_long_operand(word + 1), OB_STRING);
+        case SM_LVALUE_EXPR: return drop();
 
+        case SM_DOT: return field(PUSH_VALUE);
+        case SM_DOT_DOUBLE: return field(PUSH_DOUBLE);
+        case SM_DOT_ANY: return field(PUSH_ANY);
+        case SM_DOT_LV: return word[1] && may_promise_packet() && field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+
+        case SM_UPPERBOUND: return word[1] == 1 && !word[2] && upper_bound();
         case SM_CALC_UNBOUNDED_ARRAY_BOUND: return index(next_, {1, INT32_MAX, 1, false});
         case SM_CALC_SIMPLE_ARRAY_BOUND: return index(next_, range(1, sf_long_operand(word + 1), 1));
         case SM_ARRAY_BOUND_INFO: return add_dimension(word);
@@ -260,6 +317,27 @@ private:
         return made && push(*made);
     }
 
+    // Its cell is a null, on which any step gives up that takes it for a value.
+    bool push_without_cell(uint32_t bits, RT_ACTION how) {
+        const auto made = literal(bits, OB_NULL, OB_VOID);
+        return made && push({Value::IN_CELL, made->cell, how});
+    }
+
+    bool may_promise_packet() const {
+        return !real_packets_.contains(pc_);
+    }
+    bool promise_packet(Mode mode) {
+        value(1).mode = mode;
+        value(1).pc = pc_;
+        return true;
+    }
+
+    bool drop() {
+        cut_here();
+        add(DROP, value(1).cell);
+        return finish();
+    }
+
     bool push_pooled(uint32_t reference, uint16_t type) {
         const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
         const void* data = may_differ ? nullptr : sf_find_literal(ctx_, reference, type);
@@ -277,7 +355,7 @@ private:
     static bool is_a(const Value& value, RT_NUMBER type) {
         if (value.where == Value::ACCUMULATED)
             return value.push == rt_action(SPILL_INT, type);
-        return value.where == Value::STACKED || value.is_double() == (type == DOUBLE);
+        return value.where == Value::STACKED || value.push == (type == DOUBLE ? PUSH_DOUBLE : PUSH_VALUE);
     }
     static Value accumulated(RT_NUMBER type, uint16_t code) {
         return {Value::ACCUMULATED, {}, rt_action(SPILL_INT, type), code};
@@ -308,8 +386,10 @@ private:
 
     static constexpr bool SWAPPED = true;
     bool operate(RT_OPERATION operation, RT_NUMBER type, bool swapped = false) {
-        if (!is_a(value(1), type) || !is_a(value(2), type))
-            return false;
+        return is_a(value(1), type) && is_a(value(2), type) && add_open_operation(operation, type, swapped);
+    }
+
+    bool add_open_operation(RT_OPERATION operation, RT_NUMBER type, bool swapped) {
         free_accumulator(rt_is_test(operation) ? INT : type, size() - 2, size());
         value(2) = add_operation(operation, type, value(swapped ? 1 : 2), value(swapped ? 2 : 1));
         stack_.pop_back();
@@ -348,7 +428,74 @@ private:
         return true;
     }
 
+    bool square_root() {
+        if (!is_a(value(1), DOUBLE))
+            return false;
+        free_accumulator(DOUBLE, size() - 1, size());
+        load(value(1), DOUBLE);
+        add(SQUARE_ROOT);
+        value(1) = accumulated(DOUBLE, OB_DOUBLE);
+        return true;
+    }
+
+    // --- Values of any type --------------------------------------------------------------------------------
+
+    // Steps on ANY tell a cell's type by looking at it.
+    void give_cell(uint32_t index) {
+        const Value& operand = stack_[index];
+        if (operand.where == Value::STACKED || operand.is_plain() || operand.push == PUSH_ANY ||
+            operand.push == PUSH_DOUBLE)
+            return;
+        if (index < start_depth_)
+            cut_here();
+        else
+            keep_promise(index);
+    }
+
+    bool operate_on_any(RT_OPERATION operation, bool swapped = false) {
+        const uint32_t left = size() - 2;
+        give_cell(left + 1);
+        give_cell(left);
+        if (rt_is_test(operation))
+            return add_open_operation(operation, ANY, swapped);
+        if (left < start_depth_) // the result replaces what a replay needs, and so ends the stretch
+            cut_here();
+        const uint16_t* store = joinable(next_);
+        if (store && store[0] == SM_ASSIGN_ANY && store[2] == OB_ANY && can_store(3, store[1])) {
+            const RT_OPERAND cell = target(3).cell;
+            add(rt_action(operation, ANY, RT_SOURCES::CELLS, true), value(2).cell, value(1).cell, cell);
+            next_ = behind(next_);
+            return finish();
+        }
+        add(rt_action(operation, ANY, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell, slot_at(left));
+        stack_.pop_back();
+        value(1) = {Value::STACKED, slot_at(left)};
+        return left >= start_depth_ || finish();
+    }
+
+    bool convert_any(uint32_t below_top, RT_NUMBER to) {
+        const uint32_t index = size() - below_top;
+        give_cell(index);
+        free_accumulator(to, index, index + 1);
+        add(to == LONG ? LOAD_ANY_AS_LONG : LOAD_ANY_AS_DOUBLE, stack_[index].cell);
+        stack_[index] = accumulated(to, type_code(to));
+        return true;
+    }
+
+    bool assign_any(uint16_t mode) {
+        give_cell(size() - 1);
+        if (!can_store(2, mode))
+            return false;
+        add(MOVE_ANY, value(1).cell, {}, target(2).cell);
+        return finish();
+    }
+
     // --- Stores and jumps ----------------------------------------------------------------------------------
+
+    // Whether a step can store into the target that lies so far below the top, and end the stretch.
+    bool can_store(uint32_t below_top, uint16_t mode) {
+        return value(below_top).mode == mode && is_last(below_top);
+    }
 
     // The cell of an l-value.
     Value target(uint32_t below_top) {
@@ -365,8 +512,8 @@ private:
         return true;
     }
 
-    bool assign(RT_NUMBER type) {
-        if (!is_last(2) || !is_a(value(1), type))
+    bool assign(RT_NUMBER type, uint16_t mode) {
+        if (!can_store(2, mode) || !is_a(value(1), type))
             return false;
         const RT_OPERAND cell = target(2).cell;
         if (RT_STEP* operation = end_with_operation(false))
@@ -384,12 +531,12 @@ private:
         return finish();
     }
 
-    bool update(RT_OPERATION operation, RT_NUMBER type) {
-        return is_last(2) && is_a(value(1), type) && update(operation, type, target(2), value(1));
+    bool update(RT_OPERATION operation, RT_NUMBER type, uint16_t mode) {
+        return can_store(2, mode) && is_a(value(1), type) && update(operation, type, target(2), value(1));
     }
 
-    bool count(int32_t by, RT_NUMBER type) {
-        const auto operand = is_last(1) ? literal(by, type) : std::nullopt;
+    bool count(int32_t by, RT_NUMBER type, uint16_t mode) {
+        const auto operand = can_store(1, mode) ? literal(by, type) : std::nullopt;
         return operand && update(ADD, type, target(1), *operand);
     }
 
@@ -422,6 +569,39 @@ private:
         return finish();
     }
 
+    // --- Fields --------------------------------------------------------------------------------------------
+
+    // Of the instance at `index`, with the reference of the field's record above it. Up to the top all gives
+    // way.
+    bool find_field(uint32_t index, bool stores) {
+        const Value &instance = stack_[index], &name = stack_[index + 1];
+        const bool is_own = instance.is_promised(PUSH_THIS);
+        if (!name.is_promised(PUSH_REFERENCE) || !(is_own || instance.is_plain()))
+            return false;
+        const auto reference =
+            static_cast<uint32_t>(literals_[name.cell.offset / sizeof(OB_VALUE_SLOT)].value);
+        const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
+        auto* record = may_differ ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
+        if (!record)
+            return false;
+        make_way(index, size());
+        const RT_ACTION of_own = stores ? FIND_OWN_FIELD_TO_STORE : FIND_OWN_FIELD;
+        add(is_own   ? of_own
+            : stores ? FIND_FIELD_TO_STORE
+                     : FIND_FIELD,
+            instance.cell, {}, found_at(index))
+            .field = record;
+        return true;
+    }
+
+    bool field(RT_ACTION how) {
+        if (!find_field(size() - 2, how == PUSH_LVALUE))
+            return false;
+        stack_.pop_back();
+        value(1) = {Value::IN_CELL, found_at(size() - 1), how};
+        return true;
+    }
+
     // --- Arrays --------------------------------------------------------------------------------------------
 
     static RT_STEP::Range range(uint32_t first, uint32_t last, uint32_t stride) {
@@ -444,20 +624,39 @@ private:
         case SM_INDEX_ERR_CHK: how = PUSH_VALUE; break;
         case SM_INDEX_DOUBLE:
         case SM_INDEX_ERR_CHK_DBL: how = PUSH_DOUBLE; break;
-        case SM_INDEX_LV: how = PUSH_LVALUE; break;
+        case SM_INDEX_ANY:
+        case SM_INDEX_ERR_CHK_ANY: how = PUSH_ANY; break;
+        case SM_INDEX_LV:
+        case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
         default: return false;
         }
-        if (!is_a(value(1), LONG) || value(2).where == Value::ACCUMULATED || value(2).is_double())
+        subscripts.grows = how == PUSH_ITEM_LVALUE;
+        if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) // a replay would measure the grown array
+            cut_here();
+        const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
+        const uint32_t first = size() - (is_of_field ? 3 : 2);
+        if (!is_a(value(1), LONG) ||
+            !(is_of_field ? may_promise_packet() && find_field(first, true) : value(2).is_plain()))
             return false;
-        make_way(size() - 2, size());
-        subscripts.grows = how == PUSH_LVALUE;
-        const RT_OPERAND item = found_at(size() - 2);
-        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, value(2).cell,
-            value(1).cell, item)
+        make_way(first, size());
+        const Value array = is_of_field ? Value{Value::IN_CELL, found_at(first)} : stack_[first];
+        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, array.cell,
+            value(1).cell, found_at(first))
             .range = subscripts;
-        stack_.pop_back();
-        value(1) = {Value::IN_CELL, item, how};
+        stack_.resize(first + 1);
+        value(1) = {Value::IN_CELL, found_at(first), how, OB_VOID, array.group};
+        if (is_of_field)
+            promise_packet(ENDING_PACKET);
         next_ = behind(pc);
+        return true;
+    }
+
+    bool upper_bound() {
+        if (!value(1).is_plain())
+            return false;
+        free_accumulator(LONG, size() - 1, size());
+        add(LOAD_UPPER_BOUND, value(1).cell);
+        value(1) = accumulated(LONG, OB_LONG);
         return true;
     }
 
@@ -485,85 +684,15 @@ private:
         return true;
     }
 
-    // --- The program ---------------------------------------------------------------------------------------
-
-    // A jump to a test becomes that test, and a counter's increment before it does the test too.
-    void shorten_loops() {
-        for (Jump& jump : jumps_) {
-            const uint32_t target = place(jump.yes).step;
-            const auto test = std::ranges::lower_bound(jumps_, target, {}, &Jump::step);
-            if (steps_[jump.step].action != JUMP || test == jumps_.end() || test->step != target)
-                continue;
-            steps_[jump.step] = steps_[target];
-            jump = {jump.step, test->yes, test->no};
-            if (jump.step > 0)
-                join_counter(steps_[jump.step - 1], steps_[jump.step]);
-        }
-    }
-
-    static void join_counter(RT_STEP& step, const RT_STEP& test) {
-        for (const RT_NUMBER type : {INT, LONG}) {
-            if (step.action == rt_action(ADD, type, RT_SOURCES::CELLS, true) &&
-                test.action == rt_action(LE, type, RT_SOURCES::CELLS, true) && step.a == step.c &&
-                step.a == test.a)
-                step.action = rt_action(COUNT_INT, type);
-        }
-    }
-
-    RT_PROGRAM* assemble() {
-        const auto bytes = [](const auto& items) {
-            return items.size() * sizeof items[0];
-        };
-        const size_t size = sizeof(RT_PROGRAM) + bytes(steps_) + literals_.size() * sizeof(OB_VALUE_SLOT) +
-                            bytes(verified_.places);
-        auto* program = static_cast<RT_PROGRAM*>(shr_subpool_alloc_beside(block_, size));
-        if (!program)
-            return nullptr;
-        auto* steps = reinterpret_cast<RT_STEP*>(program + 1);
-        auto* literals =
-            reinterpret_cast<OB_VALUE_SLOT*>(std::uninitialized_copy(steps_.begin(), steps_.end(), steps));
-        auto* places = reinterpret_cast<RT_PLACE*>(literals + literals_.size());
-        std::uninitialized_copy(verified_.places.begin(), verified_.places.end(), places);
-        for (const Jump& jump : jumps_)
-            steps[jump.step].branch = {steps + place(jump.yes).step, steps + place(jump.no).step};
-        for (size_t i = 0; i < literals_.size(); ++i) {
-            const OBDATA& node = literals_[i];
-            if (node.type == OB_DOUBLE)
-                sf_set_in_room(&literals[i], node.value, false, OB_DOUBLE);
-            else
-                sf_set(&literals[i], node.value, node.flags, node.type);
-        }
-        return new (program) RT_PROGRAM{steps, literals, places, verified_.max_stack, verified_.locals};
-    }
-
-    struct Jump {
-        uint32_t step;
-        uint32_t yes, no; // in the code
-    };
-    struct OpenOperation {
-        RT_ACTION ending;
-        bool is_test;
-    };
-
-    COB_THIS* ctx_;
-    OB_PCODE_BLOCK* block_;
-    RT_VERIFIED verified_;
-    std::vector<RT_STEP> steps_;
-    std::vector<OBDATA> literals_;
-    std::vector<Jump> jumps_;
-
-    uint32_t pc_ = 0;    // of the instruction being translated
-    uint32_t next_ = 0;  // behind it, and behind those that are joined with it
-    uint32_t start_ = 0; // of the stretch
-    uint32_t start_depth_ = 0;
-    std::vector<Value> stack_;
-    std::optional<OpenOperation>
-        open_operation_;                // the last step, while it could still be made to end the stretch
-    uint32_t open_operation_index_ = 0; // of its result in the stack
+    uint32_t shortened_until_ = 0;
 };
 
 } // namespace
 
 RT_PROGRAM* rt_translate(COB_THIS* ctx, OB_PCODE_BLOCK* block, RT_VERIFIED verified) {
-    return Translator(ctx, block, std::move(verified)).translate();
+    for (std::set<uint32_t> real_packets;;) {
+        Translator translator(ctx, block, verified, real_packets);
+        if (translator.translate())
+            return translator.assemble();
+    }
 }

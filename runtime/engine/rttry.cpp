@@ -98,7 +98,7 @@ void rt_park_saved_exception(COB_THIS* ctx, OB_OBJECT** holder) {
 void rt_unpark_saved_exception(COB_THIS* ctx, OB_OBJECT** holder) {
     if (!ctx->saved_exception)
         ctx->saved_exception = *holder;
-    ob_clear_instance_ref_no_del(ctx, holder);
+    ob_clear_instance_ref(ctx, holder); // one that is overruled ends here
 }
 
 bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {

@@ -81,8 +81,9 @@ uint32_t to_number(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     const OBDATA* node = &slot->node;
     if (node->is_array() || !ot_is_number(node->type))
         return refuse(ctx, slot, TYPE);
+    const double real = TYPE == OB_DEC && !node->is_null() ? ot_any_number<OB_DOUBLE>(ctx, node) : 0;
     sf_set_number<TYPE>(slot, ot_any_number<TYPE>(ctx, node), node->is_null());
-    return 1;
+    return TYPE != OB_DEC || sf_check_decimal(ctx, slot, real);
 }
 
 template <OB_VALUE_TYPE TYPE>

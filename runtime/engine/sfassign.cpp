@@ -3,6 +3,7 @@
 // The lower slot names the target, and the first operand says how. Texts, blobs, dates and arrays change
 // their owner; numbers are copied.
 #include "core/otassign.h"
+#include "distrib/obremote.h"
 #include "engine/otany.h"
 #include "engine/otanynumber.h"
 #include "engine/rtargs.h"
@@ -213,8 +214,8 @@ uint32_t assign_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     return hand_over(ctx, operands[0], [=]<class Target>(Target* target, OBDATA* value) {
         if constexpr (!is_packet<Target>)
             ot_set_lvalue(ctx, OB_NO_GROUP, target, value, false);
-        else if (target->kind == OB_REFPAK_FIELD && target->instance && target->instance->isProxy())
-            target->instance->setProperty(target->field, value);
+        else if (ob_is_remote(*target))
+            ot_assign_ref_any(ctx, target, value);
         else if (OBDATA* cell = ot_packet_cell(ctx, target))
             ot_set_lvalue(ctx, OB_NO_GROUP, cell, value, false);
     });

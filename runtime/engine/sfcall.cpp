@@ -7,6 +7,7 @@
 #include "engine/rtcall.h"
 #include "engine/rterror.h"
 #include "engine/sfhandler.h"
+#include "engine/sfpush.h"
 #include "groups/obgrptab.h"
 #include "kx_trace.h"
 
@@ -35,7 +36,7 @@ uint32_t take_plain(COB_THIS* ctx, OB_VALUE_SLOT* scratch) {
     OBDATA& node = result->node;
     const bool fails = node.type == OB_FLOAT && !node.is_null() && !node.is_array() && overflows(node.real());
     if (!fails)
-        ot_slot_copy(scratch, result);
+        sf_move(scratch, result);
     node.value = 0;
     return fails ? rt_error(ctx, REAL_OVERFLOW) : 1;
 }
@@ -57,8 +58,9 @@ uint32_t take_number(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t type,
     return 1;
 }
 
-// As the opcode with that suffix does it; OB_VOID stands for none.
-uint32_t take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as) {
+} // namespace
+
+uint32_t sf_take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as) {
     if (as == OB_ANY && ctx->call_return && !ctx->call_return->node.is_array())
         as = ot_get_return_type(ctx);
     switch (as) {
@@ -69,13 +71,15 @@ uint32_t take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as) {
     }
 }
 
+namespace {
+
 // --- Calls -------------------------------------------------------------------------------------------------
 
 template <OB_VALUE_TYPE AS>
 uint32_t sf_dotfunccall(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
     return ctx->mode != OB_MODE_MINIMUM &&
            ot_process_dotfunccall(ctx, sf_long_operand(operands), operands[2], operands[3]) &&
-           take_result(ctx, scratch, AS);
+           sf_take_result(ctx, scratch, AS);
 }
 
 // The first operand is an id in the running class's table of routine names, which leads to the class.
@@ -108,13 +112,13 @@ uint32_t sf_class_call(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* s
         return rt_error(ctx, NO_FUNCTION), 0;
     return ot_process_classcall(ctx, owner.slot.group, static_cast<const OB_TYPE_DESCRIPT*>(owner.data),
                                 operands[0], operands[1], operands[2]) &&
-           take_result(ctx, scratch, AS);
+           sf_take_result(ctx, scratch, AS);
 }
 
 uint32_t sf_eventcall(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
     const TraceScope trace(ctx, OB_TRACE_INVOKE, "sf_eventcall");
     return ot_process_eventcall(ctx, operands[0], operands[1], operands[2]) &&
-           take_result(ctx, scratch, OB_ANY);
+           sf_take_result(ctx, scratch, OB_ANY);
 }
 
 // --- Code of other groups ----------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // The typed comparisons. Each leaves a truth value in the place of its two operands; it is null when one of
 // them is.
 #include "core/otquery.h"
+#include "engine/rtengine.h"
 #include "engine/sfarray.h"
 #include "engine/sfnumber.h"
 
@@ -79,6 +80,8 @@ uint32_t compare_instances(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
                            ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
     const bool equal = by_fields ? ot_is_struct_eq(ctx, &left.instance, &right.instance, &null)
                                  : left.instance == right.instance;
+    rt_discard_if_unheld(ctx, sf_slot(ctx, 2));
+    rt_discard_if_unheld(ctx, sf_slot(ctx));
     sf_pop(ctx);
     sf_set_truth(sf_slot(ctx), ot_holds<RELATION>(equal, true), null);
     return 1;

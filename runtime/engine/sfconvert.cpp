@@ -15,8 +15,10 @@ uint32_t convert_number(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*)
     OB_VALUE_SLOT* slot = sf_slot(ctx, operands[0]);
     const bool null = slot->node.is_null();
     const bool is_cleared = null && (FROM == OB_DEC || TO == OB_DEC);
-    sf_set_number<TO>(slot, is_cleared ? OT_ZERO<OT_NUMBER<TO>> : ot_cast<TO, FROM>(sf_number<FROM>(slot)),
-                      null);
+    const OT_NUMBER<FROM> number = sf_number<FROM>(slot);
+    sf_set_number<TO>(slot, is_cleared ? OT_ZERO<OT_NUMBER<TO>> : ot_cast<TO, FROM>(number), null);
+    if constexpr (TO == OB_DEC && std::is_floating_point_v<OT_NUMBER<FROM>>)
+        return null || sf_check_decimal(ctx, slot, number);
     return 1;
 }
 

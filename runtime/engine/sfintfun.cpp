@@ -4,6 +4,7 @@
 #include "core/otcontrol.h"
 #include "core/ottext.h"
 #include "engine/otmath.h"
+#include "engine/rtengine.h"
 #include "engine/sfnumber.h"
 #include "kx_trace.h"
 #include "shr/shr_scan.h"
@@ -100,10 +101,10 @@ uint32_t first_unit(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     return 1;
 }
 
-size_t length_of(const char16_t* text) {
-    return shr_str_length(text);
+size_t length_of(COB_THIS* ctx, const char16_t* text) {
+    return ot_text_length(ctx, text);
 }
-size_t length_of(const OB_BLOB* blob) {
+size_t length_of(COB_THIS*, const OB_BLOB* blob) {
     return blob->size;
 }
 
@@ -111,7 +112,7 @@ template <class Data>
 uint32_t length(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     const auto* data = sf_data<Data>(ctx, slot);
-    const int32_t count = data ? static_cast<int32_t>(length_of(data)) : -1;
+    const int32_t count = data ? static_cast<int32_t>(length_of(ctx, data)) : -1;
     sf_set_number<OB_LONG>(slot, count, finish_with(ctx, slot, operands));
     return 1;
 }
@@ -163,6 +164,7 @@ uint32_t test_text(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 uint32_t is_null(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     const bool null = slot->node.is_null();
+    rt_discard_if_unheld(ctx, slot);
     if (operands[0] && !null)
         ot_free_out_node(ctx, &slot->node);
     sf_set_truth(slot, null, false);
@@ -171,8 +173,9 @@ uint32_t is_null(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 
 uint32_t is_valid(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
-    const OBDATA& node = slot->node;
+    const OBDATA node = slot->node;
     const bool is_there = ob_is_class_type(node.type) && node.storage() == OB_KIND_POINTER && node.value;
+    rt_discard_if_unheld(ctx, slot);
     sf_set_truth(slot, is_there && !node.is_null(), node.is_null());
     return 1;
 }

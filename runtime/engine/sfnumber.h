@@ -122,3 +122,9 @@ uint32_t sf_operate(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     sf_set_number<TYPE>(left, value, null);
     return error ? rt_error(ctx, error) : 1;
 }
+
+// The slot's decimal was made from `real`. One that no decimal holds has left a zero, and is an overflow.
+inline uint32_t sf_check_decimal(COB_THIS* ctx, const OB_VALUE_SLOT* slot, double real) {
+    const bool fits = std::fabs(real) < 1e18 || shr_dec_to_double(sf_number<OB_DEC>(slot)) != 0;
+    return fits ? 1 : rt_error(ctx, OT_OVERFLOW);
+}

@@ -18,3 +18,12 @@ inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
 
 // The literal in the pool of the open routine or of the current group; null unless it lies there whole.
 const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);
+
+// As ot_slot_copy, but quick for a slot that was just written: the processor waits before it reads in one
+// piece what it has stored in several.
+inline void sf_move(OB_VALUE_SLOT* to, const OB_VALUE_SLOT* from) {
+    if (ot_in_own_room(&from->node))
+        ot_slot_copy(to, from);
+    else
+        sf_set(to, from->node.value, from->node.flags, from->node.type, from->node.slot.group);
+}

@@ -45,7 +45,11 @@ uint32_t replace_many(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* sc
 }
 
 uint32_t free_node(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
-    ot_free_out_node(ctx, &sf_slot(ctx, operands[0])->node);
+    OB_VALUE_SLOT* slot = sf_slot(ctx, operands[0]);
+    if (slot->node.is_object())
+        rt_discard_if_unheld(ctx, slot);
+    else
+        ot_free_out_node(ctx, &slot->node);
     return 1;
 }
 

@@ -29,7 +29,10 @@ bool catch_into(COB_THIS* ctx, OB_REFPAK* variable) {
     const uint16_t type = ob_get_obinst_class(ctx, ctx->saved_exception, &group);
     if (ob_find_type_ancestor(ctx, ob_group_data(ctx, variable->group), variable->type, group, type) != 1)
         return false;
-    ot_assign_ref_obinst(ctx, variable, ctx->saved_exception, 0, variable->type);
+    if (variable->kind == OB_REFPAK_CELL && !ob_subkind(variable->flags)) // its class is checked by now
+        ot_assign_lvalue_obinst(ctx, variable->cell, ctx->saved_exception, 0);
+    else
+        ot_assign_ref_obinst(ctx, variable, ctx->saved_exception, 0, variable->type);
     ctx->saved_exception = nullptr;
     return true;
 }

@@ -3,6 +3,7 @@
 #include "classes/obframe.h"
 #include "classes/obobjloc.h"
 #include "classes/obtype.h"
+#include "core/obglbsym.h"
 #include "core/objapi.h"
 #include "groups/obgrptab.h"
 #include "groups/obloader.h"
@@ -218,7 +219,8 @@ void ob_mark_group_used(COB_THIS* ctx, const OB_GROUP* group) {
         const OB_GLBSYM_TABLE* globals = to_follow.back()->globals;
         to_follow.pop_back();
         for (const OB_GLBSYM_ENTRY& symbol : std::span(globals->entries, globals->used)) {
-            OB_GROUP_SLOT* needed = is_needed(symbol) ? ob_group_slot(ctx, symbol.group) : nullptr;
+            OB_GROUP_SLOT* needed =
+                is_needed(ob_glbsym_state(symbol)) ? ob_group_slot(ctx, symbol.group) : nullptr;
             const OB_GROUP* other = loaded_group(needed);
             if (other && !std::exchange(needed->used, 1))
                 to_follow.push_back(other);

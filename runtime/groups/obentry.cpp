@@ -42,7 +42,7 @@ uint32_t open_for_read(COB_THIS* ctx, const char16_t* entry) {
 
 // Reads the first `bytes` of the entry just opened, or gives it up.
 uint32_t read_first(COB_THIS* ctx, uint8_t* buffer, uint64_t bytes) {
-    if (buffer && shr_lib_read(ctx->open_lib, buffer, bytes) == bytes)
+    if (shr_lib_read(ctx->open_lib, buffer, bytes) == bytes)
         return OB_ERROR_NONE;
     shr_lib_abandon_entry(ctx->open_lib);
     kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure on pre-read of opened library entry\n");
@@ -125,6 +125,7 @@ uint32_t ob_open_lib_for_write(COB_THIS* ctx, const char16_t* library) {
 
 void ob_close_lib(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_lib");
+    clear_buffer(ctx); // it is the library's
     shr_lib_close(std::exchange(ctx->open_lib, nullptr));
 }
 
@@ -147,16 +148,9 @@ uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_for_read");
     if (const uint32_t error = open_for_read(ctx, entry))
         return error;
-    ShrLibEntry info = {};
-    uint8_t* buffer = nullptr;
-    if (shr_lib_entry_info(ctx->open_lib, entry, &info) == 0)
-        buffer = shr_alloc_array<uint8_t>(ctx->heap, std::max<uint64_t>(info.size, 1), ctx->session_subpool);
-    if (const uint32_t error = read_first(ctx, buffer, info.size)) {
-        shr_subpool_free(ctx->heap, buffer);
-        return error;
-    }
-    ctx->io_buffer = buffer;
-    ctx->io_size = static_cast<uint32_t>(info.size);
+    const std::span<uint8_t> bytes = shr_lib_entry_bytes(ctx->open_lib);
+    ctx->io_buffer = bytes.data();
+    ctx->io_size = static_cast<uint32_t>(bytes.size());
     return OB_ERROR_NONE;
 }
 
@@ -178,7 +172,6 @@ uint32_t ob_open_entry_for_write(COB_THIS* ctx, const char16_t* entry, const cha
 
 uint32_t ob_close_entry(COB_THIS* ctx) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_entry");
-    shr_subpool_free(ctx->heap, ctx->io_buffer);
     clear_buffer(ctx);
     return shr_lib_close_entry(ctx->open_lib) == 0 ? OB_ERROR_NONE : OB_ERROR_WRITE;
 }

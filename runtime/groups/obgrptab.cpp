@@ -2,6 +2,7 @@
 
 #include "classes/obfield.h"
 #include "classes/obframe.h"
+#include "classes/obgeneration.h"
 #include "classes/obobjloc.h"
 #include "classes/obtype.h"
 #include "core/obconst.h"
@@ -262,6 +263,7 @@ void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
         ob_del_group_structure(ctx, group->reduced);
     if (group->code_module)
         os_module_release(group->code_module);
+    ob_next_code_generation();
     shr_subpool_destroy(ob_group_heap(), group->subpool);
 }
 

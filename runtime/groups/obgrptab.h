@@ -2,6 +2,7 @@
 // memory.
 #pragma once
 
+#include "classes/obgeneration.h"
 #include "kx_export.h"
 #include "kx_group.h"
 
@@ -37,6 +38,8 @@ OB_GROUP_SLOT* ob_fill_group_slot(COB_THIS* ctx, uint32_t id, const char16_t* li
                                   OB_LOCK_STATE lock_state);
 void ob_move_group_slot(COB_THIS* ctx, uint32_t id, const char16_t* library, const char16_t* entry);
 inline void ob_set_slot_reference(OB_GROUP_SLOT* slot, OB_GroupReference* reference) {
+    if (slot->reference)
+        ob_next_code_generation();
     std::atomic_ref(slot->reference).store(reference, std::memory_order_release);
 }
 

@@ -68,7 +68,7 @@ void update(uint16_t* field, uint32_t value) {
 uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM_ENTRY* entry) {
     const auto index = static_cast<uint32_t>(entry - group->globals->entries);
     const char16_t* name = ob_glbsym_name(group, entry);
-    const OB_GLBSYM_KIND kind = entry->kind();
+    const OB_GLBSYM_KIND kind = ob_glbsym_state(*entry).kind();
     const Declaration found = find_declaration(ctx, name, kind);
     const bool resolved = found.id != OB_NO_ID;
     {

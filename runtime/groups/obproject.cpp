@@ -127,13 +127,15 @@ void ob_forget_resolutions(COB_THIS* ctx, OB_GROUP* group) {
     }
 }
 
-// Groups that aren't loaded any more were linked all the same.
+// Groups that aren't loaded any more were linked all the same. A runtime keeps what is resolved: other
+// sessions are running its groups, whose declarations can't have changed.
 void ob_clear_link_marks(COB_THIS* ctx) {
+    const bool is_runtime = ctx->mode == OB_MODE_DEPLOYED || ctx->parent;
     const SessionLock lock(ctx);
     for (uint32_t id = 0; OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); ++id) {
         slot->linked = slot->ships_whole = 0;
         ob_free_memory(ctx, std::exchange(slot->resolved_copy, nullptr));
-        if (OB_GROUP* group = slot->reference ? slot->reference->group.load() : nullptr)
+        if (OB_GROUP* group = slot->reference && !is_runtime ? slot->reference->group.load() : nullptr)
             ob_forget_resolutions(ctx, group);
     }
 }

@@ -26,7 +26,7 @@ uint32_t ob_share_typedef_group(COB_THIS* ctx, COB_THIS* other) {
     std::u16string library;
     std::u16string entry;
     {
-        const SessionLock lock(other);
+        const std::lock_guard lock(*other->session_cs); // a SessionLock would write into his context
         group = other->sys_group;
         const OB_GROUP_SLOT* slot = group ? ob_group_slot(other, other->sys_group_id) : nullptr;
         if (!slot || !slot->library)

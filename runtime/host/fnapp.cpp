@@ -1,4 +1,5 @@
 // The application object: created, opened, served, closed.
+#include "builtins/fncall.h"
 #include "builtins/fnfile.h"
 #include "classes/obclassinfo.h"
 #include "classes/obcreate.h"
@@ -7,19 +8,18 @@
 #include "core/objapi.h"
 #include "core/obmemory.h"
 #include "core/otassign.h"
-#include "engine/rtargs.h"
 #include "engine/rtenvir.h"
 #include "engine/rtroutine.h"
 #include "groups/obgrptab.h"
 #include "groups/obliblist.h"
 #include "host/fnactobj.h"
 #include "host/fnfire.h"
+#include "host/fnidle.h"
 #include "host/fnpump.h"
 #include "host/fnrun.h"
 #include "host/fntask.h"
 #include "os/os_process.h"
 #include "os/os_thread.h"
-#include "typedef/kxbuiltins.h"
 
 namespace {
 
@@ -33,11 +33,6 @@ void hold(COB_THIS* ctx, OB_OBJECT** holder, OB_OBJECT* instance) {
     *holder = instance;
     if (instance)
         ob_insert_inst_ref_dbg(ctx, instance, holder, "fnrun", __LINE__);
-}
-
-// The global variable that has the name of its class.
-OBDATA* variable_of(COB_THIS* ctx, OB_OBJECT* application) {
-    return ob_get_global_var_data(ctx, ob_get_obinst_class_name(ctx, application));
 }
 
 OB_OBJECT* global_message(COB_THIS* ctx) {
@@ -55,17 +50,24 @@ void forget_last_run(COB_THIS* ctx, FN_TASKINFO& task) {
     });
 }
 
+// It goes into the global variable that has the name of its class.
 void create_application(COB_THIS* ctx, FN_TASKINFO& task, OB_CLASS_KEY application_class) {
     rt_nested(ctx, [&] {
         hold(ctx, &task.application, ob_create_obinst(ctx, application_class));
-        if (OBDATA* variable = task.application ? variable_of(ctx, task.application) : nullptr)
+        if (!task.application)
+            return;
+        if (OBDATA* variable = ob_get_global_var_data(ctx, ob_get_obinst_class_name(ctx, task.application)))
             ot_assign_lvalue_obinst(ctx, variable, task.application, 0);
     });
 }
 
-uint32_t start_tick(COB_THIS* ctx) {
-    const FN_TASKINFO* parent = ctx->parent ? ctx->parent->taskinfo : nullptr;
-    return parent ? parent->start_tick : os_tick_ms();
+// Its variable is left without a class that could be gone by the next run.
+void destroy_application(COB_THIS* ctx, OB_OBJECT* application) {
+    const std::u16string name = ob_get_obinst_class_name(ctx, application);
+    ob_destroy_obinst(ctx, application);
+    OBDATA* variable = ob_get_global_var_data(ctx, name.c_str());
+    if (variable && variable->is_object() && !variable->instance)
+        *variable = ob_node(nullptr, OB_NEW_POINTER, OB_CLASS_APPLICATION);
 }
 
 // The `longparm` that an event came with is no exit code.
@@ -104,7 +106,9 @@ uint32_t FN_AppCreate(COB_THIS* ctx, OB_CLASS_KEY application_class) {
     task.event_longparm = 0;
     task.in_menu_event = false;
     task.loop_nesting = task.response_windows = 0;
-    task.start_tick = start_tick(ctx);
+    if (!ctx->parent)
+        task.family->start_tick = os_tick_ms();
+    task.start_tick = task.family->start_tick;
     os_seed_random(1);
 
     const int32_t seconds = ob_get_int_field(ctx, task.application, DDE_TIMEOUT_FIELD);
@@ -130,8 +134,8 @@ int32_t FN_AppClose(COB_THIS* ctx, uint32_t with_event) {
     const int32_t exit_code = with_event ? run_close_event(ctx, task) : 0;
     if (FN_ActObjCountWindows(ctx) && !task.suspended)
         FN_CloseAllWindows(ctx, true);
-    if (task.application) // unless the event has destroyed it; its holders become null
-        ob_destroy_obinst(ctx, task.application);
+    if (task.application) // unless the event has destroyed it
+        destroy_application(ctx, task.application);
     FN_AppRelease(ctx);
     return exit_code;
 }
@@ -142,8 +146,7 @@ void FN_AppRelease(COB_THIS* ctx) {
         return;
     task->libraries.clear();
     FN_FileCloseAll(ctx);
-    if (task->idle_timer)
-        ws_timer_kill(0, std::exchange(task->idle_timer, 0));
+    FN_StopIdleTimer(*task);
     task->mail.reset();
     task->running = false;
 }
@@ -176,7 +179,5 @@ uint32_t fnRestart(COB_THIS* ctx, uint32_t) {
     if (ctx->taskinfo)
         ctx->taskinfo->restart = true;
     FN_CloseAllWindows(ctx, true);
-    OBDATA result = ob_node(uint64_t{1}, OB_NEW_WORD, OB_INT);
-    ot_set_return_val(ctx, &result);
-    return 1;
+    return fn_return(ctx, int16_t{1});
 }

@@ -1,9 +1,12 @@
 #include "host/fnfire.h"
 
+#include "classes/obclassinfo.h"
+#include "classes/obprotoquery.h"
 #include "core/obcurent.h"
 #include "core/objapi.h"
 #include "engine/rtroutine.h"
 #include "host/fnevent.h"
+#include "host/fnsession.h"
 #include "host/fntask.h"
 #include "kx_trace.h"
 
@@ -31,6 +34,16 @@ uint32_t FN_FireEvent(COB_THIS* ctx, OB_OBJECT* instance, uintptr_t wparam, uint
                           ob_node(uint64_t{lparam}, OB_NEW_HANDLE, OB_HANDLE)};
     const RT_CALL target = {0, instance};
     return rtRoutineExec(ctx, &target, arguments, count, vtable_id, 1, 0);
+}
+
+uint32_t FN_TriggerEventByVtableId(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id) {
+    if (!instance || FN_RtSuspended(ctx))
+        return RT_FAILED;
+    const uint32_t routine =
+        ob_get_routid_from_vtable_id(ctx, ob_get_obinst_class_hndl(ctx, instance), vtable_id);
+    if (static_cast<uint16_t>(routine) == OB_NO_ID)
+        return 1;
+    return FN_FireEvent(ctx, instance, 0, 0, FN_STANDARD_EVENT, vtable_id);
 }
 
 void FN_SetMessageParameters(COB_THIS* ctx, uintptr_t wparam, uintptr_t lparam) {

@@ -12,6 +12,8 @@ constexpr uint32_t FN_MESSAGE_LONGPARM = 4;
 // As rtRoutineExec; also RT_FAILED without an instance. The routine's result is the caller's to free.
 KX_API uint32_t FN_FireEvent(COB_THIS* ctx, OB_OBJECT* instance, uintptr_t wparam, uintptr_t lparam,
                              uint32_t event, uint32_t vtable_id);
+// A standard event. RT_FAILED too while events are suspended; 1 when the class doesn't have it.
+KX_API uint32_t FN_TriggerEventByVtableId(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id);
 
 // For the next event, in the global message object.
 void FN_SetMessageParameters(COB_THIS* ctx, uintptr_t wparam, uintptr_t lparam);

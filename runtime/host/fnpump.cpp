@@ -1,12 +1,10 @@
 #include "host/fnpump.h"
 
-#include "engine/rtargs.h"
-#include "engine/rterror.h"
+#include "builtins/fncall.h"
 #include "host/fnactobj.h"
 #include "host/fntask.h"
 #include "os/os_thread.h"
 #include "shr/shr_profile.h"
-#include "typedef/kxbuiltins.h"
 
 namespace {
 
@@ -87,7 +85,5 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
         ran = true;
     if (ctx->flags & TAKES_MESSAGES && !ctx->pending_exception)
         ran |= dispatch_waiting_messages(ctx);
-    OBDATA result = ob_node(uint64_t{ran}, OB_NEW_WORD, OB_BOOL);
-    ot_set_return_val(ctx, &result);
-    return 1;
+    return fn_return(ctx, ran);
 }

@@ -126,7 +126,7 @@ int32_t FN_RunExecutable(OsModule* instance, OsModule* previous_instance, const 
                          int32_t show_command, uint32_t icon_id, uint32_t machine_code) {
     const FN_RUNEXEINFO info = {instance,     previous_instance, command_line,
                                 show_command, icon_id,           machine_code};
-    return FN_RunExecutableEx(&info);
+    return FN_MinimumVersion(instance) ? FN_RunExecutableEx(&info) : 0;
 }
 
 int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {

@@ -14,6 +14,7 @@
 #include "host/fnrun.h"
 #include "host/fnsession.h"
 #include "host/fntask.h"
+#include "host/obshared.h"
 #include "host/obtimer.h"
 #include "os/os_module.h"
 #include "shr/shr_service.h"
@@ -42,6 +43,13 @@ OB_CLASS_KEY find_application(COB_THIS* ctx, const char16_t* name) {
     const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
     ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);
     return key;
+}
+
+// All that a runtime will want of its parent is taken now: only a child runtime is sure to end first.
+void descend(COB_THIS* ctx, COB_THIS* parent) {
+    ob_get_local_session(ctx)->parent = ob_get_local_session(parent);
+    if (ctx->taskinfo && parent->taskinfo)
+        ctx->taskinfo->family = parent->taskinfo->family;
 }
 
 void start_run(COB_THIS* ctx, const Settings& settings) {
@@ -75,17 +83,17 @@ COB_THIS* create_runtime(const Settings& settings, uint32_t* ok) {
         return nullptr;
     shr_heap_set_label(settings.heap,
                        settings.minimum ? u"RuntimeCreateMinimum RTE/RTF" : u"RuntimeCreate RTE/RTF");
-    const bool shares_trace = settings.sharing && !settings.minimum;
-    ShrTrace* trace = shares_trace ? settings.sharing->trace : shr_trace_create();
+    ShrTrace* trace =
+        settings.sharing && !settings.minimum ? shr_trace_share(settings.sharing->trace) : shr_trace_create();
     COB_THIS* ctx = ob_mgr_init(trace, settings.heap);
     if (!ctx) {
-        if (!shares_trace)
-            shr_trace_destroy(trace);
+        shr_trace_destroy(trace);
         return nullptr;
     }
     start_run(ctx, settings);
+    if (settings.sharing)
+        descend(ctx, settings.sharing);
     if (!load_application(ctx, settings)) {
-        ctx->parent = settings.sharing; // however far it has come
         FN_RuntimeDestroy(ctx);
         return nullptr;
     }
@@ -112,6 +120,7 @@ int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out) {
     COB_THIS* ctx;
     if (ob_create_child_runtime(parent, &ctx) < 0)
         return KX_FAIL;
+    descend(ctx, parent);
     const OB_CLASS_KEY key = find_application(ctx, FN_ApplicationName(parent).c_str());
     if (ob_key_type(key) == OB_NO_CLASS || !FN_AppCreate(ctx, key)) {
         FN_RuntimeDestroy(ctx);
@@ -122,20 +131,19 @@ int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out) {
 }
 
 uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
-    COB_THIS* parent = ctx->parent;
-    ShrTrace* own_trace = parent && parent->trace == ctx->trace ? nullptr : ctx->trace;
-    const Counted heap_owner(ob_find_local_session(ctx));
+    ShrTrace* trace = ctx->borrowed_tables ? nullptr : ctx->trace;
+    const Counted session(ob_find_local_session(ctx)); // the heap may be its own
     rt_add_task(ctx);
     FN_DestroyAllWindows(ctx);
     ob_stop_timers(ctx);
+    ob_clear_shared_objects(ctx);
     FN_AppRelease(ctx);
     rt_stop_run(ctx);
     ob_unshare_typedef_group(ctx);
     FN_Uninit(ctx);
     ob_mgr_terminate(ctx);
-    if (own_trace)
-        shr_trace_destroy(own_trace);
-    rt_add_task(parent);
+    shr_trace_destroy(trace);
+    rt_add_task(session && session->parent ? session->parent->getOwningContext() : nullptr);
     return 1;
 }
 

@@ -1,8 +1,8 @@
 // Runtimes for other hosts than an executable: a session with the system types and an application, whose
 // open event isn't run. The host decides when scripts run, and whether a message loop does.
 //
-// Creation binds the calling thread to the new session; destruction binds it to the session's parent, or
-// none.
+// Creation binds the calling thread to the new session; destruction binds it to the session's parent while
+// that one's run lasts, or to none.
 #pragma once
 
 #include "kx_context.h"
@@ -12,7 +12,7 @@ struct OsModule;
 
 // Null, with `ok` 0 and nothing left behind, when it can't be made. The heap stays the caller's. Without an
 // application the default one is taken. `sharing` may be null; it lends its system types and its trace, and
-// is the parent of the new session, which must end before it.
+// is the parent of the new session. Either may end first.
 KX_API COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* application,
                                   const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
                                   uint32_t machine_code, COB_THIS* sharing, uint32_t* ok);
@@ -20,7 +20,8 @@ KX_API COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* applicatio
 KX_API COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* application,
                                          const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
                                          uint32_t machine_code, COB_THIS* sharing, uint32_t* ok);
-// A child runtime (ob_create_child_runtime) with an object of its own of the parent's application.
+// A child runtime (ob_create_child_runtime) with an object of its own of the parent's application. It
+// must end before its parent.
 KX_API int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out);
 
 // The close event isn't run. The result is 1.

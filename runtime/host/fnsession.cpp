@@ -3,6 +3,7 @@
 #include "core/obcontext.h"
 #include "core/objapi.h"
 #include "host/fnactobj.h"
+#include "host/fnidle.h"
 #include "host/fntask.h"
 #include "host/obtimer.h"
 
@@ -13,6 +14,10 @@ uint32_t FN_DllAttach(OsModule*) {
 }
 
 uint32_t FN_DllDetach(OsModule*) {
+    return 1;
+}
+
+uint32_t FN_MinimumVersion(OsModule*) {
     return 1;
 }
 
@@ -31,6 +36,7 @@ void FN_Uninit(COB_THIS* ctx) {
     if (!task)
         return;
     ob_stop_timers(ctx);
+    FN_StopIdleTimer(*task);
     ob_clear_instance_ref_no_del(ctx, &task->application);
     ob_clear_instance_ref_no_del(ctx, &task->message);
 }

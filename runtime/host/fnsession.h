@@ -9,6 +9,7 @@ struct OsModule;
 
 uint32_t FN_DllAttach(OsModule* module);
 uint32_t FN_DllDetach(OsModule* module);
+KX_API uint32_t FN_MinimumVersion(OsModule* executable); // 1: every system that loads the engine will do
 
 // The session's window state (host/fntask.h), with the module of the application's executable, which may be
 // null. It ends with the session at the latest.

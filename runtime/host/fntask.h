@@ -3,6 +3,7 @@
 
 #include "kx_context.h"
 #include "kx_object.h"
+#include "os/os_thread.h"
 #include "ws/ws_message.h"
 
 #include <vector>
@@ -10,6 +11,12 @@
 struct OsModule;
 
 constexpr uint32_t FN_RUN_IS_EXECUTABLE = 0x2; // in `run_flags`
+
+// What a session has in common with all that descend from it, whichever of them ends first.
+struct FN_FAMILY {
+    std::atomic<uint32_t> start_tick = os_tick_ms();           // of the first one's application
+    std::shared_ptr<class OB_SHARED_DIRECTORY> shared_objects; // under the session lock
+};
 
 struct FN_TASKINFO {
     // The run.
@@ -23,6 +30,7 @@ struct FN_TASKINFO {
     uint32_t icon_id = 0;      // of the application's icon among the executable's resources
     std::u16string command_line;
     uint32_t start_tick = 0;
+    std::shared_ptr<FN_FAMILY> family = std::make_shared<FN_FAMILY>();
 
     // The application. Both instances have root holders here.
     OB_OBJECT* application = nullptr;
@@ -39,14 +47,12 @@ struct FN_TASKINFO {
     std::shared_ptr<struct FN_FILE_TABLE> files;
     std::shared_ptr<struct FN_MAIL_SESSIONS> mail;
 
-    // Of a session without a parent; other threads reach it under the session lock.
-    std::shared_ptr<class OB_SHARED_DIRECTORY> shared_objects;
-
     // Message loops.
     uint32_t loop_nesting = 0;
     uint32_t pending_exits = 0; // each ends one loop
     bool exit_loop = false;
     uint32_t idle_timer = 0; // while the Idle event is asked for
+    uint32_t idle_seconds = 0;
     uint32_t last_activity = 0;
     WsPoint last_mouse_move;
 

@@ -28,8 +28,12 @@ namespace {
 class Dispatcher {
 public:
     Dispatcher(COB_THIS* ctx, OB_DISPATCH_MODE mode) : queue(ctx->request_queue), ctx_(ctx), mode_(mode) {}
+    ~Dispatcher() {
+        if (may_run_)
+            queue->wakeOuterWait();
+    }
 
-    bool may_run() const { return queue && queue->isOwnerThread(); }
+    bool may_run() const { return may_run_; }
     int32_t executeOneRequest(bool pumps);
     bool wait();
 
@@ -52,6 +56,7 @@ private:
 
     COB_THIS* const ctx_;
     const OB_DISPATCH_MODE mode_;
+    const bool may_run_ = queue && queue->isOwnerThread();
 };
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
@@ -201,6 +206,8 @@ void serve_until_closed(COB_THIS* ctx, OB_REQUEST_QUEUE& queue) try {
     while (!queue.isClosing() || queue.hasRequests(OB_DISPATCH_ALL));
 } catch (...) {
     shr_report_exception("ob_start_of_seperate_thread");
+    if (OB_LOCAL_SESSION* session = ob_find_local_session(ctx))
+        session->close();
     queue.shutDown(false); // or those who call would wait for ever
     queue.cancelAll();
 }

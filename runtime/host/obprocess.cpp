@@ -22,24 +22,31 @@ int32_t OB_PROCESS::RegisterMainSession(COB_THIS* ctx) {
 
 // --- Further sessions --------------------------------------------------------------------------------------
 
-int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, COB_THIS* host,
+// One that comes too late for a shutdown would keep its thread for ever.
+int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION* host,
                            Counted<OB_LOCAL_SESSION>* out) {
     std::unique_lock guard(lock_);
     OsModule* instance = instance_;
     guard.unlock();
-    const int32_t result = ob_create_local_session(instance, settings, host, out);
+    Counted<OB_LOCAL_SESSION> session;
+    if (ob_create_local_session(instance, settings, host ? host->getOwningContext() : nullptr, &session) < 0)
+        return KX_FAIL;
     guard.lock();
-    if (result >= 0)
-        sessions_.push_back(*out);
-    return result;
+    if (host && host != main_.get()) {
+        guard.unlock();
+        session->close();
+        return KX_FAIL;
+    }
+    sessions_.push_back(*out = session);
+    return KX_OK;
 }
 
 int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out) {
     std::unique_lock guard(lock_);
-    COB_THIS* host = main_ ? main_->getOwningContext() : nullptr;
+    const Counted<OB_LOCAL_SESSION> main = main_;
     const OB_SESSION_SETTINGS settings = main_settings_;
     guard.unlock();
-    return host ? create(settings, host, out) : KX_FAIL;
+    return main && main->getOwningContext() ? create(settings, main.get(), out) : KX_FAIL;
 }
 
 int32_t OB_PROCESS::CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out) {
@@ -62,8 +69,7 @@ Counted<OB_LOCAL_SESSION> OB_PROCESS::takeFirst() {
     return first;
 }
 
-// Sessions go in the order of their creation, so one that is just making another is waited for before it is
-// the other's turn. Their proxies end with them, on their own threads.
+// Sessions go in the order of their creation. Their proxies end with them, on their own threads.
 void OB_PROCESS::Shutdown() {
     std::unique_lock guard(lock_);
     const Counted<OB_LOCAL_SESSION> main = std::move(main_);

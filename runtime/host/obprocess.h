@@ -20,7 +20,8 @@ public:
     std::recursive_mutex& GetLock() { return lock_; }
 
 private:
-    int32_t create(const OB_SESSION_SETTINGS& settings, COB_THIS* host, Counted<OB_LOCAL_SESSION>* out);
+    int32_t create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION* host,
+                   Counted<OB_LOCAL_SESSION>* out);
     Counted<OB_LOCAL_SESSION> takeFirst();
 
     std::recursive_mutex lock_;

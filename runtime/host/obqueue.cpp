@@ -121,13 +121,21 @@ bool OB_REQUEST_QUEUE::waitForWork(OB_DISPATCH_MODE mode, WsWake wake) {
         return true;
     if (isClosing())
         return hasRequests(mode); // one can have come just before that
-    if (ws_wait(&work_, wake) != WsWoken::Failed)
+    const bool was_waiting = std::exchange(waiting_, true);
+    const WsWoken woken = ws_wait(&work_, wake);
+    waiting_ = was_waiting;
+    if (woken != WsWoken::Failed)
         return true;
     const int error = errno;
     kx_trace(session_, OB_TRACE_REQUESTS, u"%s WAIT_FAILED - GetLastError() returned: %d, %s",
              mode == OB_DISPATCH_NESTED ? u"WaitForSingleObject" : u"MsgWaitForMultipleObjects", error,
              shr_from_utf8(std::system_category().message(error)).c_str());
     return false;
+}
+
+void OB_REQUEST_QUEUE::wakeOuterWait() {
+    if (waiting_)
+        work_.set();
 }
 
 // --- Replies -----------------------------------------------------------------------------------------------

@@ -50,6 +50,8 @@ public:
     Counted<OB_REQUEST> next(OB_DISPATCH_MODE mode); // null when there is none
     // True when there may be work or a reply now; false when the queue is shut down, or the wait failed.
     bool waitForWork(OB_DISPATCH_MODE mode, WsWake wake);
+    // When a loop ends. A sent message can have begun it inside a wait, whose signal it may have taken.
+    void wakeOuterWait();
     void markPending(); // for the collector
 
     void expectReply(uint32_t sequence_number);
@@ -85,6 +87,7 @@ private:
 
     const KX_GUID own_id_;
     OsEvent work_;
+    bool waiting_ = false; // for it
     std::mutex lock_;
     COB_THIS* session_; // null once it is closed
     std::deque<Counted<OB_REQUEST>> lists_[LISTS];

@@ -73,15 +73,15 @@ private:
 
 namespace {
 
-// Null when the application's first session has no window state.
-std::shared_ptr<OB_SHARED_DIRECTORY> directory_of(COB_THIS* ctx) {
+// Null for a session without window state.
+OB_SHARED_DIRECTORY* directory_of(COB_THIS* ctx) {
+    if (!ctx->taskinfo)
+        return nullptr;
     const SessionLock lock(ctx);
-    while (ctx->parent)
-        ctx = ctx->parent;
-    FN_TASKINFO* task = ctx->taskinfo;
-    if (task && !task->shared_objects)
-        task->shared_objects = std::make_shared<OB_SHARED_DIRECTORY>();
-    return task ? task->shared_objects : nullptr;
+    std::shared_ptr<OB_SHARED_DIRECTORY>& directory = ctx->taskinfo->family->shared_objects;
+    if (!directory)
+        directory = std::make_shared<OB_SHARED_DIRECTORY>();
+    return directory.get();
 }
 
 // --- Creation ----------------------------------------------------------------------------------------------
@@ -126,7 +126,7 @@ uint32_t answer_with(COB_THIS* ctx, Function function) {
     constexpr uint16_t ERRORRETURN = 0x40CE;
     if (ctx->mode == OB_MODE_BUILD)
         return 1;
-    OBDATA result = ob_node(uint64_t{function(directory_of(ctx).get())}, OB_NEW_ENUM, ERRORRETURN);
+    OBDATA result = ob_node(uint64_t{function(directory_of(ctx))}, OB_NEW_ENUM, ERRORRETURN);
     ot_set_return_val(ctx, &result);
     return 1;
 }
@@ -202,6 +202,6 @@ uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
 }
 
 void ob_clear_shared_objects(COB_THIS* ctx) {
-    if (const auto directory = ctx->parent ? nullptr : directory_of(ctx))
+    if (OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx))
         directory->clear();
 }

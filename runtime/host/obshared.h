@@ -1,5 +1,5 @@
 // Shared objects: each lives in a session and thread of its own, and every session of the application reaches
-// it by its name. The directory of the names belongs to the session that has no parent.
+// it by its name. A session has the directory of the names in common with its parent.
 #pragma once
 
 #include "kx_context.h"

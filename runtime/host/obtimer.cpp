@@ -1,9 +1,9 @@
 #include "host/obtimer.h"
 
+#include "builtins/fncall.h"
 #include "core/objapi.h"
 #include "engine/rthost.h"
 #include "host/fnsession.h"
-#include "typedef/kxbuiltins.h"
 
 #include <algorithm>
 #include <list>
@@ -77,10 +77,20 @@ bool set_interval(OB_OBJECT* object, double seconds) {
     return object->setProperty(INTERVAL_FIELD, &value) >= 0;
 }
 
-uint32_t answer(COB_THIS* ctx, bool done) {
-    OBDATA result = ob_node(uint64_t{static_cast<uint16_t>(done ? 1 : -1)}, OB_NEW_WORD, OB_INT);
-    ot_set_return_val(ctx, &result);
-    return 1;
+bool start(COB_THIS* ctx, OB_OBJECT* object, double seconds) {
+    constexpr double TOO_LONG = 2147483648.0; // ms
+    const double ms = seconds * 1000.0;
+    if (!(ms > 0 && ms < TOO_LONG) || is_running(object) != false)
+        return false;
+    manager().start(ctx, object, static_cast<uint32_t>(ms));
+    return set_interval(object, seconds) && set_running(object, true);
+}
+
+bool stop(COB_THIS* ctx, OB_OBJECT* object) {
+    if (is_running(object) != true)
+        return false;
+    manager().stop_if([=](const Timer& timer) { return timer.session == ctx && timer.object == object; });
+    return set_running(object, false);
 }
 
 } // namespace
@@ -112,25 +122,11 @@ void ob_stop_timers(COB_THIS* ctx) {
 // --- For scripts -------------------------------------------------------------------------------------------
 
 uint32_t timer_Start(COB_THIS* ctx, uint32_t) {
-    constexpr double TOO_LONG = 2147483648.0; // ms
-    OB_OBJECT* object = nullptr;
-    double seconds = 0;
-    uint32_t null;
-    ot_get_curr_obinst_expr(ctx, &object, &null);
-    ot_get_doublearg(ctx, &seconds, &null);
-    const double ms = seconds * 1000.0;
-    if (null || !(ms > 0 && ms < TOO_LONG) || is_running(object) != false)
-        return answer(ctx, false);
-    manager().start(ctx, object, static_cast<uint32_t>(ms));
-    return answer(ctx, set_interval(object, seconds) && set_running(object, true));
+    return fn_call(ctx, [=](FnThis self, FnNullable<double> seconds) -> int16_t {
+        return !seconds.null && start(ctx, self.instance, seconds.value) ? 1 : -1;
+    });
 }
 
 uint32_t timer_Stop(COB_THIS* ctx, uint32_t) {
-    OB_OBJECT* object = nullptr;
-    uint32_t null;
-    ot_get_curr_obinst_expr(ctx, &object, &null);
-    if (is_running(object) != true)
-        return answer(ctx, false);
-    manager().stop_if([=](const Timer& timer) { return timer.session == ctx && timer.object == object; });
-    return answer(ctx, set_running(object, false));
+    return fn_call(ctx, [=](FnThis self) -> int16_t { return stop(ctx, self.instance) ? 1 : -1; });
 }

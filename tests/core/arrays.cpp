@@ -94,8 +94,8 @@ TEST(Arrays, ElementsStayWhereTheyAreWhileTheArrayGrows) {
         ASSERT_NE(ot_array_index(ctx, array, i), nullptr);
     EXPECT_EQ(ot_array_index(ctx, array, 25), element);
 
-    OB_DYNARRAY* other = ob_dynarray_create(ctx, ctx->lvalue_subpool, sizeof(OBDATA), 7, nullptr, nullptr);
-    EXPECT_EQ(ob_dynarray_copy(ctx, other, array->dynamic), 0u) << "blocks of another size";
+    OB_DYNARRAY* other = ob_dynarray_create(ctx, ctx->lvalue_subpool, sizeof(uint32_t), nullptr, nullptr);
+    EXPECT_EQ(ob_dynarray_copy(ctx, other, array->dynamic), 0u) << "elements of another size";
     EXPECT_EQ(other->usedSize, 0u);
     ob_dynarray_free(ctx, other);
     ob_free_array_nodes(ctx, array);

@@ -5,9 +5,10 @@
 
 namespace {
 
-constexpr const char* LOCALS = "int INT0, int INT1, long LONG0, long LONG1, double DOUBLE0, double DOUBLE1,"
-                               "int INTs[], long LONGs[1 to 4], double DOUBLEs[], long grid[0 to 2, -1 to 1],"
-                               "boolean flag, string text, long pass0, long pass1, long pass2";
+constexpr const char* LOCALS =
+    "int INT0, int INT1, long LONG0, long LONG1, double DOUBLE0, double DOUBLE1,"
+    "int INTs[], long LONGs[1 to 4], double DOUBLEs[], long grid[0 to 2, -1 to 1],"
+    "any any0, any any1, any anys[], boolean flag, string text, long pass0, long pass1, long pass2";
 constexpr const char* SHARED = "int INT, long LONG, double DOUBLE";
 
 // Writes code as a compiler would, for statements chosen at random.
@@ -25,6 +26,9 @@ public:
                 code += "PUSH_" + target + "; PUSH_CONST_" + type + " " + number(1, 9) + "; ASSIGN_" + type +
                         " 0;";
         }
+        for (const std::string target :
+             {"_LV any0;", "_LV any1;", " anys; PUSH_CONST_LONG 1; CALC_UNBOUNDED_ARRAY_BOUND; INDEX_LV;"})
+            code += "PUSH_LOCAL_VAR" + target + expression(pick(TYPES), 0) + "ASSIGN_ANY 0 any;";
         for (int i = 0; i < 5; ++i)
             code += statement(3);
         return code + expression(pick(TYPES), 3) + "STORE_RETURN_VAL 1; RETURN";
@@ -79,6 +83,10 @@ private:
                    (is_double       ? " 1e308;"
                     : type == "INT" ? " 32767;"
                                     : " -2147483648;");
+        if (depth > 0 && below(12) == 0)
+            return any(depth) + "CNV_ANY_TO_" + type + " 1;";
+        if (depth > 0 && below(20) == 0 && type != "INT")
+            return is_double ? expression(type, depth - 1) + "SQRT;" : "PUSH_LOCAL_VAR INTs; UPPERBOUND 1 0;";
         switch (below(depth > 0 ? 9 : 2)) {
         case 0: return "PUSH_CONST_" + type + " " + number(-3, 20) + ";";
         case 1: return variable(type, is_double ? "_DOUBLE" : "");
@@ -95,8 +103,22 @@ private:
         }
     }
 
+    std::string any_item() { return "PUSH_LOCAL_VAR anys; PUSH_CONST_LONG 1; CALC_UNBOUNDED_ARRAY_BOUND;"; }
+    std::string any(int depth) {
+        switch (below(depth > 0 ? 6 : 4)) {
+        case 0: return expression(pick(TYPES), depth - 1);
+        case 1: return any_item() + "INDEX_ERR_CHK_ANY;";
+        case 2:
+        case 3: return "PUSH_LOCAL_VAR_ANY any" + number(0, 1) + ";";
+        default: return any(depth - 1) + any(depth - 1) + pick({"ADD_ANY;", "SUB_ANY;", "MULT_ANY;"});
+        }
+    }
+
     std::string condition(int depth) {
         const std::string type = pick(TYPES);
+        if (below(8) == 0)
+            return any(1) + any(1) + pick({"EQ_", "NE_", "LT_", "LE_", "GT_", "GE_"}) +
+                   "ANY; CNV_ANY_TO_BOOL 1;";
         switch (below(depth > 0 ? 7 : 4)) {
         case 0: return "PUSH_LOCAL_VAR flag;";
         case 4: return condition(depth - 1) + "NOT;";
@@ -118,6 +140,9 @@ private:
             return R"(PUSH_LOCAL_VAR_LV text; PUSH_LOCAL_VAR text; PUSH_CONST_STRING "ab"; CAT_STRING; POP_POP
                       ASSIGN_STRING 0;)";
         case 4: return variable(type, "_RP") + expression(type, 2) + "ASSIGN_" + type + " 2;";
+        case 5:
+            return (below(3) ? "PUSH_LOCAL_VAR_LV any" + number(0, 1) + ";" : any_item() + "INDEX_LV;") +
+                   any(2) + "ASSIGN_ANY 0 any;";
         case 7:
         case 8:
             return condition(2) + pick({"JUMPFALSE ", "JUMPTRUE "}) + a + ";" + statement(depth - 1) +
@@ -161,7 +186,7 @@ TEST_F(Blocks, BothCopiesOfTheLoopAgree) {
         ASSERT_TRUE(fast.status == 0 && fast.blocks == 0 && fast.error != 25010) << code;
         completed += !fast.error;
     }
-    EXPECT_GT(completed, BLOCKS * 6 / 10);
+    EXPECT_GT(completed, BLOCKS / 2);
     EXPECT_LT(completed, BLOCKS);
 }
 

@@ -93,6 +93,19 @@ TEST_F(Calls, BringResultsOfEveryKind) {
     }
 }
 
+TEST_F(Calls, ForgetAScriptThatIsReplaced) {
+    script(*app, "value() long", "", "PUSH_CONST_LONG 1; STORE_RETURN_VAL 1; RETURN");
+    script(*app, "main() long", "", "PUSH_THIS; DOTFUNCCALL value 0 0; POP_N_TIMES 1; STORE_RETURN_VAL 1");
+    start();
+    for (int round = 0; round < 3; ++round)
+        EXPECT_EQ(call(u"main"), "1");
+    const uint32_t id = symbols["value.id"][0];
+    OB_ROUTINE_ENTRY* entry =
+        ob_fetch_routine(app->type, ob_routine_prototype(app->type, id)->routine, nullptr);
+    assemble({app, id, entry}, "PUSH_CONST_LONG 2; STORE_RETURN_VAL 1; RETURN");
+    EXPECT_EQ(call(u"main"), "2");
+}
+
 TEST_F(Calls, GoToTheInstancesVersionUnlessAClassIsNamed) {
     ScriptClass& base = new_class(u"base", system_types::NONVISUALOBJECT);
     script(base, "which() long", "", "PUSH_CONST_LONG 1; STORE_RETURN_VAL 1");

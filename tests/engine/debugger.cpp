@@ -1,8 +1,10 @@
 #include "engine/rtdebugger.h"
 
 #include "classes/obcreate.h"
+#include "classes/obframe.h"
 #include "classes/obvarinfo.h"
 #include "core/objapi.h"
+#include "engine/rtargs.h"
 #include "engine/rterror.h"
 #include "engine/rtroutine.h"
 #include "groups/obcompiler.h"
@@ -45,6 +47,22 @@ catch (runtimeerror e)
 end try
 return Len(word)
 end function
+
+public function long descend (long levels, long pass);
+double half
+half = levels / 2
+if levels > 0 then return descend(levels - 1, pass) + half * 2
+if pass = 3 then DebugBreak()
+return twice(pass)
+end function
+
+public function long passes ();
+long pass
+for pass = 1 to 3
+    total += descend(2, pass)
+next
+return total
+end function
 )";
 
 class Debugger : public SourceLibrary {
@@ -76,9 +94,11 @@ protected:
     }
 
     RT_DEBUG_COMMAND stopped(const RT_BREAKPOINT& notice) {
-        std::string text = notice.routine == slot(type, u"sum")     ? "sum"
-                           : notice.routine == slot(type, u"twice") ? "twice"
-                                                                    : "trouble";
+        std::string text;
+        for (const char16_t* name : {u"sum", u"twice", u"trouble", u"descend"}) {
+            if (notice.routine == slot(type, name))
+                text = shr_to_utf8(name);
+        }
         text += ":" + std::to_string(notice.line);
         if (notice.id != RT_STOP_STEP)
             text += notice.id == RT_STOP_DEBUG_BREAK ? " break"
@@ -213,6 +233,27 @@ TEST_F(Debugger, DebugBreakAndExceptionsShowTheScript) {
     EXPECT_EQ(run(u"trouble"), RT_RAN);
     EXPECT_EQ(stops, (Stops{"trouble:3 break \"an_till\"", "trouble:5 exception \"an_till\"",
                             "trouble:6 \"an_till\"", "trouble:7 \"an_till\""}));
+}
+
+// Without the list of watchpoints the run begins in the fast copy, as it would have before the debugger came.
+TEST_F(Debugger, CallsThatTheLoopHasMadeItselfAreSeenAndWatched) {
+    ShrList* const watchpoints = std::exchange(ctx->watchpoints, nullptr);
+    Stops callers;
+    at_first_stop = [&] {
+        ctx->watchpoints = watchpoints;
+        for (uint32_t level = 0; level < 2; ++level) {
+            const uint32_t line = ob_get_frame_line(ctx, ctx->curr_frame);
+            ob_dbg_pop_call_stack(ctx);
+            callers.push_back(std::to_string(line) + " " + evaluated(u"levels + half + total"));
+        }
+        watch(ob_named_local_var_info(ctx, u"half"), RT_WATCH_LOCAL, 7);
+        ob_dbg_push_call_stack_ntimes(ctx, 2);
+        break_at(u"twice", 3);
+    };
+    EXPECT_EQ(run(u"passes"), RT_RAN);
+    EXPECT_EQ(callers, (Stops{"4 13.5", "4 15"}));
+    EXPECT_EQ(stops, (Stops{"descend:5 break", "twice:3 #1", "ended 7"}));
+    EXPECT_EQ(rtReturnValGet(ctx)->node.value, 21u);
 }
 
 TEST_F(Debugger, SteppingEndsWithTheApplication) {

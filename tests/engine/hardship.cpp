@@ -1,5 +1,6 @@
 // A compiled class with calls, objects and exceptions, run under hardship: for many rounds, with the
 // collector between all its instructions, and damaged.
+#include "classes/obgeneration.h"
 #include "classes/obrtclass.h"
 #include "core/objapi.h"
 #include "engine/rtargs.h"
@@ -135,8 +136,34 @@ catch (throwable t)
 end try
 end function
 
+public function double scaled (long times, double by);
+double sum
+n_sample none
+count += times
+if times > 0 then sum = scaled(times - 1, by) + by
+if times = 2 and IsValid(none) then return 0
+return sum
+end function
+
+public function long shifted (long n, boolean up);
+integer by = 2
+if up then return n + by
+return n - by
+end function
+
+public function string calls ();
+long i, found[]
+any open
+for i = 1 to 4
+    open = this.dynamic shifted(i, true)
+    found[UpperBound(found) + 1] = shifted(open, i > 2) + scaled(i, 0.5e0) * 2
+    name += "+"
+next
+return String(found[1]) + String(found[4]) + name
+end function
+
 public function string all ();
-return texts() + values() + objects() + troubles()
+return texts() + values() + objects() + troubles() + calls()
 end function
 
 public function string many ();
@@ -150,7 +177,7 @@ end function
 )";
 
 constexpr const char* RESULT = "constanttitlenameconstantconstanttitlename3CONSTANTTITLENAME25.5"
-                               "itema5000000006.002bnamecatitleae1runtimeerror";
+                               "itema5000000006.002bnamecatitleae1runtimeerror212name++++";
 
 class Hardship : public SourceLibrary {
 protected:
@@ -186,6 +213,11 @@ protected:
         constexpr uint32_t INSTRUCTIONS = 34;
         shr_trace_open_writer(trace, action, ctx);
         shr_trace_set_category(trace, INSTRUCTIONS, true);
+    }
+
+    void forget_translation(OB_PCODE_BLOCK* block) {
+        shr_subpool_free(heap, std::exchange(block->prepared, nullptr));
+        ob_next_code_generation();
     }
 
     OB_OBJECT* keeper = nullptr; // of the class
@@ -297,7 +329,7 @@ TEST_F(Hardship, DamagedCodeNeverCrashes) {
                 vandal.damage(code);
             if (seed % 23 == 0)
                 block->code_size = seed % block->code_size;
-            shr_subpool_free(heap, std::exchange(block->prepared, nullptr));
+            forget_translation(block);
             watchdog.feed();
             ctx->stop = 0;
             ctx->error_suppress = seed % 4 == 0;
@@ -308,7 +340,7 @@ TEST_F(Hardship, DamagedCodeNeverCrashes) {
             ASSERT_FALSE(ctx->call_depth || ctx->try_stack || ctx->gosub_stack) << seed;
             std::ranges::copy(whole, code.begin());
             block->code_size = static_cast<uint32_t>(code.size_bytes());
-            shr_subpool_free(heap, std::exchange(block->prepared, nullptr));
+            forget_translation(block);
         }
     }
     EXPECT_GT(refused, rounds / 20);

@@ -384,6 +384,9 @@ TEST(Operators, Comparisons) {
 TEST(Operators, StructuresAreEqualByTheirFieldsAndOtherInstancesByIdentity) {
     Machine machine;
     PlainInstance a(machine.ctx, {OB_LONG}), b(machine.ctx, {OB_LONG});
+    OB_OBJECT* variables[] = {&a, &b}; // a comparison ends what nothing holds
+    for (OB_OBJECT*& variable : variables)
+        variable->insertReference(&variable, OB_HOLDER_ROOT);
     const auto equal = [&](PlainInstance& other, uint32_t subkind) {
         machine.push(data(OB_CLASS_KORVOBJECT, &a));
         machine.push(ob_node(&other, ob_with_subkind(OB_NEW_POINTER, subkind), OB_CLASS_KORVOBJECT));

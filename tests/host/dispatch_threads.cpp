@@ -11,6 +11,7 @@
 
 #include <filesystem>
 #include <future>
+#include <thread>
 
 namespace {
 
@@ -221,6 +222,35 @@ TEST_F(Dispatch, TheNotifyWindowServesForeignLoops) {
     os_threads_join_all();
 }
 
+// The window's procedure waits for a reply, and so takes the signal of a request that it doesn't serve.
+TEST_F(Dispatch, AWaitInsideASentMessageLeavesTheLoopAwake) {
+    const auto other = second_session();
+    static std::function<void()> on_message;
+    on_message = [&] {
+        call(ctx, other->queue(), [&](COB_THIS*) {
+            queue.add(new Posted(OB_REQUEST::REMOTE,
+                                 [&](COB_THIS*) { return log += 'r', ws_post_quit(0), KX_OK; }));
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            return KX_OK;
+        });
+    };
+    ws_register_class({u"caller", [](WsWindow, uint32_t number, uintptr_t, intptr_t) -> intptr_t {
+                           return number == WM_USER ? on_message(), 0 : 0;
+                       }});
+    const WsWindow window = ws_create_window({u"caller", u""});
+    const std::jthread sender([=] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // until the loop sleeps
+        ws_send(window, WM_USER);
+    });
+    const uint32_t alarm = ws_timer_set(0, 0, 10000, [](WsWindow, uint32_t, uint32_t, uint32_t) {});
+    const uint32_t start = os_tick_ms();
+    FN_AppMessageLoop(ctx);
+    EXPECT_EQ(log, "r");
+    EXPECT_LT(os_tick_ms() - start, 9000u);
+    ws_timer_kill(0, alarm);
+    ws_destroy_window(window);
+}
+
 TEST_F(Dispatch, LoopsEndWhenTheyAreTold) {
     FN_TASKINFO& task = *ctx->taskinfo;
     ws_post(0, FN_WM_POSTED_ROUTINE);
@@ -278,4 +308,23 @@ TEST_F(Dispatch, RuntimesForOtherHosts) {
     EXPECT_EQ(child->taskinfo->start_tick, ctx->taskinfo->start_tick);
     FN_RuntimeDestroy(child);
     EXPECT_EQ(rt_get_current_this(), ctx);
+}
+
+TEST_F(Dispatch, ARuntimeMayOutliveItsParent) {
+    const std::unique_ptr<ShrHeap, decltype(&shr_heap_destroy)> first(shr_heap_create(0), shr_heap_destroy),
+        second(shr_heap_create(0), shr_heap_destroy);
+    uint32_t ok;
+    COB_THIS* parent = FN_RuntimeCreate(nullptr, nullptr, nullptr, 0, first.get(), 0, nullptr, &ok);
+    COB_THIS* runtime = FN_RuntimeCreate(nullptr, nullptr, nullptr, 0, second.get(), 0, parent, &ok);
+    ASSERT_TRUE(parent && runtime);
+    EXPECT_EQ(runtime->taskinfo->start_tick, parent->taskinfo->start_tick);
+    FN_RuntimeDestroy(parent);
+
+    rt_add_task(runtime);
+    FN_AppClose(runtime, 1);
+    EXPECT_EQ(FN_AppCreate(runtime, runtime->taskinfo->application_class), 1u);
+    ob_run_dispatch_loop(runtime, 0, 1);
+    FN_RuntimeDestroy(runtime);
+    EXPECT_EQ(rt_get_current_this(), nullptr);
+    rt_add_task(ctx);
 }

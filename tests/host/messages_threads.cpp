@@ -1,10 +1,12 @@
 // The platform under the sessions: events, message queues, windows, timers.
 #include "os/os_process.h"
 #include "os/os_thread.h"
+#include "ws/ws_atom.h"
 #include "ws/ws_window.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <future>
 
 namespace {
@@ -105,4 +107,29 @@ TEST(Process, CommandLineExitStatusAndEnvironment) {
     EXPECT_EQ(os_environment("KX_TEST"), "upper");
     EXPECT_EQ(os_environment("kx_test"), "mixed");
     EXPECT_EQ(os_environment("kx_tes"), std::nullopt);
+}
+
+TEST(Messages, AtomsLastWhileTheyAreUsed) {
+    const WsAtom topic = ws_add_atom(u"Topic");
+    EXPECT_EQ(ws_add_atom(u"TOPIC"), topic);
+    EXPECT_NE(ws_add_atom(u"other"), topic);
+    ws_delete_atom(topic);
+    EXPECT_EQ(ws_atom_name(topic), u"Topic");
+    ws_delete_atom(topic);
+    EXPECT_EQ(ws_atom_name(topic), u"");
+    EXPECT_EQ(ws_atom_name(0), u"");
+    EXPECT_EQ(ws_add_atom(std::u16string(256, u'x')), 0);
+}
+
+TEST(Process, ProgramsGetTheirArgumentsAsTheyAre) {
+    const char* const arguments[] = {"a", "", "b  c", R"(d\"e)", R"(f g\)", R"(C:\h\\i\)"};
+    EXPECT_EQ(os_split_command_line(" " + os_command_line(arguments)),
+              std::vector<std::string>(std::begin(arguments), std::end(arguments)));
+
+    const std::string file = testing::TempDir() + "$HOME; *" + std::to_string(getpid());
+    EXPECT_FALSE(os_start_program({"/no/such/program"}));
+    ASSERT_TRUE(os_start_program({"touch", file}));
+    for (int tries = 0; tries < 2000 && !std::filesystem::exists(file); ++tries)
+        ws_wait(nullptr, WsWake::OnEvent, 10);
+    EXPECT_TRUE(std::filesystem::remove(file));
 }

@@ -54,6 +54,26 @@ return following.chain(n - 1) + 1
 end function
 public subroutine linger (n_partner host); host.name()
 end subroutine
+public subroutine breed (n_partner host, string prefix, long n); n_partner young
+string names[]
+SharedObjectRegister("n_partner", prefix + String(n))
+SharedObjectGet(prefix + String(n), young)
+SharedObjectDirectory(names)
+if Mod(n, 3) > 0 then SharedObjectUnregister(prefix + String(n))
+if IsValid(young) then young.post tell(host, names)
+if n > 0 then this.post breed(host, prefix, n - 1)
+end subroutine
+public subroutine tell (n_partner host, string names[]); host.post count()
+end subroutine
+public subroutine count (); message.longparm++
+end subroutine
+public subroutine stumble (); long zero
+zero = 1 / zero
+end subroutine
+public subroutine stumble_later (); this.post stumble()
+end subroutine
+public subroutine give_up (); halt
+end subroutine
 )";
 
 class Application : public testing::Test {
@@ -111,6 +131,51 @@ TEST_F(Application, SessionsMakeSessionsToTheVeryEnd) {
              for i = 1 to 10; leave(message.longparm + there.chain(4)); next
              there.post chain(20))");
     EXPECT_EQ(run(), 40) << told;
+}
+
+// Four sessions make others while the first one works, restarts or ends.
+TEST_F(Application, SessionsBreedSideBySide) {
+    const std::string begin = R"(n_partner here, there[4]
+        long i
+        here = create n_partner
+        if SharedObjectGet("1", there[1]) = success! then return
+        for i = 1 to 4
+            SharedObjectRegister("n_partner", String(i))
+            SharedObjectGet(String(i), there[i])
+            there[i].post breed(here, String(i) + ":", 9)
+        next
+        )";
+    build(begin + "do while message.longparm < 40; Yield(); loop");
+    EXPECT_EQ(run(), 40) << told;
+    for (const char* end : {"for i = 1 to 4; SharedObjectUnregister(String(i)); next", "Restart()", "halt"}) {
+        build(begin + "do while message.longparm < 5; Yield(); loop; leave(0); " + end, "leave(0)");
+        EXPECT_EQ(run(), 0) << end << told;
+    }
+}
+
+TEST_F(Application, OutlivesTheTroubleOfAnotherSession) {
+    for (const std::string trouble : {"stumble_later()", "give_up()", "post give_up()"}) {
+        build(R"(n_partner there
+                 long i
+                 SharedObjectRegister("n_partner", "second")
+                 SharedObjectGet("second", there)
+                 try
+                     there.)" +
+              trouble + R"(
+                     for i = 1 to 2000000; there.name(); next
+                 catch (runtimeerror lost)
+                     leave(lost.number)
+                 end try)");
+        EXPECT_EQ(run(), 35) << trouble << told;
+    }
+}
+
+TEST_F(Application, IdlesWithoutInput) {
+    build(R"(story = String(Idle(0)) + String(Idle(100)) + String(Idle(1))
+             do while Right(story, 1) <> "!"; Yield(); loop
+             story += String(Idle(0)) + String(Idle(5)))",
+          "if story = '-111!11' and CPU() >= 1000 then leave(3)", "event idle; story += '!'\nend event\n");
+    EXPECT_EQ(run(), 3) << told;
 }
 
 TEST_F(Application, ExitCodes) {

@@ -185,6 +185,13 @@ TEST_F(Executables, OutliveAFailedBuild) {
     EXPECT_TRUE(kxbuild().tells("but for case"));
 }
 
+TEST_F(Executables, NeedAnApplication) {
+    write("app.sra", "global type app from nonvisualobject\nend type\n");
+    const Outcome outcome = kxbuild();
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_TRUE(outcome.tells("app.sra: its type doesn't descend from application")) << outcome.errors;
+}
+
 TEST_F(Executables, AreRefusedWhenDamaged) {
     build("result = 3");
     ShrLibrary* library = shr_lib_open((folder / "app").u16string().c_str(), ShrLibMode::Update);

@@ -2,6 +2,7 @@
 //
 // Every object of the folder goes in, also those that scripts only name in a text. Pictures and other
 // resources are looked for from the folder on.
+#include "classes/obancest.h"
 #include "core/obcontext.h"
 #include "core/obentryname.h"
 #include "groups/obcompile.h"
@@ -140,6 +141,13 @@ bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     return compiled;
 }
 
+void check_application(COB_THIS* ctx, const Project& project) {
+    uint16_t handle;
+    OB_GROUP* group = ob_get_appl_info(ctx, &handle);
+    if (!group || ob_get_ancestor_system_class(ctx, &group, handle) != OB_CLASS_APPLICATION)
+        fail((project.folder / project.application) += ".sra", "its type doesn't descend from application");
+}
+
 bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const fs::path& output) {
     const std::u16string output_file = wide(fs::absolute(output));
     fs::current_path(project.folder);
@@ -168,8 +176,10 @@ void build(const Project& project, fs::path output) {
                                                                  ob_close_build_session);
     if (!session)
         fail("kxbuild", "the engine's library kxvm126.kxl is missing or damaged");
-    if (!compile(session.get(), project, library.c_str()) ||
-        !link(session.get(), project, library.c_str(), output))
+    if (!compile(session.get(), project, library.c_str()))
+        fail(output, "not built");
+    check_application(session.get(), project);
+    if (!link(session.get(), project, library.c_str(), output))
         fail(output, "not built");
 }
 

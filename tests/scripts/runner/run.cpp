@@ -123,10 +123,7 @@ public:
         start_application(application.c_str());
         FN_ProcessRegisterMain(ctx);
     }
-    ~Run() {
-        ob_clear_shared_objects(ctx);
-        ob_destroy_process_mgr();
-    }
+    ~Run() { end_other_sessions(); }
 
     Outcome call_case() {
         const uint32_t group = ob_group_reference(ctx, nullptr, FUNCTION, OB_CLASS_FUNCTION_OBJECT);
@@ -147,13 +144,23 @@ public:
         return ctx->pending_exception ? failure() : outcome;
     }
 
+    // Other sessions let go of this one's objects in their own time, so they are ended first.
     uint32_t blocks_in_use() {
+        end_other_sessions();
+        FN_ProcessRegisterMain(ctx);
+        while (execute_request(ctx)) {
+        }
         rt_hit_level_0(ctx);
         ob_run_garbage_collection(ctx, 1);
         return shr_get_memory_stats(heap).blocks;
     }
 
 private:
+    void end_other_sessions() {
+        ob_clear_shared_objects(ctx);
+        ob_destroy_process_mgr();
+    }
+
     Outcome failure() {
         if (!ctx->pending_exception)
             return {ctx->stop ? "halted" : "(failed without an error)", "", ""};
