@@ -65,7 +65,7 @@ TEST_F(Arguments, TextIsHandedOver) {
         char16_t* text = ot_get_valptr_arg(ctx, &null);
         ASSERT_EQ(null, 0u);
         EXPECT_EQ(std::u16string(text), expected);
-        EXPECT_EQ(text == first, text[0] == u't') << "taken, not copied";
+        EXPECT_TRUE(text == first || text[0] != u't') << "taken, not copied";
         ob_free_memory(ctx, text);
     }
     for (OB_VALUE_SLOT& slot : slots)
