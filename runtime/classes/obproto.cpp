@@ -3,6 +3,7 @@
 #include "classes/obclass.h"
 #include "classes/oblowername.h"
 #include "classes/obprotoquery.h"
+#include "classes/obredeclare.h"
 #include "classes/obroutlist.h"
 #include "classes/obsearch.h"
 #include "classes/obtype.h"
@@ -60,12 +61,6 @@ namespace {
 
 const char16_t* without_plus(const char16_t* event_name) {
     return *event_name == u'+' ? event_name + 1 : event_name;
-}
-
-const uint16_t* throws_of(const OB_GROUP* group, const OB_PROTOTYPE& prototype) {
-    return prototype.throws_count()
-               ? reinterpret_cast<const uint16_t*>(ob_pool_data(group->types->pool, prototype.throws))
-               : nullptr;
 }
 
 // --- Prototypes made from declarations ---------------------------------------------------------------------
@@ -159,83 +154,6 @@ bool store_constants(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATION&
            (prototype->throws == OB_NO_CONST) == !declaration.throws_count &&
            (prototype->alias == OB_NO_CONST) == !declaration.alias;
 }
-
-// The declaration that a prototype was made from, told in the terms of another group.
-class Redeclaration {
-public:
-    Redeclaration(COB_THIS* ctx, OB_GROUP* from, const OB_PROTOTYPE& prototype, OB_GROUP* to)
-        : ctx_(ctx), from_(from), to_(to), declaration_{ob_proto_name(from, &prototype)} {
-        declaration_.event = prototype.is_event();
-        declaration_.return_type = translated(prototype.return_type);
-        declaration_.module = prototype.module;
-        for (const OB_ARGUMENT& argument :
-             std::span(ob_proto_arguments(from, &prototype), prototype.argument_count()))
-            arguments_.push_back(translated(argument));
-        declaration_.arguments = arguments_.data();
-        declaration_.argument_count = prototype.argument_count();
-        declaration_.kind = prototype.kind();
-        declaration_.library = ob_proto_library(from, &prototype);
-        declaration_.alias = ob_proto_alias(from, &prototype);
-        declaration_.system_function = prototype.system_function;
-        declaration_.origin = prototype.origin();
-        declaration_.access = prototype.access();
-        declaration_.obsolete = prototype.is_obsolete();
-        declaration_.local = prototype.is_local();
-        declaration_.event_id = prototype.event_id;
-        declaration_.external = prototype.is_external();
-        for (const uint16_t type : std::span(throws_of(from, prototype), prototype.throws_count()))
-            throws_.push_back(translated(type));
-        declaration_.throws = throws_.data();
-        declaration_.throws_count = prototype.throws_count();
-    }
-    Redeclaration(const Redeclaration&) = delete;
-    Redeclaration& operator=(const Redeclaration&) = delete;
-
-    OB_PROTO_DECLARATION& declaration() { return declaration_; }
-    bool is_complete() const { return complete_; } // no class or name got lost on the way
-
-private:
-    uint16_t translated(uint16_t type) {
-        if (from_ == to_ || ob_handle_kind(type) != OB_HANDLE_GROUP)
-            return type;
-        OB_GROUP* owner = from_;
-        uint16_t handle = type;
-        uint32_t status;
-        if (ob_class_indirect(ctx_, &owner, &handle) != 1)
-            handle = OB_NO_CLASS;
-        else if (owner != to_)
-            handle = ob_declare_class_ref_in_group(ctx_, from_->id, type, to_, &status);
-        complete_ &= handle != OB_NO_CLASS;
-        return handle;
-    }
-
-    OB_ARGUMENT translated(OB_ARGUMENT argument) {
-        if (from_ == to_)
-            return argument;
-        OB_CONPOOL* pool = to_->types->pool;
-        argument.type = translated(argument.type);
-        if (argument.name != OB_NO_CONST) {
-            argument.name = ob_add_const_text(ctx_, pool, ob_pool_text(from_->types->pool, argument.name));
-            complete_ &= argument.name != OB_NO_CONST;
-        }
-        if (argument.arraydef) {
-            const auto* array =
-                reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(from_->types->pool, argument.arraydef));
-            const uint32_t size = sizeof *array + array->dimensions() * sizeof(OB_BOUNDS);
-            argument.arraydef = ob_add_const_data(ctx_, pool, array, OB_CONST_ARRAYDEF, 1, size);
-            complete_ &= argument.arraydef != OB_NO_CONST;
-        }
-        return argument;
-    }
-
-    COB_THIS* ctx_;
-    OB_GROUP* from_;
-    OB_GROUP* to_;
-    std::vector<OB_ARGUMENT> arguments_;
-    std::vector<uint16_t> throws_;
-    OB_PROTO_DECLARATION declaration_;
-    bool complete_ = true;
-};
 
 } // namespace
 

@@ -5,10 +5,10 @@
 #include "classes/obclass.h"
 #include "classes/obframe.h"
 #include "classes/obproto.h"
+#include "classes/obredeclare.h"
 #include "classes/obroutlist.h"
 #include "classes/obscript.h"
 #include "classes/obtype.h"
-#include "core/obconst.h"
 #include "core/obentryname.h"
 #include "core/obroutine.h"
 #include "groups/obgrptab.h"
@@ -99,52 +99,13 @@ private:
 
     // --- Prototypes ----------------------------------------------------------------------------------------
 
-    bool copy_argument(OB_ARGUMENT* argument) {
-        const OB_CONPOOL* names = from_->types->pool;
-        argument->type = translate(argument->type);
-        if (argument->name != OB_NO_CONST) {
-            argument->name = ob_add_const_text(ctx_, to_->types->pool, ob_pool_text(names, argument->name));
-            if (argument->name == OB_NO_CONST)
-                return false;
-        }
-        if (argument->arraydef) {
-            const auto* array = reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(names, argument->arraydef));
-            const uint32_t size = sizeof *array + array->dimensions() * sizeof(OB_BOUNDS);
-            argument->arraydef = ob_add_const_data(ctx_, to_->types->pool, array, OB_CONST_ARRAYDEF, 1, size);
-        }
-        return argument->arraydef != OB_NO_CONST;
-    }
-
     bool copy_prototype(const OB_PROTOTYPE& prototype, uint16_t handle) {
-        const OB_ARGUMENT* arguments = ob_proto_arguments(from_, &prototype);
-        std::vector<OB_ARGUMENT> copies(arguments, arguments + prototype.argument_count());
-        if (!std::ranges::all_of(copies, [this](OB_ARGUMENT& argument) { return copy_argument(&argument); }))
+        Redeclaration copy(ctx_, from_, prototype, to_, [this](uint16_t type) { return translate(type); });
+        if (!copy.is_complete())
             return false;
-        std::vector<uint16_t> throws(prototype.throws_count());
-        for (uint32_t i = 0; i < throws.size(); ++i) {
-            const uint8_t* list = ob_pool_data(from_->types->pool, prototype.throws);
-            throws[i] = translate(reinterpret_cast<const uint16_t*>(list)[i]);
-        }
-
-        OB_PROTO_DECLARATION declaration = {ob_proto_name(from_, &prototype)};
-        declaration.event = prototype.is_event();
-        declaration.return_type = translate(prototype.return_type);
-        declaration.arguments = copies.data();
-        declaration.argument_count = prototype.argument_count();
-        declaration.kind = prototype.kind();
-        declaration.library = ob_proto_library(from_, &prototype);
-        declaration.alias = ob_proto_alias(from_, &prototype);
-        declaration.system_function = prototype.system_function;
-        declaration.origin = prototype.origin();
-        declaration.access = prototype.access();
-        declaration.obsolete = prototype.is_obsolete();
-        declaration.local = prototype.is_local();
-        declaration.event_id = prototype.event_id;
-        declaration.external = prototype.is_external();
-        declaration.throws = throws.data();
-        declaration.throws_count = prototype.throws_count();
+        copy.declaration().module = OB_NO_ID; // the routine's name is declared with its code
         uint32_t status;
-        ob_type_proto_decl(ctx_, to_, handle, &declaration, &status);
+        ob_type_proto_decl(ctx_, to_, handle, &copy.declaration(), &status);
         return status == OB_PROTO_NEW;
     }
 
