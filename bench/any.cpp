@@ -1,19 +1,19 @@
 // What the handlers of the operators on ANY, of array elements and of fields cost, the pushes of their
 // operands included.
-#include "classes/obcreate.h"
-#include "classes/obfield.h"
-#include "classes/obtype.h"
-#include "core/obarray.h"
-#include "core/obcontext.h"
-#include "core/obcurent.h"
-#include "core/objapi.h"
-#include "core/obmemory.h"
-#include "core/otarray.h"
-#include "engine/rtengine.h"
-#include "engine/rtenvir.h"
-#include "engine/rtrecords.h"
-#include "engine/sfnumber.h"
-#include "groups/obgroupops.h"
+#include "classes/instances/obcreate.h"
+#include "classes/types/obfield.h"
+#include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obcontext.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfnumber.h"
+#include "engine/loop/rtengine.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/storage/obgroupops.h"
 
 #include <benchmark/benchmark.h>
 

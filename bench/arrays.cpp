@@ -1,7 +1,7 @@
 // Script arrays: appended to, read at random, copied with what their elements own.
-#include "core/obarray.h"
-#include "core/obmemory.h"
-#include "core/otarray.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obmemory.h"
 
 #include <benchmark/benchmark.h>
 #include <random>

@@ -1,7 +1,7 @@
 // What it costs to assign a value to a variable.
-#include "core/obmemory.h"
-#include "core/otassign.h"
-#include "core/ottools.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
 #include "kx_class.h"
 
 #include <benchmark/benchmark.h>

@@ -1,7 +1,7 @@
 // Built-in functions as the call opcode runs them, on a short text and on one of a megabyte.
-#include "builtins/fncall.h"
-#include "classes/obframe.h"
-#include "core/obcontext.h"
+#include "classes/calls/obframe.h"
+#include "core/context/obcontext.h"
+#include "engine/calls/fncall.h"
 
 #include <benchmark/benchmark.h>
 #include <vector>

@@ -1,14 +1,14 @@
 // What it costs to open and close a routine for a call, and to call one from outside the scripts.
-#include "classes/obframe.h"
-#include "classes/obobjloc.h"
-#include "classes/obroutlist.h"
-#include "classes/obslots.h"
+#include "classes/calls/obframe.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/routines/obroutlist.h"
+#include "classes/routines/obslots.h"
 #include "compiled_class.h"
-#include "core/obcurent.h"
-#include "core/obmemory.h"
-#include "core/obroutine.h"
-#include "core/obsymtab.h"
-#include "core/ottools.h"
+#include "core/context/obcurent.h"
+#include "core/context/obmemory.h"
+#include "core/context/obroutine.h"
+#include "core/symbols/obsymtab.h"
+#include "core/values/ottools.h"
 
 #include <benchmark/benchmark.h>
 

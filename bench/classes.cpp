@@ -1,11 +1,11 @@
 // What it costs to get from a handle to a class, up to its ancestors, from a name to a class, and from a
 // class to an instance.
-#include "classes/obancest.h"
-#include "classes/obclass.h"
-#include "classes/obtype.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
+#include "classes/types/obtype.h"
 #include "compiled_class.h"
-#include "core/obconst.h"
-#include "core/obglbsym.h"
+#include "core/symbols/obconst.h"
+#include "core/symbols/obglbsym.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>

@@ -1,16 +1,16 @@
 // A running session with one class n_bench, compiled from the text of its members.
 #pragma once
 
-#include "classes/obancest.h"
-#include "classes/obcreate.h"
-#include "core/obcontext.h"
-#include "core/objapi.h"
-#include "engine/rtenvir.h"
-#include "groups/obcompile.h"
-#include "groups/obgroupops.h"
-#include "groups/obliblist.h"
-#include "host/fnsession.h"
-#include "shr/shr_text.h"
+#include "classes/instances/obcreate.h"
+#include "classes/types/obancest.h"
+#include "core/context/obcontext.h"
+#include "core/context/objapi.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/building/obcompile.h"
+#include "groups/loading/obliblist.h"
+#include "groups/storage/obgroupops.h"
+#include "host/run/fnsession.h"
+#include "shr/text/shr_text.h"
 
 #include <filesystem>
 #include <stdexcept>

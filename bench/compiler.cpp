@@ -1,9 +1,9 @@
 // What it costs to compile 100,000 lines, in both passes and into a library.
-#include "core/obcontext.h"
-#include "groups/obcompile.h"
-#include "groups/obgroupops.h"
-#include "groups/obliblist.h"
-#include "shr/shr_text.h"
+#include "core/context/obcontext.h"
+#include "groups/building/obcompile.h"
+#include "groups/loading/obliblist.h"
+#include "groups/storage/obgroupops.h"
+#include "shr/text/shr_text.h"
 
 #include <benchmark/benchmark.h>
 #include <filesystem>

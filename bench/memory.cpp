@@ -1,5 +1,5 @@
 // Sub-pools against malloc, and look-up in hash tables of different sizes.
-#include "shr/shr_containers.h"
+#include "shr/memory/shr_containers.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

@@ -1,6 +1,6 @@
 // What the handlers of the typed opcodes cost, the pushes of their operands included.
-#include "core/obmemory.h"
-#include "engine/sfnumber.h"
+#include "core/context/obmemory.h"
+#include "engine/instructions/sfnumber.h"
 
 #include <benchmark/benchmark.h>
 #include <string>

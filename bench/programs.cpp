@@ -3,10 +3,10 @@
 // fails when their results differ.
 //
 //     bench.programs [--no-slow] [--no-lua] [NAME...]
-#include "classes/obrtclass.h"
-#include "engine/rtargs.h"
-#include "engine/rterror.h"
-#include "groups/obcompile.h"
+#include "classes/instances/obrtclass.h"
+#include "engine/calls/rtargs.h"
+#include "engine/errors/rterror.h"
+#include "groups/building/obcompile.h"
 #include "scripts/runner/table.h"
 #include "support/running_session.h"
 

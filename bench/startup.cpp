@@ -1,7 +1,7 @@
 // What a process pays for the system types before its first script can run.
-#include "core/obcontext.h"
-#include "groups/obgroupops.h"
-#include "groups/obloader.h"
+#include "core/context/obcontext.h"
+#include "groups/loading/obloader.h"
+#include "groups/storage/obgroupops.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,5 +1,5 @@
 // Names in a looksym table: found by id and by name, declared, and the index built after reading.
-#include "core/obsymtab.h"
+#include "core/symbols/obsymtab.h"
 
 #include <benchmark/benchmark.h>
 #include <random>

@@ -1,7 +1,7 @@
 // Values: converted in place, read as another type, and text joined.
-#include "core/obmemory.h"
-#include "core/otconvert.h"
-#include "core/ottext.h"
+#include "core/context/obmemory.h"
+#include "core/values/otconvert.h"
+#include "core/values/ottext.h"
 
 #include <benchmark/benchmark.h>
 #include <string>

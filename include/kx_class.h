@@ -142,7 +142,8 @@ static_assert(sizeof(OB_ARGUMENT) == 12);
 struct OB_PROTO_ENTRY {
     OB_PROTOTYPE* prototype;
     std::atomic<void*> entry_point; // of routine kinds 2 and 5 once it is bound
-    std::atomic<uint32_t> binding;  // how long that is good (runtime/engine/rtexternal.h); 0: not bound
+    std::atomic<uint32_t>
+        binding; // how long that is good (runtime/engine/external/rtexternal.h); 0: not bound
 };
 
 // --- Routines ----------------------------------------------------------------------------------------------

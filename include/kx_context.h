@@ -1,20 +1,19 @@
 // The runtime context: one session of the engine, with the state of its object manager, interpreter and
 // windows.
 //
-// A context belongs to one thread at a time, the one that has it bound (runtime/core/kxthread.h). Only the
-// fields declared atomic may be touched by other threads. Contexts made by a runtime started from an
+// A context belongs to one thread at a time, the one that has it bound (runtime/core/context/kxthread.h).
+// Only the fields declared atomic may be touched by other threads. Contexts made by a runtime started from an
 // executable have a parent, share its library list and groups, and must end before it.
 #pragma once
 
 #include "kx_tables.h"
 #include "kx_unknown.h"
-#include "shr/shr_trace.h"
+#include "shr/services/shr_trace.h"
 
 #include <memory>
 #include <mutex>
 #include <string>
 
-class OB_CONTEXT;
 class OB_ICONTEXT;
 class OB_OBJECT_SYSTEM;
 class OB_REQUEST_QUEUE;
@@ -65,9 +64,8 @@ enum OB_LAST_ERROR : uint32_t {
 constexpr uint32_t OB_FRAME_IN_SESSION_LOCK = 0x2;
 constexpr uint32_t OB_FLAGS_FROM_EXECUTABLE = 0x3;
 constexpr uint32_t OB_FLAG_NO_TRACE = 0x4;
+constexpr uint32_t OB_FLAG_NATIVE_INTERFACE = 0x8;
 constexpr uint32_t OB_SERVICE_NO_INTERNET = 0x8;
-
-enum class OB_TRANS_POOL : uint8_t { None, Live, Destroyed };
 
 // The arguments of the built-in function being called. They are the caller's own cells: `stride` bytes apart,
 // since they may be slots of the evaluation stack. Who takes an argument's data clears the cell.
@@ -99,7 +97,7 @@ protected:
     ~ob_this() = default;
 };
 
-// Made and ended by runtime/core/obcontext.h only. References aren't counted.
+// Made and ended by runtime/core/context/obcontext.h only. References aren't counted.
 struct COB_THIS final : ob_this {
     int32_t QueryInterface(const KX_GUID& interface, void** out) override;
     uint32_t AddRef() override { return 1; }
@@ -133,8 +131,9 @@ struct COB_THIS final : ob_this {
     uint32_t frame_words[2] = {};
     int32_t pending_jump = -1;
     uint32_t halt_close_depth = 0;
-    void* compile_ctx = nullptr; // the compiler's context while it is attached
-    // The host's (runtime/engine/rterror.h), with a word for its own use.
+    struct OB_COMPILER* compile_ctx = nullptr; // the compiler's context while it is attached
+    // The host sets the callback (runtime/engine/errors/rterror.h); the word is its own and is never read
+    // here.
     void (*error_callback)(const struct RT_ERROR_STRUCT* error, uint32_t* result, uint32_t* action) = nullptr;
     void* error_callback_data = nullptr;
     std::shared_ptr<struct RT_DEBUGGER> debugger; // while one is attached
@@ -158,17 +157,18 @@ struct COB_THIS final : ob_this {
     char16_t* appl_name = nullptr;
     char16_t* appl_lib = nullptr;
     uint32_t runtime_on = 0;
-    void* build_output = nullptr;
+    struct ShrLibrary* build_output = nullptr;
     uint32_t build_count = 0;
-    void* build_names = nullptr;
-    const ShrList* build_libraries = nullptr; // of OB_BUILD_LIBRARY (groups/oblink.h), while a build runs
+    class ResourceSet* build_names = nullptr;
+    const ShrList* build_libraries =
+        nullptr; // of OB_BUILD_LIBRARY (groups/loading/oblink.h), while a build runs
 
     // The evaluation stack: its addresses stay the same as long as the context lives.
     OB_VALUE_SLOT* stack_base = nullptr;
     uint32_t stack_capacity = 0; // slots
     OB_VALUE_SLOT* stack_top = nullptr;
-    RT_RUN* run = nullptr;                       // of the innermost block (runtime/engine/rtrun.h)
-    std::shared_ptr<class CallSites> call_sites; // what calls have found (runtime/engine/rtsites.h)
+    RT_RUN* run = nullptr;                       // of the innermost block (runtime/engine/loop/rtrun.h)
+    std::shared_ptr<class CallSites> call_sites; // what calls have found (runtime/engine/loop/rtsites.h)
     struct RT_DEFERRED* deferred = nullptr;      // data that has lost its owner while slots still borrow it
 
     ShrList* link_errors = nullptr;
@@ -192,7 +192,7 @@ struct COB_THIS final : ob_this {
     COB_THIS* parent = nullptr;
     uint32_t check_locked_menu = 0;
 
-    // The library entry being read, whole; readers take their bytes through runtime/groups/obentry.h.
+    // The library entry being read, whole; readers take their bytes through runtime/groups/storage/obentry.h.
     uint8_t* io_buffer = nullptr;
     uint8_t* io_buffer2 = nullptr;
     uint32_t io_offset = 0;
@@ -202,11 +202,11 @@ struct COB_THIS final : ob_this {
     // One lock for a chain of parents, ended with the last of its contexts.
     std::shared_ptr<std::recursive_mutex> session_cs;
     uint32_t session_cs_depth = 0;
-    void* compile_callback = nullptr;
+    void (*compile_callback)(OB_COMPILER* compiler, uint32_t message, const char16_t* name) = nullptr;
     uint32_t error_flags = 0; // single bits belong to single functions
     uint32_t link_in_progress = 0;
     ShrList* shared_obj_list = nullptr;
-    void* trace_ctx = nullptr; // of the execution trace
+    struct OB_ACTIVITY_TRACE* trace_ctx = nullptr; // of the execution trace
     uint32_t trace_on = 0;
     ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
     ShrList* dbg_stack_records = nullptr;
@@ -215,7 +215,7 @@ struct COB_THIS final : ob_this {
     uint32_t gc_last_tick = 0;
     uint32_t gc_running = 0;
     OB_REQUEST_QUEUE* request_queue = nullptr;
-    void* dispatch_handler = nullptr;
+    class OB_DISPATCH_HANDLER* dispatch_handler = nullptr;
     std::atomic<uint32_t> owner_thread = 0xFFFFFFFF;
     std::atomic<uint32_t> session_active = 0;
     uint32_t posted_call_busy = 0;
@@ -226,8 +226,7 @@ struct COB_THIS final : ob_this {
     uint32_t release_skip = 0; // topmost stack slots that hold no instance alive
     uint32_t exit_code = 0;
     OB_ICONTEXT* host_context = nullptr;
-    OB_CONTEXT* default_context = nullptr;
-    ShrList* typeinfo_sessions = nullptr;
+    OB_ICONTEXT* default_context = nullptr;
     char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
     uint32_t error_hold = 0;           // the SystemError event runs
     uint32_t mode4_pending = 0;
@@ -241,7 +240,6 @@ struct COB_THIS final : ob_this {
     OB_LEVEL_MARK* level_marks = nullptr;
     uint32_t level_mark_capacity = 0;
     uint32_t level_mark_count = 0;
-    ShrList* native_objects = nullptr;
     ShrList* initialising_instances = nullptr;
     struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
     uint32_t last_serial = 0;             // of the instances made
@@ -250,21 +248,18 @@ struct COB_THIS final : ob_this {
     uint32_t restricted_menu = 0; // check_locked_menu as the outermost creation found it
     OB_OBJECT* eval_expr_instance = nullptr;
 
-    // Other subsystems' state of the session.
     RT_DLL_CACHE* dll_modules = nullptr; // of the root context
-    class CKX_Session* extension_session = nullptr;
-    class CKX_Session* ansi_extension_session = nullptr;
-    void* native_object = nullptr; // whose native method is calling
-    void* server_error_hook = nullptr;
-    void* server_marshaling = nullptr; // of the component call in progress
-    void* server_reply = nullptr;
-    ShrList* db_transactions = nullptr;
-    OB_TRANS_POOL trans_pool = OB_TRANS_POOL::None;
     uint32_t option_flags = 0;
     uint32_t plugin_mode = 0;
     OB_PROTO_WORK* proto_work = nullptr; // prototypes being declared
     ShrArray* enum_work = nullptr;       // values of the enumeration being declared
     OB_END_HOOK* end_hooks = nullptr;
+
+    // Each later subsystem keeps what it has for the session in a record of its own, which it makes on first
+    // use and ends itself. It adds nothing else here.
+    struct RTDB_SESSION* sql = nullptr;
+    struct KX_EXTENSION_STATE* extensions = nullptr;
+    struct KX_REFLECTION_STATE* reflection = nullptr;
 
     COB_THIS() = default;
     COB_THIS(const COB_THIS&) = delete;

@@ -1,8 +1,8 @@
 // Script instances as the whole engine sees them.
 //
 // An instance lives while somebody holds it: a holder is the address of a word with the instance's pointer in
-// it, registered with the instance (runtime/core/objapi.h), which writes null there when it goes. So a holder
-// must be unregistered before its storage ends, and re-registered when it moves.
+// it, registered with the instance (runtime/core/context/objapi.h), which writes null there when it goes. So
+// a holder must be unregistered before its storage ends, and re-registered when it moves.
 #pragma once
 
 #include "kx_types.h"

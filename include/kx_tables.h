@@ -4,7 +4,7 @@
 #pragma once
 
 #include "kx_types.h"
-#include "shr/shr_containers.h"
+#include "shr/memory/shr_containers.h"
 
 #include <atomic>
 

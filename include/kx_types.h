@@ -2,8 +2,8 @@
 // and groups. What the cells' operations do is told in runtime/core.
 #pragma once
 
-#include "shr/shr_datetime.h"
-#include "shr/shr_decimal.h"
+#include "shr/values/shr_datetime.h"
+#include "shr/values/shr_decimal.h"
 
 #include <bit>
 #include <cstdint>

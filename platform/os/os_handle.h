@@ -10,7 +10,23 @@
 using OsHandle = uint32_t;
 
 // Who a handle belongs to. Modules add their kinds here.
-enum class OsHandleKind : uint16_t { None, Test, Subpool, Window };
+enum class OsHandleKind : uint16_t {
+    None,
+    Test,
+    Subpool,
+    Window,
+    Dc,
+    Menu,
+    Accelerators,
+    Icon,
+    Cursor,
+    Bitmap,
+    Brush,
+    Pen,
+    Font,
+    ImageList,
+    Picture,
+};
 
 constexpr OsHandle OS_NO_HANDLE = 0;
 

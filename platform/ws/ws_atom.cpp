@@ -1,6 +1,6 @@
 #include "ws/ws_atom.h"
 
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 #include "ws/ws_state.h"
 
 #include <algorithm>

@@ -1,49 +1,60 @@
 // Messages: each thread has one queue, to which any thread may post and send.
 //
 // A thread retrieves in this order: messages sent by other threads, which are handled on the spot and never
-// returned; posted ones, as they came; the wish to quit; timers that are due. When a thread ends, its windows
-// vanish without a word to their procedures, its timers die, and who has sent to it gets 0.
+// returned; posted ones, as they came; the wish to quit; input; paint; timers that are due. When a thread
+// ends, its windows vanish without a word to their procedures, its timers die, and who has sent to it gets 0.
 #pragma once
 
 #include "os/os_event.h"
 #include "os/os_handle.h"
+#include "ws/ws_geometry.h"
+#include "ws/ws_numbers.h"
 
 #include <functional>
 #include <string_view>
 
 using WsWindow = OsHandle; // 0: none
 
-enum WsMessageNumber : uint32_t {
-    WM_NULL = 0x0000, // only wakes a loop
-    WM_CREATE = 0x0001,
-    WM_DESTROY = 0x0002,
-    WM_CLOSE = 0x0010,
-    WM_QUIT = 0x0012,
-    WM_NCDESTROY = 0x0082,
-    WM_KEYFIRST = 0x0100,
-    WM_KEYLAST = 0x0109,
-    WM_TIMER = 0x0113,
-    WM_MOUSEFIRST = 0x0200,
-    WM_MOUSEMOVE = 0x0200,
-    WM_MOUSELAST = 0x020E,
-    WM_USER = 0x0400,
-};
-
-struct WsPoint {
-    int32_t x = 0;
-    int32_t y = 0;
-
-    bool operator==(const WsPoint&) const = default;
-};
+// As the receiver of a post or a send, it stands for every top-level window. So does -1.
+constexpr WsWindow WS_BROADCAST = 0xFFFF;
 
 struct WsMessage {
     WsWindow window = 0; // 0: for the thread
     uint32_t number = WM_NULL;
     uintptr_t wparam = 0;
     intptr_t lparam = 0;
-    uint32_t time = 0;  // os_tick_ms
+    uint32_t time = 0;  // ws_tick_ms
     WsPoint point = {}; // of the pointer on the screen, at that time
 };
+
+// Many parameters hold two 16-bit halves; those of a point are signed.
+constexpr uint16_t ws_low(uintptr_t parameter) {
+    return static_cast<uint16_t>(parameter);
+}
+constexpr uint16_t ws_high(uintptr_t parameter) {
+    return static_cast<uint16_t>(parameter >> 16);
+}
+constexpr uint32_t ws_pack(uint32_t low, uint32_t high) {
+    return (low & 0xFFFF) | high << 16;
+}
+constexpr uint32_t ws_pack(WsPoint point) {
+    return ws_pack(point.x, point.y);
+}
+constexpr WsPoint ws_unpack_point(uintptr_t parameter) {
+    return {static_cast<int16_t>(ws_low(parameter)), static_cast<int16_t>(ws_high(parameter))};
+}
+
+// Others hold the address of a record or a text.
+inline intptr_t ws_address(const void* record) {
+    return reinterpret_cast<intptr_t>(record);
+}
+template <typename Record>
+Record* ws_record(uintptr_t parameter) {
+    return reinterpret_cast<Record*>(parameter);
+}
+
+// The clock of messages, timers and double clicks. It is os_tick_ms unless a test has stopped it.
+uint32_t ws_tick_ms();
 
 // The same number for the same name throughout the process, from 0xC000 up; 0 when there is none left.
 uint32_t ws_register_message(std::u16string_view name);
@@ -80,6 +91,13 @@ enum class WsWoken { Event, Message, Timeout, Failed };
 // Sent messages are handled in every wait, or two threads with related windows could block each other. The
 // event may be null. After a failure errno tells why.
 WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms = OS_FOREVER);
+
+// The loop of everything modal in this layer: it retrieves, translates and dispatches the thread's messages
+// until `done` says so. A message that `handled` takes goes no further. Loops nest, and each ends by itself.
+// The result is false when the loop had to give up: it met the wish to quit, which stays for the loop
+// outside, or it would have had to wait for a user who isn't present.
+bool ws_run_until(const std::function<bool()>& done,
+                  const std::function<bool(const WsMessage&)>& handled = nullptr);
 
 // --- Timers ------------------------------------------------------------------------------------------------
 // They belong to the calling thread, and tick only while it takes messages: at most every 10 ms, and once for

@@ -1,8 +1,31 @@
-// The screen on which windows are drawn.
+// The screen on which windows are drawn, and the fixed sizes of their parts in pixels.
 #pragma once
 
-#include <cstdint>
+#include "ws/ws_geometry.h"
 
 // Pixels per logical inch.
 constexpr int32_t WS_DENSITY_ACROSS = 96;
 constexpr int32_t WS_DENSITY_DOWN = 96;
+
+// The first five are the width of one side.
+constexpr int32_t WS_SIZING_FRAME = 4;
+constexpr int32_t WS_FIXED_FRAME = 3; // of a window with a caption that can't be sized
+constexpr int32_t WS_BORDER_WIDTH = 1;
+constexpr int32_t WS_EDGE_WIDTH = 2;
+constexpr int32_t WS_DRAG_DISTANCE = 4; // The pointer moves further before a drag begins.
+constexpr int32_t WS_CAPTION_HEIGHT = 18;
+constexpr int32_t WS_TOOL_CAPTION_HEIGHT = 15;
+constexpr int32_t WS_MENU_BAR_HEIGHT = 19;
+constexpr int32_t WS_SCROLL_BAR_WIDTH = 16;
+
+constexpr uint32_t WS_DOUBLE_CLICK_MS = 500;
+
+// These open the display, if there is one.
+WsSize ws_screen_size();
+WsRect ws_work_area(); // what the desktop's own bars leave free
+
+// Whether anybody can answer a question: there is a display, or a test stands in for the user. When `DISPLAY`
+// is empty, asking loads nothing.
+bool ws_user_is_present();
+
+void ws_beep();

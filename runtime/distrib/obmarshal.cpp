@@ -1,16 +1,16 @@
 #include "distrib/obmarshal.h"
 
-#include "classes/obclassinfo.h"
-#include "classes/obcreate.h"
-#include "classes/obobjloc.h"
-#include "core/obarray.h"
-#include "core/objapi.h"
-#include "core/obmemory.h"
-#include "core/otarray.h"
-#include "core/otassign.h"
+#include "classes/instances/obcreate.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/queries/obclassinfo.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
 #include "distrib/obproxy.h"
-#include "engine/rtargs.h"
-#include "shr/shr_text.h"
+#include "engine/calls/rtargs.h"
+#include "shr/text/shr_text.h"
 
 #include <cstring>
 

@@ -1,10 +1,10 @@
 #include "distrib/oborequest.h"
 
-#include "classes/obclassinfo.h"
-#include "classes/obobjloc.h"
-#include "core/otassign.h"
-#include "engine/rthost.h"
-#include "groups/obcollect.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/queries/obclassinfo.h"
+#include "core/values/otassign.h"
+#include "engine/calls/rthost.h"
+#include "groups/loading/obcollect.h"
 #include "kx_trace.h"
 
 #include <deque>

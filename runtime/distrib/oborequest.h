@@ -3,7 +3,7 @@
 #pragma once
 
 #include "distrib/obmarshal.h"
-#include "engine/rterror.h"
+#include "engine/errors/rterror.h"
 
 #include <optional>
 

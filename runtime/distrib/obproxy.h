@@ -5,7 +5,7 @@
 // fields 20539.
 #pragma once
 
-#include "classes/obobjloc.h"
+#include "classes/instances/obobjloc.h"
 #include "distrib/oborequest.h"
 
 #include <map>

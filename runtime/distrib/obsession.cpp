@@ -1,15 +1,16 @@
 #include "distrib/obsession.h"
 
-#include "classes/obancest.h"
-#include "classes/obclassinfo.h"
-#include "classes/obtype.h"
-#include "core/kxthread.h"
-#include "core/objapi.h"
-#include "engine/rthost.h"
-#include "host/fnruntime.h"
-#include "host/obdispatch.h"
-#include "host/obprocess.h"
-#include "shr/shr_process.h"
+#include "classes/queries/obclassinfo.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obtype.h"
+#include "core/context/kxthread.h"
+#include "core/context/objapi.h"
+#include "engine/calls/rthost.h"
+#include "h/obremote.h"
+#include "host/requests/obdispatch.h"
+#include "host/run/fnruntime.h"
+#include "host/run/obprocess.h"
+#include "shr/services/shr_process.h"
 
 // --- Its life ----------------------------------------------------------------------------------------------
 
@@ -161,4 +162,8 @@ OB_CLASS_KEY OB_FOREIGN_CLASS::find(COB_THIS* ctx) const {
     if (ob_handle_kind(ob_key_type(key_)) == OB_HANDLE_SYSTEM)
         return ob_class_key(ctx->sys_group_id, ob_key_type(key_));
     return !*this || ctx->group_loader == loader_ ? key_ : ob_class_by_name(ctx, name_.c_str());
+}
+
+COB_THIS* ob_session_context(OB_ISESSION* session) {
+    return session->getOwningContext();
 }

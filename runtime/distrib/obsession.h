@@ -1,7 +1,7 @@
 // A session as other sessions, servers and tools hold it; and the references by which they name its objects.
 #pragma once
 
-#include "host/obqueue.h"
+#include "host/requests/obqueue.h"
 #include "kx_object.h"
 
 #include <unordered_map>

@@ -1,10 +1,10 @@
-#include "trace/obactivity.h"
+#include "h/obactivity.h"
 
 #include "kx_trace.h"
 
 uint32_t _ob_trace_event(COB_THIS* ctx, OB_ACTIVITY, OB_ACTIVITY_SIDE, uint32_t, uint32_t, uint32_t) {
     constexpr uint32_t NO_TRACE = 8;
-    return KX_NOT_BUILT(ctx, "writing the execution trace"), NO_TRACE;
+    return KX_NOT_BUILT(ctx, "writing the execution trace", NO_TRACE);
 }
 
 uint32_t ob_trace_error(COB_THIS* ctx, int32_t number, const char16_t*) {

@@ -1,22 +1,22 @@
 // The system classes' functions by slot, for sessions that run machine code.
-#include "classes/obrtclass.h"
+#include "classes/instances/obrtclass.h"
+#include "h/kxbuiltins.h"
 #include "kx_trace.h"
-#include "typedef/kxbuiltins.h"
 
 #include <array>
 
 uint32_t kx_builtin_not_built(COB_THIS* ctx, const char* name) {
-    return KX_NOT_BUILT(ctx, name), 0;
+    return KX_NOT_BUILT(ctx, name, 0);
 }
 
 namespace {
 
 uint32_t body_without_machine_code(COB_THIS* ctx, uint32_t) {
-    return KX_NOT_BUILT(ctx, "machine code for the scripts of system classes"), 0;
+    return KX_NOT_BUILT(ctx, "machine code for the scripts of system classes", 0);
 }
 
 uint32_t rowboard_forwarder(COB_THIS* ctx, uint32_t) {
-    return KX_NOT_BUILT(ctx, "calls into the row engine from machine code"), 0;
+    return KX_NOT_BUILT(ctx, "calls into the row engine from machine code", 0);
 }
 
 constexpr OB_VTABLE_FUNC FUNCTIONS[] = {

@@ -1,5 +1,5 @@
 // Kept apart from the engine's headers, so that its thousand bodies are seldom compiled.
-#include "typedef/kxbuiltins.h"
+#include "h/kxbuiltins.h"
 
 #include <algorithm>
 

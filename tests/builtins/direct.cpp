@@ -1,11 +1,11 @@
 // What no compiled script shows: the bodies of functions that have opcodes, results that come with an error,
 // other code pages, what needs the process's help, and the functions that C code calls.
-#include "builtins/fncall.h"
-#include "builtins/fnfile.h"
-#include "builtins/fnformat.h"
-#include "builtins/fnunits.h"
-#include "classes/obframe.h"
-#include "shr/shr_text.h"
+#include "builtins/system/fnfile.h"
+#include "builtins/values/fnformat.h"
+#include "builtins/values/fnunits.h"
+#include "classes/calls/obframe.h"
+#include "engine/calls/fncall.h"
+#include "shr/text/shr_text.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"
 

@@ -1,7 +1,7 @@
 // Calls from outside the scripts: their arguments prepared, and the life of the instance that gets them.
-#include "classes/obcallarg.h"
-#include "engine/rterror.h"
-#include "groups/obcollect.h"
+#include "classes/calls/obcallarg.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obcollect.h"
 #include "support/declared_class.h"
 #include "support/script_session.h"
 #include "support/source_library.h"

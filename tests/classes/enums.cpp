@@ -1,4 +1,4 @@
-#include "core/obmemory.h"
+#include "core/context/obmemory.h"
 #include "support/type_library.h"
 
 #include <map>

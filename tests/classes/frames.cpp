@@ -1,8 +1,8 @@
-#include "classes/obframe.h"
+#include "classes/calls/obframe.h"
 
-#include "core/objapi.h"
-#include "core/obroutine.h"
-#include "engine/rtroutine.h"
+#include "core/context/objapi.h"
+#include "core/context/obroutine.h"
+#include "engine/calls/rtroutine.h"
 #include "support/plain_instance.h"
 #include "support/script_class.h"
 #include "support/typed_values.h"

@@ -1,4 +1,4 @@
-#include "core/objapi.h"
+#include "core/context/objapi.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 

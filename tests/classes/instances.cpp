@@ -1,5 +1,5 @@
-#include "core/otassign.h"
-#include "engine/rterror.h"
+#include "core/values/otassign.h"
+#include "engine/errors/rterror.h"
 #include "support/script_session.h"
 #include "support/typed_values.h"
 

@@ -1,9 +1,9 @@
 // What the development environment asks about the names and routines of compiled classes.
-#include "classes/obfield.h"
-#include "classes/obobjloc.h"
-#include "classes/obprotoquery.h"
-#include "classes/obsearch.h"
-#include "engine/rterror.h"
+#include "classes/calls/obsearch.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/routines/obprotoquery.h"
+#include "classes/types/obfield.h"
+#include "engine/errors/rterror.h"
 #include "support/source_library.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // Properties of classes and their members, and the entry that keeps them.
-#include "classes/obfield.h"
-#include "classes/obproperty.h"
-#include "core/obsymtab.h"
-#include "groups/obloader.h"
+#include "classes/sources/obproperty.h"
+#include "classes/types/obfield.h"
+#include "core/symbols/obsymtab.h"
+#include "groups/loading/obloader.h"
 #include "kx_errors.h"
 #include "support/source_library.h"
 

@@ -1,13 +1,13 @@
 // What the debugger and reflection are told of classes, instances and variables.
-#include "classes/obclassinfo.h"
-#include "classes/obcreate.h"
-#include "classes/obframe.h"
-#include "classes/obroutlist.h"
-#include "classes/obscript.h"
-#include "classes/obvarinfo.h"
-#include "core/obcurent.h"
-#include "core/objapi.h"
-#include "core/obroutine.h"
+#include "classes/calls/obframe.h"
+#include "classes/instances/obcreate.h"
+#include "classes/queries/obclassinfo.h"
+#include "classes/queries/obvarinfo.h"
+#include "classes/routines/obroutlist.h"
+#include "classes/sources/obscript.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/context/obroutine.h"
 #include "support/source_library.h"
 
 namespace {

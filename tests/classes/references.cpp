@@ -1,4 +1,4 @@
-#include "core/otassign.h"
+#include "core/values/otassign.h"
 #include "support/plain_instance.h"
 #include "support/type_library.h"
 

@@ -1,6 +1,6 @@
-#include "classes/obproto.h"
-#include "classes/obroutlist.h"
-#include "core/obcurent.h"
+#include "classes/routines/obproto.h"
+#include "classes/routines/obroutlist.h"
+#include "core/context/obcurent.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
 

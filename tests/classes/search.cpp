@@ -2,8 +2,8 @@
 #include "support/declared_class.h"
 #include "support/plain_instance.h"
 
-#include "classes/obclass.h"
-#include "classes/obrtclass.h"
+#include "classes/instances/obrtclass.h"
+#include "classes/types/obclass.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
-#include "classes/obrtclass.h"
-#include "core/obmemory.h"
+#include "classes/instances/obrtclass.h"
+#include "core/context/obmemory.h"
 #include "support/type_library.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // Code for what others serve: open members, properties of system classes, native classes, remote procedures.
-#include "classes/obproto.h"
-#include "classes/obroutlist.h"
-#include "core/obarray.h"
-#include "engine/rtexternal.h"
-#include "engine/rtroutine.h"
+#include "classes/routines/obproto.h"
+#include "classes/routines/obroutlist.h"
+#include "core/arrays/obarray.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/external/rtexternal.h"
 #include "support/script_caller.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // The compiler as a whole: what it keeps of a source, and sources that are hostile or huge. What the language
 // means is tested in tests/scripts.
-#include "classes/obroutlist.h"
-#include "core/obglbsym.h"
-#include "engine/rtopcodes.h"
+#include "classes/routines/obroutlist.h"
+#include "core/symbols/obglbsym.h"
+#include "engine/instructions/rtopcodes.h"
 #include "support/source_library.h"
 
 #include <random>

@@ -1,6 +1,6 @@
 // Embedded SQL from the source to the functions behind its opcodes. Its mistakes are in
 // tests/scripts/sql.cases.
-#include "engine/rtrecords.h"
+#include "engine/instructions/rtrecords.h"
 #include "support/script_caller.h"
 #include "support/sql_recorder.h"
 

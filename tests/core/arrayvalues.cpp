@@ -1,5 +1,5 @@
-#include "core/ottext.h"
-#include "engine/rterror.h"
+#include "core/values/ottext.h"
+#include "engine/errors/rterror.h"
 #include "support/bare_session.h"
 #include "support/script_values.h"
 

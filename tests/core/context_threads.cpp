@@ -1,6 +1,6 @@
-#include "core/kxthread.h"
-#include "core/obmemory.h"
-#include "host/obrequest.h"
+#include "core/context/kxthread.h"
+#include "core/context/obmemory.h"
+#include "host/requests/obrequest.h"
 #include "kx_group.h"
 #include "support/session.h"
 

@@ -1,6 +1,6 @@
-#include "core/otassign.h"
-#include "core/otcontrol.h"
-#include "engine/rtargs.h"
+#include "core/context/otcontrol.h"
+#include "core/values/otassign.h"
+#include "engine/calls/rtargs.h"
 #include "kx_trace.h"
 #include "support/bare_session.h"
 

@@ -1,8 +1,8 @@
-#include "core/obmemory.h"
-#include "core/otconvert.h"
-#include "core/ottext.h"
-#include "core/ottools.h"
-#include "shr/shr_text.h"
+#include "core/context/obmemory.h"
+#include "core/values/otconvert.h"
+#include "core/values/ottext.h"
+#include "core/values/ottools.h"
+#include "shr/text/shr_text.h"
 #include "support/type_library.h"
 
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "core/obentryname.h"
+#include "core/context/obentryname.h"
 
 #include "support/bare_session.h"
 #include "support/library_file.h"

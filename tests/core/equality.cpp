@@ -1,5 +1,5 @@
-#include "core/obcurent.h"
-#include "core/otquery.h"
+#include "core/context/obcurent.h"
+#include "core/values/otquery.h"
 #include "support/bare_session.h"
 #include "support/script_values.h"
 

@@ -1,5 +1,5 @@
-#include "core/objapi.h"
-#include "core/otarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/objapi.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/typed_values.h"

@@ -1,8 +1,8 @@
-#include "core/obmemory.h"
-#include "core/ottext.h"
-#include "core/sharedobj.h"
+#include "core/context/obmemory.h"
+#include "core/context/sharedobj.h"
+#include "core/values/ottext.h"
 #include "kx_trace.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 #include "support/bare_session.h"
 
 #include <cstring>

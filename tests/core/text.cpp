@@ -1,9 +1,9 @@
-#include "core/ottext.h"
+#include "core/values/ottext.h"
 
-#include "core/obarray.h"
-#include "core/obmemory.h"
-#include "core/otarray.h"
-#include "shr/shr_text.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obmemory.h"
+#include "shr/text/shr_text.h"
 #include "support/bare_session.h"
 
 namespace {

@@ -1,10 +1,10 @@
-#include "core/obcurent.h"
-#include "core/obmemory.h"
-#include "core/otconvert.h"
-#include "core/ottools.h"
-#include "engine/rtargs.h"
+#include "core/context/obcurent.h"
+#include "core/context/obmemory.h"
+#include "core/values/otconvert.h"
+#include "core/values/ottools.h"
+#include "engine/calls/rtargs.h"
 #include "kx_trace.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 #include "support/type_library.h"
 
 #include <cstring>

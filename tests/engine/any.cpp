@@ -1,5 +1,5 @@
 // Operators, conversions and checks for values of any type.
-#include "engine/otany.h"
+#include "engine/operators/otany.h"
 #include "support/pcode.h"
 #include "support/typed_values.h"
 

@@ -1,7 +1,7 @@
-#include "core/obmemory.h"
-#include "core/otarray.h"
-#include "core/ottext.h"
-#include "engine/rtargs.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obmemory.h"
+#include "core/values/ottext.h"
+#include "engine/calls/rtargs.h"
 #include "support/bare_session.h"
 
 namespace {

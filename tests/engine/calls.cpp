@@ -1,4 +1,4 @@
-#include "engine/otcgen.h"
+#include "engine/operators/otcgen.h"
 #include "kx_trace.h"
 #include "support/calling_session.h"
 

@@ -1,4 +1,4 @@
-#include "host/fnmessage.h"
+#include "host/windows/fnmessage.h"
 #include "support/calling_session.h"
 #include "support/running_session.h"
 

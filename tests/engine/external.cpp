@@ -1,8 +1,8 @@
-#include "engine/rtexternal.h"
+#include "engine/external/rtexternal.h"
 
-#include "classes/obfield.h"
-#include "core/otarray.h"
-#include "core/otassign.h"
+#include "classes/types/obfield.h"
+#include "core/arrays/otarray.h"
+#include "core/values/otassign.h"
 #include "support/pcode.h"
 
 namespace {

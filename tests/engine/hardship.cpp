@@ -1,12 +1,12 @@
 // A compiled class with calls, objects and exceptions, run under hardship: for many rounds, with the
 // collector between all its instructions, and damaged.
-#include "classes/obgeneration.h"
-#include "classes/obrtclass.h"
-#include "core/objapi.h"
-#include "engine/rtargs.h"
-#include "engine/rterror.h"
-#include "engine/rtopcodes.h"
-#include "groups/obcollect.h"
+#include "classes/instances/obrtclass.h"
+#include "classes/routines/obgeneration.h"
+#include "core/context/objapi.h"
+#include "engine/calls/rtargs.h"
+#include "engine/errors/rterror.h"
+#include "engine/instructions/rtopcodes.h"
+#include "groups/loading/obcollect.h"
 #include "support/source_library.h"
 
 #include <random>

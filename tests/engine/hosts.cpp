@@ -1,13 +1,13 @@
 // Compiled classes as hosts see them: described, called, posted to, traced and kept.
-#include "engine/rthost.h"
+#include "engine/calls/rthost.h"
 
-#include "classes/obobjloc.h"
-#include "core/objapi.h"
-#include "engine/rtdbging.h"
-#include "engine/rtexternal.h"
-#include "groups/obcollect.h"
+#include "classes/instances/obobjloc.h"
+#include "core/context/objapi.h"
+#include "engine/debugger/rtdbging.h"
+#include "engine/external/rtexternal.h"
+#include "groups/loading/obcollect.h"
 #include "kx_trace.h"
-#include "shr/shr_service.h"
+#include "shr/services/shr_service.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 

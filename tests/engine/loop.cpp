@@ -1,9 +1,9 @@
 // The loop: blocks, the stack, try statements, lines and the trace. Every block runs in both copies.
-#include "core/kxthread.h"
-#include "engine/rtrecords.h"
-#include "engine/rttry.h"
-#include "engine/sfhandler.h"
-#include "shr/shr_service.h"
+#include "core/context/kxthread.h"
+#include "engine/errors/rttry.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "shr/services/shr_service.h"
 #include "support/pcode.h"
 
 #include <thread>

@@ -1,8 +1,8 @@
 // The opcodes on arrays, instances and their fields.
-#include "engine/otany.h"
-#include "engine/rtrecords.h"
-#include "engine/sfhandler.h"
-#include "host/fnsession.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "engine/operators/otany.h"
+#include "host/run/fnsession.h"
 #include "support/pcode.h"
 
 namespace {

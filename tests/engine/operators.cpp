@@ -4,12 +4,12 @@
 // dates and arrays are only lent to the stack, unless they are marked "own" or "const"; "&" makes a variable
 // and pushes it as a target. A case tells what is left: the stack, the variables, and after "!" the error
 // raised.
-#include "core/otarray.h"
-#include "core/ottext.h"
-#include "engine/rterror.h"
-#include "engine/rtrecords.h"
-#include "engine/sfhandler.h"
-#include "shr/shr_scan.h"
+#include "core/arrays/otarray.h"
+#include "core/values/ottext.h"
+#include "engine/errors/rterror.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "shr/values/shr_scan.h"
 #include "support/pcode.h"
 #include "support/plain_instance.h"
 #include "support/typed_values.h"

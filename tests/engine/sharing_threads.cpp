@@ -1,9 +1,9 @@
 // Sessions on several threads are the first to run the same groups, all at once: whatever is built on first
 // use is built while the others want it too.
-#include "classes/obrtclass.h"
-#include "engine/rtargs.h"
-#include "engine/rterror.h"
-#include "groups/obcollect.h"
+#include "classes/instances/obrtclass.h"
+#include "engine/calls/rtargs.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obcollect.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 

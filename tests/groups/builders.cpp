@@ -1,11 +1,11 @@
 // Executables, delivered libraries, reports and generated classes, from real sources.
-#include "engine/rterror.h"
-#include "groups/obdeliver.h"
-#include "groups/obexecutable.h"
-#include "groups/obinterface.h"
-#include "groups/obprepare.h"
-#include "groups/obreport.h"
-#include "native/kxreflect.h"
+#include "engine/errors/rterror.h"
+#include "groups/building/obdeliver.h"
+#include "groups/building/obexecutable.h"
+#include "groups/building/obinterface.h"
+#include "groups/loading/obprepare.h"
+#include "groups/reports/obreport.h"
+#include "h/kxmethod.h"
 #include "support/source_library.h"
 
 #include <fstream>

@@ -1,4 +1,4 @@
-#include "groups/obcollect.h"
+#include "groups/loading/obcollect.h"
 
 #include "os/os_thread.h"
 #include "support/group_library.h"

@@ -1,4 +1,4 @@
-#include "groups/obcmplist.h"
+#include "groups/building/obcmplist.h"
 
 #include "support/group_library.h"
 

@@ -1,4 +1,4 @@
-#include "groups/obentry.h"
+#include "groups/storage/obentry.h"
 
 #include "kx_trace.h"
 #include "support/bare_session.h"

@@ -1,5 +1,5 @@
 // Whole groups in their stored form, and their dumps.
-#include "core/objapi.h"
+#include "core/context/objapi.h"
 #include "support/group_library.h"
 
 #include <sys/wait.h>

@@ -1,8 +1,8 @@
 // Compiled groups that were cut short or changed: reading one gives an error, or a group that can be used and
 // freed.
-#include "classes/obcreate.h"
-#include "engine/rterror.h"
-#include "groups/obprepare.h"
+#include "classes/instances/obcreate.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obprepare.h"
 #include "support/group_library.h"
 
 #include <cstdlib>

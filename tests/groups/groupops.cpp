@@ -1,7 +1,7 @@
 // Groups copied, renamed, saved elsewhere, kept aside, shared and linked.
-#include "engine/rterror.h"
-#include "groups/oblink.h"
-#include "groups/obproject.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/oblink.h"
+#include "groups/loading/obproject.h"
 #include "support/group_library.h"
 
 namespace {

@@ -1,11 +1,11 @@
-#include "groups/obgrptab.h"
+#include "groups/loading/obgrptab.h"
 
-#include "classes/obframe.h"
-#include "core/objapi.h"
-#include "core/obmemory.h"
-#include "core/obsymtab.h"
-#include "groups/obliblist.h"
-#include "groups/obloader.h"
+#include "classes/calls/obframe.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "core/symbols/obsymtab.h"
+#include "groups/loading/obliblist.h"
+#include "groups/loading/obloader.h"
 #include "support/memory_groups.h"
 
 #include <string>

@@ -1,9 +1,9 @@
-#include "groups/obliblist.h"
+#include "groups/loading/obliblist.h"
 
-#include "core/kxthread.h"
-#include "core/obmemory.h"
-#include "core/obsymtab.h"
-#include "shr/shr_text.h"
+#include "core/context/kxthread.h"
+#include "core/context/obmemory.h"
+#include "core/symbols/obsymtab.h"
+#include "shr/text/shr_text.h"
 #include "support/memory_groups.h"
 
 #include <string>

@@ -1,6 +1,6 @@
-#include "groups/obloader.h"
+#include "groups/loading/obloader.h"
 
-#include "classes/obancest.h"
+#include "classes/types/obancest.h"
 #include "kx_trace.h"
 #include "support/group_library.h"
 

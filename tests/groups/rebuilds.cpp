@@ -1,6 +1,6 @@
 // What a build has to compile after a change, told from groups that the compiler has made.
-#include "core/obentryname.h"
-#include "groups/obcmplist.h"
+#include "core/context/obentryname.h"
+#include "groups/building/obcmplist.h"
 #include "support/source_library.h"
 
 namespace {

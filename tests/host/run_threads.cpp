@@ -1,6 +1,6 @@
 // Applications from start to exit code. A library with the entry that executables have stands for one.
-#include "groups/obexeinfo.h"
-#include "host/fnrun.h"
+#include "groups/storage/obexeinfo.h"
+#include "host/run/fnrun.h"
 #include "support/source_library.h"
 
 #include <fstream>

@@ -1,4 +1,4 @@
-#include "shr/shr_containers.h"
+#include "shr/memory/shr_containers.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "shr/shr_datetime.h"
+#include "shr/values/shr_datetime.h"
 
 #include <array>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "shr/shr_decimal.h"
+#include "shr/values/shr_decimal.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 // Files and settings between processes.
-#include "shr/shr_file.h"
-#include "shr/shr_profile.h"
-#include "shr/shr_settings.h"
-#include "shr/shr_text.h"
-#include "shr/shr_text_file.h"
+#include "shr/files/shr_file.h"
+#include "shr/files/shr_profile.h"
+#include "shr/files/shr_settings.h"
+#include "shr/files/shr_text_file.h"
+#include "shr/text/shr_text.h"
 #include "support/working_folder.h"
 
 #include <gtest/gtest.h>

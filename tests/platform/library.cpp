@@ -1,5 +1,5 @@
-#include "shr/shr_library.h"
-#include "shr/shr_text.h"
+#include "shr/files/shr_library.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <cstring>

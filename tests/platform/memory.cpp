@@ -1,8 +1,8 @@
 // What one thread sees of heaps. The allocator's own bookkeeping is put to work in memory_threads.cpp, which
 // is also built without the address sanitizer.
 #include "os/os_handle.h"
-#include "shr/shr_memory.h"
-#include "shr/shr_trace.h"
+#include "shr/memory/shr_memory.h"
+#include "shr/services/shr_trace.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

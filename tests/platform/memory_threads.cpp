@@ -1,8 +1,8 @@
 // Memory, handles, tables and traces used by many threads at a time, and the allocator under load.
 #include "os/os_handle.h"
 #include "os/os_thread.h"
-#include "shr/shr_containers.h"
-#include "shr/shr_trace.h"
+#include "shr/memory/shr_containers.h"
+#include "shr/services/shr_trace.h"
 
 #include <algorithm>
 #include <atomic>

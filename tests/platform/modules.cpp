@@ -1,7 +1,7 @@
 #include "os/os_module.h"
-#include "shr/shr_library.h"
-#include "shr/shr_resource.h"
-#include "shr/shr_string_object.h"
+#include "shr/files/shr_library.h"
+#include "shr/files/shr_resource.h"
+#include "shr/text/shr_string_object.h"
 
 #include <cstdlib>
 #include <filesystem>

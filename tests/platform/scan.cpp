@@ -1,7 +1,7 @@
-#include "shr/shr_scan.h"
+#include "shr/values/shr_scan.h"
 
-#include "shr/shr_decimal.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
+#include "shr/values/shr_decimal.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

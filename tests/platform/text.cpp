@@ -1,4 +1,4 @@
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "shr/shr_trace.h"
+#include "shr/services/shr_trace.h"
 
 #include <fstream>
 #include <gtest/gtest.h>

@@ -9,12 +9,12 @@
 // PUSH_CONST_LONG -70000, PUSH_CONST_DOUBLE 1e300.
 #pragma once
 
-#include "core/obconst.h"
-#include "core/obsymtab.h"
-#include "engine/rtargs.h"
-#include "engine/rtopcodes.h"
+#include "core/symbols/obconst.h"
+#include "core/symbols/obsymtab.h"
+#include "engine/calls/rtargs.h"
+#include "engine/instructions/rtopcodes.h"
 #include "kx_group.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <map>

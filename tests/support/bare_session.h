@@ -5,9 +5,9 @@
 // When it ends, every block that the test made must be gone.
 #pragma once
 
-#include "core/obconst.h"
-#include "core/obglbsym.h"
-#include "core/obsymtab.h"
+#include "core/symbols/obconst.h"
+#include "core/symbols/obglbsym.h"
+#include "core/symbols/obsymtab.h"
 #include "kx_group.h"
 
 #include <gtest/gtest.h>

@@ -2,11 +2,11 @@
 // variable `error`, and an application class with routines of the test's.
 #pragma once
 
-#include "engine/rtenvir.h"
-#include "engine/rtexcept.h"
-#include "engine/rtexternal.h"
-#include "engine/rthost.h"
-#include "engine/rtrecords.h"
+#include "engine/calls/rthost.h"
+#include "engine/errors/rtexcept.h"
+#include "engine/external/rtexternal.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/loop/rtenvir.h"
 #include "support/pcode.h"
 
 class CallingSession : public PcodeSession {

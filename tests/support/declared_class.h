@@ -3,8 +3,8 @@
 // told by types alone, as in "f(int, ref string[0 to 9])".
 #pragma once
 
-#include "classes/obprotoquery.h"
-#include "classes/obsearch.h"
+#include "classes/calls/obsearch.h"
+#include "classes/routines/obprotoquery.h"
 #include "support/type_library.h"
 
 #include <initializer_list>

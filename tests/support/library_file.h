@@ -1,9 +1,9 @@
 // A library file that lives as long as the test, and entries given as bytes.
 #pragma once
 
-#include "groups/obentry.h"
-#include "shr/shr_library.h"
-#include "shr/shr_text.h"
+#include "groups/storage/obentry.h"
+#include "shr/files/shr_library.h"
+#include "shr/text/shr_text.h"
 
 #include <gtest/gtest.h>
 

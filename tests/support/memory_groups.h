@@ -1,9 +1,9 @@
 // Groups registered from memory, with no library behind them, and instances that stand in their lists.
 #pragma once
 
-#include "classes/obobjloc.h"
-#include "groups/obgrptab.h"
-#include "groups/obloader.h"
+#include "classes/instances/obobjloc.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obloader.h"
 #include "support/session.h"
 
 #include <functional>

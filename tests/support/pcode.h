@@ -8,8 +8,8 @@
 // "readonly" before an argument. Values are shown as by support/script_values.h.
 #pragma once
 
-#include "engine/rtengine.h"
-#include "engine/rterror.h"
+#include "engine/errors/rterror.h"
+#include "engine/loop/rtengine.h"
 #include "support/assembler.h"
 #include "support/declared_class.h"
 #include "support/script_session.h"

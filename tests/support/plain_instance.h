@@ -2,8 +2,8 @@
 // destroyed, as instances do.
 #pragma once
 
-#include "core/otassign.h"
-#include "core/ottools.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
 #include "kx_object.h"
 
 #include <functional>

@@ -2,17 +2,17 @@
 // started. An uncaught exception stays pending for the test. When it ends, nothing must be left in its heap.
 #pragma once
 
-#include "classes/obcreate.h"
-#include "classes/obtype.h"
-#include "core/obcurent.h"
-#include "core/otassign.h"
-#include "engine/rtenvir.h"
-#include "groups/obgroupops.h"
-#include "groups/obgrptab.h"
-#include "groups/obliblist.h"
-#include "groups/oblink.h"
-#include "host/fnrun.h"
-#include "host/fnsession.h"
+#include "classes/instances/obcreate.h"
+#include "classes/types/obtype.h"
+#include "core/context/obcurent.h"
+#include "core/values/otassign.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obliblist.h"
+#include "groups/loading/oblink.h"
+#include "groups/storage/obgroupops.h"
+#include "host/run/fnrun.h"
+#include "host/run/fnsession.h"
 #include "support/library_file.h"
 #include "support/session.h"
 

@@ -1,10 +1,10 @@
 // Scripts run from a test that has to look into the engine meanwhile. All others are cases in tests/scripts.
 #pragma once
 
-#include "classes/obrtclass.h"
-#include "engine/rtargs.h"
-#include "engine/rterror.h"
-#include "groups/obcollect.h"
+#include "classes/instances/obrtclass.h"
+#include "engine/calls/rtargs.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obcollect.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 

@@ -2,8 +2,8 @@
 // runs: tests open the routines, and do themselves what the scripts would.
 #pragma once
 
-#include "classes/obroutlist.h"
-#include "core/obcurent.h"
+#include "classes/routines/obroutlist.h"
+#include "core/context/obcurent.h"
 #include "support/type_library.h"
 
 #include <vector>

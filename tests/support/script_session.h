@@ -2,17 +2,17 @@
 // place of compiled scripts: their p-code calls a built-in function, which runs them.
 #pragma once
 
-#include "classes/obcreate.h"
-#include "classes/obframe.h"
-#include "classes/obobjloc.h"
-#include "classes/obrtclass.h"
-#include "classes/obrtstack.h"
-#include "core/objapi.h"
-#include "core/obmemory.h"
-#include "engine/rtargs.h"
-#include "engine/rtexternal.h"
-#include "engine/rtopcodes.h"
-#include "engine/rtroutine.h"
+#include "classes/calls/obframe.h"
+#include "classes/calls/obrtstack.h"
+#include "classes/instances/obcreate.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/instances/obrtclass.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "engine/calls/rtargs.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/external/rtexternal.h"
+#include "engine/instructions/rtopcodes.h"
 #include "support/script_class.h"
 #include "support/session.h"
 

@@ -2,13 +2,13 @@
 // null, and arrays of these as {1 2 3}.
 #pragma once
 
-#include "core/obarray.h"
-#include "core/obmemory.h"
-#include "core/otarray.h"
-#include "core/otassign.h"
-#include "core/otconvert.h"
-#include "core/ottools.h"
-#include "shr/shr_text.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "core/values/otconvert.h"
+#include "core/values/ottools.h"
+#include "shr/text/shr_text.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,8 @@
 // must be left in the heap.
 #pragma once
 
-#include "core/obcontext.h"
-#include "host/obdispatch.h"
+#include "core/context/obcontext.h"
+#include "host/requests/obdispatch.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 // A session in which a test compiles classes from their sources, and looks at what its library then holds.
 #pragma once
 
-#include "classes/obancest.h"
-#include "classes/obslots.h"
-#include "core/obmemory.h"
-#include "groups/obcompile.h"
+#include "classes/routines/obslots.h"
+#include "classes/types/obancest.h"
+#include "core/context/obmemory.h"
+#include "groups/building/obcompile.h"
 #include "support/running_session.h"
 
 #include <algorithm>

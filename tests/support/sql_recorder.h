@@ -1,10 +1,10 @@
 // A recorder in the place of the functions behind embedded SQL, for one file of a test program.
 #pragma once
 
-#include "classes/obobjloc.h"
-#include "classes/obrtclass.h"
-#include "core/otassign.h"
-#include "rowboard/rtdb.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/instances/obrtclass.h"
+#include "core/values/otassign.h"
+#include "h/rtdb.h"
 #include "support/script_values.h"
 
 #include <functional>

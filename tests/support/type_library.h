@@ -5,17 +5,17 @@
 // types are found there by name, the test's groups aren't.
 #pragma once
 
-#include "classes/obancest.h"
-#include "classes/obclass.h"
-#include "classes/obenum.h"
-#include "classes/obfield.h"
-#include "classes/obproto.h"
-#include "classes/obtype.h"
-#include "core/obarray.h"
-#include "core/obroutine.h"
-#include "core/ottools.h"
-#include "shr/shr_format.h"
-#include "shr/shr_text.h"
+#include "classes/routines/obproto.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
+#include "classes/types/obenum.h"
+#include "classes/types/obfield.h"
+#include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
+#include "core/context/obroutine.h"
+#include "core/values/ottools.h"
+#include "shr/text/shr_format.h"
+#include "shr/text/shr_text.h"
 #include "support/bare_session.h"
 
 #include <deque>

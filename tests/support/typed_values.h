@@ -1,11 +1,11 @@
 // Script values of any type, made in one line and told with their type, for tests of what becomes of both.
 #pragma once
 
-#include "core/obarray.h"
-#include "core/obmemory.h"
-#include "core/ottools.h"
+#include "core/arrays/obarray.h"
+#include "core/context/obmemory.h"
+#include "core/values/ottools.h"
 #include "kx_object.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 
 #include <cstring>
 #include <string>

@@ -1,7 +1,7 @@
 // The whole road as people take it: kxbuild, the launcher and the engine's shared object, as processes.
-#include "groups/obexeinfo.h"
+#include "groups/storage/obexeinfo.h"
 #include "os/os_module.h"
-#include "shr/shr_library.h"
+#include "shr/files/shr_library.h"
 
 #include <gtest/gtest.h>
 

@@ -2,13 +2,13 @@
 //
 // Every object of the folder goes in, also those that scripts only name in a text. Pictures and other
 // resources are looked for from the folder on.
-#include "classes/obancest.h"
-#include "core/obcontext.h"
-#include "core/obentryname.h"
-#include "groups/obcompile.h"
-#include "groups/obexecutable.h"
-#include "groups/obliblist.h"
-#include "shr/shr_text.h"
+#include "classes/types/obancest.h"
+#include "core/context/obcontext.h"
+#include "core/context/obentryname.h"
+#include "groups/building/obcompile.h"
+#include "groups/building/obexecutable.h"
+#include "groups/loading/obliblist.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -1,8 +1,8 @@
 // The program at the head of every executable: it finds the engine and has it run the library at its own end.
-#include "host/fnrun.h"
+#include "host/run/fnrun.h"
 #include "os/os_launcher.h"
 #include "os/os_process.h"
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 
 #include <cstdio>
 #include <dlfcn.h>

@@ -1,7 +1,7 @@
 #include "body.h"
 
-#include "engine/rtopcodes.h"
-#include "engine/rtrecords.h"
+#include "engine/instructions/rtopcodes.h"
+#include "engine/instructions/rtrecords.h"
 
 #include <algorithm>
 

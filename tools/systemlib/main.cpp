@@ -1,13 +1,13 @@
 // Makes the engine's own library: make_system_library FOLDER-OF-THE-DEFINITION LIBRARY
-#include "core/obcontext.h"
-#include "groups/obcompile.h"
-#include "groups/obgroupops.h"
-#include "groups/obgrptab.h"
-#include "groups/obloader.h"
-#include "groups/obsource.h"
-#include "shr/shr_library.h"
-#include "shr/shr_resource.h"
-#include "shr/shr_text.h"
+#include "core/context/obcontext.h"
+#include "groups/building/obcompile.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obloader.h"
+#include "groups/storage/obgroupops.h"
+#include "groups/storage/obsource.h"
+#include "shr/files/shr_library.h"
+#include "shr/files/shr_resource.h"
+#include "shr/text/shr_text.h"
 #include "typegroup.h"
 
 #include <fstream>

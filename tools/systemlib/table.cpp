@@ -1,6 +1,6 @@
 #include "table.h"
 
-#include "shr/shr_text.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <fstream>

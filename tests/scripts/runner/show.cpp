@@ -1,11 +1,11 @@
 #include "show.h"
 
-#include "classes/obenum.h"
-#include "core/obarray.h"
-#include "engine/rtargs.h"
-#include "groups/obgrptab.h"
-#include "shr/shr_format.h"
-#include "shr/shr_text.h"
+#include "classes/types/obenum.h"
+#include "core/arrays/obarray.h"
+#include "engine/calls/rtargs.h"
+#include "groups/loading/obgrptab.h"
+#include "shr/text/shr_format.h"
+#include "shr/text/shr_text.h"
 
 #include <charconv>
 
@@ -22,7 +22,7 @@ std::string formatted(const char16_t* format, Values... values) {
     return shr_to_utf8(shr_format(format, values...));
 }
 
-std::string quoted(std::u16string_view text, char16_t quote) {
+std::string in_quotes(std::u16string_view text, char16_t quote) {
     constexpr std::u16string_view SPECIAL = u"\"~\t\r\n\b\v\f";
     constexpr std::u16string_view LETTERS = u"\"~trnbvf";
     std::u16string result(1, quote);
@@ -70,7 +70,7 @@ std::string out_of_line(const OBDATA& value) {
     if (!value.data)
         return value.type == OB_STRING ? "\"\"" : "(no data)";
     switch (value.type) {
-    case OB_STRING: return quoted(value.text, u'"');
+    case OB_STRING: return in_quotes(value.text, u'"');
     case OB_DOUBLE: return number(*value.number);
     case OB_LONGLONG: return number(*value.longlong);
     case OB_DEC: return shr_to_utf8(shr_dec_to_text(*value.decimal));
@@ -107,7 +107,7 @@ std::string show_value(COB_THIS* ctx, const OBDATA& value, uint16_t group) {
     case OB_HANDLE: return number(static_cast<int64_t>(value.value));
     case OB_FLOAT: return number(value.real());
     case OB_BOOL: return word ? "true" : "false";
-    case OB_CHAR: return quoted(std::u16string(word ? 1 : 0, word), u'\'');
+    case OB_CHAR: return in_quotes(std::u16string(word ? 1 : 0, word), u'\'');
     default: return out_of_line(value);
     }
 }

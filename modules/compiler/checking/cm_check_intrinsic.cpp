@@ -1,0 +1,176 @@
+// The built-in functions that are one instruction, or with constant arguments none.
+#include "compiler/checking/cm_checker.h"
+
+namespace cm {
+namespace {
+
+struct Intrinsic {
+    TextView name;
+    uint16_t parameter;
+    uint16_t result;
+    RT_OPCODE opcode;
+};
+
+// Of two with one name the first serves all types but that of the second. Int isn't here: its instruction
+// gives 0 for what no integer holds.
+constexpr Intrinsic INTRINSICS[] = {
+    {u"asc", OB_STRING, OB_INT, SM_ASC},
+    {u"cos", OB_DOUBLE, OB_DOUBLE, SM_COS},
+    {u"exp", OB_DOUBLE, OB_DOUBLE, SM_EXP},
+    {u"fact", OB_INT, OB_DOUBLE, SM_FACT},
+    {u"inthigh", OB_LONG, OB_INT, SM_INTHIGH},
+    {u"intlow", OB_LONG, OB_INT, SM_INTLOW},
+    {u"isdate", OB_STRING, OB_BOOL, SM_ISDATE},
+    {u"isnull", OB_ANY, OB_BOOL, SM_ISNULL},
+    {u"isnumber", OB_STRING, OB_BOOL, SM_ISNUMBER},
+    {u"istime", OB_STRING, OB_BOOL, SM_ISTIME},
+    {u"len", OB_STRING, OB_LONG, SM_LEN_STRING},
+    {u"len", OB_BINARY, OB_LONG, SM_LEN_BINARY},
+    {u"log", OB_DOUBLE, OB_DOUBLE, SM_LOG},
+    {u"logten", OB_DOUBLE, OB_DOUBLE, SM_LOGTEN},
+    {u"lower", OB_STRING, OB_STRING, SM_LOWER},
+    {u"pi", OB_DOUBLE, OB_DOUBLE, SM_PI},
+    {u"rand", OB_LONG, OB_LONG, SM_RAND_LONG},
+    {u"sin", OB_DOUBLE, OB_DOUBLE, SM_SIN},
+    {u"sqrt", OB_DOUBLE, OB_DOUBLE, SM_SQRT},
+    {u"tan", OB_DOUBLE, OB_DOUBLE, SM_TAN},
+    {u"upper", OB_STRING, OB_STRING, SM_UPPER},
+};
+
+// Those with an opcode for each of several types, which the result has too.
+constexpr struct {
+    TextView name;
+    size_t arguments;
+    std::string_view stem;
+} NUMERIC[] = {{u"abs", 1, "ABS"},
+               {u"ceiling", 1, "CEILING"},
+               {u"mod", 2, "MOD"},
+               {u"min", 2, "MIN"},
+               {u"max", 2, "MAX"}};
+
+Node make_intrinsic(RT_OPCODE opcode, uint16_t result, Position at, std::vector<Node> arguments) {
+    Node node = make_node(Node::Intrinsic, {result}, at);
+    node.opcode = opcode;
+    for (Node& argument : arguments)
+        node.add(std::move(argument));
+    return node;
+}
+
+// The lowest integer of a type has no opposite in it.
+Type holding_magnitudes_of(const Type& number) {
+    if (number.is(OB_LONGLONG) || number.is(OB_HANDLE))
+        return {OB_DEC};
+    return common_number_type(number, {number.is(OB_LONG) ? OB_LONGLONG : OB_LONG});
+}
+
+bool is_literal(const Node& node, uint16_t type) {
+    return node.kind == Node::Literal && node.type.is(type) && !node.is_null();
+}
+
+// Date("2004-2-1"), Time("12:30:00") and DateTime of the two are how such constants are exported.
+std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& arguments) {
+    const size_t count = arguments.size();
+    if (count == 1 && is_literal(arguments[0], OB_STRING) && (name == u"date" || name == u"time"))
+        return (name == u"date" ? read_date : read_time)(arguments[0].value.text());
+    if (name != u"datetime" || count == 0 || count > 2 || !is_literal(arguments[0], OB_DATE) ||
+        (count == 2 && !is_literal(arguments[1], OB_TIME)))
+        return std::nullopt;
+    const ShrDateTime& date = arguments[0].value.moment();
+    const ShrDateTime time = count == 2 ? arguments[1].value.moment() : ShrDateTime{};
+    return Constant{OB_DATETIME, shr_datetime_set(date.year(), date.month(), date.day, time.hour, time.minute,
+                                                  time.second, time.microsecond)};
+}
+
+} // namespace
+
+bool is_taken_unconverted(TextView built_in, const Type& argument) {
+    if (built_in == u"len" || built_in == u"lena" || built_in == u"lenw")
+        return argument.is(OB_ANY); // a text or a blob
+    if (built_in == u"mod")
+        return argument.is(OB_ANY) || argument.is_number();
+    if (built_in == u"rand")
+        return argument.is_number() && !common_number_type(argument, argument).is(OB_LONG);
+    return (built_in == u"int" || built_in == u"relativedate") && argument.is_number();
+}
+
+std::optional<Node> Checker::array_bound(Request& request) {
+    std::vector<Node>& arguments = request.arguments;
+    if (arguments.empty() || arguments.size() > 2 || request.style.event ||
+        !(arguments[0].type.array || arguments[0].type.is(OB_ANY)))
+        return std::nullopt;
+    const bool upper = request.name == u"upperbound";
+    if (arguments.size() == 2)
+        arguments[1] = convert(read(std::move(arguments[1])), {OB_INT});
+    if (arguments[0].kind == Node::Property && arguments[0].type.array)
+        return accessor_call(arguments[0], upper ? UPPER_BOUND : LOWER_BOUND,
+                             {arguments.begin() + 1, arguments.end()});
+    const Type type = arguments[0].type;
+    arguments[0] = convert(read(std::move(arguments[0])), type);
+    return make_intrinsic(upper ? SM_UPPERBOUND : SM_LOWERBOUND, OB_LONG, request.at, std::move(arguments));
+}
+
+std::optional<Node> Checker::numeric_intrinsic(Request& request) {
+    std::vector<Node>& arguments = request.arguments;
+    const auto function = std::ranges::find_if(NUMERIC, [&](const auto& row) {
+        return row.name == request.name && row.arguments == arguments.size();
+    });
+    if (function == std::end(NUMERIC))
+        return std::nullopt;
+    for (Node& argument : arguments) {
+        if (!argument.type.is_number() && !argument.type.is(OB_ANY))
+            mismatch(argument, u"a number");
+        if (argument.is_null())
+            argument = convert(std::move(argument), {OB_LONG});
+    }
+    const Node &first = arguments.front(), &last = arguments.back();
+    Type type = first.type.is(OB_ANY) || last.type.is(OB_ANY)
+                    ? Type{OB_ANY}
+                    : common_number_type(comparison_type(first, last), {OB_LONG});
+    if (function->stem == "MOD" && type.is(OB_ANY))
+        return std::nullopt; // the instruction lets a decimal be divided by 0
+    if (function->stem == "CEILING" && type.is_integer())
+        return convert(std::move(arguments[0]), type);
+    if (function->stem == "ABS" && type.is(OB_ANY)) // the product is no narrower than a longlong
+        arguments[0] = binary(Operator::Multiply, std::move(arguments[0]),
+                              convert(make_literal(whole_number(1), request.at), {OB_LONGLONG}), request.at);
+    else if (function->stem == "ABS")
+        type = holding_magnitudes_of(first.type);
+    if (type.is(OB_FLOAT) || (type.is_integer() && !find_opcode(function->stem, type)))
+        type = {type.is(OB_FLOAT) ? OB_DOUBLE : OB_LONGLONG};
+    for (Node& argument : arguments)
+        argument = convert(std::move(argument), type);
+    return make_intrinsic(find_opcode(function->stem, type).value_or(SM_CEILING), type.code, request.at,
+                          std::move(arguments));
+}
+
+std::optional<Node> Checker::intrinsic(Request& request) {
+    std::vector<Node>& arguments = request.arguments;
+    if (std::optional<Constant> moment = moment_constant(request.name, arguments))
+        return make_literal(std::move(*moment), request.at);
+    if (std::optional<Node> numeric = numeric_intrinsic(request))
+        return numeric;
+    if (arguments.empty() || arguments[0].kind == Node::List)
+        return std::nullopt;
+
+    const Type first = arguments[0].type;
+    const bool with_encoding = arguments.size() == 2 && arguments[1].type == unit_.find_type(u"encoding");
+    if (request.name == u"blob" && ((arguments.size() == 1 && first.is_array_of(OB_BYTE)) ||
+                                    (first.is(OB_STRING) && (arguments.size() == 1 || with_encoding))))
+        return make_intrinsic(SM_BLOB, OB_BINARY, request.at, std::move(arguments));
+    if (arguments.size() != 1)
+        return std::nullopt;
+    if (request.name == u"isvalid" && first.is_object())
+        return make_intrinsic(SM_ISVALID, OB_BOOL, request.at, std::move(arguments));
+
+    const Intrinsic* chosen = nullptr;
+    for (const Intrinsic& candidate : INTRINSICS) {
+        if (candidate.name == request.name && (!chosen || first.is(candidate.parameter)))
+            chosen = &candidate;
+    }
+    if (!chosen || is_taken_unconverted(request.name, first))
+        return std::nullopt;
+    arguments[0] = convert(std::move(arguments[0]), {chosen->parameter});
+    return make_intrinsic(chosen->opcode, chosen->result, request.at, std::move(arguments));
+}
+
+} // namespace cm

@@ -1,0 +1,257 @@
+// Conversions, operators and assignments.
+#include "compiler/checking/cm_checker.h"
+
+namespace cm {
+namespace {
+
+using enum Operator;
+
+size_t rank_of(const Type& number) {
+    constexpr uint16_t RANKS[] = {OB_BYTE,   OB_INT,      OB_UINT, OB_LONG,  OB_ULONG,
+                                  OB_HANDLE, OB_LONGLONG, OB_DEC,  OB_FLOAT, OB_DOUBLE};
+    return std::ranges::find(RANKS, number.code) - RANKS;
+}
+
+bool is_signed(const Type& integer) {
+    return !integer.is(OB_BYTE) && !integer.is(OB_UINT) && !integer.is(OB_ULONG);
+}
+
+// Whether the node is a whole number that the type holds exactly.
+bool is_literal_within(const Node& node, const Type& type) {
+    return node.kind == Node::Literal && !node.is_null() && node.type.is_integer() && type.is_integer() &&
+           fold_conversion(node.value, type.code)->integer() == node.value.integer();
+}
+
+Type arithmetic_type(Operator op, const Type& left, const Type& right) {
+    const Type common = common_number_type(left, right);
+    if (op == Divide && common.is_integer())
+        return {OB_DOUBLE};
+    return find_opcode(names_of(op).opcode, common) ? common : Type{OB_LONGLONG};
+}
+
+// Sums and products wrap, so one of narrow operands that ends in the same narrow type needs no widening.
+std::optional<Node> computed_narrow(const Node& node, const Type& narrow) {
+    if (node.kind == Node::Literal)
+        return make_literal(*fold_conversion(node.value, narrow.code), node.at);
+    if (node.kind == Node::Conversion && node.operands[0].type == narrow)
+        return node.operands[0];
+    for (const Operator op : {Add, Subtract, Multiply, Negate}) {
+        if (node.kind != Node::Operation || node.opcode != find_opcode(names_of(op).opcode, {OB_LONG}))
+            continue;
+        Node narrowed = make_node(Node::Operation, narrow, node.at);
+        narrowed.opcode = *find_opcode(names_of(op).opcode, narrow);
+        for (const Node& operand : node.operands) {
+            std::optional<Node> part = computed_narrow(operand, narrow);
+            if (!part)
+                return std::nullopt;
+            narrowed.add(std::move(*part));
+        }
+        return narrowed;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+Type common_number_type(const Type& a, const Type& b) {
+    return {std::ranges::max({a, b, Type{OB_LONG}}, {}, rank_of).code};
+}
+
+Type comparison_type(const Node& left, const Node& right) {
+    if (left.type == right.type || is_literal_within(right, left.type))
+        return left.type;
+    if (is_literal_within(left, right.type))
+        return right.type;
+    const Type common = common_number_type(left.type, right.type);
+    return common.is(OB_ULONG) && (is_signed(left.type) || is_signed(right.type)) ? Type{OB_LONGLONG}
+                                                                                  : common;
+}
+
+// --- Conversions -------------------------------------------------------------------------------------------
+
+bool Checker::converts(const Type& from, const Type& to) const {
+    if (from.is(OB_ANY) || to.is(OB_ANY))
+        return true;
+    if (from.array != to.array)
+        return (from.is(OB_STRING) && to.is_array_of(OB_CHAR) && to.bounds.size() <= 1) ||
+               (from.is_array_of(OB_CHAR) && to.is(OB_STRING));
+    if (from.array)
+        return from.code == OB_ANY || to.code == OB_ANY || from.element() == to.element() ||
+               (is_number_type(from.code) && is_number_type(to.code)) || unit_.descends(from, to) ||
+               unit_.descends(to, from);
+    return from == to || (from.is_number() && to.is_number()) || (from.is_text() && to.is_text()) ||
+           unit_.descends(from, to) || unit_.descends(to, from);
+}
+
+Node Checker::convert_list(Node list, const Type& to) {
+    if (!to.array && !to.is(OB_ANY) && !to.is_automatic())
+        mismatch(list, unit_.name_of(to));
+    if (!to.bounds.empty() && list.operands.size() > to.element_count())
+        fail(Fault::Type, list.at, u"expected at most ", to.element_count(), u" values, found ",
+             list.operands.size());
+    if (const auto fields = to.is_automatic() ? unit_.field_types(to) : std::nullopt) {
+        if (fields->size() != list.operands.size())
+            fail(Fault::Type, list.at, u"expected a value for each of the ", fields->size(), u" fields of '",
+                 unit_.name_of(to), u"', found ", list.operands.size());
+        for (size_t i = 0; i < fields->size(); ++i)
+            list.operands[i] = convert(std::move(list.operands[i]), (*fields)[i]);
+    }
+    Node typed = make_node(Node::List,
+                           to.array        ? to
+                           : to.is(OB_ANY) ? list.type
+                                           : Type{OB_ANY}.unbounded(),
+                           list.at);
+    for (Node& element : list.operands) {
+        const Type wanted = typed.type.element();
+        const bool fills_structure = element.kind == Node::List && wanted.is_automatic();
+        if (element.type.array && !wanted.is(OB_ANY) && !element.type.is_array_of(OB_CHAR) &&
+            !fills_structure)
+            mismatch(element, u"a single value");
+        typed.add(convert(std::move(element), wanted));
+    }
+    if (to.array)
+        return typed;
+    Node open = make_node(Node::Conversion, {OB_ANY}, list.at, std::move(typed));
+    return convert(std::move(open), to);
+}
+
+Node Checker::convert(Node from, const Type& to) {
+    const Position at = from.at;
+    if (from.kind == Node::List)
+        return convert_list(std::move(from), to);
+    if (from.type == to)
+        return from;
+    if (!converts(from.type, to) || (from.is_null() && (to.array || to.is_automatic())))
+        mismatch(from, unit_.name_of(to));
+    if (from.kind == Node::Literal && !to.array && !to.is(OB_ANY)) {
+        if (std::optional<Constant> folded = fold_conversion(from.value, to.code))
+            return make_literal(std::move(*folded), to, at);
+    }
+    if (from.kind == Node::Operation && from.type.is(OB_LONG) && to.is_integer() &&
+        rank_of(to) < rank_of(from.type)) {
+        if (std::optional<Node> narrow = computed_narrow(from, to))
+            return std::move(*narrow);
+    }
+    return make_node(Node::Conversion, to, at, std::move(from));
+}
+
+// --- Operators ---------------------------------------------------------------------------------------------
+
+Node Checker::unary(Operator op, Node operand, Position at) {
+    Type type = {OB_BOOL};
+    if (operand.type.is(OB_ANY))
+        type = operand.type;
+    else if (op == Negate && operand.type.is_number())
+        type = arithmetic_type(op, operand.type, operand.type);
+    else if (op == Negate)
+        mismatch(operand, u"a number");
+    operand = convert(std::move(operand), type);
+    if (const std::optional<Constant> folded =
+            operand.kind == Node::Literal ? fold(op, operand.value) : std::nullopt) {
+        const bool lowest_long = folded->type == OB_LONGLONG && folded->integer() == INT32_MIN;
+        return make_literal(lowest_long ? whole_number(INT32_MIN) : *folded, at);
+    }
+    Node node = make_node(Node::Operation, op == Not ? Type{OB_BOOL} : type, at, std::move(operand));
+    node.opcode = type.is(OB_BOOL) ? SM_NOT : *find_opcode(names_of(op).opcode, type);
+    return node;
+}
+
+// The type in which both operands meet.
+std::optional<Type> Checker::operand_type(Operator op, const Node& left, const Node& right) const {
+    const Type& a = left.is_null() && left.type.is(OB_ANY) ? right.type : left.type;
+    const Type& b = right.is_null() && right.type.is(OB_ANY) ? left.type : right.type;
+    if (a.is(OB_ANY) || b.is(OB_ANY))
+        return Type{OB_ANY};
+    if (op == And || op == Or)
+        return a.is(OB_BOOL) && b.is(OB_BOOL) ? std::optional(a) : std::nullopt;
+    if (a.is_number() && b.is_number())
+        return is_arithmetic(op)                   ? arithmetic_type(op, a, b)
+               : left.is_null() || right.is_null() ? common_number_type(a, b)
+                                                   : comparison_type(left, right);
+    if (a.is(OB_CHAR) && b.is(OB_CHAR) && op != Add)
+        return a;
+    if ((a.is_text() || b.is_text()) && converts(a, {OB_STRING}) && converts(b, {OB_STRING}))
+        return Type{OB_STRING};
+    if (a.array && b.array)
+        return a.element() == b.element() || (right.kind == Node::List && converts(b, a)) ? std::optional(a)
+                                                                                          : std::nullopt;
+    if (a.array != b.array)
+        return std::nullopt;
+    if (a == b || unit_.descends(b, a))
+        return a;
+    return unit_.descends(a, b) ? std::optional(b) : std::nullopt;
+}
+
+static std::optional<RT_OPCODE> opcode_of(Operator op, const Type& operands) {
+    if (op == Add && (operands.is(OB_STRING) || operands.is(OB_BINARY)))
+        return find_opcode("CAT", operands);
+    if ((op == And || op == Or) && operands.is(OB_BOOL))
+        return op == And ? SM_AND : SM_OR;
+    return find_opcode(names_of(op).opcode, operands);
+}
+
+Node Checker::binary(Operator op, Node left, Node right, Position at) {
+    const std::optional<Type> type = operand_type(op, left, right);
+    const std::optional<RT_OPCODE> opcode = type ? opcode_of(op, *type) : std::nullopt;
+    if (!opcode)
+        fail(Fault::Type, at, u"'", names_of(op).symbol, u"' is not defined for ", unit_.name_of(left.type),
+             u" and ", unit_.name_of(right.type));
+    Node node = make_node(Node::Operation, {is_arithmetic(op) ? type->code : uint16_t{OB_BOOL}}, left.at);
+    node.opcode = *opcode;
+    for (Node* operand : {&left, &right}) {
+        const bool keeps_shape = type->array && operand->kind != Node::List && !operand->is_null();
+        node.add(keeps_shape ? std::move(*operand) : convert(std::move(*operand), *type));
+    }
+    if (node.operands[0].kind == Node::Literal && node.operands[1].kind == Node::Literal) {
+        if (std::optional<Constant> folded = fold(op, node.operands[0].value, node.operands[1].value))
+            return make_literal(std::move(*folded), node.at);
+    }
+    return node;
+}
+
+// --- Assignments -------------------------------------------------------------------------------------------
+
+Node Checker::assignment(Node target, Node value) {
+    value = convert(std::move(value), target.type);
+    if (target.kind == Node::Property && !target.accessors.empty())
+        return accessor_call(std::move(target), SETTER, {std::move(value)});
+    if (target.kind == Node::Property)
+        target.kind = Node::Field;
+    const Position at = target.at;
+    return make_node(Node::Assignment, {}, at, std::move(target), std::move(value));
+}
+
+Node Checker::update(Node target, Operator op, std::optional<Node> operand) {
+    const Position at = target.at;
+    const Type type = target.type;
+    if (!operand && !type.is_number() && !type.is(OB_ANY))
+        mismatch(target, u"a number");
+    Node right = operand ? std::move(*operand) : make_literal(whole_number(1), at);
+    if (target.kind == Node::Property) {
+        if (target.effects.calls)
+            fail(Fault::Type, at, u"'", target.name,
+                 u"' is read and written here, so its object can't come from a call");
+        Node result = binary(op, read(target), std::move(right), at);
+        return assignment(std::move(target), std::move(result));
+    }
+    if (type.array)
+        mismatch(target, u"a single value");
+
+    const std::string stem = operand     ? std::string(names_of(op).opcode) + "ASSIGN"
+                             : op == Add ? "INCR"
+                                         : "DECR";
+    const bool exact =
+        !operand || (type.is_integer() && right.type.is_integer()) ||
+        (type.is_number() && right.type.is_number() && common_number_type(type, right.type) == type);
+    if (const std::optional<RT_OPCODE> opcode = exact ? find_opcode(stem, type) : std::nullopt) {
+        Node node = make_node(Node::InPlace, {}, at, std::move(target));
+        node.opcode = *opcode;
+        if (operand)
+            node.add(convert(std::move(right), type));
+        return node;
+    }
+    Node result = convert(binary(op, make_node(Node::Target, type, at), std::move(right), at), type);
+    return make_node(Node::Update, {}, at, std::move(target), std::move(result));
+}
+
+} // namespace cm

@@ -1,0 +1,124 @@
+// The checker: from what a script says to what it means, as seen from one class and one routine. Every
+// function throws the first mistake that it meets.
+#pragma once
+
+#include "compiler/checking/cm_locals.h"
+#include "compiler/syntax/cm_syntax.h"
+
+namespace cm {
+
+class Checker {
+public:
+    // Outside routines there are no locals, and outside classes `self` is void.
+    Checker(Unit& unit, Type self, Locals* locals);
+
+    // --- Names and types (cm_check_name.cpp) ---
+
+    Type type(const TypeName& name);
+    Type type(const Variable& variable);
+    Node value(const Expression& expression);
+    Node value(const Expression& expression, const Type& wanted) {
+        return convert(value(expression), wanted);
+    }
+    Node constant(const Expression& expression, const Type& wanted); // a literal, or a list of them
+    int32_t whole_constant(const Expression& expression, int32_t least, int32_t most);
+    Node target(const Expression& expression); // of an assignment
+    Node read(Node place);
+    std::optional<Node> find_name(const Expression& name);
+    Node instance_of(const Expression& expression, const Type& wanted);
+
+    // --- Conversions, operators and assignments (cm_check_operator.cpp) ---
+
+    Node convert(Node from, const Type& to);
+    Node binary(Operator op, Node left, Node right, Position at);
+    Node assignment(Node target, Node value);
+    Node update(Node target, Operator op, std::optional<Node> operand); // without one by 1
+
+    // --- Calls (cm_check_call.cpp) ---
+
+    Node call_statement(const Expression& call);
+    Node ancestor_script(const Text& ancestor, const Text& event, std::vector<Node> arguments, Position at);
+
+private:
+    struct Request {
+        Text name;
+        Position at;
+        CallStyle style = {};
+        std::vector<Node> arguments = {};
+        std::vector<bool> marked = {}; // with "ref"
+        uint32_t status = OB_NAME_UNKNOWN;
+        std::vector<Type> searched = {}; // in vain
+        TextView spelling = {};
+        bool wants_result = true;
+    };
+
+    template <class... Parts>
+    [[noreturn]] void unknown(const Text& name, Position at, const Parts&... parts);
+    [[noreturn]] void mismatch(const Node& found, TextView expected) const;
+
+    Node expression(const Expression& expression); // also a property, a place that is only written, or void
+    Node self(uint32_t parents_up, Position at);
+    std::optional<Node> find_field(Node object, const Text& name, Position at);
+    Node variable(const Member& member, const Text& name, Position at);
+    Node member(const Expression& member);
+    Node item(const Expression& index);
+    Node list(const Expression& list);
+    Node create(const Expression& create);
+
+    bool converts(const Type& from, const Type& to) const;
+    Node convert_list(Node list, const Type& to);
+    Node unary(Operator op, Node operand, Position at);
+    std::optional<Type> operand_type(Operator op, const Node& left, const Node& right) const;
+
+    Node call(const Expression& call, bool wants_result = true);
+    void meet_parameter_types(const Type& type, const Text& routine);
+    Node free_call(Request& request, const std::optional<Text>& scope);
+    Node member_call(Node object, Request& request);
+    Node accessor_call(Node property, Accessor accessor, std::vector<Node> arguments);
+    std::optional<Type> find_ancestor(const Text& name);
+    Node ancestor_call(const Type& ancestor, Request& request);
+    std::optional<Prototype> search(const Type& type, Request& request, OB_RELATION relation);
+    Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
+    Node bind_dynamic(Node object, Request& request);
+    [[noreturn]] void refuse(const Request& request);
+
+    // --- Members that only the object knows (cm_check_open.cpp) ---
+
+    std::optional<Type> open_root(const Type& type);
+    Node owner(const Expression& before_dot);
+    Node open_property(Node object, const Expression& member);
+    Node open_item(Node property, const Expression& index);
+    Node open_call(Node object, Request& request);
+
+    // --- Built-in functions that have opcodes (cm_check_intrinsic.cpp) ---
+
+    std::optional<Node> intrinsic(Request& request);
+    std::optional<Node> array_bound(Request& request);
+    std::optional<Node> numeric_intrinsic(Request& request);
+
+    Unit& unit_;
+    const Type self_;
+    Locals* const locals_;
+    const bool has_instance_;
+};
+
+// A name is reported once in a routine, and not at all when its declaration was.
+template <class... Parts>
+void Checker::unknown(const Text& name, Position at, const Parts&... parts) {
+    if (unit_.is_doubtful(name) || (locals_ && locals_->is_doubtful(name)))
+        fail_silently();
+    if (locals_)
+        locals_->doubt(name);
+    fail(Fault::UnknownName, at, parts...);
+}
+
+Node make_call(Callee callee, Type result, Position at, std::optional<Node> object,
+               std::vector<Node> arguments);
+bool is_variable(const Node& node);
+Type common_number_type(const Type& a, const Type& b);
+Type comparison_type(const Node& left, const Node& right); // of two numbers; a sign is never lost in it
+
+// Some built-in functions read more types than they declare, and the conversion would lose the value.
+bool is_taken_unconverted(TextView built_in, const Type& argument);
+
+} // namespace cm

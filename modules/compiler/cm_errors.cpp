@@ -1,0 +1,31 @@
+#include "compiler/cm_errors.h"
+
+#include <algorithm>
+
+namespace cm {
+
+constexpr size_t MAX_MESSAGES = 100;
+
+void Errors::report(Mistake mistake) {
+    std::erase(mistake.text, u'\1'); // of hidden names
+    if (!mistake.text.empty() && lines_.insert(mistake.at.line).second && mistakes_.size() < MAX_MESSAGES)
+        mistakes_.push_back(std::move(mistake));
+}
+
+bool Errors::any_between(uint32_t first_line, uint32_t last_line) const {
+    const auto line = lines_.lower_bound(first_line);
+    return line != lines_.end() && *line <= last_line;
+}
+
+void Errors::hand_over(OB_COMPILER* compiler) {
+    std::ranges::sort(mistakes_, {}, [](const Mistake& mistake) { return mistake.at.line; });
+    if (lines_.size() > mistakes_.size())
+        mistakes_.push_back({Fault::Limit, {}, join(lines_.size() - mistakes_.size(), u" more errors")});
+    for (Mistake& mistake : mistakes_)
+        compiler->errors.push_back({static_cast<uint32_t>(mistake.fault), mistake.at.line, mistake.at.column,
+                                    std::move(mistake.text)});
+    mistakes_.clear();
+    lines_.clear();
+}
+
+} // namespace cm

@@ -1,0 +1,126 @@
+#include "compiler/cm_group.h"
+
+#include "classes/routines/obproto.h"
+#include "classes/routines/obroutlist.h"
+#include "classes/routines/obvtable.h"
+#include "classes/sources/obscript.h"
+#include "classes/types/obfield.h"
+#include "classes/types/obtype.h"
+#include "compiler/code/cm_routine.h"
+#include "compiler/declaring/cm_declare.h"
+#include "compiler/syntax/cm_parser.h"
+#include "groups/loading/obprepare.h"
+
+namespace cm {
+namespace {
+
+// Tells the engine's searches of the source's namespaces for the time of the compile.
+class Namespaces {
+public:
+    Namespaces(OB_COMPILER* compiler, const Source& source) : compiler_(compiler) {
+        for (const Text& name : source.used_namespaces)
+            used_.push_back(name.c_str());
+        compiler->entry_namespace = source.own_namespace;
+        compiler->current_namespace = source.own_namespace.empty() ? nullptr : source.own_namespace.c_str();
+        compiler->used_namespaces = used_.data();
+        compiler->used_namespace_count = static_cast<uint32_t>(used_.size());
+    }
+    ~Namespaces() {
+        compiler_->current_namespace = nullptr;
+        compiler_->used_namespaces = nullptr;
+        compiler_->used_namespace_count = 0;
+    }
+    Namespaces(const Namespaces&) = delete;
+    Namespaces& operator=(const Namespaces&) = delete;
+
+private:
+    OB_COMPILER* compiler_;
+    std::vector<const char16_t*> used_;
+};
+
+void declare_members(Unit& unit, DeclaredClass& declared, std::span<const DeclaredClass> all) {
+    const ClassSource& type = *declared.source;
+    const uint16_t handle = declared.type.code;
+    uint32_t status;
+    ob_type_declare_vtab(unit.ctx, unit.group, handle, Unit::descriptor(declared.type)->class_decl->ancestor,
+                         &status);
+    if (status)
+        fail(Fault::Declaration, type.ancestor.at, u"a class that '", type.ancestor.name,
+             u"' needs is missing");
+    ob_type_init_process(unit.ctx, unit.group, handle, false);
+    declare_fields(unit, declared, all);
+    declare_routines(unit, declared);
+    ob_type_decl_process(unit.ctx, unit.group, handle);
+    if (ob_build_instance_image(unit.ctx, unit.group, handle))
+        fail(Fault::Declaration, type.at, u"the initial values of '", type.name, u"' can't be stored");
+}
+
+OB_ROUTINE_ENTRY* routine_of(const DeclaredClass& owner, const DeclaredScript& script) {
+    return ob_fetch_routine(Unit::descriptor(owner.type), script.routine, nullptr);
+}
+
+bool keep_texts(Unit& unit, const Source& source, std::span<const DeclaredClass> classes) {
+    bool kept = true;
+    for (size_t i = 0; i < source.texts.size(); ++i)
+        kept &= source.texts[i].empty() ||
+                ob_keep_group_text(unit.ctx, unit.group, OB_GROUP_TEXT(i), source.texts[i]);
+    for (const DeclaredClass& owner : classes) {
+        const auto& texts = owner.source->texts;
+        for (size_t i = 0; i < texts.size(); ++i)
+            kept &= texts[i].empty() || ob_keep_class_text(unit.ctx, unit.group, Unit::descriptor(owner.type),
+                                                           OB_CLASS_TEXT(i), texts[i]);
+        for (const DeclaredScript& script : owner.scripts)
+            kept &= !script.script || ob_keep_routine_text(unit.ctx, unit.group, routine_of(owner, script),
+                                                           script.script->text);
+    }
+    return kept;
+}
+
+void compile_source(Unit& unit, const Source& source) {
+    std::vector<DeclaredClass> classes = declare_types(unit, source);
+    if (classes.empty())
+        return;
+    declare_group_variables(unit, source);
+    for (DeclaredClass& declared : classes) {
+        if (declared.type.is_object())
+            declare_members(unit, declared, classes);
+        else if (const ClassSource& type = *declared.source;
+                 type.variables.size() + type.prototypes.size() + type.scripts.size())
+            fail(Fault::Declaration, type.at, u"the enumeration '", type.name,
+                 u"' can't have variables or routines");
+    }
+    ob_refit_descendants(unit.ctx, unit.group);
+    for (const DeclaredClass& owner : classes) {
+        for (const DeclaredScript& script : owner.scripts) {
+            if (script.script)
+                compile_routine(unit, script.prototype, *script.script, routine_of(owner, script));
+            else
+                declare_parameters(unit, script.prototype, owner.source->at, routine_of(owner, script));
+        }
+    }
+    if (!keep_texts(unit, source, classes))
+        fail(Fault::Limit, {}, u"there is no memory for the source");
+    unit.group->set_build_state(unit.declarations_only ? OB_BUILD_PARTIAL : OB_BUILD_COMPLETE);
+}
+
+} // namespace
+
+bool compile_group(OB_COMPILER* compiler, OB_GROUP* group, std::span<const char16_t* const> texts,
+                   const OB_BLOCK_KIND* kinds, OB_COMPILE_PASS pass) {
+    Errors errors;
+    Unit unit(compiler->session, group, errors, pass == OB_PASS_DECLARATIONS);
+    Source source;
+    for (size_t i = 0; i < texts.size(); ++i)
+        parse_block(source, kinds[i], texts[i],
+                    i < compiler->blocks.size() ? compiler->blocks[i].first_line : 1, unit.member_errors());
+
+    const Namespaces namespaces(compiler, source);
+    errors.attempt([&] { compile_source(unit, source); });
+    const bool compiled = !errors.any() && group->build_state() != OB_BUILD_NEW;
+    if (!compiled && unit.declarations_only && !errors.any())
+        unit.member_errors().hand_over(compiler); // the line of a class is among them
+    errors.hand_over(compiler);
+    return compiled;
+}
+
+} // namespace cm

@@ -1,0 +1,195 @@
+// Expressions, from the operators that bind least to single operands.
+#include "compiler/syntax/cm_parser.h"
+
+#include <algorithm>
+#include <span>
+
+namespace cm {
+namespace {
+
+using enum Operator;
+
+constexpr uint32_t MAX_HEIGHT = 500;
+
+void adopt(Expression& parent, Expression operand) {
+    parent.height = std::max(parent.height, operand.height + 1);
+    if (parent.height > MAX_HEIGHT)
+        fail(Fault::Limit, parent.at, u"expected an expression of at most ", MAX_HEIGHT,
+             u" operators in a row");
+    parent.operands.push_back(std::move(operand));
+}
+
+Expression around(Expression::Kind kind, Position at, Expression operand, Operator op = {}) {
+    Expression parent{.kind = kind, .at = at, .op = op};
+    adopt(parent, std::move(operand));
+    return parent;
+}
+
+// Behind the opening bracket.
+void parse_list(Cursor& in, Expression& parent, TextView close) {
+    if (close != u"]" && in.accept(close))
+        return;
+    do {
+        const Position at = in.position();
+        const bool reference = close == u")" && in.accept(u"ref");
+        adopt(parent,
+              reference ? around(Expression::Reference, at, parse_expression(in)) : parse_expression(in));
+    } while (in.accept(u","));
+    if (!in.accept(close))
+        in.expected(join(u"',' or '", close, u"'"));
+}
+
+// --- Names and calls ---------------------------------------------------------------------------------------
+
+bool at_call_style(const Cursor& in) {
+    return in.peek().is_any({u"event", u"function", u"post", u"trigger", u"dynamic", u"static"}) &&
+           in.peek(1).kind == Token::Word &&
+           !in.peek(1).is_any({u"and", u"or", u"then", u"to", u"step", u"else"});
+}
+
+// The name, and when it is called the words before it and the arguments after it.
+void parse_name_or_call(Cursor& in, Expression& expression, Expression::Kind call) {
+    const bool styled = at_call_style(in);
+    while (at_call_style(in)) {
+        const Token& word = in.take();
+        expression.style.event |= word.is(u"event");
+        expression.style.posted |= word.is(u"post");
+        expression.style.dynamic |= word.is(u"dynamic");
+    }
+    expression.at = in.position();
+    expression.spelling = in.peek().spelling;
+    expression.name = in.word(u"a name");
+    if (!styled && !in.peek().is(u"("))
+        return;
+    expression.kind = call;
+    in.expect(u"(");
+    parse_list(in, expression, u")");
+}
+
+Expression parse_name(Cursor& in) {
+    Expression name{.kind = Expression::Name};
+    if (in.accept(u"::"))
+        name.scope = u"";
+    else if (in.accept(u"super", u"::"))
+        name.scope = u"super";
+    else if (!in.is_name() && !at_call_style(in))
+        in.expected(u"an expression");
+    while (in.is_name() && in.peek(1).is_any({u"::", u"`"})) {
+        Text scope = name.scope && !name.scope->empty() ? *name.scope + u"::" : u"";
+        scope += in.take().text;
+        if (in.accept(u"`"))
+            scope += u'`' + in.name(u"the name of a nested class");
+        in.expect(u"::");
+        name.scope = std::move(scope);
+    }
+    parse_name_or_call(in, name, Expression::Call);
+    return name;
+}
+
+// --- Operands ----------------------------------------------------------------------------------------------
+
+std::optional<Constant> parse_literal(Cursor& in) {
+    const Token& token = in.peek();
+    const auto valid = [&](std::optional<Constant> value, TextView what) {
+        if (!value)
+            in.expected(what);
+        in.take();
+        return value;
+    };
+    switch (token.kind) {
+    case Token::Number: return valid(read_number(token.text), u"a number within the range of a double");
+    case Token::Date: return valid(read_date(token.text), u"a date of the calendar");
+    case Token::Time: return valid(read_time(token.text), u"a time of the day");
+    case Token::String: return Constant{OB_STRING, Text(in.take().text.c_str())};
+    default: break;
+    }
+    if (token.is_any({u"true", u"false"}))
+        return truth(in.take().is(u"true"));
+    return in.accept(u"null") ? std::optional(Constant{}) : std::nullopt;
+}
+
+Expression parse_primary(Cursor& in) {
+    const Position at = in.position();
+    if (std::optional<Constant> value = parse_literal(in))
+        return {.kind = Expression::Literal, .at = at, .value = std::move(*value)};
+    if (in.peek().kind == Token::EnumValue)
+        return {Expression::EnumValue, at, in.take().text};
+    if (in.accept(u"this"))
+        return {Expression::This, at};
+    if (in.accept(u"parent"))
+        return {Expression::Parent, at};
+    if (in.accept(u"create", u"using"))
+        return around(Expression::CreateUsing, at, parse_expression(in));
+    if (in.accept(u"create"))
+        return {Expression::Create, at, in.qualified_name(u"the name of a class")};
+    if (in.accept(u"(")) {
+        Expression inner = parse_expression(in);
+        in.expect(u")");
+        return inner;
+    }
+    if (!in.accept(u"{"))
+        return parse_name(in);
+    Expression list{Expression::List, at};
+    parse_list(in, list, u"}");
+    return list;
+}
+
+// --- Operators ---------------------------------------------------------------------------------------------
+
+constexpr uint32_t NOT_LEVEL = 3;
+constexpr uint32_t SIGN_LEVEL = 8;
+
+struct Binding {
+    Operator op;
+    uint32_t level;
+};
+constexpr Binding BINARY[] = {
+    {Or, 1},          {And, 2}, {Equal, 4},    {Unequal, 4},  {Greater, 4}, {Less, 4},  {GreaterOrEqual, 4},
+    {LessOrEqual, 4}, {Add, 5}, {Subtract, 5}, {Multiply, 6}, {Divide, 6},  {Power, 7},
+};
+
+// An expression whose operators bind at least as tightly as `level`.
+Expression parse_operators(Cursor& in, uint32_t level) {
+    const Cursor::Nesting nesting(in);
+    const Position at = in.position();
+    Expression left = in.accept(u"not") ? around(Expression::Unary, at, parse_operators(in, NOT_LEVEL), Not)
+                      : in.accept(u"-")
+                          ? around(Expression::Unary, at, parse_operators(in, SIGN_LEVEL), Negate)
+                      : in.accept(u"+") ? parse_operators(in, SIGN_LEVEL)
+                                        : parse_operand(in);
+    while (!in.peek().ends_statement()) {
+        const auto binding = std::ranges::find_if(
+            BINARY, [&](Binding binding) { return in.peek().is(names_of(binding.op).symbol); });
+        if (binding == std::end(BINARY) || binding->level < level)
+            break;
+        left = around(Expression::Binary, in.take().at, std::move(left), binding->op);
+        adopt(left, parse_operators(in, binding->level + 1));
+    }
+    return left;
+}
+
+} // namespace
+
+Expression parse_operand(Cursor& in) {
+    Expression operand = parse_primary(in);
+    for (;;) {
+        const Position at = in.position();
+        if (in.accept(u".")) {
+            operand = around(Expression::Member, at, std::move(operand));
+            parse_name_or_call(in, operand, Expression::MemberCall);
+        } else if (in.accept(u"[", u"]")) {
+            continue; // the whole array
+        } else if (in.accept(u"[")) {
+            operand = around(Expression::Index, at, std::move(operand));
+            parse_list(in, operand, u"]");
+        } else {
+            return operand;
+        }
+    }
+}
+
+Expression parse_expression(Cursor& in) {
+    return parse_operators(in, 0);
+}
+
+} // namespace cm

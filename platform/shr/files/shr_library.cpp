@@ -1,0 +1,212 @@
+#include "shr/files/shr_library.h"
+
+#include "os/os_module.h"
+#include "shr/files/shr_file.h"
+#include "shr/files/shr_library_file.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <exception>
+#include <filesystem>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+struct ShrLibrary {
+    enum class State { Idle, Reading, Writing };
+
+    std::unique_ptr<ShrLibFile> file;
+    State state = State::Idle;
+    ShrLibEntry entry = {};        // the open one
+    std::unique_ptr<char[]> bytes; // of the entry being read
+    uint64_t position = 0;         // in them
+    std::string written;
+    bool write_failed = false;
+};
+
+namespace {
+
+// The engine's own library goes by the engine's name, and only for reading.
+int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
+    const bool is_engine = !for_writing && os_is_engine_module(path);
+    return ShrLibFile::open(is_engine ? os_engine_library() : shr_native_path(path), for_writing, file);
+}
+
+std::u16string text_or_none(const char16_t* text) {
+    return text ? text : u"";
+}
+
+int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_t* to, bool move) {
+    std::unique_ptr<ShrLibFile> source, target;
+    if (const int32_t error = open_file(from, move, source)) {
+        return error;
+    }
+    if (const int32_t error = open_file(to, true, target)) {
+        return error;
+    }
+    ShrLibEntry entry;
+    std::unique_ptr<char[]> bytes;
+    if (const int32_t error = source->read_entry(name, entry, bytes)) {
+        return error;
+    }
+    if (source->is_same_file(*target)) {
+        return 0; // it is there already
+    }
+    if (const int32_t error = target->write_entry(entry, {bytes.get(), entry.size})) {
+        return error;
+    }
+    return move ? source->delete_entry(name) : 0;
+}
+
+} // namespace
+
+int32_t shr_lib_create(const char16_t* path, const char16_t* comment) {
+    const std::string file = shr_native_path(path);
+    std::error_code error;
+    return fs::exists(file, error) ? SHR_LIB_EXISTS : ShrLibFile::create(file, text_or_none(comment));
+}
+
+int32_t shr_lib_delete_file(const char16_t* path) {
+    if (unlink(shr_native_path(path).c_str()) == 0) {
+        return 0;
+    }
+    return errno == ENOENT ? SHR_LIB_NO_LIBRARY : SHR_LIB_FAILED;
+}
+
+bool shr_lib_exists(const char16_t* path) {
+    std::unique_ptr<ShrLibFile> file;
+    return open_file(path, false, file) == 0;
+}
+
+int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
+    return ShrLibFile::append(shr_native_path(path), text_or_none(comment));
+}
+
+ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode) {
+    std::unique_ptr<ShrLibFile> file;
+    if (open_file(path, mode != ShrLibMode::Read, file) != 0) {
+        return nullptr;
+    }
+    ShrLibrary* library = new ShrLibrary;
+    library->file = std::move(file);
+    return library;
+}
+
+void shr_lib_close(ShrLibrary* library) {
+    delete library;
+}
+
+std::u16string shr_lib_comment(ShrLibrary* library) {
+    std::shared_ptr<const ShrLibDirectory> directory;
+    return library->file->read_directory(directory) == 0 ? directory->comment : std::u16string();
+}
+
+int32_t shr_lib_entry_info(ShrLibrary* library, const char16_t* name, ShrLibEntry* out) {
+    if (library->state == ShrLibrary::State::Reading && shr_names_equal(library->entry.name, name)) {
+        *out = library->entry;
+        return 0;
+    }
+    std::shared_ptr<const ShrLibDirectory> directory;
+    if (const int32_t error = library->file->read_directory(directory)) {
+        return error;
+    }
+    const ShrLibStoredEntry* entry = directory->find(name);
+    if (!entry) {
+        return SHR_LIB_NO_ENTRY;
+    }
+    *out = *entry;
+    return 0;
+}
+
+int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode mode,
+                           const char16_t* comment) {
+    if (library->state != ShrLibrary::State::Idle) {
+        return SHR_LIB_FAILED;
+    }
+    if (mode == ShrLibMode::Read) {
+        if (const int32_t error = library->file->read_entry(name, library->entry, library->bytes)) {
+            return error;
+        }
+        library->position = 0;
+        library->state = ShrLibrary::State::Reading;
+        return 0;
+    }
+    if (!library->file->writable() || *name == 0) {
+        return SHR_LIB_FAILED;
+    }
+    library->entry = {name, 0, 0, text_or_none(comment)};
+    library->write_failed = false;
+    library->state = ShrLibrary::State::Writing;
+    return 0;
+}
+
+uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes) {
+    if (library->state != ShrLibrary::State::Reading) {
+        return 0;
+    }
+    const uint64_t given = std::min(bytes, library->entry.size - library->position);
+    std::copy_n(library->bytes.get() + library->position, given, static_cast<char*>(buffer));
+    library->position += given;
+    return given;
+}
+
+std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library) {
+    return {reinterpret_cast<uint8_t*>(library->bytes.get()), library->bytes ? library->entry.size : 0};
+}
+
+uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes) {
+    if (library->state != ShrLibrary::State::Writing) {
+        return 0;
+    }
+    try {
+        library->written.append(static_cast<const char*>(buffer), bytes);
+    } catch (const std::exception&) { // no memory
+        library->write_failed = true;
+        return 0;
+    }
+    return bytes;
+}
+
+int32_t shr_lib_close_entry(ShrLibrary* library) {
+    int32_t result = library->state == ShrLibrary::State::Idle || library->write_failed ? SHR_LIB_FAILED : 0;
+    if (library->state == ShrLibrary::State::Writing && result == 0) {
+        library->entry.time = std::time(nullptr);
+        result = library->file->write_entry(library->entry, library->written);
+    }
+    shr_lib_abandon_entry(library);
+    return result;
+}
+
+void shr_lib_abandon_entry(ShrLibrary* library) {
+    library->state = ShrLibrary::State::Idle;
+    library->bytes = nullptr;
+    library->written.clear();
+    library->write_failed = false;
+}
+
+int32_t shr_lib_delete_entry(ShrLibrary* library, const char16_t* name) {
+    return library->file->writable() ? library->file->delete_entry(name) : SHR_LIB_FAILED;
+}
+
+int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVisit visit, void* data) {
+    std::shared_ptr<const ShrLibDirectory> directory;
+    if (const int32_t error = library->file->read_directory(directory)) {
+        return error;
+    }
+    for (const ShrLibStoredEntry& entry : directory->entries) {
+        if (shr_pattern_found(pattern, entry.name.c_str()) && !visit(entry, data)) {
+            break;
+        }
+    }
+    return 0;
+}
+
+int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to) {
+    return transfer_entry(name, from, to, false);
+}
+
+int32_t shr_lib_move_entry(const char16_t* name, const char16_t* from, const char16_t* to) {
+    return transfer_entry(name, from, to, true);
+}

@@ -1,0 +1,581 @@
+#include "shr/files/shr_library_file.h"
+
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <cstddef>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <new>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+// --- The stored records ------------------------------------------------------------------------------------
+
+constexpr uint64_t PAGE = 4096;
+constexpr uint64_t DATA_START = 2 * PAGE; // each root has a page of its own
+constexpr uint64_t GRAIN = 64;            // entries and directories begin on a multiple of it
+constexpr uint64_t MOST_DIRECTORY_BYTES = 1 << 30;
+
+constexpr char ROOT_MARK[8] = {'k', 'x', 'l', 'r', 'o', 'o', 't', '1'};
+constexpr char END_MARK[8] = {'k', 'x', 'l', 'e', 'n', 'd', '0', '1'};
+
+struct EndRecord { // the last bytes of the file
+    char mark[8];
+    uint64_t size; // of the library, with this record
+    uint64_t checksum;
+};
+
+struct DirectoryHead { // followed by the comment and the entries
+    uint32_t entries;
+    uint32_t comment_units;
+};
+
+struct EntryHead { // followed by name and comment
+    uint64_t offset;
+    uint64_t size;
+    uint64_t checksum;
+    int64_t time;
+    uint32_t name_units;
+    uint32_t comment_units;
+};
+
+static_assert(sizeof(ShrLibRoot) == 48 && sizeof(EndRecord) == 24);
+static_assert(sizeof(DirectoryHead) == 8 && sizeof(EntryHead) == 40);
+static_assert(std::endian::native == std::endian::little);
+
+uint64_t round_up(uint64_t number, uint64_t step) {
+    return (number + step - 1) / step * step;
+}
+
+// A change within any one of the words of eight bytes always changes the sum.
+uint64_t checksum_of(std::string_view bytes) {
+    uint64_t sum = bytes.size();
+    const auto take = [&](size_t count) {
+        uint64_t word = 0;
+        std::memcpy(&word, bytes.data(), count);
+        sum = (sum ^ word) * 0x9E3779B97F4A7C15;
+        sum ^= sum >> 32;
+        bytes.remove_prefix(count);
+    };
+    while (bytes.size() >= sizeof sum) { // with a constant count the copy is one load
+        take(sizeof sum);
+    }
+    if (!bytes.empty()) {
+        take(bytes.size());
+    }
+    return sum;
+}
+
+template <class Record>
+std::string_view bytes_of(const Record& record) {
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+template <class Record>
+uint64_t record_checksum(const Record& record) {
+    return checksum_of(bytes_of(record).substr(0, offsetof(Record, checksum)));
+}
+
+template <class Record>
+Record sealed(Record record, const char (&mark)[8]) {
+    std::memcpy(record.mark, mark, sizeof mark);
+    record.checksum = record_checksum(record);
+    return record;
+}
+
+template <class Record>
+bool is_sealed(const Record& record, const char (&mark)[8]) {
+    return std::memcmp(record.mark, mark, sizeof mark) == 0 && record.checksum == record_checksum(record);
+}
+
+// Whether these bytes lie between the roots and the end record of a library of that size.
+bool is_data(uint64_t offset, uint64_t size, uint64_t library_size) {
+    const uint64_t end = library_size - sizeof(EndRecord);
+    return offset >= DATA_START && offset <= end && size <= end - offset;
+}
+
+// --- Directories -------------------------------------------------------------------------------------------
+
+class Cursor {
+public:
+    explicit Cursor(std::string_view bytes) : rest_(bytes) {}
+
+    size_t left() const { return rest_.size(); }
+
+    template <class Record>
+    bool take(Record& record) {
+        return take(&record, sizeof record);
+    }
+
+    bool take_text(std::u16string& text, uint32_t units) {
+        if (units > left() / sizeof(char16_t)) {
+            return false;
+        }
+        text.resize(units);
+        return take(text.data(), units * sizeof(char16_t));
+    }
+
+private:
+    bool take(void* to, size_t bytes) {
+        if (bytes > left()) {
+            return false;
+        }
+        std::memcpy(to, rest_.data(), bytes);
+        rest_.remove_prefix(bytes);
+        return true;
+    }
+
+    std::string_view rest_;
+};
+
+// False when a number leads out of the bytes or the library, or the names aren't in order.
+bool parse(std::string_view bytes, uint64_t library_size, ShrLibDirectory& directory) {
+    Cursor cursor(bytes);
+    DirectoryHead head;
+    if (!cursor.take(head) || !cursor.take_text(directory.comment, head.comment_units) ||
+        head.entries > cursor.left() / sizeof(EntryHead)) {
+        return false;
+    }
+    directory.entries.resize(head.entries);
+    const char16_t* last_name = nullptr;
+    for (ShrLibStoredEntry& entry : directory.entries) {
+        EntryHead stored;
+        if (!cursor.take(stored) || !cursor.take_text(entry.name, stored.name_units) ||
+            !cursor.take_text(entry.comment, stored.comment_units) ||
+            !is_data(stored.offset, stored.size, library_size) ||
+            (last_name && shr_compare_names(last_name, entry.name.c_str()) >= 0)) {
+            return false;
+        }
+        entry.offset = stored.offset;
+        entry.size = stored.size;
+        entry.checksum = stored.checksum;
+        entry.time = stored.time;
+        last_name = entry.name.c_str();
+    }
+    return true;
+}
+
+std::string store(const ShrLibDirectory& directory) {
+    std::string bytes;
+    const auto put_text = [&](const std::u16string& text) {
+        bytes.append(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t));
+    };
+    bytes += bytes_of(DirectoryHead{static_cast<uint32_t>(directory.entries.size()),
+                                    static_cast<uint32_t>(directory.comment.size())});
+    put_text(directory.comment);
+    for (const ShrLibStoredEntry& entry : directory.entries) {
+        bytes += bytes_of(EntryHead{entry.offset, entry.size, entry.checksum, entry.time,
+                                    static_cast<uint32_t>(entry.name.size()),
+                                    static_cast<uint32_t>(entry.comment.size())});
+        put_text(entry.name);
+        put_text(entry.comment);
+    }
+    return bytes;
+}
+
+ShrLibRoot make_root(uint64_t number, uint64_t offset, std::string_view directory) {
+    return sealed(ShrLibRoot{{}, number, offset, directory.size(), checksum_of(directory), 0}, ROOT_MARK);
+}
+
+template <class Entries>
+auto find_place(Entries& entries, const char16_t* name) {
+    return std::lower_bound(entries.begin(), entries.end(), name,
+                            [](const ShrLibEntry& entry, const char16_t* wanted) {
+                                return shr_compare_names(entry.name.c_str(), wanted) < 0;
+                            });
+}
+
+// The directories that this process used last. Equal roots have equal directories, whatever file they are in.
+class DirectoryCache {
+public:
+    std::shared_ptr<const ShrLibDirectory> find(const ShrLibRoot& root) {
+        std::lock_guard lock(mutex_);
+        const auto item = find_item(root);
+        return item == items_.end() ? nullptr : item->directory;
+    }
+
+    // It takes the place of the one with the root `outdated` or, without that, of the one that came first.
+    void add(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory> directory,
+             const ShrLibRoot& outdated) {
+        std::lock_guard lock(mutex_);
+        auto item = find_item(outdated);
+        if (item == items_.end()) {
+            item = items_.begin() + next_++ % items_.size();
+        }
+        *item = {root, std::move(directory)};
+    }
+
+private:
+    struct Item {
+        ShrLibRoot root = {};
+        std::shared_ptr<const ShrLibDirectory> directory;
+    };
+    using Items = std::array<Item, 32>;
+
+    Items::iterator find_item(const ShrLibRoot& root) {
+        return std::find_if(items_.begin(), items_.end(),
+                            [&](const Item& item) { return item.root == root; });
+    }
+
+    std::mutex mutex_;
+    Items items_;
+    size_t next_ = 0;
+};
+
+DirectoryCache directory_cache;
+
+// --- The file ----------------------------------------------------------------------------------------------
+
+// Reads or writes all the bytes, in as many steps as the system needs.
+template <class Transfer, class Bytes>
+bool transfer(Transfer step, int file, uint64_t offset, Bytes* at, uint64_t bytes) {
+    while (bytes > 0) {
+        const ssize_t done = step(file, at, bytes, static_cast<off_t>(offset));
+        if (done > 0) {
+            at += done;
+            offset += static_cast<uint64_t>(done);
+            bytes -= static_cast<uint64_t>(done);
+        } else if (done == 0 || errno != EINTR) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool read_at(int file, uint64_t offset, void* to, uint64_t bytes) {
+    return transfer(pread, file, offset, static_cast<char*>(to), bytes);
+}
+
+bool write_at(int file, uint64_t offset, std::string_view bytes) {
+    return transfer(pwrite, file, offset, bytes.data(), bytes.size());
+}
+
+int32_t open_file(const std::string& path, int flags, int& file) {
+    file = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK); // a pipe would wait for its other end
+    return file >= 0 ? 0 : errno == ENOENT || errno == ENOTDIR ? SHR_LIB_NO_LIBRARY : SHR_LIB_FAILED;
+}
+
+// Makes the name of a new file as safe as its content, on file systems that can.
+void sync_folder(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    const std::string folder = slash == path.npos ? "." : path.substr(0, slash + 1);
+    const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file >= 0) {
+        fsync(file);
+        close(file);
+    }
+}
+
+// Ends a library that is to have this size, and with it the file.
+bool write_end(int file, uint64_t start, uint64_t size) {
+    return write_at(file, start + size - sizeof(EndRecord),
+                    bytes_of(sealed(EndRecord{{}, size, 0}, END_MARK)));
+}
+
+// Looks for the last end record. It stands at the end of the file, unless a writer was cut off while it made
+// the file longer: then the one before it still stands at the end of a page. False without one.
+bool find_library(int file, ShrLibPlace& place) {
+    struct stat status;
+    if (fstat(file, &status) != 0) {
+        return false;
+    }
+    place.file_size = static_cast<uint64_t>(status.st_size);
+    for (uint64_t end = place.file_size; end >= DATA_START + sizeof(EndRecord);
+         end = (end - 1) / PAGE * PAGE) {
+        EndRecord record;
+        if (!read_at(file, end - sizeof record, &record, sizeof record)) {
+            return false;
+        }
+        if (is_sealed(record, END_MARK) && record.size >= DATA_START + sizeof record && record.size <= end) {
+            place.start = end - record.size;
+            place.size = record.size;
+            return true;
+        }
+    }
+    return false;
+}
+
+// Puts an empty library at `start`, behind all that the file holds.
+bool write_empty(int file, uint64_t start, std::u16string_view comment) {
+    const std::string directory = store({std::u16string(comment), {}});
+    const uint64_t size = round_up(DATA_START + directory.size() + sizeof(EndRecord), PAGE);
+    // The end record makes it a library, so it comes last.
+    return directory.size() <= MOST_DIRECTORY_BYTES &&
+           write_at(file, start, bytes_of(make_root(1, DATA_START, directory))) &&
+           write_at(file, start + DATA_START, directory) && fdatasync(file) == 0 &&
+           write_end(file, start, size) && fdatasync(file) == 0;
+}
+
+// What entries and directories leave free.
+class Space {
+public:
+    void take(const ShrLibRoot& root, const ShrLibDirectory& directory) {
+        taken_.push_back({root.offset, root.size});
+        for (const ShrLibStoredEntry& entry : directory.entries) {
+            taken_.push_back({entry.offset, entry.size});
+        }
+    }
+
+    void sort() {
+        std::sort(taken_.begin(), taken_.end(), [](Extent a, Extent b) { return a.offset < b.offset; });
+    }
+
+    // Takes the first gap that is large enough; behind the last extent there is always one.
+    uint64_t find_room(uint64_t size) {
+        uint64_t at = DATA_START;
+        auto next = taken_.begin();
+        for (; next != taken_.end() && (next->offset < at || next->offset - at < size); ++next) {
+            at = std::max(at, round_up(next->offset + next->size, GRAIN));
+        }
+        taken_.insert(next, {at, size});
+        return at;
+    }
+
+private:
+    struct Extent {
+        uint64_t offset;
+        uint64_t size;
+    };
+
+    std::vector<Extent> taken_;
+};
+
+} // namespace
+
+// Readers share it, a writer has it alone. It belongs to the open file and not to the process, so that it
+// works between threads as well.
+class ShrFileLock {
+public:
+    ShrFileLock(int file, int kind) : file_(file) {
+        do {
+            held_ = flock(file, kind) == 0;
+        } while (!held_ && errno == EINTR);
+    }
+    ~ShrFileLock() { flock(file_, LOCK_UN); }
+    ShrFileLock(const ShrFileLock&) = delete;
+    ShrFileLock& operator=(const ShrFileLock&) = delete;
+
+    bool held() const { return held_; }
+
+private:
+    int file_;
+    bool held_;
+};
+
+const ShrLibStoredEntry* ShrLibDirectory::find(const char16_t* name) const {
+    const auto place = find_place(entries, name);
+    return place != entries.end() && shr_compare_names(place->name.c_str(), name) == 0 ? &*place : nullptr;
+}
+
+ShrLibFile::~ShrLibFile() {
+    close(file_);
+}
+
+int32_t ShrLibFile::create(const std::string& path, std::u16string_view comment) {
+    // The file gets its name when it is complete. Until then it has one that no other thread uses.
+    const std::string unfinished = path + "." + std::to_string(gettid()) + ".new";
+    const int file = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0) {
+        return SHR_LIB_FAILED;
+    }
+    int32_t result = SHR_LIB_FAILED;
+    if (write_empty(file, 0, comment)) {
+        if (link(unfinished.c_str(), path.c_str()) == 0) {
+            sync_folder(path);
+            result = 0;
+        } else if (errno == EEXIST) {
+            result = SHR_LIB_EXISTS;
+        }
+    }
+    close(file);
+    unlink(unfinished.c_str());
+    return result;
+}
+
+int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment) {
+    int file;
+    if (const int32_t error = open_file(path, O_RDWR, file)) {
+        return error;
+    }
+    const ShrLibFile closed_at_return(file, true);
+    const ShrFileLock lock(file, LOCK_EX);
+    struct stat status;
+    ShrLibPlace place;
+    if (!lock.held() || fstat(file, &status) != 0) {
+        return SHR_LIB_FAILED;
+    }
+    if (find_library(file, place)) {
+        return SHR_LIB_EXISTS;
+    }
+    if (write_empty(file, round_up(static_cast<uint64_t>(status.st_size), PAGE), comment)) {
+        return 0;
+    }
+    [[maybe_unused]] const int cut = ftruncate(file, status.st_size);
+    return SHR_LIB_FAILED;
+}
+
+int32_t ShrLibFile::open(const std::string& path, bool writable, std::unique_ptr<ShrLibFile>& out) {
+    int file;
+    if (const int32_t error = open_file(path, writable ? O_RDWR : O_RDONLY, file)) {
+        return error;
+    }
+    std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable));
+    const int32_t error = library->refresh(ShrFileLock(file, LOCK_SH));
+    if (!error) {
+        out = std::move(library);
+    }
+    return error;
+}
+
+bool ShrLibFile::is_same_file(const ShrLibFile& other) const {
+    struct stat mine, theirs;
+    return fstat(file_, &mine) == 0 && fstat(other.file_, &theirs) == 0 && mine.st_dev == theirs.st_dev &&
+           mine.st_ino == theirs.st_ino;
+}
+
+int32_t ShrLibFile::read_directory(std::shared_ptr<const ShrLibDirectory>& out) {
+    const int32_t error = refresh(ShrFileLock(file_, LOCK_SH));
+    out = directory_;
+    return error;
+}
+
+int32_t ShrLibFile::read_entry(const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes) {
+    const ShrFileLock lock(file_, LOCK_SH);
+    if (const int32_t error = refresh(lock)) {
+        return error;
+    }
+    const ShrLibStoredEntry* found = directory_->find(name);
+    if (!found) {
+        return SHR_LIB_NO_ENTRY;
+    }
+    bytes.reset(new (std::nothrow) char[found->size]);
+    if (!bytes) {
+        return SHR_LIB_FAILED;
+    }
+    entry = *found;
+    const bool sound = read_at(file_, place_.start + found->offset, bytes.get(), found->size) &&
+                       checksum_of({bytes.get(), found->size}) == found->checksum;
+    return sound ? 0 : SHR_LIB_DAMAGED;
+}
+
+int32_t ShrLibFile::write_entry(const ShrLibEntry& entry, std::string_view bytes) {
+    const ShrFileLock lock(file_, LOCK_EX);
+    if (const int32_t error = refresh(lock)) {
+        return error;
+    }
+    auto next = std::make_shared<ShrLibDirectory>(*directory_);
+    auto place = find_place(next->entries, entry.name.c_str());
+    if (place == next->entries.end() || shr_compare_names(place->name.c_str(), entry.name.c_str()) != 0) {
+        place = next->entries.insert(place, ShrLibStoredEntry());
+    }
+    static_cast<ShrLibEntry&>(*place) = entry;
+    place->size = bytes.size();
+    place->checksum = checksum_of(bytes);
+    return commit(std::move(next), &*place, bytes);
+}
+
+int32_t ShrLibFile::delete_entry(const char16_t* name) {
+    const ShrFileLock lock(file_, LOCK_EX);
+    if (const int32_t error = refresh(lock)) {
+        return error;
+    }
+    const ShrLibStoredEntry* found = directory_->find(name);
+    if (!found) {
+        return SHR_LIB_NO_ENTRY;
+    }
+    auto next = std::make_shared<ShrLibDirectory>(*directory_);
+    next->entries.erase(next->entries.begin() + (found - directory_->entries.data()));
+    return commit(std::move(next), nullptr, {});
+}
+
+// Finds out what the library holds now.
+int32_t ShrLibFile::refresh(const ShrFileLock& lock) {
+    if (!lock.held()) {
+        return SHR_LIB_FAILED;
+    }
+    if (!find_library(file_, place_)) {
+        return SHR_LIB_NO_LIBRARY;
+    }
+    ShrLibRoot roots[2];
+    for (int slot = 0; slot < 2; ++slot) {
+        if (!read_at(file_, place_.start + slot * PAGE, &roots[slot], sizeof(ShrLibRoot)) ||
+            !is_sealed(roots[slot], ROOT_MARK)) {
+            roots[slot] = {};
+        }
+    }
+    slot_ = roots[1].number > roots[0].number;
+    old_root_ = roots[1 - slot_];
+    if (directory_ && roots[slot_] == root_) {
+        return 0;
+    }
+    root_ = roots[slot_];
+    return load(root_, directory_);
+}
+
+int32_t ShrLibFile::load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const {
+    out = nullptr;
+    if (!is_data(root.offset, root.size, place_.size) || root.size > MOST_DIRECTORY_BYTES) {
+        return SHR_LIB_DAMAGED;
+    }
+    out = directory_cache.find(root);
+    if (out) {
+        return 0;
+    }
+    std::string bytes(root.size, '\0');
+    auto directory = std::make_shared<ShrLibDirectory>();
+    if (!read_at(file_, place_.start + root.offset, bytes.data(), bytes.size()) ||
+        checksum_of(bytes) != root.directory_checksum || !parse(bytes, place_.size, *directory)) {
+        return SHR_LIB_DAMAGED;
+    }
+    directory_cache.add(root, directory, {});
+    out = directory;
+    return 0;
+}
+
+// Makes `next` the directory of the library, with `bytes` as those of the changed entry. Nothing is written
+// over what this state or the one before uses: whatever is lost of the writes, one of the two stands.
+int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed,
+                           std::string_view bytes) {
+    Space space;
+    space.take(root_, *directory_);
+    std::shared_ptr<const ShrLibDirectory> old_directory;
+    if (old_root_.number != 0 && load(old_root_, old_directory) == 0) {
+        space.take(old_root_, *old_directory);
+    }
+    space.sort();
+
+    uint64_t needed = 0;
+    if (changed) {
+        changed->offset = space.find_room(bytes.size());
+        needed = changed->offset + bytes.size();
+    }
+    const std::string directory = store(*next);
+    const ShrLibRoot root = make_root(root_.number + 1, space.find_room(directory.size()), directory);
+    needed = std::max(needed, root.offset + root.size) + sizeof(EndRecord);
+    const bool fits = needed <= place_.size && place_.start + place_.size == place_.file_size;
+    if (directory.size() > MOST_DIRECTORY_BYTES || (!fits && !grow(needed))) {
+        return SHR_LIB_FAILED;
+    }
+    if ((changed && !write_at(file_, place_.start + changed->offset, bytes)) ||
+        !write_at(file_, place_.start + root.offset, directory) || fdatasync(file_) != 0 ||
+        !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || fdatasync(file_) != 0) {
+        return SHR_LIB_FAILED;
+    }
+    directory_cache.add(root, next, old_root_);
+    return 0;
+}
+
+// Makes the file longer, by a little more than needed so that it doesn't happen each time. The new end record
+// must be safe before anything is written over the old one.
+bool ShrLibFile::grow(uint64_t needed) {
+    const uint64_t end = round_up(std::max(place_.start + needed + needed / 8, place_.file_size), PAGE);
+    return write_end(file_, place_.start, end - place_.start) && fdatasync(file_) == 0;
+}

@@ -1,0 +1,13 @@
+#include "shr/services/shr_service.h"
+
+#include <atomic>
+
+static std::atomic<ShrComponentService*> services[SHR_SERVICE_KINDS];
+
+ShrComponentService* shr_get_component_service(ShrServiceKind kind) {
+    return services[kind];
+}
+
+void shr_set_component_service(ShrServiceKind kind, ShrComponentService* service) {
+    services[kind] = service;
+}

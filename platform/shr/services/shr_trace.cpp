@@ -1,0 +1,229 @@
+#include "shr/services/shr_trace.h"
+
+#include "shr/files/shr_file.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <unistd.h>
+#include <utility>
+
+constexpr uint32_t ERRORS = 0;
+constexpr uint32_t MAX_INDENTATION = 40; // levels
+constexpr int NO_FILE = -1;
+
+std::atomic<uint32_t> shr_trace_switch;
+
+struct ShrTraceSink {
+    std::atomic<uint32_t> owners = 1;
+
+    std::mutex lock; // for what follows, and held while lines are written
+    int file = NO_FILE;
+    ShrTraceWriter writer = nullptr;
+    void* writer_data = nullptr;
+    bool is_enabled = true;
+
+    std::atomic<uint32_t> categories[SHR_TRACE_CATEGORIES / 32] = {1 << ERRORS};
+};
+
+namespace {
+
+struct ThreadState {
+    ShrTrace* selected;
+    uint32_t depth;
+    bool is_in_writer;
+};
+
+} // namespace
+
+static thread_local ThreadState thread_state;
+
+// --- Trace objects -----------------------------------------------------------------------------------------
+
+// The sink's lock is held.
+static void update_switch(ShrTrace* trace) {
+    const ShrTraceSink* sink = trace->sink;
+    trace->on = sink->is_enabled && (sink->file != NO_FILE || sink->writer);
+}
+
+static void set_target(ShrTrace* trace, int file, ShrTraceWriter writer, void* writer_data) {
+    ShrTraceSink* sink = trace->sink;
+    std::lock_guard guard(sink->lock);
+    if (sink->file != NO_FILE)
+        close(sink->file);
+    sink->file = file;
+    sink->writer = writer;
+    sink->writer_data = writer_data;
+    update_switch(trace);
+}
+
+ShrTrace* shr_trace_create() {
+    return new ShrTrace{new ShrTraceSink, 0};
+}
+
+ShrTrace* shr_trace_share(ShrTrace* trace) {
+    if (trace)
+        ++trace->sink->owners;
+    return trace;
+}
+
+void shr_trace_destroy(ShrTrace* trace) {
+    if (!trace)
+        return;
+    if (thread_state.selected == trace)
+        thread_state.selected = nullptr;
+    if (--trace->sink->owners > 0)
+        return;
+    set_target(trace, NO_FILE, nullptr, nullptr);
+    delete trace->sink;
+    delete trace;
+}
+
+bool shr_trace_open(ShrTrace* trace, const char16_t* path) {
+    int file = NO_FILE;
+    if (!shr_names_equal(path, u"nul")) {
+        file = open(shr_native_path(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0666);
+        if (file == NO_FILE)
+            return false;
+    }
+    set_target(trace, file, nullptr, nullptr);
+    return true;
+}
+
+void shr_trace_open_writer(ShrTrace* trace, ShrTraceWriter writer, void* data) {
+    set_target(trace, NO_FILE, writer, data);
+}
+
+void shr_trace_enable(ShrTrace* trace, bool on) {
+    std::lock_guard guard(trace->sink->lock);
+    trace->sink->is_enabled = on;
+    update_switch(trace);
+}
+
+void shr_trace_set_category(ShrTrace* trace, uint32_t category, bool on) {
+    auto& categories = trace->sink->categories;
+    if (category == SHR_TRACE_ALL) {
+        for (std::atomic<uint32_t>& word : categories)
+            word = on ? ~0u : 0;
+    } else if (category < SHR_TRACE_CATEGORIES) {
+        const uint32_t bit = 1u << category % 32;
+        on ? categories[category / 32].fetch_or(bit) : categories[category / 32].fetch_and(~bit);
+    }
+}
+
+bool shr_trace_category_on(const ShrTrace* trace, uint32_t category) {
+    return trace && category < SHR_TRACE_CATEGORIES &&
+           trace->sink->categories[category / 32].load(std::memory_order_relaxed) >> category % 32 & 1;
+}
+
+// --- Lines -------------------------------------------------------------------------------------------------
+
+void shr_trace_select(ShrTrace* trace) {
+    thread_state.selected = trace;
+}
+
+static bool is_selected_on() {
+    return thread_state.selected && thread_state.selected->on.load(std::memory_order_relaxed);
+}
+
+static void write_bytes(int file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t written = write(file, bytes.data(), bytes.size());
+        if (written < 0 && errno == EINTR)
+            continue;
+        if (written <= 0)
+            return; // a trace that can't be written is no one's error
+        bytes.remove_prefix(static_cast<size_t>(written));
+    }
+}
+
+template <class Use>
+static void for_each_line(std::u16string_view text, Use use) {
+    if (text.ends_with(u'\n'))
+        text.remove_suffix(1);
+    for (;;) {
+        const size_t end = text.find(u'\n');
+        use(std::u16string(text.substr(0, end)));
+        if (end == text.npos)
+            return;
+        text.remove_prefix(end + 1);
+    }
+}
+
+// Writes the lines at once, so that other threads' and processes' don't come between.
+static void write_file(int file, uint32_t category, std::u16string_view text) {
+    std::string lines;
+    for_each_line(text, [&](const std::u16string& line) {
+        lines += shr_to_utf8(shr_format(u"%4lu  %s\n", category, line.c_str()));
+    });
+    write_bytes(file, lines);
+}
+
+static void write_to_sink(ShrTraceSink* sink, uint32_t category, std::u16string_view text) {
+    std::lock_guard guard(sink->lock);
+    if (sink->file != NO_FILE)
+        write_file(sink->file, category, text);
+    if (!sink->writer)
+        return;
+    thread_state.is_in_writer = true;
+    for_each_line(
+        text, [&](const std::u16string& line) { sink->writer(category, line.c_str(), sink->writer_data); });
+    thread_state.is_in_writer = false;
+}
+
+void shr_trace_write(uint32_t category, const char16_t* format, std::span<const ShrValue> values) {
+    const bool to_trace = is_selected_on();
+    if (thread_state.is_in_writer ||
+        !(to_trace ? shr_trace_category_on(thread_state.selected, category) : shr_trace_global_on()))
+        return;
+    const std::u16string text = shr_trace_indentation() + shr_format_values(format, values);
+    if (to_trace)
+        write_to_sink(thread_state.selected->sink, category, text);
+    else
+        write_file(STDERR_FILENO, category, text);
+}
+
+static std::u16string widen(const char* name) {
+    return {name, name + std::strlen(name)};
+}
+
+void shr_trace_enter(uint32_t category, const char* function) {
+    shr_trace_printf(category, u"Entering: %s", widen(function).c_str());
+    shr_trace_indent();
+}
+
+void shr_trace_leave(uint32_t category, const char* function) {
+    shr_trace_outdent();
+    shr_trace_printf(category, u"Leaving:  %s", widen(function).c_str());
+}
+
+void shr_trace_indent() {
+    ++thread_state.depth;
+}
+
+void shr_trace_outdent() {
+    if (thread_state.depth)
+        --thread_state.depth;
+}
+
+std::u16string shr_trace_indentation() {
+    return std::u16string(2 * std::min(thread_state.depth, MAX_INDENTATION), u' ');
+}
+
+void shr_report_internal_error(const char16_t* message, const char* source, uint32_t line) {
+    const std::u16string text =
+        shr_format(u"Internal error: %s (%s, line %lu)", message, widen(source).c_str(), line);
+    if (is_selected_on())
+        shr_trace_printf(ERRORS, u"%s", text.c_str());
+    write_bytes(STDERR_FILENO, shr_to_utf8(text) + '\n');
+}
+
+void shr_report_exception(const OsFault& fault, const char16_t* label) {
+    if (fault.signal)
+        shr_trace_printf(ERRORS, u"Signal %d at %#08lX in %s", fault.signal, fault.address, label);
+    else
+        shr_trace_printf(ERRORS, u"C++ exception in %s", label);
+}

@@ -1,0 +1,191 @@
+#include "shr/services/shr_xml.h"
+
+#include "os/os_module.h"
+#include "os/os_path.h"
+#include "shr/files/shr_cut.h"
+#include "shr/files/shr_file.h"
+#include "shr/text/shr_encoding.h"
+#include "shr/text/shr_format.h"
+#include "shr/text/shr_text.h"
+
+#include <libxml/parser.h>
+#include <libxml/parserInternals.h>
+#include <libxml/xmlschemas.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+
+namespace {
+
+// --- The parser --------------------------------------------------------------------------------------------
+
+// clang-format off
+#define PARSER_FUNCTIONS(X) \
+    X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeValidCtxt) \
+    X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) X(xmlNewInputFromFile) \
+    X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) \
+    X(xmlSchemaValidateDoc) X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc) \
+    X(xmlValidateDocument)
+// clang-format on
+
+struct Parser {
+#define MEMBER(name) decltype(&::name) name = nullptr;
+    PARSER_FUNCTIONS(MEMBER)
+#undef MEMBER
+    xmlExternalEntityLoader foreign_loader = nullptr; // serves the process's other users of the library
+};
+
+xmlParserInput* load_entity(const char* url, const char* id, xmlParserCtxt* context);
+
+std::optional<Parser> load_parser() {
+    OsModule* module = os_module_load(LIBXML_VERSION < 21400 ? u"libxml2.so.2" : u"libxml2.so.16");
+    if (!module)
+        return std::nullopt;
+    Parser parser;
+#define FIND(name)                                                                                           \
+    if (!(parser.name = reinterpret_cast<decltype(parser.name)>(os_module_symbol(module, #name))))           \
+        return std::nullopt;
+    PARSER_FUNCTIONS(FIND)
+#undef FIND
+    parser.xmlInitParser();
+    parser.foreign_loader = parser.xmlGetExternalEntityLoader();
+    parser.xmlSetExternalEntityLoader(load_entity);
+    return parser;
+}
+
+const std::optional<Parser>& parser() {
+    static const std::optional<Parser> loaded = load_parser();
+    return loaded;
+}
+
+template <class T>
+std::unique_ptr<T, void (*)(T*)> owned(T* object, void (*end)(T*)) {
+    return {object, end};
+}
+
+// --- One document ------------------------------------------------------------------------------------------
+
+// While it lives, it hears all that the parser reports on this thread.
+class Check {
+public:
+    static inline thread_local Check* running = nullptr;
+
+    explicit Check(const ShrXmlOptions& options) : options_(options) {
+        running = this;
+        xml_.xmlSetStructuredErrorFunc(nullptr, [](void*, auto* error) { running->hear(*error); });
+    }
+    ~Check() {
+        xml_.xmlSetStructuredErrorFunc(nullptr, nullptr);
+        running = nullptr;
+    }
+
+    std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding) {
+        const bool validates = options_.validation != ShrXmlValidation::Never;
+        const int flags = XML_PARSE_NONET | XML_PARSE_BIG_LINES | (validates ? XML_PARSE_DTDLOAD : 0) |
+                          (encoding ? XML_PARSE_IGNORE_ENC : 0);
+        const auto context = owned(xml_.xmlNewParserCtxt(), xml_.xmlFreeParserCtxt);
+        const int size = std::in_range<int>(bytes.size()) ? static_cast<int>(bytes.size()) : 0;
+        const auto document = owned(
+            xml_.xmlCtxtReadMemory(context.get(), bytes.data(), size, url, encoding, flags), xml_.xmlFreeDoc);
+        if (!document || (validates && !error_ && !is_valid(document.get())))
+            fail({.problem = u"文書を受け付けられません。", .source = {}});
+        return error_;
+    }
+
+    void fail(const ShrXmlError& error) {
+        if (!error_)
+            error_ = error;
+    }
+
+private:
+    // Without validation an entity may be declared in what isn't read.
+    bool is_excused(const xmlError& error) const {
+        if (error.code == XML_WAR_UNDECLARED_ENTITY || error.domain == XML_FROM_VALID)
+            return options_.validation == ShrXmlValidation::Never;
+        return error.domain == XML_FROM_NAMESPACE && !options_.namespaces;
+    }
+
+    void hear(const xmlError& error) {
+        if (error.level < XML_ERR_ERROR || is_excused(error))
+            return;
+        const std::u16string problem = shr_from_utf8(error.message ? error.message : "");
+        fail({true, std::u16string(shr_str_trim(problem, true)),
+              shr_from_utf8(shr_percent_decode(error.file ? error.file : "")), error.line, error.int2});
+    }
+
+    bool names_schema(xmlDoc* document) const {
+        const auto has = [&](const char* attribute) {
+            return xml_.xmlHasNsProp(xml_.xmlDocGetRootElement(document), BAD_CAST attribute,
+                                     BAD_CAST "http://www.w3.org/2001/XMLSchema-instance");
+        };
+        return has("schemaLocation") || has("noNamespaceSchemaLocation");
+    }
+
+    bool is_valid(xmlDoc* document) const {
+        if (options_.schemas && names_schema(document)) {
+            const auto context = owned(xml_.xmlSchemaNewValidCtxt(nullptr), xml_.xmlSchemaFreeValidCtxt);
+            return xml_.xmlSchemaValidateDoc(context.get(), document) == 0;
+        }
+        if (!document->intSubset && options_.validation != ShrXmlValidation::Always)
+            return true;
+        const auto context = owned(xml_.xmlNewValidCtxt(), xml_.xmlFreeValidCtxt);
+        return context && xml_.xmlValidateDocument(context.get(), document);
+    }
+
+    const Parser& xml_ = *parser();
+    const ShrXmlOptions options_;
+    std::optional<ShrXmlError> error_;
+};
+
+// Empty unless it is a local file of a grammar.
+std::string grammar_file(std::string_view url) {
+    constexpr std::u16string_view EXTENSIONS[] = {u".dtd", u".ent", u".mod", u".xsd"};
+    constexpr std::string_view LOCAL = "file://";
+    url.remove_prefix(url.starts_with(LOCAL) ? LOCAL.size() : 0);
+    const std::filesystem::path path = os_full_path(shr_percent_decode(url)).c_str(); // a zero ends it
+    const std::u16string extension = shr_from_utf8(path.extension().native());
+    std::error_code error;
+    const bool is_grammar =
+        std::ranges::any_of(EXTENSIONS, [&](auto known) { return shr_names_equal(known, extension); });
+    return is_grammar && is_regular_file(path, error) ? path : "";
+}
+
+xmlParserInput* load_entity(const char* url, const char* id, xmlParserCtxt* context) {
+    if (!Check::running)
+        return parser()->foreign_loader(url, id, context);
+    const std::string_view wanted = url ? url : "";
+    if (const std::string file = grammar_file(wanted); !file.empty())
+        return parser()->xmlNewInputFromFile(context, file.c_str());
+    Check::running->fail(
+        {true, u"ローカルの DTD またはスキーマではありません。", shr_from_utf8(shr_percent_decode(wanted))});
+    return nullptr;
+}
+
+std::optional<ShrXmlError> check(std::string_view bytes, const char* url, const char* encoding,
+                                 const ShrXmlOptions& options) {
+    return parser() ? Check(options).run(bytes, url, encoding) : ShrXmlError{false, {}, {}};
+}
+
+} // namespace
+
+std::u16string ShrXmlError::report() const {
+    if (!has_parser)
+        return u"XML パーサーを作成できません。\r\n";
+    return u"XML の解析に失敗しました。\r\n" + problem + u"\r\n" + (source.empty() ? u"XML 文字列" : source) +
+           u", " + shr_format(u"%ld 行 %ld 桁", line, column);
+}
+
+std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const ShrXmlOptions& options) {
+    const std::string path = os_full_path(shr_to_utf8(name));
+    OsFile file;
+    std::string bytes;
+    if (file.open(path, OS_READ) != OsError::None || !file.read(bytes, INT32_MAX))
+        return ShrXmlError{true, u"ファイルを読み込めません。", std::u16string(name)};
+    const std::string url = shr_percent_encode(path, [](uint8_t byte) { return byte != '/'; });
+    return check(bytes, url.c_str(), nullptr, options);
+}
+
+std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text, const ShrXmlOptions& options) {
+    return check(ShrEncoding(ShrEncoding::UTF8).without_mark(shr_to_utf8(text)), nullptr, "UTF-8", options);
+}

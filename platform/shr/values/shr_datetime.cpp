@@ -1,0 +1,70 @@
+#include "shr/values/shr_datetime.h"
+
+#include <chrono>
+#include <ctime>
+
+using namespace std::chrono;
+
+namespace {
+
+constexpr sys_days FIRST_DAY = year{1} / January / 1;
+constexpr sys_days LAST_DAY = year{9999} / December / 31;
+
+// Months and days that the calendar doesn't have count on into the next or the previous ones.
+sys_days day_of(const ShrDateTime& date) {
+    const auto month = year{date.year()} / January + months{date.month_from_0};
+    return sys_days{month / 1} + days{date.day - 1};
+}
+
+int32_t second_of_day(const ShrDateTime& time) {
+    return (time.hour * 60 + time.minute) * 60 + time.second;
+}
+
+} // namespace
+
+bool shr_date_is_valid(int32_t year, uint32_t month, uint32_t day) {
+    return year >= 1 && year <= 9999 && month <= 12 && day <= 31 &&
+           year_month_day{std::chrono::year{year}, std::chrono::month{month}, std::chrono::day{day}}.ok();
+}
+
+bool shr_time_is_valid(uint32_t hour, uint32_t minute, uint32_t second, uint32_t microsecond) {
+    return hour < 24 && minute < 60 && second < 60 && microsecond < 1'000'000;
+}
+
+int32_t shr_date_days_between(const ShrDateTime& a, const ShrDateTime& b) {
+    return static_cast<int32_t>((day_of(a) - day_of(b)).count());
+}
+
+int32_t shr_time_seconds_between(const ShrDateTime& a, const ShrDateTime& b) {
+    return second_of_day(a) - second_of_day(b);
+}
+
+int shr_time_compare_fraction(const ShrDateTime& a, const ShrDateTime& b) {
+    return (a.microsecond > b.microsecond) - (a.microsecond < b.microsecond);
+}
+
+bool shr_date_relative(ShrDateTime* out, const ShrDateTime& from, int32_t days) {
+    const int64_t first = (FIRST_DAY - day_of(from)).count(), last = (LAST_DAY - day_of(from)).count();
+    if (days < first || days > last)
+        return false;
+    const year_month_day date = day_of(from) + std::chrono::days{days};
+    *out = shr_datetime_set(static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                            static_cast<unsigned>(date.day()), from.hour, from.minute, from.second,
+                            from.microsecond);
+    return true;
+}
+
+uint32_t shr_date_day_of_week(const ShrDateTime& date) {
+    return weekday{day_of(date)}.c_encoding();
+}
+
+ShrDateTime shr_datetime_now() {
+    const auto now = floor<microseconds>(system_clock::now());
+    const time_t second = system_clock::to_time_t(floor<seconds>(now));
+    tm local = {};
+    localtime_r(&second, &local);
+    return shr_datetime_set(local.tm_year + 1900, static_cast<uint32_t>(local.tm_mon + 1),
+                            static_cast<uint32_t>(local.tm_mday), static_cast<uint32_t>(local.tm_hour),
+                            static_cast<uint32_t>(local.tm_min), static_cast<uint32_t>(local.tm_sec),
+                            static_cast<uint32_t>((now - floor<seconds>(now)).count()));
+}

@@ -1,0 +1,39 @@
+// Numbers, dates and times read from text, in the same way whatever the host's locale. Blanks may stand
+// around each of them.
+#pragma once
+
+#include "shr/values/shr_datetime.h"
+
+#include <optional>
+#include <string_view>
+
+// --- Numbers -----------------------------------------------------------------------------------------------
+// An optional sign, digits with at most one '.' among them, and an optional exponent: "-12", ".5", "1.e+3".
+// That is what shr_dec_from_text reads too, so a text that passes the test needs no rewriting.
+
+bool shr_is_number_text(std::u16string_view text);
+
+// These read as much as is a number, and give 0 for nothing. A double out of range is infinite or 0; an
+// integer ends before a point or an exponent, and stays at the end of its range.
+double shr_text_to_double(std::u16string_view text);
+int64_t shr_text_to_longlong(std::u16string_view text);
+
+// --- Dates and times ---------------------------------------------------------------------------------------
+
+inline constexpr std::u16string_view SHR_MONTH_NAMES[] = {
+    u"January", u"February", u"March",     u"April",   u"May",      u"June",
+    u"July",    u"August",   u"September", u"October", u"November", u"December"};
+
+enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
+
+// Nothing for other text, or for a day or time that doesn't exist. Blanks may stand before any number.
+//   date       2024-01-31 or 1/31/2024, with '-', '/' or '.' between the numbers
+//   time       13:05, 13:05:09 or 13:05:09.25, or the like with AM or PM; six places of the fraction count
+//   date-time  a date, alone or followed by a blank or 'T' and a time
+std::optional<ShrDateTime> shr_datetime_parse(std::u16string_view text, ShrMomentKind kind);
+
+// The lenient reading: all of the above, and
+//   date       24/1/31 (years from 1950 to 2049), January 31, 2024, 31-Jan-2024, 2024 Jan 31, 2024年1月31日
+//   time       1 PM, 13時5分9秒
+// A date or a time is also taken out of a date-time.
+std::optional<ShrDateTime> shr_datetime_parse_ex(std::u16string_view text, ShrMomentKind kind);

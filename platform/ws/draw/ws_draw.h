@@ -1,0 +1,96 @@
+// Drawing on a DC: fills, shapes, copies, images, and the named operations that owner-drawn controls and
+// toolbars are made of. With a dead handle a call draws nothing.
+#pragma once
+
+#include "ws/draw/ws_dc.h"
+#include "ws/draw/ws_path.h"
+
+// --- Fills -------------------------------------------------------------------------------------------------
+
+void ws_fill_color(WsDc dc, const WsRect& rect, WsColor color, uint8_t opacity = WS_OPAQUE);
+void ws_fill_rect(WsDc dc, const WsRect& rect, WsBrush brush);
+void ws_pattern_fill(WsDc dc, const WsRect& rect);              // with the selected brush
+void ws_frame_rect(WsDc dc, const WsRect& rect, WsBrush brush); // the outermost pixels
+
+WsColor ws_get_pixel(WsDc dc, WsPoint point); // WS_NO_COLOR outside the clip
+
+// --- Shapes ------------------------------------------------------------------------------------------------
+// They are outlined with the selected pen and filled with the selected brush.
+
+void ws_polyline(WsDc dc, std::span<const WsPoint> points); // A thin pen leaves out the last point.
+void ws_polygon(WsDc dc, std::span<const WsPoint> points);
+void ws_rectangle(WsDc dc, const WsRect& rect);
+void ws_ellipse(WsDc dc, const WsRect& rect);
+void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner); // The corner is a whole ellipse's size.
+
+// These two use no tool of the DC. Figures inside each other make holes; lines have round ends.
+void ws_fill_path(WsDc dc, const WsPath& path, WsColor color);
+void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width = 1);
+
+// --- From DC to DC -----------------------------------------------------------------------------------------
+// The two may be the same. What they write is opaque.
+
+enum class WsCombine { Copy, And, Or };
+
+bool ws_copy_bits(WsDc dc, const WsRect& to, WsDc source, WsPoint from, WsCombine combine = WsCombine::Copy);
+bool ws_stretch_bits(WsDc dc, const WsRect& to, WsDc source, const WsRect& from,
+                     WsCombine combine = WsCombine::Copy);
+bool ws_blend_bits(WsDc dc, const WsRect& to, WsDc source, const WsRect& from, uint8_t opacity);
+
+// --- Images ------------------------------------------------------------------------------------------------
+
+enum class WsImageLook {
+    Normal,
+    Grey,     // disabled
+    Embossed, // disabled: its dark parts as a relief in the shadow and highlight colours
+    Selected, // tinted with the selection's colour
+};
+
+struct WsImageStyle {
+    WsImageLook look = WsImageLook::Normal;
+    uint8_t opacity = WS_OPAQUE;
+    WsColor transparent = WS_NO_COLOR; // Pixels of this colour are left out.
+};
+
+// The image is scaled to the rectangle, and its own alpha counts.
+void ws_draw_surface(WsDc dc, const WsRect& to, const WsSurface& image, const WsImageStyle& style = {});
+void ws_draw_bitmap(WsDc dc, const WsRect& to, WsBitmap bitmap, const WsImageStyle& style = {});
+
+// --- Named operations --------------------------------------------------------------------------------------
+
+enum WsEdge : uint32_t {
+    BDR_RAISEDOUTER = 1,
+    BDR_SUNKENOUTER = 2,
+    BDR_RAISEDINNER = 4,
+    BDR_SUNKENINNER = 8,
+    EDGE_RAISED = 5,
+    EDGE_ETCHED = 6,
+    EDGE_SUNKEN = 10,
+};
+
+enum WsSides : uint32_t {
+    BF_LEFT = 1,
+    BF_TOP = 2,
+    BF_RIGHT = 4,
+    BF_BOTTOM = 8,
+    BF_RECT = 15,
+    BF_MIDDLE = 0x800, // An edge also fills what it surrounds with the face colour.
+};
+
+// An edge is 1 pixel wide for its outer part and 1 for its inner part, and shows as one hairline. The result
+// is what lies inside it.
+WsRect ws_draw_edge(WsDc dc, const WsRect& rect, uint32_t edge, uint32_t sides);
+
+// Lines along the inside of the given sides.
+void ws_draw_sides(WsDc dc, const WsRect& rect, WsColor color, uint32_t sides = BF_RECT, int32_t width = 1);
+
+// The chequered face under the image of a checked button.
+void ws_fill_checked(WsDc dc, const WsRect& rect);
+
+// Each of these three is gone when it is drawn a second time.
+void ws_invert_rect(WsDc dc, const WsRect& rect);
+void ws_draw_focus_rect(WsDc dc, const WsRect& rect);
+void ws_invert_frame(WsDc dc, const WsRect& rect,
+                     int32_t width); // every other pixel, as an outline in a drag
+
+void ws_draw_size_grip(WsDc dc, const WsRect& rect); // in the lower right corner

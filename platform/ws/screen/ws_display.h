@@ -1,0 +1,104 @@
+// The border between the window layer and what shows it: a desktop, or the screen in memory. A display knows
+// only top-level windows, as undecorated rectangles of finished pixels. All points are on the screen.
+//
+// The desktop's side lives in the graphics module, which can't call the engine: so here are only abstract
+// classes, plain records and what is inline.
+#pragma once
+
+#include "ws/draw/ws_icon.h"
+#include "ws/ws_keys.h"
+#include "ws/ws_message.h"
+
+#include <string>
+
+enum class WsDisplayRole {
+    Main,    // The desktop manages it and lists it in its task bar.
+    Owned,   // The desktop manages it, and keeps it above its owner if it has one.
+    Passive, // A menu, a dropped list or a tip: it lies above all, and never gets the keys.
+    Overlay, // The same, and the mouse goes through it: what is being dragged.
+};
+
+// All that a display knows of a window that is shown.
+struct WsDisplayWindow {
+    WsRect rect;
+    std::u16string title;
+    WsDisplayRole role = WsDisplayRole::Main;
+    WsWindow owner = 0;
+    WsSize min_size = {}; // These two are equal when the user can't size the window.
+    WsSize max_size = {};
+    uint8_t opacity = WS_OPAQUE;
+    bool topmost = false;
+    bool minimized = false; // `rect` is then the one to which the window will come back.
+
+    bool operator==(const WsDisplayWindow&) const = default;
+};
+
+// What the layer asks of a display. Any thread calls, one at a time and in the order in which things
+// happened. A call must not call the events below, nor wait for a thread that is calling one. Only
+// clipboard_text may take long, and it alone may come at the same time as others.
+class WsDisplay {
+public:
+    virtual ~WsDisplay() = default;
+
+    virtual WsSize screen_size() = 0;
+    virtual WsRect work_area() = 0;
+
+    // The first call for a window shows it above the others, and later ones tell what has changed.
+    virtual void show(WsWindow window, const WsDisplayWindow& state) = 0;
+    virtual void hide(WsWindow window) = 0; // The display forgets it.
+    virtual void raise(WsWindow window) = 0;
+    virtual void activate(WsWindow window) = 0; // It is to get the keys.
+    virtual void set_icon(WsWindow window, const WsSurface& icon) = 0;
+
+    // The display copies this part of the window's picture. After a change of size the part is all of it.
+    virtual void present(WsWindow window, const WsSurface& picture, const WsRect& part) = 0;
+
+    virtual void set_cursor(const WsCursorShape& shape) = 0; // It holds over all our windows.
+
+    // While it is held, the mouse is reported also where no window of ours is.
+    virtual void hold_pointer(bool held) = 0;
+
+    // Hands a drag that began with the left button to the desktop: `part` is HTCAPTION, or HTLEFT to
+    // HTBOTTOMRIGHT. The button's release is then never reported. With false the layer does it by itself.
+    virtual bool begin_drag(WsWindow window, WsHit part, WsPoint pointer) = 0;
+
+    virtual void set_caret(WsWindow window, const WsRect& caret) = 0; // for the input method
+
+    // Lines end with LF here.
+    virtual std::u16string clipboard_text() = 0;
+    virtual void set_clipboard_text(std::u16string_view text) = 0;
+
+    virtual void beep() = 0;
+};
+
+// What a display tells the layer, from any thread. The calls only add to queues, and never call the display.
+class WsDisplayEvents {
+public:
+    // `window` is the one of ours that is under the pointer, or 0. A display that can't tell, because the
+    // pointer is held or a button is down, names any of ours; the layer goes by the point where that isn't in
+    // it.
+    virtual void pointer_moved(WsWindow window, WsPoint point, WsModifiers modifiers) = 0;
+    virtual void button_changed(WsWindow window, WsPoint point, WsButton button, bool down,
+                                WsModifiers modifiers) = 0;
+    virtual void wheel_turned(WsWindow window, WsPoint point, int32_t distance, WsModifiers modifiers) = 0;
+    virtual void pointer_left() = 0; // It is over no window of ours any more.
+
+    // A key that repeats goes down again without going up. `text` is what it types, without regard to Alt;
+    // for Ctrl and a letter, Enter, Tab, Escape and Backspace the layer knows that itself. The modifiers are
+    // those held apart from the key.
+    virtual void key_changed(uint32_t key, bool down, std::u16string_view text, WsModifiers modifiers) = 0;
+    virtual void text_entered(std::u16string_view text) = 0; // without a key, as by an input method
+
+    // The desktop has given the keys to this window, or with 0 to another program.
+    virtual void focus_changed(WsWindow window) = 0;
+
+    // The desktop or the user has done this; what the layer itself asked for need not be reported.
+    virtual void window_moved(WsWindow window, const WsRect& rect) = 0;
+    virtual void window_minimized(WsWindow window, bool minimized) = 0;
+    virtual void close_requested(WsWindow window) = 0;
+
+    virtual void display_lost() = 0;
+
+protected:
+    ~WsDisplayEvents() = default;
+};

@@ -1,0 +1,9 @@
+// The clipboard, which holds text. Lines end with CR LF here, whatever the desktop uses. Without a display
+// the clipboard is the process's own.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+std::u16string ws_clipboard_text(); // It is empty when there is no text.
+void ws_set_clipboard_text(std::u16string_view text);

@@ -1,0 +1,58 @@
+// The keyboard and the mouse: who gets them, and what state they are in. Each thread has its own active
+// window, focus, capture and state of the keys.
+#pragma once
+
+#include "ws/ws_keys.h"
+#include "ws/ws_window.h"
+
+// --- Activation and focus ----------------------------------------------------------------------------------
+
+// The window that loses gets WM_NCACTIVATE, by which it can refuse, and WM_ACTIVATE; then the one that wins
+// gets both, and its default processing takes the focus. It also comes to the top. The result is the one
+// before.
+WsWindow ws_active_window();
+WsWindow ws_set_active_window(WsWindow window);
+
+// The active window, of whichever thread, that the user's keys go to.
+WsWindow ws_foreground_window();
+bool ws_set_foreground_window(WsWindow window);
+
+// Activates the window's top-level window first, if need be. The window must be the calling thread's and must
+// not be disabled; 0 takes the focus away. The result is the window that had it.
+WsWindow ws_focus();
+WsWindow ws_set_focus(WsWindow window);
+
+// --- Keys --------------------------------------------------------------------------------------------------
+
+// For a key that goes down, it queues what the key has typed as WM_CHAR or WM_SYSCHAR, to be retrieved next.
+// The result tells whether there was anything.
+bool ws_translate(const WsMessage& message);
+
+// Keys and mouse buttons as they were at the last input that the thread has retrieved.
+bool ws_key_is_down(uint32_t key);
+void ws_set_key_down(uint32_t key, bool down);
+WsModifiers ws_modifiers();
+
+bool ws_key_is_down_now(uint32_t key); // whatever still waits in the queues
+
+// Tells the input method where in a window's client area the text is being typed.
+void ws_set_caret_rect(WsWindow window, const WsRect& rect);
+
+// --- The mouse ---------------------------------------------------------------------------------------------
+
+WsPoint ws_pointer_position(); // on the screen, now
+WsPoint ws_message_position(); // the same at the last message that the thread has retrieved
+
+// While a window has the capture it gets all the thread's mouse messages, as those of its client area and
+// without any activation. It is told of the loss by WM_CAPTURECHANGED, and before that by WM_CANCELMODE when
+// the layer takes the capture away: its window is disabled or deactivated, or a menu opens.
+WsWindow ws_capture();
+WsWindow ws_set_capture(WsWindow window); // It gives the one before.
+void ws_release_capture();
+
+// The window gets one WM_MOUSELEAVE as soon as the pointer is not in its client area.
+bool ws_track_mouse_leave(WsWindow window);
+
+// The cursor stays until the next WM_SETCURSOR chooses another. The setter gives the one before.
+WsCursor ws_cursor();
+WsCursor ws_set_cursor(WsCursor cursor);

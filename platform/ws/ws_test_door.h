@@ -1,0 +1,53 @@
+// The door through which a test stands in for the user. While it is open, windows live on the screen in
+// memory, a user counts as present, and the clock stands still. Input is only queued: the threads retrieve it
+// as ever. tests/support/window_test.h wraps all this for the usual case.
+#pragma once
+
+#include "ws/draw/ws_surface.h"
+#include "ws/ws_keys.h"
+#include "ws/ws_message.h"
+
+#include <string>
+
+class WsTestDoor {
+public:
+    // There is one at a time, opened before any window is shown. Closing it brings back the theme's colours
+    // and empties the clipboard.
+    WsTestDoor();
+    ~WsTestDoor();
+    WsTestDoor(const WsTestDoor&) = delete;
+    WsTestDoor& operator=(const WsTestDoor&) = delete;
+
+    static bool is_open();
+
+    // --- Input ---------------------------------------------------------------------------------------------
+
+    // A key types what it does on an American keyboard. Shift, Ctrl and Alt are keys like the others.
+    void key(uint32_t key, bool down);
+    void text(std::u16string_view text); // as from an input method
+    void move_pointer(WsPoint point);    // on the screen
+    void button(WsButton button, bool down);
+    void wheel(int32_t notches);
+    void forget_click(); // The next click is no double click, however soon it comes.
+    void switch_away();  // The user turns to another program.
+
+    void advance_clock(uint32_t ms);
+
+    // A modal loop of the opening thread that has nothing left to do runs the next of these steps. When there
+    // is none, the loop gives up, as it does without a user.
+    void when_waiting(std::function<void()> step);
+
+    // --- Output --------------------------------------------------------------------------------------------
+
+    WsSurface screen() const;              // all windows as they were last shown, over the desktop's colour
+    WsColor color_at(WsPoint point) const; // the same for one point
+    WsSurface picture(WsWindow window) const; // the window's rectangle, without other top-level windows
+    std::string tree() const;                 // a line for each window, indented by its depth
+    uint32_t beeps() const;
+
+    // Sees each message, of any thread, before its procedure does; null ends that.
+    void watch_messages(std::function<void(const WsMessage&)> watcher);
+
+    // Changes the theme, and tells and repaints the top-level windows.
+    void set_system_color(WsColorIndex index, WsColor color);
+};

@@ -1,0 +1,98 @@
+// The application's run: its command line and its time, errors of its own, and a word to the user.
+#include "builtins/values/fnformat.h"
+#include "core/context/objapi.h"
+#include "engine/calls/fncall.h"
+#include "host/events/fnfire.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnmessage.h"
+#include "os/os_thread.h"
+
+#include <algorithm>
+#include <thread>
+
+uint32_t fnCommandParm(COB_THIS* ctx, uint32_t) {
+    return fn_return(ctx, ctx->taskinfo ? FnText(ctx->taskinfo->command_line) : FnText());
+}
+
+uint32_t fnCPU(COB_THIS* ctx, uint32_t) {
+    return fn_return(ctx,
+                     static_cast<int32_t>(os_tick_ms() - (ctx->taskinfo ? ctx->taskinfo->start_tick : 0)));
+}
+
+uint32_t fnSleep(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](int32_t seconds) -> int16_t {
+        std::this_thread::sleep_for(std::chrono::seconds(std::max(seconds, 0)));
+        return 1;
+    });
+}
+
+// --- Errors ------------------------------------------------------------------------------------------------
+
+static OB_OBJECT* application_of(COB_THIS* ctx) {
+    return ctx->taskinfo ? ctx->taskinfo->application : nullptr;
+}
+
+uint32_t fnSignalError(COB_THIS* ctx, uint32_t) {
+    constexpr uint32_t SYSTEM_ERROR_EVENT = 22;
+    rt_call_error_callback(ctx, nullptr, false);
+    FN_FireEvent(ctx, application_of(ctx), 0, 0, FN_STANDARD_EVENT, SYSTEM_ERROR_EVENT);
+    rtReturnValFree(ctx);
+    return fn_return(ctx, int16_t{1});
+}
+
+// The text is copied, since the event's script can change the variable that lends it.
+uint32_t fnSignalErrorMsg(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [&](int16_t number, FnText text) -> int16_t {
+        rt_user_error(ctx, number, std::u16string(text).c_str(), true);
+        return 1;
+    });
+}
+
+uint32_t fnPopulateError(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [&](int16_t number, const char16_t* text) -> int16_t {
+        ctx->error_flags |= RT_RAW_LOCATION;
+        rt_user_error(ctx, number, text, false);
+        ctx->error_flags &= ~RT_RAW_LOCATION;
+        return 1;
+    });
+}
+
+// --- Message boxes -----------------------------------------------------------------------------------------
+
+// These follow the enumerations `icon` and `button`; other values count as the first.
+static constexpr uint32_t ICONS[] = {FN_BOX_INFORMATION_ICON, FN_BOX_STOP_ICON, FN_BOX_EXCLAMATION_ICON,
+                                     FN_BOX_QUESTION_ICON, 0};
+static constexpr uint32_t BUTTON_SETS[] = {FN_BOX_OK_ONLY,      FN_BOX_OK_CANCEL,
+                                           FN_BOX_RETRY_CANCEL, FN_BOX_ABORT_RETRY_IGNORE,
+                                           FN_BOX_YES_NO,       FN_BOX_YES_NO_CANCEL};
+enum class Choice : uint16_t {};
+
+static uint32_t chosen(std::span<const uint32_t> styles, std::optional<Choice> choice) {
+    const auto index = static_cast<size_t>(choice.value_or(Choice{}));
+    return styles[index < styles.size() ? index : 0];
+}
+
+// The position of the button pressed.
+static int16_t show_box(COB_THIS* ctx, const char16_t* title, FnValue message, std::optional<Choice> icon,
+                        std::optional<Choice> buttons, std::optional<int16_t> default_button) {
+    constexpr uint32_t RIGHT_TO_LEFT_FIELD = 11;
+    uint32_t style = FN_BOX_TASK_MODAL | chosen(ICONS, icon) | chosen(BUTTON_SETS, buttons);
+    style |= default_button == 2   ? FN_BOX_SECOND_IS_DEFAULT
+             : default_button == 3 ? FN_BOX_THIRD_IS_DEFAULT
+                                   : 0;
+    if (application_of(ctx) && ob_get_int_field(ctx, application_of(ctx), RIGHT_TO_LEFT_FIELD))
+        style |= FN_BOX_RIGHT_TO_LEFT;
+
+    char16_t formatted[256];
+    if (message.type() != OB_STRING)
+        FN_FormatData(ctx, &message.cell(), formatted, std::size(formatted));
+    const FN_BUTTON answer =
+        FN_MessageBox(message.type() == OB_STRING ? message.as<const char16_t*>() : formatted, title, style);
+    const std::span<const FN_BUTTON> shown = FN_BoxButtons(style);
+    const auto pressed = std::ranges::find(shown, answer);
+    return static_cast<int16_t>(pressed == shown.end() ? 1 : pressed - shown.begin() + 1);
+}
+
+uint32_t fnMessageBox(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, show_box);
+}

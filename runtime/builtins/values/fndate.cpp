@@ -1,0 +1,84 @@
+// Dates and times taken apart, counted with, and read from the clock. Each function reads the parts that it
+// needs, whichever of the three types it is given.
+#include "engine/calls/fncall.h"
+
+#include <algorithm>
+
+// --- Dates -------------------------------------------------------------------------------------------------
+
+uint32_t fnDay(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime date) -> int16_t { return date.day; });
+}
+
+uint32_t fnMonth(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime date) { return static_cast<int16_t>(date.month()); });
+}
+
+uint32_t fnYear(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime date) {
+        return static_cast<int16_t>(date.year() >= 1000 && date.year() <= 9999 ? date.year() : -1);
+    });
+}
+
+uint32_t fnDayNumber(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx,
+                   [](ShrDateTime date) { return static_cast<int16_t>(shr_date_day_of_week(date) + 1); });
+}
+
+uint32_t fnDayName(COB_THIS* ctx, uint32_t) {
+    constexpr uint32_t SUNDAY_NAME = 300;
+    return fn_call(ctx,
+                   [](ShrDateTime date) { return kx_message(SUNDAY_NAME + shr_date_day_of_week(date)); });
+}
+
+uint32_t fnDaysAfter(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime from, ShrDateTime to) { return shr_date_days_between(to, from); });
+}
+
+// Null beyond the ends of the calendar.
+uint32_t fnRelativeDate(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime from, int32_t days) {
+        FnDate date;
+        return shr_date_relative(&date, from, days) ? std::optional(date) : std::nullopt;
+    });
+}
+
+uint32_t fnToday(COB_THIS* ctx, uint32_t) {
+    return fn_return(ctx, FnDate{shr_datetime_now()});
+}
+
+// --- Times -------------------------------------------------------------------------------------------------
+
+template <uint8_t ShrDateTime::*PART>
+static FnNullable<int16_t> part_of(FnNullable<ShrDateTime> time) {
+    return {static_cast<int16_t>(time.null ? -1 : time.value.*PART), time.null};
+}
+
+uint32_t fnHour(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, part_of<&ShrDateTime::hour>);
+}
+
+uint32_t fnMinute(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, part_of<&ShrDateTime::minute>);
+}
+
+uint32_t fnSecond(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, part_of<&ShrDateTime::second>);
+}
+
+uint32_t fnSecondsAfter(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime from, ShrDateTime to) { return shr_time_seconds_between(to, from); });
+}
+
+// It stays within the day.
+uint32_t fnRelativeTime(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](ShrDateTime from, int32_t seconds) {
+        const int64_t moved = int64_t{shr_time_seconds_between(from, {})} + seconds;
+        const auto second = static_cast<uint32_t>(std::clamp<int64_t>(moved, 0, 24 * 3600 - 1));
+        return FnTime{shr_datetime_set(0, 0, 0, second / 3600, second / 60 % 60, second % 60, 0)};
+    });
+}
+
+uint32_t fnNow(COB_THIS* ctx, uint32_t) {
+    return fn_return(ctx, FnTime{shr_datetime_now()});
+}

@@ -1,0 +1,18 @@
+// What the functions on characters, on the bytes of text and on blobs have in common.
+#pragma once
+
+#include "engine/calls/fncall.h"
+
+// From a script's counts and positions to sizes and offsets, and back: npos becomes 0.
+constexpr size_t fn_count(int64_t count) {
+    return count < 0 ? 0 : static_cast<size_t>(count);
+}
+constexpr size_t fn_offset(int64_t position) {
+    return fn_count(position - 1);
+}
+constexpr int32_t fn_position(size_t offset) {
+    return static_cast<int32_t>(offset + 1);
+}
+
+FnNewText fn_repeat(COB_THIS* ctx, FnText text, uint64_t length); // an empty text stays empty
+char16_t fn_character_of(const FnValue& value); // a number's, or the first of a text or blob; else 0

@@ -1,0 +1,380 @@
+#include "classes/instances/obcreate.h"
+
+#include "classes/calls/obframe.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/instances/obrtclass.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
+#include "classes/types/obenum.h"
+#include "classes/types/obfield.h"
+#include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
+#include "core/context/objapi.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
+#include "engine/calls/rtargs.h"
+#include "engine/calls/rtfind.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/storage/obgroupops.h"
+#include "h/obactivity.h"
+#include "kx_trace.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+// --- What a new instance starts with -----------------------------------------------------------------------
+
+namespace {
+
+// Stands in the session's list while an instance gets members that are instances themselves: their events run
+// scripts, the collector among them, and only this list knows of the containing instance.
+class Initialising {
+public:
+    Initialising(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) : ctx_(ctx), instance_(instance) {
+        if (!ctx->initialising_instances)
+            ctx->initialising_instances = shr_list_create(ctx->heap, ctx->session_subpool);
+        listed_ = ctx->initialising_instances && shr_list_add(ctx->initialising_instances, instance);
+    }
+    ~Initialising() {
+        ShrList*& list = ctx_->initialising_instances;
+        if (listed_ && shr_list_find(list, instance_))
+            shr_list_remove_current(list);
+        if (list && !shr_list_count(list))
+            shr_list_destroy(std::exchange(list, nullptr));
+    }
+    Initialising(const Initialising&) = delete;
+    Initialising& operator=(const Initialising&) = delete;
+
+    bool isListed() const { return listed_; }
+
+private:
+    COB_THIS* ctx_;
+    OB_OBJECT_LOCAL* instance_;
+    bool listed_;
+};
+
+bool is_being_initialised(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    const ShrList* list = ctx->init_check_bypass ? nullptr : ctx->initialising_instances;
+    const auto class_of = [ctx](const ShrListNode* node) {
+        return ob_get_obinst_class_ref(ctx, static_cast<OB_OBJECT_LOCAL*>(node->element));
+    };
+    for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next) {
+        if (class_of(node) == type) {
+            const char16_t* name = class_of(list->first)->name;
+            _rt_formatted_error(ctx, 20597, name ? name : u"");
+            return true;
+        }
+    }
+    return false;
+}
+
+// In development an ancestor may have been compiled anew since the class's image was built.
+bool is_image_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    const int64_t built = type->image_time ? type->image_time : type->group->modified_time;
+    AncestorWalk walk(ctx, {type->group, type->handle});
+    while (walk.up()) {
+        if (walk.at().group != type->group && walk.at().group->modified_time > built)
+            return true;
+    }
+    return false;
+}
+
+// Whether an instance can be made from the class's image.
+bool prepare_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    if (is_being_initialised(ctx, type))
+        return false;
+    return !ctx->clear_new_data || !type->field_count || !is_image_stale(ctx, type) ||
+           ob_build_instance_image(ctx, type->group, type->handle) == 0;
+}
+
+// Whether the cell's value lies out of line: the image has it as a constant, or tells only its type.
+bool needs_own_value(const OBDATA& field) {
+    const OB_STORAGE_KIND storage = field.storage();
+    return field.is_array() || storage == OB_KIND_POINTER || storage == OB_KIND_CONSTANT ||
+           field.type == OB_BINARY;
+}
+
+bool make_own_value(COB_THIS* ctx, OB_GROUP* group, OBDATA* field) {
+    if (field->is_array())
+        return ob_array_from_const(ctx, field, group->id, true);
+    field->flags &= ~OB_DEFINED;
+    return ot_init_var_node(ctx, group, field);
+}
+
+} // namespace
+
+bool OB_OBJECT_LOCAL::initializeFields() {
+    std::optional<Initialising> initialising;
+    for (uint32_t i = 0; i < field_count_ && i < class_->field_count; ++i) {
+        const OBDATA& initial = class_->image[i];
+        const bool makes_instances = ob_names_class(initial.type) &&
+                                     (initial.is_array() || ob_subkind(initial.flags) == OB_CLASS_AUTOMATIC);
+        if (makes_instances && !initialising && !initialising.emplace(session, this).isListed())
+            return false;
+        fields()[i] = initial;
+        if (needs_own_value(initial) && !make_own_value(session, class_->group, &fields()[i]))
+            return false;
+    }
+    return true;
+}
+
+// --- Creation ----------------------------------------------------------------------------------------------
+
+int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
+    if (!initializeFields())
+        return KX_FAIL;
+    if (!parent && session->curr_instance &&
+        ob_get_nested_class(session, class_->group, class_->handle) != OB_NO_CLASS)
+        parent = session->curr_instance;
+    if (!link(parent))
+        return KX_FAIL;
+    if (session->runtime_on && class_->is_menu && OB_MENU_OWNER < field_count_) {
+        OB_OBJECT* owner = session->curr_instance ? ownerWindow(session->curr_instance) : nullptr;
+        ot_assign_lvalue_obinst(session, &fields()[OB_MENU_OWNER], owner, !owner);
+    }
+    kx_trace(
+        session, OB_TRACE_CLASSES,
+        u"In OB_OBJECT_LOCAL::initialize, Class:     %s\n%I                       Obinst id: %#08lX Class "
+        u"id: %d\n",
+        class_->name, this, class_->handle);
+    return KX_OK;
+}
+
+// Runs the create event, in which the instance can end itself.
+int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
+    OB_OBJECT* word = instance;
+    int32_t result = KX_OK;
+    if (!instance->session->stop && !instance->class_->ignoresEvent(instance->session, OB_CREATE_EVENT)) {
+        instance->insertReference(&word, OB_HOLDER_WEAK);
+        result = instance->invokeStatic(nullptr, OB_CREATE_EVENT, 0, nullptr, nullptr);
+        if (!word)
+            return result < 0 ? result : KX_FAIL;
+        instance->removeReference(&word);
+    }
+    if (result == OB_LEFT_EXCEPTION) {
+        instance->skip_destructor_ = true;
+    } else if (result < 0) {
+        instance->destroy(false, true);
+        return result;
+    }
+    *out = instance;
+    return KX_OK;
+}
+
+// While the restriction holds that the outermost creation began with, menus of locked groups can't be made.
+static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    const uint32_t check_locked_menu = std::exchange(ctx->check_locked_menu, 0);
+    if (!ctx->creation_depth) {
+        ctx->restricted_menu = check_locked_menu;
+        return false;
+    }
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, type->group->id);
+    return ctx->restricted_menu && type->is_menu && slot &&
+           (slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE);
+}
+
+int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
+                                OB_OBJECT** out) {
+    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::create");
+    *out = nullptr;
+    OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, group, handle);
+    if (!type || is_restricted(ctx, type))
+        return KX_FAIL;
+
+    ++ctx->creation_depth;
+    ob_push_current_group(ctx, type->group);
+    OB_OBJECT_LOCAL* instance = prepare_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
+    const OB_CLASS_KEY key = ob_class_key(type->group->id, type->handle);
+    const uint32_t serial = instance ? instance->serial : 0;
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, key, serial);
+    int32_t result = instance ? instance->initialize(parent) : KX_FAIL;
+    ob_pop_current_group(ctx);
+    if (result >= 0)
+        result = construct(instance, out);
+    else if (instance)
+        instance->discard();
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_EXIT, key, serial);
+    --ctx->creation_depth;
+    return result;
+}
+
+OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key) {
+    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_create_obinst");
+    if (shr_trace_wanted(ctx->trace)) [[unlikely]]
+        kx_trace(ctx, OB_TRACE_CLASSES, u"In ob_create_obinst, Class: %s\n",
+                 ob_class_name(ctx, ob_key_group(key), ob_key_type(key)));
+    OB_OBJECT* instance = nullptr;
+    OB_OBJECT_LOCAL::create(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key), nullptr, &instance);
+    return instance;
+}
+
+uint32_t ob_create_object(COB_THIS* ctx, OBDATA* out, OB_GROUP* group, uint16_t handle) {
+    const uint32_t resolved = ob_class_indirect(ctx, &group, &handle);
+    if (resolved != 1)
+        return resolved;
+    OB_OBJECT* instance = nullptr;
+    if (OB_OBJECT_LOCAL::create(ctx, group, handle, nullptr, &instance) < 0)
+        return 0;
+    *out = ob_node(instance, OB_NEW_POINTER, handle);
+    return 1;
+}
+
+// --- Creation by name --------------------------------------------------------------------------------------
+
+// The class of that name as the instance's class sees it, or else of the library list.
+static OB_CLASS_REF find_class(COB_THIS* ctx, OB_OBJECT* seen_from, const char16_t* name) {
+    OB_CLASS_REF found = OB_NO_CLASS_REF;
+    if (seen_from) {
+        OB_GROUP* group;
+        const uint16_t handle = ob_get_obinst_class(ctx, seen_from, &group);
+        ot_find_new_class(ctx, group, handle, name, &found.group, &found.handle);
+    }
+    if (found.handle == OB_NO_CLASS) {
+        const OB_CLASS_KEY key = ob_global_class_search(ctx, name);
+        if (ob_key_type(key) != OB_NO_CLASS)
+            found = {ob_group_data(ctx, ob_key_group(key)), ob_key_type(key)};
+    }
+    return found;
+}
+
+static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT** out) {
+    if (ob_handle_kind(type.handle) == OB_HANDLE_NONE || !type.group)
+        return OB_UNKNOWN_NAME;
+    if (ob_is_type_enum(ctx, type.group, type.handle))
+        return OB_CLASS_IS_ENUM;
+    if (obIsClassAutoinstantiate(ctx, ob_class_key(type.group->id, type.handle)))
+        return OB_CLASS_IS_AUTOMATIC;
+    OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, nullptr, out);
+    return *out ? KX_OK : OB_NOT_CREATED;
+}
+
+int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
+    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_create_object_using");
+    const OB_CLASS_REF type = find_class(ctx, seen_from, class_name);
+    OB_OBJECT* instance = nullptr;
+    const int32_t result = create_found(ctx, type, &instance);
+    *out = ob_node(instance, OB_NEW_POINTER | (instance ? 0 : OB_NULL), type.handle);
+    if (result < 0 && !ctx->pending_exception)
+        _rt_formatted_error(ctx, result == OB_CLASS_IS_AUTOMATIC ? 20531 : 20530, class_name);
+    return result;
+}
+
+// --- System instances --------------------------------------------------------------------------------------
+
+uint32_t ob_instantiate_system_object(COB_THIS* ctx, uint16_t system_class, OB_OBJECT** out) {
+    *out = ob_create_obinst(ctx, ob_class_key(ctx->sys_group_id, system_class));
+    return *out != nullptr;
+}
+
+uint32_t ob_instantiate_child_object(COB_THIS* ctx, OB_OBJECT* parent, uint16_t system_class, uint32_t field,
+                                     OB_OBJECT** out) {
+    if (!ob_instantiate_system_object(ctx, system_class, out))
+        return 0;
+    ob_set_obinst_field(ctx, parent, field, *out);
+    return 1;
+}
+
+uint32_t ob_destroy_obinst(COB_THIS* ctx, OB_OBJECT* instance) {
+    return !instance || ob_destroy_rtinst(ctx, instance);
+}
+
+// --- Classes -----------------------------------------------------------------------------------------------
+
+OB_CLASS_KEY ob_get_class_from_name(COB_THIS* ctx, const char16_t* name, uint32_t* enumeration) {
+    *enumeration = 0;
+    const uint16_t built_in = ot_type_srch(name);
+    if (built_in != OB_NO_ID)
+        return ob_class_key(ctx->sys_group_id, built_in);
+    const OB_CLASS_KEY key = ob_global_class_search(ctx, name);
+    if (ob_key_type(key) == OB_NO_CLASS)
+        return OB_NO_CLASS_KEY;
+    *enumeration = ob_is_type_enum(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
+    return key;
+}
+
+// The forward declarations of a group's types are the source of a type of this name.
+static void forget_forward_declaration(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
+    const uint16_t holder = ob_type_reference(ctx, group, u"_initsrc");
+    uint32_t length = 0;
+    const char16_t* source = ob_get_class_source_handle(ctx, group, holder, &length);
+    char16_t* rest = source ? ob_remove_forward_type(ctx, group, source, name, &length) : nullptr;
+    if (rest)
+        ob_set_class_source_handle(ctx, group, holder, rest, length);
+}
+
+void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t) {
+    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_delete_and_withinclass");
+    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
+    if (!group || !ob_declared_name(group, ob_key_type(key)))
+        return;
+    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s\n", ob_declared_name(group, ob_key_type(key)));
+    ob_load_group_source(ctx, group->id); // while each text still has its holder
+
+    // Every class stands behind the one that encloses it.
+    std::vector<uint16_t> classes = {ob_key_type(key)};
+    for (size_t i = 0; i < classes.size(); ++i) {
+        uint32_t position = 0;
+        uint16_t handle;
+        OB_TYPE_KIND kind;
+        while (ob_get_next_type(ctx, group, &position, &handle, &kind)) {
+            if (kind == OB_TYPE_CLASS && ob_get_nested_class(ctx, group, handle) == classes[i] &&
+                std::ranges::find(classes, handle) == classes.end())
+                classes.push_back(handle);
+        }
+    }
+    while (!classes.empty()) {
+        const uint16_t handle = classes.back();
+        classes.pop_back();
+        forget_forward_declaration(ctx, group, ob_declared_name(group, handle));
+        ob_class_delete(ctx, ob_class_key(group->id, handle));
+    }
+}
+
+OB_CLASS_KEY ob_get_sec_class_ancestor(COB_THIS* ctx, OB_CLASS_KEY key) {
+    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_get_sec_class_ancestor");
+    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
+    OB_GROUP* outer_group = group;
+    const uint16_t outer = ob_get_primary_class(ctx, &outer_group, ob_key_type(key));
+    const uint16_t ancestor = ob_walk_sec_class_chain(ctx, &group, ob_key_type(key), outer_group, outer);
+    return ob_class_key(group ? group->id : OB_NO_GROUP, ancestor);
+}
+
+static bool is_function_entry(std::u16string_view name) {
+    const size_t dot = name.rfind(u'.');
+    return dot + 1 < name.size() && dot != name.npos && shr_lower_ascii(name[dot + 1]) == u'f';
+}
+
+void ob_reset_function_groups(COB_THIS* ctx) {
+    for (uint32_t id = 0; ctx->runtime_on; ++id) {
+        const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+        if (!slot)
+            return;
+        OB_GROUP* group = slot->reference ? slot->reference->group.load() : nullptr;
+        if (group && group != ctx->curr_group && slot->entry_name && is_function_entry(slot->entry_name))
+            ob_remove_group(ctx, group);
+    }
+}
+
+uint32_t ob_is_ident_start_char(uint32_t character) {
+    // Beyond Latin-1 all units are letters but those of these blocks: signs, and their full-width forms.
+    struct Block {
+        uint32_t first;
+        uint32_t last;
+    };
+    constexpr Block SIGNS[] = {{0x2000, 0x2BFF}, {0x3000, 0x3004}, {0x3008, 0x3020}, {0xE000, 0xF8FF},
+                               {0xFF00, 0xFF20}, {0xFF3B, 0xFF40}, {0xFF5B, 0xFF65}, {0xFFE0, 0xFFFF}};
+    const auto is_within = [character](const Block& block) {
+        return character >= block.first && character <= block.last;
+    };
+    if (character >= 0x80)
+        return std::ranges::none_of(SIGNS, is_within);
+    const bool letter = (character >= 'a' && character <= 'z') || (character >= 'A' && character <= 'Z');
+    return letter || character == '_' || character == '#' || character == '%' || character == '$' ||
+           character == 1;
+}

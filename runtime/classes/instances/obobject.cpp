@@ -1,0 +1,235 @@
+#include "kx_object.h"
+#include "shr/memory/shr_memory.h"
+
+#include <algorithm>
+#include <utility>
+
+// --- The holders of an instance ----------------------------------------------------------------------------
+
+static constexpr uintptr_t KIND_BITS = 3;
+static_assert(OB_HOLDER_WEAK <= KIND_BITS && alignof(OB_OBJECT*) > KIND_BITS);
+
+static OB_OBJECT** holder_word(uintptr_t cell) {
+    return reinterpret_cast<OB_OBJECT**>(cell & ~KIND_BITS);
+}
+static OB_HOLDER_KIND holder_kind(uintptr_t cell) {
+    return static_cast<OB_HOLDER_KIND>(cell & KIND_BITS);
+}
+
+// Neighbouring words, such as the elements of an array, are spread over the table.
+uint32_t OB_HOLDERS::home(uintptr_t cell) const {
+    return static_cast<uint32_t>((cell & ~KIND_BITS) * 0x9E3779B97F4A7C15 >> (64 - bits_));
+}
+
+void OB_HOLDERS::put(uintptr_t cell) {
+    uint32_t place = home(cell);
+    while (table_[place])
+        place = (place + 1) & (capacity() - 1);
+    table_[place] = cell;
+}
+
+bool OB_HOLDERS::resize(uint32_t bits) {
+    uintptr_t* table = own_;
+    if (bits != OWN_BITS) {
+        table = static_cast<uintptr_t*>(shr_mem_new(sizeof(uintptr_t) << bits));
+        if (!table)
+            return false;
+        std::fill_n(table, 1u << bits, 0);
+    }
+
+    uintptr_t* const old = std::exchange(table_, table);
+    const uint32_t old_capacity = capacity();
+    bits_ = bits;
+    for (uint32_t i = 0; i < old_capacity; ++i) {
+        if (old[i])
+            put(old[i]);
+    }
+    if (old == own_)
+        std::fill_n(own_, old_capacity, 0);
+    else
+        shr_mem_delete(old);
+    return true;
+}
+
+bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
+    const bool crowded = used_ + 1 > capacity() - capacity() / 4;
+    if (crowded && !resize(bits_ + 2) && used_ + 1 == capacity())
+        return false;
+    put(reinterpret_cast<uintptr_t>(word) | kind);
+    ++used_;
+    return true;
+}
+
+bool OB_HOLDERS::remove(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
+    const uint32_t mask = capacity() - 1;
+    uint32_t hole = home(reinterpret_cast<uintptr_t>(word));
+    while (holder_word(table_[hole]) != word) {
+        if (!table_[hole])
+            return false;
+        hole = (hole + 1) & mask;
+    }
+    *kind = holder_kind(table_[hole]);
+
+    // Cells behind the hole that a search would no longer reach move into it.
+    for (uint32_t next = (hole + 1) & mask; table_[next]; next = (next + 1) & mask) {
+        if (((next - home(table_[next])) & mask) >= ((next - hole) & mask)) {
+            table_[hole] = table_[next];
+            hole = next;
+        }
+    }
+    table_[hole] = 0;
+    --used_;
+    if (bits_ != OWN_BITS && used_ < capacity() / 16)
+        resize(bits_ - 2);
+    return true;
+}
+
+void OB_HOLDERS::clear() {
+    if (table_ != own_)
+        shr_mem_delete(table_);
+    table_ = own_;
+    std::fill(std::begin(own_), std::end(own_), 0);
+    bits_ = OWN_BITS;
+    used_ = 0;
+}
+
+template <class Visit>
+void OB_HOLDERS::for_each(Visit visit) const {
+    for (uint32_t i = 0; i < capacity(); ++i) {
+        if (table_[i])
+            visit(holder_word(table_[i]), holder_kind(table_[i]));
+    }
+}
+
+// --- Holding an instance -----------------------------------------------------------------------------------
+
+OB_OBJECT::~OB_OBJECT() = default;
+
+void OB_OBJECT::count(OB_HOLDER_KIND kind, uint32_t by) {
+    if (kind != OB_HOLDER_WEAK)
+        holder_count_ += by;
+    if (kind == OB_HOLDER_ROOT)
+        root_count_ += by;
+}
+
+int32_t OB_OBJECT::insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind) {
+    if (!holders_.add(holder, kind)) {
+        count(OB_HOLDER_ROOT, 1);
+        return KX_OUT_OF_MEMORY;
+    }
+    count(kind, 1);
+    return KX_OK;
+}
+
+int32_t OB_OBJECT::removeReference(OB_OBJECT** holder) {
+    OB_HOLDER_KIND kind;
+    if (!holders_.remove(holder, &kind))
+        return KX_FAIL;
+    count(kind, -1u);
+    if (*holder == this)
+        *holder = nullptr;
+    return KX_OK;
+}
+
+int32_t OB_OBJECT::replaceReference(OB_OBJECT** from, OB_OBJECT** to) {
+    OB_HOLDER_KIND kind;
+    if (!holders_.remove(from, &kind))
+        return KX_FAIL;
+    holders_.add(*from == this ? to : from, kind); // there is room: the place of the old one
+    return KX_OK;
+}
+
+void OB_OBJECT::releaseHolders() {
+    holders_.for_each([this](OB_OBJECT** word, OB_HOLDER_KIND) {
+        if (*word == this)
+            *word = nullptr;
+    });
+    holders_.clear();
+    holder_count_ = root_count_ = 0;
+}
+
+int32_t OB_OBJECT::moveHolders(OB_OBJECT* target) {
+    holders_.for_each([this, target](OB_OBJECT** word, OB_HOLDER_KIND kind) {
+        if (*word == this) {
+            *word = target;
+            target->insertReference(word, kind);
+        }
+    });
+    holders_.clear();
+    holder_count_ = root_count_ = 0;
+    return KX_OK;
+}
+
+void OB_OBJECT::markUsedIfCounted() {
+    if (root_count_)
+        markUsed();
+}
+
+// --- What an instance can't do unless its kind provides it -------------------------------------------------
+
+int32_t OB_OBJECT::QueryInterface(const KX_GUID&, void** out) {
+    *out = nullptr;
+    return KX_NO_INTERFACE;
+}
+
+template <class Result>
+static int32_t not_supported(Result* out) {
+    *out = {};
+    return OB_NOT_SUPPORTED;
+}
+static int32_t not_supported(OBDATA* out) {
+    if (out)
+        *out = ob_node(nullptr, OB_NULL, OB_VOID);
+    return OB_NOT_SUPPORTED;
+}
+
+int32_t OB_OBJECT::destroy(bool, bool) {
+    return OB_NOT_SUPPORTED;
+}
+int32_t OB_OBJECT::getClassRef(OB_RUNTIME_CLASS** out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getClassName(const char16_t** out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getParent(OB_OBJECT** out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getFieldCount(uint32_t* out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getBaseFieldCount(uint32_t* out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getProperty(uint32_t, OBDATA* out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getPropertyItem(uint32_t, OBDATA* out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getFieldAddress(uint32_t, OBDATA** out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::setProperty(uint32_t, OBDATA*) {
+    return OB_NOT_SUPPORTED;
+}
+int32_t OB_OBJECT::invokeDynamic(OB_RUNTIME_CLASS*, uint32_t, const char16_t*, uint32_t, OBDATA*,
+                                 OBDATA* result) {
+    return not_supported(result);
+}
+int32_t OB_OBJECT::invokeStatic(OB_RUNTIME_CLASS*, uint32_t, uint32_t, OBDATA*, OBDATA* result) {
+    return not_supported(result);
+}
+int32_t OB_OBJECT::invokeDynamicAsync(OB_RUNTIME_CLASS*, uint32_t, const char16_t*, uint32_t, OBDATA*) {
+    return OB_NOT_SUPPORTED;
+}
+int32_t OB_OBJECT::invokeStaticAsync(OB_RUNTIME_CLASS*, uint32_t, uint32_t, OBDATA*) {
+    return OB_NOT_SUPPORTED;
+}
+int32_t OB_OBJECT::clone(OB_OBJECT** out) {
+    return not_supported(out);
+}
+int32_t OB_OBJECT::getFieldLvalue(uint32_t, OBDATA** out) {
+    *out = nullptr;
+    return 0;
+}

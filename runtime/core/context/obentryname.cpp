@@ -1,0 +1,360 @@
+#include "core/context/obentryname.h"
+
+#include "classes/types/obtype.h"
+#include "core/symbols/obglbsym.h"
+#include "groups/storage/obentry.h"
+#include "groups/storage/obgroupops.h"
+#include "kx_trace.h"
+#include "shr/files/shr_library.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t GLOBDECL_BUCKETS = 229;
+
+const char16_t* extension_of_class(uint32_t class_id) {
+    switch (class_id) {
+    case OB_CLASS_FUNCTION_OBJECT: return u".fun";
+    case OB_CLASS_STRUCTURE: return u".str";
+    case OB_CLASS_USER_OBJECT: return u".udo";
+    case OB_CLASS_APPLICATION: return u".apl";
+    case OB_CLASS_WINDOW: return u".win";
+    case OB_CLASS_ROWBOARD_OBJECT: return u".rbo";
+    case OB_CLASS_MENU: return u".men";
+    case OB_CLASS_PROXY: return u".xxy";
+    default: return u".grp";
+    }
+}
+
+// Writes the text with a terminator and returns what follows it.
+char16_t* put_text(char16_t* to, std::u16string_view text) {
+    to = std::copy(text.begin(), text.end(), to);
+    *to = 0;
+    return to + 1;
+}
+
+char16_t* join(COB_THIS* ctx, std::u16string_view a, std::u16string_view b) {
+    auto* joined = shr_alloc_array<char16_t>(ctx->heap, a.size() + b.size() + 1, ctx->session_subpool);
+    if (joined)
+        put_text(std::copy(a.begin(), a.end(), joined), b);
+    return joined;
+}
+
+// --- Lists of names ----------------------------------------------------------------------------------------
+
+void free_names(COB_THIS* ctx, ShrList* list) {
+    for (const ShrListNode* node = list->first; node; node = node->next)
+        shr_subpool_free(ctx->heap, node->element);
+    shr_list_destroy(list);
+}
+
+bool is_compiled_object(std::u16string_view entry, bool applications, bool rowboards) {
+    const std::u16string_view letters = ob_extension_of(entry);
+    if (letters.size() < 2)
+        return false;
+    switch (shr_lower_ascii(letters[1])) {
+    case u'f':
+    case u'm':
+    case u'u':
+    case u'w':
+    case u'x': return true;
+    case u's': return letters.size() > 2 && shr_lower_ascii(letters[2]) == u't'; // the others are sources
+    case u'a': return applications;
+    case u'r': return rowboards;
+    default: return false;
+    }
+}
+
+// --- Global declarations -----------------------------------------------------------------------------------
+
+ShrKey declared_name(const void* entry, const void*) {
+    return shr_text_key(static_cast<const OB_GLOBDECL_ENTRY*>(entry)->name);
+}
+
+std::u16string lowered(std::u16string_view text) {
+    std::u16string result(text);
+    std::ranges::transform(result, result.begin(), shr_lower_ascii);
+    return result;
+}
+
+// A declaration and its texts are one block.
+OB_GLOBDECL_ENTRY* make_declaration(COB_THIS* ctx, ShrSubpool subpool, std::u16string_view library,
+                                    std::u16string_view entry) {
+    const std::u16string name = lowered(ob_object_name_of(entry));
+    const size_t units = name.size() + entry.size() + library.size() + 3;
+    void* block = shr_subpool_alloc(ctx->heap, sizeof(OB_GLOBDECL_ENTRY) + units * sizeof(char16_t), subpool);
+    if (!block)
+        return nullptr;
+    auto* declaration = static_cast<OB_GLOBDECL_ENTRY*>(block);
+    auto* text = reinterpret_cast<char16_t*>(declaration + 1);
+    declaration->name = text;
+    declaration->entry = text = put_text(text, name);
+    declaration->library = text = put_text(text, entry);
+    put_text(text, library);
+    return declaration;
+}
+
+struct DeclarationTable {
+    ShrHash* hash;
+    ShrSubpool subpool;
+};
+
+// False when the memory can't be had. The first of several objects with one name counts.
+bool add_declaration(COB_THIS* ctx, const char16_t* library, const char16_t* entry, void* data) {
+    const auto* table = static_cast<const DeclarationTable*>(data);
+    if (shr_names_equal(ob_extension_of(entry), u".rbo"))
+        return true;
+    OB_GLOBDECL_ENTRY* declaration = make_declaration(ctx, table->subpool, library, entry);
+    if (!declaration)
+        return false;
+    const uint32_t inserted = shr_hash_insert(table->hash, declaration);
+    if (inserted != SHR_HASH_ADDED)
+        shr_subpool_free(ctx->heap, declaration);
+    return inserted != SHR_HASH_FULL;
+}
+
+// Adds a table of what the library declares; false when the memory can't be had.
+bool add_declarations(COB_THIS* ctx, ShrList* list, OB_LIBRARY* library, ShrSubpool subpool) {
+    ShrHash* hash = shr_hash_create(ctx->heap, subpool, GLOBDECL_BUCKETS, declared_name, nullptr);
+    if (!hash)
+        return false;
+    if (!shr_list_add(list, hash)) {
+        shr_hash_destroy(hash);
+        return false;
+    }
+    DeclarationTable table = {hash, subpool};
+    return ob_for_each_lib_entry(ctx, library, add_declaration, &table);
+}
+
+bool free_declaration(void* declaration, void* ctx) {
+    shr_subpool_free(static_cast<COB_THIS*>(ctx)->heap, declaration);
+    return true;
+}
+
+// --- Objects of a class ------------------------------------------------------------------------------------
+
+// The libraries that the application lists: without the engine's own, and without those that groups came from
+// in other ways.
+std::vector<const char16_t*> listed_libraries(const COB_THIS* ctx) {
+    std::vector<const char16_t*> names;
+    for (const ShrListNode* node = ctx->lib_list ? ctx->lib_list->first : nullptr; node; node = node->next) {
+        const auto* library = static_cast<const OB_LIBRARY*>(node->element);
+        if (library->kind == 0)
+            names.push_back(library->name);
+    }
+    return names;
+}
+
+// Adds the library's entries that hold objects of the class.
+void add_entries_of_class(COB_THIS* ctx, ShrList* entries, const char16_t* library, uint32_t class_id) {
+    const std::u16string pattern = std::u16string(u".+\\") + extension_of_class(class_id) + u"$";
+    ob_enum_lib_entries(ctx, library, entries, pattern.c_str(), ob_get_group_in_list);
+}
+
+char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
+                        const std::vector<const char16_t*>& libraries) {
+    *count = 0;
+    ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
+    if (!entries)
+        return nullptr;
+    for (const char16_t* library : libraries)
+        add_entries_of_class(ctx, entries, library, class_id);
+
+    size_t bytes = 0;
+    for (const ShrListNode* node = entries->first; node; node = node->next) {
+        const size_t units = ob_object_name_of(static_cast<char16_t*>(node->element)).size() + 1;
+        bytes += sizeof(char16_t*) + units * sizeof(char16_t);
+    }
+    void* block = bytes ? shr_subpool_alloc(ctx->heap, bytes, ctx->info_subpool) : nullptr;
+    auto** names = static_cast<char16_t**>(block);
+    if (names) {
+        auto* text = reinterpret_cast<char16_t*>(names + shr_list_count(entries));
+        for (const ShrListNode* node = entries->first; node; node = node->next) {
+            names[(*count)++] = text;
+            text = put_text(text, ob_object_name_of(static_cast<char16_t*>(node->element)));
+        }
+    }
+    free_names(ctx, entries);
+    return names;
+}
+
+} // namespace
+
+char16_t ob_kind_of(std::u16string_view entry) {
+    const std::u16string_view extension = ob_extension_of(entry);
+    return extension.size() > 1 ? shr_lower_ascii(extension[1]) : u'\0';
+}
+
+bool ob_extension_begins(std::u16string_view entry, std::u16string_view start) {
+    return shr_names_equal(ob_extension_of(entry).substr(0, start.size()), start);
+}
+
+char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id) {
+    return join(ctx, name, extension_of_class(class_id));
+}
+
+std::u16string ob_source_entry_of(std::u16string_view entry) {
+    const std::u16string_view compiled = ob_extension_of(entry);
+    if (compiled.size() < 4)
+        return std::u16string(entry);
+    const char16_t kind = shr_names_equal(compiled, u".rbo") ? u'd' : compiled[1];
+    return std::u16string(ob_object_name_of(entry)) + u".sr" + kind;
+}
+
+char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry) {
+    return join(ctx, ob_source_entry_of(entry), u"");
+}
+
+uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* result, const char16_t* pattern,
+                             OB_ENTRY_CALLBACK callback) {
+    const LibraryAside aside(ctx);
+    if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
+        return 0;
+    ShrList* outer = std::exchange(ctx->enum_result, result);
+    const int32_t error = shr_lib_enumerate(ctx->open_lib, pattern, callback, ctx);
+    ctx->enum_result = outer;
+    ob_close_lib(ctx);
+    return error == 0;
+}
+
+bool ob_get_group_in_list(const ShrLibEntry& entry, void* data) {
+    const auto* ctx = static_cast<const COB_THIS*>(data);
+    char16_t* name = shr_str_dup(ctx->heap, entry.name.c_str(), ctx->session_subpool);
+    if (name && shr_list_add(ctx->enum_result, name))
+        return true;
+    shr_subpool_free(ctx->heap, name);
+    return false;
+}
+
+ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uint32_t applications,
+                                     uint32_t rowboards) {
+    ShrList* list = shr_list_create(ctx->heap, ctx->session_subpool);
+    if (!list)
+        return nullptr;
+    if (!ob_enum_lib_entries(ctx, library, list, u".*", ob_get_group_in_list)) {
+        free_names(ctx, list);
+        return nullptr;
+    }
+    for (void* name = shr_list_first(list); name; name = shr_list_next(list)) {
+        if (!is_compiled_object(static_cast<char16_t*>(name), applications, rowboards))
+            shr_subpool_free(ctx->heap, shr_list_remove_current(list));
+    }
+    return list;
+}
+
+void ob_free_block_list(COB_THIS* ctx, ShrList* list) {
+    if (ctx->sys_group)
+        ob_free_class_reflection(ctx, ctx->sys_group);
+    if (list)
+        free_names(ctx, list);
+}
+
+bool ob_for_each_lib_entry(COB_THIS* ctx, OB_LIBRARY* library, OB_LIB_ENTRY_VISIT visit, void* data) {
+    // Borrowed records belong to another session, with its memory: there the names are read each time.
+    ShrList* names = ctx->borrowed_tables ? nullptr : library->directory;
+    if (!names)
+        names = ob_list_lib_entries_by_type(ctx, library->name, 1, 1);
+    if (!names)
+        return true;
+    bool more = true;
+    for (const ShrListNode* node = names->first; node && more; node = node->next)
+        more = visit(ctx, library->name, static_cast<char16_t*>(node->element), data);
+    if (ctx->borrowed_tables)
+        free_names(ctx, names);
+    else
+        library->directory = names;
+    return more;
+}
+
+ShrList* ob_build_globdecl_hash_list(COB_THIS* ctx, ShrSubpool subpool) {
+    ShrList* list = shr_list_create(ctx->heap, subpool);
+    if (!list)
+        return nullptr;
+    for (const ShrListNode* node = ctx->lib_list ? ctx->lib_list->first : nullptr; node; node = node->next) {
+        if (!add_declarations(ctx, list, static_cast<OB_LIBRARY*>(node->element), subpool)) {
+            ob_free_globdecl_hash_list(ctx, list);
+            return nullptr;
+        }
+    }
+    return list;
+}
+
+void ob_free_globdecl_hash_list(COB_THIS* ctx, ShrList* list) {
+    if (!list)
+        return;
+    for (const ShrListNode* node = list->first; node; node = node->next) {
+        auto* hash = static_cast<ShrHash*>(node->element);
+        shr_hash_for_each(hash, free_declaration, ctx);
+        shr_hash_destroy(hash);
+    }
+    shr_list_destroy(list);
+}
+
+const OB_GLOBDECL_ENTRY* ob_search_globdecl_hash_list(const ShrList* list, const char16_t* name) {
+    const std::u16string key = lowered(name);
+    for (const ShrListNode* node = list->first; node; node = node->next) {
+        const auto* hash = static_cast<const ShrHash*>(node->element);
+        if (const void* found = shr_hash_lookup(hash, shr_text_key(key.c_str())))
+            return static_cast<const OB_GLOBDECL_ENTRY*>(found);
+    }
+    return nullptr;
+}
+
+OB_CLASS_KEY ob_global_class_reference_in_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
+    OB_GROUP* group = ob_group_load_by_name(ctx, library, entry, OB_LOCK_NONE, false);
+    if (!group)
+        return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
+    const std::u16string name(ob_object_name_of(entry));
+    const OB_GLBSYM_ENTRY* declared = ob_glbsym_decl_search(ctx, group, name.c_str(), OB_GLBSYM_CLASS);
+    return ob_class_key(group->id, declared ? declared->id : OB_NO_CLASS);
+}
+
+char16_t** ob_get_objnames_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
+    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class");
+    return object_names(ctx, class_id, count, listed_libraries(ctx));
+}
+
+char16_t** ob_get_objnames_of_class_in_lib(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
+                                           const char16_t* library) {
+    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class_in_lib");
+    return object_names(ctx, class_id, count, {library});
+}
+
+uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id) {
+    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_has_object_of_class");
+    ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
+    if (!entries)
+        return 0;
+    for (const char16_t* library : listed_libraries(ctx)) {
+        add_entries_of_class(ctx, entries, library, class_id);
+        if (entries->first)
+            break;
+    }
+    const bool found = entries->first;
+    free_names(ctx, entries);
+    return found;
+}
+
+OB_CLASS_KEY* ob_get_obj_classhndls_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
+    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_obj_classhndls_of_class");
+    ShrArray classes;
+    shr_array_init(&classes, ctx->heap, ctx->info_subpool, 10, sizeof(OB_CLASS_KEY));
+    for (const char16_t* library : listed_libraries(ctx)) {
+        ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
+        if (!entries)
+            break;
+        add_entries_of_class(ctx, entries, library, class_id);
+        for (const ShrListNode* node = entries->first; node; node = node->next) {
+            const OB_CLASS_KEY key =
+                ob_global_class_reference_in_lib(ctx, library, static_cast<char16_t*>(node->element));
+            shr_array_append(&classes, &key);
+        }
+        free_names(ctx, entries);
+    }
+    *count = classes.count;
+    return static_cast<OB_CLASS_KEY*>(shr_array_take(&classes));
+}

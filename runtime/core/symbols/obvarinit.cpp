@@ -1,0 +1,116 @@
+// The initial values of variables, and what becomes of a group's globals when a run starts and a group is
+// saved.
+#include "classes/instances/obobjloc.h"
+#include "core/arrays/obarray.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
+#include "engine/calls/rtargs.h"
+#include "groups/loading/obloader.h"
+#include "kx_trace.h"
+
+#include <utility>
+
+uint32_t ob_init_var_data(COB_THIS* ctx, OBDATA* cell, OB_GROUP* group) {
+    return !ot_type_loc(cell) || ot_init_node_value(ctx, cell, group, ctx->lvalue_subpool);
+}
+
+// --- Variables ---------------------------------------------------------------------------------------------
+
+static void init_array(COB_THIS* ctx, OB_GROUP* group, const LookSymTable* table, OB_LOOKUP_ENTRY* variable) {
+    OBDATA* cell = &variable->node;
+    if (cell->storage() == OB_KIND_CONSTANT) {
+        ob_array_from_const(ctx, cell, group ? group->id : OB_NO_GROUP, true);
+        return;
+    }
+    if (cell->array)
+        return;
+    const OB_ARRAYDEF unbounded = {0, static_cast<uint16_t>(cell->flags & ~OB_IS_ARRAY)};
+    const bool declared = variable->extra != OB_NO_CONST;
+    const auto* definition =
+        declared ? reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(table->pool, variable->extra))
+                 : &unbounded;
+    cell->array = ob_init_array(ctx, definition, group, cell->type, true);
+}
+
+void ob_init_variable(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, uint32_t id) {
+    OB_LOOKUP_ENTRY* variable = ob_looksym_entry(table, id);
+    if (!variable || (variable->node.flags & OB_REFERENCE) != OB_REF_PLAIN)
+        return;
+    if (variable->node.is_array())
+        init_array(ctx, group, table, variable);
+    else
+        ot_init_var_node(ctx, group, &variable->node);
+}
+
+// Numbers that fit the cell start as they are declared.
+static bool starts_as_declared(const OBDATA& cell) {
+    const OB_STORAGE_KIND storage = cell.storage();
+    return storage != OB_KIND_POINTER && storage != OB_KIND_CONSTANT && cell.type != OB_BINARY &&
+           cell.type != OB_ANY && !cell.is_array();
+}
+
+void ob_init_global_vars(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, OB_ROUTINE_ENTRY* routine,
+                         uint32_t first) {
+    OB_ROUTINE_ENTRY* const open = std::exchange(ctx->curr_routine, routine);
+    for (uint32_t id = first; id < table->lookup->used; ++id) {
+        if (!starts_as_declared(table->lookup->entries[id].node))
+            ob_init_variable(ctx, group, table, id);
+    }
+    ctx->curr_routine = open;
+}
+
+// --- A group's globals -------------------------------------------------------------------------------------
+
+void ob_init_group_global_vars(COB_THIS* ctx, OB_GROUP* group) {
+    const bool has_values =
+        ctx->mode != OB_MODE_BUILD && ctx->mode != OB_MODE_COMPILE_LIST && ctx->mode != OB_MODE_REPORT_OBJECT;
+    LookSymTable* table = ob_group_variables(ctx, group);
+    if (has_values && ctx->runtime_on && table && table->lookup)
+        ob_init_global_vars(ctx, group, table, nullptr);
+}
+
+// The cell of a variable whose instance the group makes; null for all others.
+static OBDATA* automatic_object(const LookSymTable* table, uint32_t id) {
+    OB_LOOKUP_ENTRY* variable = ob_looksym_entry(table, id);
+    if (!variable || (variable->node.flags & OB_REFERENCE) != OB_REF_PLAIN || !variable->node.is_object())
+        return nullptr;
+    return ob_subkind(variable->node.flags) & OB_CLASS_AUTOMATIC ? &variable->node : nullptr;
+}
+
+void ob_init_group_objects(COB_THIS* ctx, OB_GROUP* group) {
+    const LookSymTable* table = ob_group_variables(ctx, group);
+    for (uint32_t id = 0; table && table->lookup && id < table->lookup->used; ++id) {
+        const OBDATA* cell = automatic_object(table, id);
+        OB_OBJECT* instance = nullptr;
+        if (cell && !cell->instance)
+            OB_OBJECT_LOCAL::create(ctx, group, cell->type, nullptr, &instance);
+        if (instance) // made by a script, which may have moved the cell
+            ot_assign_lvalue_obinst(ctx, &table->lookup->entries[id].node, instance, 0);
+    }
+}
+
+uint32_t ob_clear_group_objects(COB_THIS* ctx, OB_GROUP* group) {
+    const LookSymTable* table = ob_group_variables(ctx, group);
+    uint32_t cleared = 0;
+    for (uint32_t id = 0; table && table->lookup && id < table->lookup->used; ++id) {
+        OBDATA* cell = automatic_object(table, id);
+        if (cell && cell->instance) {
+            ob_clear_instance_ref(ctx, &cell->instance);
+            cleared = 1;
+        }
+    }
+    return cleared;
+}
+
+void ob_check_for_locked_menu(COB_THIS* ctx) {
+    ctx->check_locked_menu = 1;
+}
+
+void ob_loader_update_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* library, const char16_t* entry,
+                            uint32_t lock_state, uint32_t load_state, uint32_t sources) {
+    ob_loader_register(ctx, group,
+                       {library, entry, static_cast<OB_LOCK_STATE>(lock_state),
+                        static_cast<OB_LOAD_STATE>(load_state), sources != 0});
+}

@@ -1,0 +1,284 @@
+#include "core/values/otquery.h"
+
+#include "classes/instances/obrtclass.h"
+#include "classes/types/obclass.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
+#include "groups/loading/obgrptab.h"
+#include "kx_trace.h"
+#include "shr/text/shr_text.h"
+
+#include <cstring>
+#include <optional>
+
+// --- Values ------------------------------------------------------------------------------------------------
+
+static bool is_automatic(const OBDATA& node) {
+    return ob_subkind(node.flags) == OB_CLASS_AUTOMATIC;
+}
+
+// The out-of-line data of a value, which a null one hasn't.
+template <class T>
+static const T* data_of(COB_THIS* ctx, const OBDATA* node) {
+    return node->is_null() ? nullptr : static_cast<const T*>(ot_node_data(ctx, node));
+}
+
+// Two values without data are equal, and no others when one has none.
+template <class T, class Equal>
+static bool same_data(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, Equal equal) {
+    const T* data_a = data_of<T>(ctx, a);
+    const T* data_b = data_of<T>(ctx, b);
+    return data_a && data_b ? equal(*data_a, *data_b) : !data_a && !data_b;
+}
+
+template <class T>
+static T number_of(COB_THIS* ctx, const OBDATA* node) {
+    T number = 0;
+    if (const T* data = data_of<T>(ctx, node))
+        std::memcpy(&number, data, sizeof number);
+    return number;
+}
+
+uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b) {
+    const auto same_day = [](const ShrDateTime& x, const ShrDateTime& y) {
+        return shr_date_days_between(x, y) == 0;
+    };
+    const auto same_second = [](const ShrDateTime& x, const ShrDateTime& y) {
+        return shr_time_seconds_between(x, y) == 0;
+    };
+    switch (a->type) {
+    case OB_DOUBLE: return number_of<double>(ctx, a) == number_of<double>(ctx, b);
+    case OB_LONGLONG: return number_of<int64_t>(ctx, a) == number_of<int64_t>(ctx, b);
+    case OB_DEC:
+        return same_data<ShrDecimal>(ctx, a, b,
+                                     [](const auto& x, const auto& y) { return shr_dec_compare(x, y) == 0; });
+    case OB_STRING:
+        return same_data<char16_t>(ctx, a, b,
+                                   [](const auto& x, const auto& y) { return shr_collate(&x, &y) == 0; });
+    case OB_BINARY:
+        return same_data<OB_BLOB>(ctx, a, b, [](const auto& x, const auto& y) {
+            return x.size == y.size && std::memcmp(x.bytes(), y.bytes(), x.size) == 0;
+        });
+    case OB_DATE: return same_data<ShrDateTime>(ctx, a, b, same_day);
+    case OB_TIME: return same_data<ShrDateTime>(ctx, a, b, same_second);
+    case OB_DATETIME:
+        return same_data<ShrDateTime>(
+            ctx, a, b, [&](const auto& x, const auto& y) { return same_day(x, y) && same_second(x, y); });
+    default: return 1;
+    }
+}
+
+// Nothing for a type that has no equality.
+static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
+    *null = a->is_null() || b->is_null();
+    if (*null)
+        return false;
+    if (a->is_array() && b->is_array())
+        return ot_is_array_eq(ctx, a->array, b->array, null);
+    if (a->is_object()) {
+        return is_automatic(*a) || is_automatic(*b) ? ot_is_struct_eq(ctx, &a->instance, &b->instance, null)
+                                                    : a->instance == b->instance;
+    }
+    if (ob_is_class_type(a->type))
+        return static_cast<uint16_t>(a->value) == static_cast<uint16_t>(b->value);
+
+    switch (a->type) {
+    case OB_INT:
+    case OB_BOOL:
+    case OB_CHAR:
+    case OB_UINT: return static_cast<uint16_t>(a->value) == static_cast<uint16_t>(b->value);
+    case OB_LONG:
+    case OB_ULONG: return static_cast<uint32_t>(a->value) == static_cast<uint32_t>(b->value);
+    case OB_HANDLE: return a->value == b->value;
+    case OB_BYTE: return static_cast<uint8_t>(a->value) == static_cast<uint8_t>(b->value);
+    case OB_FLOAT: return a->real() == b->real();
+    case OB_DOUBLE:
+    case OB_DEC:
+    case OB_STRING:
+    case OB_BINARY:
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME:
+    case OB_LONGLONG: return ot_is_node_value_eq(ctx, a, b);
+    default: return std::nullopt;
+    }
+}
+
+uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
+    const std::optional<bool> same = same_value(ctx, a, b, null);
+    if (!same)
+        kx_internal_error(ctx, u"Value comparison: type not handled", "otquery", 203);
+    return same.value_or(false);
+}
+
+// --- Arrays and structures ---------------------------------------------------------------------------------
+
+// Whether two elements or fields can be compared at all: only then may one be read as the other's type.
+static bool agree(const OBDATA& a, const OBDATA& b) {
+    if (a.is_array() != b.is_array())
+        return false;
+    if (a.is_object())
+        return b.is_object() && is_automatic(a) == is_automatic(b);
+    if (ob_is_class_type(a.type) && a.storage() != OB_KIND_POINTER)
+        return ob_is_class_type(b.type) && b.storage() != OB_KIND_POINTER;
+    return a.type == b.type;
+}
+
+uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* null) {
+    *null = 0;
+    if (!a || !b)
+        return a == b;
+    if (a->used() != b->used())
+        return 0;
+    for (uint32_t i = 0; i < a->used(); i++) {
+        const OBDATA* x = ob_narray_cell(a, i);
+        const OBDATA* y = ob_narray_cell(b, i);
+        const std::optional<bool> same = agree(*x, *y) ? same_value(ctx, x, y, null) : false;
+        if (!same)
+            kx_internal_error(ctx, u"Array comparison: type not handled", "otquery", 514);
+        if (!same.value_or(false))
+            return 0;
+    }
+    return 1;
+}
+
+uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b, uint32_t* null) {
+    *null = 0;
+    if (!*a || !*b)
+        return *a == *b;
+    const uint32_t count = ob_get_no_fields(ctx, *a);
+    uint32_t equal = count == ob_get_no_fields(ctx, *b);
+    for (uint32_t i = 0; equal && !*null && i < count; i++) {
+        OBDATA x;
+        OBDATA y;
+        equal = (*a)->getProperty(i, &x) >= 0 && (*b)->getProperty(i, &y) >= 0 && agree(x, y) &&
+                ot_is_value_eq(ctx, &x, &y, null);
+    }
+    return equal;
+}
+
+uint32_t ot_class_compare(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b) {
+    OB_GROUP* group_a = ob_group_data(ctx, ob_key_group(a));
+    OB_GROUP* group_b = ob_group_data(ctx, ob_key_group(b));
+    uint16_t handle_a = ob_key_type(a);
+    uint16_t handle_b = ob_key_type(b);
+    ob_class_indirect(ctx, &group_a, &handle_a);
+    ob_class_indirect(ctx, &group_b, &handle_b);
+    return group_a == group_b && handle_a == handle_b;
+}
+
+// --- Variables ---------------------------------------------------------------------------------------------
+
+namespace {
+
+// A variable's cell, and the group in which its type is read.
+struct Variable {
+    OBDATA* cell;
+    OB_GROUP* group;
+};
+
+Variable local_var(COB_THIS* ctx, OB_GROUP* group, uint32_t index) {
+    if (!ctx->curr_routine)
+        return {};
+    OBDATA* cell = ob_get_var(ctx, &group, &ctx->curr_routine->variables, index);
+    return {cell, group};
+}
+
+Variable shared_var(COB_THIS* ctx, uint32_t id, uint32_t index) {
+    OB_GROUP* group = ob_group_data(ctx, id);
+    LookSymTable* table = group ? ob_group_variables(ctx, group) : nullptr;
+    if (!table)
+        return {};
+    OBDATA* cell = ob_get_var(ctx, &group, table, index);
+    return {cell, group};
+}
+
+uint32_t store(COB_THIS* ctx, const Variable& variable, OBDATA* value) {
+    const uint32_t group = variable.group ? variable.group->id : OB_NO_GROUP;
+    return variable.cell && ot_set_lvalue(ctx, group, variable.cell, value, false);
+}
+
+// Items count from 1.
+uint32_t store_item(COB_THIS* ctx, const OBDATA* cell, uint32_t item, OBDATA* value) {
+    if (!cell || !cell->is_array() || !cell->array)
+        return 0;
+    OBDATA* element = ot_array_index(ctx, cell->array, item - 1);
+    return element && ot_set_lvalue(ctx, ob_key_group(cell->array->element_type), element, value, false);
+}
+
+OB_RUNTIME_CLASS* class_of(OB_OBJECT* instance) {
+    OB_RUNTIME_CLASS* type = nullptr;
+    return instance && instance->getClassRef(&type) >= 0 ? type : nullptr;
+}
+
+} // namespace
+
+OBDATA* ot_get_local_var(COB_THIS* ctx, uint32_t group, uint32_t index) {
+    return local_var(ctx, ob_group_data(ctx, group), index).cell;
+}
+
+OBDATA* ot_get_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index) {
+    return shared_var(ctx, group, index).cell;
+}
+
+uint32_t ot_set_local_var(COB_THIS* ctx, uint32_t index, OBDATA* value) {
+    return store(ctx, local_var(ctx, ctx->curr_group, index), value);
+}
+
+uint32_t ot_set_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index, OBDATA* value) {
+    return store(ctx, shared_var(ctx, group, index), value);
+}
+
+uint32_t ot_set_local_array_item(COB_THIS* ctx, uint32_t index, uint32_t item, OBDATA* value) {
+    return store_item(ctx, local_var(ctx, ctx->curr_group, index).cell, item, value);
+}
+
+uint32_t ot_set_shared_array_item(COB_THIS* ctx, uint32_t group, uint32_t index, uint32_t item,
+                                  OBDATA* value) {
+    return store_item(ctx, shared_var(ctx, group, index).cell, item, value);
+}
+
+// --- Fields ------------------------------------------------------------------------------------------------
+
+uint32_t ot_set_obinst_var(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value) {
+    const OB_RUNTIME_CLASS* type = class_of(instance);
+    OBDATA cell;
+    if (!type || instance->getProperty(field, &cell) < 0)
+        return 0;
+
+    OBDATA converted;
+    const uint16_t declared = ot_is_any(&cell) ? uint16_t{OB_ANY} : cell.type;
+    ot_init_data_node(ctx, &converted, declared, cell.flags & ~OB_NULL);
+    if (!ot_set_lvalue(ctx, type->group->id, &converted, value, false))
+        return 0;
+    if (converted.is_object()) { // a holder on this stack must not outlive the call
+        OB_OBJECT* object = converted.instance;
+        ob_clear_instance_ref_no_del(ctx, &converted.instance);
+        converted.instance = object;
+        return instance->setProperty(field, &converted) == KX_OK;
+    }
+    if (instance->setProperty(field, &converted) != KX_OK) {
+        *value = ob_node(converted.value, converted.flags, converted.type);
+        return 0;
+    }
+    ot_free_out_node(ctx, &converted);
+    return 1;
+}
+
+uint32_t ot_set_obinst_array_item(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item,
+                                  OBDATA* value) {
+    const OB_RUNTIME_CLASS* type = class_of(instance);
+    OBDATA cell;
+    if (!type || instance->getProperty(field, &cell) < 0 || !store_item(ctx, &cell, item, value))
+        return 0;
+    ob_touch_group(ctx, type->group);
+    return 1;
+}
+
+OB_OBJECT* ot_get_nested_obinst(COB_THIS* ctx, OB_OBJECT* instance) {
+    return ob_get_parent_obinst(ctx, instance);
+}

@@ -1,0 +1,318 @@
+#include "classes/instances/obobjloc.h"
+#include "classes/types/obclass.h"
+#include "core/arrays/obarray.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "core/values/ottools.h"
+#include "engine/errors/rterror.h"
+#include "groups/loading/obgrptab.h"
+#include "h/obhost.h"
+#include "h/obremote.h"
+
+#include <cstring>
+
+// --- Packets -----------------------------------------------------------------------------------------------
+
+struct OB_DETACHED_PACKET {
+    OB_REFPAK packet;
+    OBDATA cell;
+};
+static_assert(sizeof(OB_REFPAK) % 16, "no other cell must lie there: blocks are multiples of 16 bytes");
+
+static OBDATA* own_cell(OB_REFPAK* packet) {
+    return reinterpret_cast<OBDATA*>(packet + 1);
+}
+
+template <class Record = OB_REFPAK>
+static OB_REFPAK* build(COB_THIS* ctx, OB_REFPAK_KIND kind, const OBDATA* node, uint32_t group) {
+    auto* packet = reinterpret_cast<OB_REFPAK*>(shr_new_record<Record>(ctx->heap, ctx->lvalue_subpool));
+    if (!packet) {
+        rt_error(ctx, 20608);
+        return nullptr;
+    }
+    packet->kind = kind;
+    packet->type = ot_is_any(node) ? uint16_t{OB_ANY} : node->type;
+    packet->flags = node->flags;
+    packet->group = ob_is_class_type(packet->type) ? static_cast<uint16_t>(group) : OB_NO_GROUP;
+    return packet;
+}
+
+static OB_REFPAK* refer(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* instance, uint32_t field, uint32_t item,
+                        OB_UPDATE_CALLBACK update) {
+    if (packet) {
+        packet->instance = instance;
+        packet->field = field;
+        packet->item = item;
+        packet->update = update;
+        ob_insert_inst_ref_dbg(ctx, instance, &packet->instance, __FILE__, __LINE__);
+    }
+    return packet;
+}
+
+OB_REFPAK* ot_build_simple_refpak(COB_THIS* ctx, OBDATA* node, uint32_t group) {
+    OB_REFPAK* packet = build(ctx, OB_REFPAK_CELL, node, group);
+    if (packet)
+        packet->cell = node;
+    return packet;
+}
+
+OB_REFPAK* ot_build_detached_refpak(COB_THIS* ctx, const OBDATA& node, uint32_t group) {
+    OB_REFPAK* packet = build<OB_DETACHED_PACKET>(ctx, OB_REFPAK_CELL, &node, group);
+    if (packet)
+        packet->cell = &(*own_cell(packet) = node);
+    return packet;
+}
+
+OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
+                                 bool update) {
+    OBDATA node;
+    if (!instance) {
+        rt_error(ctx, 20502);
+        return nullptr;
+    }
+    if (instance->getProperty(field, &node) < 0)
+        return nullptr;
+    return refer(ctx, build(ctx, OB_REFPAK_FIELD, &node, group), instance, field, 0,
+                 update ? FN_FieldUpdate : nullptr);
+}
+
+OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
+                                      uint32_t item) {
+    const OBDATA* element = ot_get_field_item_lv(ctx, instance, field, item);
+    if (!element)
+        return nullptr;
+    return refer(ctx, build(ctx, OB_REFPAK_ITEM, element, group), instance, field, item, FN_FieldItemUpdate);
+}
+
+void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet) {
+    if (!packet)
+        return;
+    if (packet->kind != OB_REFPAK_CELL)
+        ob_clear_instance_ref(ctx, &packet->instance);
+    else if (packet->cell == own_cell(packet)) [[unlikely]]
+        ot_free_out_node(ctx, packet->cell);
+    ob_free_memory(ctx, packet);
+}
+
+// --- The cells behind them ---------------------------------------------------------------------------------
+
+OBDATA* ot_get_field_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
+    if (!instance) {
+        rt_error(ctx, 20502);
+        return nullptr;
+    }
+    OBDATA* cell = nullptr;
+    return instance->getFieldLvalue(field, &cell) == 1 ? cell : nullptr;
+}
+
+OBDATA* ot_get_field_item_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item) {
+    if (!instance) {
+        rt_error(ctx, 20502);
+        return nullptr;
+    }
+    OBDATA node;
+    if (instance->getProperty(field, &node) < 0 || !node.is_array())
+        return nullptr;
+    return ob_array_index(ctx, node.array, item + 1, nullptr);
+}
+
+OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet) {
+    switch (packet->kind) {
+    case OB_REFPAK_CELL: return packet->cell;
+    case OB_REFPAK_FIELD: return ot_get_field_lv(ctx, packet->instance, packet->field);
+    default: return ot_get_field_item_lv(ctx, packet->instance, packet->field, packet->item);
+    }
+}
+
+// --- Stores ------------------------------------------------------------------------------------------------
+// Every member of the family wraps its value in a node and takes the same road.
+
+static bool store_through(COB_THIS* ctx, const OB_REFPAK* packet, OBDATA* value) {
+    if (packet->kind == OB_REFPAK_FIELD && packet->instance)
+        return packet->instance->setProperty(packet->field, value) >= 0;
+    if (ob_is_remote(*packet))
+        return ob_store_remote_item(*packet, value);
+    OBDATA* cell = ot_packet_cell(ctx, packet);
+    return cell && ot_set_lvalue(ctx, packet->group, cell, value, false);
+}
+
+// The store can have run a destructor that destroyed the packet's instance.
+static int32_t tell_update(COB_THIS* ctx, const OB_REFPAK* packet) {
+    if (packet->kind == OB_REFPAK_CELL || !packet->update || !packet->instance)
+        return 1;
+    return packet->update(ctx, packet->instance, packet->field, packet->item);
+}
+
+int32_t ot_assign_ref_any(COB_THIS* ctx, OB_REFPAK* packet, OBDATA* value) {
+    return store_through(ctx, packet, value) ? tell_update(ctx, packet) : 0;
+}
+
+static int32_t assign_word(COB_THIS* ctx, OB_REFPAK* packet, uint64_t value, uint32_t null, uint16_t flags,
+                           uint16_t type) {
+    OBDATA node = ob_node(value, flags | (null ? OB_NULL : 0), type);
+    return ot_assign_ref_any(ctx, packet, &node);
+}
+
+// Numbers out of line travel in a slot's own room, so that only the target allocates.
+template <class Number>
+static int32_t assign_number(COB_THIS* ctx, OB_REFPAK* packet, const Number* value, uint32_t null,
+                             uint16_t type) {
+    OB_VALUE_SLOT slot;
+    slot.node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, type);
+    if (!null) {
+        memcpy(slot.room, value, sizeof(Number));
+        slot.node.data = slot.room;
+        slot.node.flags = OB_NEW_POINTER;
+    }
+    return ot_assign_ref_any(ctx, packet, &slot.node);
+}
+
+static int32_t assign_data(COB_THIS* ctx, OB_REFPAK* packet, void* data, uint32_t null, uint16_t type) {
+    OBDATA node = ob_node(data, OB_NEW_POINTER, type);
+    if (null || !data) {
+        ob_free_memory(ctx, data);
+        node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, type);
+    }
+    const int32_t result = ot_assign_ref_any(ctx, packet, &node);
+    ob_free_memory(ctx, node.data);
+    return result;
+}
+
+int32_t ot_assign_ref_int(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_INT);
+}
+int32_t ot_assign_ref_uint(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_UINT);
+}
+int32_t ot_assign_ref_byte(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, static_cast<uint8_t>(value), null, OB_NEW_WORD, OB_BYTE);
+}
+int32_t ot_assign_ref_bool(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_BOOL);
+}
+int32_t ot_assign_ref_char(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_CHAR);
+}
+int32_t ot_assign_ref_enum(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null, uint16_t type) {
+    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_ENUM, type);
+}
+int32_t ot_assign_ref_long(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, value, null, OB_NEW_LONG, OB_LONG);
+}
+int32_t ot_assign_ref_ulong(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
+    return assign_word(ctx, packet, value, null, OB_NEW_LONG, OB_ULONG);
+}
+int32_t ot_assign_ref_longptr(COB_THIS* ctx, OB_REFPAK* packet, uintptr_t value, uint32_t null) {
+    return assign_word(ctx, packet, value, null, OB_NEW_HANDLE, OB_HANDLE);
+}
+int32_t ot_assign_ref_float(COB_THIS* ctx, OB_REFPAK* packet, float value, uint32_t null) {
+    return assign_word(ctx, packet, std::bit_cast<uint32_t>(value), null, OB_NEW_REAL, OB_FLOAT);
+}
+
+int32_t ot_assign_ref_double(COB_THIS* ctx, OB_REFPAK* packet, double value, uint32_t null) {
+    return assign_number(ctx, packet, &value, null, OB_DOUBLE);
+}
+int32_t ot_assign_ref_longlong(COB_THIS* ctx, OB_REFPAK* packet, int64_t value, uint32_t null) {
+    return assign_number(ctx, packet, &value, null, OB_LONGLONG);
+}
+int32_t ot_assign_ref_dec(COB_THIS* ctx, OB_REFPAK* packet, const ShrDecimal* value, uint32_t null) {
+    return assign_number(ctx, packet, value, null, OB_DEC);
+}
+
+int32_t ot_assign_ref_string(COB_THIS* ctx, OB_REFPAK* packet, char16_t* value, uint32_t null) {
+    return assign_data(ctx, packet, value, null, OB_STRING);
+}
+int32_t ot_assign_ref_date(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
+    return assign_data(ctx, packet, value, null, OB_DATE);
+}
+int32_t ot_assign_ref_time(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
+    return assign_data(ctx, packet, value, null, OB_TIME);
+}
+int32_t ot_assign_ref_datetime(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
+    return assign_data(ctx, packet, value, null, OB_DATETIME);
+}
+int32_t ot_assign_ref_blob(COB_THIS* ctx, OB_REFPAK* packet, OB_BLOB* value, uint32_t null) {
+    return assign_data(ctx, packet, value, null, OB_BINARY);
+}
+
+int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value, uint32_t null,
+                             uint16_t type) {
+    if (value && !null && ob_names_class(packet->type)) {
+        value = ot_value_for_class(ctx, packet->group, packet->type, value);
+        if (!value)
+            return 0;
+    }
+    OBDATA node = ob_node(null ? nullptr : value, OB_NEW_POINTER | (null ? OB_NULL : 0), type);
+    if (!store_through(ctx, packet, &node))
+        return 0;
+    tell_update(ctx, packet);
+    return 1; // whatever the callback says: callers destroy an instance that wasn't stored
+}
+
+int32_t ot_assign_ref_array(COB_THIS* ctx, OB_REFPAK* packet, OB_NARRAY* value, uint32_t null,
+                            uint16_t element_type) {
+    if (value && !element_type)
+        element_type = ob_key_type(value->element_type);
+    OBDATA node = ob_node(value, OB_NEW_ARRAY | (null ? OB_NULL : 0), element_type);
+    const int32_t result = ot_assign_ref_any(ctx, packet, &node);
+    ot_free_out_node(ctx, &node);
+    return result;
+}
+
+// --- Instances made straight into l-values -----------------------------------------------------------------
+
+uint32_t ot_assign_global_var_obinst(COB_THIS* ctx, const char16_t* name, OB_OBJECT* instance) {
+    OBDATA* cell = ob_get_global_var_data(ctx, name);
+    return cell && ot_assign_lvalue_obinst(ctx, cell, instance, 0);
+}
+
+static OB_OBJECT* create_at(COB_THIS* ctx, OB_REFPAK* packet, uint16_t handle, OB_OBJECT* parent) {
+    OB_GROUP* group = ob_group_data(ctx, packet->group);
+    if (ctx->runtime_on && ctx->clear_new_data && !ob_check_ancestor_classes(ctx, group, handle))
+        return nullptr;
+    OB_OBJECT* instance = nullptr;
+    OB_OBJECT_LOCAL::create(ctx, group, handle, parent, &instance);
+    if (instance && !ot_assign_ref_obinst(ctx, packet, instance, 0, handle)) {
+        ob_destroy_rtinst(ctx, instance);
+        return nullptr;
+    }
+    return instance;
+}
+
+OB_OBJECT* ot_create_obinst_at_lval(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* parent) {
+    return create_at(ctx, packet, packet->type, parent);
+}
+
+OB_OBJECT* ot_create_obinst_with_name(COB_THIS* ctx, OB_REFPAK* packet, const char16_t* class_name,
+                                      OB_OBJECT* parent) {
+    uint32_t status = 0;
+    const uint16_t handle =
+        ob_get_local_class(ctx, ob_group_data(ctx, packet->group), class_name, 2, &status);
+    if (handle == OB_NO_CLASS) {
+        _rt_formatted_error(ctx, 20522, class_name);
+        return nullptr;
+    }
+    return create_at(ctx, packet, handle, parent);
+}
+
+// --- Arguments of an invocation ----------------------------------------------------------------------------
+
+uint32_t ot_free_inv_meth_args(COB_THIS* ctx, OB_NARRAY** arguments, const uint16_t* modes) {
+    if (!arguments || !*arguments) {
+        rt_error(ctx, 20502);
+        return 0;
+    }
+    OB_NARRAY* array = *arguments;
+    for (uint32_t i = 0; modes && i < array->used(); ++i) {
+        OBDATA* argument = ob_array_index(ctx, array, i + 1, nullptr);
+        if (modes[i] == 2 && argument->is_packet())
+            ot_free_refpak(ctx, argument->packet);
+        else if (modes[i] == 3)
+            ot_free_out_node(ctx, argument);
+    }
+    ob_narray_free(ctx, array);
+    *arguments = nullptr;
+    return 1;
+}

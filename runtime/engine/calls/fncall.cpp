@@ -1,0 +1,186 @@
+#include "engine/calls/fncall.h"
+
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "core/values/ottext.h"
+#include "engine/operators/otanynumber.h"
+#include "h/obremote.h"
+
+#include <algorithm>
+
+constexpr uint32_t OUT_OF_MEMORY = 20608;
+constexpr uint32_t FORBIDDEN = 20569;
+
+// --- Values that functions give ----------------------------------------------------------------------------
+
+FnNewText fn_new_text(COB_THIS* ctx, uint64_t length) {
+    char16_t* text = length < INT32_MAX ? ob_alloc_string(ctx, static_cast<uint32_t>(length + 1)) : nullptr;
+    if (text)
+        text[length] = 0;
+    return {text};
+}
+
+FnNewText fn_join(COB_THIS* ctx, std::initializer_list<FnText> parts) {
+    uint64_t length = 0;
+    for (const FnText part : parts)
+        length += part.size();
+    const FnNewText joined = fn_new_text(ctx, length);
+    if (char16_t* end = joined.text) {
+        for (const FnText part : parts)
+            end = std::ranges::copy(part, end).out;
+    }
+    return joined;
+}
+
+FnNewBlob fn_new_blob(COB_THIS* ctx, FnBytes bytes) {
+    OB_BLOB* blob =
+        bytes.size() < INT32_MAX ? ob_alloc_blob(ctx, static_cast<uint32_t>(bytes.size())) : nullptr;
+    if (blob)
+        std::ranges::copy(bytes, reinterpret_cast<char*>(blob->bytes()));
+    return {blob};
+}
+
+void FnOutput::put_cell(uint64_t value, uint16_t flags, uint16_t type, bool null) {
+    slot_.node = ob_node(value, flags | null, type);
+}
+
+void FnOutput::put_block(void* block, uint16_t flags, uint16_t type, bool null) {
+    slot_.node = ob_node(block, flags, type);
+    if (null)
+        ot_free_val_ptr(ctx_, &slot_.node);
+    else if (!block)
+        rt_error(ctx_, OUT_OF_MEMORY);
+    slot_.node.flags |= !slot_.node.data;
+}
+
+template <FnNumber T>
+void FnOutput::put(T number, bool null) {
+    constexpr OB_VALUE_TYPE TYPE = FN_NUMBER_TYPE<T>;
+    sf_set_number<TYPE>(&slot_, static_cast<OT_NUMBER<TYPE>>(number), null);
+    slot_.node.declared = 0;
+}
+
+void FnOutput::put(FnText text, bool null) {
+    put(null ? FnNewText{} : fn_join(ctx_, {text}), null);
+}
+
+void FnOutput::put(FnNewText made, bool null) {
+    if (!made.text && !null && (made = fn_new_text(ctx_, 0)).text)
+        rt_error(ctx_, OUT_OF_MEMORY);
+    put_block(made.text, OB_NEW_POINTER, OB_STRING, null);
+}
+
+void FnOutput::put(FnBytes bytes, bool null) {
+    put(null ? FnNewBlob{} : fn_new_blob(ctx_, bytes), null);
+}
+
+void FnOutput::put(FnNewBlob made, bool null) {
+    if (!made.blob && !null && (made.blob = ob_alloc_blob(ctx_, 0)))
+        rt_error(ctx_, OUT_OF_MEMORY);
+    put_block(made.blob, OB_NEW_POINTER, OB_BINARY, null);
+}
+
+void FnOutput::put_moment(const ShrDateTime& moment, uint16_t type, bool null) {
+    put_block(null ? nullptr : ob_dup_time(ctx_, &moment), OB_NEW_POINTER, type, null);
+}
+
+void FnOutput::return_it() {
+    ot_set_return_from_slot(ctx_, &slot_,
+                            ob_is_class_type(slot_.node.type) ? ctx_->sys_group_id : OB_NO_GROUP);
+}
+
+bool FnOutput::assign_it(OB_REFPAK* packet) {
+    const bool assigned = packet && ot_assign_ref_any(ctx_, packet, &slot_.node);
+    if (!ot_in_own_room(&slot_.node))
+        ot_free_val_ptr(ctx_, &slot_.node);
+    return assigned;
+}
+
+// --- Values that functions are given -----------------------------------------------------------------------
+
+static constexpr OBDATA NO_VALUE = {{0}, OB_NULL, OB_VOID, {0}};
+
+FnValue::FnValue(COB_THIS* ctx, const OBDATA* cell) : ctx_(ctx), cell_(cell) {
+    if (cell && cell->is_packet())
+        cell_ = cell->packet ? ot_packet_cell(ctx, cell->packet) : nullptr;
+    if (!cell_)
+        cell_ = &NO_VALUE;
+}
+
+template <class T>
+T FnValue::number() const {
+    using Number = OT_NUMBER<FN_NUMBER_TYPE<T>>;
+    Number number = OT_ZERO<Number>;
+    if (!is_null()) {
+        ot_with_number_type(type(), [&]<OB_VALUE_TYPE FROM>() {
+            number = ot_convert_number<Number>(ot_read_number<FROM>(ctx_, cell_));
+            return 1u;
+        });
+    }
+    return static_cast<T>(number);
+}
+
+template <class T>
+T FnValue::text() const {
+    const void* data = type() == OB_STRING && !is_null() ? ot_node_data(ctx_, cell_) : nullptr;
+    const char16_t* units = data ? static_cast<const char16_t*>(data) : u"";
+    if constexpr (std::same_as<T, FnText>)
+        return {units, ot_text_length(ctx_, units)};
+    else
+        return units;
+}
+template FnText FnValue::text() const;
+template const char16_t* FnValue::text() const;
+
+FnBytes FnValue::bytes() const {
+    const void* data = type() == OB_BINARY && !is_null() ? ot_node_data(ctx_, cell_) : nullptr;
+    const auto* blob = static_cast<const OB_BLOB*>(data);
+    return blob ? FnBytes(reinterpret_cast<const char*>(blob->bytes()), blob->size) : "";
+}
+
+ShrDateTime FnValue::moment() const {
+    ShrDateTime moment = {};
+    if (const void* data = is_moment() && !is_null() ? ot_node_data(ctx_, cell_) : nullptr)
+        std::memcpy(&moment, data, sizeof moment); // constants lie at any address
+    return moment;
+}
+
+#define NUMBER(T)                                                                                            \
+    template void FnOutput::put(T, bool);                                                                    \
+    template T FnValue::number() const;
+NUMBER(uint8_t)
+NUMBER(int16_t)
+NUMBER(uint16_t)
+NUMBER(int32_t)
+NUMBER(uint32_t)
+NUMBER(int64_t)
+NUMBER(FnLongPtr)
+NUMBER(float)
+NUMBER(double)
+NUMBER(ShrDecimal)
+#undef NUMBER
+
+OBDATA* FnRef::cell() const {
+    return packet_ ? ot_packet_cell(ctx_, packet_) : nullptr;
+}
+
+bool FnRef::is_copy() const {
+    return packet_ && ob_is_remote(*packet_);
+}
+
+std::span<uint8_t> FnRef::blob_in_place() const {
+    OBDATA* variable = cell();
+    if (FnValue(ctx_, variable).as<FnBytes>().empty())
+        return {};
+    if (!ot_owns_data(ctx_, variable) && !ot_dup_node_data(ctx_, variable))
+        return {};
+    return {variable->blob->bytes(), variable->blob->size};
+}
+
+// --- Calls -------------------------------------------------------------------------------------------------
+
+bool fn_is_forbidden(COB_THIS* ctx, const char16_t* display_name) {
+    if (ctx->service_flags)
+        _rt_formatted_error(ctx, FORBIDDEN, display_name);
+    return ctx->service_flags != 0;
+}

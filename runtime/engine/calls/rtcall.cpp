@@ -1,0 +1,259 @@
+#include "engine/calls/rtcall.h"
+
+#include "classes/calls/obcallarg.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/routines/obproto.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obtype.h"
+#include "engine/calls/rtargs.h"
+#include "engine/calls/rtfind.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/errors/rterror.h"
+#include "engine/external/rtexternal.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "engine/loop/rtsites.h"
+#include "groups/loading/obgrptab.h"
+#include "kx_trace.h"
+
+#include <functional>
+
+namespace {
+
+constexpr uint32_t NULL_OBJECT = 20502;
+constexpr uint32_t INTERNAL_ERROR = 25010;
+
+OB_GROUP* running_group(COB_THIS* ctx) {
+    return ob_group_data(ctx, ob_key_group(ctx->exec_class));
+}
+
+// --- By slot -----------------------------------------------------------------------------------------------
+
+// Marks those of the topmost slots that the routine only borrows. False when they aren't what it declares, in
+// number and in their ways of passing.
+bool lend_arguments(COB_THIS* ctx, const RT_ROUTINE& routine, uint32_t count) {
+    const OB_PROTOTYPE& prototype = routine.prototype();
+    const uint32_t declared = prototype.argument_count();
+    const OB_ARGUMENT* parameters = ob_proto_arguments(routine.group, &prototype);
+    const bool has_list = declared && parameters[declared - 1].passing() == OB_VARIABLE_LIST;
+    const uint32_t fixed = declared - has_list;
+    const bool borrows_all = prototype.kind() == OB_ROUTINE_SYSTEM_DLL;
+    bool fit = has_list ? count >= fixed : count == fixed;
+    OB_VALUE_SLOT* const slots = sf_slot(ctx, count);
+    for (uint32_t i = 0; i < count; ++i) {
+        OBDATA& argument = slots[i].node;
+        const OB_PASSING passing = i < fixed ? parameters[i].passing() : OB_VARIABLE_LIST;
+        if (argument.is_packet()) {
+            fit &= passing == OB_BY_REFERENCE || passing == OB_VARIABLE_LIST;
+            continue;
+        }
+        fit &= passing != OB_BY_REFERENCE;
+        if (passing == OB_READ_ONLY || (borrows_all && argument.storage() == OB_KIND_POINTER))
+            argument.flags |= OB_REF_READONLY;
+    }
+    return fit;
+}
+
+// Whether the routine can have its arguments where they are, with nothing to tell to the instance or a trace.
+bool runs_in_place(const COB_THIS* ctx, const RT_ROUTINE& routine, const OB_OBJECT* instance) {
+    return (routine.is_script() || routine.prototype().kind() == OB_ROUTINE_SYSTEM_DLL) &&
+           (!instance || instance->is_local) && ctx->code_kind != RT_MACHINE_CODE &&
+           !shr_trace_wanted(ctx->trace);
+}
+
+int32_t run_in_place(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
+                     const RT_ARGUMENTS& arguments) {
+    const int32_t status = rt_run_routine(ctx, routine, instance, arguments);
+    if (status != KX_OK) [[unlikely]] {
+        ob_drop_arguments(ctx, arguments);
+        if (status == OB_NO_SCRIPT)
+            rt_skip_call(ctx, routine.prototype().return_type);
+    }
+    return status;
+}
+
+// The same for one of the system's own functions, while no execution trace is open.
+int32_t run_built_in(COB_THIS* ctx, OB_NATIVE_FUNCTION function, OB_OBJECT* instance,
+                     const RT_ARGUMENTS& arguments) {
+    bool is_done = false;
+    if (rt_begin_call(ctx, &instance)) {
+        const ArgumentScope scope(ctx, arguments);
+        is_done = function(ctx, arguments.count) && !ctx->stop;
+        rt_end_call(ctx, &instance);
+    }
+    if (!is_done) [[unlikely]]
+        ob_drop_arguments(ctx, arguments);
+    return is_done ? KX_OK : KX_FAIL;
+}
+
+const OB_RUNTIME_CLASS* class_of(OB_OBJECT* receiver) {
+    const OB_OBJECT_LOCAL* local = ob_as_local(receiver);
+    return local ? local->runtimeClass() : nullptr;
+}
+
+// `receiver` is the instance when the call goes through its own operations.
+uint32_t call_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, OB_OBJECT* receiver,
+                   uint32_t vtable_id, uint32_t count, uint32_t flags) {
+    const RT_ARGUMENTS arguments = rt_stacked_arguments(ctx, count);
+    RT_ROUTINE routine;
+    const bool is_known =
+        type && rt_routine_in_slot(ctx, type, vtable_id, &routine) && lend_arguments(ctx, routine, count);
+    if (flags & RT_CALL_POSTED)
+        return rt_conclude_call(ctx, receiver
+                                         ? receiver->invokeStaticAsync(type, vtable_id, count, nullptr)
+                                         : type->invokeStaticAsync(ctx, instance, vtable_id, count, nullptr));
+    if (is_known && runs_in_place(ctx, routine, receiver)) [[likely]] {
+        rt_remember_call_site(ctx, class_of(receiver), routine, false);
+        return rt_conclude_call(ctx, run_in_place(ctx, routine, instance, arguments));
+    }
+    return rt_conclude_call(ctx, receiver
+                                     ? receiver->invokeStatic(type, vtable_id, count, nullptr, nullptr)
+                                     : type->invokeStatic(ctx, instance, vtable_id, count, nullptr, nullptr));
+}
+
+// --- By name -----------------------------------------------------------------------------------------------
+
+// Whether slots may have moved since the caller was compiled. An executable is built all at once.
+bool may_be_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    if (!ctx->clear_new_data || type->group->id == ob_key_group(ctx->exec_class))
+        return false;
+    OB_GROUP* caller = running_group(ctx);
+    if (!caller)
+        return false;
+    if (type->group->modified_time > caller->modified_time &&
+        !ob_is_an_ancestor(ctx, type->group, type->handle, caller, ob_key_type(ctx->exec_class), nullptr))
+        return false;
+    return ob_is_ancestor_newer(ctx, type->group, type->handle);
+}
+
+// Whether the arguments are single values of just the built-in types that the routine takes by value. For
+// those a search by name finds it again, and there is nothing to convert.
+bool has_declared_types(const RT_ROUTINE& routine, const RT_ARGUMENTS& arguments, auto value_of) {
+    const OB_PROTOTYPE& prototype = routine.prototype();
+    if (arguments.count != prototype.argument_count())
+        return false;
+    for (uint32_t i = 0; i < arguments.count; ++i) {
+        const OB_ARGUMENT& parameter = ob_proto_arguments(routine.group, &prototype)[i];
+        const OBDATA* argument = value_of(rt_argument(arguments, i));
+        if (!argument || parameter.passing() != OB_BY_VALUE || parameter.is_array() ||
+            ob_is_class_type(parameter.type) || argument->type != parameter.type ||
+            argument->flags & (OB_IS_ARRAY | OB_REFERENCE))
+            return false;
+    }
+    return true;
+}
+
+// The first time that the instruction meets an instance of the class.
+void remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, const char16_t* name,
+                      bool is_event, uint32_t count) {
+    if (!type || !instance->is_local || rt_find_call_site(ctx, class_of(instance)))
+        return;
+    const RT_ARGUMENTS arguments = rt_stacked_arguments(ctx, count);
+    RT_FOUND_ROUTINE found;
+    RT_ROUTINE routine;
+    const auto value_of = [ctx](const OBDATA* argument) {
+        return rt_argument_cell(ctx, argument);
+    };
+    const bool stays = rt_find_routine_for_values(ctx, *type, name, is_event, arguments, &found) &&
+                       rt_routine_in_slot(ctx, type, found.search.vtable_id, &routine) &&
+                       routine.is_script() && !routine.lacks_script() &&
+                       has_declared_types(routine, arguments, value_of);
+    rt_remember_call_site(ctx, class_of(instance), stays ? routine : RT_ROUTINE{}, true);
+}
+
+// Ends a call that doesn't take place. Only of a dynamic one is it known which arguments are the call's.
+uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t flags, uint32_t result) {
+    if (flags & RT_CALL_DYNAMIC)
+        ob_drop_arguments(ctx, rt_stacked_arguments(ctx, count));
+    return result;
+}
+
+} // namespace
+
+uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status) {
+    if (status >= 0 && !ctx->pending_exception && !ctx->stop) [[likely]]
+        return 1;
+    rt_report_call_failure(ctx, status);
+    rtReturnValFree(ctx);
+    return 0;
+}
+
+bool rt_suits_site(COB_THIS* ctx, const RT_CALL_SITE& site, uint32_t count) {
+    if (!site.routine.entry || !runs_in_place(ctx, site.routine, nullptr))
+        return false;
+    return site.is_by_types
+               ? has_declared_types(site.routine, rt_stacked_arguments(ctx, count), std::identity())
+               : lend_arguments(ctx, site.routine, count);
+}
+
+uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instance, uint32_t count) {
+    const bool is_built_in = site.routine.group == ctx->sys_group && !site.routine.is_script();
+    if (void* function =
+            is_built_in && !ctx->trace_ctx ? ot_bound_dll_function(ctx, site.routine.entry) : nullptr)
+        return rt_conclude_call(ctx, run_built_in(ctx, reinterpret_cast<OB_NATIVE_FUNCTION>(function),
+                                                  instance, rt_stacked_arguments(ctx, count)));
+    const RT_ROUTINE routine = site.routine; // other calls can take the site's place
+    return rt_conclude_call(ctx, run_in_place(ctx, routine, instance, rt_stacked_arguments(ctx, count)));
+}
+
+uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t count, uint32_t flags) {
+    const TraceScope trace(ctx, OB_TRACE_INVOKE, "ot_process_dotfunccall");
+    ctx->call_return = nullptr;
+    const OBDATA& target = sf_slot(ctx, count + 1)->node;
+    OB_OBJECT* instance = target.is_object() && !target.is_null() ? target.instance : nullptr;
+    const RT_CALL_RECORD* record = rt_find_record<RT_CALL_RECORD>(ctx, reference);
+    if (!instance || !record) {
+        rt_error(ctx, instance ? INTERNAL_ERROR : NULL_OBJECT);
+        return abandon(ctx, count, flags, 0);
+    }
+    OB_RUNTIME_CLASS* type = record->handle == OB_NO_CLASS
+                                 ? ob_get_obinst_class_ref(ctx, instance)
+                                 : ob_get_runtime_class(ctx, running_group(ctx), record->handle);
+    if (!type && record->handle != OB_NO_CLASS)
+        return abandon(ctx, count, flags, rt_conclude_call(ctx, OB_NO_ROUTINE));
+    const bool looks_up = type && (instance->isProxy() || may_be_stale(ctx, type));
+    if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]]
+        return call_slot(ctx, type, instance, instance, record->routine, count, flags);
+
+    const char16_t* name = rt_find_text(ctx, record->name);
+    if (!name)
+        return abandon(ctx, count, flags, rt_conclude_call(ctx, OB_NO_ROUTINE));
+    const bool is_optional = flags & RT_CALL_OPTIONAL;
+    const bool has_mark = *name == u'+';
+    if (!(flags & RT_CALL_POSTED))
+        remember_by_name(ctx, type, instance, name + has_mark, is_optional || has_mark, count);
+    if (looks_up) {
+        RT_FOUND_ROUTINE found;
+        const bool exists = rt_find_routine_for_values(ctx, *type, name + has_mark, is_optional || has_mark,
+                                                       rt_stacked_arguments(ctx, count), &found);
+        if (is_optional && !found.has_script && !instance->isProxy() &&
+            (!exists || flags & RT_CALL_DYNAMIC)) {
+            rt_skip_call(ctx, OB_ANY);
+            return abandon(ctx, count, flags, 1);
+        }
+        if (!exists && !is_optional)
+            return abandon(ctx, count, flags, rt_conclude_call(ctx, ob_search_failure(found.search.status)));
+        if (exists && !(flags & RT_CALL_DYNAMIC))
+            return call_slot(ctx, type, instance, instance, found.search.vtable_id, count, flags);
+    }
+    const char16_t* wanted = is_optional ? name + has_mark : name;
+    return rt_conclude_call(
+        ctx, flags & RT_CALL_POSTED
+                 ? instance->invokeDynamicAsync(type, is_optional, wanted, count, nullptr)
+                 : instance->invokeDynamic(type, is_optional, wanted, count, nullptr, nullptr));
+}
+
+uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCRIPT* type, uint32_t routine,
+                              uint32_t count, uint32_t flags) {
+    ctx->call_return = nullptr;
+    OB_RUNTIME_CLASS* called = type->runtime_class.load(std::memory_order_acquire);
+    if (!called)
+        called = ob_get_runtime_class(ctx, ob_group_data(ctx, group), type->decl->handle);
+    return called && call_slot(ctx, called, nullptr, nullptr, routine, count, flags);
+}
+
+uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle) {
+    ctx->call_return = nullptr;
+    OB_RUNTIME_CLASS* called = ob_get_runtime_class(ctx, running_group(ctx), handle);
+    return called && call_slot(ctx, called, ctx->curr_instance, nullptr, routine, count, 0);
+}

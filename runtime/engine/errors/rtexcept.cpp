@@ -1,0 +1,342 @@
+#include "engine/errors/rtexcept.h"
+
+#include "classes/calls/obframe.h"
+#include "classes/instances/obcreate.h"
+#include "classes/instances/obrtclass.h"
+#include "classes/routines/obgeneration.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obtype.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/values/ottools.h"
+#include "engine/calls/rtargs.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/debugger/rtdbging.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+OBDATA lent_text(const std::u16string& text) {
+    return ob_node(text.c_str(), OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+}
+
+OBDATA integer(int16_t value) {
+    return ob_node(static_cast<uint16_t>(value), OB_NEW_WORD, OB_INT);
+}
+
+// Scripts can catch and read it, but not change or destroy it. It tells of the error that used it last.
+class SpareException final : public OB_OBJECT {
+public:
+    RT_ERROR_STRUCT record;
+
+    int32_t destroy(bool, bool) override {
+        releaseHolders();
+        return KX_OK;
+    }
+    int32_t getClassRef(OB_RUNTIME_CLASS** out) override {
+        *out = ob_get_runtime_class(record.context, record.context->sys_group, OB_CLASS_RUNTIME_ERROR);
+        return *out ? KX_OK : KX_FAIL;
+    }
+    int32_t getFieldCount(uint32_t* out) override {
+        *out = RT_FIELD_NUMBER + 1;
+        return KX_OK;
+    }
+    int32_t getProperty(uint32_t index, OBDATA* out) override {
+        switch (index) {
+        case RT_FIELD_TEXT: *out = lent_text(record.text); break;
+        case RT_FIELD_OBJECT: *out = lent_text(record.object_name); break;
+        case RT_FIELD_CLASS: *out = lent_text(record.class_name); break;
+        case RT_FIELD_ROUTINE: *out = lent_text(record.routine_name); break;
+        case RT_FIELD_LINE: *out = integer(record.line); break;
+        case RT_FIELD_NUMBER: *out = integer(record.number); break;
+        default: return OB_OBJECT::getProperty(index, out);
+        }
+        return KX_OK;
+    }
+    int32_t invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count, OBDATA* arguments,
+                         OBDATA* result) override {
+        if (!as && getClassRef(&as) < 0)
+            return KX_FAIL;
+        return as->invokeStatic(record.context, this, vtable_id, count, arguments, result);
+    }
+};
+
+} // namespace
+
+struct RT_ERROR_STATE {
+    SpareException spare;
+    bool making = false;
+    uint32_t last_serial = 0; // the exception that the engine raised last, and its message
+    uint32_t last_id = 0;
+    uint32_t thrown_serial = 0; // the one that a script threw last, and where
+    std::u16string thrown_at;
+    const uint16_t* thrown_by =
+        nullptr; // the instruction whose place that is, in this generation of the code
+    uint64_t thrown_generation = 0;
+};
+
+static RT_ERROR_STATE& state_of(COB_THIS* ctx) {
+    if (!ctx->errors)
+        ctx->errors = std::make_shared<RT_ERROR_STATE>();
+    return *ctx->errors;
+}
+
+void rt_provide_spare_exception(COB_THIS* ctx) {
+    state_of(ctx);
+}
+
+// --- Fields ------------------------------------------------------------------------------------------------
+
+namespace {
+
+void write_field(OB_OBJECT* object, uint32_t field, OBDATA value) {
+    OBDATA present;
+    if (object->getProperty(field, &present) >= 0 && !present.is_array() &&
+        ot_type_attr(present.type) == ot_type_attr(value.type))
+        object->setProperty(field, &value);
+}
+
+void write_location(OB_OBJECT* object, const RT_ERROR_FIELDS& at, const RT_ERROR_STRUCT& record) {
+    write_field(object, at.object_name, lent_text(record.object_name));
+    write_field(object, at.class_name, lent_text(record.class_name));
+    write_field(object, at.routine_name, lent_text(record.routine_name));
+    write_field(object, at.line, integer(record.line));
+}
+
+bool read_field(OB_OBJECT* object, uint32_t field, OBDATA* value) {
+    return object->getProperty(field, value) >= 0 && !value->is_null() && !value->is_array();
+}
+
+std::u16string read_text(COB_THIS* ctx, OB_OBJECT* object, uint32_t field) {
+    OBDATA value;
+    const bool is_text = read_field(object, field, &value) && value.type == OB_STRING;
+    const void* text = is_text ? ot_node_data(ctx, &value) : nullptr;
+    return text ? static_cast<const char16_t*>(text) : u"";
+}
+
+int16_t read_integer(OB_OBJECT* object, uint32_t field) {
+    OBDATA value;
+    return read_field(object, field, &value) ? static_cast<int16_t>(value.value) : int16_t{0};
+}
+
+bool is_runtime_error(COB_THIS* ctx, OB_OBJECT* exception) {
+    if (exception == &state_of(ctx).spare)
+        return true;
+    OB_RUNTIME_CLASS* type = nullptr;
+    exception->getClassRef(&type);
+    while (type && (type->handle != OB_CLASS_RUNTIME_ERROR || type->group != ctx->sys_group))
+        type = type->ancestor;
+    return type;
+}
+
+} // namespace
+
+void rt_write_error(COB_THIS*, OB_OBJECT* object, const RT_ERROR_FIELDS& at, const RT_ERROR_STRUCT& record) {
+    write_location(object, at, record);
+    write_field(object, at.text, lent_text(record.text));
+    write_field(object, at.number, integer(record.number));
+}
+
+RT_ERROR_STRUCT rt_read_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at) {
+    return {ctx,
+            read_text(ctx, object, at.text),
+            read_integer(object, at.number),
+            read_integer(object, at.line),
+            read_text(ctx, object, at.object_name),
+            read_text(ctx, object, at.class_name),
+            read_text(ctx, object, at.routine_name)};
+}
+
+OB_OBJECT* rt_global_error_object(COB_THIS* ctx) {
+    const OBDATA* variable = ob_get_global_var_data(ctx, u"error");
+    return variable && variable->is_object() ? variable->instance : nullptr;
+}
+
+// --- New exceptions ----------------------------------------------------------------------------------------
+
+namespace {
+
+// Who raises an error may still be reading the operands that he has popped, while a constructor pushes its
+// own.
+class PoppedOperands {
+public:
+    explicit PoppedOperands(COB_THIS* ctx)
+        : top_(ctx->stack_top),
+          size_(std::min(sizeof bytes_, (ctx->stack_capacity - rt_stack_depth(ctx)) * sizeof *top_)) {
+        std::copy_n(reinterpret_cast<std::byte*>(top_), size_, bytes_);
+    }
+    ~PoppedOperands() { std::copy_n(bytes_, size_, reinterpret_cast<std::byte*>(top_)); }
+
+private:
+    std::byte bytes_[8 * sizeof(OB_VALUE_SLOT)];
+    OB_VALUE_SLOT* top_;
+    size_t size_;
+};
+
+} // namespace
+
+uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out) {
+    const PoppedOperands operands(ctx);
+    const KeptResult kept(ctx);
+    OuterException outer(ctx);
+    const uint32_t last_error = ctx->last_error;
+    const bool making = std::exchange(state_of(ctx).making, true);
+    const DepthGuard level(ctx); // no level ends with the constructor: our caller isn't done
+    const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
+    *out = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
+    ctx->errors->making = making;
+    ctx->last_error = last_error;
+    ctx->pending_exception = nullptr;
+    outer.restore();
+    return *out != nullptr;
+}
+
+bool rt_is_making_exception(const COB_THIS* ctx) {
+    return ctx->errors && ctx->errors->making;
+}
+
+static const char16_t* class_for(int16_t number) {
+    switch (number) {
+    case 1: return u"DivideByZeroError";
+    case 2: return u"NullObjectError";
+    case 69: return u"RBRuntimeError";
+    default: return u"RuntimeError";
+    }
+}
+
+OB_OBJECT* rt_create_error_object(COB_THIS* ctx, const RT_ERROR_STRUCT* record, const char16_t* class_name) {
+    OB_OBJECT* exception;
+    if (rt_create_obinst(ctx, class_name ? class_name : class_for(record->number), &exception))
+        rt_write_error(ctx, exception, RT_EXCEPTION_FIELDS, *record);
+    return exception;
+}
+
+OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const char16_t* class_name) {
+    RT_ERROR_STATE& state = state_of(ctx);
+    OB_OBJECT* exception = nullptr;
+    // Making one can fail with an error of its own.
+    if (!state.making && ob_declared_descriptor(ctx->sys_group, OB_CLASS_RUNTIME_ERROR))
+        exception = rt_create_error_object(ctx, &record, class_name);
+    if (!exception) {
+        state.spare.record = record;
+        state.spare.record.context = ctx;
+        exception = &state.spare;
+    }
+    state.last_serial = exception->serial;
+    state.last_id = record.id;
+    return exception;
+}
+
+void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception) {
+    ctx->pending_exception = exception;
+    if (rt_has_debugger(ctx) && !ctx->error_suppress && !ctx->stop && !ctx->error_hold &&
+        !rt_is_making_exception(ctx))
+        rt_debug_exception(ctx);
+}
+
+// Null where the place that is told isn't the running instruction's own.
+static const uint16_t* throwing_instruction(const COB_THIS* ctx) {
+    const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
+    const bool is_own = frame && frame->routine->pcode == ctx->pcode_block &&
+                        frame->group != ctx->sys_group_id && !ctx->native_location;
+    return is_own ? ctx->pcode_block->code + ctx->pc / 2 : nullptr;
+}
+
+// Putting the place into words takes as long as all the rest of a throw and its catch.
+void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {
+    RT_ERROR_STATE& state = state_of(ctx);
+    const uint16_t* instruction = throwing_instruction(ctx);
+    const bool has_location = is_runtime_error(ctx, exception);
+    if (has_location || !instruction || instruction != state.thrown_by ||
+        state.thrown_generation != ob_code_generation()) {
+        RT_ERROR_STRUCT here;
+        rt_fill_error_struct(ctx, &here, nullptr, 0);
+        if (has_location)
+            write_location(exception, RT_EXCEPTION_FIELDS, here);
+        state.thrown_at = std::move(here.text);
+        state.thrown_by = instruction;
+        state.thrown_generation = ob_code_generation();
+    }
+    state.thrown_serial = exception->serial;
+    rt_make_pending(ctx, exception);
+}
+
+// --- The pending one ---------------------------------------------------------------------------------------
+
+uint32_t rt_pending_error(COB_THIS* ctx) {
+    OB_OBJECT* exception = ctx->pending_exception;
+    if (!exception)
+        return 0;
+    if (!is_runtime_error(ctx, exception))
+        return RT_NO_RUNTIME_ERROR;
+    const RT_ERROR_STATE& state = state_of(ctx);
+    if (exception->serial == state.last_serial && state.last_id)
+        return state.last_id;
+    return static_cast<uint32_t>(read_integer(exception, RT_FIELD_NUMBER) - rt_normalize_error_id(ctx, 0));
+}
+
+std::u16string rt_pending_error_text(COB_THIS* ctx) {
+    return ctx->pending_exception ? read_text(ctx, ctx->pending_exception, RT_FIELD_TEXT) : u"";
+}
+
+std::u16string rt_describe_pending_error(COB_THIS* ctx) {
+    OB_OBJECT* exception = ctx->pending_exception;
+    const RT_ERROR_STATE& state = state_of(ctx);
+    const std::u16string text = rt_pending_error_text(ctx);
+    const bool was_thrown =
+        exception && exception != &state.spare && exception->serial == state.thrown_serial;
+    OB_RUNTIME_CLASS* type = nullptr;
+    if (!exception || (!was_thrown && is_runtime_error(ctx, exception)) || exception->getClassRef(&type) < 0)
+        return text;
+    return ob_declared_name(type->group, type->handle) + (u": " + text) +
+           (was_thrown ? state.thrown_at : u"");
+}
+
+// An instance that nothing else holds is left to the collector: no script runs here.
+uint32_t rt_take_error(COB_THIS* ctx) {
+    const uint32_t id = rt_pending_error(ctx);
+    ctx->pending_exception = nullptr;
+    return id;
+}
+
+bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record) {
+    OB_OBJECT* exception = ctx->pending_exception;
+    if (!exception)
+        return false;
+    if (is_runtime_error(ctx, exception))
+        *record = rt_read_error(ctx, exception, RT_EXCEPTION_FIELDS);
+    else
+        rt_fill_error_struct(ctx, record, kx_message(RT_NO_RUNTIME_ERROR), RT_NO_RUNTIME_ERROR);
+    record->id = rt_take_error(ctx);
+    return true;
+}
+
+void OuterException::set_aside() {
+    id_ = rt_pending_error(ctx_);
+    exception_ = std::exchange(ctx_->pending_exception, nullptr);
+    ob_insert_instance_ref(ctx_, exception_, &exception_);
+    if (const SpareException& spare = state_of(ctx_).spare; exception_ == &spare)
+        spare_ = std::make_unique<RT_ERROR_STRUCT>(spare.record);
+}
+
+void OuterException::put_back() {
+    RT_ERROR_STATE& state = state_of(ctx_);
+    if (spare_)
+        state.spare.record = std::move(*spare_);
+    state.last_serial = exception_->serial;
+    state.last_id = id_;
+    ctx_->pending_exception = exception_;
+    ob_clear_instance_ref_no_del(ctx_, &exception_);
+}
+
+RT_NATIVE_DISPATCH ot_handle_exception(COB_THIS* ctx, const RT_NATIVE_TRY* entries, uint32_t count) {
+    if (!count) {
+        ot_set_return_null(ctx, OB_ANY);
+        return RT_PROPAGATE;
+    }
+    ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
+    const uint32_t kind = entries[count - 1].kind;
+    return kind == 1 ? RT_TO_CATCH : kind == 2 ? RT_TO_FINALLY : RT_PROPAGATE;
+}

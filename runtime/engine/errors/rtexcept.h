@@ -1,0 +1,33 @@
+// Exception instances from inside: how records are written into them and read back, and what a context keeps
+// for raising.
+#pragma once
+
+#include "engine/errors/rterror.h"
+#include "kx_object.h"
+
+// Where the objects of one class have the parts of a record.
+struct RT_ERROR_FIELDS {
+    uint32_t text;
+    uint32_t number;
+    uint32_t line;
+    uint32_t object_name;
+    uint32_t class_name;
+    uint32_t routine_name;
+};
+constexpr RT_ERROR_FIELDS RT_EXCEPTION_FIELDS = {RT_FIELD_TEXT,   RT_FIELD_NUMBER, RT_FIELD_LINE,
+                                                 RT_FIELD_OBJECT, RT_FIELD_CLASS,  RT_FIELD_ROUTINE};
+constexpr RT_ERROR_FIELDS RT_GLOBAL_ERROR_FIELDS = {2, 1, 6, 3, 4, 5};
+
+// Fields that the object doesn't have, or has with another type, are passed over.
+void rt_write_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at,
+                    const RT_ERROR_STRUCT& record);
+RT_ERROR_STRUCT rt_read_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at);
+OB_OBJECT* rt_global_error_object(COB_THIS* ctx); // null when there is none
+
+// The pending error's text for people: of what a script has thrown it also tells the class and the place.
+std::u16string rt_describe_pending_error(COB_THIS* ctx);
+
+// The exception for a record: a new instance, or else the spare one.
+OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const char16_t* class_name);
+bool rt_is_making_exception(const COB_THIS* ctx);
+void rt_provide_spare_exception(COB_THIS* ctx); // ahead of the time when memory has run out

@@ -1,0 +1,158 @@
+#include "engine/errors/rttry.h"
+
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "engine/errors/rterror.h"
+#include "engine/loop/rtengine.h"
+#include "kx_trace.h"
+
+#include <utility>
+
+namespace {
+
+template <class Record>
+Record* push(COB_THIS* ctx, Record** stack) {
+    auto* record = shr_new_record<Record>(ctx->heap, ctx->session_subpool);
+    if (!record) {
+        rt_error(ctx, 20608);
+        return nullptr;
+    }
+    record->level = ctx->call_depth;
+    record->depth = rt_stack_depth(ctx);
+    record->below = std::exchange(*stack, record);
+    return record;
+}
+
+template <class Record>
+Record* pop(COB_THIS* ctx, Record** stack) {
+    shr_subpool_free(ctx->heap, std::exchange(*stack, (*stack)->below));
+    return *stack;
+}
+
+template <class Record>
+Record* of_this_level(const COB_THIS* ctx, Record* record) {
+    return record && record->level == ctx->call_depth ? record : nullptr;
+}
+
+template <class Record>
+Record* first_of_this_level(const COB_THIS* ctx, Record* record) {
+    while (record && !of_this_level(ctx, record))
+        record = record->below;
+    return record;
+}
+
+} // namespace
+
+// --- Try records -------------------------------------------------------------------------------------------
+
+bool ob_push_exception(COB_THIS* ctx, uint32_t catch_location, uint32_t finally_location) {
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_push_exception");
+    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d\n",
+             catch_location, finally_location, ctx->call_depth);
+    RT_TRY_RECORD* record = push(ctx, &ctx->try_stack);
+    if (record) {
+        record->catch_location = catch_location;
+        record->finally_location = finally_location;
+    }
+    return record;
+}
+
+RT_TRY_RECORD* ob_pop_exception(COB_THIS* ctx) {
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_exception");
+    const RT_TRY_RECORD* record = ctx->try_stack;
+    if (!record)
+        return nullptr;
+    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping catchLoc = %x, finallyLoc = %04x, routine_level = %d\n",
+             record->catch_location, record->finally_location, record->level);
+    if (ctx->saved_exception)
+        ctx->pending_exception = std::exchange(ctx->saved_exception, nullptr);
+    return pop(ctx, &ctx->try_stack);
+}
+
+RT_TRY_RECORD* ob_get_level_exception(const COB_THIS* ctx) {
+    return of_this_level(ctx, ctx->try_stack);
+}
+
+RT_TRY_RECORD* ob_pop_level_exceptions(COB_THIS* ctx) {
+    while (ob_get_level_exception(ctx))
+        ob_pop_exception(ctx);
+    return ctx->try_stack;
+}
+
+RT_TRY_RECORD* ob_find_level_exception(const COB_THIS* ctx) {
+    return first_of_this_level(ctx, ctx->try_stack);
+}
+
+uint32_t ob_exception_stack_empty(const COB_THIS* ctx) {
+    return !ctx->try_stack;
+}
+
+// --- Gosub records -----------------------------------------------------------------------------------------
+
+void rt_park_saved_exception(COB_THIS* ctx, OB_OBJECT** holder) {
+    *holder = std::exchange(ctx->saved_exception, nullptr);
+    if (*holder)
+        ob_insert_instance_ref(ctx, *holder, holder);
+}
+
+void rt_unpark_saved_exception(COB_THIS* ctx, OB_OBJECT** holder) {
+    if (!ctx->saved_exception)
+        ctx->saved_exception = *holder;
+    ob_clear_instance_ref(ctx, holder); // one that is overruled ends here
+}
+
+bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_push_gosub");
+    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Pushing returnLoc = %x, routine_level = %d\n", return_location,
+             ctx->call_depth);
+    RT_GOSUB_RECORD* record = push(ctx, &ctx->gosub_stack);
+    if (record) {
+        record->return_location = return_location;
+        rt_park_saved_exception(ctx, &record->saved_exception);
+    }
+    return record;
+}
+
+RT_GOSUB_RECORD* ob_pop_gosub(COB_THIS* ctx) {
+    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_gosub");
+    RT_GOSUB_RECORD* record = ctx->gosub_stack;
+    if (!record)
+        return nullptr;
+    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping gosub stack returnLoc = %x, routine_level = %d\n",
+             record->return_location, record->level);
+    rt_unpark_saved_exception(ctx, &record->saved_exception);
+    return pop(ctx, &ctx->gosub_stack);
+}
+
+RT_GOSUB_RECORD* ob_get_level_gosub(const COB_THIS* ctx) {
+    return of_this_level(ctx, ctx->gosub_stack);
+}
+
+RT_GOSUB_RECORD* ob_pop_level_gosubs(COB_THIS* ctx) {
+    while (ob_get_level_gosub(ctx))
+        ob_pop_gosub(ctx);
+    return ctx->gosub_stack;
+}
+
+RT_GOSUB_RECORD* ob_find_level_gosub(const COB_THIS* ctx) {
+    return first_of_this_level(ctx, ctx->gosub_stack);
+}
+
+// --- Errors of extension modules ---------------------------------------------------------------------------
+
+void rt_throw_extension_error(COB_THIS* ctx, uint32_t message, const char16_t* detail,
+                              const char16_t* class_name, const char16_t* routine) {
+    constexpr uint32_t DETAIL_FIELD = 7;
+    OB_OBJECT* error = nullptr;
+    rt_create_obinst(ctx, u"KXXRuntimeError", &error);
+    if (!error)
+        return;
+    const auto copy = [&](const char16_t* text) {
+        return ob_dup_string(ctx, text ? text : u"");
+    };
+    ob_set_ptr_field(ctx, error, RT_FIELD_TEXT, rt_load_message(ctx, message, ctx->lvalue_subpool));
+    ob_set_ptr_field(ctx, error, DETAIL_FIELD, copy(detail));
+    ob_set_ptr_field(ctx, error, RT_FIELD_CLASS, copy(class_name));
+    ob_set_ptr_field(ctx, error, RT_FIELD_ROUTINE, copy(routine));
+    ctx->pending_exception = error;
+}

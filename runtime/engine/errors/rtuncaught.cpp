@@ -1,0 +1,168 @@
+// Errors that end up with the application: its SystemError event, the host's callback, the box.
+#include "classes/instances/obrtclass.h"
+#include "core/context/obroutine.h"
+#include "core/context/otcontrol.h"
+#include "engine/calls/rtargs.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/debugger/rtdbging.h"
+#include "engine/errors/rtexcept.h"
+#include "groups/loading/obcollect.h"
+#include "h/obactivity.h"
+#include "h/obhost.h"
+#include "kx_trace.h"
+#include "shr/services/shr_service.h"
+
+#include <utility>
+
+namespace {
+
+constexpr uint32_t SYSTEM_ERROR_EVENT = 22;
+
+constexpr uint32_t ERROR_TITLE = 20100;
+constexpr uint32_t FATAL_TITLE = 20101;
+constexpr uint32_t TERMINATED = 20103;
+
+constexpr uint32_t NO_BOXES = 0x5;  // in `frame_flags`
+constexpr uint32_t SILENT_MODE = 9; // like OB_MODE_DESIGN it drops the errors of a host's calls
+
+// --- The host ----------------------------------------------------------------------------------------------
+
+struct Answer {
+    uint32_t result = 1;
+    bool go_on = false;
+};
+
+Answer ask_host(COB_THIS* ctx, const RT_ERROR_STRUCT& record, bool honour) {
+    if (!ctx->error_callback)
+        return {};
+    uint32_t result = 0;
+    uint32_t action = RT_HALT;
+    ctx->error_callback(&record, &result, &action);
+    if (honour && action != RT_GO_ON)
+        ot_halt(ctx, action == RT_HALT_CLOSE);
+    return {result, action == RT_GO_ON};
+}
+
+bool server_hides_errors() {
+    ShrComponentService* log = shr_get_component_service(SHR_SERVICE_ERROR_LOG);
+    return log && log->state() <= 0;
+}
+
+void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
+    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", record.text.c_str());
+    if (ctx->unattended || ctx->frame_flags & NO_BOXES)
+        return;
+    const ShrValue number = record.number;
+    const ShrValue text = description.c_str();
+    const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? ERROR_TITLE : FATAL_TITLE;
+    rt_show_message(rt_format_message(TERMINATED, {&text, 1}).c_str(),
+                    rt_format_message(title, {&number, 1}).c_str(), false);
+}
+
+// --- The application ---------------------------------------------------------------------------------------
+
+bool has_system_error_script(COB_THIS* ctx) {
+    return ob_key_type(ctx->appl_class) != OB_NO_CLASS &&
+           ob_does_event_script_exist(ctx, ctx->appl_class, SYSTEM_ERROR_EVENT);
+}
+
+void fill_global_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
+    if (OB_OBJECT* error = rt_global_error_object(ctx))
+        rt_write_error(ctx, error, RT_GLOBAL_ERROR_FIELDS, record);
+}
+
+uint32_t run_system_error_event(COB_THIS* ctx) {
+    const RT_CALL call = {0, ctx->appl_instance};
+    const uint32_t result = rtRoutineExec(ctx, &call, nullptr, 0, SYSTEM_ERROR_EVENT, 1, 0);
+    rtReturnValFree(ctx);
+    return result;
+}
+
+void leave_to_script(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
+    ctx->error_hold = 1;
+    fill_global_error(ctx, record);
+    run_system_error_event(ctx);
+    ask_host(ctx, record, true);
+    ctx->error_hold = 0;
+}
+
+// Unless the host's callback wants it to go on.
+void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
+    const bool in_host_call = ctx->error_terminates;
+    const bool stays_for_debugger =
+        rt_has_debugger(ctx) && !ctx->error_suppress && !ctx->stop && !in_host_call && !ctx->error_hold;
+    if (ctx->appl_instance)
+        fill_global_error(ctx, record);
+    const uint32_t suspended = FN_RtSuspended(ctx);
+    if (!in_host_call)
+        FN_RtSuspend(ctx, 1);
+    const Answer answer = ask_host(ctx, record, true);
+    if (answer.go_on)
+        return FN_RtSuspend(ctx, suspended);
+    ctx->exit_code = 1;
+    if (answer.result == 1 && !server_hides_errors())
+        show_error(ctx, record, description);
+
+    if (!in_host_call)
+        kx_trace(ctx, OB_TRACE_INVOKE, u"Initiating shutdown code\n");
+    if (!stays_for_debugger) {
+        FN_RtTerminate(ctx, 1);
+        kx_trace(ctx, OB_TRACE_INVOKE, u"Terminating shutdown code\n");
+    }
+    if (!in_host_call)
+        ctx->stop = 1;
+}
+
+} // namespace
+
+uint32_t rt_call_error_callback(COB_THIS* ctx, const RT_ERROR_STRUCT* record, bool honour) {
+    RT_ERROR_STRUCT empty;
+    empty.context = ctx;
+    return ask_host(ctx, record ? *record : empty, honour).result;
+}
+
+uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool signal) {
+    if (ob_trace_wants(ctx, OB_ACTIVITY_ERROR))
+        ob_trace_error(ctx, number, text);
+    RT_ERROR_STRUCT record;
+    const bool is_unheard = signal && !has_system_error_script(ctx);
+    if (is_unheard) {
+        record.context = ctx;
+        record.text = text ? text : u"";
+    } else {
+        rt_fill_error_struct(ctx, &record, text, static_cast<uint32_t>(number));
+    }
+    record.number = static_cast<int16_t>(number); // the script's own, which is no message's
+    record.id = 0;
+    if (!is_unheard)
+        fill_global_error(ctx, record);
+    ask_host(ctx, record, false);
+    return !signal || is_unheard || run_system_error_event(ctx) == RT_RAN;
+}
+
+void rt_handle_uncaught_exception(COB_THIS* ctx) {
+    const std::u16string description = rt_describe_pending_error(ctx);
+    RT_ERROR_STRUCT record;
+    if (!rt_take_pending_error(ctx, &record))
+        return;
+    if (ctx->error_terminates) {
+        if (ctx->mode != OB_MODE_DESIGN && ctx->mode != SILENT_MODE)
+            end_application(ctx, record, description);
+    } else if (!ctx->error_hold && ctx->appl_instance && has_system_error_script(ctx)) {
+        leave_to_script(ctx, record);
+    } else {
+        end_application(ctx, record, description);
+    }
+}
+
+void rt_hit_level_0(COB_THIS* ctx) {
+    if (ctx->pending_exception && !ctx->errors_to_caller) {
+        if (ctx->stop) {
+            ctx->pending_exception = nullptr;
+            FN_RtTerminate(ctx, 1);
+        } else {
+            rt_handle_uncaught_exception(ctx);
+        }
+    }
+    ob_run_garbage_collection(ctx, 0);
+}

@@ -1,0 +1,61 @@
+#include "engine/instructions/sfappend.h"
+
+#include "classes/instances/obobjloc.h"
+#include "core/values/otassign.h"
+#include "core/values/ottext.h"
+#include "engine/instructions/sfnumber.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Operand { DROP, ASSIGN, MODE };
+enum Mode : uint16_t { DIRECT = 0, ENDING_PACKET = 2 };
+
+// Null when somebody is to hear of the store.
+OBDATA* cell_of(const OBDATA& target, uint16_t mode) {
+    if (mode == DIRECT || !target.value)
+        return target.cell;
+    const OB_REFPAK* packet = target.packet;
+    if (packet->kind == OB_REFPAK_CELL)
+        return packet->cell;
+    OB_OBJECT_LOCAL* instance = packet->kind == OB_REFPAK_FIELD ? ob_as_local(packet->instance) : nullptr;
+    return instance ? instance->quietField(packet->field) : nullptr;
+}
+
+bool owns_text(const OBDATA& cell) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED;
+    return cell.type == OB_STRING && (cell.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) && cell.text;
+}
+
+uint32_t append(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* target, OBDATA* cell) {
+    OB_VALUE_SLOT* suffix = sf_slot(ctx);
+    const auto borrows = [&](const OB_VALUE_SLOT& slot) {
+        return slot.node.text == cell->text;
+    };
+    if (!owns_text(*cell) || suffix->node.is_null() || borrows(*suffix) ||
+        std::any_of(ctx->stack_base, target, borrows) ||
+        !ot_append_text(ctx, &cell->text, sf_text(ctx, suffix)))
+        return 0;
+    if (operands[DROP] == SM_FREE_POP)
+        ot_free_val_ptr(ctx, &suffix->node);
+    ctx->stack_top = target;
+    if (operands[MODE] == ENDING_PACKET && target->node.slot.flags & OB_SLOT_OWNS_PACKET)
+        ot_free_refpak(ctx, target->node.packet);
+    return 1;
+}
+
+} // namespace
+
+uint32_t sf_append_to_target(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
+    OB_VALUE_SLOT* target = sf_slot(ctx, 2);
+    OBDATA* cell = cell_of(target->node, operands[MODE]);
+    return cell && append(ctx, operands, target, cell);
+}
+
+uint32_t sf_append_to_itself(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
+    OB_VALUE_SLOT* target = sf_slot(ctx, 3);
+    OBDATA* cell = cell_of(target->node, operands[MODE]);
+    const OBDATA& left = target[1].node;
+    return cell && left.text == cell->text && !left.is_null() && append(ctx, operands, target, cell);
+}

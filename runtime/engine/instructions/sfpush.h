@@ -1,0 +1,29 @@
+// What the handlers of pushes share with the fast copy of the loop.
+#pragma once
+
+#include "core/values/ottools.h"
+#include "engine/instructions/sfhandler.h"
+
+// The slot borrows the cell's data, and is marked so.
+inline void sf_load(OB_VALUE_SLOT* slot, const OBDATA* cell, uint16_t group) {
+    const bool has_data =
+        cell->storage() == OB_KIND_POINTER && (!ob_is_class_type(cell->type) || cell->is_array());
+    sf_set(slot, cell->value, has_data ? cell->flags | OB_BORROWED : cell->flags, cell->type, group);
+}
+
+inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
+    sf_set(slot, cell, cell->flags, cell->type, group);
+    slot->node.slot.flags = OB_SLOT_LVALUE;
+}
+
+// The literal in the pool of the open routine or of the current group; null unless it lies there whole.
+const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);
+
+// As ot_slot_copy, but quick for a slot that was just written: the processor waits before it reads in one
+// piece what it has stored in several.
+inline void sf_move(OB_VALUE_SLOT* to, const OB_VALUE_SLOT* from) {
+    if (ot_in_own_room(&from->node))
+        ot_slot_copy(to, from);
+    else
+        sf_set(to, from->node.value, from->node.flags, from->node.type, from->node.slot.group);
+}

@@ -1,0 +1,753 @@
+// The fast copy of the loop: the machine that runs a block's translation (rtprogram.h).
+//
+// What a step does is a member of the machine, false when the stretch has to be replayed. The loop at the end
+// names the steps and threads them together.
+#include "classes/instances/obobjloc.h"
+#include "core/arrays/obarray.h"
+#include "core/context/obcurent.h"
+#include "core/symbols/obglbsym.h"
+#include "engine/calls/rtcall.h"
+#include "engine/debugger/rtdbging.h"
+#include "engine/instructions/sfnumber.h"
+#include "engine/instructions/sfpush.h"
+#include "engine/loop/rtsites.h"
+
+#include <cmath>
+#include <utility>
+
+#define RT_INLINE [[gnu::always_inline]] inline
+
+namespace {
+
+using enum RT_NUMBER;
+using enum RT_OPERATION;
+using enum RT_SOURCES;
+
+template <RT_NUMBER TYPE>
+using Number = std::conditional_t<TYPE == INT, int16_t, std::conditional_t<TYPE == LONG, int32_t, double>>;
+
+// The compiler's own guess is that a guard fails, and it would scatter each step over the whole loop.
+RT_INLINE bool mostly(bool holds) {
+    return __builtin_expect(holds, true);
+}
+
+constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED;
+
+// The type, and the flags that tell how the value is kept.
+RT_INLINE uint32_t form_of(const OBDATA* cell) {
+    uint32_t flags_and_type;
+    std::memcpy(&flags_and_type, &cell->flags, sizeof flags_and_type);
+    return flags_and_type & (0xFFFF0000 | SHAPE);
+}
+
+// A double that isn't null, in a block or room of the cell's own.
+RT_INLINE bool holds_double(const OBDATA* cell) {
+    return mostly(form_of(cell) == (OB_DOUBLE << 16 | (OB_NEW_POINTER & SHAPE))) && mostly(cell->data);
+}
+RT_INLINE bool holds_long(const OBDATA* cell) {
+    return mostly(form_of(cell) == (OB_LONG << 16 | (OB_NEW_LONG & SHAPE)));
+}
+// A value of 16 or 32 bits that isn't null. A fixed blob's declared length is none.
+RT_INLINE bool holds_word(const OBDATA* cell) {
+    const uint16_t shape = cell->flags & SHAPE;
+    return mostly(shape == (OB_NEW_LONG & SHAPE) ? cell->type != OB_BINARY : shape == (OB_NEW_WORD & SHAPE));
+}
+
+// Of an ANY, which may hold a long as well.
+RT_INLINE bool read_as_double(const OBDATA* cell, double* number) {
+    if (holds_double(cell))
+        *number = *cell->number;
+    else if (holds_long(cell))
+        *number = static_cast<int32_t>(cell->value);
+    else
+        return false;
+    return true;
+}
+
+RT_INLINE OB_OBJECT_LOCAL* local_instance(const OBDATA* cell) {
+    constexpr uint16_t KIND = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    const bool is_object =
+        (cell->flags & KIND) == (OB_NEW_POINTER & KIND) && !cell->is_packet() && ob_names_class(cell->type);
+    return mostly(is_object) ? ob_as_local(cell->instance) : nullptr;
+}
+
+RT_INLINE OB_NARRAY* array_in(const OBDATA* cell) {
+    constexpr uint16_t KIND = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    const uint16_t kind = cell->flags & KIND;
+    if (kind == (OB_NEW_ARRAY & KIND)) [[likely]]
+        return cell->array;
+    return kind == ((OB_NEW_ARRAY & KIND) | OB_REF_READONLY) ? cell->array : nullptr;
+}
+
+template <RT_NUMBER TYPE>
+RT_INLINE bool read(const OBDATA* cell, Number<TYPE>* number) {
+    if constexpr (TYPE == DOUBLE) {
+        if (!holds_double(cell)) [[unlikely]]
+            return false;
+        *number = *cell->number;
+        return true;
+    } else {
+        *number = static_cast<Number<TYPE>>(cell->value);
+        return mostly(!cell->is_null());
+    }
+}
+
+template <RT_NUMBER TYPE>
+RT_INLINE bool write(OBDATA* cell, Number<TYPE> number) {
+    constexpr uint16_t PLAIN = (TYPE == INT ? OB_NEW_WORD : OB_NEW_LONG) & SHAPE;
+    if (TYPE == DOUBLE ? !holds_double(cell) : (cell->flags & SHAPE) != PLAIN) [[unlikely]]
+        return false;
+    if constexpr (TYPE == DOUBLE)
+        *cell->number = number;
+    else
+        cell->value = sf_value_word(number);
+    return true;
+}
+
+// An ANY that holds another type is the handlers' to change.
+RT_INLINE bool write_any(OBDATA* cell, double number) {
+    return write<DOUBLE>(cell, number);
+}
+RT_INLINE bool write_any(OBDATA* cell, int32_t number) {
+    if (!holds_long(cell))
+        return false;
+    cell->value = sf_value_word(number);
+    return true;
+}
+
+RT_INLINE bool is_in_range(double number) {
+    return mostly(__builtin_fabs(number) < std::numeric_limits<double>::max());
+}
+
+template <RT_OPERATION OPERATION, class T>
+RT_INLINE bool compute(T a, T b, T* result) {
+    if constexpr (OPERATION != DIV) {
+        *result = ot_unchecked < OPERATION == ADD ? OT_ADD : OPERATION == SUB ? OT_SUB : OT_MULT > (a, b);
+    } else if constexpr (std::is_integral_v<T>) {
+        if (b <= 0) [[unlikely]]
+            return false;
+        *result = static_cast<T>(a % b);
+    } else {
+        *result = a / b;
+    }
+    if constexpr (std::is_integral_v<T>)
+        return true;
+    else
+        return is_in_range(*result);
+}
+
+template <RT_OPERATION TEST, class T>
+RT_INLINE bool holds(T a, T b) {
+    if constexpr (TEST == AND || TEST == OR)
+        return TEST == AND ? a != 0 && b != 0 : a != 0 || b != 0;
+    else
+        return ot_holds < TEST == LT ? OT_LT : TEST == LE ? OT_LE : TEST == EQ ? OT_EQ : OT_NE > (a, b);
+}
+
+// All of it lives in registers. A step that succeeds moves on to the next one.
+struct Machine {
+    COB_THIS* const ctx;
+    RT_ACTIVATION* block;
+    const RT_STEP* step = nullptr;
+    int32_t whole = 0; // the accumulator for INT and LONG
+    double real = 0;
+
+    RT_INLINE OBDATA* cell(RT_OPERAND operand) const {
+        return reinterpret_cast<OBDATA*>(block->bases.address[operand.base] + operand.offset);
+    }
+    RT_INLINE OB_VALUE_SLOT* slot(RT_OPERAND operand) const {
+        return reinterpret_cast<OB_VALUE_SLOT*>(cell(operand));
+    }
+    RT_INLINE OB_VALUE_SLOT* slots() const { return block->slots(); }
+    RT_INLINE uint16_t group(RT_OPERAND operand) const {
+        return operand.base == RT_SLOTS ? cell(operand)->slot.group : block->bases.group[operand.base];
+    }
+
+    RT_INLINE RT_INNER_CALL* inner_call() const { return static_cast<RT_INNER_CALL*>(block); }
+    RT_INLINE OB_GROUP* running_group() const {
+        return block->is_entered ? ctx->curr_group : inner_call()->group;
+    }
+    RT_INLINE OB_OBJECT_LOCAL* running_instance() const {
+        return ob_as_local(block->is_entered ? ctx->curr_instance : inner_call()->instance);
+    }
+
+    RT_INLINE bool next(bool done = true) {
+        if (!done) [[unlikely]]
+            return false;
+        ++step;
+        return true;
+    }
+
+    // --- Numbers -------------------------------------------------------------------------------------------
+
+    template <RT_NUMBER TYPE>
+    RT_INLINE Number<TYPE> accumulator() const {
+        if constexpr (TYPE == DOUBLE)
+            return real;
+        else
+            return static_cast<Number<TYPE>>(whole);
+    }
+    template <class T>
+    RT_INLINE bool accumulate(T number) {
+        if constexpr (std::is_integral_v<T>)
+            whole = number;
+        else
+            real = number;
+        return next();
+    }
+
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool load() {
+        Number<TYPE> number;
+        return read<TYPE>(cell(step->a), &number) && accumulate(number);
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool store() {
+        return next(write<TYPE>(cell(step->c), accumulator<TYPE>()));
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool move() {
+        Number<TYPE> number;
+        return next(read<TYPE>(cell(step->a), &number) && write<TYPE>(cell(step->c), number));
+    }
+
+    template <RT_OPERATION OPERATION, RT_NUMBER TYPE, RT_SOURCES SOURCES, bool ENDS>
+    RT_INLINE bool operate() {
+        Number<TYPE> a = accumulator<TYPE>(), b = a;
+        if ((SOURCES != ACCUMULATOR_AND_CELL && !read<TYPE>(cell(step->a), &a)) ||
+            (SOURCES != CELL_AND_ACCUMULATOR && !read<TYPE>(cell(step->b), &b))) [[unlikely]]
+            return false;
+        if constexpr (rt_is_test(OPERATION)) {
+            return ENDS ? branch(step, holds<OPERATION>(a, b)) : accumulate(holds<OPERATION>(a, b));
+        } else {
+            Number<TYPE> result;
+            return compute<OPERATION>(a, b, &result) &&
+                   (ENDS ? next(write<TYPE>(cell(step->c), result)) : accumulate(result));
+        }
+    }
+
+    RT_INLINE bool square_root() { return real >= 0 && accumulate(std::sqrt(real)); }
+
+    // --- Values of any type, as far as they are longs and doubles ------------------------------------------
+
+    template <RT_OPERATION OPERATION, RT_NUMBER TYPE, bool ENDS>
+    RT_INLINE bool operate_on_any(Number<TYPE> a, Number<TYPE> b) {
+        Number<TYPE> result;
+        if constexpr (rt_is_test(OPERATION))
+            return ENDS ? branch(step, holds<OPERATION>(a, b)) : accumulate(holds<OPERATION>(a, b));
+        else if (!compute<OPERATION>(a, b, &result)) [[unlikely]]
+            return false;
+        else if constexpr (ENDS)
+            return next(write_any(cell(step->c), result));
+        else
+            return sf_set_number < TYPE == LONG ? OB_LONG : OB_DOUBLE > (slot(step->c), result, false),
+                   next();
+    }
+    template <RT_OPERATION OPERATION, bool ENDS>
+    RT_INLINE bool operate_on_any() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        if (holds_long(a) && holds_long(b))
+            return operate_on_any<OPERATION, LONG, ENDS>(static_cast<int32_t>(a->value),
+                                                         static_cast<int32_t>(b->value));
+        double x, y;
+        return read_as_double(a, &x) && read_as_double(b, &y) &&
+               operate_on_any<OPERATION, DOUBLE, ENDS>(x, y);
+    }
+
+    RT_INLINE bool load_any_as_long() { return holds_long(cell(step->a)) && load<LONG>(); }
+    RT_INLINE bool load_any_as_double() { return next(read_as_double(cell(step->a), &real)); }
+
+    RT_INLINE bool move_any() {
+        const OBDATA* from = cell(step->a);
+        OBDATA* to = cell(step->c);
+        if (holds_long(from) && write_any(to, static_cast<int32_t>(from->value)))
+            return next();
+        if (!holds_word(from))
+            return move<DOUBLE>();
+        if (to->storage() == OB_KIND_POINTER || to->declared != OB_DECLARED_ANY) [[unlikely]]
+            return false;
+        constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
+        to->value = from->value;
+        to->flags = static_cast<uint16_t>((from->flags & ~OF_THE_ENTRY) | (to->flags & OF_THE_ENTRY));
+        to->type = from->type;
+        return next();
+    }
+
+    // --- Jumps ---------------------------------------------------------------------------------------------
+
+    RT_INLINE bool is_stopped() const { return ctx->stop.load(std::memory_order_relaxed); }
+
+    // As a true branch, which the processor predicts: a conditional move would make the next step wait.
+    RT_INLINE void follow(const RT_STEP* test, bool yes) {
+        if (mostly(yes)) {
+            step = test->branch.yes;
+            asm volatile("");
+        } else {
+            step = test->branch.no;
+        }
+    }
+    RT_INLINE bool branch(const RT_STEP* test, bool yes) {
+        if (is_stopped()) [[unlikely]]
+            return false;
+        follow(test, yes);
+        return true;
+    }
+
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool count() {
+        OBDATA* counter = cell(step->a);
+        const OBDATA* limit = cell(step[1].b);
+        Number<TYPE> by;
+        if (!read<TYPE>(cell(step->b), &by) || limit->is_null() || is_stopped()) [[unlikely]]
+            return false;
+        const auto reached = ot_unchecked<OT_ADD>(static_cast<Number<TYPE>>(counter->value), by);
+        if (!write<TYPE>(counter, reached)) [[unlikely]]
+            return false;
+        follow(step + 1, reached <= static_cast<Number<TYPE>>(limit->value));
+        return true;
+    }
+
+    // --- Slots ---------------------------------------------------------------------------------------------
+
+    RT_INLINE bool push_value() {
+        if (cell(step->a)->storage() == OB_KIND_CONSTANT) [[unlikely]]
+            return false;
+        sf_load(slot(step->c), cell(step->a), group(step->b));
+        return next();
+    }
+    RT_INLINE bool push_double() {
+        double number;
+        if (!read<DOUBLE>(cell(step->a), &number)) [[unlikely]]
+            return false;
+        sf_set_in_room(slot(step->c), number, false, OB_DOUBLE);
+        return next();
+    }
+    RT_INLINE bool push_lvalue() {
+        sf_load_lvalue(slot(step->c), cell(step->a), group(step->b));
+        return next();
+    }
+    // Elements of decimals take the array's scale when they become targets.
+    RT_INLINE bool push_item_lvalue() { return cell(step->a)->type != OB_DEC && push_lvalue(); }
+    RT_INLINE bool push_any() { return holds_word(cell(step->a)) ? push_value() : push_double(); }
+    RT_INLINE bool push_argument() {
+        const bool is_text = form_of(cell(step->a)) == (OB_STRING << 16 | (OB_NEW_POINTER & SHAPE));
+        return is_text ? push_value() : push_any();
+    }
+    RT_INLINE bool push_this() {
+        OB_OBJECT_LOCAL* instance = running_instance();
+        if (!instance) [[unlikely]]
+            return false;
+        const OB_RUNTIME_CLASS* type = instance->runtimeClass();
+        sf_set(slot(step->c), instance, OB_NEW_POINTER, type->handle, type->group->id);
+        return next();
+    }
+    RT_INLINE bool push_reference() {
+        const OB_GROUP* group = running_group();
+        sf_set(slot(step->c), cell(step->a)->value, 0, OB_VOID, group ? group->id : OB_NO_GROUP);
+        return next();
+    }
+    RT_INLINE bool drop() {
+        return next(cell(step->a)->storage() != OB_KIND_POINTER || ot_in_own_room(cell(step->a)));
+    }
+    RT_INLINE bool push_literal() {
+        ot_slot_copy(slot(step->c), slot(step->a));
+        return next();
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool spill() {
+        if constexpr (TYPE == DOUBLE)
+            sf_set(slot(step->c), new (slot(step->c)->room) double(real), OB_NEW_POINTER, OB_DOUBLE);
+        else
+            sf_set(slot(step->c), sf_value_word(accumulator<TYPE>()), TYPE == INT ? OB_NEW_WORD : OB_NEW_LONG,
+                   step->b.offset);
+        return next();
+    }
+
+    // --- Cells that have to be found -----------------------------------------------------------------------
+
+    // An item's group is that of its array, which the steps that push it know.
+    RT_INLINE bool found(OBDATA* cell) {
+        block->bases.address[step->c.base] = reinterpret_cast<uint8_t*>(cell);
+        return next();
+    }
+    RT_INLINE bool found(OBDATA* cell, uint16_t group) {
+        block->bases.group[step->c.base] = group;
+        return mostly(cell) && found(cell);
+    }
+
+    RT_INLINE bool find_shared(uint16_t group, uint32_t id) {
+        const OB_GROUP_SLOT* place = ob_group_slot(ctx, group);
+        OB_LOOKUP_ENTRY* entry = place && place->shared ? ob_looksym_entry(place->shared, id) : nullptr;
+        return entry && entry->node.storage() != OB_KIND_CONSTANT && found(&entry->node, group);
+    }
+    RT_INLINE bool find_shared() {
+        return running_group() && find_shared(running_group()->id, step->a.offset);
+    }
+
+    RT_INLINE bool find_global() {
+        const OB_GLBSYM_TABLE* symbols = running_group() ? running_group()->globals : nullptr;
+        if (!symbols || step->a.offset >= symbols->used)
+            return false;
+        OB_GLBSYM_ENTRY* symbol = &symbols->entries[step->a.offset];
+        const OB_GLBSYM_ENTRY state = ob_glbsym_state(*symbol);
+        return state.is_resolved() && state.kind() == OB_GLBSYM_VAR && find_shared(symbol->group, symbol->id);
+    }
+
+    RT_INLINE bool find_argument() {
+        const OBDATA* argument = cell(step->a);
+        const OB_REFPAK* packet = argument->is_packet() ? argument->packet : nullptr;
+        return packet && packet->kind == OB_REFPAK_CELL && found(packet->cell, packet->group);
+    }
+
+    RT_INLINE bool find_target() { return found(cell(step->a)->cell, OB_NO_GROUP); }
+
+    // The handlers see to an instance that lives on the stack alone, and to a number that may be out of date.
+    template <bool STORES>
+    RT_INLINE bool find_field(OB_OBJECT_LOCAL* instance) {
+        const bool is_settled =
+            std::atomic_ref(step->field->name).load(std::memory_order_acquire) == OB_NO_CONST;
+        if (!instance || !instance->holderCount() || (!STORES && ctx->eval_expr_instance) ||
+            (!is_settled && ctx->clear_new_data)) [[unlikely]]
+            return false;
+        const uint32_t number = std::atomic_ref(step->field->field).load(std::memory_order_relaxed);
+        return found(STORES ? instance->quietField(number) : instance->field(number),
+                     instance->runtimeClass()->group->id);
+    }
+
+    RT_INLINE bool load_upper_bound() {
+        const OB_NARRAY* array = array_in(cell(step->a));
+        return array && accumulate(array->kind == OB_NARRAY_DYNAMIC ? static_cast<int32_t>(array->used())
+                                                                    : array->bounds()[0].upper);
+    }
+
+    RT_INLINE bool dimension() {
+        const uint32_t steps = static_cast<uint32_t>(whole) - step->range.first;
+        return steps < step->range.count && accumulate(static_cast<int32_t>(steps * step->range.stride));
+    }
+
+    RT_INLINE bool find_item(int32_t subscript) {
+        const OB_NARRAY* array = array_in(cell(step->a));
+        const uint32_t position = static_cast<uint32_t>(subscript) - step->range.first;
+        if (!array || position >= step->range.count) [[unlikely]]
+            return false;
+        if (!mostly(array->kind == OB_NARRAY_DYNAMIC))
+            return mostly(position < array->count) &&
+                   found(reinterpret_cast<OBDATA*>(array->elements) + position);
+        if (!mostly(position < array->dynamic->usedSize) && !grow(array, position))
+            return false;
+        return found(ob_unbounded_cell(array, position));
+    }
+    // A replay finds the array as it would have made it. Elements that are instances could run scripts.
+    RT_INLINE bool grow(const OB_NARRAY* array, uint32_t position) {
+        if (!step->range.grows || ob_is_class_type(ob_key_type(array->element_type)))
+            return false;
+        if (position == array->dynamic->usedSize && ob_append_word_element(array))
+            return true;
+        volatile const double kept = real; // in memory for this call alone, and in a register otherwise
+        const bool grown = ob_dynarray_grow(ctx, array->dynamic, position + 1, true);
+        real = kept;
+        return grown;
+    }
+    RT_INLINE bool find_item() {
+        int32_t subscript;
+        return read<LONG>(cell(step->b), &subscript) && find_item(subscript);
+    }
+
+    // --- Calls (rtactivation.h) ----------------------------------------------------------------------------
+
+    RT_INLINE const RT_CALL_SITE* find_site(const OB_RUNTIME_CLASS* receiver) const {
+        return ctx->call_sites ? ctx->call_sites->find(step->call_site.behind, receiver) : nullptr;
+    }
+
+    RT_INLINE bool is_watched() const {
+        return ctx->trace_on || rt_is_debugged(ctx) || shr_trace_wanted(ctx->trace);
+    }
+
+    // False unless the arguments are of just their parameters' types, and none is null.
+    RT_INLINE static bool set_variables(OB_LOOKUP_ENTRY* variable, const RT_CALLEE* callee,
+                                        const OB_VALUE_SLOT* argument, uint32_t count) {
+        const OB_LOOKUP_ENTRY* const end = variable + callee->variable_count;
+        for (const OB_VALUE_SLOT* last = argument + count; argument != last; ++argument, ++variable) {
+            if (form_of(&argument->node) != form_of(&variable->node)) [[unlikely]]
+                return false;
+            if (variable->node.type != OB_DOUBLE)
+                variable->node.value = argument->node.value;
+            else if (!read<DOUBLE>(&argument->node, variable->node.number)) [[unlikely]]
+                return false;
+        }
+        for (const OB_LOOKUP_ENTRY* declared = callee->declared + count; variable != end;
+             ++declared, ++variable) {
+            if (variable->node.type != OB_DOUBLE)
+                variable->node.value = declared->node.value;
+            else
+                *variable->node.number = 0;
+        }
+        return true;
+    }
+
+    RT_INLINE bool call_unseen(const RT_CALL_SITE* site, OB_OBJECT* instance) {
+        RT_CALLEE* callee = site ? site->callee : nullptr;
+        if (!callee || !step->call_site.steps_taken || is_watched() ||
+            (!callee->spare && !ctx->call_sites->add_spare(ctx, callee))) [[unlikely]]
+            return false;
+        RT_INNER_CALL* call = callee->spare;
+        OB_VALUE_SLOT* scratch = slot(step->b);
+        const uint32_t count = step->call_site.count;
+        if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
+            !set_variables(call->variables(), callee, scratch - count, count)) [[unlikely]]
+            return false;
+        callee->spare = call->next;
+        call->bases.address[RT_SLOTS] = reinterpret_cast<uint8_t*>(scratch + 1);
+        call->caller = block;
+        call->step = step;
+        call->instance = instance;
+        block = call;
+        step = callee->program->steps;
+        return true;
+    }
+
+    // Of a call that has ended well in the context.
+    RT_INLINE bool take_result() {
+        const RT_STEP::CallSite& site = step->call_site;
+        OB_VALUE_SLOT* const scratch = block->run->scratch;
+        if (!rt_simply_goes_on(ctx, sf_take_result(ctx, scratch, site.result))) [[unlikely]]
+            return false;
+        if (!site.steps_taken) {
+            step += site.steps;
+            return true;
+        }
+        sf_move(slot(step->a), scratch);
+        sf_clear(scratch);
+        step += site.steps_taken;
+        return true;
+    }
+
+    // Gives the caller's slot for the result.
+    RT_INLINE OB_VALUE_SLOT* return_unseen() {
+        RT_INNER_CALL* call = inner_call();
+        rt_give_back(call);
+        block = call->caller;
+        step = call->step + call->step->call_site.steps_taken;
+        return slot(call->step->a);
+    }
+    RT_INLINE bool returns_as(OB_VALUE_TYPE suffix) const {
+        return !block->is_entered && (inner_call()->step->call_site.result == suffix ||
+                                      inner_call()->step->call_site.result == OB_ANY);
+    }
+    RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
+        if (!returns_as(OB_VOID))
+            return next();
+        sf_set(return_unseen(), value, flags, type, group);
+        return true;
+    }
+    RT_INLINE bool return_cell() {
+        const OBDATA* result = cell(step->a);
+        if (holds_word(result))
+            return return_word(result->value, result->flags, result->type, group(step->b));
+        double number;
+        if (!returns_as(OB_DOUBLE) || !read<DOUBLE>(result, &number) || !is_in_range(number))
+            return next();
+        sf_set_in_room(return_unseen(), number, false, OB_DOUBLE);
+        return true;
+    }
+
+    // --- Handlers ------------------------------------------------------------------------------------------
+
+    // Before anything but a step runs. False when a call has failed instead, and its caller is the block.
+    RT_INLINE bool enter() {
+        if (block->is_entered) [[likely]]
+            return true;
+        RT_ACTIVATION* const innermost = block;
+        block = rt_enter_calls(ctx, innermost);
+        return block == innermost;
+    }
+
+    RT_INLINE uint32_t call_handler() {
+        ctx->pc = step->pc;
+        ctx->stack_top = slots() + step->a.offset;
+        const uint32_t result = step->call.handler(ctx, step->call.operands, block->run->scratch);
+        forget();
+        return result;
+    }
+    // Nothing is accumulated between stretches; saying so spares saving it around calls.
+    RT_INLINE void forget() {
+        whole = 0;
+        real = 0;
+    }
+};
+
+} // namespace
+
+#pragma GCC diagnostic ignored "-Wpedantic" // addresses of labels
+
+// clang-format off
+#define VARIANTS_OF_TYPE(X, TYPE)                                                                                \
+    RT_OPERATIONS(X, TYPE, CELLS, 0) RT_OPERATIONS(X, TYPE, CELLS, 1)                                            \
+    RT_OPERATIONS(X, TYPE, ACCUMULATOR_AND_CELL, 0) RT_OPERATIONS(X, TYPE, ACCUMULATOR_AND_CELL, 1)              \
+    RT_OPERATIONS(X, TYPE, CELL_AND_ACCUMULATOR, 0) RT_OPERATIONS(X, TYPE, CELL_AND_ACCUMULATOR, 1)
+#define VARIANTS(X) VARIANTS_OF_TYPE(X, INT) VARIANTS_OF_TYPE(X, LONG) VARIANTS_OF_TYPE(X, DOUBLE)
+#define VARIANTS_OF_ANY(X) RT_OPERATIONS(X, ANY, CELLS, 0) RT_OPERATIONS(X, ANY, CELLS, 1)
+
+#define SIMPLE_LABEL(name) &&name,
+#define VARIANT_LABEL(name, TYPE, SOURCES, ENDS) &&name##_##TYPE##_##SOURCES##_##ENDS,
+#define DISPATCH goto* LABELS[static_cast<uint16_t>(machine.step->action)]
+#define STEP(label, ...) label: if (machine.__VA_ARGS__) [[likely]] DISPATCH; goto replay;
+#define VARIANT_STEP(name, TYPE, SOURCES, ENDS) \
+    STEP(name##_##TYPE##_##SOURCES##_##ENDS, operate<name, TYPE, SOURCES, ENDS>())
+#define ANY_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_ANY_CELLS_##ENDS, operate_on_any<name, ENDS>())
+
+RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
+    static const void* const LABELS[] = {
+        RT_SIMPLE_STEPS(SIMPLE_LABEL) VARIANTS(VARIANT_LABEL) VARIANTS_OF_ANY(VARIANT_LABEL)};
+
+    RT_ACTIVATION given;
+    rt_set_bases(&given.bases, ctx->curr_routine, ctx->curr_frame->group, run->program);
+    given.is_entered = true;
+    given.caller = nullptr;
+    given.run = run;
+    Machine machine = {ctx, &given};
+    RT_FLOW flow;
+    uint32_t result;
+    const RT_CALL_SITE* site;
+    OB_OBJECT_LOCAL* receiver;
+
+resume: // at the context's pc and top; handlers do what lies before the next stretch
+    run = machine.block->run;
+    while (run->program->place(ctx->pc).step == RT_PLACE::NO_STEP) {
+        if ((flow = rt_run_instruction(ctx, run)) != RT_FLOW::GoesOn)
+            goto leave;
+    }
+    machine.block->bases.address[RT_SLOTS] =
+        reinterpret_cast<uint8_t*>(ctx->stack_top - run->program->place(ctx->pc).depth);
+    machine.step = run->program->steps + run->program->place(ctx->pc).step;
+    machine.forget();
+    DISPATCH;
+
+REPLAY:
+replay:
+    if (!machine.enter())
+        goto fail;
+    ctx->pc = machine.step->pc;
+    ctx->stack_top = machine.slots() + machine.block->run->program->place(ctx->pc).depth;
+    if ((flow = rt_run_instruction(ctx, machine.block->run)) != RT_FLOW::GoesOn)
+        goto leave;
+    goto resume;
+
+fail:
+    result = 0;
+settle: // the instruction before the context's pc has given the result
+    if ((flow = rt_settle_instruction(ctx, machine.block->run, result)) == RT_FLOW::GoesOn)
+        goto resume;
+leave:
+    if (!machine.block->caller)
+        return flow;
+    machine.step = machine.inner_call()->step;
+    result = rt_leave_call(ctx, static_cast<RT_INNER_CALL*>(std::exchange(machine.block, machine.block->caller)), flow);
+called: // at the step of the call
+    machine.forget();
+    if (result && machine.take_result()) [[likely]]
+        DISPATCH;
+    goto fail;
+
+HANDLER:
+    if (!machine.enter())
+        goto fail;
+    result = machine.call_handler();
+    if (machine.next(rt_simply_goes_on(ctx, result))) [[likely]]
+        DISPATCH;
+    goto settle;
+
+TRANSFER:
+    if (!machine.enter())
+        goto fail;
+    result = machine.call_handler();
+    goto settle;
+
+SHORTCUT:
+    if (!machine.enter())
+        goto fail;
+    if ((result = machine.call_handler()) && !rt_simply_goes_on(ctx, result))
+        goto settle;
+    machine.step += 1 + result * machine.step->b.offset;
+    DISPATCH;
+
+END:
+    if (!machine.enter())
+        goto fail;
+    ctx->stack_top = machine.slots() + machine.step->a.offset;
+    flow = RT_FLOW::Ended;
+    goto leave;
+
+CALL_CLASS:
+    machine.forget();
+    if (machine.call_unseen(site = machine.find_site(nullptr), receiver = nullptr)) [[likely]]
+        DISPATCH;
+    goto call;
+
+CALL_OBJECT:
+    machine.forget();
+    receiver = local_instance(machine.cell(machine.step->a));
+    site = receiver ? machine.find_site(receiver->runtimeClass()) : nullptr;
+    if (machine.call_unseen(site, receiver)) [[likely]]
+        DISPATCH;
+call: // on the ordinary road
+    if (!machine.enter())
+        goto fail;
+    ctx->pc = machine.step->pc;
+    ctx->stack_top = machine.slot(machine.step->b);
+    if (machine.next(!site || !rt_suits_site(ctx, *site, machine.step->call_site.count)))
+        DISPATCH;
+    result = rt_call_site(ctx, *site, receiver, machine.step->call_site.count);
+    goto called;
+
+    STEP(RETURN_CELL,   return_cell())
+    STEP(RETURN_LONG,   return_word(sf_value_word(machine.whole), OB_NEW_LONG, OB_LONG))
+    STEP(RETURN_NOTHING, return_word(0, 0, OB_VOID, 0))
+    STEP(JUMP,          branch(machine.step, true))
+    STEP(COUNT_INT,     count<INT>())
+    STEP(COUNT_LONG,    count<LONG>())
+    STEP(PUSH_VALUE,    push_value())
+    STEP(PUSH_DOUBLE,   push_double())
+    STEP(PUSH_LVALUE,   push_lvalue())
+    STEP(PUSH_LITERAL,  push_literal())
+    STEP(PUSH_ANY,      push_any())
+    STEP(PUSH_ITEM_LVALUE, push_item_lvalue())
+    STEP(PUSH_ARGUMENT, push_argument())
+    STEP(PUSH_THIS,     push_this())
+    STEP(PUSH_REFERENCE, push_reference())
+    STEP(DROP,          drop())
+    STEP(SPILL_INT,     spill<INT>())
+    STEP(SPILL_LONG,    spill<LONG>())
+    STEP(SPILL_DOUBLE,  spill<DOUBLE>())
+    STEP(LOAD_INT,      load<INT>())
+    STEP(LOAD_LONG,     load<LONG>())
+    STEP(LOAD_DOUBLE,   load<DOUBLE>())
+    STEP(LOAD_ANY_AS_LONG, load_any_as_long())
+    STEP(LOAD_ANY_AS_DOUBLE, load_any_as_double())
+    STEP(LOAD_UPPER_BOUND, load_upper_bound())
+    STEP(STORE_INT,     store<INT>())
+    STEP(STORE_LONG,    store<LONG>())
+    STEP(STORE_DOUBLE,  store<DOUBLE>())
+    STEP(MOVE_INT,      move<INT>())
+    STEP(MOVE_LONG,     move<LONG>())
+    STEP(MOVE_DOUBLE,   move<DOUBLE>())
+    STEP(MOVE_ANY,      move_any())
+    STEP(NARROW,        accumulate(static_cast<int16_t>(machine.whole)))
+    STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
+    STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
+    STEP(SQUARE_ROOT,   square_root())
+    STEP(DIMENSION,     dimension())
+    STEP(FIND_SHARED,   find_shared())
+    STEP(FIND_GLOBAL,   find_global())
+    STEP(FIND_ARGUMENT, find_argument())
+    STEP(FIND_TARGET,   find_target())
+    STEP(FIND_FIELD,    find_field<false>(local_instance(machine.cell(machine.step->a))))
+    STEP(FIND_FIELD_TO_STORE, find_field<true>(local_instance(machine.cell(machine.step->a))))
+    STEP(FIND_OWN_FIELD, find_field<false>(machine.running_instance()))
+    STEP(FIND_OWN_FIELD_TO_STORE, find_field<true>(machine.running_instance()))
+    STEP(FIND_ITEM,     find_item())
+    STEP(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))
+    VARIANTS(VARIANT_STEP)
+    VARIANTS_OF_ANY(ANY_STEP)
+}
+// clang-format on

@@ -1,0 +1,149 @@
+// The translation of a block: steps for a machine that has registers where p-code has its stack.
+//
+// The code is cut into *stretches*. One that computes with INT, LONG and DOUBLE reads variables and literals
+// where they lie, keeps what it has so far in an accumulator, and changes nothing until its last step stores,
+// jumps or leaves slots on the stack. Its steps know the plain case only. On meeting a null, an overflow, a
+// subscript out of range or anything else they give up, and the stretch is *replayed*: its instructions are
+// run by their handlers, from the first. So only handlers raise errors, and the two copies of the loop can't
+// differ there. Any other instruction is a stretch by itself, whose one step calls the handler. The one
+// change that a replay can meet is an array grown up to a target's subscript: no step before that has read a
+// size.
+//
+// A *shortcut* is a step that does the work of the instructions behind it and passes over their steps. Where
+// it can't, it changes nothing and leaves them to go on.
+#pragma once
+
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "engine/loop/rtverify.h"
+
+// A cell, as an offset in bytes from one of the machine's bases.
+struct RT_OPERAND {
+    uint16_t base;
+    uint16_t offset;
+
+    bool operator==(const RT_OPERAND&) const = default;
+};
+
+// Steps that find a cell put it into the base that belongs to the slot in which p-code would have it.
+constexpr uint32_t RT_FOLLOWED_SLOTS = 16;
+enum RT_BASE : uint16_t {
+    RT_LOCALS,
+    RT_SLOTS,
+    RT_LITERALS,
+    RT_FOUND,
+    RT_BASES = RT_FOUND + RT_FOLLOWED_SLOTS
+};
+
+// clang-format off
+#define RT_SIMPLE_STEPS(X)                                                                                       \
+    X(HANDLER)       /* of the instruction before `pc`, with a.offset slots on the stack */                      \
+    X(TRANSFER)      /* the same for one after which the context's pc tells where to go on */                    \
+    X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
+    X(CALL_CLASS) X(CALL_OBJECT) /* shortcuts for the `call_site` before `pc`, whose slots are a up to b */      \
+    X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of an unseen call: a, the accumulator */    \
+    X(END)           /* of the block, with a.offset slots */                                                     \
+    X(REPLAY)        /* always */                                                                                \
+    X(JUMP)          /* to `yes` */                                                                              \
+    X(COUNT_INT) X(COUNT_LONG) /* a += b, then the step behind, which tests a <= its b */                        \
+    X(PUSH_VALUE) X(PUSH_DOUBLE) X(PUSH_ANY) X(PUSH_LITERAL) /* a, whose group is that of b, into the slot c */  \
+    X(PUSH_LVALUE) X(PUSH_ITEM_LVALUE) X(PUSH_THIS) X(PUSH_REFERENCE)                                            \
+    X(PUSH_ARGUMENT) /* a's value in the place of a packet that leads to it */                                   \
+    X(DROP)          /* a, which has nothing to free */                                                          \
+    X(SPILL_INT) X(SPILL_LONG) X(SPILL_DOUBLE) /* the accumulator into the slot c, with the type b.offset */     \
+    X(LOAD_INT) X(LOAD_LONG) X(LOAD_DOUBLE)    /* a into the accumulator */                                      \
+    X(LOAD_ANY_AS_LONG) X(LOAD_ANY_AS_DOUBLE) X(LOAD_UPPER_BOUND)                                                \
+    X(STORE_INT) X(STORE_LONG) X(STORE_DOUBLE) /* the accumulator into c */                                      \
+    X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
+    X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
+    X(SQUARE_ROOT)                                                                                               \
+    X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
+    X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
+    X(FIND_ARGUMENT) /* what the packet in a refers to, as c */                                                  \
+    X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
+    X(FIND_FIELD) X(FIND_FIELD_TO_STORE)         /* the `field` of the instance in a, as c */                    \
+    X(FIND_OWN_FIELD) X(FIND_OWN_FIELD_TO_STORE) /* of the current one */                                        \
+    X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */
+
+// An operation exists for each type, each source of its operands a and b, and two ends: its result stays in the
+// accumulator, or it ends the stretch. Then a number goes into c, and a truth value chooses `yes` or `no`.
+// ANY has no accumulator: its operands are cells, and a number that doesn't end the stretch goes into the slot c.
+#define RT_OPERATIONS(X, ...)                                                                                    \
+    X(ADD, __VA_ARGS__) X(SUB, __VA_ARGS__) X(MULT, __VA_ARGS__)                                                 \
+    X(DIV, __VA_ARGS__) /* of integers, the remainder */                                                         \
+    X(LT, __VA_ARGS__) X(LE, __VA_ARGS__) X(EQ, __VA_ARGS__) X(NE, __VA_ARGS__)                                  \
+    X(AND, __VA_ARGS__) X(OR, __VA_ARGS__)
+// clang-format on
+
+#define RT_ENUMERATOR(name, ...) name,
+enum class RT_OPERATION : uint16_t { RT_OPERATIONS(RT_ENUMERATOR, ) COUNT };
+enum class RT_ACTION : uint16_t { RT_SIMPLE_STEPS(RT_ENUMERATOR) FIRST_OPERATION };
+#undef RT_ENUMERATOR
+
+enum class RT_NUMBER : uint16_t { INT, LONG, DOUBLE, ANY };
+enum class RT_SOURCES : uint16_t { CELLS, ACCUMULATOR_AND_CELL, CELL_AND_ACCUMULATOR };
+
+constexpr bool rt_is_test(RT_OPERATION operation) {
+    return operation >= RT_OPERATION::LT;
+}
+// The one of three actions, such as LOAD_INT and its two neighbours, that is for the type.
+constexpr RT_ACTION rt_action(RT_ACTION for_int, RT_NUMBER type) {
+    return static_cast<RT_ACTION>(static_cast<uint16_t>(for_int) + static_cast<uint16_t>(type));
+}
+constexpr RT_ACTION rt_action(RT_OPERATION operation, RT_NUMBER type, RT_SOURCES sources, bool ends) {
+    const uint32_t variant = (static_cast<uint32_t>(type) * 3 + static_cast<uint32_t>(sources)) * 2 + ends;
+    return static_cast<RT_ACTION>(static_cast<uint32_t>(RT_ACTION::FIRST_OPERATION) +
+                                  variant * static_cast<uint32_t>(RT_OPERATION::COUNT) +
+                                  static_cast<uint32_t>(operation));
+}
+
+struct RT_STEP {
+    struct Call {
+        RT_HANDLER handler;
+        const uint16_t* operands;
+    };
+    struct Branch {
+        const RT_STEP* yes;
+        const RT_STEP* no;
+    };
+    struct Range {
+        uint32_t first; // subscript
+        uint32_t count;
+        uint32_t stride;
+        bool grows; // an unbounded array, up to the subscript
+    };
+
+    struct CallSite {
+        const uint16_t* behind;
+        uint16_t count;      // of arguments
+        uint16_t result;     // the type that the opcode's suffix names, or OB_VOID
+        uint8_t steps;       // up to the one behind the call's handler
+        uint8_t steps_taken; // up to the one that finds the result in the place of the call's slots, or 0
+    };
+
+    RT_ACTION action;
+    uint16_t pc; // from which to replay
+    RT_OPERAND a, b, c;
+    union {
+        Call call;
+        Branch branch;
+        Range range;
+        CallSite call_site;
+        RT_FIELD_RECORD* field;
+    };
+};
+static_assert(sizeof(RT_STEP) == 32);
+
+// One block of memory, which never changes once it is the `prepared` of its p-code: sessions share it.
+struct RT_PROGRAM {
+    const RT_STEP* steps;
+    const OB_VALUE_SLOT* literals;
+    const RT_PLACE* places; // by the word
+    uint32_t max_stack;
+    uint32_t locals;
+
+    const RT_PLACE& place(uint32_t pc) const { return places[pc / 2]; }
+};
+
+// Of a verified block of the open routine, in the block's own sub-pool; null without memory.
+RT_PROGRAM* rt_translate(COB_THIS* ctx, OB_PCODE_BLOCK* block, RT_VERIFIED verified);

@@ -1,0 +1,87 @@
+#include "engine/loop/rtsites.h"
+
+#include "classes/routines/obroutlist.h"
+
+#include <utility>
+
+static const RT_PROGRAM* translation_of(const OB_ROUTINE_ENTRY* routine) {
+    return static_cast<RT_PROGRAM*>(
+        std::atomic_ref(routine->pcode->prepared).load(std::memory_order_acquire));
+}
+
+RT_CALLEE* CallSites::callee_for(const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry) {
+    const OB_LOOKUP* variables = entry->variables.lookup;
+    const RT_CALLEE callee = {routine, entry, translation_of(entry), variables->entries, variables->used};
+    if (callee.program->locals > callee.variable_count || !rt_is_plain_script(routine, entry))
+        return nullptr;
+    return &callees_.try_emplace({routine.called, routine.vtable_id}, callee).first->second;
+}
+
+// A script is translated when it first runs: the call after that is remembered.
+void CallSites::remember(RT_CALL_SITE site) {
+    if (generation_ != ob_code_generation())
+        forget();
+    const RT_ROUTINE& routine = site.routine;
+    if (routine.entry && routine.is_script() && !routine.lacks_script()) {
+        const OB_ROUTINE_ENTRY* entry = ob_fetch_routine(routine.type, routine.prototype().routine, nullptr);
+        if (!entry || !entry->record->in_use || !entry->pcode || !translation_of(entry))
+            return;
+        site.callee = callee_for(routine, entry);
+    }
+    sites_[index(site.behind, site.receiver)] = site;
+}
+
+bool CallSites::add_spare(COB_THIS* ctx, RT_CALLEE* callee) {
+    if (records_ == MAX_RECORDS)
+        free_spares();
+    RT_INNER_CALL* call = records_ < MAX_RECORDS ? rt_new_inner_call(ctx, callee) : nullptr;
+    if (!call)
+        return false;
+    ++records_;
+    call->era = era_;
+    rt_give_back(call);
+    return true;
+}
+
+bool CallSites::takes_back(RT_INNER_CALL* call) {
+    if (generation_ != ob_code_generation()) [[unlikely]]
+        forget();
+    if (call->era == era_) [[likely]]
+        return true;
+    --records_;
+    shr_mem_delete(call);
+    return false;
+}
+
+void CallSites::free_spares() {
+    for (auto& [key, callee] : callees_) {
+        for (; callee.spare; --records_)
+            shr_mem_delete(std::exchange(callee.spare, callee.spare->next));
+    }
+}
+
+void CallSites::forget() {
+    free_spares();
+    callees_.clear();
+    std::ranges::fill(sites_, RT_CALL_SITE{});
+    generation_ = ob_code_generation();
+    ++era_;
+}
+
+const RT_CALL_SITE* rt_find_call_site(const COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver) {
+    const bool has_sites = ctx->call_sites && ctx->pcode_block;
+    return has_sites ? ctx->call_sites->find(ctx->pcode_block->code + ctx->pc / 2, receiver) : nullptr;
+}
+
+// An expression's block may be run for more than one class.
+void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, const RT_ROUTINE& routine,
+                           bool is_by_types) try {
+    if (!ctx->curr_frame || ctx->curr_frame->routine->pcode != ctx->pcode_block ||
+        rt_find_call_site(ctx, receiver))
+        return;
+    if (!ctx->call_sites)
+        ctx->call_sites = std::make_shared<CallSites>();
+    ctx->call_sites->remember(
+        {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
+} catch (const std::bad_alloc&) {
+}

@@ -1,0 +1,63 @@
+// What a session's call instructions have found, so that they needn't look again. Translations are shared
+// between sessions and never change; this is the session's own, and good for one generation of the code.
+#pragma once
+
+#include "classes/routines/obgeneration.h"
+#include "engine/loop/rtactivation.h"
+
+#include <map>
+
+struct RT_CALL_SITE {
+    const uint16_t* behind;           // the instruction
+    const OB_RUNTIME_CLASS* receiver; // the class of the instance; null for a call without one
+    RT_CALLEE* callee;                // of a plain script
+    RT_ROUTINE routine;               // without an entry: it must be looked for each time
+    bool is_by_types;                 // found by name, for arguments of just the declared types
+};
+
+class CallSites {
+public:
+    CallSites() = default;
+    ~CallSites() { forget(); }
+    CallSites(const CallSites&) = delete;
+    CallSites& operator=(const CallSites&) = delete;
+
+    const RT_CALL_SITE* find(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) const {
+        const RT_CALL_SITE& site = sites_[index(behind, receiver)];
+        const bool is_it = site.behind == behind && site.receiver == receiver;
+        return is_it && generation_ == ob_code_generation() ? &site : nullptr;
+    }
+    // The functions that can forget are called only while no call is unseen.
+    void remember(RT_CALL_SITE site);
+
+    // False without memory, and when calls are nested too deeply: the further ones take the ordinary road.
+    bool add_spare(COB_THIS* ctx, RT_CALLEE* callee);
+    bool takes_back(RT_INNER_CALL* call); // else it is freed, since its callee has been forgotten
+
+private:
+    static constexpr uint32_t SITES = 512;
+    static constexpr uint32_t MAX_RECORDS = 10000;
+
+    static uintptr_t index(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) {
+        return (reinterpret_cast<uintptr_t>(behind) / 4 ^ reinterpret_cast<uintptr_t>(receiver) / 16) % SITES;
+    }
+    RT_CALLEE* callee_for(const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry);
+    void free_spares();
+    void forget();
+
+    uint64_t generation_ = ob_code_generation();
+    uint32_t era_ = 0;
+    uint32_t records_ = 0;
+    RT_CALL_SITE sites_[SITES] = {};
+    std::map<std::pair<const OB_RUNTIME_CLASS*, uint32_t>, RT_CALLEE> callees_; // by class and slot
+};
+
+inline void rt_give_back(RT_INNER_CALL* call) {
+    call->next = call->callee->spare;
+    call->callee->spare = call;
+}
+
+// Of the call instruction whose handler is running.
+const RT_CALL_SITE* rt_find_call_site(const COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver);
+void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, const RT_ROUTINE& routine,
+                           bool is_by_types);

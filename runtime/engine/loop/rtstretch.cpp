@@ -1,0 +1,56 @@
+#include "engine/loop/rtstretch.h"
+
+#include <memory>
+
+using enum RT_NUMBER;
+using enum RT_OPERATION;
+
+static void join_counter(RT_STEP& step, const RT_STEP& test) {
+    for (const RT_NUMBER type : {INT, LONG}) {
+        if (step.action == rt_action(ADD, type, RT_SOURCES::CELLS, true) &&
+            test.action == rt_action(LE, type, RT_SOURCES::CELLS, true) && step.a == step.c &&
+            step.a == test.a)
+            step.action = rt_action(RT_ACTION::COUNT_INT, type);
+    }
+}
+
+// A jump to a test becomes that test, and a counter's increment before it does the test too.
+void StretchWriter::shorten_loops() {
+    for (Jump& jump : jumps_) {
+        const uint32_t target = place(jump.yes).step;
+        const auto test = std::ranges::lower_bound(jumps_, target, {}, &Jump::step);
+        if (steps_[jump.step].action != JUMP || test == jumps_.end() || test->step != target)
+            continue;
+        steps_[jump.step] = steps_[target];
+        jump = {jump.step, test->yes, test->no};
+        if (jump.step > 0)
+            join_counter(steps_[jump.step - 1], steps_[jump.step]);
+    }
+}
+
+RT_PROGRAM* StretchWriter::assemble() {
+    shorten_loops();
+    const auto bytes = [](const auto& items) {
+        return items.size() * sizeof items[0];
+    };
+    const size_t size = sizeof(RT_PROGRAM) + bytes(steps_) + literals_.size() * sizeof(OB_VALUE_SLOT) +
+                        bytes(verified_.places);
+    auto* program = static_cast<RT_PROGRAM*>(shr_subpool_alloc_beside(block_, size));
+    if (!program)
+        return nullptr;
+    auto* steps = reinterpret_cast<RT_STEP*>(program + 1);
+    auto* literals =
+        reinterpret_cast<OB_VALUE_SLOT*>(std::uninitialized_copy(steps_.begin(), steps_.end(), steps));
+    auto* places = reinterpret_cast<RT_PLACE*>(literals + literals_.size());
+    std::uninitialized_copy(verified_.places.begin(), verified_.places.end(), places);
+    for (const Jump& jump : jumps_)
+        steps[jump.step].branch = {steps + place(jump.yes).step, steps + place(jump.no).step};
+    for (size_t i = 0; i < literals_.size(); ++i) {
+        const OBDATA& node = literals_[i];
+        if (node.type == OB_DOUBLE)
+            sf_set_in_room(&literals[i], node.value, false, OB_DOUBLE);
+        else
+            sf_set(&literals[i], node.value, node.flags, node.type);
+    }
+    return new (program) RT_PROGRAM{steps, literals, places, verified_.max_stack, verified_.locals};
+}

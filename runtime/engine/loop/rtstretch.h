@@ -1,0 +1,151 @@
+// How the steps of a translation are put together. The translator keeps a picture of the stack in which a
+// slot may be only promised: its value is still in its variable, or in the accumulator. Promises are kept
+// when a stretch ends.
+//
+// A replay must find the slots that were there when the stretch began. So at most one of them is promised
+// anew at a time, and it is written last.
+//
+// The promise of a packet can't be kept by a step. Where it would have to be, the block is translated once
+// more, and that instruction is left to its handler.
+#pragma once
+
+#include "engine/loop/rtprogram.h"
+
+#include <algorithm>
+#include <set>
+
+class StretchWriter {
+public:
+    StretchWriter(COB_THIS* ctx, OB_PCODE_BLOCK* block, const RT_VERIFIED& verified,
+                  std::set<uint32_t>& real_packets)
+        : ctx_(ctx), block_(block), verified_(verified), real_packets_(real_packets) {}
+
+    RT_PROGRAM* assemble(); // null without memory
+
+protected:
+    using enum RT_ACTION;
+
+    // How an assignment names its target.
+    enum Mode : uint16_t { DIRECT = 0, THROUGH_PACKET = 1, ENDING_PACKET = 2 };
+
+    struct Value {
+        enum Where { STACKED, IN_CELL, LITERAL, ACCUMULATED };
+
+        Where where = STACKED;
+        RT_OPERAND cell = {};
+        RT_ACTION push = PUSH_VALUE; // that keeps the promise
+        uint16_t type = OB_VOID;     // of what is accumulated
+        RT_OPERAND group = cell;     // whose group the cell's class is read in
+        Mode mode = DIRECT;          // otherwise a packet is promised, by the instruction at `pc`
+        uint32_t pc = 0;
+
+        bool is_double() const { return push == PUSH_DOUBLE || push == SPILL_DOUBLE; }
+        bool is_promised(RT_ACTION action) const { return where != STACKED && push == action; }
+        bool is_plain() const {
+            return where != ACCUMULATED && push == PUSH_VALUE;
+        } // its cell is all that it is
+    };
+
+    RT_PLACE& place(uint32_t pc) { return verified_.places[pc / 2]; }
+    uint32_t behind(uint32_t pc) const { return pc + 2 + 2 * rt_semfun_args_index(block_->code[pc / 2]); }
+
+    RT_STEP& add(RT_ACTION action, RT_OPERAND a = {}, RT_OPERAND b = {}, RT_OPERAND c = {}) {
+        open_operation_.reset();
+        return steps_.emplace_back(RT_STEP{action, static_cast<uint16_t>(start_), a, b, c, {}});
+    }
+
+    void begin_stretch(uint32_t pc) {
+        start_ = pc;
+        start_depth_ = place(pc).depth;
+        stack_.resize(start_depth_);
+        for (uint32_t i = 0; i < std::min(start_depth_, RT_FOLLOWED_SLOTS); ++i)
+            stack_[i] = {Value::STACKED, slot_at(i)};
+        place(pc).step = static_cast<uint32_t>(steps_.size());
+        open_operation_.reset();
+    }
+
+    bool has_step(RT_ACTION action) { // in the stretch so far
+        return std::any_of(steps_.begin() + place(start_).step, steps_.end(),
+                           [=](const RT_STEP& step) { return step.action == action; });
+    }
+
+    void keep_promise(uint32_t index) {
+        Value& value = stack_[index];
+        if (value.mode != DIRECT)
+            real_packets_.insert(value.pc);
+        else if (value.where == Value::ACCUMULATED)
+            add(value.push, {}, {0, value.type}, slot_at(index));
+        else if (value.where != Value::STACKED)
+            add(value.where == Value::LITERAL ? PUSH_LITERAL : value.push, value.cell, value.group,
+                slot_at(index));
+        value = {Value::STACKED, slot_at(index)};
+    }
+
+    void cut_here() {
+        for (uint32_t index = followed(); index-- > 0;)
+            keep_promise(index);
+        begin_stretch(pc_);
+    }
+
+    uint32_t followed() const { return std::min(size(), RT_FOLLOWED_SLOTS); }
+    uint32_t size() const { return static_cast<uint32_t>(stack_.size()); }
+    Value& value(uint32_t below_top) { return stack_[size() - below_top]; }
+    static RT_OPERAND slot_at(uint32_t index) {
+        return {RT_SLOTS, static_cast<uint16_t>(index * sizeof(OB_VALUE_SLOT))};
+    }
+    static RT_OPERAND found_at(uint32_t index) { return {static_cast<uint16_t>(RT_FOUND + index), 0}; }
+
+    // Before the values from `first` to before `end` give way to a new promise.
+    void make_way(uint32_t first, uint32_t end) {
+        for (uint32_t index = 0; index < std::min(start_depth_, size()); ++index) {
+            if ((index < first || index >= end) && stack_[index].where != Value::STACKED)
+                return cut_here();
+        }
+    }
+    // The same for a result in one of the two accumulators.
+    void free_accumulator(RT_NUMBER type, uint32_t first, uint32_t end) {
+        make_way(first, end);
+        for (uint32_t index = 0; index < size(); ++index) {
+            const Value& other = stack_[index];
+            if ((index < first || index >= end) && other.where == Value::ACCUMULATED &&
+                other.is_double() == (type == RT_NUMBER::DOUBLE))
+                keep_promise(index);
+        }
+    }
+    // A store or a jump can end the stretch only if nothing else is left to do.
+    bool is_last(uint32_t operands) const {
+        return std::all_of(stack_.begin(), stack_.end() - operands,
+                           [](const Value& value) { return value.where == Value::STACKED; });
+    }
+
+    void end_block() { add(END, {0, static_cast<uint16_t>(size())}); }
+
+    struct Jump {
+        uint32_t step;
+        uint32_t yes, no; // in the code
+    };
+    struct OpenOperation {
+        RT_ACTION ending;
+        bool is_test;
+    };
+
+    COB_THIS* ctx_;
+    OB_PCODE_BLOCK* block_;
+    RT_VERIFIED verified_;
+    std::set<uint32_t>& real_packets_; // the instructions that must make theirs
+    std::vector<RT_STEP> steps_;
+    std::vector<OBDATA> literals_;
+    std::vector<Jump> jumps_;
+
+    uint32_t pc_ = 0;    // of the instruction being translated
+    uint32_t next_ = 0;  // behind it, and behind those that are joined with it
+    uint32_t start_ = 0; // of the stretch
+    uint32_t start_depth_ = 0;
+    std::vector<Value> stack_;
+    std::optional<OpenOperation>
+        open_operation_;                // the last step, while it could still be made to end the stretch
+    uint32_t open_operation_index_ = 0; // of its result in the stack
+
+private:
+    void shorten_loops();
+};

@@ -1,0 +1,698 @@
+// From p-code to steps: what each instruction becomes.
+#include "engine/calls/rtcall.h"
+#include "engine/instructions/sfappend.h"
+#include "engine/instructions/sfnumber.h"
+#include "engine/instructions/sfpush.h"
+#include "engine/loop/rtstretch.h"
+
+#include <algorithm>
+
+namespace {
+
+using enum RT_NUMBER;
+using enum RT_OPERATION;
+
+constexpr uint32_t MAX_OFFSET = 0x10000;
+
+constexpr uint16_t type_code(RT_NUMBER type) {
+    return type == INT ? OB_INT : type == LONG ? OB_LONG : OB_DOUBLE;
+}
+
+class Translator : public StretchWriter {
+public:
+    using StretchWriter::StretchWriter;
+
+    // False when more packets have turned out to be needed.
+    bool translate() {
+        const size_t known_packets = real_packets_.size();
+        for (pc_ = 0; pc_ < block_->code_size; pc_ = next_) {
+            const uint16_t* word = block_->code + pc_ / 2;
+            next_ = behind(pc_);
+            if (!place(pc_).is_reached)
+                continue;
+            if (place(pc_).is_target)
+                cut_here();
+            if (stack_.size() >= RT_FOLLOWED_SLOTS || !translate_typed(word))
+                call_handlers(word);
+        }
+        cut_here();
+        end_block();
+        return real_packets_.size() == known_packets;
+    }
+
+private:
+    // --- Handlers and their shortcuts ----------------------------------------------------------------------
+
+    // The instruction at `pc`, if it is one of these.
+    const uint16_t* instruction(uint32_t pc, std::initializer_list<RT_OPCODE> opcodes) const {
+        const uint16_t* word = block_->code + pc / 2;
+        return pc < block_->code_size && std::ranges::count(opcodes, word[0]) ? word : nullptr;
+    }
+
+    void call_handlers(const uint16_t* word) {
+        if (word[0] == SM_STORE_RETURN_VAL && instruction(next_, {SM_RETURN}) && size() < RT_FOLLOWED_SLOTS)
+            shorten_return(word[1]);
+        const std::optional<Call> call = call_here();
+        if (call && pass_values_for_packets(*call))
+            return;
+        cut_here();
+        if (call)
+            add_call(*call, false);
+        shorten_join();
+        const bool transfers =
+            instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
+        add_handler(transfers ? TRANSFER : HANDLER, next_, {rt_semfun_table[word[0]], word + 1});
+        begin_stretch(next_);
+    }
+
+    RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call) {
+        RT_STEP& step = add(action, {0, static_cast<uint16_t>(size())});
+        step.pc = static_cast<uint16_t>(pc);
+        step.call = call;
+        return step;
+    }
+
+    void shorten_return(bool has_value) {
+        if (!has_value) {
+            add(RETURN_NOTHING);
+        } else if (value(1).is_promised(SPILL_LONG) && value(1).type == OB_LONG) {
+            add(RETURN_LONG);
+        } else {
+            if (!value(1).is_plain())
+                cut_here();
+            add(RETURN_CELL, value(1).cell, value(1).group);
+        }
+    }
+
+    struct Call {
+        bool is_of_class;
+        uint16_t count;
+        uint16_t flags;
+        OB_VALUE_TYPE result;
+        uint32_t end;
+    };
+
+    std::optional<Call> call_here() {
+        struct Opcodes {
+            RT_OPCODE of_class, of_object;
+            OB_VALUE_TYPE result;
+        };
+        constexpr Opcodes CALLS[] = {{SM_CLASS_CALL, SM_DOTFUNCCALL, OB_VOID},
+                                     {SM_CLASS_CALL_DOUBLE, SM_DOTFUNCCALL_DOUBLE, OB_DOUBLE},
+                                     {SM_CLASS_CALL_LONGLONG, SM_DOTFUNCCALL_LONGLONG, OB_LONGLONG},
+                                     {SM_CLASS_CALL_DEC, SM_DOTFUNCCALL_DEC, OB_DEC},
+                                     {SM_CLASS_CALL_ANY, SM_DOTFUNCCALL_ANY, OB_ANY}};
+        const bool is_of_class = instruction(pc_, {SM_PUSH_FUNC_CLASS}) && joinable(next_);
+        const uint32_t pc = is_of_class ? next_ : pc_;
+        for (const auto [of_class, of_object, result] : CALLS) {
+            const uint16_t* word = instruction(pc, {is_of_class ? of_class : of_object});
+            if (word && size() * sizeof(OB_VALUE_SLOT) < MAX_OFFSET)
+                return Call{is_of_class, word[3 - is_of_class], word[4 - is_of_class], result, behind(pc)};
+        }
+        return std::nullopt;
+    }
+
+    void add_call(const Call& call, bool lacks_packets) {
+        const uint32_t slots = call.count + !call.is_of_class;
+        const auto steps = static_cast<uint8_t>(2 + call.is_of_class);
+        uint32_t taken = steps + 1, pc = call.end;
+        for (; lacks_packets && taken < UINT8_MAX && instruction(pc, {SM_FREE_REF_PAK_N}); pc = behind(pc))
+            ++taken;
+        const uint16_t* taking = instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT});
+        RT_STEP& step =
+            add(call.is_of_class ? CALL_CLASS : CALL_OBJECT, slot_at(size() - slots), slot_at(size()));
+        step.pc = static_cast<uint16_t>(call.end);
+        step.call_site = {block_->code + call.end / 2, call.count, call.result, steps,
+                          static_cast<uint8_t>(taking && (!slots || taking[1] == slots) ? taken : 0)};
+    }
+
+    // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
+    // make it so, the replay makes the packets.
+    bool pass_values_for_packets(const Call& call) {
+        if (call.is_of_class || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
+            return false;
+        const uint32_t first = size() - call.count;
+        const auto is_packet = [](const Value& value) {
+            return value.mode != DIRECT;
+        };
+        if (first < start_depth_ || std::none_of(stack_.begin() + first, stack_.end(), is_packet))
+            return false;
+        make_way(start_depth_, size());
+        for (uint32_t index = size(); index-- > 0;) {
+            if (index >= first && is_packet(stack_[index]))
+                stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ARGUMENT};
+            keep_promise(index);
+        }
+        add_call(call, true);
+        add(REPLAY);
+        return finish();
+    }
+
+    void shorten_join() {
+        const bool updates = instruction(pc_, {SM_DUP_STACKED_LVALUE});
+        const uint32_t join = updates ? next_ : pc_;
+        const uint16_t* drop = instruction(join, {SM_CAT_STRING})
+                                   ? instruction(behind(join), {SM_POP_POP, SM_FREE_POP})
+                                   : nullptr;
+        if (!drop || !instruction(behind(behind(join)), {SM_ASSIGN_STRING}) || pc_ < shortened_until_)
+            return;
+        shortened_until_ = behind(behind(behind(join)));
+        add_handler(SHORTCUT, shortened_until_, {updates ? sf_append_to_target : sf_append_to_itself, drop})
+            .b.offset = static_cast<uint16_t>(3 + updates);
+    }
+
+    // --- Instructions --------------------------------------------------------------------------------------
+    // These are false, and have added nothing that matters, when the handler has to do it.
+
+    bool translate_typed(const uint16_t* word) {
+        // clang-format off
+#define TYPED(NAME, TYPE)                                                                                        \
+        case SM_ADD_##NAME: return operate(ADD, TYPE);                                                           \
+        case SM_SUB_##NAME: return operate(SUB, TYPE);                                                           \
+        case SM_MULT_##NAME: return operate(MULT, TYPE);                                                         \
+        case SM_NEGATE_##NAME: return operate_with(-1, MULT, TYPE);                                              \
+        case SM_LT_##NAME: return operate(LT, TYPE);                                                             \
+        case SM_LE_##NAME: return operate(LE, TYPE);                                                             \
+        case SM_GT_##NAME: return operate(LT, TYPE, SWAPPED);                                                    \
+        case SM_GE_##NAME: return operate(LE, TYPE, SWAPPED);                                                    \
+        case SM_EQ_##NAME: return operate(EQ, TYPE);                                                             \
+        case SM_NE_##NAME: return operate(NE, TYPE);                                                             \
+        case SM_ASSIGN_##NAME: return assign(TYPE, word[1]);                                                      \
+        case SM_ADDASSIGN_##NAME: return update(ADD, TYPE, word[1]);                                             \
+        case SM_SUBASSIGN_##NAME: return update(SUB, TYPE, word[1]);                                             \
+        case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
+        case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
+        case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
+#define VARIABLE(NAME, PUSH)                                                                                     \
+        case SM_PUSH_LOCAL_VAR##NAME: return push_local(word[1], PUSH);                                          \
+        case SM_PUSH_SHARED_VAR##NAME: return push_found(FIND_SHARED, {0, word[1]}, PUSH);                       \
+        case SM_PUSH_LOCAL_GLOBREF##NAME:                                                                        \
+        case SM_PUSH_SHARED_GLOBREF##NAME: return push_found(FIND_GLOBAL, {0, word[1]}, PUSH);
+
+        switch (word[0]) {
+        TYPED(INT, INT)
+        TYPED(LONG, LONG)
+        TYPED(DOUBLE, DOUBLE)
+        case SM_DIV_DOUBLE: return operate(DIV, DOUBLE);
+        case SM_MOD_LONG: return operate(DIV, LONG);
+        case SM_EQ_BOOL: case SM_EQ_CHAR: case SM_EQ_ENUM: return operate(EQ, INT);
+        case SM_NE_BOOL: case SM_NE_CHAR: case SM_NE_ENUM: return operate(NE, INT);
+        case SM_AND: return operate(AND, INT);
+        case SM_OR: return operate(OR, INT);
+        case SM_NOT: return operate_with(0, EQ, INT);
+        case SM_SQRT: return square_root();
+        case SM_ASSIGN_ENUM: return assign(INT, word[1]);
+
+        case SM_CNV_INT_TO_LONG: return convert(word[1], INT, LONG);
+        case SM_CNV_INT_TO_DOUBLE: return convert(word[1], INT, DOUBLE);
+        case SM_CNV_LONG_TO_INT: return convert(word[1], LONG, INT);
+        case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
+        case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
+
+        case SM_ADD_ANY: return operate_on_any(ADD);
+        case SM_SUB_ANY: return operate_on_any(SUB);
+        case SM_MULT_ANY: return operate_on_any(MULT);
+        case SM_LT_ANY: return operate_on_any(LT);
+        case SM_LE_ANY: return operate_on_any(LE);
+        case SM_GT_ANY: return operate_on_any(LT, SWAPPED);
+        case SM_GE_ANY: return operate_on_any(LE, SWAPPED);
+        case SM_EQ_ANY: return operate_on_any(EQ);
+        case SM_NE_ANY: return operate_on_any(NE);
+        case SM_ASSIGN_ANY: return word[2] == OB_ANY && assign_any(word[1]);
+        case SM_CNV_ANY_TO_LONG: return convert_any(word[1], LONG);
+        case SM_CNV_ANY_TO_DOUBLE: return convert_any(word[1], DOUBLE);
+        case SM_CNV_ANY_TO_BOOL: return value(word[1]).type == OB_BOOL;
+
+        VARIABLE(, PUSH_VALUE)
+        VARIABLE(_ANY, PUSH_ANY)
+        VARIABLE(_DOUBLE, PUSH_DOUBLE)
+        VARIABLE(_LV, PUSH_LVALUE)
+        case SM_PUSH_LOCAL_VAR_RP:
+            return may_promise_packet() && push_local(word[1], PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+        case SM_PUSH_LOCAL_ARGREF: return push_argument(word[1], PUSH_VALUE);
+        case SM_PUSH_LOCAL_ARGREF_DOUBLE: return push_argument(word[1], PUSH_DOUBLE);
+        case SM_PUSH_LOCAL_ARGREF_LV:
+            return may_promise_packet() && push_argument(word[1], PUSH_LVALUE) && promise_packet(THROUGH_PACKET);
+        case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
+        case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
+        case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
+        case SM_PUSH_CONST_BOOL: return push_literal(word[1], OB_NEW_WORD, OB_BOOL);
+        case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
+        case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
+        case SM_PUSH_CONST_STRING: return push_pooled(sf_long_operand(word + 1), OB_STRING);
+        case SM_LVALUE_EXPR: return drop();
+
+        case SM_DOT: return field(PUSH_VALUE);
+        case SM_DOT_DOUBLE: return field(PUSH_DOUBLE);
+        case SM_DOT_ANY: return field(PUSH_ANY);
+        case SM_DOT_LV: return word[1] && may_promise_packet() && field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+
+        case SM_UPPERBOUND: return word[1] == 1 && !word[2] && upper_bound();
+        case SM_CALC_UNBOUNDED_ARRAY_BOUND: return index(next_, {1, INT32_MAX, 1, false});
+        case SM_CALC_SIMPLE_ARRAY_BOUND: return index(next_, range(1, sf_long_operand(word + 1), 1));
+        case SM_ARRAY_BOUND_INFO: return add_dimension(word);
+
+        case SM_JUMPFALSE: return jump_if(0, word[1]);
+        case SM_JUMPTRUE: return jump_if(1, word[1]);
+        case SM_JUMP: return jump(word[1]);
+        case SM_RETURN: return leave();
+        default: return index(pc_, {0, INT32_MAX, 1, false});
+        }
+#undef VARIABLE
+#undef TYPED
+        // clang-format on
+    }
+
+    bool push(Value pushed) {
+        if (size() < start_depth_)
+            cut_here();
+        stack_.push_back(pushed);
+        return true;
+    }
+
+    std::optional<RT_OPERAND> local(uint32_t id) {
+        const size_t offset = id * sizeof(OB_LOOKUP_ENTRY) + offsetof(OB_LOOKUP_ENTRY, node);
+        if (!ctx_->curr_routine || !ob_looksym_entry(&ctx_->curr_routine->variables, id) ||
+            offset >= MAX_OFFSET)
+            return std::nullopt;
+        verified_.locals = std::max(verified_.locals, id + 1);
+        return RT_OPERAND{RT_LOCALS, static_cast<uint16_t>(offset)};
+    }
+
+    bool push_local(uint32_t id, RT_ACTION how) {
+        const auto cell = local(id);
+        return cell && push({Value::IN_CELL, *cell, how});
+    }
+
+    bool push_found(RT_ACTION find, RT_OPERAND from, RT_ACTION how) {
+        push({Value::IN_CELL, found_at(size()), how});
+        add(find, from, {}, value(1).cell);
+        return true;
+    }
+
+    bool push_argument(uint32_t id, RT_ACTION how) {
+        const auto cell = local(id);
+        return cell && push_found(FIND_ARGUMENT, *cell, how);
+    }
+
+    // A double's value word has its bits, until the program is assembled.
+    std::optional<Value> literal(uint64_t bits, uint16_t flags, uint16_t type) {
+        const size_t offset = literals_.size() * sizeof(OB_VALUE_SLOT);
+        if (offset >= MAX_OFFSET)
+            return std::nullopt;
+        literals_.push_back(ob_node(bits, flags, type));
+        return Value{Value::LITERAL,
+                     {RT_LITERALS, static_cast<uint16_t>(offset)},
+                     type == OB_DOUBLE ? PUSH_DOUBLE : PUSH_VALUE};
+    }
+    std::optional<Value> literal(int32_t number, RT_NUMBER type) {
+        if (type == DOUBLE)
+            return literal(std::bit_cast<uint64_t>(static_cast<double>(number)), OB_NEW_POINTER, OB_DOUBLE);
+        return type == INT ? literal(static_cast<uint16_t>(number), OB_NEW_WORD, OB_INT)
+                           : literal(static_cast<uint32_t>(number), OB_NEW_LONG, OB_LONG);
+    }
+
+    bool push_literal(uint64_t bits, uint16_t flags, uint16_t type) {
+        const auto made = literal(bits, flags, type);
+        return made && push(*made);
+    }
+
+    // Its cell is a null, on which any step gives up that takes it for a value.
+    bool push_without_cell(uint32_t bits, RT_ACTION how) {
+        const auto made = literal(bits, OB_NULL, OB_VOID);
+        return made && push({Value::IN_CELL, made->cell, how});
+    }
+
+    bool may_promise_packet() const {
+        return !real_packets_.contains(pc_);
+    }
+    bool promise_packet(Mode mode) {
+        value(1).mode = mode;
+        value(1).pc = pc_;
+        return true;
+    }
+
+    bool drop() {
+        cut_here();
+        add(DROP, value(1).cell);
+        return finish();
+    }
+
+    bool push_pooled(uint32_t reference, uint16_t type) {
+        const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
+        const void* data = may_differ ? nullptr : sf_find_literal(ctx_, reference, type);
+        if (!data)
+            return false;
+        if (type == OB_STRING)
+            return push_literal(reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | OB_BORROWED, type);
+        uint64_t bits;
+        std::memcpy(&bits, data, sizeof bits);
+        return push_literal(bits, OB_NEW_POINTER, type);
+    }
+
+    // --- Numbers -------------------------------------------------------------------------------------------
+
+    static bool is_a(const Value& value, RT_NUMBER type) {
+        if (value.where == Value::ACCUMULATED)
+            return value.push == rt_action(SPILL_INT, type);
+        return value.where == Value::STACKED || value.push == (type == DOUBLE ? PUSH_DOUBLE : PUSH_VALUE);
+    }
+    static Value accumulated(RT_NUMBER type, uint16_t code) {
+        return {Value::ACCUMULATED, {}, rt_action(SPILL_INT, type), code};
+    }
+
+    void load(const Value& from, RT_NUMBER type) {
+        if (from.where != Value::ACCUMULATED)
+            add(rt_action(LOAD_INT, type), from.cell);
+    }
+
+    Value add_operation(RT_OPERATION operation, RT_NUMBER type, const Value& a, const Value& b) {
+        const RT_SOURCES sources = a.where == Value::ACCUMULATED   ? RT_SOURCES::ACCUMULATOR_AND_CELL
+                                   : b.where == Value::ACCUMULATED ? RT_SOURCES::CELL_AND_ACCUMULATOR
+                                                                   : RT_SOURCES::CELLS;
+        add(rt_action(operation, type, sources, false), a.cell, b.cell);
+        open_operation_ = {rt_action(operation, type, sources, true), rt_is_test(operation)};
+        return rt_is_test(operation) ? accumulated(INT, OB_BOOL) : accumulated(type, type_code(type));
+    }
+
+    // Makes the last step end the stretch, if it is the operation that gave the topmost value.
+    RT_STEP* end_with_operation(bool is_test) {
+        if (!open_operation_ || open_operation_->is_test != is_test || value(1).where != Value::ACCUMULATED ||
+            open_operation_index_ != size() - 1)
+            return nullptr;
+        steps_.back().action = open_operation_->ending;
+        return &steps_.back();
+    }
+
+    static constexpr bool SWAPPED = true;
+    bool operate(RT_OPERATION operation, RT_NUMBER type, bool swapped = false) {
+        return is_a(value(1), type) && is_a(value(2), type) && add_open_operation(operation, type, swapped);
+    }
+
+    bool add_open_operation(RT_OPERATION operation, RT_NUMBER type, bool swapped) {
+        free_accumulator(rt_is_test(operation) ? INT : type, size() - 2, size());
+        value(2) = add_operation(operation, type, value(swapped ? 1 : 2), value(swapped ? 2 : 1));
+        stack_.pop_back();
+        open_operation_index_ = size() - 1;
+        return true;
+    }
+
+    bool operate_with(int32_t number, RT_OPERATION operation, RT_NUMBER type) {
+        const auto right = is_a(value(1), type) ? literal(number, type) : std::nullopt;
+        if (!right)
+            return false;
+        free_accumulator(rt_is_test(operation) ? INT : type, size() - 1, size());
+        value(1) = add_operation(operation, type, value(1), *right);
+        open_operation_index_ = size() - 1;
+        return true;
+    }
+
+    bool convert(uint32_t below_top, RT_NUMBER from, RT_NUMBER to) {
+        const uint32_t index = size() - below_top;
+        if (!is_a(stack_[index], from))
+            return false;
+        if (stack_[index].where == Value::LITERAL && from != DOUBLE) {
+            const uint64_t bits = literals_[stack_[index].cell.offset / sizeof(OB_VALUE_SLOT)].value;
+            const auto made =
+                literal(from == INT ? static_cast<int16_t>(bits) : static_cast<int32_t>(bits), to);
+            stack_[index] = made.value_or(stack_[index]);
+            return made.has_value();
+        }
+        free_accumulator(from, index, index + 1);
+        free_accumulator(to, index, index + 1);
+        load(stack_[index], from);
+        if (from != INT || to != LONG)
+            add(to == DOUBLE ? TO_DOUBLE : to == INT ? NARROW : TRUNCATE);
+        open_operation_.reset();
+        stack_[index] = accumulated(to, type_code(to));
+        return true;
+    }
+
+    bool square_root() {
+        if (!is_a(value(1), DOUBLE))
+            return false;
+        free_accumulator(DOUBLE, size() - 1, size());
+        load(value(1), DOUBLE);
+        add(SQUARE_ROOT);
+        value(1) = accumulated(DOUBLE, OB_DOUBLE);
+        return true;
+    }
+
+    // --- Values of any type --------------------------------------------------------------------------------
+
+    // Steps on ANY tell a cell's type by looking at it.
+    void give_cell(uint32_t index) {
+        const Value& operand = stack_[index];
+        if (operand.where == Value::STACKED || operand.is_plain() || operand.push == PUSH_ANY ||
+            operand.push == PUSH_DOUBLE)
+            return;
+        if (index < start_depth_)
+            cut_here();
+        else
+            keep_promise(index);
+    }
+
+    bool operate_on_any(RT_OPERATION operation, bool swapped = false) {
+        const uint32_t left = size() - 2;
+        give_cell(left + 1);
+        give_cell(left);
+        if (rt_is_test(operation))
+            return add_open_operation(operation, ANY, swapped);
+        if (left < start_depth_) // the result replaces what a replay needs, and so ends the stretch
+            cut_here();
+        const uint16_t* store = joinable(next_);
+        if (store && store[0] == SM_ASSIGN_ANY && store[2] == OB_ANY && can_store(3, store[1])) {
+            const RT_OPERAND cell = target(3).cell;
+            add(rt_action(operation, ANY, RT_SOURCES::CELLS, true), value(2).cell, value(1).cell, cell);
+            next_ = behind(next_);
+            return finish();
+        }
+        add(rt_action(operation, ANY, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell, slot_at(left));
+        stack_.pop_back();
+        value(1) = {Value::STACKED, slot_at(left)};
+        return left >= start_depth_ || finish();
+    }
+
+    bool convert_any(uint32_t below_top, RT_NUMBER to) {
+        const uint32_t index = size() - below_top;
+        give_cell(index);
+        free_accumulator(to, index, index + 1);
+        add(to == LONG ? LOAD_ANY_AS_LONG : LOAD_ANY_AS_DOUBLE, stack_[index].cell);
+        stack_[index] = accumulated(to, type_code(to));
+        return true;
+    }
+
+    bool assign_any(uint16_t mode) {
+        give_cell(size() - 1);
+        if (!can_store(2, mode))
+            return false;
+        add(MOVE_ANY, value(1).cell, {}, target(2).cell);
+        return finish();
+    }
+
+    // --- Stores and jumps ----------------------------------------------------------------------------------
+
+    // Whether a step can store into the target that lies so far below the top, and end the stretch.
+    bool can_store(uint32_t below_top, uint16_t mode) {
+        return value(below_top).mode == mode && is_last(below_top);
+    }
+
+    // The cell of an l-value.
+    Value target(uint32_t below_top) {
+        Value lvalue = value(below_top);
+        if (lvalue.where == Value::STACKED) {
+            add(FIND_TARGET, lvalue.cell, {}, found_at(size() - below_top));
+            lvalue.cell = steps_.back().c;
+        }
+        return lvalue;
+    }
+
+    bool finish() {
+        begin_stretch(next_);
+        return true;
+    }
+
+    bool assign(RT_NUMBER type, uint16_t mode) {
+        if (!can_store(2, mode) || !is_a(value(1), type))
+            return false;
+        const RT_OPERAND cell = target(2).cell;
+        if (RT_STEP* operation = end_with_operation(false))
+            operation->c = cell;
+        else
+            add(rt_action(value(1).where == Value::ACCUMULATED ? STORE_INT : MOVE_INT, type), value(1).cell,
+                {}, cell);
+        return finish();
+    }
+
+    bool update(RT_OPERATION operation, RT_NUMBER type, const Value& cell, const Value& operand) {
+        add_operation(operation, type, cell, operand);
+        steps_.back().action = open_operation_->ending;
+        steps_.back().c = cell.cell;
+        return finish();
+    }
+
+    bool update(RT_OPERATION operation, RT_NUMBER type, uint16_t mode) {
+        return can_store(2, mode) && is_a(value(1), type) && update(operation, type, target(2), value(1));
+    }
+
+    bool count(int32_t by, RT_NUMBER type, uint16_t mode) {
+        const auto operand = can_store(1, mode) ? literal(by, type) : std::nullopt;
+        return operand && update(ADD, type, target(1), *operand);
+    }
+
+    void lead_to(uint32_t yes, uint32_t no) {
+        jumps_.push_back({static_cast<uint32_t>(steps_.size()) - 1, yes, no});
+    }
+
+    bool jump_if(int32_t truth, uint32_t target) {
+        if (!is_last(1))
+            return false;
+        if (end_with_operation(true))
+            lead_to(truth ? target : next_, truth ? next_ : target);
+        else if (operate_with(truth, EQ, INT) && end_with_operation(true))
+            lead_to(target, next_);
+        else
+            return false;
+        return finish();
+    }
+
+    bool jump(uint32_t target) {
+        cut_here();
+        add(JUMP);
+        lead_to(target, target);
+        return finish();
+    }
+
+    bool leave() {
+        cut_here();
+        end_block();
+        return finish();
+    }
+
+    // --- Fields --------------------------------------------------------------------------------------------
+
+    // Of the instance at `index`, with the reference of the field's record above it. Up to the top all gives
+    // way.
+    bool find_field(uint32_t index, bool stores) {
+        const Value &instance = stack_[index], &name = stack_[index + 1];
+        const bool is_own = instance.is_promised(PUSH_THIS);
+        if (!name.is_promised(PUSH_REFERENCE) || !(is_own || instance.is_plain()))
+            return false;
+        const auto reference =
+            static_cast<uint32_t>(literals_[name.cell.offset / sizeof(OB_VALUE_SLOT)].value);
+        const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
+        auto* record = may_differ ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
+        if (!record)
+            return false;
+        make_way(index, size());
+        const RT_ACTION of_own = stores ? FIND_OWN_FIELD_TO_STORE : FIND_OWN_FIELD;
+        add(is_own   ? of_own
+            : stores ? FIND_FIELD_TO_STORE
+                     : FIND_FIELD,
+            instance.cell, {}, found_at(index))
+            .field = record;
+        return true;
+    }
+
+    bool field(RT_ACTION how) {
+        if (!find_field(size() - 2, how == PUSH_LVALUE))
+            return false;
+        stack_.pop_back();
+        value(1) = {Value::IN_CELL, found_at(size() - 1), how};
+        return true;
+    }
+
+    // --- Arrays --------------------------------------------------------------------------------------------
+
+    static RT_STEP::Range range(uint32_t first, uint32_t last, uint32_t stride) {
+        const bool is_empty = static_cast<int32_t>(last) < static_cast<int32_t>(first);
+        return {first, is_empty ? 0 : last - first + 1, stride, false};
+    }
+
+    // The instruction at `pc`, if nothing but the one being translated leads to it.
+    const uint16_t* joinable(uint32_t pc) {
+        return pc == pc_ || (pc < block_->code_size && !place(pc).is_target) ? block_->code + pc / 2
+                                                                             : nullptr;
+    }
+
+    // Together with the instruction at `pc`, if that is one that indexes.
+    bool index(uint32_t pc, RT_STEP::Range subscripts) {
+        const uint16_t* word = joinable(pc);
+        RT_ACTION how;
+        switch (word ? word[0] : uint16_t{SM_NOOP}) {
+        case SM_INDEX:
+        case SM_INDEX_ERR_CHK: how = PUSH_VALUE; break;
+        case SM_INDEX_DOUBLE:
+        case SM_INDEX_ERR_CHK_DBL: how = PUSH_DOUBLE; break;
+        case SM_INDEX_ANY:
+        case SM_INDEX_ERR_CHK_ANY: how = PUSH_ANY; break;
+        case SM_INDEX_LV:
+        case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
+        default: return false;
+        }
+        subscripts.grows = how == PUSH_ITEM_LVALUE;
+        if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) // a replay would measure the grown array
+            cut_here();
+        const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
+        const uint32_t first = size() - (is_of_field ? 3 : 2);
+        if (!is_a(value(1), LONG) ||
+            !(is_of_field ? may_promise_packet() && find_field(first, true) : value(2).is_plain()))
+            return false;
+        make_way(first, size());
+        const Value array = is_of_field ? Value{Value::IN_CELL, found_at(first)} : stack_[first];
+        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, array.cell,
+            value(1).cell, found_at(first))
+            .range = subscripts;
+        stack_.resize(first + 1);
+        value(1) = {Value::IN_CELL, found_at(first), how, OB_VOID, array.group};
+        if (is_of_field)
+            promise_packet(ENDING_PACKET);
+        next_ = behind(pc);
+        return true;
+    }
+
+    bool upper_bound() {
+        if (!value(1).is_plain())
+            return false;
+        free_accumulator(LONG, size() - 1, size());
+        add(LOAD_UPPER_BOUND, value(1).cell);
+        value(1) = accumulated(LONG, OB_LONG);
+        return true;
+    }
+
+    // The bounds of a dimension, together with the instruction that takes them.
+    bool add_dimension(const uint16_t* bounds) {
+        const uint16_t* word = joinable(next_);
+        if (!word || word[0] != SM_CALC_COMPLEX_ARRAY_BOUND || !is_a(value(1), LONG))
+            return false;
+        // The position so far must be known to be one: that of a failed dimension is handed on as it is.
+        const bool adds = word[3];
+        if (adds &&
+            (value(2).where != Value::ACCUMULATED || value(2).type != OB_ULONG || size() - 2 < start_depth_))
+            return false;
+        free_accumulator(LONG, size() - 1, size());
+        load(value(1), LONG);
+        add(DIMENSION).range =
+            range(sf_long_operand(bounds + 3), sf_long_operand(bounds + 1), sf_long_operand(word + 1));
+        if (adds) {
+            add_operation(ADD, LONG, value(2), accumulated(LONG, OB_ULONG));
+            open_operation_.reset();
+            stack_.pop_back();
+        }
+        value(1) = accumulated(LONG, OB_ULONG);
+        next_ = behind(next_);
+        return true;
+    }
+
+    uint32_t shortened_until_ = 0;
+};
+
+} // namespace
+
+RT_PROGRAM* rt_translate(COB_THIS* ctx, OB_PCODE_BLOCK* block, RT_VERIFIED verified) {
+    for (std::set<uint32_t> real_packets;;) {
+        Translator translator(ctx, block, verified, real_packets);
+        if (translator.translate())
+            return translator.assemble();
+    }
+}

@@ -1,0 +1,162 @@
+// Comparisons of values of any type.
+#include "classes/types/obancest.h"
+#include "core/context/obmemory.h"
+#include "core/values/otquery.h"
+#include "core/values/ottext.h"
+#include "engine/operators/otany.h"
+#include "engine/operators/otanynumber.h"
+
+namespace {
+
+constexpr bool is_order(OT_RELATION relation) {
+    return relation != OT_EQ && relation != OT_NE;
+}
+
+template <class Data>
+const Data* data_of(COB_THIS* ctx, const OBDATA* node) {
+    return static_cast<const Data*>(ot_node_data(ctx, node));
+}
+
+bool is_text(const OBDATA* node) {
+    return node->type == OB_STRING && !node->is_array();
+}
+
+// --- Arrays ------------------------------------------------------------------------------------------------
+
+template <OT_RELATION RELATION>
+uint32_t compare_characters_with_text(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    OBDATA* text = left->is_array() ? right : left;
+    char16_t* characters = ot_get_string_from_chararray(ctx, (text == left ? right : left)->array);
+    if (!characters)
+        return rt_error(ctx, 20608);
+    const bool holds = text == left ? ot_texts_hold<RELATION>(data_of<char16_t>(ctx, text), characters)
+                                    : ot_texts_hold<RELATION>(characters, data_of<char16_t>(ctx, text));
+    ob_free_memory(ctx, characters);
+    ot_free_val_ptr(ctx, text);
+    return ot_put_truth(result, holds, false);
+}
+
+template <OT_RELATION RELATION>
+uint32_t compare_arrays(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    if (left->is_null() || right->is_null()) {
+        for (OBDATA* operand : {left, right}) {
+            if (is_text(operand))
+                ot_free_val_ptr(ctx, operand);
+        }
+        return ot_put_truth(result, false, true);
+    }
+    if ((left->type == OB_CHAR && is_text(right)) || (right->type == OB_CHAR && is_text(left)))
+        return compare_characters_with_text<RELATION>(ctx, result, left, right);
+    if (left->is_array() && right->is_array() && !is_order(RELATION)) {
+        uint32_t null = 0;
+        const bool equal = ot_is_array_eq(ctx, left->array, right->array, &null);
+        return ot_put_truth(result, equal == (RELATION == OT_EQ), null);
+    }
+    ot_put_truth(result, false, false);
+    return rt_error(ctx, OT_ANY_IS_ARRAY);
+}
+
+// --- Single values that aren't numbers ---------------------------------------------------------------------
+
+// A group knows a system class under a handle of its own too.
+bool are_one_system_class(COB_THIS* ctx, uint16_t a, uint16_t b) {
+    if (ob_handle_kind(a) == OB_HANDLE_SYSTEM)
+        std::swap(a, b);
+    return ob_handle_kind(a) == OB_HANDLE_GROUP && ob_handle_kind(b) == OB_HANDLE_SYSTEM &&
+           ob_resolve_class(ctx, ctx->curr_group, a).handle == b;
+}
+
+bool are_comparable(COB_THIS* ctx, OT_RELATION relation, uint16_t a, uint16_t b) {
+    return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
+           (relation == OT_EQ && are_one_system_class(ctx, a, b));
+}
+
+char16_t first_character(COB_THIS* ctx, const OBDATA* node) {
+    return static_cast<char16_t>(ot_get_char_value(ctx, node));
+}
+
+ShrDateTime moment(COB_THIS* ctx, const OBDATA* node) {
+    ShrDateTime value{};
+    if (const void* data = ot_node_data(ctx, node))
+        std::memcpy(&value, data, sizeof value); // constants lie at any address
+    return value;
+}
+
+bool are_words_equal(const OBDATA* left, const OBDATA* right) {
+    const uint64_t difference = left->value ^ right->value;
+    switch (left->storage()) {
+    case OB_KIND_WORD: return !static_cast<uint16_t>(difference);
+    case OB_KIND_POINTER: return !difference;
+    default: return !static_cast<uint32_t>(difference);
+    }
+}
+
+template <OT_RELATION RELATION>
+bool holds(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
+    if (left->type == OB_CHAR || right->type == OB_CHAR)
+        return ot_characters_hold<RELATION>(first_character(ctx, left), first_character(ctx, right));
+    switch (left->type) {
+    case OB_STRING:
+        return ot_texts_hold<RELATION>(data_of<char16_t>(ctx, left), data_of<char16_t>(ctx, right));
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME:
+        return ot_holds<RELATION>(ot_compare_moments(left->type, moment(ctx, left), moment(ctx, right)), 0);
+    case OB_BINARY:
+        return ot_blobs_equal(data_of<OB_BLOB>(ctx, left), data_of<OB_BLOB>(ctx, right)) ==
+               (RELATION == OT_EQ);
+    default: return are_words_equal(left, right) == (RELATION == OT_EQ);
+    }
+}
+
+template <OT_RELATION RELATION>
+[[gnu::noinline]] uint32_t compare_others(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    if (left->is_array() || right->is_array())
+        return compare_arrays<RELATION>(ctx, result, left, right);
+    if (!are_comparable(ctx, RELATION, left->type, right->type))
+        return ot_any_unfit_pair(ctx, left, right);
+    const bool is_ordered = ob_type_info(left->type).attribute == OT_ATTR_TEXT;
+    if (is_order(RELATION) && !is_ordered)
+        return ot_any_unfit_operand(ctx, left);
+
+    const bool null = left->is_null() || right->is_null();
+    const bool truth = !null && holds<RELATION>(ctx, left, right);
+    for (OBDATA* operand : {left, right}) {
+        if (operand->type != OB_CHAR && (is_ordered || operand->type == OB_BINARY))
+            ot_free_val_ptr(ctx, operand);
+    }
+    return ot_put_truth(result, truth, null);
+}
+
+template <OT_RELATION RELATION>
+uint32_t compare(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    const uint16_t flags = left->flags | right->flags;
+    const uint16_t common = ot_common_type(left, right);
+    if (!common || flags & OB_IS_ARRAY)
+        return compare_others<RELATION>(ctx, result, left, right);
+    const bool truth = ot_with_common_type(common, [&]<OB_VALUE_TYPE TYPE>() {
+        return ot_holds<RELATION>(ot_any_number<TYPE>(ctx, left), ot_any_number<TYPE>(ctx, right));
+    });
+    return ot_put_truth(result, truth, flags & OB_NULL);
+}
+
+} // namespace
+
+uint32_t ot_eq_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_EQ>(ctx, result, left, right);
+}
+uint32_t ot_ne_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_NE>(ctx, result, left, right);
+}
+uint32_t ot_gt_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_GT>(ctx, result, left, right);
+}
+uint32_t ot_lt_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_LT>(ctx, result, left, right);
+}
+uint32_t ot_ge_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_GE>(ctx, result, left, right);
+}
+uint32_t ot_le_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
+    return compare<OT_LE>(ctx, result, left, right);
+}

@@ -1,9 +1,0 @@
-// `s += x` and `s = s + x` where the text lies, so that a text is built in linear time. Each stands for the
-// instructions from the join to the assignment, and `operands` are those from the one that drops the two
-// texts. 1 when it has done their work, 0 with nothing changed when they must do it.
-#pragma once
-
-#include "engine/sfhandler.h"
-
-uint32_t sf_append_to_target(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*); // target, x
-uint32_t sf_append_to_itself(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*); // target, its text, x

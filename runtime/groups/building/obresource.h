@@ -1,0 +1,39 @@
+// The files and Rowboard objects that windows and user objects name. No reference leads to them: they are
+// found by creating each such object once, unseen, and reading its fields and those of its controls.
+//
+// The functions answer whether everything was found, and record what wasn't as build errors. In a report they
+// add the Rowboard objects to `report`, which may be null.
+#pragma once
+
+#include "kx_group.h"
+
+#include <set>
+
+struct OB_REPORT;
+
+// What a build has collected: files as they are named, Rowboard objects as "library(name)". It is the
+// context's build_names while it lives.
+class ResourceSet {
+public:
+    explicit ResourceSet(COB_THIS* ctx);
+    ~ResourceSet();
+    ResourceSet(const ResourceSet&) = delete;
+    ResourceSet& operator=(const ResourceSet&) = delete;
+
+    bool add(std::u16string name) { return names_.insert(std::move(name)).second; } // false for a known one
+    bool store(const char16_t* library) const;
+
+private:
+    COB_THIS* ctx_;
+    std::set<std::u16string> names_;
+};
+
+bool ob_may_have_controls(std::u16string_view entry); // a window's or a user object's
+
+bool ob_collect_linked_resources(COB_THIS* ctx); // of the groups that the last link has built in
+bool ob_collect_class_resources(COB_THIS* ctx, OB_GROUP* group, OB_REPORT* report);
+// With what it uses in turn; its functions are linked. `from` may be null.
+bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from, OB_REPORT* report);
+
+// Puts what the lines name into the library. Relative names may also count from the application's library.
+bool ob_store_resources(COB_THIS* ctx, const char16_t* library, std::u16string_view lines);

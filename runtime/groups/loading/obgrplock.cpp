@@ -1,0 +1,237 @@
+// The locks that keep groups in memory, and what happens to locked and unlocked groups at the start and end
+// of a run.
+//
+//                    unlocked       read-locked      write-locked                   system
+// lock, read         read, 1        count + 1        refused                        refused
+// lock, write        write          refused          refused                        refused
+// lock, read-write   read, 1        count + 1        count + 1                      refused
+// unlock             refused        count - 1, *     read if there is a count, **   refused
+// unlock read        refused        count - 1, *     count - 1                      refused
+//
+// * unlocked with the last one.  ** and refused all the same; else unlocked.
+#include "classes/types/obancest.h"
+#include "classes/types/obtype.h"
+#include "core/context/obcurent.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obloader.h"
+#include "groups/loading/obownclasses.h"
+#include "kx_trace.h"
+
+#include <span>
+
+namespace {
+
+constexpr char16_t LOCKING[] = u"Group ID : %d";
+constexpr char16_t UNLOCKING[] = u"Group ID: %d";
+
+// The slot for a lock to work on; null for a group that can't be locked.
+OB_GROUP_SLOT* lockable(COB_THIS* ctx, uint32_t id, const char16_t* trace) {
+    kx_trace(ctx, OB_TRACE_GROUPS, trace, id);
+    OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    return slot && slot->lock_state != OB_LOCK_SYSTEM ? slot : nullptr;
+}
+
+uint32_t lock_for_reading(OB_GROUP_SLOT* slot) {
+    if (slot->lock_state == OB_LOCK_NONE) {
+        slot->lock_state = OB_LOCK_READ;
+        slot->lock_count = 0;
+    }
+    ++slot->lock_count;
+    return 1;
+}
+
+// A group that was loaded as read-locked has no count.
+uint32_t unlock_reader(OB_GROUP_SLOT* slot) {
+    if (slot->lock_count == 0 || --slot->lock_count == 0)
+        slot->lock_state = OB_LOCK_NONE;
+    return 1;
+}
+
+bool is_locked(const OB_GROUP_SLOT* slot) {
+    return slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE;
+}
+
+OB_LOCK_STATE state_of(const COB_THIS* ctx, uint32_t id) {
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    return slot ? slot->lock_state : OB_LOCK_NONE;
+}
+
+// The group that the session has loaded under the id.
+OB_GROUP* loaded_group(const COB_THIS* ctx, uint32_t id) {
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    return slot && slot->reference ? slot->reference->group.load() : nullptr;
+}
+
+} // namespace
+
+// --- Locks -------------------------------------------------------------------------------------------------
+
+uint32_t ob_lock_group(COB_THIS* ctx, uint32_t id, bool write) {
+    OB_GROUP_SLOT* slot = lockable(ctx, id, LOCKING);
+    if (!slot || slot->lock_state == OB_LOCK_WRITE)
+        return 0;
+    if (!write)
+        return lock_for_reading(slot);
+    if (slot->lock_state != OB_LOCK_NONE)
+        return 0;
+    slot->lock_state = OB_LOCK_WRITE;
+    return 1;
+}
+
+uint32_t ob_lock_group_readwrite(COB_THIS* ctx, uint32_t id) {
+    OB_GROUP_SLOT* slot = lockable(ctx, id, LOCKING);
+    return slot ? lock_for_reading(slot) : 0;
+}
+
+uint32_t ob_unlock_group(COB_THIS* ctx, uint32_t id) {
+    OB_GROUP_SLOT* slot = lockable(ctx, id, UNLOCKING);
+    if (!slot || slot->lock_state == OB_LOCK_NONE)
+        return 0;
+    if (slot->lock_state == OB_LOCK_READ)
+        return unlock_reader(slot);
+    slot->lock_state = slot->lock_count ? OB_LOCK_READ : OB_LOCK_NONE;
+    return slot->lock_count == 0;
+}
+
+uint32_t ob_unlock_group_readlock(COB_THIS* ctx, uint32_t id) {
+    OB_GROUP_SLOT* slot = lockable(ctx, id, UNLOCKING);
+    if (!slot || slot->lock_state == OB_LOCK_NONE)
+        return 0;
+    if (slot->lock_state == OB_LOCK_READ)
+        return unlock_reader(slot);
+    if (slot->lock_count == 0)
+        return 0;
+    --slot->lock_count;
+    return 1;
+}
+
+uint32_t ob_is_group_locked(COB_THIS* ctx, uint32_t id) {
+    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    return slot && is_locked(slot);
+}
+
+uint32_t ob_is_group_write_locked(COB_THIS* ctx, uint32_t id) {
+    return state_of(ctx, id) == OB_LOCK_WRITE;
+}
+
+uint32_t ob_is_group_unlocked(COB_THIS* ctx, uint32_t id) {
+    return state_of(ctx, id) == OB_LOCK_NONE;
+}
+
+uint32_t ob_is_any_group_locked(COB_THIS* ctx) {
+    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_any_group_locked");
+    return ob_get_group_lock_count(ctx) != 0;
+}
+
+uint32_t ob_get_group_lock_count(COB_THIS* ctx) {
+    uint32_t locked = 0;
+    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
+        const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+        locked += slot->reference && is_locked(slot);
+    }
+    return locked;
+}
+
+// --- Locked relatives --------------------------------------------------------------------------------------
+
+namespace {
+
+// Whether `related` holds for the main classes of the group and of one that is locked in this mode.
+template <class Related>
+uint32_t is_relative_locked(COB_THIS* ctx, uint32_t id, char16_t mode, Related related) {
+    const auto main_class = [ctx](OB_GROUP* group) {
+        return OB_CLASS_REF{group, ob_type_reference(ctx, group, group->name_text())};
+    };
+    ctx->last_error = OB_ERROR_NONE;
+    OB_GROUP* group = ob_group_data(ctx, id);
+    if (!group)
+        return 0;
+    const OB_CLASS_REF type = main_class(group);
+    const OB_LOCK_STATE wanted = mode == u'R' ? OB_LOCK_READ : OB_LOCK_WRITE;
+    for (uint32_t other = 0; other < ctx->group_slots->count; ++other) {
+        OB_GROUP* locked = other != id && state_of(ctx, other) == wanted ? loaded_group(ctx, other) : nullptr;
+        if (locked && related(type, main_class(locked)))
+            return 1;
+    }
+    return 0;
+}
+
+bool descends_from(COB_THIS* ctx, const OB_CLASS_REF& type, const OB_CLASS_REF& ancestor) {
+    return ob_is_an_ancestor(ctx, type.group, type.handle, ancestor.group, ancestor.handle, nullptr);
+}
+
+} // namespace
+
+uint32_t ob_is_ancestor_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
+    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_ancestor_locked");
+    return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
+        return descends_from(ctx, type, locked);
+    });
+}
+
+uint32_t ob_is_descendent_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
+    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_descendent_locked");
+    return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
+        return descends_from(ctx, locked, type);
+    });
+}
+
+// --- Runs --------------------------------------------------------------------------------------------------
+
+void ob_clear_unlocked_groups(COB_THIS* ctx) {
+    const TraceScope trace(ctx, OB_TRACE_GROUPS, "ob_clear_unlocked_groups");
+    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
+        OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+        if (slot->lock_state != OB_LOCK_NONE)
+            continue;
+        if (OB_GROUP* group = loaded_group(ctx, id))
+            ob_remove_group(ctx, group);
+        else
+            ob_free_slot_variables(ctx, slot);
+    }
+    if (ctx->sys_group)
+        ob_free_class_reflection(ctx, ctx->sys_group);
+}
+
+void ob_clear_all_other_unlocked_groups(COB_THIS* ctx, uint32_t id) {
+    const bool unlocked = ob_is_group_unlocked(ctx, id);
+    if (unlocked)
+        ob_lock_group(ctx, id, false);
+    ob_clear_unlocked_groups(ctx);
+    if (unlocked)
+        ob_unlock_group(ctx, id);
+}
+
+void ob_init_locked_groups(COB_THIS* ctx) {
+    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
+        OB_GROUP* group = ob_is_group_locked(ctx, id) ? loaded_group(ctx, id) : nullptr;
+        if (group)
+            ob_init_group_global_vars(ctx, group);
+    }
+}
+
+// The modules that external functions were found in go with the run.
+static void clear_entry_points(const OB_GROUP* group) {
+    if (!group->types)
+        return;
+    for (const OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+        const uint32_t count = type->proto_entries ? type->class_decl->prototypes : 0;
+        for (OB_PROTO_ENTRY& entry : std::span(type->proto_entries, count))
+            entry.entry_point.store(nullptr, std::memory_order_relaxed);
+    }
+}
+
+void ob_reset_locked_groups(COB_THIS* ctx) {
+    if (ctx->group_slots->borrowers)
+        return;
+    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
+        OB_GROUP* group = loaded_group(ctx, id);
+        if (!group)
+            continue;
+        if (group->shared_copied && ob_is_group_locked(ctx, id)) {
+            ob_free_slot_variables(ctx, ob_group_slot(ctx, id));
+            ob_copy_shared_symbols_to_slot(ctx, group, false);
+        }
+        clear_entry_points(group);
+    }
+}

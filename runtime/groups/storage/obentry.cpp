@@ -1,0 +1,280 @@
+#include "groups/storage/obentry.h"
+
+#include "core/context/obentryname.h"
+#include "kx_trace.h"
+#include "shr/files/shr_library.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+namespace {
+
+uint32_t open_library(COB_THIS* ctx, const char16_t* name, ShrLibMode mode) {
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Library: %s\n", name);
+    ShrLibrary* library = shr_lib_open(name, mode);
+    if (!library) {
+        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure opening library %s\n", name);
+        return OB_ERROR_OPEN;
+    }
+    ctx->open_lib = library;
+    return OB_ERROR_NONE;
+}
+
+void clear_buffer(COB_THIS* ctx) {
+    ctx->io_buffer = ctx->io_buffer2 = nullptr;
+    ctx->io_offset = ctx->io_size = 0;
+}
+
+uint32_t open_for_read(COB_THIS* ctx, const char16_t* entry) {
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    clear_buffer(ctx);
+    const int32_t result = shr_lib_open_entry(ctx->open_lib, entry, ShrLibMode::Read, nullptr);
+    if (result == SHR_LIB_NO_ENTRY)
+        return OB_ERROR_NO_ENTRY;
+    if (result != 0) {
+        kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure opening library entry for read\n");
+        return OB_ERROR_OPEN;
+    }
+    return OB_ERROR_NONE;
+}
+
+// Reads the first `bytes` of the entry just opened, or gives it up.
+uint32_t read_first(COB_THIS* ctx, uint8_t* buffer, uint64_t bytes) {
+    if (shr_lib_read(ctx->open_lib, buffer, bytes) == bytes)
+        return OB_ERROR_NONE;
+    shr_lib_abandon_entry(ctx->open_lib);
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure on pre-read of opened library entry\n");
+    return OB_ERROR_OPEN;
+}
+
+// --- What a library holds beside the compiled entry w_main.win of an object -------------------------------
+
+struct Companions {
+    std::u16string source;     // w_main.srw
+    std::u16string other;      // of applications, user objects and windows
+    std::u16string properties; // w_main.prp
+};
+
+Companions companions_of(const char16_t* entry) {
+    Companions names;
+    const std::u16string object(ob_object_name_of(entry));
+    names.properties = object + u".prp";
+    names.source = ob_source_entry_of(entry);
+    const std::u16string_view extension = std::u16string_view(names.source).substr(object.size());
+    if (shr_names_equal(extension, u".sra"))
+        names.other = object + u".pra";
+    else if (shr_names_equal(extension, u".sru") || shr_names_equal(extension, u".srw"))
+        names.other = object + u".bin";
+    return names;
+}
+
+using Transfer = int32_t (*)(const char16_t* name, const char16_t* from, const char16_t* to);
+
+// For entries that an object can do without: one that exists must arrive.
+bool transfer_if_any(Transfer transfer, const std::u16string& name, const char16_t* from,
+                     const char16_t* to) {
+    const int32_t result = transfer(name.c_str(), from, to);
+    return result == 0 || result == SHR_LIB_NO_ENTRY;
+}
+
+bool transfer_source(Transfer transfer, const Companions& names, const char16_t* from, const char16_t* to) {
+    return transfer(names.source.c_str(), from, to) == 0 &&
+           (names.other.empty() || transfer_if_any(transfer, names.other, from, to));
+}
+
+// --- Statistics -------------------------------------------------------------------------------------------
+
+struct SectionCount {
+    std::atomic<uint32_t> reads;
+    std::atomic<uint32_t> bytes;
+};
+SectionCount section_counts[OB_SECTION_EVENTS + 1];
+
+constexpr struct {
+    OB_SECTION section;
+    const char16_t* format;
+} SECTION_LINES[] = {
+    {OB_SECTION_GROUP, u"Group               %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_GLOBALS, u"Global Symtab       %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_CONPOOL, u"Conpool\t\t\t\t%6u  %12lu  %2u%%\n"},
+    {OB_SECTION_SYMBOLS, u"Symbol Table\t\t%6u  %12lu  %2u%%\n"},
+    {OB_SECTION_TYPEDEF, u"Typedef             %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_CLASS, u"Class               %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_VTABLE, u"VTable              %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_IMAGE, u"Instance image      %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_ROUTINE, u"Routine             %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_PCODE, u"Pcode               %6u  %12lu  %2u%%\n"},
+    {OB_SECTION_EVENTS, u"Event Lookup        %6u  %12lu  %2u%%\n"},
+};
+
+} // namespace
+
+// --- Libraries --------------------------------------------------------------------------------------------
+
+uint32_t ob_open_lib_for_read(COB_THIS* ctx, const char16_t* library) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_lib_for_read");
+    return open_library(ctx, library, ShrLibMode::Read);
+}
+
+uint32_t ob_open_lib_for_write(COB_THIS* ctx, const char16_t* library) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_lib_for_write");
+    return open_library(ctx, library, ShrLibMode::Update);
+}
+
+void ob_close_lib(COB_THIS* ctx) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_lib");
+    clear_buffer(ctx); // it is the library's
+    shr_lib_close(std::exchange(ctx->open_lib, nullptr));
+}
+
+LibraryAside::LibraryAside(COB_THIS* ctx)
+    : ctx_(ctx), library_(std::exchange(ctx->open_lib, nullptr)), buffer_(ctx->io_buffer),
+      offset_(ctx->io_offset), size_(ctx->io_size) {
+    clear_buffer(ctx);
+}
+
+LibraryAside::~LibraryAside() {
+    ctx_->open_lib = library_;
+    ctx_->io_buffer = buffer_;
+    ctx_->io_offset = offset_;
+    ctx_->io_size = size_;
+}
+
+// --- Entries ----------------------------------------------------------------------------------------------
+
+uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_for_read");
+    if (const uint32_t error = open_for_read(ctx, entry))
+        return error;
+    const std::span<uint8_t> bytes = shr_lib_entry_bytes(ctx->open_lib);
+    ctx->io_buffer = bytes.data();
+    ctx->io_size = static_cast<uint32_t>(bytes.size());
+    return OB_ERROR_NONE;
+}
+
+uint32_t ob_open_entry_header_for_read(COB_THIS* ctx, const char16_t* entry, uint8_t header[8]) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_header_for_read");
+    const uint32_t error = open_for_read(ctx, entry);
+    return error ? error : read_first(ctx, header, 8);
+}
+
+uint32_t ob_open_entry_for_write(COB_THIS* ctx, const char16_t* entry, const char16_t* comment) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_for_write");
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    if (shr_lib_open_entry(ctx->open_lib, entry, ShrLibMode::Update, comment) != 0) {
+        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure opening library entry for write\n");
+        return OB_ERROR_OPEN;
+    }
+    return OB_ERROR_NONE;
+}
+
+uint32_t ob_close_entry(COB_THIS* ctx) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_entry");
+    clear_buffer(ctx);
+    return shr_lib_close_entry(ctx->open_lib) == 0 ? OB_ERROR_NONE : OB_ERROR_WRITE;
+}
+
+uint32_t ob_write(COB_THIS* ctx, const void* record, uint32_t length) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_write");
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Record length = %ld\n", length);
+    if (shr_lib_write(ctx->open_lib, record, length) != length) {
+        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure writing library entry\n");
+        return OB_ERROR_WRITE;
+    }
+    return OB_ERROR_NONE;
+}
+
+uint32_t ob_refuse_write(COB_THIS* ctx) {
+    kx_trace(ctx, OB_TRACE_ERRORS, u"Failure writing library entry\n");
+    shr_lib_abandon_entry(ctx->open_lib);
+    return OB_ERROR_WRITE;
+}
+
+const uint8_t* ob_entry_take(COB_THIS* ctx, uint64_t bytes, OB_SECTION section) {
+    if (bytes > ctx->io_size - ctx->io_offset)
+        return nullptr;
+    const uint8_t* taken = ctx->io_buffer + ctx->io_offset;
+    ctx->io_offset += static_cast<uint32_t>(bytes);
+    if (shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES)) [[unlikely]]
+        ob_io_stat_add(section, static_cast<uint32_t>(bytes));
+    return taken;
+}
+
+// --- Whole objects ----------------------------------------------------------------------------------------
+
+uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_lib_entry_delete");
+    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    if (shr_lib_delete_entry(ctx->open_lib, entry) != 0) {
+        kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure deleting library entry %s\n", entry);
+        return 0;
+    }
+    return 1;
+}
+
+uint32_t ob_lib_entry_copy(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
+    if (shr_lib_copy_entry(entry, from, to) != 0)
+        return 0;
+    const Companions names = companions_of(entry);
+    return transfer_source(shr_lib_copy_entry, names, from, to) &&
+           transfer_if_any(shr_lib_copy_entry, names.properties, from, to);
+}
+
+uint32_t ob_lib_entry_move(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
+    if (shr_lib_move_entry(entry, from, to) != 0)
+        return 0;
+    const Companions names = companions_of(entry);
+    const bool source = transfer_source(shr_lib_move_entry, names, from, to);
+    return transfer_if_any(shr_lib_move_entry, names.properties, from, to) && source;
+}
+
+uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
+    const LibraryAside aside(ctx);
+    if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
+        return 0;
+    uint32_t source = 0;
+    if (ob_lib_entry_delete(ctx, entry)) {
+        const Companions names = companions_of(entry);
+        source = ob_lib_entry_delete(ctx, names.source.c_str());
+        if (source && !names.other.empty())
+            ob_lib_entry_delete(ctx, names.other.c_str());
+        ob_lib_entry_delete(ctx, names.properties.c_str());
+    }
+    ob_close_lib(ctx);
+    return source;
+}
+
+// --- Statistics -------------------------------------------------------------------------------------------
+
+void ob_io_stat_reset() {
+    for (SectionCount& count : section_counts)
+        count.reads = count.bytes = 0;
+}
+
+uint32_t ob_io_stat_add(OB_SECTION section, uint32_t bytes) {
+    if (section < std::size(section_counts)) {
+        section_counts[section].reads.fetch_add(1, std::memory_order_relaxed);
+        section_counts[section].bytes.fetch_add(bytes, std::memory_order_relaxed);
+    }
+    return 0;
+}
+
+void ob_io_stat_dump(COB_THIS* ctx) {
+    uint32_t reads = 0;
+    uint64_t bytes = 0;
+    for (const SectionCount& count : section_counts) {
+        reads += count.reads;
+        bytes += count.bytes;
+    }
+    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"IO Source           Count   Size           PCT\n\n");
+    for (const auto& line : SECTION_LINES) {
+        const SectionCount& count = section_counts[line.section];
+        const uint64_t part = count.bytes;
+        kx_trace(ctx, OB_TRACE_ENTRY_BYTES, line.format, count.reads.load(), part,
+                 bytes ? part * 100 / bytes : 0);
+    }
+    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"\n");
+    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"Total               %6lu  %12lu\n\n\n", reads, bytes);
+}

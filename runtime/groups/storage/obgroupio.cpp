@@ -1,0 +1,372 @@
+#include "groups/storage/obgroupio.h"
+
+#include "classes/routines/obroutlist.h"
+#include "classes/routines/obvtable.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obfield.h"
+#include "classes/types/obtypeio.h"
+#include "core/context/obcurent.h"
+#include "core/symbols/obconst.h"
+#include "core/symbols/obglbsym.h"
+#include "core/symbols/obsymtab.h"
+#include "engine/calls/rtargs.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obloader.h"
+#include "groups/loading/obownclasses.h"
+#include "groups/loading/obproject.h"
+#include "groups/storage/obentry.h"
+#include "groups/storage/obstorable.h"
+#include "kx_trace.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace {
+
+constexpr uint16_t FORMAT_FLAG = 1;
+
+// Versions at which the stored form changed.
+constexpr uint32_t FIRST_VERSION = 0x10000;
+constexpr uint32_t WITH_MAPPING = 0x30001; // of constants
+constexpr uint32_t WIDE_NAMES = 0x30003;   // offsets of 32 bits
+constexpr uint32_t PRESENT_MAPPING = 0x30011;
+constexpr uint16_t WIDE_TEXT = 0xC3; // of the low half of a version
+
+constexpr uint32_t GLOBALS_GROWTH = 10;
+constexpr uint32_t POOL_GROWTH = 200;
+constexpr uint32_t TYPES_GROWTH = 10;
+
+// --- Opening -----------------------------------------------------------------------------------------------
+
+template <class Read>
+OB_GROUP* read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t* error,
+                        Read read) {
+    const EntryReader reader(ctx, library, entry);
+    *error = reader.entry_error;
+    if (reader.library_error)
+        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d opening library %s\n", *error, library);
+    else if (reader.entry_error)
+        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening object entry %s\n", *error, entry);
+    return *error ? nullptr : read();
+}
+
+// --- Headers -----------------------------------------------------------------------------------------------
+
+struct [[gnu::packed]] HeaderOfNarrowNames {
+    uint16_t name;
+    int64_t modified_time;
+    int64_t ancestor_time;
+    uint16_t flags;
+};
+static_assert(sizeof(HeaderOfNarrowNames) == 20);
+
+struct HeaderOfNarrowTimes {
+    uint32_t name;
+    int32_t modified_time;
+    int32_t ancestor_time;
+    uint16_t flags;
+    uint16_t reserved;
+};
+static_assert(sizeof(HeaderOfNarrowTimes) == 16);
+
+template <class Stored>
+bool read_header_as(COB_THIS* ctx, OB_STORED_HEADER* out) {
+    Stored stored;
+    if (!ob_entry_read(ctx, &stored, OB_SECTION_GROUP))
+        return false;
+    *out = {stored.name, stored.modified_time, stored.ancestor_time, stored.flags, 0};
+    return true;
+}
+
+bool read_header(COB_THIS* ctx, uint32_t version, OB_STORED_HEADER* out) {
+    if (version < WIDE_NAMES)
+        return read_header_as<HeaderOfNarrowNames>(ctx, out);
+    if (version < OB_GROUP_VERSION)
+        return read_header_as<HeaderOfNarrowTimes>(ctx, out);
+    return read_header_as<OB_STORED_HEADER>(ctx, out);
+}
+
+// --- Groups ------------------------------------------------------------------------------------------------
+
+// A group with nothing but its header, in a sub-pool of its own that takes memory in steps of `growth` bytes.
+OB_GROUP* begin_group(COB_THIS* ctx, const OB_STORED_PREAMBLE& preamble, const OB_STORED_HEADER& header,
+                      uint32_t growth) {
+    ShrHeap* heap = ob_group_heap();
+    const ShrSubpool subpool = shr_subpool_create(heap);
+    if (subpool == SHR_BASE_POOL)
+        return nullptr;
+    kx_trace(ctx, OB_TRACE_MEMORY, u"GetSubPool  : SP = %4ld\n", subpool);
+    shr_subpool_set_growth(heap, subpool, growth);
+    auto* group = shr_new_record<OB_GROUP>(heap, subpool);
+    if (!group) {
+        shr_subpool_destroy(heap, subpool);
+        return nullptr;
+    }
+    group->name = header.name;
+    group->modified_time = header.modified_time;
+    group->ancestor_time = header.ancestor_time;
+    group->flags = header.flags;
+    group->id = OB_NO_GROUP;
+    group->subpool = subpool;
+    group->version = preamble.version;
+    group->system_class = preamble.system_class;
+    return group;
+}
+
+// A group's name is followed without tests from here on.
+bool read_names(OB_GROUP* group, OB_GLBSYM_TABLE* globals, OB_CONPOOL* pool) {
+    group->globals = globals;
+    group->pool = pool;
+    return globals && pool && ob_checked_text(pool, group->name);
+}
+
+bool has_constant_form(const OBDATA& cell) {
+    return !ob_is_class_type(cell.type) && ot_type_loc(&cell);
+}
+
+// Whether a value can be made from the cell, and freed again.
+bool is_sound(const OBDATA& cell) {
+    if ((cell.flags & OB_REFERENCE) != OB_REF_PLAIN)
+        return true;
+    const bool constant = cell.storage() == OB_KIND_CONSTANT;
+    return cell.is_array() ? constant || cell.storage() == OB_KIND_POINTER
+                           : !constant || has_constant_form(cell);
+}
+
+bool has_sound_cells(const LookSymTable& table) {
+    return std::ranges::all_of(std::span(table.lookup->entries, table.lookup->used),
+                               [](const OB_LOOKUP_ENTRY& entry) {
+                                   return entry.declaration & OB_FIELD_INDIRECT || is_sound(entry.node);
+                               });
+}
+
+bool has_sound_values(const OB_GROUP* group) {
+    return has_sound_cells(group->shared) &&
+           std::ranges::all_of(ob_own_classes(group), [](const OB_TYPE_DESCRIPT* type) {
+               return has_sound_cells(type->fields) &&
+                      std::ranges::all_of(std::span(type->image, type->class_decl->image_fields), is_sound);
+           });
+}
+
+bool read_sections(COB_THIS* ctx, OB_GROUP* group) {
+    const ShrSubpool subpool = group->subpool;
+    OB_GLBSYM_TABLE* globals = ob_glbsym_read(ctx, GLOBALS_GROWTH, subpool);
+    if (!read_names(group, globals, globals ? ob_const_read(ctx, POOL_GROWTH, subpool) : nullptr) ||
+        ob_looksym_read(ctx, &group->shared, subpool) != 0)
+        return false;
+    group->types = ob_typedef_read(ctx, TYPES_GROWTH, group, subpool);
+    return group->types && has_sound_values(group);
+}
+
+// The name is byte text in the first `stored` bytes of the pool; it gets a wide copy behind them.
+void widen_name(COB_THIS* ctx, OB_CONPOOL* pool, uint32_t stored, uint32_t* name) {
+    const std::string_view bytes(reinterpret_cast<const char*>(ob_pool_data(pool, 0)), stored);
+    const size_t begin = *name & ~OB_GROUP_CONST;
+    const size_t end = bytes.find('\0', begin);
+    *name = end == bytes.npos
+                ? OB_NO_CONST
+                : ob_add_const_text(ctx, pool,
+                                    shr_to_wide(bytes.substr(begin, end - begin), shr_code_page()).c_str());
+}
+
+bool read_old_sections(COB_THIS* ctx, OB_GROUP* group) {
+    const ShrSubpool subpool = group->subpool;
+    const auto read_globals = group->version < WIDE_NAMES ? ob_old_glbsym_read : ob_glbsym_read;
+    const auto read_pool = group->version < WITH_MAPPING      ? ob_old_const_read
+                           : group->version < PRESENT_MAPPING ? ob_const_read_chg
+                                                              : ob_const_read;
+    OB_GLBSYM_TABLE* globals = read_globals(ctx, GLOBALS_GROWTH, subpool);
+    OB_CONPOOL* pool = globals ? read_pool(ctx, POOL_GROWTH, subpool) : nullptr;
+    if (pool && static_cast<uint16_t>(group->version) < WIDE_TEXT) {
+        const uint32_t stored = pool->used;
+        widen_name(ctx, pool, stored, &group->name);
+        for (OB_GLBSYM_ENTRY& symbol : std::span(globals->entries, globals->used))
+            widen_name(ctx, pool, stored, &symbol.name);
+    }
+    return read_names(group, globals, pool);
+}
+
+// The group whole, or nothing of it.
+OB_GROUP* finish_group(OB_GROUP* group, bool whole, uint32_t* error) {
+    *error = whole ? OB_ERROR_NONE : OB_ERROR_SECTION;
+    if (group && !whole)
+        shr_subpool_destroy(ob_group_heap(), group->subpool);
+    return whole ? group : nullptr;
+}
+
+bool counts_bytes(const COB_THIS* ctx) {
+    return shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES);
+}
+
+} // namespace
+
+// --- Reading -----------------------------------------------------------------------------------------------
+
+OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* library, uint32_t id,
+                        uint32_t* error) {
+    constexpr uint32_t SYSTEM_GROUP_GROWTH = 65535;
+    constexpr uint32_t GROWTH = 8192;
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_read");
+    kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
+    const bool counts = counts_bytes(ctx);
+    if (counts) {
+        kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"Reading Object Group: %s\n\n", entry);
+        ob_io_stat_reset();
+    }
+
+    OB_STORED_PREAMBLE preamble;
+    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP))
+        return *error = OB_ERROR_SECTION, nullptr;
+    if (preamble.version < OB_GROUP_VERSION)
+        return *error = OB_ERROR_VERSION, nullptr;
+    if (!(preamble.format_flags & FORMAT_FLAG))
+        return *error = OB_ERROR_FORMAT, nullptr;
+    OB_STORED_HEADER header;
+    OB_GROUP* group = read_header(ctx, preamble.version, &header)
+                          ? begin_group(ctx, preamble, header, id == 0 ? SYSTEM_GROUP_GROWTH : GROWTH)
+                          : nullptr;
+    if (!group)
+        return finish_group(group, false, error);
+    shr_subpool_set_label(ob_group_heap(), group->subpool, entry);
+    if (group->build_state() == OB_BUILD_PARTIAL && ctx->mode != OB_MODE_MINIMUM &&
+        ctx->mode != OB_MODE_COMPILE_LIST) {
+        finish_group(group, false, error);
+        return *error = OB_ERROR_PARTIAL, nullptr;
+    }
+    if (id == OB_NO_GROUP)
+        id = ob_reserve_group_id(ctx, entry, library);
+    group->id = static_cast<uint16_t>(id);
+    group->shared_copied = true;
+    group = finish_group(group, read_sections(ctx, group), error);
+    if (counts)
+        ob_io_stat_dump(ctx);
+    return group;
+}
+
+OB_GROUP* ob_group_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t id,
+                                 uint32_t* error) {
+    return read_from_lib(ctx, library, entry, error,
+                         [&] { return ob_group_read(ctx, entry, library, id, error); });
+}
+
+OB_GROUP* ob_group_glbsym_read(COB_THIS* ctx, uint32_t* error) {
+    constexpr uint32_t GROWTH = 0; // as the heap sees fit
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_glbsym_read");
+    kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
+    OB_STORED_PREAMBLE preamble;
+    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP))
+        return *error = OB_ERROR_SECTION, nullptr;
+    if (preamble.version < FIRST_VERSION)
+        return *error = OB_ERROR_VERSION, nullptr;
+    OB_STORED_HEADER header;
+    OB_GROUP* group =
+        read_header(ctx, preamble.version, &header) ? begin_group(ctx, preamble, header, GROWTH) : nullptr;
+    return finish_group(group, group && read_old_sections(ctx, group), error);
+}
+
+OB_GROUP* ob_group_glbsym_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
+                                        uint32_t* error) {
+    OB_GROUP* group =
+        read_from_lib(ctx, library, entry, error, [&] { return ob_group_glbsym_read(ctx, error); });
+    if (group)
+        shr_subpool_set_label(ob_group_heap(), group->subpool, entry);
+    return group;
+}
+
+uint32_t ob_group_read_header(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
+                              OB_GROUP_HEADER* out) {
+    *out = {};
+    const EntryReader reader(ctx, library, entry);
+    if (reader.entry_error)
+        return reader.entry_error;
+    OB_STORED_PREAMBLE preamble;
+    OB_STORED_HEADER header = {};
+    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP) ||
+        (preamble.version >= FIRST_VERSION && !read_header(ctx, preamble.version, &header)))
+        return OB_ERROR_SECTION;
+    *out = {preamble.version, preamble.system_class, header.modified_time, header.ancestor_time,
+            header.flags};
+    return OB_ERROR_NONE;
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+// Whoever uses the group next starts with these values. They stand in for the session's own while the group
+// copies them.
+static void take_over(COB_THIS* ctx, OB_GROUP* group, LookSymTable* own, OB_LOOKUP* stored) {
+    if (!own || own == &group->shared)
+        return;
+    OB_LOOKUP* live = std::exchange(own->lookup, stored);
+    ob_copy_group_shrsym_data(ctx, group);
+    own->lookup = live;
+}
+
+uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
+    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_write");
+    if (!group->types)
+        return ob_refuse_write(ctx); // only its names were read
+    if (ctx->mode != OB_MODE_BUILD)
+        ob_forget_resolutions(ctx, group);
+    for (OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+        ob_convert_fields_to_const(ctx, group, type->decl->handle);
+        ob_collect_class_vtable_overrides(ctx, group, type);
+    }
+    LookSymTable* own = ob_group_variables(ctx, group);
+    const LookSymTable* variables = own && own->lookup ? own : &group->shared;
+    OB_LOOKUP* stored = ob_storable_variables(ctx, group, variables);
+    if (!stored)
+        return ob_refuse_write(ctx);
+
+    const OB_STORED_PREAMBLE preamble = {group->version, group->system_class, FORMAT_FLAG};
+    const OB_STORED_HEADER header = {group->name, group->modified_time, group->ancestor_time, group->flags,
+                                     0};
+    const LookSymTable shared = {variables->lookup_growth, variables->pool_growth,
+                                 variables->buckets,       stored,
+                                 variables->pool,          nullptr};
+    uint32_t error = ob_write(ctx, &preamble, sizeof preamble);
+    if (!error)
+        error = ob_write(ctx, &header, sizeof header);
+    if (!error)
+        error = ob_glbsym_write(ctx, group->globals);
+    if (!error)
+        error = ob_const_write(ctx, group->pool);
+    if (!error)
+        error = ob_looksym_write(ctx, &shared);
+    if (!error)
+        error = ob_typedef_write(ctx, group->types);
+    if (!error) {
+        group->modified = false;
+        take_over(ctx, group, own, stored);
+    }
+    ob_del_lookup(ctx, stored);
+    return error;
+}
+
+void ob_group_clear_pcode(COB_THIS* ctx, OB_GROUP* group) {
+    for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
+        ob_routlist_clear_pcode(ctx, type->routines);
+}
+
+// --- Questions ---------------------------------------------------------------------------------------------
+
+uint32_t ob_entryInheritsFromClass(COB_THIS* ctx, const char16_t* library, const char16_t* class_name,
+                                   const char16_t* entry) {
+    OB_STORED_PREAMBLE preamble;
+    uint8_t bytes[sizeof preamble];
+    const LibraryAside aside(ctx);
+    if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
+        return 0;
+    const uint32_t error = ob_open_entry_header_for_read(ctx, entry, bytes);
+    if (!error)
+        ob_close_entry(ctx);
+    ob_close_lib(ctx);
+    if (error)
+        return 0;
+    __builtin_memcpy(&preamble, bytes, sizeof preamble);
+    const OB_CLASS_KEY found = ob_global_class_search(ctx, class_name);
+    return ob_key_group(found) == ctx->sys_group_id && ob_names_class(ob_key_type(found)) &&
+           ob_is_an_ancestor(ctx, ctx->sys_group, preamble.system_class, ctx->sys_group, ob_key_type(found),
+                             nullptr);
+}

@@ -1,0 +1,51 @@
+// The execution trace: a record of what a session's scripts do, for the profiler.
+#pragma once
+
+#include "kx_context.h"
+
+enum OB_ACTIVITY : uint32_t {
+    OB_ACTIVITY_CALL = 1,    // class key, vtable id, instance
+    OB_ACTIVITY_LINE = 2,    // the line
+    OB_ACTIVITY_SQL = 4,     // opcode
+    OB_ACTIVITY_CREATE = 5,  // class key, instance
+    OB_ACTIVITY_DESTROY = 6, // the same
+    OB_ACTIVITY_ERROR = 8,
+    OB_ACTIVITY_COLLECT = 10,
+};
+enum OB_ACTIVITY_SIDE : uint32_t { OB_ACTIVITY_ENTRY = 1, OB_ACTIVITY_EXIT = 2, OB_ACTIVITY_PASSING = 3 };
+
+// What `trace_ctx` points to begins with this.
+struct OB_ACTIVITY_TRACE {
+    uint32_t activities; // the kinds to record: bit 1 << kind
+};
+
+// Instances are told by their serial number. 1, or why nothing was written.
+uint32_t _ob_trace_event(COB_THIS* ctx, OB_ACTIVITY activity, OB_ACTIVITY_SIDE side, uint32_t first = 0,
+                         uint32_t second = 0, uint32_t third = 0);
+
+inline bool ob_trace_wants(const COB_THIS* ctx, OB_ACTIVITY activity) {
+    return ctx->trace_on && ctx->trace_ctx->activities & 1u << activity;
+}
+
+// One function for each kind of record. Who writes one asks first, and again before an exit: a script may
+// have ended the trace in between.
+inline void ob_trace_call(COB_THIS* ctx, OB_ACTIVITY_SIDE side, OB_CLASS_KEY key, uint32_t vtable_id,
+                          uint32_t serial) {
+    _ob_trace_event(ctx, OB_ACTIVITY_CALL, side, key, vtable_id, serial);
+}
+inline void ob_trace_sql(COB_THIS* ctx, OB_ACTIVITY_SIDE side, uint32_t opcode) {
+    _ob_trace_event(ctx, OB_ACTIVITY_SQL, side, opcode);
+}
+inline void ob_trace_create(COB_THIS* ctx, OB_ACTIVITY_SIDE side, OB_CLASS_KEY key, uint32_t serial) {
+    _ob_trace_event(ctx, OB_ACTIVITY_CREATE, side, key, serial);
+}
+inline void ob_trace_destroy(COB_THIS* ctx, OB_ACTIVITY_SIDE side, OB_CLASS_KEY key, uint32_t serial) {
+    _ob_trace_event(ctx, OB_ACTIVITY_DESTROY, side, key, serial);
+}
+inline void ob_trace_line(COB_THIS* ctx, uint32_t line) {
+    _ob_trace_event(ctx, OB_ACTIVITY_LINE, OB_ACTIVITY_PASSING, line);
+}
+inline void ob_trace_collect(COB_THIS* ctx, OB_ACTIVITY_SIDE side) {
+    _ob_trace_event(ctx, OB_ACTIVITY_COLLECT, side);
+}
+uint32_t ob_trace_error(COB_THIS* ctx, int32_t number, const char16_t* text);

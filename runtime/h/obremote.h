@@ -1,0 +1,15 @@
+// What the kernel needs of distributed objects.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_object.h"
+
+COB_THIS* ob_session_context(OB_ISESSION* session); // null once its run has ended
+
+// The cell behind a packet on a proxy is only a copy, so whoever changes it must send the new value.
+inline bool ob_is_remote(const OB_REFPAK& packet) {
+    return packet.kind != OB_REFPAK_CELL && packet.instance && packet.instance->isProxy();
+}
+
+// For such a packet of the kind OB_REFPAK_ITEM. The value stays the caller's; false after a run-time error.
+bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value);

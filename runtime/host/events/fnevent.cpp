@@ -1,0 +1,107 @@
+#include "host/events/fnevent.h"
+
+#include "kx_types.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+namespace {
+
+// System types that events have as arguments.
+constexpr uint16_t DBNOTIFICATION = 0x400D;
+constexpr uint16_t RBBUFFER = 0x4012;
+constexpr uint16_t KEYCODE = 0x4038;
+constexpr uint16_t SQLPREVIEWTYPE = 0x405E;
+constexpr uint16_t SQLPREVIEWFUNCTION = 0x405F;
+constexpr uint16_t SQLFUNCTION = 0x4075;
+constexpr uint16_t DRAGOBJECT = 0x4082;
+constexpr uint16_t RBOBJECT = 0x40A5;
+
+// A row for each event, followed by one for each of its arguments.
+struct Row {
+    const char16_t* name;
+    uint16_t type; // OB_VOID: an event
+    bool by_reference;
+};
+constexpr Row ROWS[] = {
+#define FN_EVENT(name) {name, OB_VOID, false},
+#define FN_ARGUMENT(type, name) {name, type, false},
+#define FN_REFERENCE(type, name) {name, type, true},
+#include "host/events/fnevents.inc"
+#undef FN_EVENT
+#undef FN_ARGUMENT
+#undef FN_REFERENCE
+    {nullptr, OB_VOID, false},
+};
+constexpr bool is_event(const Row& row) {
+    return row.type == OB_VOID;
+}
+static_assert(std::ranges::count_if(ROWS, is_event) == FN_SYSTEM_EVENTS + 1);
+
+// Where each event's row is, with the end behind the last one.
+constexpr auto FIRST_ROWS = [] {
+    std::array<uint16_t, FN_SYSTEM_EVENTS + 1> rows{};
+    uint32_t event = 0;
+    for (uint16_t i = 0; i < std::size(ROWS); ++i) {
+        if (is_event(ROWS[i]))
+            rows[event++] = i;
+    }
+    return rows;
+}();
+
+const char16_t* name_of(uint16_t event) {
+    return ROWS[FIRST_ROWS[event]].name;
+}
+
+using Order = std::array<uint16_t, FN_SYSTEM_EVENTS>;
+const Order& events_by_name() {
+    static const Order order = [] {
+        Order events;
+        for (uint16_t i = 0; i < events.size(); ++i)
+            events[i] = i;
+        std::ranges::sort(
+            events, [](const char16_t* a, const char16_t* b) { return shr_compare_units(a, b) < 0; },
+            name_of);
+        return events;
+    }();
+    return order;
+}
+
+} // namespace
+
+uint32_t FN_SysEvtSrch(const char16_t* name) {
+    const Order& events = events_by_name();
+    const auto before = [](const char16_t* a, const char16_t* b) {
+        return shr_compare_units(a, b) < 0;
+    };
+    const auto found = std::ranges::lower_bound(events, name, before, name_of);
+    return found != events.end() && shr_compare_units(name_of(*found), name) == 0 ? *found : FN_NO_EVENT;
+}
+
+const char16_t* FN_SysEvtName(uint32_t event) {
+    return event < FN_SYSTEM_EVENTS ? name_of(static_cast<uint16_t>(event)) : nullptr;
+}
+
+const char16_t* FN_SysEvtNameSorted(uint32_t position) {
+    return position < FN_SYSTEM_EVENTS ? name_of(events_by_name()[position]) : nullptr;
+}
+
+uint32_t FN_LookupEventDecl(uint32_t event, uint32_t* count, uint16_t* type, const char16_t** name,
+                            uint32_t* by_reference, uint32_t index) {
+    if (event >= FN_SYSTEM_EVENTS)
+        return 0;
+    const std::span arguments(ROWS + FIRST_ROWS[event] + 1, ROWS + FIRST_ROWS[event + 1]);
+    if (index == FN_EVENT_ITSELF) {
+        *count = static_cast<uint32_t>(arguments.size());
+        *type = OB_LONG;
+        return 1;
+    }
+    if (index >= arguments.size())
+        return 0;
+    *type = arguments[index].type;
+    *name = arguments[index].name;
+    *by_reference = arguments[index].by_reference;
+    return 1;
+}

@@ -1,0 +1,42 @@
+// The dispatch loop, in which a session's thread executes its requests and takes its window messages; and
+// sessions with a thread of their own.
+//
+// A session is served by one thread at a time, its owner. Loops and waits answer KX_FAIL on any other.
+#pragma once
+
+#include "host/requests/obqueue.h"
+
+constexpr int32_t OB_NOTHING_DISPATCHED = 0x00040C73; // a success
+
+// What a loop does when it has no request. A host installs one for as long as it runs the loop.
+class OB_DISPATCH_HANDLER {
+public:
+    struct Pumped {
+        bool got_message = false;
+        bool exit = false; // the loop is to end
+    };
+
+    virtual ~OB_DISPATCH_HANDLER() = default;
+    void attach(COB_THIS* ctx) { session_ = ctx; }
+    virtual int32_t pumpOne(Pumped* out) = 0;
+    virtual void idle() = 0; // there was no message either
+
+protected:
+    COB_THIS* session_ = nullptr;
+};
+
+// Gives the one before; either may be null.
+KX_API OB_DISPATCH_HANDLER* ob_set_windows_dispatch_handler(COB_THIS* ctx, OB_DISPATCH_HANDLER* handler);
+
+// Ends when the handler says so, the queue is shut down or gone, or, if asked for, nothing is to be done; but
+// not before the requests that it serves are executed. The result is that of the last step.
+KX_API int32_t ob_run_dispatch_loop(COB_THIS* ctx, uint32_t local_only, uint32_t exit_when_idle);
+// One step: a request, or else with `pump` a message. `more`: it ran something, and requests are left.
+KX_API int32_t ob_execute_single_message(COB_THIS* ctx, uint32_t local_only, uint32_t pump, uint32_t* more);
+// For the reply expected last, serving nested requests alone. 0 or OB_NO_REPLY; it is expected no longer.
+KX_API int32_t ob_wait_for_reply(COB_THIS* ctx, Counted<OB_REQUEST>* reply);
+
+// Starts the thread, and hands the session to it. KX_FAIL when the session has an owner.
+KX_API int32_t ob_activate_session(COB_THIS* ctx);
+// See OB_REQUEST_QUEUE::shutDown. The thread may still be ending the session when this returns.
+KX_API int32_t ob_deactivate_session(COB_THIS* ctx, uint32_t destroy);

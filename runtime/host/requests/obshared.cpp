@@ -1,0 +1,207 @@
+#include "host/requests/obshared.h"
+
+#include "classes/queries/obclassinfo.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obcontext.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "distrib/obproxy.h"
+#include "engine/calls/rthost.h"
+#include "h/kxbuiltins.h"
+#include "host/run/fntask.h"
+#include "host/run/obprocess.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+
+// Names are compared without regard to case. The entries of objects that have died go when they are met, and
+// none under the lock: that takes the lock of a queue.
+class OB_SHARED_DIRECTORY {
+public:
+    struct Entry {
+        std::u16string name;
+        std::u16string class_name; // as it was asked for
+        Counted<OB_REMOTE_REFERENCE> object;
+    };
+    using Entries = std::vector<Entry>;
+
+    Entries living() {
+        take_if([](const Entry& entry) { return !entry.object->session->isPrincipalAlive(); });
+        const std::lock_guard guard(lock_);
+        return entries_;
+    }
+
+    Counted<OB_REMOTE_REFERENCE> find(const std::u16string& name) {
+        const Entries entries = living();
+        const auto found = std::ranges::find_if(entries, Named{name});
+        return found == entries.end() ? nullptr : found->object;
+    }
+
+    bool insert(const Entry& entry) { // false when the name is taken
+        const std::lock_guard guard(lock_);
+        if (std::ranges::any_of(entries_, Named{entry.name}))
+            return false;
+        entries_.push_back(entry);
+        return true;
+    }
+
+    bool remove(const std::u16string& name) { return !take_if(Named{name}).empty(); }
+    void clear() {
+        take_if([](const Entry&) { return true; });
+    }
+
+private:
+    struct Named {
+        const std::u16string& name;
+        bool operator()(const Entry& entry) const { return shr_names_equal(entry.name, name); }
+    };
+
+    template <class Predicate>
+    Entries take_if(Predicate chosen) {
+        Entries taken, kept;
+        const std::lock_guard guard(lock_);
+        for (Entry& entry : entries_)
+            (chosen(entry) ? taken : kept).push_back(std::move(entry));
+        entries_ = std::move(kept);
+        return taken;
+    }
+
+    std::mutex lock_;
+    Entries entries_;
+};
+
+namespace {
+
+// Null for a session without window state.
+OB_SHARED_DIRECTORY* directory_of(COB_THIS* ctx) {
+    if (!ctx->taskinfo)
+        return nullptr;
+    const SessionLock lock(ctx);
+    std::shared_ptr<OB_SHARED_DIRECTORY>& directory = ctx->taskinfo->family->shared_objects;
+    if (!directory)
+        directory = std::make_shared<OB_SHARED_DIRECTORY>();
+    return directory.get();
+}
+
+// --- Creation ----------------------------------------------------------------------------------------------
+
+class OB_SHAREDCREATE_REQUEST final : public OB_LOCAL_REQUEST {
+public:
+    explicit OB_SHAREDCREATE_REQUEST(std::u16string class_name) : class_name_(std::move(class_name)) {}
+
+    Counted<OB_REMOTE_REFERENCE> result;
+
+private:
+    int32_t serve(COB_THIS* ctx) override {
+        rt_nested(ctx, [&] {
+            if (OB_OBJECT * object; rt_create_obinst(ctx, class_name_.c_str(), &object)) {
+                result = ob_get_local_session(ctx)->referenceObject(object);
+                result->session->setPrincipal(*result);
+            }
+        });
+        return result ? KX_OK : KX_FAIL;
+    }
+
+    const std::u16string class_name_;
+};
+
+Counted<OB_REMOTE_REFERENCE> create_in_new_session(COB_THIS* ctx, const std::u16string& class_name) {
+    Counted<OB_LOCAL_SESSION> session;
+    if (ob_process_mgr().CreateSessionLikeMain(&session) < 0)
+        return nullptr;
+    const Counted request(new OB_SHAREDCREATE_REQUEST(class_name));
+    if (session->activate() >= 0 && request->exchange(ctx, session->queue()) >= 0)
+        return std::move(request->result);
+    session->close();
+    return nullptr;
+}
+
+// --- For scripts -------------------------------------------------------------------------------------------
+
+enum Outcome : uint16_t { SUCCESS = 1, NOT_FOUND = 19, EXISTS = 20, BAD_ARGUMENT = 22, NOT_CREATED = 23 };
+
+template <class Function>
+uint32_t answer_with(COB_THIS* ctx, Function function) {
+    constexpr uint16_t ERRORRETURN = 0x40CE;
+    if (ctx->mode == OB_MODE_BUILD)
+        return 1;
+    OBDATA result = ob_node(uint64_t{function(directory_of(ctx))}, OB_NEW_ENUM, ERRORRETURN);
+    ot_set_return_val(ctx, &result);
+    return 1;
+}
+
+std::u16string text_argument(COB_THIS* ctx) {
+    const OBDATA* argument = ot_get_next_evaled_arg(ctx);
+    const void* text = argument && !argument->is_null() ? ot_node_data(ctx, argument) : nullptr;
+    return text ? static_cast<const char16_t*>(text) : u"";
+}
+
+void assign_texts(COB_THIS* ctx, const OB_SHARED_DIRECTORY::Entries& entries,
+                  std::u16string OB_SHARED_DIRECTORY::Entry::*text) {
+    OB_REFPAK* variable = ot_arg_packet(ot_get_next_lvalue_arg(ctx));
+    const auto count = static_cast<uint32_t>(entries.size());
+    OB_NARRAY* array = variable ? ot_array_create_cells(ctx, ob_class_key(OB_NO_GROUP, OB_STRING),
+                                                        OB_NEW_POINTER, nullptr, count)
+                                : nullptr;
+    if (!array)
+        return;
+    for (uint32_t i = 0; i < count; ++i)
+        *ob_narray_cell(array, i) =
+            ob_node(ob_dup_string(ctx, (entries[i].*text).c_str()), OB_NEW_POINTER, OB_STRING);
+    ot_assign_ref_array(ctx, variable, array, 0, OB_STRING);
+}
+
+} // namespace
+
+uint32_t ob_SharedObjectRegister(COB_THIS* ctx, uint32_t) {
+    return answer_with(ctx, [=](OB_SHARED_DIRECTORY* directory) {
+        const std::u16string class_name = text_argument(ctx);
+        const std::u16string name = text_argument(ctx);
+        if (class_name.empty() || name.empty() || !directory)
+            return BAD_ARGUMENT;
+        if (directory->find(name))
+            return EXISTS;
+        const Counted<OB_REMOTE_REFERENCE> object = create_in_new_session(ctx, class_name);
+        if (!object)
+            return NOT_CREATED;
+        return directory->insert({name, class_name, object}) ? SUCCESS : EXISTS;
+    });
+}
+
+uint32_t ob_SharedObjectGet(COB_THIS* ctx, uint32_t) {
+    return answer_with(ctx, [=](OB_SHARED_DIRECTORY* directory) {
+        OB_MARSHALED object;
+        object.form = OB_MARSHALED::OBJECT;
+        object.flags = OB_NEW_POINTER;
+        object.reference = directory ? directory->find(text_argument(ctx)) : nullptr;
+        if (!object.reference)
+            return NOT_FOUND;
+        OB_REFPAK* variable = ot_arg_packet(ot_get_next_lvalue_arg(ctx));
+        ArrivedValue proxy(ctx);
+        const bool assigned = variable && proxy.receive(object) &&
+                              ot_assign_ref_obinst(ctx, variable, proxy.cell.instance, 0, proxy.cell.type);
+        return assigned ? SUCCESS : BAD_ARGUMENT;
+    });
+}
+
+uint32_t ob_SharedObjectUnregister(COB_THIS* ctx, uint32_t) {
+    return answer_with(ctx, [=](OB_SHARED_DIRECTORY* directory) {
+        return directory && directory->remove(text_argument(ctx)) ? SUCCESS : NOT_FOUND;
+    });
+}
+
+uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
+    return answer_with(ctx, [=](OB_SHARED_DIRECTORY* directory) {
+        const auto entries = directory ? directory->living() : OB_SHARED_DIRECTORY::Entries();
+        assign_texts(ctx, entries, &OB_SHARED_DIRECTORY::Entry::name);
+        if (count > 1)
+            assign_texts(ctx, entries, &OB_SHARED_DIRECTORY::Entry::class_name);
+        return SUCCESS;
+    });
+}
+
+void ob_clear_shared_objects(COB_THIS* ctx) {
+    if (OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx))
+        directory->clear();
+}

@@ -1,0 +1,183 @@
+// The application object: created, opened, served, closed.
+#include "builtins/system/fnfile.h"
+#include "classes/instances/obcreate.h"
+#include "classes/queries/obclassinfo.h"
+#include "core/context/obcontext.h"
+#include "core/context/obcurent.h"
+#include "core/context/objapi.h"
+#include "core/context/obmemory.h"
+#include "core/values/otassign.h"
+#include "engine/calls/fncall.h"
+#include "engine/calls/rtroutine.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obliblist.h"
+#include "host/events/fnfire.h"
+#include "host/run/fnidle.h"
+#include "host/run/fnpump.h"
+#include "host/run/fnrun.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "os/os_process.h"
+#include "os/os_thread.h"
+
+namespace {
+
+constexpr uint32_t CLOSE_EVENT = 19;
+constexpr uint32_t OPEN_EVENT = 21;
+constexpr uint32_t DDE_TIMEOUT_FIELD = 9;
+constexpr uint32_t DEFAULT_DDE_TIMEOUT = 20000;
+
+void hold(COB_THIS* ctx, OB_OBJECT** holder, OB_OBJECT* instance) {
+    ob_clear_instance_ref_no_del(ctx, holder);
+    *holder = instance;
+    if (instance)
+        ob_insert_inst_ref_dbg(ctx, instance, holder, "fnrun", __LINE__);
+}
+
+OB_OBJECT* global_message(COB_THIS* ctx) {
+    const OBDATA* variable = ob_get_global_var_data(ctx, u"message");
+    return variable && variable->is_object() ? variable->instance : nullptr;
+}
+
+void forget_last_run(COB_THIS* ctx, FN_TASKINFO& task) {
+    task.restart = false;
+    rt_nested(ctx, [&] {
+        hold(ctx, &task.application, nullptr);
+        hold(ctx, &task.message, nullptr);
+        ob_clear_unlocked_groups(ctx);
+        ob_mgr_restart(ctx);
+    });
+}
+
+// It goes into the global variable that has the name of its class.
+void create_application(COB_THIS* ctx, FN_TASKINFO& task, OB_CLASS_KEY application_class) {
+    rt_nested(ctx, [&] {
+        hold(ctx, &task.application, ob_create_obinst(ctx, application_class));
+        if (!task.application)
+            return;
+        if (OBDATA* variable = ob_get_global_var_data(ctx, ob_get_obinst_class_name(ctx, task.application)))
+            ot_assign_lvalue_obinst(ctx, variable, task.application, 0);
+    });
+}
+
+// Its variable is left without a class that could be gone by the next run.
+void destroy_application(COB_THIS* ctx, OB_OBJECT* application) {
+    const std::u16string name = ob_get_obinst_class_name(ctx, application);
+    ob_destroy_obinst(ctx, application);
+    OBDATA* variable = ob_get_global_var_data(ctx, name.c_str());
+    if (variable && variable->is_object() && !variable->instance)
+        *variable = ob_node(nullptr, OB_NEW_POINTER, OB_CLASS_APPLICATION);
+}
+
+// The `longparm` that an event came with is no exit code.
+int32_t run_close_event(COB_THIS* ctx, FN_TASKINFO& task) {
+    const auto left_by_scripts = [&]() -> uintptr_t {
+        const uintptr_t value =
+            task.message ? ob_get_longptr_field(ctx, task.message, FN_MESSAGE_LONGPARM) : 0;
+        return value == task.event_longparm ? 0 : value;
+    };
+    if (!ctx->halting) {
+        if (task.message) // or the event couldn't choose that very number
+            ob_set_longptr_field(ctx, task.message, FN_MESSAGE_LONGPARM, left_by_scripts());
+        task.event_longparm = 0;
+        FN_FireEvent(ctx, task.application, 0, 0, FN_STANDARD_EVENT, CLOSE_EVENT);
+        rtReturnValFree(ctx);
+    }
+    return static_cast<int32_t>(left_by_scripts());
+}
+
+} // namespace
+
+uint32_t FN_AppCreate(COB_THIS* ctx, OB_CLASS_KEY application_class) {
+    FN_TASKINFO& task = *ctx->taskinfo;
+    if (task.restart)
+        forget_last_run(ctx, task);
+    task.running = true;
+    task.suspended = false;
+    create_application(ctx, task, application_class);
+    if (!task.application) {
+        task.running = false;
+        return 0;
+    }
+    rt_set_class_handle(ctx, application_class, task.application);
+    task.application_class = application_class;
+    hold(ctx, &task.message, global_message(ctx));
+    task.event_longparm = 0;
+    task.in_menu_event = false;
+    task.loop_nesting = task.response_windows = 0;
+    if (!ctx->parent)
+        task.family->start_tick = os_tick_ms();
+    task.start_tick = task.family->start_tick;
+    os_seed_random(1);
+
+    const int32_t seconds = ob_get_int_field(ctx, task.application, DDE_TIMEOUT_FIELD);
+    task.dde_timeout = seconds > 0 ? static_cast<uint32_t>(seconds) * 1000 : DEFAULT_DDE_TIMEOUT;
+    task.libraries = ctx->mode == OB_MODE_DEPLOYED ? ob_library_names(ctx) : std::vector<std::u16string>();
+    return 1;
+}
+
+uint32_t FN_AppOpen(COB_THIS* ctx, OB_CLASS_KEY application_class) {
+    if (!FN_AppCreate(ctx, application_class) || ctx->stop)
+        return 0;
+    OBDATA command_line =
+        ob_node(ob_dup_string(ctx, ctx->taskinfo->command_line.c_str()), OB_NEW_POINTER, OB_STRING);
+    RT_StandardDispatchHandler pump(ctx);
+    const RT_CALL application = {0, ctx->taskinfo->application};
+    return rtRoutineExec(ctx, &application, &command_line, 1, OPEN_EVENT, 1, 0) == RT_RAN;
+}
+
+int32_t FN_AppClose(COB_THIS* ctx, uint32_t with_event) {
+    FN_TASKINFO& task = *ctx->taskinfo;
+    if (!task.application)
+        return 0;
+    const int32_t exit_code = with_event ? run_close_event(ctx, task) : 0;
+    if (FN_ActObjCountWindows(ctx) && !task.suspended)
+        FN_CloseAllWindows(ctx, true);
+    if (task.application) // unless the event has destroyed it
+        destroy_application(ctx, task.application);
+    FN_AppRelease(ctx);
+    return exit_code;
+}
+
+void FN_AppRelease(COB_THIS* ctx) {
+    FN_TASKINFO* task = ctx->taskinfo;
+    if (!task)
+        return;
+    task->libraries.clear();
+    FN_FileCloseAll(ctx);
+    FN_StopIdleTimer(*task);
+    task->mail.reset();
+    task->running = false;
+}
+
+// --- Message loops -----------------------------------------------------------------------------------------
+
+uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
+    FN_TASKINFO& task = *ctx->taskinfo;
+    const uint32_t outer_exits = std::exchange(task.pending_exits, 0);
+    task.exit_loop = false;
+    ++task.loop_nesting;
+    {
+        RT_StandardDispatchHandler pump(ctx);
+        ob_run_dispatch_loop(ctx, 0, 0);
+    }
+    --task.loop_nesting;
+    task.pending_exits += outer_exits;
+    if (task.pending_exits || task.exit_loop)
+        ws_post(0, WM_NULL); // this loop may have taken the message that was to wake the next one
+    return 0;
+}
+
+uint32_t FN_RunMessageLoop(COB_THIS* ctx) {
+    return FN_AppMessageLoop(ctx);
+}
+
+// --- For scripts -------------------------------------------------------------------------------------------
+
+uint32_t fnRestart(COB_THIS* ctx, uint32_t) {
+    if (ctx->taskinfo)
+        ctx->taskinfo->restart = true;
+    FN_CloseAllWindows(ctx, true);
+    return fn_return(ctx, int16_t{1});
+}

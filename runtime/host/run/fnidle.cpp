@@ -1,0 +1,92 @@
+#include "host/run/fnidle.h"
+
+#include "engine/calls/fncall.h"
+#include "engine/calls/rthost.h"
+#include "host/events/fnfire.h"
+#include "host/run/fntask.h"
+
+#include <unordered_map>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t SECOND = 1000; // ms
+constexpr uint32_t IDLE_EVENT = 20;
+
+// The sessions by the ids of their idle timers.
+class IdleTimers {
+public:
+    void add(uint32_t id, COB_THIS* session) {
+        const std::lock_guard guard(lock_);
+        sessions_[id] = session;
+    }
+
+    void remove(uint32_t id) {
+        const std::lock_guard guard(lock_);
+        sessions_.erase(id);
+    }
+
+    COB_THIS* find(uint32_t id) {
+        const std::lock_guard guard(lock_);
+        const auto found = sessions_.find(id);
+        return found == sessions_.end() ? nullptr : found->second;
+    }
+
+private:
+    std::mutex lock_;
+    std::unordered_map<uint32_t, COB_THIS*> sessions_;
+};
+
+IdleTimers& idle_timers() {
+    static auto& all = *new IdleTimers; // sessions may outlive the process's statics
+    return all;
+}
+
+// The next stretch begins before the event, which may take messages itself.
+void FN_EvtTimerWnd(WsWindow, uint32_t, uint32_t id, uint32_t time) {
+    COB_THIS* ctx = idle_timers().find(id);
+    if (!ctx) { // it has ended on another thread
+        ws_timer_kill(0, id);
+        return;
+    }
+    FN_TASKINFO& task = *ctx->taskinfo;
+    if ((time - task.last_activity) / SECOND < task.idle_seconds)
+        return;
+    task.last_activity = time;
+    RT_HOST_FRAME frame;
+    rt_host_call_begin(ctx, &frame);
+    FN_TriggerEventByVtableId(ctx, task.application, IDLE_EVENT);
+    rtReturnValFree(ctx);
+    rt_host_call_end(ctx, &frame);
+}
+
+void start_idle_timer(COB_THIS* ctx, FN_TASKINFO& task, uint32_t seconds) {
+    task.last_activity = os_tick_ms();
+    task.idle_seconds = seconds;
+    if (!task.idle_timer) {
+        task.idle_timer = ws_timer_set(0, 0, SECOND, FN_EvtTimerWnd);
+        idle_timers().add(task.idle_timer, ctx);
+    }
+}
+
+} // namespace
+
+bool FN_StopIdleTimer(FN_TASKINFO& task) {
+    const uint32_t id = std::exchange(task.idle_timer, 0);
+    if (!id)
+        return false;
+    idle_timers().remove(id);
+    return ws_timer_kill(0, id);
+}
+
+uint32_t fnIdle(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [=](int16_t seconds) -> int16_t {
+        FN_TASKINFO* task = ctx->taskinfo;
+        if (!task)
+            return -1;
+        if (seconds <= 0)
+            return FN_StopIdleTimer(*task) ? 1 : -1;
+        start_idle_timer(ctx, *task, static_cast<uint32_t>(seconds));
+        return 1;
+    });
+}

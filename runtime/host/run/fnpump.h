@@ -1,0 +1,23 @@
+// The engine's message pump: what a dispatch loop does with the window messages of its thread.
+#pragma once
+
+#include "host/requests/obdispatch.h"
+
+constexpr uint32_t FN_WM_POSTED_ROUTINE = 0x808; // for the thread: only wakes it
+
+// It is the session's handler while it lives, in place of that of the loop further out.
+class RT_StandardDispatchHandler final : public OB_DISPATCH_HANDLER {
+public:
+    // The loop of a host that polls ends with a WM_USER for the thread.
+    explicit RT_StandardDispatchHandler(COB_THIS* ctx, bool polls = false);
+    ~RT_StandardDispatchHandler() override;
+    RT_StandardDispatchHandler(const RT_StandardDispatchHandler&) = delete;
+    RT_StandardDispatchHandler& operator=(const RT_StandardDispatchHandler&) = delete;
+
+    int32_t pumpOne(Pumped* out) override;
+    void idle() override {}
+
+private:
+    OB_DISPATCH_HANDLER* outer_;
+    const bool polls_;
+};

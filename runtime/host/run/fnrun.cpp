@@ -1,0 +1,149 @@
+#include "host/run/fnrun.h"
+
+#include "core/context/obcontext.h"
+#include "engine/errors/rterror.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/loading/obloader.h"
+#include "groups/storage/obexeinfo.h"
+#include "host/requests/obdispatch.h"
+#include "host/requests/obshared.h"
+#include "host/run/fnsession.h"
+#include "host/run/fntask.h"
+#include "host/run/obprocess.h"
+#include "host/windows/fnactobj.h"
+#include "ole/kxroi.h"
+#include "os/os_module.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <optional>
+
+namespace {
+
+// --- The debug trace ---------------------------------------------------------------------------------------
+
+// The category that "/KXDEBUG" or "/DEBUG=n" asks for, 0 for the usual ones; nothing without a switch.
+std::optional<uint32_t> debug_category(std::u16string_view rest) {
+    const auto take_switch = [&](std::u16string_view name) {
+        const bool found =
+            (rest[0] == u'/' || rest[0] == u'-') && shr_names_equal(rest.substr(1, name.size()), name);
+        if (found)
+            rest.remove_prefix(1 + name.size());
+        return found;
+    };
+    std::optional<uint32_t> category;
+    while (!rest.empty()) {
+        if (take_switch(u"KXDEBUG"))
+            return category.value_or(0);
+        if (take_switch(u"DEBUG=")) {
+            category = 0;
+            for (; !rest.empty() && rest[0] >= u'0' && rest[0] <= u'9'; rest.remove_prefix(1))
+                category = std::min<uint32_t>(*category * 10 + (rest[0] - u'0'), SHR_TRACE_CATEGORIES);
+        }
+        rest.remove_prefix(!rest.empty());
+    }
+    return category;
+}
+
+void open_debug_trace(ShrTrace* trace, const std::u16string& executable, uint32_t category) {
+    constexpr uint32_t CALLS = 30;
+    constexpr uint32_t LINES = 31;
+    const auto file = std::filesystem::path(shr_to_utf8(executable)).replace_extension("dbg");
+    shr_trace_open(trace, shr_from_utf8(file.native()).c_str());
+    shr_trace_set_category(trace, category ? category : CALLS, true);
+    shr_trace_set_category(trace, category ? category : LINES, true);
+}
+
+// --- The run -----------------------------------------------------------------------------------------------
+
+constexpr int32_t FAILED_RUN = 1;
+
+void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
+    task.run_flags |= FN_RUN_IS_EXECUTABLE;
+    task.start_instance = info.instance;
+    task.previous_instance = info.previous_instance;
+    task.command_line = info.command_line ? info.command_line : u"";
+    task.show_command = info.show_command;
+    task.icon_id = info.icon_id;
+}
+
+int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
+    do {
+        FN_AppOpen(ctx, application_class);
+        if (FN_ActObjCountWindows(ctx))
+            FN_AppMessageLoop(ctx);
+        else
+            ob_run_dispatch_loop(ctx, 1, 1);
+    } while (ctx->taskinfo->restart);
+    ob_run_dispatch_loop(ctx, 1, 1);
+    return FN_AppClose(ctx, 1);
+}
+
+int32_t report_failed_start(COB_THIS* ctx) {
+    constexpr uint32_t NO_APPLICATION = 25000;
+    if (!ctx->pending_exception && !ctx->exit_code)
+        rt_error(ctx, NO_APPLICATION);
+    rt_handle_uncaught_exception(ctx);
+    return FAILED_RUN;
+}
+
+int32_t run_session(ShrTrace* trace, ShrHeap* heap, const std::u16string& executable,
+                    const FN_RUNEXEINFO& info) {
+    COB_THIS* ctx = ob_mgr_init(trace, heap);
+    if (!ctx)
+        return FAILED_RUN;
+    ob_set_mode(ctx, OB_MODE_DEPLOYED);
+    ctx->code_kind = info.machine_code == 1;
+    ctx->flags |= OB_FLAGS_FROM_EXECUTABLE;
+    rt_init(ctx);
+    ctx->clear_new_data = 0;
+    describe_run(*FN_Init(ctx, info.instance, 0), info);
+
+    int32_t exit_code;
+    const OB_CLASS_KEY application_class = ob_init_executable(ctx, executable.c_str());
+    if (ob_key_type(application_class) == OB_NO_CLASS) {
+        exit_code = report_failed_start(ctx);
+    } else {
+        FN_ProcessRegisterMain(ctx);
+        rt_start_run(ctx);
+        exit_code = run_application(ctx, application_class);
+    }
+
+    ob_clear_shared_objects(ctx);
+    ob_destroy_process_mgr();
+    rt_stop_run(ctx);
+    if (!exit_code)
+        exit_code = static_cast<int32_t>(ctx->exit_code);
+    FN_Uninit(ctx);
+    ob_mgr_terminate(ctx);
+    return exit_code;
+}
+
+} // namespace
+
+int32_t FN_RunExecutable(OsModule* instance, OsModule* previous_instance, const char16_t* command_line,
+                         int32_t show_command, uint32_t icon_id, uint32_t machine_code) {
+    const FN_RUNEXEINFO info = {instance,     previous_instance, command_line,
+                                show_command, icon_id,           machine_code};
+    return FN_MinimumVersion(instance) ? FN_RunExecutableEx(&info) : 0;
+}
+
+int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {
+    ShrHeap* heap = shr_heap_create(0);
+    if (!heap)
+        return FAILED_RUN;
+    shr_heap_set_label(heap, u"Executable RTE/RTF");
+    const std::u16string executable = info->file ? info->file : os_module_path(info->instance);
+    ShrTrace* trace = shr_trace_create();
+    if (const auto category = debug_category(info->command_line ? info->command_line : u""))
+        open_debug_trace(trace, executable, *category);
+
+    const OleThreadScope ole;
+    const int32_t exit_code = run_session(trace, heap, executable, *info);
+    shr_trace_destroy(trace);
+    shr_heap_destroy(heap);
+    ob_destroy_group_loader_factory();
+    FN_ProcessMgrDelete();
+    return exit_code;
+}

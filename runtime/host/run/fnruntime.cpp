@@ -1,0 +1,157 @@
+#include "host/run/fnruntime.h"
+
+#include "classes/types/obtype.h"
+#include "core/context/kxthread.h"
+#include "core/context/obcontext.h"
+#include "core/context/obmemory.h"
+#include "distrib/obsession.h"
+#include "engine/loop/rtenvir.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obliblist.h"
+#include "groups/loading/oblink.h"
+#include "groups/storage/obgroupops.h"
+#include "host/events/obtimer.h"
+#include "host/requests/obshared.h"
+#include "host/run/fnrun.h"
+#include "host/run/fnsession.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "os/os_module.h"
+#include "shr/services/shr_service.h"
+
+#include <span>
+
+namespace {
+
+constexpr char16_t DEFAULT_APPLICATION[] = u"__kx_default_application";
+
+struct Settings {
+    OsModule* instance;
+    const char16_t* application;
+    std::span<const char16_t* const> libraries;
+    ShrHeap* heap;
+    uint32_t machine_code;
+    COB_THIS* sharing;
+    bool minimum;
+};
+
+// Makes it the session's; without a class when it isn't there.
+OB_CLASS_KEY find_application(COB_THIS* ctx, const char16_t* name) {
+    const uint32_t group = ob_group_reference(ctx, nullptr, name, OB_CLASS_APPLICATION);
+    if (group == OB_NO_GROUP)
+        return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
+    const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
+    ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);
+    return key;
+}
+
+// All that a runtime will want of its parent is taken now: only a child runtime is sure to end first.
+void descend(COB_THIS* ctx, COB_THIS* parent) {
+    ob_get_local_session(ctx)->parent = ob_get_local_session(parent);
+    if (ctx->taskinfo && parent->taskinfo)
+        ctx->taskinfo->family = parent->taskinfo->family;
+}
+
+void start_run(COB_THIS* ctx, const Settings& settings) {
+    ob_set_mode(ctx, settings.minimum ? OB_MODE_MINIMUM : OB_MODE_DEPLOYED);
+    ctx->flags |= OB_FLAGS_FROM_EXECUTABLE;
+    rt_init(ctx);
+    ctx->clear_new_data = 0;
+    ctx->code_kind = settings.machine_code;
+    if (!settings.minimum)
+        FN_Init(ctx, settings.instance, 1)->in_component_server =
+            shr_get_component_service(SHR_SERVICE_STATE);
+    ob_set_liblist(ctx, settings.libraries.data(), static_cast<uint32_t>(settings.libraries.size()), false);
+    rt_start_run(ctx);
+    ctx->module_path =
+        ob_dup_string_in_subpool(ctx, os_module_path(settings.instance).c_str(), SHR_BASE_POOL);
+}
+
+bool load_application(COB_THIS* ctx, const Settings& settings) {
+    if (!(settings.sharing ? ob_share_typedef_group(ctx, settings.sharing)
+                           : ob_open_typedef_group(ctx, u"kxvm126.dll", u"_typedef.grp", 0)))
+        return false;
+    const OB_CLASS_KEY key =
+        find_application(ctx, settings.application ? settings.application : DEFAULT_APPLICATION);
+    return ob_key_type(key) != OB_NO_CLASS && ob_link_project(ctx, ob_key_group(key)) &&
+           (settings.minimum || FN_AppCreate(ctx, key));
+}
+
+COB_THIS* create_runtime(const Settings& settings, uint32_t* ok) {
+    *ok = 0;
+    if (!settings.heap)
+        return nullptr;
+    shr_heap_set_label(settings.heap,
+                       settings.minimum ? u"RuntimeCreateMinimum RTE/RTF" : u"RuntimeCreate RTE/RTF");
+    ShrTrace* trace =
+        settings.sharing && !settings.minimum ? shr_trace_share(settings.sharing->trace) : shr_trace_create();
+    COB_THIS* ctx = ob_mgr_init(trace, settings.heap);
+    if (!ctx) {
+        shr_trace_destroy(trace);
+        return nullptr;
+    }
+    start_run(ctx, settings);
+    if (settings.sharing)
+        descend(ctx, settings.sharing);
+    if (!load_application(ctx, settings)) {
+        FN_RuntimeDestroy(ctx);
+        return nullptr;
+    }
+    *ok = 1;
+    return ctx;
+}
+
+} // namespace
+
+COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* application, const char16_t* const* libraries,
+                           uint32_t count, ShrHeap* heap, uint32_t machine_code, COB_THIS* sharing,
+                           uint32_t* ok) {
+    return create_runtime({instance, application, {libraries, count}, heap, machine_code, sharing, false},
+                          ok);
+}
+
+COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* application,
+                                  const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
+                                  uint32_t machine_code, COB_THIS* sharing, uint32_t* ok) {
+    return create_runtime({instance, application, {libraries, count}, heap, machine_code, sharing, true}, ok);
+}
+
+int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out) {
+    COB_THIS* ctx;
+    if (ob_create_child_runtime(parent, &ctx) < 0)
+        return KX_FAIL;
+    descend(ctx, parent);
+    const OB_CLASS_KEY key = find_application(ctx, FN_ApplicationName(parent).c_str());
+    if (ob_key_type(key) == OB_NO_CLASS || !FN_AppCreate(ctx, key)) {
+        FN_RuntimeDestroy(ctx);
+        return KX_FAIL;
+    }
+    *out = ctx;
+    return KX_OK;
+}
+
+uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
+    ShrTrace* trace = ctx->borrowed_tables ? nullptr : ctx->trace;
+    const Counted session(ob_find_local_session(ctx)); // the heap may be its own
+    rt_add_task(ctx);
+    FN_DestroyAllWindows(ctx);
+    ob_stop_timers(ctx);
+    ob_clear_shared_objects(ctx);
+    FN_AppRelease(ctx);
+    rt_stop_run(ctx);
+    ob_unshare_typedef_group(ctx);
+    FN_Uninit(ctx);
+    ob_mgr_terminate(ctx);
+    shr_trace_destroy(trace);
+    rt_add_task(session && session->parent ? session->parent->getOwningContext() : nullptr);
+    return 1;
+}
+
+uint32_t FN_RuntimeDestroyMinimum(COB_THIS* ctx) {
+    return FN_RuntimeDestroy(ctx);
+}
+
+std::u16string FN_ApplicationName(const COB_THIS* ctx) {
+    const std::u16string entry = ctx->appl_name ? ctx->appl_name : DEFAULT_APPLICATION;
+    return entry.substr(0, entry.find(u'.'));
+}

@@ -1,0 +1,15 @@
+// The services that a session's context hands out to scripts by name.
+#pragma once
+
+#include "h/obhost.h"
+
+class OB_CONTEXT final : public OB_ICONTEXT {
+public:
+    int32_t QueryInterface(const KX_GUID& interface, void** out) override;
+    uint32_t AddRef() override;
+    uint32_t Release() override; // the last one ends the object
+    int32_t createService(COB_THIS* ctx, const char16_t* name, OB_OBJECT** out) override;
+
+private:
+    std::atomic<uint32_t> references_ = 1; // the session's own
+};

@@ -1,0 +1,116 @@
+#include "host/run/obprocess.h"
+
+#include "groups/loading/obliblist.h"
+#include "host/run/fnruntime.h"
+#include "host/run/fnsession.h"
+#include "os/os_thread.h"
+
+void OB_PROCESS::SetModuleInstance(OsModule* instance) {
+    const std::lock_guard guard(lock_);
+    instance_ = instance;
+}
+
+int32_t OB_PROCESS::RegisterMainSession(COB_THIS* ctx) {
+    const std::lock_guard guard(lock_);
+    if (main_)
+        return KX_FAIL;
+    main_ = ob_get_local_session(ctx);
+    main_settings_ = {FN_ApplicationName(ctx), ob_library_names(ctx), ctx->code_kind};
+    instance_ = FN_GetExeInstance(ctx);
+    return main_ ? KX_OK : KX_FAIL;
+}
+
+// --- Further sessions --------------------------------------------------------------------------------------
+
+// One that comes too late for a shutdown would keep its thread for ever.
+int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION* host,
+                           Counted<OB_LOCAL_SESSION>* out) {
+    std::unique_lock guard(lock_);
+    OsModule* instance = instance_;
+    guard.unlock();
+    Counted<OB_LOCAL_SESSION> session;
+    if (ob_create_local_session(instance, settings, host ? host->getOwningContext() : nullptr, &session) < 0)
+        return KX_FAIL;
+    guard.lock();
+    if (host && host != main_.get()) {
+        guard.unlock();
+        session->close();
+        return KX_FAIL;
+    }
+    sessions_.push_back(*out = session);
+    return KX_OK;
+}
+
+int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out) {
+    std::unique_lock guard(lock_);
+    const Counted<OB_LOCAL_SESSION> main = main_;
+    const OB_SESSION_SETTINGS settings = main_settings_;
+    guard.unlock();
+    return main && main->getOwningContext() ? create(settings, main.get(), out) : KX_FAIL;
+}
+
+int32_t OB_PROCESS::CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out) {
+    return create(settings, nullptr, out);
+}
+
+void OB_PROCESS::RemoveSession(OB_LOCAL_SESSION* session) {
+    const std::lock_guard guard(lock_);
+    std::erase(sessions_, Counted(session));
+}
+
+// --- The end -----------------------------------------------------------------------------------------------
+
+Counted<OB_LOCAL_SESSION> OB_PROCESS::takeFirst() {
+    const std::lock_guard guard(lock_);
+    if (sessions_.empty())
+        return nullptr;
+    Counted<OB_LOCAL_SESSION> first = std::move(sessions_.front());
+    sessions_.erase(sessions_.begin());
+    return first;
+}
+
+// Sessions go in the order of their creation. Their proxies end with them, on their own threads.
+void OB_PROCESS::Shutdown() {
+    std::unique_lock guard(lock_);
+    const Counted<OB_LOCAL_SESSION> main = std::move(main_);
+    main_settings_ = {};
+    instance_ = nullptr;
+    guard.unlock();
+
+    if (main)
+        main->releaseObjects();
+    while (const Counted<OB_LOCAL_SESSION> session = takeFirst())
+        session->close();
+    os_threads_join_all();
+}
+
+// --- The one of the process --------------------------------------------------------------------------------
+
+static std::atomic<OB_PROCESS*> manager = nullptr;
+
+OB_PROCESS& ob_process_mgr() {
+    OB_PROCESS* published = manager;
+    if (published)
+        return *published;
+    auto made = std::make_unique<OB_PROCESS>();
+    return manager.compare_exchange_strong(published, made.get()) ? *made.release() : *published;
+}
+
+int32_t ob_get_process_mgr(OB_PROCESS** out) {
+    *out = &ob_process_mgr();
+    return KX_OK;
+}
+
+int32_t ob_destroy_process_mgr() {
+    ob_process_mgr().Shutdown();
+    return KX_OK;
+}
+
+uint32_t FN_ProcessRegisterMain(COB_THIS* ctx) {
+    ctx->owner_thread = os_thread_id();
+    return ob_process_mgr().RegisterMainSession(ctx) >= 0;
+}
+
+void FN_ProcessMgrDelete() {
+    delete manager.exchange(nullptr);
+}
