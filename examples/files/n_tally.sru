@@ -7,14 +7,14 @@ privatewrite string words[]
 privatewrite long counts[], total
 end variables
 
-public subroutine add_line (readonly string line);
+public subroutine add_text (readonly string text);
 char letters[]
 string word
 long i
 
-letters = Lower(line) + " "
+letters = Lower(text) + " "
 for i = 1 to UpperBound(letters)
-    if Pos(' ~t,.;:!?()"', letters[i]) = 0 then
+    if Pos(' ~t~r~n,.;:!?()"', letters[i]) = 0 then
         word += letters[i]
     elseif word <> "" then
         add_word(word)

@@ -8,6 +8,7 @@
 #include "classes/types/obtype.h"
 #include "compiler/code/cm_routine.h"
 #include "compiler/declaring/cm_declare.h"
+#include "compiler/declaring/cm_supply.h"
 #include "compiler/syntax/cm_parser.h"
 #include "groups/loading/obprepare.h"
 
@@ -76,12 +77,14 @@ bool keep_texts(Unit& unit, const Source& source, std::span<const DeclaredClass>
     return kept;
 }
 
-void compile_source(Unit& unit, const Source& source) {
+void compile_source(Unit& unit, Source& source) {
     std::vector<DeclaredClass> classes = declare_types(unit, source);
     if (classes.empty())
         return;
+    supply_variables(unit, source, classes);
     declare_group_variables(unit, source);
     for (DeclaredClass& declared : classes) {
+        supply_scripts(unit, source, declared);
         if (declared.type.is_object())
             declare_members(unit, declared, classes);
         else if (const ClassSource& type = *declared.source;

@@ -22,9 +22,8 @@ struct Outcome {
 };
 
 std::string application(const std::string& open_event) {
-    return "global variables\nmessage message\nlong result\nend variables\n"
+    return "global variables\nlong result\nend variables\n"
            "global type app from application\nend type\n"
-           "on app.create\nmessage = create message\nend on\n"
            "event open;\n" +
            open_event +
            "\nend event\n"
@@ -137,6 +136,8 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
 
 TEST_F(Executables, AreMadeOfAllExamples) {
     for (const fs::path& example : fs::directory_iterator(KX_EXAMPLES)) {
+        if (!fs::is_directory(example))
+            continue;
         const Outcome built = kxbuild("'" + example.string() + "' -o example");
         EXPECT_EQ(built.errors, "");
         const Outcome outcome = shell("./example >output && test -s output && rm example");
@@ -183,6 +184,26 @@ TEST_F(Executables, OutliveAFailedBuild) {
     EXPECT_TRUE(kxbuild("sources -o sources/app.sra").tells("is a source"));
     write("N_X.sru", "");
     EXPECT_TRUE(kxbuild().tells("but for case"));
+}
+
+TEST_F(Executables, AreBuiltFromTheFolderAbove) {
+    fs::create_directory(folder / "sources/more");
+    write("sources.SRA", "global type sources from application\nend type\n"
+                         "event open;\nmessage.longparm = f_two()\nend event\n");
+    write("more/f_two.srf", "global type f_two from function_object\nend type\n"
+                            "global function long f_two ();\nreturn 2\nend function\n");
+    EXPECT_EQ(kxbuild().errors, "");
+    EXPECT_EQ(shell("sources/sources").status, 2);
+    EXPECT_TRUE(kxbuild("sources -o /nonexistent/x").tells("No such file or directory"));
+}
+
+TEST_F(Executables, ClearAwayWhatAKilledBuildLeft) {
+    write("app.sra", application(""));
+    const std::string live_draft = "app." + std::to_string(getpid()) + "-1.new";
+    shell("mkdir kxbuild-abcdef && touch kxbuild-abcdef/application.kxl app.$(sh -c 'echo $$')-1.new " +
+          live_draft);
+    EXPECT_EQ(shell("TMPDIR=. '" + (engine / "kxbuild").string() + "' sources").errors, "");
+    EXPECT_EQ(shell("echo *.new kxbuild* >&2").errors, live_draft + " kxbuild*\n");
 }
 
 TEST_F(Executables, NeedAnApplication) {

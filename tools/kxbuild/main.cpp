@@ -1,7 +1,7 @@
 // Builds an executable from the sources in a folder: kxbuild FOLDER [-o FILE]
 //
-// Every object of the folder goes in, also those that scripts only name in a text. Pictures and other
-// resources are looked for from the folder on.
+// Every object of the folder and its subfolders goes in, also those that scripts only name in a text.
+// Pictures and other resources are looked for from the folder on.
 #include "classes/types/obancest.h"
 #include "core/context/obcontext.h"
 #include "core/context/obentryname.h"
@@ -11,11 +11,15 @@
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
+#include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
 #include <set>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -23,7 +27,9 @@ namespace {
 
 constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
                          "Builds the application whose sources are in FOLDER into the executable FILE,\n"
-                         "or into one named like the application.\n";
+                         "or into one named like the application: here, or in FOLDER if that has the name.\n";
+
+constexpr char LIBRARY_FILE[] = "application.kxl"; // in the temporary folder
 
 const std::map<fs::path, fs::path> COMPILED_AS = {
     {".sra", ".apl"}, {".srf", ".fun"}, {".srm", ".men"}, {".srs", ".str"},
@@ -67,69 +73,105 @@ std::u16string read_source(const fs::path& file) {
 
 struct Project {
     explicit Project(const fs::path& source_folder) : folder(source_folder) {
-        std::error_code error;
-        const fs::directory_iterator listing(folder, error);
-        if (error)
-            fail(folder, error.message());
-        for (const fs::path& file : std::set<fs::path>(listing, {}))
-            add(file);
+        add_folder(folder);
         if (application.empty())
             fail(folder, "has no application (a file NAME.sra)");
     }
 
+    // Hidden files and folders, and links to folders, are passed over.
+    void add_folder(const fs::path& searched) {
+        std::error_code error;
+        const fs::directory_iterator listing(searched, error);
+        if (error)
+            fail(searched, error.message());
+        for (const fs::path& path : std::set<fs::path>(listing, {})) {
+            if (path.filename().native().starts_with('.'))
+                continue;
+            if (fs::is_directory(fs::symlink_status(path)))
+                add_folder(path);
+            else
+                add(path);
+        }
+    }
+
     void add(const fs::path& file) {
-        const std::string extension = file.extension();
-        if (!extension.starts_with(".sr") || extension.size() != 4 ||
-            file.filename().native().starts_with('.'))
+        const std::string extension = shr_to_utf8(lowered(wide(file.extension())));
+        if (!extension.starts_with(".sr") || extension.size() != 4)
             return;
         if (!COMPILED_AS.contains(extension))
             fail(file, "sources of this kind can't be compiled");
         if (extension == ".sra" && !application.empty())
             fail(file, "is a second application beside " + application.string());
         if (extension == ".sra")
-            application = file.stem();
+            application = file;
         const std::u16string entry = wide(file.filename().replace_extension(COMPILED_AS.at(extension)));
         if (const auto [other, is_new] = files.emplace(lowered(entry), file); !is_new)
-            fail(file, "is named like " + other->second.string() + " but for case");
+            fail(file, "is named like " + other->second.string() + ", but for case or folder");
         sources.push_back({entry, read_source(file)});
     }
 
     fs::path folder;
-    fs::path application;
+    fs::path application; // its source
     std::vector<OB_ENTRY_SOURCE> sources;
     std::map<std::u16string, fs::path> files; // by entry, lowered
 };
 
 // --- Building ----------------------------------------------------------------------------------------------
 
+// A folder is locked while its build runs. One that has files but no lock was left by a build that was
+// killed, and the next build takes it away.
 class TemporaryFolder {
 public:
     TemporaryFolder() {
-        std::string name = fs::absolute(fs::temp_directory_path()) / "kxbuild-XXXXXX";
+        const fs::path parent = fs::absolute(fs::temp_directory_path());
+        remove_abandoned(parent);
+        std::string name = (parent / PREFIX) += "XXXXXX";
         if (!mkdtemp(name.data()))
-            fail(name, "can't be made");
+            fail(name, std::strerror(errno));
         path = name;
+        lock_ = lock(path);
     }
-    ~TemporaryFolder() {
-        std::error_code ignored;
-        fs::remove_all(path, ignored);
-    }
+    ~TemporaryFolder() { remove(path, lock_); }
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
 
     fs::path path;
-};
 
-std::vector<const char16_t*> texts_of(const ShrList* list) {
-    std::vector<const char16_t*> texts;
-    for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next)
-        texts.push_back(static_cast<const char16_t*>(node->element));
-    return texts;
-}
+private:
+    static constexpr char PREFIX[] = "kxbuild-";
+    static constexpr int NO_LOCK = -1;
+
+    static int lock(const fs::path& folder) {
+        const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0)
+            return descriptor;
+        close(descriptor);
+        return NO_LOCK;
+    }
+
+    static void remove(const fs::path& folder, int held_lock) {
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+        close(held_lock);
+    }
+
+    static void remove_abandoned(const fs::path& parent) {
+        std::error_code ignored;
+        for (const fs::path& folder : fs::directory_iterator(parent, ignored)) {
+            if (!folder.filename().native().starts_with(PREFIX) ||
+                !fs::exists(folder / LIBRARY_FILE, ignored))
+                continue;
+            if (const int taken = lock(folder); taken != NO_LOCK)
+                remove(folder, taken);
+        }
+    }
+
+    int lock_;
+};
 
 bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_liblist(ctx, &library, 1, false);
-    ob_set_default_appl(ctx, library, wide(project.application).c_str());
+    ob_set_default_appl(ctx, library, wide(project.application.stem()).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
         const auto file = project.files.find(lowered(error.entry));
@@ -145,33 +187,45 @@ void check_application(COB_THIS* ctx, const Project& project) {
     uint16_t handle;
     OB_GROUP* group = ob_get_appl_info(ctx, &handle);
     if (!group || ob_get_ancestor_system_class(ctx, &group, handle) != OB_CLASS_APPLICATION)
-        fail((project.folder / project.application) += ".sra", "its type doesn't descend from application");
+        fail(project.application, "its type doesn't descend from application");
 }
 
 bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const fs::path& output) {
     const std::u16string output_file = wide(fs::absolute(output));
     fs::current_path(project.folder);
     ShrList* objects = ob_list_lib_entries_by_type(ctx, library, 0, 0);
-    const std::vector<const char16_t*> entries = texts_of(objects);
+    std::vector<const char16_t*> entries;
+    for (const char16_t* entry : ShrElements<char16_t>(objects))
+        entries.push_back(entry);
     OB_BUILD_RECORD record = {.output_file = output_file.c_str(), .more_entries = entries};
     const bool built = ob_create_executable(ctx, &record, nullptr, 0);
     ob_free_block_list(ctx, objects);
-    for (const char16_t* message : texts_of(ob_get_link_error_list(ctx)))
+    for (const char16_t* message : ShrElements<char16_t>(ob_get_link_error_list(ctx)))
         std::cerr << output.string() << ": " << (built ? "warning: " : "") << shr_to_utf8(message) << '\n';
     return built;
 }
 
+fs::path default_output(const Project& project) {
+    const fs::path name = project.application.stem();
+    if (std::error_code error; !fs::equivalent(name, project.folder, error))
+        return name;
+    std::cout << "The executable is " << (name / name).string() << '\n';
+    return name / name;
+}
+
 void build(const Project& project, fs::path output) {
     if (output.empty())
-        output = project.application;
+        output = default_output(project);
     if (fs::is_directory(output))
         fail(output, "is a folder: name the executable with -o");
+    if (access(fs::absolute(output).parent_path().c_str(), W_OK) != 0)
+        fail(output, std::string("can't be written: ") + std::strerror(errno));
     for (const auto& [entry, source] : project.files) {
         if (std::error_code error; fs::equivalent(source, output, error))
             fail(output, "is a source and would be overwritten");
     }
     const TemporaryFolder temporary;
-    const std::u16string library = wide(temporary.path / "application.kxl");
+    const std::u16string library = wide(temporary.path / LIBRARY_FILE);
     const std::unique_ptr<COB_THIS, void (*)(COB_THIS*)> session(ob_open_build_session(),
                                                                  ob_close_build_session);
     if (!session)

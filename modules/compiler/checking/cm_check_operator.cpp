@@ -24,7 +24,8 @@ bool is_literal_within(const Node& node, const Type& type) {
 
 Type arithmetic_type(Operator op, const Type& left, const Type& right) {
     const Type common = common_number_type(left, right);
-    if (op == Divide && common.is_integer())
+    const bool has_32_bits = common.is(OB_LONG) || common.is(OB_ULONG);
+    if ((op == Divide && common.is_integer()) || (op == Power && has_32_bits))
         return {OB_DOUBLE};
     return find_opcode(names_of(op).opcode, common) ? common : Type{OB_LONGLONG};
 }

@@ -7,6 +7,7 @@
 #include "compiler/syntax/cm_scanner.h"
 #include "core/symbols/obglbsym.h"
 #include "engine/calls/rtargs.h"
+#include "groups/building/obcompiler.h"
 
 namespace cm {
 namespace {
@@ -74,6 +75,20 @@ private:
         return *type;
     }
 
+    void refuse_cycle_of_entries(const ClassSource& type) {
+        auto& missing = ob_compiler(unit_.ctx)->missing_ancestors;
+        missing.erase(type.name);
+        if (own_.contains(type.ancestor.name) || unit_.find_type(type.ancestor.name))
+            return;
+        auto link = missing.emplace(type.name, type.ancestor.name).first;
+        for (size_t steps = 0; steps < missing.size() && link != missing.end(); ++steps) {
+            if (link->second == type.name)
+                fail(Fault::Declaration, type.ancestor.at, u"'", type.name,
+                     u"' can't descend from itself, as it does through '", type.ancestor.name, u"'");
+            link = missing.find(link->second);
+        }
+    }
+
     void relate(const ClassSource& type, uint32_t generation) {
         Own& own = own_.at(type.name);
         if (own.state == Own::Related)
@@ -91,6 +106,8 @@ private:
             if (outer.group && outer.group != unit_.group)
                 fail(Fault::Declaration, type.enclosing->at,
                      u"expected a class of this entry after 'within'");
+            if (type.global)
+                refuse_cycle_of_entries(type);
             declare(type, unit_.code_of(related_class(type.ancestor, generation)), outer.code);
         }
         own.state = Own::Related;

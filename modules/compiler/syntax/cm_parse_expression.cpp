@@ -75,7 +75,9 @@ Expression parse_name(Cursor& in) {
     else if (!in.is_name() && !at_call_style(in))
         in.expected(u"an expression");
     while (in.is_name() && in.peek(1).is_any({u"::", u"`"})) {
-        Text scope = name.scope && !name.scope->empty() ? *name.scope + u"::" : u"";
+        Text scope = std::move(name.scope).value_or(u"");
+        if (!scope.empty())
+            scope += u"::";
         scope += in.take().text;
         if (in.accept(u"`"))
             scope += u'`' + in.name(u"the name of a nested class");

@@ -7,6 +7,7 @@
 #include "kx_class.h"
 
 #include <array>
+#include <list>
 #include <memory>
 
 namespace cm {
@@ -293,6 +294,7 @@ struct Source {
     std::vector<Variable> shared;
     std::vector<ClassSource> classes;
     std::array<Text, 4> texts; // by OB_GROUP_TEXT
+    std::list<Text> supplied;  // what the compiler has written itself, and the tree borrows
 };
 
 } // namespace cm

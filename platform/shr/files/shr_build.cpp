@@ -8,6 +8,7 @@
 #include "shr/text/shr_text.h"
 
 #include <atomic>
+#include <csignal>
 #include <cstddef>
 #include <fcntl.h>
 #include <filesystem>
@@ -64,10 +65,26 @@ bool store_resource(const char16_t* library, const std::u16string& line, std::u1
     return source && shr_lib_copy_entry(entry.c_str(), source->c_str(), library) == 0;
 }
 
+// A draft is named "REAL.PROCESS-NUMBER.new". One whose process is gone was left by a build that was killed.
+void remove_abandoned_drafts(const fs::path& real) {
+    const std::string stem = real.filename().native() + ".";
+    std::error_code ignored;
+    for (const fs::path& file : fs::directory_iterator(fs::absolute(real, ignored).parent_path(), ignored)) {
+        const std::string name = file.filename();
+        int process = 0;
+        int length = 0;
+        if (name.starts_with(stem))
+            std::sscanf(name.c_str() + stem.size(), "%9d-%*u.new%n", &process, &length);
+        if (stem.size() + length == name.size() && process > 0 && kill(process, 0) != 0 && errno == ESRCH)
+            unlink(file.c_str());
+    }
+}
+
 } // namespace
 
 ShrDraft::ShrDraft(const char16_t* path) : real_(shr_native_path(path)) {
     static std::atomic<uint32_t> drafts = 0;
+    remove_abandoned_drafts(real_);
     draft_ = shr_from_utf8(real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts) + ".new");
 }
 

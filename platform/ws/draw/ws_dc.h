@@ -31,7 +31,7 @@ OsHandle ws_dc_window(WsDc dc);
 WsPen ws_select_pen(WsDc dc, WsPen pen);
 WsBrush ws_select_brush(WsDc dc, WsBrush brush);
 WsFont ws_select_font(WsDc dc, WsFont font);         // 0 selects the default font.
-WsBitmap ws_select_bitmap(WsDc dc, WsBitmap bitmap); // Only memory DCs take one.
+WsBitmap ws_select_bitmap(WsDc dc, WsBitmap bitmap); // Only memory DCs take one; 0 takes it out.
 
 enum class WsBackMode : int32_t {
     Transparent = 1,

@@ -74,7 +74,7 @@ enum WsSides : uint32_t {
     BF_RIGHT = 4,
     BF_BOTTOM = 8,
     BF_RECT = 15,
-    BF_MIDDLE = 0x800, // An edge also fills what it surrounds with the face colour.
+    BF_MIDDLE = 0x800, // An edge is also filled: with the face colour, or the pressed one if it is sunken.
 };
 
 // An edge is 1 pixel wide for its outer part and 1 for its inner part, and shows as one hairline. The result

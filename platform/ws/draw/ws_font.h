@@ -5,7 +5,6 @@
 
 #include "ws/draw/ws_objects.h"
 
-#include <optional>
 #include <string_view>
 
 constexpr std::u16string_view WS_DEFAULT_FACE = u"MS UI Gothic";
@@ -59,7 +58,10 @@ struct WsLogFont {
 
     bool operator==(const WsLogFont&) const = default;
 
-    std::u16string_view face() const;
+    std::u16string_view face() const {
+        const std::u16string_view all(face_name, std::size(face_name));
+        return all.substr(0, all.find(u'\0'));
+    }
     void set_face(std::u16string_view name); // A long name is cut.
 };
 static_assert(sizeof(WsLogFont) == 92);

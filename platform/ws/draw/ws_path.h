@@ -38,6 +38,7 @@ public:
     // Every point so far becomes point * scale + by.
     WsPath& transform(double scale, WsPathPoint by);
 
+    WsRect bounds() const; // No part of the outline lies outside.
     std::span<const Step> steps() const { return all; }
 
 private:

@@ -42,3 +42,25 @@ private:
     size_t current = 0;
     bool transparent = false;
 };
+
+inline std::span<const uint8_t> ws_bytes_of(std::string_view bytes) {
+    return {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()};
+}
+
+// --- By name -----------------------------------------------------------------------------------------------
+
+struct ShrPictureRequest {
+    std::u16string_view name;                       // Blanks at its end don't count.
+    std::span<const std::u16string> libraries = {}; // the paths of the application's libraries
+    WsSize size = {};                               // An empty size keeps the picture's own.
+};
+
+// The entry of that name in the first library that has one, else the file that os_search_path finds.
+std::optional<std::string> shr_picture_bytes(std::u16string_view name,
+                                             std::span<const std::u16string> libraries);
+
+// Both give null on failure, and else a picture that shr_picture_free ends. The second takes the bytes of a
+// picture file in place of the request's name.
+WsPicture* shr_picture_load(const ShrPictureRequest& request);
+WsPicture* shr_picture_op_137(const ShrPictureRequest& request, std::span<const uint8_t> bytes);
+void shr_picture_free(WsPicture* picture);

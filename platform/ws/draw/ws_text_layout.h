@@ -40,6 +40,9 @@ public:
     WsPoint point_of(size_t position) const;          // the top of the caret
     int32_t x_of(size_t line, size_t position) const; // The position is cut to that line.
 
+    // What the characters between two positions cover of a line, from that line's own corner.
+    WsRegion area_of(size_t line, size_t from, size_t to) const;
+
     // The nearest place for the caret on the line of that point; points outside count as on the nearest line.
     // Beyond the end of a broken line that is its last place but one, which still belongs to it.
     size_t position_at(WsPoint point) const;
@@ -60,6 +63,9 @@ public:
         WsColor back = ws_color(COLOR_HIGHLIGHT);
     };
     void draw_line(WsDc dc, size_t line, WsPoint at, WsColor color, const Selection& selection) const;
+
+    // The first line, turned against the clock round its top left corner.
+    void draw_turned(WsDc dc, WsPoint at, WsColor color, double degrees) const;
 
 private:
     std::shared_ptr<const WsShapedText> shaped;

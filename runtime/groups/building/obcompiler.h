@@ -8,6 +8,7 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -91,6 +92,10 @@ struct OB_COMPILER {
     std::u16string entry_namespace; // that the compiled group belongs to; empty: none
     std::vector<OB_SOURCE_EDIT> edits;
     std::vector<OB_COMPILE_ERROR> errors;
+
+    // For each global class whose ancestor wasn't found, that one's name. Only these show a cycle of
+    // ancestors, since none of its entries is ever compiled.
+    std::map<std::u16string, std::u16string> missing_ancestors;
 
     std::unique_ptr<OB_SCANNER> scanner; // the engine's
 };

@@ -18,6 +18,7 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/slots.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -124,9 +125,12 @@ private:
             return is_next(place.kind);
         if (!is_routine(place.kind))
             return place.type->decl->flags & ob_text_holder(place.which).flag;
-        // No flag tells it of a routine: one without code may be a declaration alone.
+        // No flag tells it of a routine. One without code may be a declaration alone, and the compiler
+        // supplies create and destroy scripts without a text.
         const auto [prototype, routine] = place.named;
-        return (routine->pcode && routine->pcode->code_size) ||
+        const bool may_be_supplied = prototype->vtable_id == slots::korvobject::on_create ||
+                                     prototype->vtable_id == slots::korvobject::on_destroy;
+        return (routine->pcode && routine->pcode->code_size && !may_be_supplied) ||
                (is_next(place.kind) &&
                 ob_text_declares(source_.texts[next_],
                                  ob_proto_name(group_, prototype) + prototype->is_event()));

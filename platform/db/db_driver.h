@@ -1,0 +1,88 @@
+// What a driver supplies: the only place where databases differ.
+//
+// Whatever fails in this folder throws DbError. The calls of dbi.h catch it and make it the status, so no
+// failure can be overlooked on its way there and no exception leaves the layer.
+#pragma once
+
+#include "db/db_options.h"
+
+struct DbError {
+    explicit DbError(std::u16string text, int32_t code = DBI_OWN_ERROR) : text(std::move(text)), code(code) {}
+
+    std::u16string text;
+    int32_t code;
+    bool stale = false; // The statement was prepared for tables that have changed since, and did nothing.
+};
+
+// A prepared statement, which can be bound, run and finished any number of times.
+class DbStatement {
+public:
+    virtual ~DbStatement() = default;
+
+    virtual void bind(std::span<const DBI_PARAM> parameters) = 0; // They stay in place until it is finished.
+    virtual void run() = 0;
+    virtual void finish() noexcept = 0;
+
+    // Describes the current set of rows; before the run it tells as much as can be known.
+    virtual const DBI_DESCRIPTIONS& columns() = 0;
+    virtual DBI_DESCRIPTIONS columns_with_origins() { return columns(); }
+
+    virtual bool next_row() = 0;
+    // Reads a column of the row, as db_convert takes it. Columns are read once, from left to right.
+    virtual DbValue value(size_t column) = 0;
+    virtual bool next_set() { return false; }
+
+    virtual int64_t changed_rows() = 0;
+    virtual std::optional<int64_t> new_row_id() { return std::nullopt; }
+    // Tells whether the run's change is complete only when all its rows have been read.
+    virtual bool is_unfinished() { return false; }
+    // Is called where the database finds cursors by name itself.
+    virtual void name_cursor(std::u16string_view) {}
+};
+using DbStatementPtr = std::unique_ptr<DbStatement>;
+
+struct DbTraits {
+    std::vector<std::u16string> row_address; // These columns find a row of a table again.
+    bool named_cursors = false;              // The database knows "where current of" itself.
+    bool named_markers = false;              // It takes ":1" and "@Parm1" as well as "?".
+    bool backslash_escapes = false;
+    bool dquote_literals = false;
+    bool quoted_booleans = false;     // A boolean column takes '1' but not 1.
+    bool decimals_as_doubles = false; // A decimal literal becomes a double.
+    bool refuses_autocommit = false;
+    bool no_transaction_end = false;
+    std::optional<DBI_CAPABILITIES> procedures;
+};
+
+// An open database. Destroying it rolls back and closes; its statements have gone before.
+class DbSession {
+public:
+    virtual ~DbSession() = default;
+
+    const DbTraits& traits() const { return traits_; }
+
+    virtual DbStatementPtr prepare(std::u16string_view text) = 0;
+    // The arguments are SQL text, as in "1, ?" or "@by = ?".
+    virtual DbStatementPtr prepare_procedure(std::u16string_view name, std::u16string_view arguments) = 0;
+    // Leaves what comes back in the `out` parameters and the result, as db_convert takes it.
+    virtual void call(std::u16string_view name, DBI_PARAMS& parameters, DBI_COLUMN* result) = 0;
+
+    virtual void begin() = 0;
+    virtual void commit() = 0;
+    virtual void rollback() = 0;
+
+    virtual void set_timeout(std::optional<uint32_t> seconds) = 0;
+    virtual bool is_lost() noexcept = 0; // This is asked after each error.
+    virtual uintptr_t handle(uint32_t kind) noexcept = 0;
+
+protected:
+    DbTraits traits_;
+};
+
+using DbDriver = std::unique_ptr<DbSession> (*)(const DBI_LOGIN&, const DbOptions&);
+
+std::unique_ptr<DbSession> db_open_sqlite(const DBI_LOGIN& login, const DbOptions& options);
+std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions& options);
+
+// Makes a further driver known to the process, by the first word of `dbms` in lower case.
+void db_register_driver(std::u16string_view name, DbDriver driver);

@@ -1,0 +1,74 @@
+#include "db/db_link.h"
+
+#include "db/db_channel.h"
+
+namespace {
+constexpr size_t MOST_KEPT_STATEMENTS = 64;
+}
+
+void DbLink::open(const DBI_LOGIN& login) {
+    if (session_)
+        throw DbError(u"すでにデータベースに接続されています。");
+    kept_.reserve(MOST_KEPT_STATEMENTS);
+    std::unique_ptr<DbSession> session = driver_(login, options);
+    session->set_timeout(options.timeout);
+    traits_ = session->traits();
+    session_ = std::move(session);
+}
+
+void DbLink::close() {
+    end_statements();
+    kept_.clear();
+    session_.reset();
+}
+
+void DbLink::end_statements() {
+    for (DBI_CONNECTION* connection : connections)
+        connection->channel->end();
+}
+
+DbSession& DbLink::session() {
+    if (lost_)
+        throw *lost_;
+    if (!session_)
+        throw DbError(u"データベースに接続されていません。");
+    return *session_;
+}
+
+bool DbLink::finds_lost(const DbError& error) {
+    if (!is_usable() || !session_->is_lost())
+        return false;
+    lost_ = error;
+    lost_->stale = false;
+    return true;
+}
+
+DbPreparedPtr DbLink::take_kept(std::u16string_view text, bool for_cursor) {
+    for (size_t i = kept_.size(); i-- > 0;) {
+        if (kept_[i]->for_cursor != for_cursor || kept_[i]->text != text)
+            continue;
+        DbPreparedPtr found = std::move(kept_[i]);
+        kept_.erase(kept_.begin() + i);
+        return found;
+    }
+    return nullptr;
+}
+
+void DbLink::keep(DbPreparedPtr prepared) noexcept {
+    prepared->statement->finish();
+    if (!prepared->reusable) { // It may have changed the tables for which the others were prepared.
+        kept_.clear();
+        return;
+    }
+    if (kept_.size() == MOST_KEPT_STATEMENTS)
+        kept_.erase(kept_.begin());
+    prepared->was_used = true;
+    kept_.push_back(std::move(prepared));
+}
+
+void db_report_error(DBI_CONNECTION* connection, const DbError& error) {
+    const bool is_reserved = error.code == 0 || error.code == DBI_NO_MORE_ROWS || error.code == DBI_CANCELLED;
+    connection->status = {is_reserved ? 1 : error.code, DBI_FAILED, error.text};
+    if (connection->link && connection->link->finds_lost(error) && connection->callback)
+        connection->callback(connection, {DBI_SERVER_DOWN, u"", error.text}, DBI_EVENT::Notification);
+}

@@ -1,0 +1,64 @@
+// What the connections of one login share: the driver's session, its switches and its prepared statements.
+#pragma once
+
+#include "db/db_driver.h"
+
+// A statement as it is kept between its runs.
+struct DbPrepared {
+    std::u16string text; // This is what the client gave.
+    bool for_cursor = false;
+    DbStatementPtr statement;
+    bool reusable = false;      // It only reads or changes rows.
+    bool was_used = false;      // It has run before.
+    size_t address_columns = 0; // So many columns behind the client's address the row.
+    std::u16string table;       // The addressed rows are this table's.
+};
+using DbPreparedPtr = std::unique_ptr<DbPrepared>;
+
+class DbLink {
+public:
+    explicit DbLink(DbDriver driver) : driver_(driver) {}
+
+    void open(const DBI_LOGIN& login);
+    void close();
+    void end_statements();
+
+    // Throws when the database isn't open, or was lost.
+    DbSession& session();
+    const DbTraits& traits() const { return traits_; }
+    bool is_usable() const { return session_ && !lost_; }
+    // Is told of every error, and answers true for the one with which the connection was lost.
+    bool finds_lost(const DbError& error);
+
+    // A statement in use is nobody else's: it is taken from the kept ones and put back.
+    DbPreparedPtr take_kept(std::u16string_view text, bool for_cursor);
+    void keep(DbPreparedPtr prepared) noexcept;
+
+    DbOptions options;
+    std::vector<DBI_CONNECTION*> connections;
+
+private:
+    DbDriver driver_;
+    std::unique_ptr<DbSession> session_;
+    DbTraits traits_;
+    std::optional<DbError> lost_;
+    std::vector<DbPreparedPtr> kept_; // The one used last is at the end.
+};
+
+void db_report_error(DBI_CONNECTION* connection, const DbError& error);
+
+// Does the work of a call that reaches the database, and makes its outcome the status.
+template <class Work>
+void db_report(DBI_CONNECTION* connection, Work work) {
+    connection->status.db_code = connection->status.sql_code = 0;
+    connection->status.text.clear();
+    try {
+        if (!connection->link)
+            throw DbError(u"データベースに接続されていません。");
+        work();
+    } catch (const DbError& error) {
+        db_report_error(connection, error);
+    } catch (const std::bad_alloc&) {
+        db_report_error(connection, DbError(u"メモリが足りません。"));
+    }
+}

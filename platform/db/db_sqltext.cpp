@@ -1,0 +1,131 @@
+#include "db/db_sqltext.h"
+
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+
+namespace {
+
+using Text = std::u16string_view;
+
+// What isn't closed reaches to the end of the text.
+size_t length_through(Text text, size_t from, Text closer) {
+    const size_t found = text.find(closer, from);
+    return found == Text::npos ? text.size() : found + closer.size();
+}
+
+size_t quoted_length(Text text, bool backslash_escapes) {
+    const char16_t quote = text[0];
+    for (size_t i = 1; i < text.size(); ++i) {
+        const bool doubled = text[i] == quote && i + 1 < text.size() && text[i + 1] == quote;
+        if (doubled || (backslash_escapes && text[i] == u'\\'))
+            ++i;
+        else if (text[i] == quote)
+            return i + 1;
+    }
+    return text.size();
+}
+
+size_t word_length(Text text) {
+    return std::ranges::find_if_not(text, db_is_word_unit) - text.begin();
+}
+
+size_t blank_length(Text text) {
+    if (text.starts_with(u"--"))
+        return length_through(text, 2, u"\n");
+    if (text.starts_with(u"/*"))
+        return length_through(text, 2, u"*/");
+    return text[0] <= u' ' ? 1 : 0;
+}
+
+// Servers know two more kinds of literal: E'with \' escapes' and $tag$anything$tag$.
+std::pair<DbToken::Kind, size_t> token_at(Text text) {
+    if (text[0] == u'\'')
+        return {DbToken::Literal, quoted_length(text, false)};
+    if (text[0] == u'"' || text[0] == u'`')
+        return {DbToken::QuotedName, quoted_length(text, false)};
+    if (text.starts_with(u"e'") || text.starts_with(u"E'"))
+        return {DbToken::Literal, 1 + quoted_length(text.substr(1), true)};
+    const Text word = text.substr(0, word_length(text));
+    if (const size_t second = word.find(u'$', 1); word.starts_with(u'$') && second != Text::npos)
+        return {DbToken::Literal, length_through(text, second + 1, word.substr(0, second + 1))};
+    return word.empty() ? std::pair(DbToken::Sign, size_t{1}) : std::pair(DbToken::Word, word.size());
+}
+
+} // namespace
+
+bool DbToken::is(Text word_or_sign) const {
+    return shr_names_equal(text, word_or_sign);
+}
+
+bool db_is_word_unit(char16_t unit) {
+    const char16_t letter = shr_lower_ascii(unit);
+    return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
+           unit == u'$' || unit >= 0x80;
+}
+
+std::vector<DbToken> db_scan(Text text) {
+    std::vector<DbToken> tokens;
+    uint32_t depth = 0;
+    for (size_t at = 0; at < text.size();) {
+        const Text rest = text.substr(at);
+        if (const size_t blanks = blank_length(rest)) {
+            at += blanks;
+            continue;
+        }
+        const auto [kind, length] = token_at(rest);
+        if (rest[0] == u')' && depth > 0)
+            --depth;
+        tokens.push_back({kind, depth, at, rest.substr(0, length)});
+        if (rest[0] == u'(')
+            ++depth;
+        at += length;
+    }
+    if (!tokens.empty() && tokens.back().is(u";"))
+        tokens.pop_back();
+    return tokens;
+}
+
+std::optional<size_t> db_find(DbTokens tokens, Text word, size_t from) {
+    for (size_t i = from; i < tokens.size(); ++i) {
+        if (tokens[i].depth == 0 && tokens[i].is(word))
+            return i;
+    }
+    return std::nullopt;
+}
+
+size_t db_name_length(DbTokens tokens) {
+    if (tokens.empty() || !tokens[0].is_name())
+        return 0;
+    size_t length = 1;
+    while (length + 1 < tokens.size() && tokens[length].is(u".") && tokens[length + 1].is_name())
+        length += 2;
+    return length;
+}
+
+size_t db_call_length(DbTokens tokens) {
+    const size_t name = db_name_length(tokens);
+    if (name == 0 || name == tokens.size() || !tokens[name].is(u"("))
+        return 0;
+    for (size_t i = name + 1; i < tokens.size(); ++i) {
+        if (tokens[i].depth == tokens[name].depth)
+            return i + 1;
+    }
+    return 0;
+}
+
+bool db_is_name(Text text) {
+    const std::vector<DbToken> tokens = db_scan(text);
+    return !tokens.empty() && db_name_length(tokens) == tokens.size() && db_text_of(tokens) == text;
+}
+
+Text db_text_of(DbTokens tokens) {
+    return tokens.empty() ? Text() : Text(tokens[0].text.data(), tokens.back().end() - tokens[0].begin);
+}
+
+std::u16string db_quote(Text text, char16_t quote) {
+    std::u16string quoted(1, quote);
+    for (const char16_t unit : text)
+        quoted.append(unit == quote ? 2 : 1, unit);
+    return quoted + quote;
+}

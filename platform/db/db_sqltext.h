@@ -1,0 +1,42 @@
+// SQL text, read just far enough to tell its words from what stands in quotes, comments and parentheses.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+struct DbToken {
+    enum Kind : uint8_t { Word, QuotedName, Literal, Sign }; // A number is a word, and a sign is one unit.
+
+    Kind kind;
+    uint32_t depth; // A parenthesis has the depth of what surrounds it.
+    size_t begin;
+    std::u16string_view text; // This lies in the scanned text.
+
+    size_t end() const { return begin + text.size(); }
+    bool is(std::u16string_view word_or_sign) const; // Case is ignored.
+    bool is_name() const { return kind == Word || kind == QuotedName; }
+};
+using DbTokens = std::span<const DbToken>;
+
+// Blanks and comments make no tokens, and neither does a semicolon at the end.
+std::vector<DbToken> db_scan(std::u16string_view text);
+
+// Gives the index of the first such word or sign outside parentheses.
+std::optional<size_t> db_find(DbTokens tokens, std::u16string_view word, size_t from = 0);
+
+// Both count the tokens at the start that make up the thing, and give 0 when it doesn't stand there. A name
+// may be qualified, as in `books."Entry"`; a call is a name with its arguments in parentheses.
+size_t db_name_length(DbTokens tokens);
+size_t db_call_length(DbTokens tokens);
+
+bool db_is_name(std::u16string_view text);
+bool db_is_word_unit(char16_t unit);
+
+// Gives the text from the first of the tokens to the last.
+std::u16string_view db_text_of(DbTokens tokens);
+
+// Puts the text between two such quotes, and doubles those inside it.
+std::u16string db_quote(std::u16string_view text, char16_t quote);

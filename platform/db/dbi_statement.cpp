@@ -1,0 +1,191 @@
+// Statements, their rows, blobs, procedure calls and literals.
+#include "db/db_channel.h"
+#include "db/db_sqltext.h"
+
+#include <utility>
+
+namespace {
+
+using Text = std::u16string_view;
+
+void prepare(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name, bool may_be_cursor) {
+    if (!name.empty())
+        connection->statement_name = name;
+    connection->channel->prepare(text, std::move(parameters), may_be_cursor);
+}
+
+bool fetch_row(DBI_CONNECTION* connection, DbDirection direction, std::span<DBI_COLUMN> items) {
+    const bool found = connection->channel->fetch(direction, items);
+    if (!found)
+        connection->status.db_code = connection->status.sql_code = DBI_NO_MORE_ROWS;
+    return found;
+}
+
+void fetch(DBI_CONNECTION* connection, DbDirection direction) {
+    const std::span<DBI_COLUMN> items = std::exchange(connection->channel->next_items, {});
+    db_report(connection, [&] { fetch_row(connection, direction, items); });
+}
+
+// What can't be described has its error told when it runs.
+std::span<const DBI_DESCRIPTION> known_columns(DBI_CONNECTION* connection) {
+    DbChannel& channel = *connection->channel;
+    if (channel.is_cursor() && connection->link->options.late_binding)
+        return {};
+    try {
+        return channel.columns();
+    } catch (const DbError&) {
+        return {};
+    }
+}
+
+void check_name(Text name) {
+    if (!db_is_name(name))
+        throw DbError(u"「" + std::u16string(name) + u"」は名前ではありません。");
+}
+
+bool is_call(Text text) {
+    const std::vector<DbToken> tokens = db_scan(text);
+    return !tokens.empty() && db_call_length(tokens) == tokens.size() && db_text_of(tokens) == text;
+}
+
+} // namespace
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+void shr_dbi_op_727(DBI_CONNECTION* connection, Text text) {
+    shr_dbi_op_817(connection, text, {}, {});
+}
+
+void shr_dbi_op_817(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name) {
+    db_report(connection, [&] { prepare(connection, text, std::move(parameters), name, true); });
+}
+
+void shr_dbi_op_762(DBI_CONNECTION* connection, Text name, bool is_procedure, Text text) {
+    db_report(connection, [&] {
+        prepare(connection, text, {}, name, !is_procedure);
+        connection->channel->run();
+    });
+}
+
+void shr_dbi_end_statement(DBI_CONNECTION* connection) {
+    connection->channel->end();
+}
+
+int64_t shr_dbi_op_742(DBI_CONNECTION* connection) {
+    return connection->channel->row_count;
+}
+
+void shr_dbi_describe(DBI_CONNECTION* connection, Text text) {
+    connection->description.clear();
+    connection->channel->row_count = 0;
+    db_report(connection, [&] { connection->description = db_describe(connection->link->session(), text); });
+}
+
+void shr_dbi_op_753(DBI_CONNECTION* connection) {
+    connection->description.clear();
+}
+
+// --- Rows --------------------------------------------------------------------------------------------------
+
+uint32_t shr_dbi_op_739(DBI_CONNECTION* connection) {
+    return known_columns(connection).size();
+}
+
+void shr_dbi_op_740(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+    const std::span<const DBI_DESCRIPTION> columns = known_columns(connection);
+    for (size_t i = 0; i < items.size() && i < columns.size(); ++i)
+        items[i].type = columns[i].type;
+}
+
+void shr_dbi_op_741(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+    connection->channel->next_items = items;
+}
+
+void shr_dbi_fetch_next(DBI_CONNECTION* connection) {
+    fetch(connection, DbDirection::Next);
+}
+
+void shr_dbi_op_786(DBI_CONNECTION* connection) {
+    fetch(connection, DbDirection::First);
+}
+
+void shr_dbi_op_787(DBI_CONNECTION* connection) {
+    fetch(connection, DbDirection::Last);
+}
+
+void shr_dbi_op_790(DBI_CONNECTION* connection) {
+    fetch(connection, DbDirection::Prior);
+}
+
+// --- Blobs and procedures ----------------------------------------------------------------------------------
+
+DbValue shr_dbi_select_blob(DBI_CONNECTION* connection, Text column, Text table, Text rest) {
+    DBI_COLUMN item{DBI_BLOB, {}};
+    db_report(connection, [&] {
+        if (!is_call(column))
+            check_name(column);
+        check_name(table);
+        DbChannel& channel = *connection->channel;
+        channel.prepare(std::u16string(u"select ").append(column).append(u" ").append(rest), {}, false);
+        channel.run();
+        if (!fetch_row(connection, DbDirection::Next, {&item, 1}))
+            return;
+        if (channel.fetch(DbDirection::Next, {}))
+            throw DbError(u"SELECTBLOB が複数の行を返しました。");
+        channel.row_count = 1;
+    });
+    return std::move(item.value);
+}
+
+void shr_dbi_update_blob(DBI_CONNECTION* connection, Text column, Text table, Text rest, DbBlob blob) {
+    db_report(connection, [&] {
+        check_name(column);
+        check_name(table);
+        const std::vector<DbToken> tokens = db_scan(rest);
+        const size_t where = db_find(tokens, u"where").value_or(tokens.size());
+        if (where != 1 + db_scan(table).size())
+            throw DbError(u"UPDATEBLOB は 1 つの表の 1 つの列しか更新できません。");
+        std::u16string text = u"update ";
+        text.append(table).append(u" set ").append(column).append(u" = ? ");
+        text += db_text_of(DbTokens(tokens).subspan(where));
+        DBI_PARAMS parameters(1);
+        parameters[0].type = DBI_BLOB;
+        parameters[0].value = std::move(blob);
+        connection->channel->prepare(text, std::move(parameters), false);
+        connection->channel->run();
+    });
+}
+
+void shr_rpc_call(DBI_CONNECTION* connection, Text name, DBI_PARAMS& parameters, DBI_COLUMN* result) {
+    db_report(connection, [&] {
+        check_name(name);
+        db_check_parameters(parameters);
+        connection->link->session().call(name, parameters, result);
+        for (DBI_PARAM& parameter : parameters) {
+            if (!parameter.out)
+                continue;
+            db_convert_column(parameter.value, parameter.type, name);
+            for (DbValue& item : parameter.items)
+                db_convert_column(item, parameter.type, name);
+        }
+        if (result)
+            db_convert_column(result->value, result->type, name);
+    });
+}
+
+// --- Literals ----------------------------------------------------------------------------------------------
+
+std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked) {
+    return db_quote(db_to_text(marked), connection->dquote_literals ? u'"' : u'\'');
+}
+
+void shr_dbi_op_813(DBI_CONNECTION*, std::u16string& decimal) {
+    ShrDecimal number;
+    if (shr_dec_from_text(&number, decimal.c_str()) && !db_fits_double(number))
+        decimal = db_quote(decimal, u'\'');
+}
+
+std::u16string shr_dbi_boolean_literal(DBI_CONNECTION* connection, bool value) {
+    const std::u16string digit = value ? u"1" : u"0";
+    return connection->link && connection->link->traits().quoted_booleans ? db_quote(digit, u'\'') : digit;
+}

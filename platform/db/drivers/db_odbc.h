@@ -1,0 +1,150 @@
+// ODBC 3 through the system's driver manager: any server. What is one server's own derives from this.
+#pragma once
+
+#include "db/drivers/db_library.h"
+
+#include <sql.h>
+#include <sqlext.h>
+
+#include <utility>
+
+// clang-format off
+#define ODBC_FUNCTIONS(X) \
+    X(SQLAllocHandle) X(SQLBindParameter) X(SQLColAttributeW) X(SQLDataSourcesW) X(SQLDescribeColW) \
+    X(SQLDisconnect) X(SQLDriverConnectW) X(SQLDriversW) X(SQLEndTran) X(SQLExecDirectW) X(SQLExecute) \
+    X(SQLFetch) X(SQLFreeHandle) X(SQLFreeStmt) X(SQLGetConnectAttrW) X(SQLGetData) X(SQLGetDiagRecW) \
+    X(SQLGetInfoW) X(SQLMoreResults) X(SQLNumResultCols) X(SQLPrepareW) X(SQLRowCount) \
+    X(SQLSetConnectAttrW) X(SQLSetCursorNameW) X(SQLSetEnvAttr) X(SQLSetStmtAttrW)
+// clang-format on
+
+struct Odbc {
+    DbLibrary library{u"libodbc.so.2"};
+    ODBC_FUNCTIONS(DB_FUNCTION_POINTER)
+};
+const Odbc& odbc();
+
+// The functions take their texts as changeable, and change none that they only read.
+inline SQLWCHAR* odbc_text(const char16_t* text) {
+    static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+    return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text));
+}
+
+inline SQLPOINTER odbc_number(uintptr_t attribute) {
+    return reinterpret_cast<SQLPOINTER>(attribute);
+}
+
+class OdbcHandle {
+public:
+    OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent);
+    OdbcHandle(const OdbcHandle&) = delete;
+    OdbcHandle& operator=(const OdbcHandle&) = delete;
+    ~OdbcHandle() { odbc().SQLFreeHandle(type_, handle_); }
+
+    operator SQLHANDLE() const { return handle_; }
+
+    // Throws the error of a call on this handle. A notice is a success, and only SQL_NO_DATA gives false.
+    bool check(SQLRETURN result) const {
+        if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
+            throw error();
+        return result != SQL_NO_DATA;
+    }
+
+private:
+    DbError error() const;
+
+    SQLSMALLINT type_;
+    SQLHANDLE handle_ = SQL_NULL_HANDLE;
+};
+
+// A login at a server.
+class OdbcConnection : public OdbcHandle {
+public:
+    OdbcConnection(const DBI_LOGIN& login, const DbOptions& options);
+    ~OdbcConnection();
+
+    std::u16string dbms_name() const;
+};
+
+class OdbcSession : public DbSession {
+public:
+    explicit OdbcSession(std::unique_ptr<OdbcConnection> connection);
+
+    DbStatementPtr prepare(std::u16string_view text) override;
+    DbStatementPtr prepare_procedure(std::u16string_view name, std::u16string_view arguments) override;
+    void call(std::u16string_view name, DBI_PARAMS& parameters, DBI_COLUMN* result) override;
+
+    void begin() override { set_autocommit(false); }
+    void commit() override { end_transaction(SQL_COMMIT); }
+    void rollback() override { end_transaction(SQL_ROLLBACK); }
+    bool in_transaction() const { return !autocommit_; }
+
+    void set_timeout(std::optional<uint32_t> seconds) override { timeout_ = seconds.value_or(0); }
+    uint32_t timeout() const { return timeout_; }
+    bool is_lost() noexcept override;
+    uintptr_t handle(uint32_t kind) noexcept override;
+    const OdbcHandle& connection() const { return *connection_; }
+
+private:
+    void set_autocommit(bool on);
+    void end_transaction(SQLSMALLINT how);
+
+    std::unique_ptr<OdbcConnection> connection_;
+    bool autocommit_ = true;
+    uint32_t timeout_ = 0;
+};
+
+class OdbcStatement final : public DbStatement {
+public:
+    OdbcStatement(OdbcSession& session, std::u16string_view text);
+
+    void bind(std::span<const DBI_PARAM> parameters) override { bind_for_call(parameters, false); }
+    // The first parameter may stand for the result of a function, which only comes back.
+    void bind_for_call(std::span<const DBI_PARAM> parameters, bool first_is_result);
+    void run() override;
+    void finish() noexcept override;
+
+    const DBI_DESCRIPTIONS& columns() override;
+    DBI_DESCRIPTIONS columns_with_origins() override;
+    std::u16string type_name(size_t column) { return attribute(column, SQL_DESC_TYPE_NAME); }
+
+    bool next_row() override { return handle_.check(api_.SQLFetch(handle_)); }
+    DbValue value(size_t column) override;
+    bool next_set() override;
+
+    int64_t changed_rows() override { return changed_rows_; }
+    void name_cursor(std::u16string_view name) override;
+
+    // Gives what came back for an `out` parameter, once all sets of rows have been passed.
+    DbValue output(size_t parameter) const;
+
+private:
+    struct Bound {
+        SQLSMALLINT c_type, sql_type;
+        SQLULEN size;
+        SQLSMALLINT scale;
+        std::string bytes;
+        SQLLEN length;
+    };
+
+    static Bound bound_form(const DBI_PARAM& parameter);
+    void prepare();
+    void describe();
+    bool find_rows();
+    std::u16string attribute(size_t column, SQLUSMALLINT field);
+    template <class Units>
+    std::optional<Units> read(size_t column, SQLSMALLINT c_type);
+
+    const Odbc& api_ = odbc();
+    OdbcSession& session_;
+    OdbcHandle handle_;
+    std::u16string text_;
+    std::vector<Bound> bound_;
+    std::optional<DBI_DESCRIPTIONS> columns_;
+    bool prepared_ = false; // The server has it, for the types that are bound now.
+    bool has_run_ = false;
+    bool has_several_sets_ = false;
+    uint32_t timeout_ = 0;
+    int64_t changed_rows_ = 0;
+};
+
+std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection);

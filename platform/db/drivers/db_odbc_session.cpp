@@ -1,0 +1,266 @@
+// ODBC: the login, transactions and procedure calls.
+#include "db/drivers/db_odbc.h"
+
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr SQLSMALLINT NAME_ROOM = 256;
+constexpr Text POSTGRESQL = u"PostgreSQL";
+
+// The process has one, which is never freed: other threads may be using it when the process ends.
+const OdbcHandle& environment() {
+    static const OdbcHandle* const made = [] {
+        auto handle = std::make_unique<OdbcHandle>(SQL_HANDLE_ENV, nullptr);
+        handle->check(odbc().SQLSetEnvAttr(*handle, SQL_ATTR_ODBC_VERSION, odbc_number(SQL_OV_ODBC3), 0));
+        return handle.release();
+    }();
+    return *made;
+}
+
+// Finds a name among the installed drivers or the data sources, and gives what the list says of it.
+std::optional<std::u16string> look_up(decltype(&SQLDriversW) list, Text wanted) {
+    static std::mutex one_walk_at_a_time;
+    const std::lock_guard lock(one_walk_at_a_time);
+    char16_t name[NAME_ROOM] = {}, details[NAME_ROOM] = {};
+    SQLSMALLINT length;
+    for (SQLUSMALLINT where = SQL_FETCH_FIRST;
+         SQL_SUCCEEDED(list(environment(), where, odbc_text(name), NAME_ROOM - 1, &length, odbc_text(details),
+                            NAME_ROOM - 1, &length));
+         where = SQL_FETCH_NEXT) {
+        if (shr_names_equal(name, wanted))
+            return details;
+    }
+    return std::nullopt;
+}
+
+// --- The connection string ---------------------------------------------------------------------------------
+
+// These keys are the login's, or would make the driver manager read or write a file.
+constexpr Text RESERVED_KEYS[] = {u"dsn", u"filedsn", u"savefile", u"server",   u"servername", u"database",
+                                  u"uid", u"user",    u"username", u"password", u"pwd",        u"pqopt"};
+
+// Drivers don't agree on how a value is quoted, and of two equal keys the later may win. So nothing but the
+// password may hold a character that means something in the string.
+void add(DbSecret& text, Text key, Text value) {
+    const auto is_special = [](char16_t unit) {
+        return unit < u' ' || Text(u";{}\x7F").find(unit) != Text::npos;
+    };
+    if (std::ranges::any_of(key, is_special))
+        throw DbError(u"DBParm の語に、使用できない文字が含まれています。");
+    if (std::ranges::any_of(value, is_special))
+        throw DbError(u"接続の " + std::u16string(key) + u" に、使用できない文字が含まれています。");
+    if (!value.empty())
+        text.append(key).append(u"=").append(value).append(u";");
+}
+
+void add_password(DbSecret& text, Text password) {
+    if (password.empty())
+        return;
+    text += u"PWD={";
+    for (const char16_t unit : password)
+        text.append(unit == u'}' ? 2 : 1, unit);
+    text += u"};";
+}
+
+// Gives the name of the driver that the connection will use.
+std::u16string add_source(DbSecret& text, const DBI_LOGIN& login, const DbOptions& options) {
+    if (options.driver.empty()) {
+        if (login.servername.empty())
+            throw DbError(u"データソース (ServerName) も、DBParm の driver も指定されていません。");
+        add(text, u"DSN", login.servername);
+        return look_up(odbc().SQLDataSourcesW, login.servername).value_or(u"");
+    }
+    // Any name that isn't an installed driver's would be loaded as a file.
+    if (options.driver.find_first_of(u";{}") != Text::npos || !look_up(odbc().SQLDriversW, options.driver))
+        throw DbError(u"ODBC ドライバ " + options.driver + u" はインストールされていません。");
+    text.append(u"Driver={").append(options.driver).append(u"};");
+    add(text, u"Server", login.servername);
+    return options.driver;
+}
+
+DbSecret connection_string(const DBI_LOGIN& login, const DbOptions& options) {
+    constexpr size_t ROOM = 2048; // Growing would leave a copy of the password behind.
+    DbSecret text;
+    text.reserve(ROOM);
+    const std::u16string driver = add_source(text, login, options);
+    for (const auto& [key, value] : options.others) {
+        if (std::ranges::find(RESERVED_KEYS, key) != std::end(RESERVED_KEYS))
+            throw DbError(u"DBParm に " + key + u" は指定できません。");
+        add(text, key, value);
+    }
+    // With these a failed statement takes back only itself, and booleans are described as what they are.
+    if (driver.find(POSTGRESQL) != Text::npos || driver.find(u"psqlodbc") != Text::npos)
+        text += u"Protocol=7.4-2;BoolsAsChar=0;";
+    add(text, u"Database", login.database);
+    add(text, u"UID", login.logid.empty() ? login.userid : login.logid);
+    add_password(text, login.logid.empty() ? login.dbpass : login.logpass);
+    return text;
+}
+
+std::optional<SQLUINTEGER> isolation_of(Text lock) {
+    constexpr std::pair<Text, SQLUINTEGER> LEVELS[] = {{u"read uncommitted", SQL_TXN_READ_UNCOMMITTED},
+                                                       {u"read committed", SQL_TXN_READ_COMMITTED},
+                                                       {u"repeatable read", SQL_TXN_REPEATABLE_READ},
+                                                       {u"serializable", SQL_TXN_SERIALIZABLE}};
+    if (lock.empty())
+        return std::nullopt;
+    for (const auto& [name, level] : LEVELS) {
+        if (shr_names_equal(lock, name))
+            return level;
+    }
+    throw DbError(u"分離レベル " + std::u16string(lock) + u" は使用できません。");
+}
+
+} // namespace
+
+const Odbc& odbc() {
+    static const Odbc loaded;
+    return loaded;
+}
+
+// --- Handles -----------------------------------------------------------------------------------------------
+
+OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent) : type_(type) {
+    const SQLRETURN result =
+        odbc().SQLAllocHandle(type, parent ? parent->handle_ : SQL_NULL_HANDLE, &handle_);
+    if (parent)
+        parent->check(result);
+    else if (!SQL_SUCCEEDED(result))
+        throw DbError(u"ODBC を開始できません。");
+}
+
+DbError OdbcHandle::error() const {
+    constexpr SQLSMALLINT MESSAGE_ROOM = 2048;
+    constexpr Text CHANGED_RESULT_TYPE = u"0A000";
+    char16_t state[SQL_SQLSTATE_SIZE + 1] = {}, message[MESSAGE_ROOM] = {};
+    SQLINTEGER native = 0;
+    SQLSMALLINT length;
+    if (!SQL_SUCCEEDED(odbc().SQLGetDiagRecW(type_, handle_, 1, odbc_text(state), &native, odbc_text(message),
+                                             MESSAGE_ROOM - 1, &length)))
+        return DbError(u"ODBC ドライバが、理由を示さずに失敗しました。");
+    DbError error(std::u16string(state) + u" " + message, native);
+    error.stale = state == CHANGED_RESULT_TYPE;
+    return error;
+}
+
+OdbcConnection::OdbcConnection(const DBI_LOGIN& login, const DbOptions& options)
+    : OdbcHandle(SQL_HANDLE_DBC, &environment()) {
+    const Odbc& api = odbc();
+    if (const std::optional<SQLUINTEGER> level = isolation_of(login.lock))
+        check(api.SQLSetConnectAttrW(*this, SQL_ATTR_TXN_ISOLATION, odbc_number(*level), 0));
+    if (options.timeout)
+        check(api.SQLSetConnectAttrW(*this, SQL_ATTR_LOGIN_TIMEOUT, odbc_number(*options.timeout), 0));
+    const DbSecret text = connection_string(login, options);
+    if (!check(api.SQLDriverConnectW(*this, nullptr, odbc_text(text.c_str()), SQL_NTS, nullptr, 0, nullptr,
+                                     SQL_DRIVER_NOPROMPT)))
+        throw DbError(u"ODBC ドライバが接続を取り消しました。");
+}
+
+OdbcConnection::~OdbcConnection() {
+    odbc().SQLEndTran(SQL_HANDLE_DBC, *this, SQL_ROLLBACK);
+    odbc().SQLDisconnect(*this);
+}
+
+std::u16string OdbcConnection::dbms_name() const {
+    char16_t name[NAME_ROOM] = {};
+    check(odbc().SQLGetInfoW(*this, SQL_DBMS_NAME, name, sizeof name - sizeof(char16_t), nullptr));
+    return name;
+}
+
+// --- Sessions ----------------------------------------------------------------------------------------------
+
+OdbcSession::OdbcSession(std::unique_ptr<OdbcConnection> connection) : connection_(std::move(connection)) {
+    constexpr SQLUINTEGER BOTH = SQL_PS_POSITIONED_UPDATE | SQL_PS_POSITIONED_DELETE;
+    SQLUINTEGER positioned = 0;
+    odbc().SQLGetInfoW(*connection_, SQL_POSITIONED_STATEMENTS, &positioned, sizeof positioned, nullptr);
+    traits_.named_cursors = (positioned & BOTH) == BOTH;
+    traits_.backslash_escapes = true;
+    traits_.procedures.emplace().blobs = true;
+}
+
+DbStatementPtr OdbcSession::prepare(Text text) {
+    return std::make_unique<OdbcStatement>(*this, text);
+}
+
+DbStatementPtr OdbcSession::prepare_procedure(Text name, Text arguments) {
+    return prepare(std::u16string(u"{call ").append(name).append(u"(").append(arguments).append(u")}"));
+}
+
+void OdbcSession::call(Text name, DBI_PARAMS& parameters, DBI_COLUMN* result) {
+    std::u16string text = result ? u"{? = call " : u"{call ";
+    text.append(name).append(u"(");
+    for (size_t i = 0; i < parameters.size(); ++i)
+        text += i == 0 ? u"?" : u", ?";
+    text += u")}";
+
+    DBI_PARAMS all = parameters;
+    if (result) {
+        DBI_PARAM& returned = *all.emplace(all.begin());
+        returned.type = result->type;
+        returned.out = true;
+    }
+    OdbcStatement statement(*this, text);
+    statement.bind_for_call(all, result != nullptr);
+    statement.run();
+    while (statement.next_set()) {
+    }
+    size_t number = 0;
+    if (result)
+        result->value = statement.output(number++);
+    for (DBI_PARAM& parameter : parameters) {
+        if (parameter.out)
+            parameter.value = statement.output(number);
+        ++number;
+    }
+}
+
+void OdbcSession::set_autocommit(bool on) {
+    if (on == autocommit_)
+        return;
+    const SQLPOINTER mode = odbc_number(on ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
+    connection_->check(odbc().SQLSetConnectAttrW(*connection_, SQL_ATTR_AUTOCOMMIT, mode, 0));
+    autocommit_ = on;
+}
+
+// A driver that commits by itself would pass over a transaction that a statement began. One whose server has
+// gone may report success.
+void OdbcSession::end_transaction(SQLSMALLINT how) {
+    const bool was_autocommit = autocommit_;
+    set_autocommit(false);
+    try {
+        connection_->check(odbc().SQLEndTran(SQL_HANDLE_DBC, *connection_, how));
+    } catch (const DbError&) {
+        if (was_autocommit && SQL_SUCCEEDED(odbc().SQLEndTran(SQL_HANDLE_DBC, *connection_, SQL_ROLLBACK)))
+            set_autocommit(true);
+        throw;
+    }
+    if (is_lost())
+        throw DbError(u"08S01 データベースへの接続が失われました。");
+    set_autocommit(true);
+}
+
+bool OdbcSession::is_lost() noexcept {
+    SQLUINTEGER dead = SQL_CD_FALSE;
+    odbc().SQLGetConnectAttrW(*connection_, SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
+    return dead == SQL_CD_TRUE;
+}
+
+uintptr_t OdbcSession::handle(uint32_t kind) noexcept {
+    if (kind != DBI_CONNECTION_HANDLE && kind != DBI_ENVIRONMENT_HANDLE)
+        return 0;
+    return reinterpret_cast<uintptr_t>(
+        SQLHANDLE(kind == DBI_CONNECTION_HANDLE ? connection() : environment()));
+}
+
+std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions& options) {
+    auto connection = std::make_unique<OdbcConnection>(login, options);
+    if (connection->dbms_name() == POSTGRESQL)
+        return db_postgres_session(std::move(connection));
+    return std::make_unique<OdbcSession>(std::move(connection));
+}

@@ -1,0 +1,323 @@
+// ODBC: statements and their values.
+//
+// The driver is never asked to convert a value that it reads, since drivers wrap numbers that don't fit and
+// call that success. All comes as text or bytes.
+#include "db/drivers/db_odbc.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr SQLSMALLINT NAME_ROOM = 256;
+constexpr size_t LONGEST_SHORT_TEXT = 4000; // Servers take longer ones only as a type of their own.
+constexpr size_t OUTPUT_ROOM = 65534;       // A procedure can give back this many bytes more than it got.
+constexpr SQLULEN TIMESTAMP_LENGTH = 26, DATE_LENGTH = 10, NUMERIC_PRECISION = 38;
+constexpr SQLSMALLINT MICROSECOND_DIGITS = 6;
+
+template <class T>
+std::string bytes_of(const T& value) {
+    return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+
+std::string bytes_of_text(Text text) {
+    return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
+}
+
+SQL_TIMESTAMP_STRUCT timestamp_of(const ShrDateTime& moment) {
+    return {static_cast<SQLSMALLINT>(moment.year()),
+            static_cast<SQLUSMALLINT>(moment.month()),
+            moment.day,
+            moment.hour,
+            moment.minute,
+            moment.second,
+            moment.microsecond * 1000};
+}
+
+// Numbers that aren't integers go as their text: so all digits arrive, and they can be compared with any
+// numeric column. A boolean as text suits both boolean and integer columns.
+SQLSMALLINT sql_type_of(const DBI_PARAM& parameter) {
+    switch (parameter.type) {
+    case DBI_INTEGER: return parameter.boolean ? SQL_WVARCHAR : SQL_INTEGER;
+    case DBI_BOOLEAN: return SQL_WVARCHAR;
+    case DBI_BYTE:
+    case DBI_UINT:
+    case DBI_PROCEDURE_LONG:
+    case DBI_LONG: return SQL_INTEGER;
+    case DBI_ULONG:
+    case DBI_LONGLONG: return SQL_BIGINT;
+    case DBI_REAL:
+    case DBI_FLOAT:
+    case DBI_DOUBLE:
+    case DBI_MONEY:
+    case DBI_DECIMAL: return SQL_NUMERIC;
+    case DBI_DATE: return SQL_TYPE_DATE;
+    case DBI_DATETIME: return SQL_TYPE_TIMESTAMP;
+    case DBI_BLOB: return SQL_LONGVARBINARY;
+    default: return SQL_WVARCHAR;
+    }
+}
+
+DBI_TYPE type_of_column(SQLSMALLINT sql_type) {
+    switch (sql_type) {
+    case SQL_TINYINT:
+    case SQL_SMALLINT: return DBI_INTEGER;
+    case SQL_INTEGER: return DBI_LONG;
+    case SQL_BIGINT: return DBI_LONGLONG;
+    case SQL_DECIMAL:
+    case SQL_NUMERIC: return DBI_DECIMAL;
+    case SQL_REAL:
+    case SQL_FLOAT:
+    case SQL_DOUBLE: return DBI_DOUBLE;
+    case SQL_BIT: return DBI_BOOLEAN;
+    case SQL_TYPE_DATE: return DBI_DATE;
+    case SQL_TYPE_TIME: return DBI_TIME;
+    case SQL_TYPE_TIMESTAMP: return DBI_DATETIME;
+    case SQL_BINARY:
+    case SQL_VARBINARY:
+    case SQL_LONGVARBINARY: return DBI_BLOB;
+    default: return DBI_CHAR;
+    }
+}
+
+// Gives the digits behind the point of a number's text, which may have an exponent.
+SQLSMALLINT scale_of(Text number) {
+    ShrDecimal decimal;
+    return shr_dec_from_text(&decimal, std::u16string(number).c_str()) ? decimal.scale : 0;
+}
+
+DbValue integer_or_text(const std::string& ascii) {
+    int64_t integer;
+    const char* end = ascii.data() + ascii.size();
+    const auto [reached, error] = std::from_chars(ascii.data(), end, integer);
+    if (error == std::errc{} && reached == end)
+        return integer;
+    return std::u16string(ascii.begin(), ascii.end());
+}
+
+} // namespace
+
+OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
+    : session_(session), handle_(SQL_HANDLE_STMT, &session.connection()), text_(text) {}
+
+// --- Values in ---------------------------------------------------------------------------------------------
+
+OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) {
+    const DbValue& value = parameter.value;
+    Bound bound{SQL_C_WCHAR, sql_type_of(parameter), 1, 0, {}, 0};
+    const auto* integer = std::get_if<int64_t>(&value);
+    const auto* moment = std::get_if<ShrDateTime>(&value);
+    if (bound.sql_type == SQL_LONGVARBINARY) {
+        bound.c_type = SQL_C_BINARY;
+        if (const auto* blob = std::get_if<DbBlob>(&value))
+            bound.bytes = *blob;
+        bound.size = std::max<size_t>(bound.bytes.size(), 1);
+    } else if (integer && bound.sql_type != SQL_WVARCHAR && !parameter.out) {
+        bound.c_type = SQL_C_SBIGINT;
+        bound.bytes = bytes_of(*integer);
+    } else if (moment && bound.sql_type == SQL_TYPE_TIMESTAMP && !parameter.out) {
+        bound.c_type = SQL_C_TYPE_TIMESTAMP;
+        bound.bytes = bytes_of(timestamp_of(*moment));
+    } else {
+        const std::u16string text = db_to_text(value);
+        bound.bytes = bytes_of_text(text);
+        bound.size = std::max(text.size(), LONGEST_SHORT_TEXT);
+        if (bound.sql_type == SQL_WVARCHAR && text.size() > LONGEST_SHORT_TEXT)
+            bound.size = 0;
+        if (bound.sql_type == SQL_NUMERIC)
+            bound.scale = scale_of(text);
+    }
+
+    if (bound.sql_type == SQL_NUMERIC)
+        bound.size = NUMERIC_PRECISION;
+    if (bound.sql_type == SQL_TYPE_DATE)
+        bound.size = DATE_LENGTH;
+    if (bound.sql_type == SQL_TYPE_TIMESTAMP) {
+        bound.size = TIMESTAMP_LENGTH;
+        bound.scale = MICROSECOND_DIGITS;
+    }
+    bound.length = db_is_null(value) ? SQL_NULL_DATA : static_cast<SQLLEN>(bound.bytes.size());
+    if (parameter.out)
+        bound.bytes.resize(bound.bytes.size() + OUTPUT_ROOM + sizeof(char16_t));
+    return bound;
+}
+
+void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool first_is_result) {
+    if (parameters.size() != bound_.size()) {
+        handle_.check(api_.SQLFreeStmt(handle_, SQL_RESET_PARAMS));
+        bound_.assign(parameters.size(), {});
+    }
+    for (size_t i = 0; i < parameters.size(); ++i) {
+        Bound& bound = bound_[i];
+        const SQLSMALLINT prepared_type = bound.sql_type;
+        bound = bound_form(parameters[i]);
+        if (bound.sql_type != prepared_type) {
+            prepared_ = false;
+            columns_.reset();
+        }
+        const SQLSMALLINT way = first_is_result && i == 0 ? SQL_PARAM_OUTPUT
+                                : parameters[i].out       ? SQL_PARAM_INPUT_OUTPUT
+                                                          : SQL_PARAM_INPUT;
+        handle_.check(api_.SQLBindParameter(handle_, i + 1, way, bound.c_type, bound.sql_type, bound.size,
+                                            bound.scale, bound.bytes.data(), bound.bytes.size(),
+                                            &bound.length));
+    }
+}
+
+DbValue OdbcStatement::output(size_t parameter) const {
+    const Bound& bound = bound_[parameter];
+    if (bound.length == SQL_NULL_DATA)
+        return {};
+    if (bound.length < 0 || static_cast<size_t>(bound.length) + sizeof(char16_t) > bound.bytes.size())
+        throw DbError(u"01004 プロシージャが返した値が長すぎます。");
+    if (bound.c_type == SQL_C_BINARY)
+        return bound.bytes.substr(0, bound.length);
+    std::u16string text(bound.length / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), bound.bytes.data(), text.size() * sizeof(char16_t));
+    return text;
+}
+
+// --- Running -----------------------------------------------------------------------------------------------
+
+void OdbcStatement::prepare() {
+    if (!prepared_)
+        handle_.check(api_.SQLPrepareW(handle_, odbc_text(text_.c_str()), text_.size()));
+    prepared_ = true;
+}
+
+void OdbcStatement::name_cursor(Text name) {
+    handle_.check(api_.SQLSetCursorNameW(handle_, odbc_text(name.data()), name.size()));
+}
+
+// A text without values is prepared only when it comes a second time: most never do.
+void OdbcStatement::run() {
+    if (timeout_ != session_.timeout())
+        handle_.check(
+            api_.SQLSetStmtAttrW(handle_, SQL_ATTR_QUERY_TIMEOUT, odbc_number(session_.timeout()), 0));
+    timeout_ = session_.timeout();
+    changed_rows_ = 0;
+    const bool direct = !std::exchange(has_run_, true) && !prepared_ && bound_.empty();
+    if (direct || !prepared_ || has_several_sets_)
+        columns_.reset();
+    if (direct) {
+        handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), text_.size()));
+    } else {
+        prepare();
+        handle_.check(api_.SQLExecute(handle_));
+    }
+    find_rows();
+}
+
+// Passes over the results that only count rows, and answers whether one with columns has come.
+bool OdbcStatement::find_rows() {
+    for (;;) {
+        SQLSMALLINT count = 0;
+        handle_.check(api_.SQLNumResultCols(handle_, &count));
+        if (!columns_ || columns_->size() != static_cast<size_t>(count))
+            describe();
+        if (count > 0)
+            return true;
+        SQLLEN changed = 0;
+        if (SQL_SUCCEEDED(api_.SQLRowCount(handle_, &changed)))
+            changed_rows_ = std::max<SQLLEN>(changed, 0);
+        if (!handle_.check(api_.SQLMoreResults(handle_)))
+            return false;
+        has_several_sets_ = true;
+    }
+}
+
+bool OdbcStatement::next_set() {
+    if (columns().empty() || !handle_.check(api_.SQLMoreResults(handle_)))
+        return false;
+    has_several_sets_ = true;
+    columns_.reset();
+    return find_rows();
+}
+
+void OdbcStatement::finish() noexcept {
+    api_.SQLFreeStmt(handle_, SQL_CLOSE);
+    for (Bound& bound : bound_)
+        std::string().swap(bound.bytes);
+}
+
+// --- Values out --------------------------------------------------------------------------------------------
+
+void OdbcStatement::describe() {
+    SQLSMALLINT count = 0;
+    handle_.check(api_.SQLNumResultCols(handle_, &count));
+    DBI_DESCRIPTIONS columns(count);
+    for (SQLUSMALLINT number = 1; DBI_DESCRIPTION & column : columns) {
+        char16_t name[NAME_ROOM] = {};
+        SQLSMALLINT length, type, scale, nullable;
+        SQLULEN size;
+        handle_.check(api_.SQLDescribeColW(handle_, number++, odbc_text(name), NAME_ROOM - 1, &length, &type,
+                                           &size, &scale, &nullable));
+        column.name = name;
+        column.type = type_of_column(type);
+        if (column.type == DBI_DECIMAL)
+            column.scale = std::clamp<SQLSMALLINT>(scale, 0, SHR_DEC_MAX_SCALE);
+    }
+    columns_ = std::move(columns);
+}
+
+const DBI_DESCRIPTIONS& OdbcStatement::columns() {
+    if (!columns_) {
+        prepare();
+        describe();
+    }
+    return *columns_;
+}
+
+std::u16string OdbcStatement::attribute(size_t column, SQLUSMALLINT field) {
+    char16_t text[NAME_ROOM] = {};
+    SQLSMALLINT length;
+    handle_.check(api_.SQLColAttributeW(handle_, column + 1, field, text, sizeof text - sizeof(char16_t),
+                                        &length, nullptr));
+    return text;
+}
+
+DBI_DESCRIPTIONS OdbcStatement::columns_with_origins() {
+    DBI_DESCRIPTIONS described = columns();
+    for (size_t i = 0; i < described.size(); ++i) {
+        described[i].table = attribute(i, SQL_DESC_BASE_TABLE_NAME);
+        if (!described[i].table.empty())
+            described[i].origin = attribute(i, SQL_DESC_BASE_COLUMN_NAME);
+    }
+    return described;
+}
+
+// Reads a value piece by piece; the size that its column is described with is no limit.
+template <class Units>
+std::optional<Units> OdbcStatement::read(size_t column, SQLSMALLINT c_type) {
+    using Unit = typename Units::value_type;
+    constexpr size_t PIECE = 8192 / sizeof(Unit);
+    const size_t piece_length = c_type == SQL_C_BINARY ? PIECE : PIECE - 1; // A text has its terminator.
+    Unit piece[PIECE];
+    Units whole;
+    for (SQLLEN bytes_left;
+         handle_.check(api_.SQLGetData(handle_, column + 1, c_type, piece, sizeof piece, &bytes_left));) {
+        if (bytes_left == SQL_NULL_DATA)
+            return std::nullopt;
+        const size_t left = bytes_left == SQL_NO_TOTAL ? SIZE_MAX : bytes_left / sizeof(Unit);
+        whole.append(piece, std::min(left, piece_length));
+        if (left <= piece_length)
+            break;
+    }
+    return whole;
+}
+
+DbValue OdbcStatement::value(size_t column) {
+    const DBI_TYPE type = (*columns_)[column].type;
+    if (type == DBI_CHAR) {
+        std::optional<std::u16string> text = read<std::u16string>(column, SQL_C_WCHAR);
+        return text ? DbValue(std::move(*text)) : DbValue();
+    }
+    std::optional<std::string> bytes =
+        read<std::string>(column, type == DBI_BLOB ? SQL_C_BINARY : SQL_C_CHAR);
+    if (!bytes)
+        return {};
+    return type == DBI_BLOB ? DbValue(std::move(*bytes)) : integer_or_text(*bytes);
+}

@@ -1,0 +1,424 @@
+// SQLite: a database in a file or in memory, without users and without procedures.
+#include "db/db_sqltext.h"
+#include "db/drivers/db_library.h"
+#include "os/os_path.h"
+#include "shr/text/shr_text.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t DEFAULT_TIMEOUT = 10; // seconds
+constexpr Text IN_MEMORY = u":memory:";
+
+// clang-format off
+#define SQLITE_FUNCTIONS(X) \
+    X(sqlite3_bind_blob64) X(sqlite3_bind_double) X(sqlite3_bind_int64) X(sqlite3_bind_null) \
+    X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_timeout) X(sqlite3_changes64) \
+    X(sqlite3_close_v2) X(sqlite3_column_count) X(sqlite3_column_decltype) X(sqlite3_column_name) \
+    X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
+    X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
+    X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
+    X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) X(sqlite3_value_blob) \
+    X(sqlite3_value_bytes) X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) \
+    X(sqlite3_value_type)
+// clang-format on
+
+struct Sqlite {
+    DbLibrary library{u"libsqlite3.so.0"};
+    SQLITE_FUNCTIONS(DB_FUNCTION_POINTER)
+};
+
+const Sqlite& sqlite() {
+    static const Sqlite loaded;
+    return loaded;
+}
+
+std::u16string wide(const char* text) {
+    return shr_from_utf8(text ? text : "");
+}
+
+// --- Sessions ----------------------------------------------------------------------------------------------
+
+class SqliteSession final : public DbSession {
+public:
+    SqliteSession(const DBI_LOGIN& login, const DbOptions& options);
+
+    DbStatementPtr prepare(Text text) override;
+    DbStatementPtr prepare_procedure(Text, Text) override { refuse_procedures(); }
+    void call(Text, DBI_PARAMS&, DBI_COLUMN*) override { refuse_procedures(); }
+
+    // The database hears of a transaction with its first statement, which may have to wait for the lock.
+    void begin() override { wants_transaction_ = true; }
+    void commit() override;
+    void rollback() override;
+
+    void set_timeout(std::optional<uint32_t> seconds) override {
+        api_.sqlite3_busy_timeout(db(), static_cast<int>(seconds.value_or(DEFAULT_TIMEOUT) * 1000));
+    }
+    bool is_lost() noexcept override { return damaged_; }
+    uintptr_t handle(uint32_t kind) noexcept override {
+        return kind == DBI_CONNECTION_HANDLE ? reinterpret_cast<uintptr_t>(db()) : 0;
+    }
+
+    sqlite3* db() const { return db_.get(); }
+    void before_statement();
+    void check(int result);
+
+private:
+    [[noreturn]] static void refuse_procedures() { throw DbError(u"SQLite にはプロシージャがありません。"); }
+    bool in_transaction() const { return !api_.sqlite3_get_autocommit(db()); }
+    void execute(const char* text) { check(api_.sqlite3_exec(db(), text, nullptr, nullptr, nullptr)); }
+
+    const Sqlite& api_ = sqlite();
+    std::unique_ptr<sqlite3, int (*)(sqlite3*)> db_{nullptr, api_.sqlite3_close_v2};
+    const char* begin_text_;
+    bool wants_transaction_ = false;
+    bool has_begun_ = false;
+    bool taken_back_ = false; // An error has made the database roll the whole transaction back.
+    bool damaged_ = false;
+};
+
+std::string file_of(const DBI_LOGIN& login) {
+    if (login.database == IN_MEMORY)
+        return shr_to_utf8(IN_MEMORY);
+    if (login.database.empty())
+        throw DbError(u"データベースのファイルが指定されていません。");
+    if (login.flags & DBI_NO_FILES)
+        throw DbError(u"保護されたセッションではデータベースのファイルを開けません。");
+    const std::string name = shr_to_utf8(login.database);
+    const bool is_rooted = name[0] == '/' || name[0] == '\\' || (name.size() > 1 && name[1] == ':');
+    const std::string folder =
+        login.servername.empty()
+            ? std::filesystem::path(shr_to_utf8(os_program_path())).parent_path().string()
+            : shr_to_utf8(login.servername);
+    const std::string file = os_full_path(is_rooted ? name : folder + "/" + name);
+    if (file.empty())
+        throw DbError(u"データベースのファイル " + login.database + u" の場所が見つかりません。");
+    return file;
+}
+
+const char* begin_text_for(Text lock) {
+    if (shr_names_equal(lock, u"immediate"))
+        return "begin immediate";
+    return shr_names_equal(lock, u"exclusive") ? "begin exclusive" : "begin";
+}
+
+SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
+    : begin_text_(begin_text_for(login.lock)) {
+    traits_.row_address = {u"_rowid_"};
+    traits_.named_markers = traits_.decimals_as_doubles = true;
+
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_FULLMUTEX | SQLITE_OPEN_EXRESCODE |
+                      (options.create ? SQLITE_OPEN_CREATE : 0);
+    sqlite3* opened = nullptr;
+    const int result = api_.sqlite3_open_v2(file_of(login).c_str(), &opened, flags, nullptr);
+    db_.reset(opened);
+    check(result);
+    for (const int feature :
+         {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION})
+        check(api_.sqlite3_db_config(db(), feature, 0, nullptr));
+    check(api_.sqlite3_db_config(db(), SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr));
+    if (login.flags & DBI_NO_FILES)
+        api_.sqlite3_limit(db(), SQLITE_LIMIT_ATTACHED, 0);
+
+    // A file that is no database shows at once. One that another connection has locked is taken on trust.
+    const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
+    if (static_cast<uint8_t>(read) != SQLITE_BUSY)
+        check(read);
+}
+
+void SqliteSession::check(int result) {
+    if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE)
+        return;
+    const uint8_t kind = static_cast<uint8_t>(result);
+    if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || kind == SQLITE_IOERR)
+        damaged_ = true;
+    if (has_begun_ && !in_transaction())
+        taken_back_ = true;
+    throw DbError(wide(api_.sqlite3_errmsg(db())), result);
+}
+
+void SqliteSession::before_statement() {
+    if (!wants_transaction_ || in_transaction())
+        return;
+    has_begun_ = false;
+    execute(begin_text_);
+    has_begun_ = true;
+}
+
+void SqliteSession::commit() {
+    if (taken_back_) {
+        rollback();
+        throw DbError(u"トランザクションは、先のエラーによってロールバックされています。",
+                      SQLITE_ABORT_ROLLBACK);
+    }
+    has_begun_ = false;
+    if (in_transaction())
+        execute("commit");
+    wants_transaction_ = false;
+}
+
+void SqliteSession::rollback() {
+    has_begun_ = taken_back_ = false;
+    if (in_transaction())
+        execute("rollback");
+    wants_transaction_ = false;
+}
+
+// --- Types of columns --------------------------------------------------------------------------------------
+
+struct DeclaredType {
+    std::string_view word;
+    DBI_TYPE type;
+};
+
+// The first word that a declaration contains decides. Any other is a text.
+constexpr DeclaredType DECLARED_TYPES[] = {
+    {"decimal", DBI_DECIMAL},  {"numeric", DBI_DECIMAL},   {"bigint", DBI_LONGLONG},
+    {"smallint", DBI_INTEGER}, {"tinyint", DBI_INTEGER},   {"int", DBI_LONG},
+    {"bool", DBI_BOOLEAN},     {"datetime", DBI_DATETIME}, {"timestamp", DBI_DATETIME},
+    {"date", DBI_DATE},        {"time", DBI_TIME},         {"real", DBI_DOUBLE},
+    {"doub", DBI_DOUBLE},      {"floa", DBI_DOUBLE},       {"blob", DBI_BLOB},
+    {"binary", DBI_BLOB},      {"bytea", DBI_BLOB},
+};
+
+// What a column's declaration leaves to its first value.
+enum class Openness : uint8_t { Settled, IntegerWidth, Anything };
+
+Openness read_declaration(const char* declaration, DBI_DESCRIPTION& column) {
+    std::string lowered = declaration ? declaration : "";
+    std::ranges::transform(lowered, lowered.begin(), [](uint8_t byte) { return shr_lower_ascii(byte); });
+    const auto* found = std::ranges::find_if(
+        DECLARED_TYPES, [&](const DeclaredType& known) { return lowered.find(known.word) != lowered.npos; });
+    column.type = found == std::end(DECLARED_TYPES) ? DBI_CHAR : found->type;
+    if (const size_t comma = lowered.find(','); column.type == DBI_DECIMAL && comma != lowered.npos)
+        column.scale = std::clamp<long>(std::strtol(&lowered[comma + 1], nullptr, 10), 0, SHR_DEC_MAX_SCALE);
+    if (lowered.empty())
+        return Openness::Anything;
+    return column.type == DBI_LONG ? Openness::IntegerWidth : Openness::Settled;
+}
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+// SQLite locks the whole file, and doesn't know the clause that locks a cursor's rows.
+Text without_for_update(Text text, DbTokens tokens) {
+    const std::optional<size_t> clause = db_find(tokens, u"for");
+    const bool found =
+        clause && tokens[0].is(u"select") && db_find(tokens, u"update", *clause) == *clause + 1;
+    return found ? text.substr(0, tokens[*clause].begin) : text;
+}
+
+class SqliteStatement final : public DbStatement {
+public:
+    SqliteStatement(SqliteSession& session, Text text);
+
+    void bind(std::span<const DBI_PARAM> parameters) override;
+    void run() override;
+    void finish() noexcept override;
+
+    const DBI_DESCRIPTIONS& columns() override { return columns_; }
+    DBI_DESCRIPTIONS columns_with_origins() override;
+    bool next_row() override;
+    DbValue value(size_t column) override;
+
+    int64_t changed_rows() override {
+        return verb_ == Verb::Other ? 0 : api_.sqlite3_changes64(session_.db());
+    }
+    std::optional<int64_t> new_row_id() override;
+    bool is_unfinished() override { return !api_.sqlite3_stmt_readonly(handle()); }
+
+private:
+    sqlite3_stmt* handle() const { return handle_.get(); }
+    int bind_value(int number, const DbValue& value);
+    int bind_text(int number, Text text);
+    bool step();
+    void describe();
+    void describe_by_first_row();
+
+    const Sqlite& api_ = sqlite();
+    SqliteSession& session_;
+    std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> handle_{nullptr, api_.sqlite3_finalize};
+    enum class Verb { Insert, Change, Other } verb_ = Verb::Other;
+    std::vector<std::string> bound_texts_; // There is one for each marker.
+    DBI_DESCRIPTIONS columns_;
+    std::vector<Openness> openness_;
+    enum class Rows { FirstWaiting, More, None } rows_ = Rows::None;
+};
+
+SqliteStatement::SqliteStatement(SqliteSession& session, Text text) : session_(session) {
+    const std::vector<DbToken> tokens = db_scan(text);
+    const std::string bytes = shr_to_utf8(without_for_update(text, tokens));
+    sqlite3_stmt* prepared = nullptr;
+    const char* rest = nullptr;
+    session_.check(api_.sqlite3_prepare_v2(session_.db(), bytes.c_str(), -1, &prepared, &rest));
+    handle_.reset(prepared);
+    if (!prepared)
+        throw DbError(u"SQL 文が空です。");
+    if (!db_scan(wide(rest)).empty())
+        throw DbError(u"SQLite は一度に 1 つの文しか実行できません。");
+
+    const size_t verb = tokens[0].is(u"with") ? db_find(tokens, u"insert").value_or(0) : 0;
+    if (tokens[verb].is(u"insert") || tokens[verb].is(u"replace"))
+        verb_ = Verb::Insert;
+    else if (tokens[0].is(u"update") || tokens[0].is(u"delete") || (tokens[0].is(u"with") && is_unfinished()))
+        verb_ = Verb::Change;
+    bound_texts_.resize(api_.sqlite3_bind_parameter_count(prepared));
+    describe();
+}
+
+void SqliteStatement::describe() {
+    columns_.assign(api_.sqlite3_column_count(handle()), {});
+    openness_.clear();
+    for (int i = 0; DBI_DESCRIPTION & column : columns_) {
+        column.name = wide(api_.sqlite3_column_name(handle(), i));
+        openness_.push_back(read_declaration(api_.sqlite3_column_decltype(handle(), i++), column));
+    }
+}
+
+void SqliteStatement::describe_by_first_row() {
+    for (size_t i = 0; i < columns_.size(); ++i) {
+        if (openness_[i] == Openness::Settled)
+            continue;
+        sqlite3_value* first = api_.sqlite3_column_value(handle(), static_cast<int>(i));
+        const int kind = api_.sqlite3_value_type(first);
+        if (openness_[i] == Openness::IntegerWidth) {
+            const bool wide =
+                kind == SQLITE_INTEGER && !std::in_range<int32_t>(api_.sqlite3_value_int64(first));
+            columns_[i].type = wide ? DBI_LONGLONG : DBI_LONG;
+        } else {
+            columns_[i].type = kind == SQLITE_INTEGER ? DBI_LONGLONG
+                               : kind == SQLITE_FLOAT ? DBI_DOUBLE
+                               : kind == SQLITE_BLOB  ? DBI_BLOB
+                                                      : DBI_CHAR;
+        }
+    }
+}
+
+DBI_DESCRIPTIONS SqliteStatement::columns_with_origins() {
+    DBI_DESCRIPTIONS columns = columns_;
+    for (int i = 0; DBI_DESCRIPTION & column : columns) {
+        column.table = wide(api_.sqlite3_column_table_name(handle(), i));
+        column.origin = wide(api_.sqlite3_column_origin_name(handle(), i++));
+    }
+    return columns;
+}
+
+int SqliteStatement::bind_text(int number, Text text) {
+    const std::string& bytes = bound_texts_[number - 1] = shr_to_utf8(text);
+    return api_.sqlite3_bind_text64(handle(), number, bytes.data(), bytes.size(), SQLITE_STATIC, SQLITE_UTF8);
+}
+
+// A decimal is a number where that loses nothing: as a text it would be greater than every computed number.
+int SqliteStatement::bind_value(int number, const DbValue& value) {
+    if (const auto* integer = std::get_if<int64_t>(&value))
+        return api_.sqlite3_bind_int64(handle(), number, *integer);
+    if (const auto* text = std::get_if<std::u16string>(&value))
+        return bind_text(number, *text);
+    if (const auto* real = std::get_if<double>(&value))
+        return api_.sqlite3_bind_double(handle(), number, *real);
+    if (const auto* real = std::get_if<float>(&value))
+        return api_.sqlite3_bind_double(handle(), number, *real);
+    if (const auto* blob = std::get_if<DbBlob>(&value))
+        return api_.sqlite3_bind_blob64(handle(), number, blob->data(), blob->size(), SQLITE_STATIC);
+    if (const auto* decimal = std::get_if<ShrDecimal>(&value); decimal && db_fits_double(*decimal)) {
+        return decimal->scale == 0 ? api_.sqlite3_bind_int64(handle(), number, shr_dec_to_longlong(*decimal))
+                                   : api_.sqlite3_bind_double(handle(), number, shr_dec_to_double(*decimal));
+    }
+    return db_is_null(value) ? api_.sqlite3_bind_null(handle(), number)
+                             : bind_text(number, db_to_text(value));
+}
+
+void SqliteStatement::bind(std::span<const DBI_PARAM> parameters) {
+    if (parameters.size() != bound_texts_.size())
+        throw DbError(u"SQL 文のマーカーの数と、渡された値の数が違います。", SQLITE_RANGE);
+    for (int number = 1; const DBI_PARAM& parameter : parameters)
+        session_.check(bind_value(number++, parameter.value));
+}
+
+bool SqliteStatement::step() {
+    rows_ = Rows::None;
+    const int result = api_.sqlite3_step(handle());
+    session_.check(result);
+    if (result == SQLITE_ROW)
+        rows_ = Rows::More;
+    return result == SQLITE_ROW;
+}
+
+// The first row is read at once, so that errors show now and columns without a type get one.
+void SqliteStatement::run() {
+    session_.before_statement();
+    const bool found = step();
+    if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0)
+        describe();
+    if (!found)
+        return;
+    rows_ = Rows::FirstWaiting;
+    describe_by_first_row();
+}
+
+void SqliteStatement::finish() noexcept {
+    constexpr size_t LONGEST_KEPT_TEXT = 4096;
+    api_.sqlite3_reset(handle());
+    rows_ = Rows::None;
+    for (std::string& text : bound_texts_) {
+        if (text.capacity() > LONGEST_KEPT_TEXT)
+            std::string().swap(text);
+    }
+}
+
+bool SqliteStatement::next_row() {
+    if (rows_ != Rows::FirstWaiting)
+        return rows_ == Rows::More && step();
+    rows_ = Rows::More;
+    return true;
+}
+
+DbValue read_value(const Sqlite& api, sqlite3_value* stored) {
+    switch (api.sqlite3_value_type(stored)) {
+    case SQLITE_INTEGER: return int64_t{api.sqlite3_value_int64(stored)};
+    case SQLITE_FLOAT: return api.sqlite3_value_double(stored);
+    case SQLITE_TEXT: {
+        const auto* bytes = reinterpret_cast<const char*>(api.sqlite3_value_text(stored));
+        if (!bytes)
+            throw std::bad_alloc();
+        return shr_from_utf8({bytes, static_cast<size_t>(api.sqlite3_value_bytes(stored))});
+    }
+    case SQLITE_BLOB: {
+        const auto* bytes = static_cast<const char*>(api.sqlite3_value_blob(stored));
+        return bytes ? DbBlob(bytes, api.sqlite3_value_bytes(stored)) : DbBlob();
+    }
+    default: return {};
+    }
+}
+
+// A decimal gets the places that its column declares, which SQLite doesn't keep.
+DbValue SqliteStatement::value(size_t column) {
+    DbValue value = read_value(api_, api_.sqlite3_column_value(handle(), static_cast<int>(column)));
+    const std::optional<uint8_t> scale = columns_[column].scale;
+    if (scale && !db_is_null(value) && db_convert(value, DBI_DECIMAL))
+        shr_dec_round(&std::get<ShrDecimal>(value), *scale);
+    return value;
+}
+
+std::optional<int64_t> SqliteStatement::new_row_id() {
+    if (verb_ != Verb::Insert || changed_rows() == 0)
+        return std::nullopt;
+    return api_.sqlite3_last_insert_rowid(session_.db());
+}
+
+DbStatementPtr SqliteSession::prepare(Text text) {
+    return std::make_unique<SqliteStatement>(*this, text);
+}
+
+} // namespace
+
+std::unique_ptr<DbSession> db_open_sqlite(const DBI_LOGIN& login, const DbOptions& options) {
+    return std::make_unique<SqliteSession>(login, options);
+}

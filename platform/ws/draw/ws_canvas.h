@@ -1,0 +1,88 @@
+// A DC as the drawing calls see it; for the files of this folder alone.
+#pragma once
+
+#include "ws/draw/ws_dc.h"
+#include "ws/draw/ws_object_table.h"
+#include "ws/graphics/ws_graphics.h"
+
+// Coordinates from outside are cut to this distance, so that no sum of them overflows, here or in cairo.
+constexpr int32_t WS_FARTHEST = 1 << 22;
+
+constexpr WsPoint ws_within_reach(WsPoint point) {
+    return {std::clamp(point.x, -WS_FARTHEST, WS_FARTHEST), std::clamp(point.y, -WS_FARTHEST, WS_FARTHEST)};
+}
+constexpr WsRect ws_within_reach(const WsRect& rect) {
+    const WsPoint first = ws_within_reach(rect.origin());
+    const WsPoint last = ws_within_reach(WsPoint{rect.right, rect.bottom});
+    return {first.x, first.y, last.x, last.y};
+}
+
+// What ws_save_dc keeps.
+struct WsDcState {
+    std::shared_ptr<WsPenObject> pen;
+    std::shared_ptr<WsBrushObject> brush;
+    std::shared_ptr<WsFontObject> font;
+    std::shared_ptr<WsBitmapObject> bitmap;
+    WsColor text_color = ws_rgb(0, 0, 0);
+    WsColor back_color = ws_rgb(255, 255, 255);
+    WsBackMode back_mode = WsBackMode::Opaque;
+    WsPoint brush_origin;
+    WsPoint viewport_origin;
+    WsRegion clip; // on the surface
+
+    WsColor gap_color() const { return back_mode == WsBackMode::Opaque ? back_color : WS_NO_COLOR; }
+};
+
+struct WsDcObject : WsDrawObject {
+    static constexpr OsHandleKind KIND = OsHandleKind::Dc;
+
+    WsSurface* surface() const { return state.bitmap ? &state.bitmap->surface : own_surface.get(); }
+    WsPoint offset() const { return origin + state.viewport_origin; }
+
+    std::shared_ptr<WsSurface> own_surface;
+    WsPoint origin;
+    OsHandle window = 0;
+    bool takes_bitmaps = false;
+    WsDcState state;
+    std::vector<WsDcState> saved;
+};
+
+// One drawing call's hold on a DC and on the pixel lock. It is false when there is nothing to draw on, and
+// then none of its functions may be called. They take the coordinates of the call.
+class WsCanvas {
+public:
+    explicit WsCanvas(WsDc handle) : dc(ws_find_object<WsDcObject>(handle)) {}
+
+    explicit operator bool() const { return dc && dc->surface(); }
+
+    const WsDcState& state() const { return dc->state; }
+    WsSurface& surface() const { return *dc->surface(); }
+    WsPoint offset() const { return dc->offset(); } // from the coordinates of the call to the surface's
+
+    // The parts of the rectangle that may be drawn on, in the surface's coordinates. They count as damaged.
+    std::vector<WsRect> claim(const WsRect& rect) const;
+
+    // Calls `change(pixel, point)` for each of those pixels, with its point on the surface.
+    void for_each_pixel(const WsRect& rect, auto change) const {
+        for (const WsRect& part : claim(rect)) {
+            for (int32_t y = part.top; y < part.bottom; y++) {
+                WsPixel* row = surface().row(y);
+                for (int32_t x = part.left; x < part.right; x++)
+                    change(row[x], WsPoint{x, y});
+            }
+        }
+    }
+
+    void fill(const WsRect& rect, WsColor color) const;
+    void fill(const WsRect& rect, const WsBrushObject& brush) const;
+    void fill(const WsPath& path, WsColor color) const;
+    void fill(const WsPath& path, const WsBrushObject& brush) const;
+    void stroke(const WsPath& path, WsColor color, const WsStroke& stroke) const;
+
+private:
+    WsPoint tile_origin() const { return dc->origin + state().brush_origin; }
+    void fill(const WsPath& path, const WsInk& ink) const;
+
+    std::shared_ptr<WsDcObject> dc;
+    WsPixelLock lock;
+};

@@ -1,0 +1,93 @@
+#include "ws/draw/ws_picture.h"
+
+#include "os/os_file.h"
+#include "os/os_path.h"
+#include "shr/files/shr_library.h"
+#include "shr/text/shr_text.h"
+#include "ws/draw/readers/ws_readers.h"
+#include "ws/draw/ws_canvas.h"
+#include "ws/draw/ws_icon.h"
+
+namespace {
+
+constexpr int64_t LONGEST_FILE = 2 * WsSurface::MAX_PIXELS * sizeof(WsPixel);
+
+std::optional<std::string> file_bytes(std::u16string_view path) {
+    OsFile file;
+    std::string bytes;
+    if (file.open(os_search_path(shr_to_utf8(path)), OS_READ) != OsError::None || file.is_stream() ||
+        file.size() > LONGEST_FILE || !file.read(bytes))
+        return std::nullopt;
+    return bytes;
+}
+
+std::optional<std::string> entry_bytes(const std::u16string& path, const std::u16string& name) {
+    const std::unique_ptr<ShrLibrary, decltype(&shr_lib_close)> library(
+        shr_lib_open(path.c_str(), ShrLibMode::Read), shr_lib_close);
+    if (!library || shr_lib_open_entry(library.get(), name.c_str(), ShrLibMode::Read, nullptr) != 0)
+        return std::nullopt;
+    const auto bytes = shr_lib_entry_bytes(library.get());
+    return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+}
+
+} // namespace
+
+WsPicture::WsPicture(std::vector<WsFrame> all)
+    : frames(std::make_shared<const std::vector<WsFrame>>(std::move(all))), shown_size(own_size()),
+      transparent(std::ranges::any_of(*frames, &WsSurface::has_transparency, &WsFrame::image)) {}
+
+std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
+    if (std::vector<WsFrame> all = ws_read_compressed_picture(bytes); !all.empty())
+        return WsPicture(std::move(all));
+    if (const std::vector<WsIconImage> images = ws_read_icon_file(bytes); !images.empty())
+        return from_surface(ws_best_icon_image(images, WS_ICON_SIZE).image);
+    return from_surface(ws_read_bitmap_file(bytes));
+}
+
+std::optional<WsPicture> WsPicture::from_file(std::u16string_view path) {
+    return from_bytes(ws_bytes_of(file_bytes(path).value_or("")));
+}
+
+std::optional<WsPicture> WsPicture::from_surface(WsSurface image) {
+    if (image.empty())
+        return std::nullopt;
+    std::vector<WsFrame> all;
+    all.push_back({std::move(image)});
+    return WsPicture(std::move(all));
+}
+
+void WsPicture::set_size(WsSize size) {
+    shown_size = size.empty() ? own_size()
+                              : WsSize{std::min(size.width, WS_FARTHEST), std::min(size.height, WS_FARTHEST)};
+}
+
+void WsPicture::draw(WsDc dc, WsPoint at, const WsImageStyle& style) const {
+    ws_draw_surface(dc, WsRect::at(ws_within_reach(at), shown_size), image(), style);
+}
+
+std::optional<std::string> shr_picture_bytes(std::u16string_view name,
+                                             std::span<const std::u16string> libraries) {
+    const std::u16string trimmed(name.substr(0, name.find_last_not_of(u' ') + 1));
+    for (const std::u16string& library : libraries) {
+        if (std::optional<std::string> bytes = entry_bytes(library, trimmed))
+            return bytes;
+    }
+    return file_bytes(trimmed);
+}
+
+WsPicture* shr_picture_load(const ShrPictureRequest& request) {
+    return shr_picture_op_137(request,
+                              ws_bytes_of(shr_picture_bytes(request.name, request.libraries).value_or("")));
+}
+
+WsPicture* shr_picture_op_137(const ShrPictureRequest& request, std::span<const uint8_t> bytes) {
+    std::optional<WsPicture> picture = WsPicture::from_bytes(bytes);
+    if (!picture)
+        return nullptr;
+    picture->set_size(request.size);
+    return new WsPicture(std::move(*picture));
+}
+
+void shr_picture_free(WsPicture* picture) {
+    delete picture;
+}

@@ -1,0 +1,94 @@
+// What cairo does alone: outlines, smooth scaling and PNG files. It draws straight into a surface's pixels.
+#include "ws/graphics/graphics_parts.h"
+
+namespace {
+
+using CairoSurface = Owned<cairo_surface_t, cairo_surface_destroy>;
+
+// The result is only read, unless the caller may change the surface.
+CairoSurface wrap(const WsSurface& surface) {
+    auto* bytes = reinterpret_cast<unsigned char*>(const_cast<WsPixel*>(surface.pixels().data()));
+    const WsSize size = surface.size();
+    return CairoSurface(cairo_image_surface_create_for_data(bytes, CAIRO_FORMAT_ARGB32, size.width,
+                                                            size.height, size.width * sizeof(WsPixel)));
+}
+
+void trace(cairo_t* cairo, const WsPath& path) {
+    for (const auto& [verb, to, first, second] : path.steps()) {
+        switch (verb) {
+        case WsPath::Verb::Move: cairo_move_to(cairo, to.x, to.y); break;
+        case WsPath::Verb::Line: cairo_line_to(cairo, to.x, to.y); break;
+        case WsPath::Verb::Curve:
+            cairo_curve_to(cairo, first.x, first.y, second.x, second.y, to.x, to.y);
+            break;
+        case WsPath::Verb::Close: cairo_close_path(cairo); break;
+        }
+    }
+}
+
+} // namespace
+
+Cairo open_cairo(const WsRaster& raster) {
+    Cairo cairo(cairo_create(wrap(raster.surface).get()));
+    for (const WsRect& rect : raster.clip)
+        cairo_rectangle(cairo.get(), rect.left, rect.top, rect.width(), rect.height());
+    cairo_clip(cairo.get());
+    cairo_translate(cairo.get(), raster.origin.x, raster.origin.y);
+    return cairo;
+}
+
+void set_ink(cairo_t* cairo, const WsRaster& raster, const WsInk& ink) {
+    if (ink.tile) {
+        const WsPoint origin = ink.tile_origin - raster.origin;
+        const WsSize size = ink.tile->size();
+        cairo_set_source_surface(cairo, wrap(*ink.tile).get(), origin.x % size.width, origin.y % size.height);
+        cairo_pattern_set_extend(cairo_get_source(cairo), CAIRO_EXTEND_REPEAT);
+        return;
+    }
+    const WsColor color = ws_pixel_color(ink.pixel);
+    const double alpha = std::max<uint8_t>(ws_alpha(ink.pixel), 1);
+    cairo_set_source_rgba(cairo, ws_red(color) / alpha, ws_green(color) / alpha, ws_blue(color) / alpha,
+                          ws_alpha(ink.pixel) / double{WS_OPAQUE});
+}
+
+void fill_path(const WsRaster& raster, const WsPath& path, const WsInk& ink) {
+    const Cairo cairo = open_cairo(raster);
+    set_ink(cairo.get(), raster, ink);
+    trace(cairo.get(), path);
+    cairo_set_fill_rule(cairo.get(), CAIRO_FILL_RULE_EVEN_ODD);
+    cairo_fill(cairo.get());
+}
+
+void stroke_path(const WsRaster& raster, const WsPath& path, const WsInk& ink, const WsStroke& stroke) {
+    const Cairo cairo = open_cairo(raster);
+    set_ink(cairo.get(), raster, ink);
+    trace(cairo.get(), path);
+    const std::vector<double> dashes(stroke.dashes.begin(), stroke.dashes.end());
+    cairo_set_dash(cairo.get(), dashes.data(), dashes.size(), 0);
+    cairo_set_line_width(cairo.get(), stroke.width);
+    cairo_set_line_cap(cairo.get(), dashes.empty() ? CAIRO_LINE_CAP_ROUND : CAIRO_LINE_CAP_BUTT);
+    cairo_set_line_join(cairo.get(), CAIRO_LINE_JOIN_ROUND);
+    cairo_stroke(cairo.get());
+}
+
+void draw_scaled_image(const WsRaster& raster, const WsSurface& image, WsSize size, uint8_t opacity) {
+    const Cairo cairo = open_cairo(raster);
+    cairo_rectangle(cairo.get(), 0, 0, size.width, size.height);
+    cairo_clip(cairo.get());
+    cairo_scale(cairo.get(), double(size.width) / image.size().width,
+                double(size.height) / image.size().height);
+    cairo_set_source_surface(cairo.get(), wrap(image).get(), 0, 0);
+    cairo_pattern_set_extend(cairo_get_source(cairo.get()), CAIRO_EXTEND_PAD); // Else the rim would fade.
+    cairo_paint_with_alpha(cairo.get(), opacity / double{WS_OPAQUE});
+}
+
+std::string png_of(const WsSurface& surface) {
+    const auto append = [](void* file, const unsigned char* bytes, unsigned count) {
+        static_cast<std::string*>(file)->append(reinterpret_cast<const char*>(bytes), count);
+        return CAIRO_STATUS_SUCCESS;
+    };
+    std::string file;
+    if (cairo_surface_write_to_png_stream(wrap(surface).get(), append, &file) != CAIRO_STATUS_SUCCESS)
+        return {};
+    return file;
+}

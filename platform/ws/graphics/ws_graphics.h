@@ -1,0 +1,83 @@
+// The border between the engine and the graphics module, the shared object that holds all code that calls
+// cairo, Pango, gdk-pixbuf or Xlib. The module knows nothing of the engine: only the records and abstract
+// classes below pass, and of their types it uses only what is inline. Any thread may call.
+#pragma once
+
+#include "ws/draw/ws_path.h"
+#include "ws/draw/ws_picture.h"
+#include "ws/draw/ws_text_layout.h"
+
+// Where to draw. The caller holds the pixel lock.
+struct WsRaster {
+    WsSurface& surface;
+    std::span<const WsRect> clip; // within the surface
+    WsPoint origin;               // where the point 0, 0 of what is drawn lies on the surface
+};
+
+// What to draw with: one pixel, or a tile that repeats from a point of the surface.
+struct WsInk {
+    WsPixel pixel = WS_CLEAR_PIXEL;
+    const WsSurface* tile = nullptr;
+    WsPoint tile_origin = {};
+};
+
+struct WsStroke {
+    double width = 1;
+    std::span<const uint8_t> dashes = {}; // the lengths of line and gap in turn
+};
+
+// A paragraph as Pango has set it.
+class WsShapedText {
+public:
+    struct Place {
+        int32_t x = 0;       // of the caret before this unit, on the unit's line
+        int32_t advance = 0; // to the character's other side; below 0 where the writing runs to the left
+        bool caret_stop = false;
+    };
+
+    virtual ~WsShapedText() = default;
+
+    // The raster's origin is the line's top left corner, round which it is turned against the clock.
+    virtual void draw_line(const WsRaster& raster, size_t line, WsPixel pixel, double degrees) const = 0;
+
+    std::vector<WsTextLine> lines;
+    std::vector<Place> places; // one for each UTF-16 unit, and one for the end
+    bool right_to_left = false;
+};
+
+class WsTypeface {
+public:
+    virtual ~WsTypeface() = default;
+    virtual std::unique_ptr<WsShapedText> shape(std::u16string_view text,
+                                                const WsLayoutOptions& options) const = 0;
+
+    WsFontMetrics metrics;
+};
+
+class WsGraphics {
+public:
+    virtual void fill(const WsRaster& raster, const WsPath& path, const WsInk& ink) = 0;
+    virtual void stroke(const WsRaster& raster, const WsPath& path, const WsInk& ink,
+                        const WsStroke& stroke) = 0;
+
+    // Draws the image smoothly into the size, from the raster's origin.
+    virtual void draw_scaled(const WsRaster& raster, const WsSurface& image, WsSize size,
+                             uint8_t opacity) = 0;
+
+    virtual std::unique_ptr<WsTypeface> open_typeface(const WsLogFont& description) = 0;
+    virtual bool face_has_charset(std::u16string_view face, uint8_t charset) = 0;
+
+    // The type is "png", "jpeg" or "gif". No frames come back when it fails.
+    virtual std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames) = 0;
+    virtual std::string encode_png(const WsSurface& surface) = 0;
+
+protected:
+    ~WsGraphics() = default;
+};
+
+// The one function that the module exports.
+extern "C" __attribute__((visibility("default"))) WsGraphics* ws_graphics_entry();
+
+// The engine's side: loads the module at the first call and never unloads it. When that fails it says so once
+// on standard error and gives null, and text, curves and most pictures stay undrawn.
+WsGraphics* ws_graphics();

@@ -1,0 +1,25 @@
+// Linked into every test program: no display, the same few fonts on every machine, and what the sanitizers
+// are to overlook in the graphics libraries. Programs that a test starts inherit all of it.
+#include <cstdlib>
+
+#define SANITIZER_HOOK extern "C" __attribute__((visibility("default"), no_sanitize("address", "thread")))
+
+SANITIZER_HOOK const char* __lsan_default_options() {
+    return "print_suppressions=0:suppressions='" KX_ENVIRONMENT "/leaks.txt'";
+}
+
+SANITIZER_HOOK const char* __tsan_default_options() {
+    return "suppressions='" KX_ENVIRONMENT "/races.txt'";
+}
+
+namespace {
+
+__attribute__((constructor)) void set_environment() {
+    setenv("DISPLAY", "", true);
+    setenv("FONTCONFIG_FILE", KX_ENVIRONMENT "/fonts.conf", true);
+    setenv("G_SLICE", "always-malloc", true); // GLib's own allocator would hide a layout that we leak.
+    setenv("LSAN_OPTIONS", __lsan_default_options(), false);
+    setenv("TSAN_OPTIONS", __tsan_default_options(), false);
+}
+
+} // namespace
