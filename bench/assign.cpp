@@ -3,6 +3,7 @@
 #include "core/values/otassign.h"
 #include "core/values/ottools.h"
 #include "kx_class.h"
+#include "numbers/classes.h"
 
 #include <benchmark/benchmark.h>
 #include <vector>
@@ -55,10 +56,10 @@ void assign_instance(benchmark::State& state) {
         for (OB_OBJECT*& word : others[i])
             instances[i].insertReference(&word, OB_HOLDER_TRACED);
     }
-    OBDATA variable = ob_node(nullptr, OB_NEW_POINTER, OB_CLASS_KORVOBJECT);
+    OBDATA variable = ob_node(nullptr, OB_NEW_POINTER, classes::korvobject);
     uint32_t turn = 0;
     for (auto _ : state) {
-        OBDATA value = ob_node(&instances[turn ^= 1], OB_NEW_POINTER, OB_CLASS_KORVOBJECT);
+        OBDATA value = ob_node(&instances[turn ^= 1], OB_NEW_POINTER, classes::korvobject);
         ot_set_lvalue(session.ctx, OB_NO_GROUP, &variable, &value, false);
     }
     ot_free_out_node(session.ctx, &variable);

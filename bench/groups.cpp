@@ -13,6 +13,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
@@ -46,7 +47,7 @@ public:
     static constexpr uint32_t GROUPS = 1000;
 
     Library() {
-        shr_lib_create(path(), nullptr);
+        std::ignore = shr_lib_create(path(), nullptr);
         const Session session(path());
         for (uint32_t i = 0; i < GROUPS; ++i) {
             entries_.push_back(shr_format(u"u_%u.udo", i));
@@ -70,7 +71,7 @@ public:
 private:
     void save_object(COB_THIS* ctx, const std::u16string& ancestor, uint32_t number) {
         OB_GROUP* group = ob_new_group(ctx, path(), entries_.back().c_str(), OB_LOCK_NONE, OB_LOAD_FULL);
-        group->system_class = OB_CLASS_USER_OBJECT;
+        group->system_class = classes::userobject;
         group->set_build_state(OB_BUILD_COMPLETE);
         group->ancestor_time = group->modified_time;
         uint32_t status;
@@ -79,12 +80,12 @@ private:
                                           ob_get_local_class(ctx, group, ancestor.c_str(), 0, &status)};
         const uint16_t handle = ob_type_declare(ctx, group, &type, &status);
         ob_add_glbsym_class(ctx, group, type.name, OB_GLBSYM_DECLARATION, 0, group->id, handle,
-                            OB_CLASS_USER_OBJECT);
+                            classes::userobject);
 
         const std::u16string field_name = shr_format(u"next_%u", number);
         const uint16_t flags =
-            OB_DEFINED | ot_type_node_flags(ctx, ob_class_key(group->id, OB_CLASS_KORVOBJECT));
-        const OB_FIELD_DECLARATION field = {field_name.c_str(), flags, 0, OB_CLASS_KORVOBJECT};
+            OB_DEFINED | ot_type_node_flags(ctx, ob_class_key(group->id, classes::korvobject));
+        const OB_FIELD_DECLARATION field = {field_name.c_str(), flags, 0, classes::korvobject};
         uint32_t has_value;
         ob_type_field_decl(ctx, group, handle, &field, &has_value, &status);
         ob_build_instance_image(ctx, group, handle);

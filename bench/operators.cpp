@@ -37,7 +37,7 @@ struct Machine {
 
 ShrDecimal decimal(const char16_t* digits) {
     ShrDecimal number;
-    shr_dec_from_text(&number, digits);
+    std::ignore = shr_dec_from_text(&number, digits);
     return number;
 }
 

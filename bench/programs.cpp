@@ -7,6 +7,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obcompile.h"
+#include "numbers/classes.h"
 #include "scripts/runner/table.h"
 #include "support/running_session.h"
 
@@ -64,7 +65,7 @@ public:
 
     Result run(const Program& program, bool slowly) {
         const std::u16string name = u"f_" + shr_from_utf8(program.name);
-        const uint32_t group = ob_group_reference(ctx, nullptr, name.c_str(), OB_CLASS_FUNCTION_OBJECT);
+        const uint32_t group = ob_group_reference(ctx, nullptr, name.c_str(), classes::function_object);
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, name.c_str());
         OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, ob_group_data(ctx, group), ob_key_type(key));
         OBDATA size = ob_node(static_cast<uint32_t>(program.size), OB_NEW_LONG, OB_LONG);

@@ -5,21 +5,6 @@
 #include "kx_context.h"
 #include "kx_object.h"
 
-// The system classes that the engine itself asks for.
-enum OB_SYSTEM_CLASS : uint16_t {
-    OB_CLASS_KORVOBJECT = 0x407C, // the root of all classes
-    OB_CLASS_FUNCTION_OBJECT = 0x407D,
-    OB_CLASS_STRUCTURE = 0x407E,
-    OB_CLASS_USER_OBJECT = 0x4085,
-    OB_CLASS_APPLICATION = 0x4086,
-    OB_CLASS_WINDOW = 0x408A,
-    OB_CLASS_ROWBOARD_OBJECT = 0x408F,
-    OB_CLASS_DATASTORE = 0x4090,
-    OB_CLASS_MENU = 0x40B4,
-    OB_CLASS_SYSTEM_FUNCTIONS = 0x40D5,
-    OB_CLASS_PROXY = 0x40DA,
-};
-
 // --- Types -------------------------------------------------------------------------------------------------
 
 enum OB_TYPE_KIND : uint16_t {

@@ -3,6 +3,8 @@
 
 #include "kx_context.h"
 
+#include <source_location>
+
 // Trace categories.
 enum OB_TRACE : uint32_t {
     OB_TRACE_ERRORS = 0,
@@ -62,7 +64,8 @@ private:
 };
 
 // A state that the engine's own logic excludes: traced, reported, and the run goes on.
-void kx_internal_error(const COB_THIS* ctx, const char16_t* message, const char* source, uint32_t line);
+void kx_internal_error(const COB_THIS* ctx, const char16_t* message,
+                       std::source_location where = std::source_location::current());
 
 // What isn't built yet says so in the trace and raises the internal run-time error. The macro's value is its
 // third argument, when there is one:

@@ -27,4 +27,5 @@ struct OsCell {
 
 // Runs under the guard. The arguments from `fixed` on are those of a variable list, which takes no singles.
 // `result` comes with its kind.
-std::optional<OsFault> os_call(void* function, std::span<OsCell> arguments, size_t fixed, OsCell* result);
+[[nodiscard]] std::optional<OsFault> os_call(void* function, std::span<OsCell> arguments, size_t fixed,
+                                             OsCell* result);

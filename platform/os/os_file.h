@@ -36,8 +36,8 @@ public:
           unread_(std::move(other.unread_)) {}
     ~OsFile() { close(); }
 
-    OsError open(const std::string& path, OsAccess access, OsAccess denied = OS_NO_ACCESS,
-                 OsCreation creation = OsCreation::Never);
+    [[nodiscard]] OsError open(const std::string& path, OsAccess access, OsAccess denied = OS_NO_ACCESS,
+                               OsCreation creation = OsCreation::Never);
     bool close();
 
     int descriptor() const { return descriptor_; }
@@ -46,10 +46,10 @@ public:
     bool is_stream() const { return is_stream_; }
 
     // These append to `bytes`: nothing at the end of the file. The first one takes what a stream has ready.
-    bool read_some(std::string& bytes, size_t most);
-    bool read(std::string& bytes, size_t most = SIZE_MAX);
+    [[nodiscard]] bool read_some(std::string& bytes, size_t most);
+    [[nodiscard]] bool read(std::string& bytes, size_t most = SIZE_MAX);
     void unread(std::string_view bytes); // the last ones read are the next again
-    bool write(std::string_view bytes);
+    [[nodiscard]] bool write(std::string_view bytes);
 
     // -1 on failure.
     int64_t seek(int64_t offset, OsOrigin origin);
@@ -66,10 +66,12 @@ bool os_is_stream(const std::string& path);
 // The first bytes of a file, whatever others deny; none of a stream or of what can't be read.
 std::string os_file_head(const std::string& path, size_t count);
 
-OsError os_delete_file(const std::string& path);
-OsError os_copy_file(const std::string& from, const std::string& to, bool replace);
-OsError os_move_file(const std::string& from, const std::string& to); // or a folder; nothing is replaced
+[[nodiscard]] OsError os_delete_file(const std::string& path);
+[[nodiscard]] OsError os_copy_file(const std::string& from, const std::string& to, bool replace);
+[[nodiscard]] OsError os_move_file(const std::string& from,
+                                   const std::string& to); // or a folder; nothing is replaced
 
 // Has `edit` change the content of a file, unless it answers false. Edits take turns, and readers find the
 // old content or the new one, whole; only in a folder that takes no new files is it written over in place.
-bool os_edit_file(const std::string& path, const std::function<bool(std::string& content)>& edit);
+[[nodiscard]] bool os_edit_file(const std::string& path,
+                                const std::function<bool(std::string& content)>& edit);

@@ -13,9 +13,9 @@ struct OsFault {
     const void* address; // that couldn't be reached, or of the instruction
 };
 
-std::optional<OsFault> os_run_guarded(void (*body)(void* data), void* data);
+[[nodiscard]] std::optional<OsFault> os_run_guarded(void (*body)(void* data), void* data);
 
 template <class Body>
-std::optional<OsFault> os_run_guarded(Body body) {
+[[nodiscard]] std::optional<OsFault> os_run_guarded(Body body) {
     return os_run_guarded([](void* data) { (*static_cast<Body*>(data))(); }, &body);
 }

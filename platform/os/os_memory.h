@@ -7,8 +7,9 @@
 
 constexpr size_t OS_PAGE = 4096;
 
-void* os_memory_reserve(size_t size);             // null when the system refuses; no access yet
-bool os_memory_commit(void* start, size_t size);  // zeroed memory; false, and no access, when there is none
+void* os_memory_reserve(size_t size); // null when the system refuses; no access yet
+[[nodiscard]] bool os_memory_commit(void* start,
+                                    size_t size); // zeroed memory; false, and no access, when there is none
 void os_memory_release(void* start, size_t size); // the whole range
 
 // Copies from an address that nobody vouches for, as far as the process has memory there: the bytes copied.

@@ -26,7 +26,7 @@ static std::string quoted(std::string_view argument) {
 std::string os_command_line(std::span<const char* const> arguments) {
     std::string line;
     for (const char* argument : arguments)
-        line += (line.empty() ? "" : " ") + quoted(argument);
+        line.append(line.empty() ? 0 : 1, ' ').append(quoted(argument));
     return line;
 }
 

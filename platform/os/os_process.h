@@ -15,7 +15,7 @@ std::vector<std::string> os_split_command_line(std::string_view line); // the ot
 
 // Starts the program that the first argument names, by its path or on the search path, and doesn't wait for
 // it. No shell sees the arguments. False when it can't be started.
-bool os_start_program(const std::vector<std::string>& arguments);
+[[nodiscard]] bool os_start_program(const std::vector<std::string>& arguments);
 
 // What `main` returns for an application's exit code: only 8 bits get through, and no failure may become 0.
 constexpr int os_exit_status(int32_t exit_code) {

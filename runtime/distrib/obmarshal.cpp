@@ -10,6 +10,7 @@
 #include "core/values/otassign.h"
 #include "distrib/obproxy.h"
 #include "engine/calls/rtargs.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <cstring>
@@ -156,7 +157,7 @@ bool unmarshal_array(COB_THIS* ctx, const OB_MARSHALED& value, OBDATA* cell, uin
 
 void hold(COB_THIS* ctx, OB_OBJECT* object, OBDATA* cell, uint16_t* group, OB_HOLDER_KIND holder) {
     const OB_CLASS_KEY type =
-        object ? ob_get_obinst_class_hndl(ctx, object) : ob_class_key(ctx->sys_group_id, OB_CLASS_KORVOBJECT);
+        object ? ob_get_obinst_class_hndl(ctx, object) : ob_class_key(ctx->sys_group_id, classes::korvobject);
     cell->instance = object;
     cell->type = ob_key_type(type);
     *group = ob_key_group(type);

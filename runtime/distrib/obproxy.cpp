@@ -13,16 +13,13 @@
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obremote.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 
 namespace {
 
 using Operation = OB_OBJECT_OPERATION;
 
-constexpr uint32_t NULL_OBJECT = 20502;
-constexpr uint32_t CALL_FAILED = 20535;
-constexpr uint32_t ACCESS_FAILED = 20539;
-constexpr uint32_t POSTED_BY_REFERENCE = 20573;
-constexpr uint32_t NOT_NONVISUAL = 20577;
 constexpr char16_t UNKNOWN[] = u"<unknown>";
 
 // The session's own error stands, if it has one.
@@ -49,7 +46,7 @@ bool send(COB_THIS* ctx, Operation* operation) {
     if (operation->error)
         raise_here(ctx, *operation->error);
     else if (operation->refusal == KX_BAD_POINTER)
-        rt_error(ctx, NULL_OBJECT);
+        rt_error(ctx, errors::null_object);
     else if (operation->refusal)
         rt_report_call_failure(ctx, operation->refusal);
     return !operation->error && !operation->refusal;
@@ -148,7 +145,7 @@ int32_t OB_OBJECT_REMOTE::getFieldLvalue(uint32_t index, OBDATA** out) {
     *out = send(ctx, &operation) && alive ? keep_copy(index, operation.result) : nullptr;
     ob_clear_instance_ref_no_del(ctx, &alive);
     if (!*out)
-        fail(ctx, ACCESS_FAILED, UNKNOWN);
+        fail(ctx, errors::ole_access_failed, UNKNOWN);
     return *out != nullptr;
 }
 
@@ -173,7 +170,7 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, std::optional<uint32_t> item, OB
     const uint16_t group = ob_get_value_class_info(ctx, value).group;
     const bool done =
         ob_marshal(ctx, *value, group, &operation.arguments.emplace_back().value) && send(ctx, &operation);
-    return done ? KX_OK : fail(ctx, ACCESS_FAILED, UNKNOWN);
+    return done ? KX_OK : fail(ctx, errors::ole_access_failed, UNKNOWN);
 }
 
 void OB_OBJECT_REMOTE::markReferences() {
@@ -187,13 +184,12 @@ void OB_OBJECT_REMOTE::markReferences() {
 namespace {
 
 bool may_travel(COB_THIS* ctx, const OBDATA& argument) {
-    constexpr uint16_t NONVISUALOBJECT = 16511;
     if (!argument.is_object() || argument.is_null() || !argument.instance)
         return true;
     OB_GROUP* group;
     const uint16_t handle = ob_get_obinst_class(ctx, argument.instance, &group);
     return ob_is_rtinst_autoinstantiate(ctx, argument.instance) ||
-           ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, NONVISUALOBJECT, nullptr);
+           ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, classes::nonvisualobject, nullptr);
 }
 
 bool marshal_arguments(COB_THIS* ctx, const RT_ARGUMENTS& given, bool posted, Operation* call) {
@@ -203,10 +199,14 @@ bool marshal_arguments(COB_THIS* ctx, const RT_ARGUMENTS& given, bool posted, Op
         auto& [value, by_reference] = call->arguments.emplace_back();
         // By name, all variables come as packets: the routine isn't known yet.
         by_reference = argument.is_packet() && !(posted && call->member == OB_BY_NAME);
-        if (by_reference && posted)
-            return rt_error(ctx, POSTED_BY_REFERENCE), false;
-        if (!may_travel(ctx, argument))
-            return rt_error(ctx, NOT_NONVISUAL), false;
+        if (by_reference && posted) {
+            rt_error(ctx, errors::reference_in_posted_call);
+            return false;
+        }
+        if (!may_travel(ctx, argument)) {
+            rt_error(ctx, errors::not_nonvisual);
+            return false;
+        }
         if (!(argument.is_packet() ? ob_marshal_variable(ctx, *argument.packet, &value)
                                    : ob_marshal(ctx, argument, group, &value)))
             return false;
@@ -228,8 +228,10 @@ bool assign_back(COB_THIS* ctx, const RT_ARGUMENTS& given, const Operation& call
 bool take_result(COB_THIS* ctx, const OB_MARSHALED& result, OBDATA* out) {
     OB_VALUE_SLOT slot;
     uint16_t group;
-    if (!ob_unmarshal(ctx, result, &slot.node, &group, OB_HOLDER_WEAK))
-        return rtDataFree(ctx, &slot.node), false;
+    if (!ob_unmarshal(ctx, result, &slot.node, &group, OB_HOLDER_WEAK)) {
+        rtDataFree(ctx, &slot.node);
+        return false;
+    }
     const OBDATA value = slot.node;
     if (value.is_object())
         ob_clear_instance_ref_no_del(ctx, &slot.node.instance);
@@ -238,8 +240,10 @@ bool take_result(COB_THIS* ctx, const OB_MARSHALED& result, OBDATA* out) {
         *out = value;
         return true;
     }
-    if (!ob_set_curr_rtinst_and_return(ctx, nullptr))
-        return rtDataFree(ctx, &slot.node), false;
+    if (!ob_set_curr_rtinst_and_return(ctx, nullptr)) {
+        rtDataFree(ctx, &slot.node);
+        return false;
+    }
     ot_set_return_from_slot(ctx, &slot, group);
     ob_unset_curr_rtinst_and_return(ctx);
     return true;
@@ -262,7 +266,7 @@ int32_t call(COB_THIS* ctx, Operation operation, uint32_t count, OBDATA* argumen
             done = assign_back(ctx, given, operation) && take_result(ctx, operation.result, result);
         }
         if (!done)
-            fail(ctx, CALL_FAILED, name.c_str());
+            fail(ctx, errors::ole_call_failed, name.c_str());
         outer.restore();
     });
     return done ? KX_OK : KX_FAIL;
@@ -274,7 +278,7 @@ int32_t post(COB_THIS* ctx, Operation operation, uint32_t count, OBDATA* argumen
     const bool marshaled = marshal_arguments(ctx, given, true, &operation);
     ob_drop_arguments(ctx, given);
     if (!marshaled || ob_post_operation(std::move(operation)) < 0)
-        return fail(ctx, CALL_FAILED, name.c_str());
+        return fail(ctx, errors::ole_call_failed, name.c_str());
     rt_skip_call(ctx, OB_VOID);
     return KX_OK;
 }

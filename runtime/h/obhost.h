@@ -64,7 +64,7 @@ KX_API int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request);
 // A context hands out services to scripts by name.
 class OB_ICONTEXT : public KX_UNKNOWN {
 public:
-    virtual int32_t createService(COB_THIS* ctx, const char16_t* name, OB_OBJECT** out) = 0;
+    virtual int32_t GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT* caller, OB_OBJECT** out) = 0;
 
 protected:
     ~OB_ICONTEXT() = default;

@@ -8,16 +8,16 @@ struct OsModule;
 uint32_t KXROI_ProcessAttach(OsModule* module);
 void KXROI_ProcessDetach(OsModule* module);
 
-// The calling thread may use OLE while one of these lives; they nest.
+// The calling thread may use OLE between these two, which nest. Ending what it never began does nothing.
+void KXROI_Init();
+void KXROI_Term();
+
 class OleThreadScope {
 public:
-    OleThreadScope() { ++depth_; }
-    ~OleThreadScope() { --depth_; }
+    OleThreadScope() { KXROI_Init(); }
+    ~OleThreadScope() { KXROI_Term(); }
     OleThreadScope(const OleThreadScope&) = delete;
     OleThreadScope& operator=(const OleThreadScope&) = delete;
 
-    static bool entered() { return depth_; }
-
-private:
-    static inline thread_local uint32_t depth_ = 0;
+    static bool entered();
 };

@@ -99,12 +99,12 @@ TEST_F(Direct, LeftReadsOnlyWhatItGives) {
 
 TEST_F(Direct, BytesOfUtf8) {
     const uint32_t before = shr_code_page();
-    shr_set_code_page(SHR_UTF8);
+    EXPECT_TRUE(shr_set_code_page(SHR_UTF8));
     EXPECT_EQ(call(fnLenA, u"日本語"), "9");
     EXPECT_EQ(call(fnLeftA, u"日本語", 8), "日本");
     EXPECT_EQ(call(fnRightA, u"日本語", 5), "語");
     EXPECT_EQ(call(fnMidA, u"日本語", 6, 4), "本");
-    shr_set_code_page(before);
+    EXPECT_TRUE(shr_set_code_page(before));
 }
 
 TEST_F(Direct, FormatData) {

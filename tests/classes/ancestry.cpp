@@ -1,3 +1,4 @@
+#include "numbers/classes.h"
 #include "support/type_library.h"
 
 namespace {
@@ -14,19 +15,19 @@ protected:
 };
 
 TEST_F(Ancestry, IsToldBothWays) {
-    const uint16_t base = declare(u"w_base", OB_CLASS_WINDOW);
+    const uint16_t base = declare(u"w_base", classes::window);
     const uint16_t heir = declare(u"w_heir", base);
-    const uint16_t other = declare(u"w_other", OB_CLASS_WINDOW);
-    const uint16_t point = declare(u"str_point", OB_CLASS_STRUCTURE);
+    const uint16_t other = declare(u"w_other", classes::window);
+    const uint16_t point = declare(u"str_point", classes::structure);
     const uint16_t space = declare(u"str_space", point);
     struct Case {
         uint16_t a, b;
         int32_t relation;
     };
     for (const Case& c : {Case{base, heir, 1}, Case{heir, base, 2}, Case{base, base, 1}, Case{base, other, 0},
-                          Case{OB_CLASS_KORVOBJECT, heir, 1}, Case{point, space, -1}, Case{space, point, -2},
-                          Case{point, point, 1}, Case{OB_CLASS_KORVOBJECT, space, 1}, Case{base, 0x8099, 0},
-                          Case{system_types::TRIGEVENT, OB_CLASS_WINDOW, 0}}) {
+                          Case{classes::korvobject, heir, 1}, Case{point, space, -1}, Case{space, point, -2},
+                          Case{point, point, 1}, Case{classes::korvobject, space, 1}, Case{base, 0x8099, 0},
+                          Case{system_types::TRIGEVENT, classes::window, 0}}) {
         EXPECT_EQ(ob_find_type_ancestor(ctx, group, c.a, group, c.b), c.relation) << c.a << ' ' << c.b;
         EXPECT_EQ(ob_classes_match(ctx, group, c.a, group, c.b), c.relation) << c.a << ' ' << c.b;
         uint32_t status;
@@ -39,43 +40,43 @@ TEST_F(Ancestry, IsToldBothWays) {
         EXPECT_EQ(status == 1, c.b != 0x8099);
     }
     OB_GROUP* owner = group;
-    EXPECT_EQ(ob_find_common_ancestor(ctx, group, heir, &owner, other), OB_CLASS_WINDOW);
+    EXPECT_EQ(ob_find_common_ancestor(ctx, group, heir, &owner, other), classes::window);
     EXPECT_EQ(owner, ctx->sys_group);
-    EXPECT_EQ(ob_find_common_ancestor(ctx, group, heir, &owner, OB_CLASS_KORVOBJECT), OB_NO_CLASS);
+    EXPECT_EQ(ob_find_common_ancestor(ctx, group, heir, &owner, classes::korvobject), OB_NO_CLASS);
 }
 
 // Handles count within their group, so that two main classes mostly have the same one.
 TEST_F(Ancestry, EqualHandlesOfTwoGroupsAreTwoClasses) {
     OB_GROUP* other = session.make_group(u"w_other");
-    const uint16_t main = declare(u"w_main", OB_CLASS_WINDOW);
-    ASSERT_EQ(session.declare_class(other, u"w_other", OB_CLASS_WINDOW), main);
+    const uint16_t main = declare(u"w_main", classes::window);
+    ASSERT_EQ(session.declare_class(other, u"w_other", classes::window), main);
     EXPECT_EQ(ob_classes_match(ctx, group, main, other, main), 0);
 
     OB_GROUP* again = session.make_group(u"w_main"); // the same group, loaded once more
-    session.declare_class(again, u"w_main", OB_CLASS_WINDOW);
+    session.declare_class(again, u"w_main", classes::window);
     again->id = group->id;
     EXPECT_EQ(ob_classes_match(ctx, group, main, again, main), 1);
     EXPECT_EQ(ob_find_type_ancestor(ctx, group, main, again, main), 0);
 }
 
 TEST_F(Ancestry, EndsWhenAncestorsGoRound) {
-    const uint16_t first = declare(u"w_first", OB_CLASS_WINDOW);
+    const uint16_t first = declare(u"w_first", classes::window);
     const uint16_t second = declare(u"w_second", first);
     declare(u"w_first", second);
     uint32_t status;
     OB_GROUP* owner = group;
-    EXPECT_FALSE(ob_is_an_ancestor(ctx, group, first, group, OB_CLASS_WINDOW, &status));
+    EXPECT_FALSE(ob_is_an_ancestor(ctx, group, first, group, classes::window, &status));
     EXPECT_EQ(ob_get_ancestor_system_class(ctx, &owner, first), OB_NO_CLASS);
     EXPECT_TRUE(ob_is_ancestor_newer(ctx, group, first));
-    EXPECT_EQ(ob_find_common_ancestor(ctx, group, first, &owner, OB_CLASS_WINDOW), OB_NO_CLASS);
+    EXPECT_EQ(ob_find_common_ancestor(ctx, group, first, &owner, classes::window), OB_NO_CLASS);
     EXPECT_EQ(ob_get_runtime_class(ctx, group, first), nullptr);
 }
 
 TEST_F(Ancestry, LeadsToTheSystemClass) {
-    const uint16_t heir = declare(u"m_heir", declare(u"m_base", OB_CLASS_MENU));
-    for (const uint16_t handle : {heir, uint16_t{OB_CLASS_MENU}}) {
+    const uint16_t heir = declare(u"m_heir", declare(u"m_base", classes::menu));
+    for (const uint16_t handle : {heir, uint16_t{classes::menu}}) {
         OB_GROUP* owner = group;
-        EXPECT_EQ(ob_get_ancestor_system_class(ctx, &owner, handle), OB_CLASS_MENU);
+        EXPECT_EQ(ob_get_ancestor_system_class(ctx, &owner, handle), classes::menu);
         EXPECT_EQ(owner, ctx->sys_group);
     }
     OB_GROUP* owner = group;
@@ -91,10 +92,10 @@ TEST_F(Ancestry, OfNestedClassesAndGroups) {
     OB_GROUP* base = session.make_group(u"w_base");
     OB_GROUP* button = session.make_group(u"u_button");
     const uint16_t in_button = session.declare_class(button, u"u_button", system_types::GRAPHICOBJECT);
-    const uint16_t in_base = session.declare_class(base, u"w_base", OB_CLASS_WINDOW);
+    const uint16_t in_base = session.declare_class(base, u"w_base", classes::window);
     const uint16_t base_part =
         session.declare_class(base, u"cb_1", session.refer_to(base, button, in_button), in_base);
-    session.declare_class(base, u"str_size", OB_CLASS_STRUCTURE);
+    session.declare_class(base, u"str_size", classes::structure);
     const uint16_t main = declare(u"w_main", session.refer_to(group, base, in_base));
     uint32_t status;
     const uint16_t part =
@@ -126,23 +127,23 @@ TEST_F(Ancestry, OfNestedClassesAndGroups) {
 
 TEST_F(Ancestry, GlobalClassesAreFoundInTheLibraryList) {
     uint16_t owner = 7;
-    EXPECT_EQ(ob_global_reference(ctx, u"Window", &owner), ob_class_key(ctx->sys_group_id, OB_CLASS_WINDOW));
+    EXPECT_EQ(ob_global_reference(ctx, u"Window", &owner), ob_class_key(ctx->sys_group_id, classes::window));
     EXPECT_EQ(owner, ctx->sys_group_id);
     EXPECT_EQ(ob_key_type(ob_global_reference_of_class(ctx, u"menu", &owner, system_types::GRAPHICOBJECT)),
-              OB_CLASS_MENU);
-    EXPECT_EQ(ob_key_type(ob_global_reference_of_class(ctx, u"menu", &owner, OB_CLASS_WINDOW)), OB_NO_CLASS);
+              classes::menu);
+    EXPECT_EQ(ob_key_type(ob_global_reference_of_class(ctx, u"menu", &owner, classes::window)), OB_NO_CLASS);
     EXPECT_EQ(ob_key_type(ob_global_reference(ctx, u"w_main", &owner)), OB_NO_CLASS);
     EXPECT_EQ(owner, OB_NO_GROUP);
     EXPECT_TRUE(ob_is_a_system_class(ctx, u"MENU"));
     EXPECT_FALSE(ob_is_a_system_class(ctx, u"w_main"));
-    EXPECT_EQ(ob_global_decl_search(ctx, u"menu", &owner), OB_CLASS_MENU);
+    EXPECT_EQ(ob_global_decl_search(ctx, u"menu", &owner), classes::menu);
     EXPECT_EQ(ob_global_decl_search(ctx, u"sqlca", &owner), OB_NO_ID);
 
     char16_t name[] = u"shop.kxl";
     char16_t entry[] = u"w_main.win";
     OB_LIBRARY library = {0, name, nullptr, shr_list_create(ctx->heap, SHR_BASE_POOL), false};
-    shr_list_add(library.directory, entry);
-    shr_list_add(ctx->lib_list, &library);
+    EXPECT_TRUE(shr_list_add(library.directory, entry));
+    EXPECT_TRUE(shr_list_add(ctx->lib_list, &library));
     EXPECT_EQ(ob_grp_srch_in_appl(ctx, u"W_Main.win"), 2u);
     EXPECT_EQ(ob_grp_srch_in_appl(ctx, u"w_main"), 0u);
     shr_list_destroy(library.directory);

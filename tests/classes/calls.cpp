@@ -2,6 +2,7 @@
 #include "classes/calls/obcallarg.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/classes.h"
 #include "support/declared_class.h"
 #include "support/script_session.h"
 #include "support/source_library.h"
@@ -130,11 +131,11 @@ TEST(Creation, KeepsItsMembersThroughCollections) {
     ScriptSession session;
     COB_THIS* ctx = session.ctx;
     OB_GROUP* group = session.make_group(u"n_whole");
-    ScriptClass part(session, group, u"part", OB_CLASS_STRUCTURE);
+    ScriptClass part(session, group, u"part", classes::structure);
     const uint32_t create = part.declare(u"create", {}, {}, true);
     part.complete();
     session.set_script(part, create, [&] { ob_run_garbage_collection(ctx, 1); });
-    ScriptClass whole(session, group, u"n_whole", OB_CLASS_KORVOBJECT);
+    ScriptClass whole(session, group, u"n_whole", classes::korvobject);
     whole.complete();
     for (const char16_t* name : {u"a", u"b", u"c"})
         declare_field(ctx, whole, name, part.handle);

@@ -1,4 +1,5 @@
 #include "core/context/obmemory.h"
+#include "numbers/classes.h"
 #include "support/type_library.h"
 
 #include <map>
@@ -79,16 +80,16 @@ TEST_F(Enums, ValuesAreFoundByNameInTheGroupThenAmongTheSystemTypes) {
 
 TEST_F(Enums, AreToldFromOtherTypes) {
     const uint16_t mood = declare(u"mood", {{u"calm"}});
-    const uint16_t window = session.declare_class(group, u"w_paint", OB_CLASS_WINDOW);
+    const uint16_t window = session.declare_class(group, u"w_paint", classes::window);
     EXPECT_TRUE(ob_is_type_enum(ctx, group, mood));
     EXPECT_TRUE(ob_is_type_enum(ctx, group, system_types::TRIGEVENT));
-    for (const uint16_t type : {window, uint16_t{OB_CLASS_WINDOW}, uint16_t{OB_INT}, OB_NO_CLASS}) {
+    for (const uint16_t type : {window, uint16_t{classes::window}, uint16_t{OB_INT}, OB_NO_CLASS}) {
         EXPECT_FALSE(ob_is_type_enum(ctx, group, type)) << type;
         EXPECT_EQ(list(type), List()) << type;
     }
     // Neither can take the other's name.
     uint32_t status = 0;
-    OB_TYPE_DECLARATION declaration = {u"mood", OB_HANDLE_GROUP, OB_TYPE_CLASS, OB_CLASS_WINDOW};
+    OB_TYPE_DECLARATION declaration = {u"mood", OB_HANDLE_GROUP, OB_TYPE_CLASS, classes::window};
     EXPECT_EQ(ob_type_declare(ctx, group, &declaration, &status), OB_NO_CLASS);
     EXPECT_EQ(status, 1u);
     declaration = {u"w_paint", OB_HANDLE_GROUP, OB_TYPE_ENUM};

@@ -3,6 +3,7 @@
 #include "core/context/objapi.h"
 #include "core/context/obroutine.h"
 #include "engine/calls/rtroutine.h"
+#include "numbers/classes.h"
 #include "support/plain_instance.h"
 #include "support/script_class.h"
 #include "support/typed_values.h"
@@ -21,7 +22,7 @@ protected:
     TypeLibrary session{TypeLibrary::ROUTINES};
     COB_THIS* const ctx = session.ctx;
     OB_GROUP* const group = session.make_group(u"n_main", u".udo");
-    ScriptClass type{session, group, u"n_main", OB_CLASS_USER_OBJECT};
+    ScriptClass type{session, group, u"n_main", classes::userobject};
 
     Frames() {
         type.declare(u"f", {}, {{u"object", type.handle}, {u"number", OB_LONG}});
@@ -50,7 +51,7 @@ protected:
 };
 
 OBDATA object(OB_OBJECT* instance) {
-    return ob_node(instance, OB_NEW_POINTER, OB_CLASS_KORVOBJECT);
+    return ob_node(instance, OB_NEW_POINTER, classes::korvobject);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "core/context/objapi.h"
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 
@@ -128,7 +129,7 @@ TEST_F(Holders, ALongListEndsWithItsHead) {
     constexpr int LENGTH = 100'000;
     OB_OBJECT* head = nullptr;
     for (int i = 0; i < LENGTH; ++i) {
-        PlainInstance* instance = make({OB_CLASS_KORVOBJECT});
+        PlainInstance* instance = make({classes::korvobject});
         if (head) {
             ot_assign_lvalue_obinst(ctx, &instance->fields[0], head, 0);
             ob_clear_instance_ref(ctx, &head);

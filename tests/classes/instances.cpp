@@ -1,5 +1,6 @@
 #include "core/values/otassign.h"
 #include "engine/errors/rterror.h"
+#include "numbers/classes.h"
 #include "support/script_session.h"
 #include "support/typed_values.h"
 
@@ -27,7 +28,7 @@ protected:
     ScriptSession session;
     COB_THIS* ctx = session.ctx;
     OB_GROUP* group = session.make_group(u"n_object");
-    ScriptClass point{session, group, u"str_point", OB_CLASS_STRUCTURE};
+    ScriptClass point{session, group, u"str_point", classes::structure};
     ScriptClass type{session, group, u"n_object", system_types::NONVISUALOBJECT};
     uint32_t destroy_event = 0;
     int destroyed = 0;
@@ -169,7 +170,7 @@ TEST_F(Instances, EndOnce) {
     OB_OBJECT* word = session.create(type);
     ob_insert_instance_ref(ctx, word, &word);
     OB_OBJECT* traced = word;
-    ob_insert_local_inst_ref_dbg(ctx, traced, &traced, "", 0);
+    ob_insert_local_inst_ref_dbg(ctx, traced, &traced);
     ctx->stack_top = ctx->stack_base;
     ASSERT_TRUE(rt_grow_eval_stack(ctx, 2));
     ctx->stack_top[0].node = ob_node(word, OB_NEW_POINTER, type.handle);

@@ -8,6 +8,7 @@
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"
 #include "core/context/obroutine.h"
+#include "numbers/classes.h"
 #include "support/source_library.h"
 
 namespace {
@@ -161,7 +162,7 @@ TEST_F(Queries, TellTheFieldsAndTypesOfAClass) {
 
     EXPECT_EQ(names([&](uint32_t* n) { return ob_get_classes_within_group(ctx, id, nonvisual, n); }),
               u"n_heir n_part ");
-    EXPECT_EQ(names([&](uint32_t* n) { return ob_get_classes_within_group(ctx, id, OB_CLASS_WINDOW, n); }),
+    EXPECT_EQ(names([&](uint32_t* n) { return ob_get_classes_within_group(ctx, id, classes::window, n); }),
               u"");
     EXPECT_NE(names([&](uint32_t* n) {
                   return ob_get_enums_within_group(ctx, ctx->sys_group_id, n);
@@ -178,7 +179,7 @@ TEST_F(Queries, TellVariables) {
               u"counter kept ");
     EXPECT_EQ(names([&](uint32_t* n) { return ob_get_shared_var_info(ctx, id, false, true, n); }), u"");
     EXPECT_EQ(names([&](uint32_t* n) {
-                  return ob_get_shared_vars_of_class(ctx, id, true, true, OB_CLASS_KORVOBJECT, n);
+                  return ob_get_shared_vars_of_class(ctx, id, true, true, classes::korvobject, n);
               }),
               u"kept ");
     const OB_VAR_INFO counter = one(ob_named_shared_var_info(ctx, id, u"COUNTER"));

@@ -1,4 +1,5 @@
 #include "core/values/otassign.h"
+#include "numbers/classes.h"
 #include "support/plain_instance.h"
 #include "support/type_library.h"
 
@@ -27,9 +28,9 @@ TEST_F(References, LeadThroughThreeGroups) {
     OB_GROUP* a = session.make_group(u"a");
     OB_GROUP* b = session.make_group(u"b");
     OB_GROUP* c = session.make_group(u"c");
-    const uint16_t in_a = session.declare_class(a, u"a", OB_CLASS_STRUCTURE);
+    const uint16_t in_a = session.declare_class(a, u"a", classes::structure);
     const uint16_t in_b = session.declare_class(b, u"b", session.refer_to(b, a, in_a));
-    const uint16_t part = session.declare_class(b, u"str_part", OB_CLASS_STRUCTURE, in_b);
+    const uint16_t part = session.declare_class(b, u"str_part", classes::structure, in_b);
     const uint16_t b_from_c = session.refer_to(c, b, in_b);
     const uint16_t in_c = session.declare_class(c, u"c", b_from_c);
     uint32_t status;
@@ -43,8 +44,8 @@ TEST_F(References, LeadThroughThreeGroups) {
     EXPECT_EQ(std::u16string_view(ob_class_name(ctx, c->id, part_from_c)), u"str_part");
     EXPECT_TRUE(ob_is_an_ancestor(ctx, c, in_c, a, in_a, &status));
     EXPECT_FALSE(ob_is_an_ancestor(ctx, a, in_a, c, in_c, &status));
-    EXPECT_TRUE(ob_is_an_ancestor(ctx, c, in_c, a, OB_CLASS_STRUCTURE, &status));
-    EXPECT_TRUE(ob_is_an_ancestor(ctx, c, part_from_c, b, OB_CLASS_STRUCTURE, &status));
+    EXPECT_TRUE(ob_is_an_ancestor(ctx, c, in_c, a, classes::structure, &status));
+    EXPECT_TRUE(ob_is_an_ancestor(ctx, c, part_from_c, b, classes::structure, &status));
 
     ob_class_delete(ctx, ob_class_key(b->id, in_b));
     EXPECT_EQ(resolve(c, b_from_c), OB_NO_CLASS_REF);
@@ -52,25 +53,25 @@ TEST_F(References, LeadThroughThreeGroups) {
     OB_GROUP* group = c;
     EXPECT_EQ(ob_get_class_entry(ctx, &group, b_from_c), nullptr);
     EXPECT_FALSE(ob_is_an_ancestor(ctx, c, in_c, a, in_a, &status));
-    EXPECT_FALSE(ob_is_an_ancestor(ctx, c, in_c, a, OB_CLASS_STRUCTURE, &status));
+    EXPECT_FALSE(ob_is_an_ancestor(ctx, c, in_c, a, classes::structure, &status));
     EXPECT_TRUE(ob_is_ancestor_newer(ctx, c, in_c)); // the chain is broken
 }
 
 TEST_F(References, SystemClassesAreTheSameEverywhere) {
     OB_GROUP* group = session.make_group(u"w_main");
-    const OB_CLASS_REF window = {ctx->sys_group, OB_CLASS_WINDOW};
-    EXPECT_EQ(resolve(group, OB_CLASS_WINDOW), window);
-    EXPECT_EQ(resolve(nullptr, OB_CLASS_WINDOW), window);
+    const OB_CLASS_REF window = {ctx->sys_group, classes::window};
+    EXPECT_EQ(resolve(group, classes::window), window);
+    EXPECT_EQ(resolve(nullptr, classes::window), window);
     EXPECT_EQ(resolve(window.group, window.handle), window);
     EXPECT_EQ(resolve(group, 0x7FFF), OB_NO_CLASS_REF);
     ctx->sys_group = nullptr;
-    EXPECT_EQ(resolve(group, OB_CLASS_WINDOW), OB_NO_CLASS_REF);
+    EXPECT_EQ(resolve(group, classes::window), OB_NO_CLASS_REF);
 }
 
 TEST_F(References, ThatLeadNowhereAreNone) {
     OB_GROUP* group = session.make_group(u"w_main");
     OB_GROUP* other = session.make_group(u"w_other");
-    const uint16_t main = session.declare_class(group, u"w_main", OB_CLASS_WINDOW);
+    const uint16_t main = session.declare_class(group, u"w_main", classes::window);
     const uint16_t outside = session.refer_to(group, other, session.declare_class(other, u"w_other", main));
     for (const uint16_t handle : {uint16_t{OB_INT}, uint16_t{0x8099}, OB_NO_CLASS, uint16_t{0xFFFF}})
         EXPECT_EQ(resolve(group, handle), OB_NO_CLASS_REF) << handle;
@@ -113,15 +114,15 @@ TEST_F(References, AreMadeWhenAGroupFirstNamesAClass) {
 
     OB_GLBSYM_ENTRY* symbol = ob_update_glob_class_instflag(ctx, group, window, 1);
     ASSERT_NE(symbol, nullptr);
-    EXPECT_EQ(symbol->type, OB_CLASS_WINDOW); // the system class that it descends from
+    EXPECT_EQ(symbol->type, classes::window); // the system class that it descends from
     EXPECT_EQ(symbol->access(), 1);
     EXPECT_TRUE(symbol->flags & OB_GLBSYM_AUTOMATIC);
-    ob_update_class_ref(ctx, group, window, ctx->sys_group_id, OB_CLASS_MENU);
+    ob_update_class_ref(ctx, group, window, ctx->sys_group_id, classes::menu);
     symbol->flags |= OB_GLBSYM_RESOLVED;
-    EXPECT_EQ(resolve(group, window), (OB_CLASS_REF{ctx->sys_group, OB_CLASS_MENU}));
+    EXPECT_EQ(resolve(group, window), (OB_CLASS_REF{ctx->sys_group, classes::menu}));
 
     // A main class is referred to as such, a nested one through it.
-    const uint16_t main = session.declare_class(other, u"w_other", OB_CLASS_WINDOW);
+    const uint16_t main = session.declare_class(other, u"w_other", classes::window);
     const uint16_t part = session.declare_class(other, u"cb_ok", system_types::GRAPHICOBJECT, main);
     OB_GROUP* owner = other;
     EXPECT_EQ(ob_get_primary_class(ctx, &owner, part), main);
@@ -137,12 +138,12 @@ TEST_F(References, AreMadeWhenAGroupFirstNamesAClass) {
 TEST_F(References, BringAnAncestorsTypesToItsHeirs) {
     OB_GROUP* base = session.make_group(u"w_base");
     OB_GROUP* heir = session.make_group(u"w_heir");
-    const uint16_t in_base = session.declare_class(base, u"w_base", OB_CLASS_WINDOW);
+    const uint16_t in_base = session.declare_class(base, u"w_base", classes::window);
     const uint16_t button = session.declare_class(base, u"cb_ok", system_types::GRAPHICOBJECT, in_base);
-    const uint16_t structure = session.declare_class(base, u"str_size", OB_CLASS_STRUCTURE);
+    const uint16_t structure = session.declare_class(base, u"str_size", classes::structure);
     ob_type_field_add(ctx, base, in_base, u"cb_ok", button);
     ob_type_field_add(ctx, base, in_base, u"size", structure);
-    ob_type_field_add(ctx, base, in_base, u"mine", OB_CLASS_MENU);
+    ob_type_field_add(ctx, base, in_base, u"mine", classes::menu);
 
     const uint16_t ancestor = session.refer_to(heir, base, in_base);
     const uint16_t in_heir = session.declare_class(heir, u"w_heir", ancestor);
@@ -184,8 +185,8 @@ TEST_F(References, ValuesTellTheirClass) {
     };
     using Told = std::tuple<uint16_t, uint16_t, bool>;
     EXPECT_EQ(told(ob_node(uint64_t{1}, OB_NEW_LONG, OB_LONG)), Told(OB_NO_GROUP, OB_LONG, false));
-    EXPECT_EQ(told(ob_node(nullptr, OB_NEW_POINTER | OB_NULL, OB_CLASS_MENU)),
-              Told(ctx->sys_group_id, OB_CLASS_MENU, false));
+    EXPECT_EQ(told(ob_node(nullptr, OB_NEW_POINTER | OB_NULL, classes::menu)),
+              Told(ctx->sys_group_id, classes::menu, false));
     EXPECT_EQ(told(ob_node(nullptr, OB_NEW_POINTER | OB_NULL, 0x8001)), Told(group->id, 0x8001, false));
 
     OB_NARRAY array = {};

@@ -1,4 +1,5 @@
 #include "distrib/obsession.h"
+#include "numbers/classes.h"
 #include "support/declared_class.h"
 #include "support/plain_instance.h"
 
@@ -12,7 +13,7 @@ protected:
     TypeLibrary session;
     COB_THIS* ctx = session.ctx;
     OB_GROUP* group = session.make_group(u"w_main");
-    uint16_t base = declare(u"n_base", OB_CLASS_KORVOBJECT, {});
+    uint16_t base = declare(u"n_base", classes::korvobject, {});
     uint16_t mid = declare(u"n_mid", base, {});
     uint16_t leaf = declare(u"n_leaf", mid, {});
     int classes = 0;
@@ -21,7 +22,7 @@ protected:
         return declare_class(session, group, name, ancestor, routines);
     }
     uint16_t declare(const std::vector<std::string>& routines) {
-        return declare(shr_format(u"n_%d", ++classes).c_str(), OB_CLASS_KORVOBJECT, routines);
+        return declare(shr_format(u"n_%d", ++classes).c_str(), classes::korvobject, routines);
     }
 
     OB_SEARCH_RESULT found = {};
@@ -111,7 +112,7 @@ TEST_F(Search, RulesOfTheCaller) {
 TEST_F(Search, ThroughAncestorsAndGroups) {
     OB_GROUP* library = session.make_group(u"n_shape");
     const uint16_t shape =
-        declare_class(session, library, u"n_shape", OB_CLASS_KORVOBJECT,
+        declare_class(session, library, u"n_shape", classes::korvobject,
                       {"area() double", "protected scale(double)", "private hide()", "event moved(int)"});
     const uint16_t circle =
         declare(u"n_circle", session.refer_to(group, library, shape), {"area() double", "scale(int)"});
@@ -141,7 +142,7 @@ TEST_F(Search, ThroughAncestorsAndGroups) {
 // An event that the designer declared has no place among the routine names until it has a script.
 TEST_F(Search, EventsWithoutScript) {
     const uint16_t handle =
-        declare_class(session, group, u"n_new", OB_CLASS_KORVOBJECT, {"f()", "event ue_paid(dec)"}, false);
+        declare_class(session, group, u"n_new", classes::korvobject, {"f()", "event ue_paid(dec)"}, false);
     EXPECT_EQ(search(handle, "event ue_paid(int)"), OB_FOUND);
     EXPECT_EQ(found.vtable_id, FIRST + 1u);
     EXPECT_EQ(found.module, OB_NO_ID);
@@ -149,7 +150,7 @@ TEST_F(Search, EventsWithoutScript) {
 
 TEST_F(Search, ConflictsWithAncestors) {
     const uint16_t parent =
-        declare(u"n_parent", OB_CLASS_KORVOBJECT,
+        declare(u"n_parent", classes::korvobject,
                 {"f(int) long", "g(ref int)", "h(n_base) n_base", "event ue_x(int) long"});
     const uint16_t child =
         declare(u"n_child", parent, {"f(int) int", "g(int)", "h(n_base) n_base", "event ue_x(int)"});
@@ -161,7 +162,7 @@ TEST_F(Search, ConflictsWithAncestors) {
 
     // A class returned has another handle in each group.
     OB_GROUP* other = session.make_group(u"w_other");
-    session.declare_class(other, u"w_filler", OB_CLASS_WINDOW);
+    session.declare_class(other, u"w_filler", classes::window);
     const uint16_t known = session.refer_to(other, group, base);
     const uint16_t heir = declare_class(session, other, u"w_other", session.refer_to(other, group, parent),
                                         {"h(n_base) n_base"});

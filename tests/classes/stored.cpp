@@ -5,6 +5,7 @@
 #include "classes/types/obtypeio.h"
 #include "classes/types/obvalidate.h"
 #include "host/events/fnevent.h"
+#include "numbers/classes.h"
 #include "support/declared_class.h"
 #include "support/library_file.h"
 #include "support/script_session.h"
@@ -288,7 +289,7 @@ TEST_F(Generations, AreValidated) {
         ob_free_memory(ctx, list);
         return shr_to_utf8(told);
     };
-    family.declare_class(family.bases, u"n_leaf", OB_CLASS_KORVOBJECT);
+    family.declare_class(family.bases, u"n_leaf", classes::korvobject);
     family.bases->modified_time = family.heirs->ancestor_time + 1;
     EXPECT_EQ(misfits(), "9 n_heir n_base n_leaf; ");
     family.heirs->ancestor_time = family.bases->modified_time;

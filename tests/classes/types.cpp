@@ -1,5 +1,6 @@
 #include "classes/instances/obrtclass.h"
 #include "core/context/obmemory.h"
+#include "numbers/classes.h"
 #include "support/type_library.h"
 
 namespace {
@@ -27,15 +28,15 @@ protected:
 };
 
 TEST_F(Types, DeclaredAgainKeepTheirParts) {
-    const uint16_t handle = declare(u"Str_Point", OB_CLASS_STRUCTURE);
+    const uint16_t handle = declare(u"Str_Point", classes::structure);
     OB_TYPE_DESCRIPT* type = descriptor(handle);
     ASSERT_NE(type, nullptr);
     EXPECT_TRUE(type->decl->flags & OB_DECL_AUTOMATIC); // as its ancestor
     EXPECT_NE(ob_type_field_add(ctx, group, handle, u"x", OB_INT), OB_NO_ID);
 
-    EXPECT_EQ(declare(u"str_point", OB_CLASS_WINDOW), handle);
+    EXPECT_EQ(declare(u"str_point", classes::window), handle);
     EXPECT_EQ(descriptor(handle), type);
-    EXPECT_EQ(type->class_decl->ancestor, OB_CLASS_WINDOW);
+    EXPECT_EQ(type->class_decl->ancestor, classes::window);
     EXPECT_FALSE(type->decl->flags & OB_DECL_AUTOMATIC);
     uint16_t field_type = 0;
     uint32_t index;
@@ -49,7 +50,7 @@ TEST_F(Types, DeletedLeaveTheOthersWhereTheyAre) {
     std::vector<uint16_t> handles;
     std::vector<OB_TYPE_DESCRIPT*> types;
     for (uint32_t i = 0; i < 100; ++i) {
-        handles.push_back(declare(shr_format(u"c%u", i).c_str(), OB_CLASS_KORVOBJECT));
+        handles.push_back(declare(shr_format(u"c%u", i).c_str(), classes::korvobject));
         types.push_back(descriptor(handles[i]));
     }
     ob_class_delete(ctx, ob_class_key(group->id, handles[50]));
@@ -57,7 +58,7 @@ TEST_F(Types, DeletedLeaveTheOthersWhereTheyAre) {
     EXPECT_EQ(ob_get_runtime_class(ctx, group, handles[50]), nullptr);
     EXPECT_EQ(find(u"c50"), OB_NO_CLASS);
     EXPECT_FALSE(types[50]->decl->in_use());
-    EXPECT_NE(declare(u"c50", OB_CLASS_KORVOBJECT), handles[50]);
+    EXPECT_NE(declare(u"c50", classes::korvobject), handles[50]);
     ob_class_delete(ctx, ob_class_key(group->id, handles[50])); // isn't there
 
     uint32_t position = 0;
@@ -75,7 +76,7 @@ TEST_F(Types, DeletedLeaveTheOthersWhereTheyAre) {
 }
 
 TEST_F(Types, AreRenamedWithTheFieldThatNamesThem) {
-    const uint16_t window = declare(u"w_main", OB_CLASS_WINDOW);
+    const uint16_t window = declare(u"w_main", classes::window);
     const OB_CLASS_KEY button =
         ob_class_declare(ctx, group->id, u"CB_Ok", system_types::GRAPHICOBJECT, window);
     ASSERT_NE(ob_key_type(button), OB_NO_CLASS);
@@ -99,7 +100,7 @@ TEST_F(Types, AreRenamedWithTheFieldThatNamesThem) {
 
 TEST_F(Types, DeclaredAtRunTimeNeedAnAncestorThatTheGroupSees) {
     OB_GROUP* other = session.make_group(u"w_base");
-    const uint16_t base = session.declare_class(other, u"w_base", OB_CLASS_WINDOW);
+    const uint16_t base = session.declare_class(other, u"w_base", classes::window);
     const auto declare_heir = [&] {
         return ob_key_type(ob_class_declare_inh(ctx, group->id, u"w_main", other->id, base, OB_NO_CLASS));
     };
@@ -108,18 +109,18 @@ TEST_F(Types, DeclaredAtRunTimeNeedAnAncestorThatTheGroupSees) {
     const uint16_t heir = declare_heir();
     EXPECT_TRUE(ob_is_an_ancestor(ctx, group, heir, other, base, nullptr));
 
-    const uint16_t nested = ob_key_type(ob_class_declare(ctx, group->id, u"m_file", OB_CLASS_MENU, heir));
+    const uint16_t nested = ob_key_type(ob_class_declare(ctx, group->id, u"m_file", classes::menu, heir));
     EXPECT_EQ(find(u"m_file"), nested);
-    EXPECT_EQ(ob_key_type(ob_class_declare(ctx, group->id, u"m_file", OB_CLASS_MENU, heir)), OB_NO_CLASS)
+    EXPECT_EQ(ob_key_type(ob_class_declare(ctx, group->id, u"m_file", classes::menu, heir)), OB_NO_CLASS)
         << "the window has a field of that name";
 }
 
 TEST_F(Types, HaveNames) {
-    const uint16_t main = declare(u"w_main", OB_CLASS_WINDOW);
+    const uint16_t main = declare(u"w_main", classes::window);
     const uint16_t part = declare(u"cb_ok", system_types::GRAPHICOBJECT, main);
     group->entry_name = u"shop::w_main.win";
     EXPECT_EQ(std::u16string_view(ob_class_name(ctx, group->id, part)), u"cb_ok");
-    EXPECT_EQ(std::u16string_view(ob_class_name(ctx, group->id, OB_CLASS_WINDOW)), u"window");
+    EXPECT_EQ(std::u16string_view(ob_class_name(ctx, group->id, classes::window)), u"window");
     EXPECT_EQ(std::u16string_view(ob_class_name(ctx, group->id, OB_STRING)), u"string");
     EXPECT_EQ(ob_class_name(ctx, group->id, 0x8099), nullptr);
     EXPECT_EQ(take(ob_get_full_qualified_typename(ctx, group->id, main)), u"shop::w_main");

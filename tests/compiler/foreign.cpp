@@ -4,6 +4,7 @@
 #include "core/arrays/obarray.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/external/rtexternal.h"
+#include "numbers/classes.h"
 #include "support/script_caller.h"
 
 namespace {
@@ -43,7 +44,7 @@ uint32_t record(COB_THIS* ctx, uint32_t count) {
     if (NAME == 's' || NAME == 'S')
         ot_no_return_val(ctx);
     else if (NAME == 'e')
-        ot_set_return_null(ctx, OB_CLASS_KORVOBJECT);
+        ot_set_return_null(ctx, classes::korvobject);
     else
         ot_set_return_val(ctx, &result);
     return 1;

@@ -2,6 +2,7 @@
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "engine/errors/rterror.h"
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/type_library.h"
@@ -263,9 +264,9 @@ TEST_F(Assignment, AnArrayIsRoundedToTheDeclaredScaleAndEmptiedByNull) {
 
 // x = x.next: the old instance is the only one that holds the new one.
 TEST_F(Assignment, TheNewInstanceIsHeldBeforeTheOldOneGoes) {
-    OBDATA x = variable(OB_CLASS_KORVOBJECT);
-    auto* first = new PlainInstance(ctx, {OB_CLASS_KORVOBJECT});
-    auto* next = new PlainInstance(ctx, {OB_CLASS_KORVOBJECT});
+    OBDATA x = variable(classes::korvobject);
+    auto* first = new PlainInstance(ctx, {classes::korvobject});
+    auto* next = new PlainInstance(ctx, {classes::korvobject});
     ot_assign_lvalue_obinst(ctx, &x, first, 0);
     ot_assign_lvalue_obinst(ctx, &first->fields[0], next, 0);
     EXPECT_EQ(first->rootCount(), 0u) << "script data saves no cycle from the collector";
@@ -281,7 +282,7 @@ TEST_F(Assignment, TheNewInstanceIsHeldBeforeTheOldOneGoes) {
     EXPECT_EQ(next->holderCount(), 1u);
 
     next->on_destroy = [&] { // assigns to the variable that is letting go of it
-        OBDATA text = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, OB_CLASS_KORVOBJECT);
+        OBDATA text = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, classes::korvobject);
         ot_set_lvalue(ctx, OB_NO_GROUP, &x, &text, false);
     };
     ot_assign_lvalue_obinst(ctx, &x, nullptr, 1);

@@ -2,6 +2,7 @@
 #include "core/values/otconvert.h"
 #include "core/values/ottext.h"
 #include "core/values/ottools.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 #include "support/type_library.h"
 
@@ -23,7 +24,7 @@ OBDATA make(COB_THIS* ctx, uint16_t type, const std::string& text) {
     const double real = std::strtod(text.c_str(), nullptr);
     const std::u16string wide = shr_from_utf8(text);
     ShrDecimal decimal{};
-    shr_dec_from_text(&decimal, wide.c_str());
+    std::ignore = shr_dec_from_text(&decimal, wide.c_str());
     switch (type) {
     case OB_LONG:
     case OB_ULONG: return ob_node(static_cast<uint32_t>(word), OB_NEW_LONG, type);
@@ -358,7 +359,7 @@ TEST(Conversion, ClassesFitTheirAncestors) {
     COB_THIS* ctx = session.ctx;
     OB_GROUP* group = session.make_group(u"main");
     OB_GROUP* other = session.make_group(u"other");
-    const uint16_t main = session.declare_class(group, u"main", OB_CLASS_WINDOW);
+    const uint16_t main = session.declare_class(group, u"main", classes::window);
     const uint16_t seen_from_other = session.refer_to(other, group, main);
     const struct {
         uint16_t target;
@@ -366,9 +367,9 @@ TEST(Conversion, ClassesFitTheirAncestors) {
         OT_VERDICT verdict;
         uint32_t conversion;
     } cases[] = {
-        {OB_CLASS_WINDOW, main, OT_FITS, 1},
-        {main, OB_CLASS_WINDOW, OT_FITS, 2},
-        {OB_CLASS_MENU, main, OT_TYPES_DIFFER, 0},
+        {classes::window, main, OT_FITS, 1},
+        {main, classes::window, OT_FITS, 2},
+        {classes::menu, main, OT_TYPES_DIFFER, 0},
         {main, OB_ANY, OT_FITS, 0},
     };
     for (const auto& c : cases) {
@@ -379,7 +380,7 @@ TEST(Conversion, ClassesFitTheirAncestors) {
     }
 
     EXPECT_EQ(ot_class_ref_eq(ctx, group, main, other, seen_from_other), 1u);
-    EXPECT_EQ(ot_class_ref_eq(ctx, group, main, group, OB_CLASS_WINDOW), 0u);
+    EXPECT_EQ(ot_class_ref_eq(ctx, group, main, group, classes::window), 0u);
     EXPECT_EQ(ot_class_ref_eq(ctx, group, main, group, OB_LONG), 0u);
     EXPECT_EQ(ot_class_ref_eq(ctx, group, OB_LONG, other, OB_LONG), 1u);
 }

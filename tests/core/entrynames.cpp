@@ -1,5 +1,6 @@
 #include "core/context/obentryname.h"
 
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
 
@@ -24,7 +25,7 @@ struct EntryNames : testing::Test {
         for (size_t i = 0; i < std::size(records); ++i) {
             records[i].kind = i == 0;
             records[i].name = const_cast<char16_t*>(paths[i]);
-            shr_list_add(ctx->lib_list, &records[i]);
+            EXPECT_TRUE(shr_list_add(ctx->lib_list, &records[i]));
         }
     }
     ~EntryNames() override {
@@ -93,14 +94,14 @@ TEST_F(EntryNames, LeadToDeclarations) {
 
 TEST_F(EntryNames, OfAClassAreCollectedOverTheList) {
     uint32_t count = 0;
-    char16_t** names = ob_get_objnames_of_class(ctx, OB_CLASS_WINDOW, &count);
+    char16_t** names = ob_get_objnames_of_class(ctx, classes::window, &count);
     EXPECT_EQ(taken(names, count), (Names{u"W_a", u"w_a", u"w_b"}));
-    names = ob_get_objnames_of_class_in_lib(ctx, OB_CLASS_APPLICATION, &count, first.path());
+    names = ob_get_objnames_of_class_in_lib(ctx, classes::application, &count, first.path());
     EXPECT_EQ(taken(names, count), (Names{u"app"}));
-    EXPECT_EQ(ob_get_objnames_of_class_in_lib(ctx, OB_CLASS_APPLICATION, &count, second.path()), nullptr);
+    EXPECT_EQ(ob_get_objnames_of_class_in_lib(ctx, classes::application, &count, second.path()), nullptr);
     EXPECT_EQ(count, 0u);
-    EXPECT_EQ(ob_has_object_of_class(ctx, OB_CLASS_PROXY), 1u);
-    EXPECT_EQ(ob_has_object_of_class(ctx, OB_CLASS_USER_OBJECT), 0u);
+    EXPECT_EQ(ob_has_object_of_class(ctx, classes::remoteobject), 1u);
+    EXPECT_EQ(ob_has_object_of_class(ctx, classes::userobject), 0u);
 }
 
 // The names are read once, but a runtime that only borrows the library list leaves nothing in it.

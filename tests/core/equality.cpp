@@ -1,5 +1,6 @@
 #include "core/context/obcurent.h"
 #include "core/values/otquery.h"
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/script_values.h"
 
@@ -149,8 +150,8 @@ TEST(Equality, OfInstancesIsByIdentityUnlessTheyAreStructures) {
     for (const auto& [b, as_structure] : cases) {
         constexpr uint16_t STRUCTURE = ob_with_subkind(OB_NEW_POINTER, OB_CLASS_AUTOMATIC);
         const auto compare = [&](uint16_t flags) {
-            const OBDATA x = ob_node(static_cast<OB_OBJECT*>(&a), flags, OB_CLASS_STRUCTURE);
-            const OBDATA y = ob_node(static_cast<OB_OBJECT*>(b), flags, OB_CLASS_STRUCTURE);
+            const OBDATA x = ob_node(static_cast<OB_OBJECT*>(&a), flags, classes::structure);
+            const OBDATA y = ob_node(static_cast<OB_OBJECT*>(b), flags, classes::structure);
             uint32_t null = 7;
             const uint32_t equal = ot_is_value_eq(session.ctx, &x, &y, &null);
             return verdict(equal, null);

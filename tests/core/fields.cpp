@@ -1,5 +1,6 @@
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/typed_values.h"
@@ -53,7 +54,7 @@ TEST(Fields, AreReadInTheWidthOfTheGetter) {
     BareSession session;
     COB_THIS* ctx = session.ctx;
     auto* instance =
-        new PlainInstance(ctx, {OB_INT, OB_LONG, OB_HANDLE, OB_FLOAT, OB_STRING, OB_CLASS_KORVOBJECT});
+        new PlainInstance(ctx, {OB_INT, OB_LONG, OB_HANDLE, OB_FLOAT, OB_STRING, classes::korvobject});
     ob_set_int_field(ctx, instance, 0, -1);
     EXPECT_EQ(ob_get_int_field(ctx, instance, 0), -1);
     EXPECT_EQ(ob_get_uint_field(ctx, instance, 0), 65535u);

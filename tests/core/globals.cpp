@@ -1,3 +1,4 @@
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
 
@@ -11,7 +12,7 @@ struct Globals : testing::Test {
     const OB_GLBSYM_ENTRY& entry(uint32_t index) { return group->globals->entries[index]; }
     uint32_t add_class(const char16_t* name, uint32_t access, uint16_t handle) {
         return ob_add_glbsym_class(ctx, group, name, OB_GLBSYM_DECLARATION, access, 0, handle,
-                                   OB_CLASS_WINDOW);
+                                   classes::window);
     }
 };
 

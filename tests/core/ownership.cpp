@@ -5,6 +5,7 @@
 #include "core/values/otquery.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/classes.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 #include "support/typed_values.h"
@@ -237,7 +238,7 @@ TEST(SharedTypes, OutliveTheSessionThatSharedThem) {
     parent.reset();
     const SessionLock lock(session.ctx);
     EXPECT_EQ(ob_root_context(session.ctx), session.ctx);
-    EXPECT_EQ(ob_type_reference(session.ctx, session.ctx->sys_group, u"userobject"), OB_CLASS_USER_OBJECT);
+    EXPECT_EQ(ob_type_reference(session.ctx, session.ctx->sys_group, u"userobject"), classes::userobject);
 }
 
 } // namespace

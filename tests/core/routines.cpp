@@ -5,6 +5,7 @@
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "core/values/otconvert.h"
+#include "numbers/classes.h"
 #include "support/plain_instance.h"
 #include "support/script_class.h"
 #include "support/typed_values.h"
@@ -33,7 +34,7 @@ protected:
 } // namespace
 
 TEST_F(Routines, AreToldApartByNameKindAndPrototype) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
+    ScriptClass type(session, group, u"n_main", classes::userobject);
     const uint32_t event = type.declare(u"open", {}, {}, true);
     const uint32_t function = type.declare(u"open", {});
     const uint32_t overload = type.declare(u"open", {{u"n", OB_LONG}});
@@ -68,7 +69,7 @@ TEST_F(Routines, AreToldApartByNameKindAndPrototype) {
 }
 
 TEST_F(Routines, TakeTheirArgumentsOver) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
+    ScriptClass type(session, group, u"n_main", classes::userobject);
     const uint32_t id = type.declare(
         u"f",
         {{u"name", OB_STRING}, {u"number", OB_LONG}, {u"any", OB_ANY}, {u"out", OB_LONG, OB_REF_PACKET}},
@@ -100,7 +101,7 @@ TEST_F(Routines, TakeTheirArgumentsOver) {
 
 // What a read-only argument refers to is neither copied nor freed.
 TEST_F(Routines, BorrowReadOnlyArguments) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
+    ScriptClass type(session, group, u"n_main", classes::userobject);
     const uint32_t id = type.declare(u"f", {{u"name", OB_STRING, OB_REF_READONLY}});
     type.complete();
     OBDATA name = text(ctx, u"abc");
@@ -115,7 +116,7 @@ TEST_F(Routines, BorrowReadOnlyArguments) {
 
 // Whichever argument doesn't fit: all of them are consumed, and no frame stays.
 TEST_F(Routines, RefusedArgumentsAreFreedAllTheSame) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
+    ScriptClass type(session, group, u"n_main", classes::userobject);
     const std::vector<ScriptClass::Variable> parameters = {
         {u"a", OB_STRING}, {u"b", OB_STRING}, {u"c", OB_STRING}};
     const uint32_t id = type.declare(u"f", parameters, {{u"d", OB_STRING}});
@@ -139,7 +140,7 @@ TEST_F(Routines, ReferencesToOtherGroupsAreFollowedToTheEnd) {
     OB_TYPE_DESCRIPT* types[3];
     uint16_t handles[3];
     for (int i = 0; i < 3; ++i) {
-        handles[i] = session.declare_class(groups[i], groups[i]->name_text(), OB_CLASS_FUNCTION_OBJECT);
+        handles[i] = session.declare_class(groups[i], groups[i]->name_text(), classes::function_object);
         types[i] = ob_declared_descriptor(groups[i], handles[i]);
     }
     // The first one refers to the second, that to the third.
@@ -215,7 +216,7 @@ TEST_F(Routines, EventsAreScriptedByAClassOrItsAncestor) {
 // An overloaded function calls itself three levels deep, with its result by reference. The deepest call
 // fails.
 TEST_F(Routines, FailureInARecursionLeavesNothingBehind) {
-    ScriptClass type(session, group, u"n_main", OB_CLASS_USER_OBJECT);
+    ScriptClass type(session, group, u"n_main", classes::userobject);
     const uint32_t event =
         type.declare(u"open", {{u"out", OB_STRING, OB_REF_PACKET}}, {{u"text", OB_STRING}}, true);
     type.declare(u"open", {});

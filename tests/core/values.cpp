@@ -4,6 +4,7 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 #include "support/type_library.h"
 
@@ -111,7 +112,7 @@ TEST(Values, ClassesSayHowVariablesHoldThem) {
         uint16_t type;
         uint16_t flags;
     } classes[] = {
-        {system_types::ACCESSIBLEROLE, 0x0402}, {OB_CLASS_STRUCTURE, 0x0C04}, {OB_CLASS_WINDOW, 0x0C00}};
+        {system_types::ACCESSIBLEROLE, 0x0402}, {classes::structure, 0x0C04}, {classes::window, 0x0C00}};
     for (const auto& c : classes) {
         SCOPED_TRACE(c.type);
         EXPECT_EQ(ot_type_node_flags(ctx, ob_class_key(OB_NO_GROUP, c.type)), c.flags);
@@ -126,7 +127,7 @@ TEST(Values, AutomaticInstancesComeWithTheirVariables) {
     TypeLibrary session;
     COB_THIS* ctx = session.ctx;
     ctx->mode = OB_MODE_MINIMUM;
-    OBDATA variable = declare(ctx, OB_CLASS_STRUCTURE);
+    OBDATA variable = declare(ctx, classes::structure);
     EXPECT_EQ(variable.instance, nullptr);
 
     ctx->mode = OB_MODE_RUN;

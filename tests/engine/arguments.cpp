@@ -143,7 +143,7 @@ TEST_F(Arguments, ResultsLiveInTheReturnSlot) {
 
     // Wide numbers are copied into the slot, wherever they come from.
     ShrDecimal price;
-    shr_dec_from_text(&price, u"12.50");
+    std::ignore = shr_dec_from_text(&price, u"12.50");
     OBDATA decimal = ob_node(ob_dup_dec(ctx, &price), OB_NEW_POINTER, OB_DEC);
     ot_set_return_val(ctx, &decimal);
     EXPECT_EQ(result.node.slot.flags, RT_SLOT_RETURNED);

@@ -3,6 +3,7 @@
 #include "classes/types/obfield.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "numbers/classes.h"
 #include "support/pcode.h"
 
 namespace {
@@ -15,14 +16,14 @@ protected:
     const char16_t* library = u"engine_module.dll";
     std::deque<ScriptClass> classes;
 
-    External() { shr_set_code_page(932); }
+    External() { EXPECT_TRUE(shr_set_code_page(932)); }
     ~External() override { rt_free_dll_modules(ctx); }
 
     // A script that declares "name(types) type", calls it with what `pushes` leaves and returns the result.
     PcodeSession::Routine caller(const std::string& head, const char16_t* alias, const std::string& locals,
                                  const std::string& pushes, uint32_t more = 0) {
         ScriptClass& owner = classes.emplace_back(
-            session, group, shr_format(u"c%u", uint32_t(classes.size())).c_str(), OB_CLASS_KORVOBJECT);
+            session, group, shr_format(u"c%u", uint32_t(classes.size())).c_str(), classes::korvobject);
         const DeclaredRoutine declared(ctx, group, head);
         const std::vector<OB_ARGUMENT> types = parameters(ctx, group, declared);
         OB_ROUTINE_ENTRY* entry;
@@ -200,8 +201,8 @@ TEST_F(External, TextsMayChangePlacesInAnArray) {
 class Structures : public External {
 protected:
     enum { KIND, ORIGIN, AREA, CORNERS, NAME, CODE, SERIAL };
-    ScriptClass point{session, group, u"point", OB_CLASS_STRUCTURE};
-    ScriptClass shape{session, group, u"shape", OB_CLASS_STRUCTURE};
+    ScriptClass point{session, group, u"point", classes::structure};
+    ScriptClass shape{session, group, u"shape", classes::structure};
     OBDATA variable = {};
     static inline std::vector<uint32_t> updated;
 

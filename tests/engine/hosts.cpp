@@ -7,6 +7,7 @@
 #include "engine/external/rtexternal.h"
 #include "groups/loading/obcollect.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/services/shr_service.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
@@ -76,7 +77,7 @@ TEST_F(Hosts, AreToldOfClassesAndTheirSlots) {
     ASSERT_TRUE(rtGetClassDescrip(ctx, key(u"s_point"), &described, &system_class));
     EXPECT_EQ(described.name, std::u16string(u"s_point"));
     EXPECT_TRUE(described.is_automatic && described.is_global_automatic);
-    EXPECT_EQ(system_class, OB_CLASS_STRUCTURE);
+    EXPECT_EQ(system_class, classes::structure);
     ASSERT_TRUE(rtGetClassDescrip(ctx, key(u"n_base"), &described, &system_class));
     EXPECT_FALSE(described.is_automatic || described.is_global_automatic);
     EXPECT_EQ(system_class, system_type(u"nonvisualobject"));

@@ -3,6 +3,7 @@
 #include "engine/errors/rttry.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "numbers/classes.h"
 #include "shr/services/shr_service.h"
 #include "support/pcode.h"
 
@@ -13,7 +14,7 @@ namespace {
 // Two classes of exceptions, the second an heir of the first, and a class of things with a name.
 class Loop : public testing::Test, public PcodeSession {
 protected:
-    ScriptClass failure{*this, group, u"failure", OB_CLASS_KORVOBJECT};
+    ScriptClass failure{*this, group, u"failure", classes::korvobject};
 
     Loop() {
         ::declare_field(ctx, failure, u"name", OB_STRING);
@@ -210,7 +211,7 @@ TEST_F(Loop, TheStopFlagEndsEndlessLoops) {
 }
 
 TEST_F(Loop, EndlessRecursionIsAnError) {
-    ScriptClass type(*this, group, u"endless", OB_CLASS_KORVOBJECT);
+    ScriptClass type(*this, group, u"endless", classes::korvobject);
     const Routine again = define(type, "again() long", "", "RETURN");
     add(type, "endless");
     symbols["again"] =

@@ -3,6 +3,7 @@
 #include "engine/instructions/sfhandler.h"
 #include "engine/operators/otany.h"
 #include "host/run/fnsession.h"
+#include "numbers/classes.h"
 #include "support/pcode.h"
 
 namespace {
@@ -113,8 +114,8 @@ protected:
     PcodeSession session;
     COB_THIS* ctx = session.ctx;
     OB_GROUP* group = session.group;
-    ScriptClass point{session, group, u"point", OB_CLASS_STRUCTURE};
-    ScriptClass type{session, group, u"code", OB_CLASS_KORVOBJECT};
+    ScriptClass point{session, group, u"point", classes::structure};
+    ScriptClass type{session, group, u"code", classes::korvobject};
     uint32_t number = 0, names = 0, stale = 0; // references of field records
 
     Objects() {
@@ -230,7 +231,7 @@ TEST_F(Objects, InDevelopmentTheFieldsOfANewerClassAreFoundByName) {
     EXPECT_EQ(read("stale").result, "0");
 
     OB_GROUP* user = session.make_group(u"user");
-    ScriptClass reader(session, user, u"user", OB_CLASS_KORVOBJECT);
+    ScriptClass reader(session, user, u"user", classes::korvobject);
     reader.complete();
     group->modified_time = user->ancestor_time + 1;
     OB_OBJECT* instance = session.create(type);
@@ -320,7 +321,7 @@ TEST_F(Objects, AnyValuesBecomeInstancesOfTheDeclaredClass) {
     const std::string y = "; PUSH_CONST_REF y; DOT 0";
     check(session, "code o, code none, point p, long grid[1 to 1, 1 to 2]", make_o,
           {
-              {"PUSH_LOCAL_VAR o; CNV_ANY_TO_OBJECT 1 " + std::to_string(OB_CLASS_KORVOBJECT) +
+              {"PUSH_LOCAL_VAR o; CNV_ANY_TO_OBJECT 1 " + std::to_string(classes::korvobject) +
                    "; PUSH_LOCAL_VAR o; EQ_ANY",
                "1"},
               {"PUSH_LOCAL_VAR o; PUSH_LOCAL_VAR none; EQ_ANY", "0"},
@@ -346,7 +347,7 @@ TEST_F(Objects, TheCheckOfCompiledCodePassesAncestorsToo) {
         return rt_take_error(ctx);
     };
     const OBDATA instance = ob_node(session.create(type), OB_NEW_POINTER, type.handle);
-    EXPECT_EQ(error(instance, OB_CLASS_KORVOBJECT), 0u);
+    EXPECT_EQ(error(instance, classes::korvobject), 0u);
     EXPECT_EQ(error(instance, child.handle), 0u);
     EXPECT_EQ(error(instance, point.handle), 20519u);
     EXPECT_EQ(error(ob_node(nullptr, OB_NEW_POINTER, type.handle), point.handle), 0u);

@@ -9,6 +9,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "numbers/classes.h"
 #include "shr/values/shr_scan.h"
 #include "support/pcode.h"
 #include "support/plain_instance.h"
@@ -388,8 +389,8 @@ TEST(Operators, StructuresAreEqualByTheirFieldsAndOtherInstancesByIdentity) {
     for (OB_OBJECT*& variable : variables)
         variable->insertReference(&variable, OB_HOLDER_ROOT);
     const auto equal = [&](PlainInstance& other, uint32_t subkind) {
-        machine.push(data(OB_CLASS_KORVOBJECT, &a));
-        machine.push(ob_node(&other, ob_with_subkind(OB_NEW_POINTER, subkind), OB_CLASS_KORVOBJECT));
+        machine.push(data(classes::korvobject, &a));
+        machine.push(ob_node(&other, ob_with_subkind(OB_NEW_POINTER, subkind), classes::korvobject));
         machine.run("EQ_OBINST");
         return told(sf_pop(machine.ctx)->node);
     };
@@ -517,10 +518,10 @@ TEST(Assignments, CompoundOnesAndSteps) {
 TEST(Assignments, AnInstanceThatIsReplacedEndsWhileTheOperandsAreStillOnTheStack) {
     Machine machine;
     COB_THIS* const ctx = machine.ctx;
-    OBDATA variable = data(OB_CLASS_KORVOBJECT, nullptr);
+    OBDATA variable = data(classes::korvobject, nullptr);
     const auto assign = [&](OB_OBJECT* instance) {
-        machine.push(data(OB_CLASS_KORVOBJECT, &variable));
-        machine.push(data(OB_CLASS_KORVOBJECT, instance));
+        machine.push(data(classes::korvobject, &variable));
+        machine.push(data(classes::korvobject, instance));
         machine.run("ASSIGN_OBINST 0");
     };
     auto* first = new PlainInstance(ctx, {});
@@ -658,8 +659,8 @@ protected:
     }
 
     PcodeSession session;
-    ScriptClass invoice{session, session.group, u"invoice", OB_CLASS_KORVOBJECT};
-    ScriptClass other{session, session.group, u"other", OB_CLASS_KORVOBJECT};
+    ScriptClass invoice{session, session.group, u"invoice", classes::korvobject};
+    ScriptClass other{session, session.group, u"other", classes::korvobject};
 };
 
 TEST_F(Invoice, IsSummedToldAndStored) {

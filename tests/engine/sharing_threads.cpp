@@ -4,6 +4,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/classes.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 
@@ -117,7 +118,7 @@ struct Sharer : RunningSession {
     }
 
     OB_GROUP* group(const char16_t* name) const {
-        return ob_group_data(ctx, ob_group_reference(ctx, nullptr, name, OB_CLASS_USER_OBJECT));
+        return ob_group_data(ctx, ob_group_reference(ctx, nullptr, name, classes::userobject));
     }
 
     std::string run(const OB_GROUP* work, uint32_t first) {

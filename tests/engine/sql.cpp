@@ -1,4 +1,5 @@
 // The opcodes of embedded SQL, with a recorder in the place of the functions behind them.
+#include "numbers/classes.h"
 #include "support/sql_recorder.h"
 
 #include "support/pcode.h"
@@ -31,7 +32,7 @@ protected:
     }
 
     std::string object(const char16_t* name) {
-        ScriptClass& type = classes.emplace_back(session, session.group, name, OB_CLASS_KORVOBJECT);
+        ScriptClass& type = classes.emplace_back(session, session.group, name, classes::korvobject);
         type.complete();
         EXPECT_EQ(ob_build_instance_image(ctx, session.group, type.handle), 0u);
         const std::string variable = "the_" + shr_to_utf8(name);

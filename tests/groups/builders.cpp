@@ -1,11 +1,13 @@
 // Executables, delivered libraries, reports and generated classes, from real sources.
+#include "core/context/kxcounted.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obdeliver.h"
 #include "groups/building/obexecutable.h"
 #include "groups/building/obinterface.h"
 #include "groups/loading/obprepare.h"
 #include "groups/reports/obreport.h"
-#include "h/kxmethod.h"
+#include "kxi.h"
+#include "numbers/classes.h"
 #include "support/source_library.h"
 
 #include <fstream>
@@ -52,10 +54,12 @@ Names entries_of(const std::u16string& path) {
     Names names;
     ShrLibrary* library = shr_lib_open(path.c_str(), ShrLibMode::Read);
     const auto add = [](const ShrLibEntry& entry, void* data) {
-        return static_cast<Names*>(data)->push_back(entry.name), true;
+        static_cast<Names*>(data)->push_back(entry.name);
+        return true;
     };
-    if (library)
-        shr_lib_enumerate(library, u".*", add, &names);
+    if (library) {
+        EXPECT_EQ(shr_lib_enumerate(library, u".*", add, &names), 0);
+    }
     shr_lib_close(library);
     return names;
 }
@@ -158,8 +162,8 @@ TEST_F(Builders, CallsLandInASessionThatNumbersGroupsItself) {
     const char16_t* libraries[] = {output.c_str(), second.path()};
     ob_set_liblist(other.ctx, libraries, 2, false);
     ob_open_typedef_group(other.ctx, u"kxvm126.dll", u"_typedef.grp", 0);
-    ob_group_reference(other.ctx, nullptr, u"n_m", OB_CLASS_USER_OBJECT);
-    const uint32_t application = ob_group_reference(other.ctx, nullptr, u"app", OB_CLASS_APPLICATION);
+    ob_group_reference(other.ctx, nullptr, u"n_m", classes::userobject);
+    const uint32_t application = ob_group_reference(other.ctx, nullptr, u"app", classes::application);
     EXPECT_EQ(other.call_main(ob_class_reference(other.ctx, application, u"app")), 22);
 }
 
@@ -168,7 +172,7 @@ TEST_F(Builders, DynamicLibrariesStayOutsideAndAreFoundBeside) {
     compile(first, {APPLICATION[0], APPLICATION[1]});
     OB_BUILD_LIBRARY dynamic = {1, second.path()};
     ShrList* libraries = shr_list_create(heap, SHR_BASE_POOL);
-    shr_list_add(libraries, &dynamic);
+    EXPECT_TRUE(shr_list_add(libraries, &dynamic));
     record.libraries = libraries;
     ctx->flags |= OB_FLAG_NO_TRACE;
     EXPECT_TRUE(build());
@@ -228,9 +232,9 @@ TEST_F(Builders, DamagedInformationIsRefused) {
 TEST_F(Builders, ALauncherBringsItsWindowsWithTheirResources) {
     compile(first, APPLICATION);
     compile(second, {{u"w_main.win", WINDOW}});
-    OB_LAUNCHER_OBJECT window = {second.path(), u"w_main", 0, OB_CLASS_WINDOW};
+    OB_LAUNCHER_OBJECT window = {second.path(), u"w_main", 0, classes::window};
     ShrList* objects = shr_list_create(heap, SHR_BASE_POOL);
-    shr_list_add(objects, &window);
+    EXPECT_TRUE(shr_list_add(objects, &window));
     file("main.ico", "icon");
     EXPECT_FALSE(ob_create_launcher(ctx, &record, objects));
     EXPECT_EQ(take_messages(), Names{shr_format(kx_message(25902), u"logo.bmp") +
@@ -361,11 +365,11 @@ TEST_F(Builders, ReportsListWhatIsReferredTo) {
     compile(second,
             {{u"u_list.udo", user_object("u_list", "string dataobject = \"d_list\"\nn_z z", "rowboard")}});
     EXPECT_EQ(take(ob_create_appl_report(ctx)), "app:4086(n_z:4085(f_two:407D(n_m:4085)) f_two:407D)");
-    EXPECT_EQ(take(ob_create_object_report(ctx, second.path(), u"u_list", OB_CLASS_USER_OBJECT)),
+    EXPECT_EQ(take(ob_create_object_report(ctx, second.path(), u"u_list", classes::userobject)),
               "u_list:4085(n_z:4085 d_list:408F)");
     ob_lib_entry_delete_all(ctx, first.path(), u"n_m.udo");
     ob_liblist_clear_dirs(ctx);
-    EXPECT_EQ(take(ob_create_object_report(ctx, first.path(), u"f_two", OB_CLASS_FUNCTION_OBJECT)),
+    EXPECT_EQ(take(ob_create_object_report(ctx, first.path(), u"f_two", classes::function_object)),
               "f_two:407D(?n_m:C000)");
     EXPECT_EQ(take_messages(), Names{});
 }
@@ -440,15 +444,10 @@ TEST_F(Builders, AProxyClassHasThePublicFace) {
 }
 
 TEST_F(Builders, InterfaceClassesGoIntoALibraryOfTheirOwn) {
-    struct Definition final : KXIClassDef {
-        explicit Definition(COB_THIS* ctx) : KXIClassDef(ctx) {}
-        int32_t GetName(ShrString** name) override { return shr_string_create(u"n_shop", name); }
-        int32_t QueryInterface(const KX_GUID&, void**) override { return KX_NO_INTERFACE; }
-        uint32_t AddRef() override { return 1; }
-        uint32_t Release() override { return 1; }
-    } shop(ctx);
-    KXIClassDef* const definitions[] = {&shop};
     compile(first, SHOP);
+    KXIClassDef* definitions[1];
+    ASSERT_EQ(OBFindClassDefinition(ctx, nullptr, u"n_shop", definitions), 0);
+    const Counted shop(definitions[0]);
     LibraryFile faces;
     faces.add({u"other.xxy"});
     for (const bool replace : {false, false, true}) {

@@ -1,5 +1,6 @@
 #include "groups/loading/obcollect.h"
 
+#include "numbers/classes.h"
 #include "os/os_thread.h"
 #include "support/group_library.h"
 #include "support/script_session.h"
@@ -10,7 +11,7 @@ namespace {
 void link(COB_THIS* ctx, OB_OBJECT* from, OB_OBJECT* to) {
     OBDATA* field = ob_get_field_data(ctx, from, ob_get_no_fields(ctx, from) - 1);
     field->instance = to;
-    ob_insert_local_inst_ref_dbg(ctx, to, &field->instance, "", 0);
+    ob_insert_local_inst_ref_dbg(ctx, to, &field->instance);
 }
 
 class Collector : public ::testing::Test {
@@ -98,11 +99,11 @@ TEST(GroupCollector, ACycleTakesItsGroupsAlong) {
     GroupSession session(library.path());
     COB_THIS* const ctx = session.ctx;
     const auto object = [&](const char16_t* entry) {
-        return GroupBuilder(ctx, library.path(), entry, OB_CLASS_WINDOW);
+        return GroupBuilder(ctx, library.path(), entry, classes::window);
     };
     const uint32_t base = object(u"w_base.win").save();
     GroupBuilder heir = object(u"w_node.win").inherit(u"w_base");
-    heir.add_field(u"next", OB_CLASS_KORVOBJECT);
+    heir.add_field(u"next", classes::korvobject);
     heir.finish_fields();
     const uint32_t node = heir.save();
     const uint32_t locked = object(u"w_locked.win").save();

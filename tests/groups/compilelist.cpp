@@ -1,5 +1,6 @@
 #include "groups/building/obcmplist.h"
 
+#include "numbers/classes.h"
 #include "support/group_library.h"
 
 #include <algorithm>
@@ -16,13 +17,13 @@ protected:
 
     CompileList() {
         ob_set_default_appl(ctx, library.path(), u"shop");
-        object(u"shop.apl", OB_CLASS_APPLICATION).save();
+        object(u"shop.apl", classes::application).save();
         object(u"w_c.win").save();
         object(u"w_b.win").inherit(u"w_c").save();
         object(u"w_a.win").inherit(u"w_b").save();
     }
 
-    GroupBuilder object(const char16_t* entry, uint16_t system_class = OB_CLASS_WINDOW) {
+    GroupBuilder object(const char16_t* entry, uint16_t system_class = classes::window) {
         return {ctx, library.path(), entry, system_class};
     }
 
@@ -79,8 +80,8 @@ TEST_F(CompileList, AnAncestorToCompileComesFirst) {
 }
 
 TEST_F(CompileList, ReferencesCountByTheirKind) {
-    object(u"f_new.fun", OB_CLASS_FUNCTION_OBJECT).save(3000, 3000);
-    object(u"shop.apl", OB_CLASS_APPLICATION).save(3000, 3000);
+    object(u"f_new.fun", classes::function_object).save(3000, 3000);
+    object(u"shop.apl", classes::application).save(3000, 3000);
     object(u"w_built_in.win").refer_to(u"SQLCA", OB_GLBSYM_VAR).refer_to(u"menu", OB_GLBSYM_CLASS).save();
     object(u"w_caller.win").refer_to(u"f_new", OB_GLBSYM_FUNC).save();
     object(u"w_distant.win").refer_to(u"w_gone", OB_GLBSYM_CLASS, 3).save();
@@ -125,7 +126,7 @@ TEST_F(CompileList, RebuildsDeleteOnlyWhatHasASource) {
 TEST_F(CompileList, HierarchiesHaveAncestorsFirst) {
     object(u"w_d.win").refer_to(u"w_a", OB_GLBSYM_CLASS, 0).save(); // the ancestor of one of its controls
     uint32_t count;
-    OB_HIERLIST_ITEM* items = ob_build_hierarchy_list(ctx, &count, OB_CLASS_WINDOW);
+    OB_HIERLIST_ITEM* items = ob_build_hierarchy_list(ctx, &count, classes::window);
     std::u16string all;
     for (const OB_HIERLIST_ITEM& item : std::span(items, count)) {
         all += shr_format(u"%s:%d ", item.name, item.parent);

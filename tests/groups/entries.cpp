@@ -1,6 +1,7 @@
 #include "groups/storage/obentry.h"
 
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
 
@@ -93,7 +94,7 @@ OB_GROUP* make_golden_group(BareSession& session) {
     shared->lookup->entries[s].node.text = shr_str_dup(ctx->heap, u"a value", group->subpool);
 
     ob_add_glbsym_var(ctx, group, u"sqlca", OB_GLBSYM_DECLARATION, 0x4081, 0);
-    ob_add_glbsym_class(ctx, group, u"w_a", OB_GLBSYM_DECLARATION, 2, 0, 0x8001, OB_CLASS_WINDOW);
+    ob_add_glbsym_class(ctx, group, u"w_a", OB_GLBSYM_DECLARATION, 2, 0, 0x8001, classes::window);
     ob_add_glbsym_func(ctx, group, u"f_b", OB_GLBSYM_REFERENCE, 0x8003, 0xFFFF);
 
     constexpr uint8_t SIZES[OB_CONST_KINDS] = {4, 2, 4, 4, 8, 16, 12, 12, 12, 64, 2, 6,

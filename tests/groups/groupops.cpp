@@ -2,6 +2,7 @@
 #include "engine/errors/rterror.h"
 #include "groups/loading/oblink.h"
 #include "groups/loading/obproject.h"
+#include "numbers/classes.h"
 #include "support/group_library.h"
 
 namespace {
@@ -13,7 +14,7 @@ protected:
     GroupSession session{{library.path(), other.path()}};
     COB_THIS* const ctx = session.ctx;
 
-    GroupBuilder window(const char16_t* entry) { return {ctx, library.path(), entry, OB_CLASS_WINDOW}; }
+    GroupBuilder window(const char16_t* entry) { return {ctx, library.path(), entry, classes::window}; }
     std::u16string entry_of(uint32_t id) { return ob_group_slot(ctx, id)->entry_name; }
 };
 
@@ -44,7 +45,7 @@ TEST_F(GroupOps, RenamingSparesAnEntryThatFailsToLoad) {
 
     EXPECT_EQ(ob_rename_group(ctx, id, u"w_sound"), 1u);
     EXPECT_EQ(std::u16string(ob_get_group_name(ctx, id)), u"w_sound");
-    EXPECT_EQ(ob_group_reference(ctx, nullptr, u"w_sound", OB_CLASS_WINDOW), id);
+    EXPECT_EQ(ob_group_reference(ctx, nullptr, u"w_sound", classes::window), id);
     EXPECT_EQ(ob_group_slot(ctx, sound)->entry_name, nullptr);
 }
 
@@ -56,7 +57,7 @@ TEST_F(GroupOps, SavesElsewhereOrSaysThatItFailed) {
     EXPECT_EQ(ob_restore_group(ctx, id), 1u);
     EXPECT_TRUE(ob_group_data(ctx, id)->flags & OB_GROUP_IS_WINDOW);
 
-    EXPECT_EQ(ob_delete_group_with_name(ctx, other.path(), u"w_one", OB_CLASS_WINDOW), 1u);
+    EXPECT_EQ(ob_delete_group_with_name(ctx, other.path(), u"w_one", classes::window), 1u);
     EXPECT_TRUE(other.entries().empty());
     EXPECT_EQ(ob_group_data(ctx, id), nullptr);
 }
@@ -117,7 +118,7 @@ protected:
                               .refer_to(u"w_far", OB_GLBSYM_CLASS)
                               .refer_to(u"w_none", OB_GLBSYM_CLASS)
                               .save();
-    const uint32_t far = GroupBuilder(ctx, other.path(), u"w_far.win", OB_CLASS_WINDOW).save();
+    const uint32_t far = GroupBuilder(ctx, other.path(), u"w_far.win", classes::window).save();
 
     OB_GLBSYM_ENTRY* reference(uint32_t id, const char16_t* name) {
         const OB_GROUP* group = ob_group_data(ctx, id);
@@ -150,7 +151,7 @@ TEST_F(Link, BeforeARunResolvesOneGroup) {
 TEST_F(Link, InABuildFollowsAllReferences) {
     OB_BUILD_LIBRARY shipped = {1, other.path()};
     ShrList* libraries = shr_list_create(ctx->heap, ctx->session_subpool);
-    shr_list_add(libraries, &shipped);
+    EXPECT_TRUE(shr_list_add(libraries, &shipped));
     ctx->build_libraries = libraries;
     ob_set_mode(ctx, OB_MODE_BUILD);
     const auto as_linked = [&](const char16_t* name) {

@@ -6,6 +6,8 @@
 #include "engine/errors/rterror.h"
 #include "groups/loading/obprepare.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
+#include "numbers/slots.h"
 #include "support/group_library.h"
 #include "support/memory_groups.h"
 
@@ -25,10 +27,10 @@ struct Family {
 
     Family() {
         GroupSession session({heirs.path(), base.path()});
-        GroupBuilder ancestor(session.ctx, base.path(), BASE, OB_CLASS_USER_OBJECT);
+        GroupBuilder ancestor(session.ctx, base.path(), BASE, classes::userobject);
         ancestor.add_shared_text(u"ss_greeting", u"Hello");
         ancestor.save();
-        GroupBuilder(session.ctx, heirs.path(), HEIR, OB_CLASS_USER_OBJECT).inherit(u"u_base").save();
+        GroupBuilder(session.ctx, heirs.path(), HEIR, classes::userobject).inherit(u"u_base").save();
     }
 };
 
@@ -112,7 +114,7 @@ TEST(Loader, LeavesASlotForObjectsWithoutCode) {
     LibraryFile library;
     GroupSession session(library.path());
     library.write(session.ctx, u"w_source.win", [&] {
-        const OB_STORED_PREAMBLE preamble = {OB_GROUP_VERSION, OB_CLASS_WINDOW, 0};
+        const OB_STORED_PREAMBLE preamble = {OB_GROUP_VERSION, classes::window, 0};
         ob_write(session.ctx, &preamble, sizeof preamble);
     });
     EXPECT_EQ(session.load(library, u"w_source.win"), nullptr);
@@ -142,7 +144,7 @@ TEST(Loader, DiscardsWhatHasNoAncestor) {
 TEST(Loader, GivesNoHalfGroupForAWholeOne) {
     LibraryFile library;
     GroupSession session(library.path());
-    GroupBuilder unfinished(session.ctx, library.path(), BASE, OB_CLASS_USER_OBJECT);
+    GroupBuilder unfinished(session.ctx, library.path(), BASE, classes::userobject);
     unfinished.group->set_build_state(OB_BUILD_PARTIAL);
     const uint32_t id = unfinished.save();
     ob_clear_unlocked_groups(session.ctx);
@@ -191,9 +193,10 @@ TEST(Loader, KeepsAWindowWorkingWhileTheListChanges) {
 
 // As the generated code of the group w_native has it; the test's program is its library.
 extern "C" KX_API void getVtableInfo_w_native(COB_THIS*, uint32_t, const OB_VTABLE_INFO** out) {
-    static constexpr OB_VTABLE_FUNC FUNCTIONS[] = {{OB_DESTROY_EVENT, [](COB_THIS* ctx, uint32_t) {
-                                                        return ++ctx->exit_code;
-                                                    }}};
+    static constexpr OB_VTABLE_FUNC FUNCTIONS[] = {
+        {slots::korvobject::on_destroy, [](COB_THIS* ctx, uint32_t) {
+             return ++ctx->exit_code;
+         }}};
     static constexpr OB_VTABLE_CLASS CLASSES[] = {{0x8000, 1, 0}};
     static constexpr OB_VTABLE_INFO INFO = {FUNCTIONS, 1, CLASSES, 1};
     *out = &INFO;
@@ -203,7 +206,7 @@ TEST(Loader, BindsMachineCode) {
     const Family family;
     FamilySession session(family);
     COB_THIS* const ctx = session.ctx;
-    GroupBuilder(ctx, family.base.path(), u"w_native.win", OB_CLASS_WINDOW).save();
+    GroupBuilder(ctx, family.base.path(), u"w_native.win", classes::window).save();
     ob_clear_unlocked_groups(ctx);
     ctx->code_kind = 1;
     ctx->errors_to_caller = 1;
@@ -228,7 +231,7 @@ TEST(Loader, RebuildsHeirsOfNewerAncestors) {
     }
     {
         FamilySession session(family);
-        GroupBuilder ancestor(session.ctx, family.base.path(), BASE, OB_CLASS_USER_OBJECT);
+        GroupBuilder ancestor(session.ctx, family.base.path(), BASE, classes::userobject);
         ob_type_init_process(session.ctx, ancestor.group, ancestor.main_class, false);
         ancestor.add_routine(u"of_new", false, {}, {0});
         ancestor.finish_routines();

@@ -2,6 +2,7 @@
 
 #include "classes/types/obancest.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "support/group_library.h"
 
 #include <atomic>
@@ -39,7 +40,7 @@ private:
     static void make(COB_THIS* ctx, const LibraryFile& library, const char16_t* name,
                      const char16_t* ancestor) {
         const std::u16string entry = std::u16string(name) + u".udo";
-        GroupBuilder type(ctx, library.path(), entry.c_str(), OB_CLASS_USER_OBJECT);
+        GroupBuilder type(ctx, library.path(), entry.c_str(), classes::userobject);
         if (ancestor)
             type.inherit(ancestor);
         uint32_t error;

@@ -1,6 +1,7 @@
 // What a build has to compile after a change, told from groups that the compiler has made.
 #include "core/context/obentryname.h"
 #include "groups/building/obcmplist.h"
+#include "numbers/classes.h"
 #include "support/source_library.h"
 
 namespace {
@@ -71,7 +72,7 @@ TEST_F(Rebuilds, FullOnesLeaveNothingToDo) {
 
 TEST_F(Rebuilds, HierarchiesTellAncestorsFromClassesInUse) {
     uint32_t count;
-    OB_HIERLIST_ITEM* items = ob_build_hierarchy_list(ctx, &count, OB_CLASS_USER_OBJECT);
+    OB_HIERLIST_ITEM* items = ob_build_hierarchy_list(ctx, &count, classes::userobject);
     std::u16string tree;
     for (const OB_HIERLIST_ITEM& item : std::span(items, count))
         tree += item.name +

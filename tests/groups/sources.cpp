@@ -9,6 +9,7 @@
 #include "groups/loading/oborphan.h"
 #include "groups/loading/obversion2.h"
 #include "groups/storage/obgroupio.h"
+#include "numbers/slots.h"
 #include "support/source_library.h"
 
 namespace {
@@ -163,7 +164,7 @@ TEST_F(SourceEntries, OfInheritedEventsComeAndGo) {
     EXPECT_EQ(store(ob_init_source, "", ob_key_group(heir)), 1u);
     EXPECT_EQ(owner(), group(u"n_all")->id) << "the deleted script hides the ancestor's";
     save_and_unload(u"n_heir");
-    EXPECT_EQ(text(ob_get_routine_src(ctx, key(u"n_heir"), OB_CREATE_EVENT)),
+    EXPECT_EQ(text(ob_get_routine_src(ctx, key(u"n_heir"), slots::korvobject::on_create)),
               u"on n_heir.create\r\nend on\r\n");
     EXPECT_EQ(ob_decl_and_store_routine_src(ctx, key(u"n_heir"), u"paid", nullptr, 0, nullptr, nullptr, 0),
               1u);

@@ -89,9 +89,9 @@ protected:
             << shr_to_utf8(ob_cm_error_report(session.ctx));
         const std::u16string info = ob_store_exe_info({true, u"app.apl", {}, {u"_typedef.grp"}});
         ShrLibrary* library = shr_lib_open(file.path(), ShrLibMode::Update);
-        shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr);
+        EXPECT_EQ(shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr), 0);
         shr_lib_write(library, info.data(), static_cast<uint32_t>(info.size() * sizeof(char16_t)));
-        shr_lib_close_entry(library);
+        EXPECT_EQ(shr_lib_close_entry(library), 0);
         shr_lib_close(library);
     }
 

@@ -82,11 +82,11 @@ TEST_F(Lists, InsertingLeavesTheCursor) {
     fill("bd");
     EXPECT_EQ(shr_list_find(list, letter('d')), letter('d'));
     const ShrListCursor on_d = shr_list_save_cursor(list);
-    shr_list_insert(list, letter('c'));
+    EXPECT_TRUE(shr_list_insert(list, letter('c')));
     EXPECT_EQ(shr_list_current(list), letter('d'));
     EXPECT_EQ(shr_list_find(list, letter('z')), nullptr);
-    shr_list_insert(list, letter('e'));
-    shr_list_add_first(list, letter('a'));
+    EXPECT_TRUE(shr_list_insert(list, letter('e')));
+    EXPECT_TRUE(shr_list_add_first(list, letter('a')));
     EXPECT_EQ(word(), "abcde");
     shr_list_restore_cursor(list, on_d);
     EXPECT_EQ(shr_list_replace_current(list, letter('x')), letter('d'));
@@ -121,7 +121,7 @@ TEST_F(Lists, SortingIsStableAndAlwaysEnds) {
         };
 
         for (Card& card : cards)
-            shr_list_add(list, &card);
+            EXPECT_TRUE(shr_list_add(list, &card));
         shr_list_sort(list, compare_cards, nullptr);
         std::vector<Card> sorted;
         while (void* element = shr_list_next(list))

@@ -85,7 +85,7 @@ TEST_F(Files, WritersAtOnceLoseNothing) {
                shr_profile_write("a.ini", {u"s", name_of(number)}, u"1") &&
                shr_settings_set(u"root\\key", name_of(number), {ShrSettingType::Text, "1"});
     };
-    shr_open_file(u"a.ini", SHR_OPEN_CREATE);
+    std::ignore = shr_open_file(u"a.ini", SHR_OPEN_CREATE);
     std::vector<pid_t> writers;
     for (int writer = 0; writer < WRITERS; ++writer) {
         writers.push_back(start([&] {

@@ -271,14 +271,14 @@ TEST_F(Library, AKilledWriterLeavesTheOldOrTheNewEntry) {
 }
 
 TEST_F(Library, AKilledCreatorLeavesNoneOrAnEmptyLibrary) {
-    kill_at_each_step([&] { shr_lib_create(path().c_str(), u"new"); },
+    kill_at_each_step([&] { std::ignore = shr_lib_create(path().c_str(), u"new"); },
                       [&] {
                           const int32_t again = shr_lib_create(path().c_str(), u"new");
                           EXPECT_TRUE(again == 0 || again == SHR_LIB_EXISTS);
                           EXPECT_EQ(list(u".*"), "");
                       });
     write_file(path_, "program");
-    kill_at_each_step([&] { shr_lib_append(path().c_str(), u"new"); },
+    kill_at_each_step([&] { std::ignore = shr_lib_append(path().c_str(), u"new"); },
                       [&] {
                           const int32_t again = shr_lib_append(path().c_str(), u"new");
                           EXPECT_TRUE(again == 0 || again == SHR_LIB_EXISTS);
@@ -422,7 +422,7 @@ TEST_F(Library, DamageIsFoundAndHarmless) {
         const std::string first = load(library, u"first");
         const std::string second = load(library, u"second");
         if (library) {
-            shr_lib_enumerate(
+            std::ignore = shr_lib_enumerate(
                 library, u".*", [](const ShrLibEntry&, void*) { return true; }, nullptr);
             shr_lib_close(library);
         }
@@ -482,7 +482,7 @@ TEST_F(Library, DamageIsFoundAndHarmless) {
             if (ShrLibrary* library = shr_lib_open(path().c_str(), ShrLibMode::Update)) {
                 load(library, u"first");
                 load(library, u"second");
-                shr_lib_delete_entry(library, u"first");
+                EXPECT_EQ(shr_lib_delete_entry(library, u"first"), 0);
                 shr_lib_close(library);
             }
         }

@@ -159,11 +159,11 @@ TEST_F(Trace, WithoutATraceLinesGoNowhereUnlessTheProcessTraces) {
     shr_trace_select(trace);
     shr_trace_printf(0, u"to the trace");
     shr_trace_switch = 0;
-    shr_report_internal_error(u"Bad state", "source", 12);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              " 500  to standard error\nInternal error: Bad state (source, line 12)\n");
-    EXPECT_EQ(lines,
-              (std::vector<std::u16string>{u"to the trace", u"Internal error: Bad state (source, line 12)"}));
+    const std::string report =
+        "Internal error: Bad state (trace.cpp, line " + std::to_string(__LINE__ + 1) + ")";
+    shr_report_internal_error(u"Bad state");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), " 500  to standard error\n" + report + "\n");
+    EXPECT_EQ(lines, (std::vector<std::u16string>{u"to the trace", {report.begin(), report.end()}}));
 }
 
 } // namespace

@@ -120,7 +120,7 @@ private:
         case SM_PUSH_CONST_DOUBLE: return pooled(std::strtod(word.c_str(), nullptr), OB_CONST_DOUBLE);
         case SM_PUSH_CONST_LONGLONG: return pooled(std::stoll(word, nullptr, 0), OB_CONST_LONGLONG);
         case SM_PUSH_CONST_DEC:
-            shr_dec_from_text(&decimal, shr_from_utf8(word).c_str());
+            std::ignore = shr_dec_from_text(&decimal, shr_from_utf8(word).c_str());
             return pooled(decimal, OB_CONST_DECIMAL);
         default: return operand(word);
         }

@@ -7,14 +7,15 @@
 #include "engine/external/rtexternal.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/loop/rtenvir.h"
+#include "numbers/classes.h"
 #include "support/pcode.h"
 
 class CallingSession : public PcodeSession {
 public:
     CallingSession() {
-        const uint16_t runtime_error = OB_CLASS_RUNTIME_ERROR;
-        for (uint16_t handle = OB_CLASS_SYSTEM_FUNCTIONS + 1; handle < runtime_error - 1; ++handle)
-            add_system_class(shr_format(u"type_%u", handle).c_str(), OB_CLASS_KORVOBJECT, {});
+        const uint16_t runtime_error = classes::runtimeerror;
+        for (uint16_t handle = classes::systemfunctions + 1; handle < runtime_error - 1; ++handle)
+            add_system_class(shr_format(u"type_%u", handle).c_str(), classes::korvobject, {});
         error_class = add_system_class(u"errorinfo", system_types::NONVISUALOBJECT,
                                        {OB_INT, OB_STRING, OB_STRING, OB_STRING, OB_STRING, OB_INT});
         add_system_class(u"runtimeerror", system_types::NONVISUALOBJECT,
@@ -29,7 +30,7 @@ public:
                           static_cast<uint16_t>(id));
         ot_assign_global_var_obinst(ctx, u"error",
                                     ob_create_obinst(ctx, ob_class_key(system->id, error_class)));
-        app = &new_class(u"code", OB_CLASS_APPLICATION);
+        app = &new_class(u"code", classes::application);
     }
 
     ScriptClass& new_class(const char16_t* name, uint16_t ancestor) {

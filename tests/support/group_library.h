@@ -19,6 +19,7 @@
 #include "groups/reports/obdump.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
 #include "support/library_file.h"
 #include "support/type_library.h"
 
@@ -78,7 +79,7 @@ public:
         for (const uint32_t category : categories)
             shr_trace_set_category(trace, category, true);
         work();
-        shr_trace_open(trace, u"nul");
+        std::ignore = shr_trace_open(trace, u"nul");
         shr_trace_enable(trace, false);
         for (const uint32_t category : categories)
             shr_trace_set_category(trace, category, false);
@@ -228,9 +229,9 @@ public:
 
 // A window with something of everything that a group can hold; nothing of it is in the library yet.
 inline OB_GROUP* make_window(COB_THIS* ctx, const char16_t* library, const char16_t* entry = u"w_main.win") {
-    GroupBuilder window(ctx, library, entry, OB_CLASS_WINDOW);
-    window.declare_class(u"str_point", OB_CLASS_STRUCTURE);
-    window.declare_class(u"cb_ok", OB_CLASS_KORVOBJECT, window.main_class);
+    GroupBuilder window(ctx, library, entry, classes::window);
+    window.declare_class(u"str_point", classes::structure);
+    window.declare_class(u"cb_ok", classes::korvobject, window.main_class);
     ob_type_init_process(ctx, window.group, window.main_class, false);
     window.add_routine(
         u"of_add", false, {OB_INT, OB_LONG},

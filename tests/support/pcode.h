@@ -10,6 +10,7 @@
 
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtengine.h"
+#include "numbers/classes.h"
 #include "support/assembler.h"
 #include "support/declared_class.h"
 #include "support/script_session.h"
@@ -86,7 +87,7 @@ public:
     // A routine without arguments in a class of its own.
     Routine define(const std::string& locals, const std::string& code) {
         const std::u16string name = shr_format(u"block_%u", static_cast<uint32_t>(classes_.size()));
-        ScriptClass& owner = classes_.emplace_back(*this, group, name.c_str(), OB_CLASS_KORVOBJECT);
+        ScriptClass& owner = classes_.emplace_back(*this, group, name.c_str(), classes::korvobject);
         const Routine routine = define(owner, "run() any", locals, code);
         owner.complete();
         return routine;

@@ -13,6 +13,7 @@
 #include "groups/storage/obgroupops.h"
 #include "host/run/fnrun.h"
 #include "host/run/fnsession.h"
+#include "numbers/classes.h"
 #include "support/library_file.h"
 #include "support/session.h"
 
@@ -43,7 +44,7 @@ public:
 
     // Creates the application object, without running its open event.
     void start_application(const char16_t* name = DEFAULT_APPLICATION) {
-        const uint32_t group = ob_group_reference(ctx, nullptr, name, OB_CLASS_APPLICATION);
+        const uint32_t group = ob_group_reference(ctx, nullptr, name, classes::application);
         ASSERT_NE(group, OB_NO_GROUP);
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
         ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);

@@ -5,6 +5,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/classes.h"
 #include "support/script_values.h"
 #include "support/source_library.h"
 
@@ -34,7 +35,7 @@ protected:
         uint32_t blocks[2];
         for (uint32_t& in_use : blocks) {
             const OB_CLASS_KEY type = ob_class_reference(
-                ctx, ob_group_reference(ctx, nullptr, name.c_str(), OB_CLASS_FUNCTION_OBJECT), name.c_str());
+                ctx, ob_group_reference(ctx, nullptr, name.c_str(), classes::function_object), name.c_str());
             ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type))
                 ->invokeDynamic(ctx, nullptr, 0, name.c_str(), 0, nullptr, nullptr);
             outcome = ctx->pending_exception ? shr_to_utf8(rt_pending_error_text(ctx))

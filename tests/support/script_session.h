@@ -13,6 +13,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/external/rtexternal.h"
 #include "engine/instructions/rtopcodes.h"
+#include "numbers/classes.h"
 #include "support/script_class.h"
 #include "support/session.h"
 
@@ -58,12 +59,12 @@ public:
         const OB_PROTOTYPE* prototype = ob_routine_prototype(owner.type, id);
         OB_PCODE_BLOCK* block = ob_fetch_routine(owner.type, prototype->routine, nullptr)->pcode;
         scripts_[block] = std::move(script);
-        ot_bind_for_good(ob_declared_descriptor(ctx->sys_group, OB_CLASS_SYSTEM_FUNCTIONS)->proto_entries,
+        ot_bind_for_good(ob_declared_descriptor(ctx->sys_group, classes::systemfunctions)->proto_entries,
                          reinterpret_cast<void*>(run));
         // clang-format off
         constexpr uint16_t CODE[] = {
             SM_PUSH_NULL, OB_DOUBLE,
-            SM_PUSH_FUNC_CLASS, OB_CLASS_SYSTEM_FUNCTIONS, OB_CLASS_SYSTEM_FUNCTIONS,
+            SM_PUSH_FUNC_CLASS, classes::systemfunctions, classes::systemfunctions,
             SM_CLASS_CALL, 0, 1, 0,
             SM_POP_N_TIMES, 1,
             SM_JUMPTRUE, 38,

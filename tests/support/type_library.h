@@ -14,6 +14,7 @@
 #include "core/arrays/obarray.h"
 #include "core/context/obroutine.h"
 #include "core/values/ottools.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
 #include "support/bare_session.h"
@@ -22,7 +23,7 @@
 
 namespace system_types {
 
-constexpr uint16_t KORVOBJECT = OB_CLASS_KORVOBJECT;
+constexpr uint16_t KORVOBJECT = classes::korvobject;
 constexpr uint16_t NONVISUALOBJECT = 0x407F;
 constexpr uint16_t GRAPHICOBJECT = 0x4080;
 constexpr uint16_t CLASSDEFINITION = 0x40D4; // known by its number only
@@ -39,15 +40,15 @@ constexpr Class CLASSES[] = {
     {ACCESSIBLEROLE, u"accessiblerole", OB_NO_CLASS},
     {OBJECT, u"object", OB_NO_CLASS},
     {TRIGEVENT, u"trigevent", OB_NO_CLASS},
-    {OB_CLASS_KORVOBJECT, u"korvobject", OB_NO_CLASS},
-    {OB_CLASS_FUNCTION_OBJECT, u"function_object", OB_CLASS_KORVOBJECT},
-    {OB_CLASS_STRUCTURE, u"structure", OB_CLASS_KORVOBJECT},
-    {NONVISUALOBJECT, u"nonvisualobject", OB_CLASS_KORVOBJECT},
-    {GRAPHICOBJECT, u"graphicobject", OB_CLASS_KORVOBJECT},
-    {OB_CLASS_APPLICATION, u"application", OB_CLASS_KORVOBJECT},
-    {OB_CLASS_WINDOW, u"window", GRAPHICOBJECT},
-    {OB_CLASS_MENU, u"menu", GRAPHICOBJECT},
-    {OB_CLASS_SYSTEM_FUNCTIONS, u"systemfunctions", OB_NO_CLASS},
+    {classes::korvobject, u"korvobject", OB_NO_CLASS},
+    {classes::function_object, u"function_object", classes::korvobject},
+    {classes::structure, u"structure", classes::korvobject},
+    {NONVISUALOBJECT, u"nonvisualobject", classes::korvobject},
+    {GRAPHICOBJECT, u"graphicobject", classes::korvobject},
+    {classes::application, u"application", classes::korvobject},
+    {classes::window, u"window", GRAPHICOBJECT},
+    {classes::menu, u"menu", GRAPHICOBJECT},
+    {classes::systemfunctions, u"systemfunctions", OB_NO_CLASS},
 };
 
 struct EnumValue {
@@ -72,19 +73,19 @@ constexpr Field FIELDS[] = {
     {GRAPHICOBJECT, u"__hwnd", OB_ULONG},
     {GRAPHICOBJECT, u"tag", OB_STRING},
     {GRAPHICOBJECT, u"visible", OB_BOOL},
-    {OB_CLASS_APPLICATION, u"appname", OB_STRING},
-    {OB_CLASS_APPLICATION, u"toolbartext", OB_BOOL},
-    {OB_CLASS_WINDOW, u"accessiblename", OB_STRING},
-    {OB_CLASS_WINDOW, u"accessibledescription", OB_STRING},
-    {OB_CLASS_WINDOW, u"accessiblerole", ACCESSIBLEROLE},
-    {OB_CLASS_WINDOW, u"x", OB_INT},
-    {OB_CLASS_WINDOW, u"y", OB_INT},
-    {OB_CLASS_MENU, u"text", OB_STRING},
-    {OB_CLASS_MENU, u"enabled", OB_BOOL},
-    {OB_CLASS_MENU, u"checked", OB_BOOL},
-    {OB_CLASS_MENU, u"default", OB_BOOL},
-    {OB_CLASS_MENU, u"shortcut", OB_INT},
-    {OB_CLASS_MENU, u"item", OB_CLASS_MENU, true},
+    {classes::application, u"appname", OB_STRING},
+    {classes::application, u"toolbartext", OB_BOOL},
+    {classes::window, u"accessiblename", OB_STRING},
+    {classes::window, u"accessibledescription", OB_STRING},
+    {classes::window, u"accessiblerole", ACCESSIBLEROLE},
+    {classes::window, u"x", OB_INT},
+    {classes::window, u"y", OB_INT},
+    {classes::menu, u"text", OB_STRING},
+    {classes::menu, u"enabled", OB_BOOL},
+    {classes::menu, u"checked", OB_BOOL},
+    {classes::menu, u"default", OB_BOOL},
+    {classes::menu, u"shortcut", OB_INT},
+    {classes::menu, u"item", classes::menu, true},
 };
 
 // In the order of their slots. An event has the number of the system event that fires it, or none.
@@ -122,18 +123,18 @@ constexpr Routine ROUTINES[] = {
     {NONVISUALOBJECT, u"destructor", 168, OB_LONG},
     {GRAPHICOBJECT, u"hide", FUNCTION, OB_INT},
     {GRAPHICOBJECT, u"show", FUNCTION, OB_INT},
-    {OB_CLASS_APPLICATION, u"close", EVENT, OB_VOID},
-    {OB_CLASS_APPLICATION, u"idle", EVENT, OB_VOID},
-    {OB_CLASS_APPLICATION, u"open", EVENT, OB_VOID, {OB_STRING}},
-    {OB_CLASS_WINDOW, u"activate", 0, OB_LONG},
-    {OB_CLASS_WINDOW, u"clicked", 354, OB_LONG, {OB_ULONG, OB_INT, OB_INT}},
-    {OB_CLASS_WINDOW, u"close", 70, OB_LONG},
-    {OB_CLASS_WINDOW, u"closequery", 71, OB_LONG},
-    {OB_CLASS_MENU, u"clicked", EVENT, OB_VOID},
-    {OB_CLASS_MENU, u"selected", EVENT, OB_VOID},
-    {OB_CLASS_SYSTEM_FUNCTIONS, u"abs", FUNCTION, OB_DOUBLE, {OB_DOUBLE}},
-    {OB_CLASS_SYSTEM_FUNCTIONS, u"acos", FUNCTION, OB_DOUBLE, {OB_DOUBLE}},
-    {OB_CLASS_SYSTEM_FUNCTIONS, u"asc", FUNCTION, OB_INT, {OB_STRING}},
+    {classes::application, u"close", EVENT, OB_VOID},
+    {classes::application, u"idle", EVENT, OB_VOID},
+    {classes::application, u"open", EVENT, OB_VOID, {OB_STRING}},
+    {classes::window, u"activate", 0, OB_LONG},
+    {classes::window, u"clicked", 354, OB_LONG, {OB_ULONG, OB_INT, OB_INT}},
+    {classes::window, u"close", 70, OB_LONG},
+    {classes::window, u"closequery", 71, OB_LONG},
+    {classes::menu, u"clicked", EVENT, OB_VOID},
+    {classes::menu, u"selected", EVENT, OB_VOID},
+    {classes::systemfunctions, u"abs", FUNCTION, OB_DOUBLE, {OB_DOUBLE}},
+    {classes::systemfunctions, u"acos", FUNCTION, OB_DOUBLE, {OB_DOUBLE}},
+    {classes::systemfunctions, u"asc", FUNCTION, OB_INT, {OB_STRING}},
 };
 
 } // namespace system_types
@@ -150,7 +151,7 @@ public:
         ctx->sys_group = group;
         ctx->sys_group_id = group->id;
         list_library();
-        for (uint32_t index = 0; index <= ob_handle_index(OB_CLASS_SYSTEM_FUNCTIONS); ++index)
+        for (uint32_t index = 0; index <= ob_handle_index(classes::systemfunctions); ++index)
             declare_type(ob_make_handle(OB_HANDLE_SYSTEM, index));
         for (const system_types::Class& type : system_types::CLASSES)
             complete(type.handle);
@@ -208,9 +209,9 @@ private:
             return shr_list_create(ctx->heap, ctx->table_subpool);
         };
         library_ = {1, library_name_, make_list(), make_list(), false};
-        shr_list_add(library_.ids, reinterpret_cast<void*>(uintptr_t{ctx->sys_group_id} + 1));
+        std::ignore = shr_list_add(library_.ids, reinterpret_cast<void*>(uintptr_t{ctx->sys_group_id} + 1));
         ctx->lib_list = make_list();
-        shr_list_add(ctx->lib_list, &library_);
+        std::ignore = shr_list_add(ctx->lib_list, &library_);
     }
 
     // Every type comes to stand before the first one is completed, since routines name later ones.
@@ -223,7 +224,7 @@ private:
             if (type.handle == handle) {
                 declaration.name = type.name;
                 declaration.ancestor = type.ancestor;
-                declaration.automatic = handle == OB_CLASS_STRUCTURE;
+                declaration.automatic = handle == classes::structure;
                 ob_add_glbsym_class(ctx, ctx->sys_group, type.name, OB_GLBSYM_DECLARATION, 0,
                                     ctx->sys_group_id, handle, handle);
             }

@@ -46,7 +46,7 @@ inline OBDATA longlong(COB_THIS* ctx, int64_t number) {
 
 inline OBDATA decimal(COB_THIS* ctx, const char16_t* digits) {
     ShrDecimal number;
-    shr_dec_from_text(&number, digits);
+    std::ignore = shr_dec_from_text(&number, digits);
     return data(OB_DEC, ob_dup_dec(ctx, &number));
 }
 

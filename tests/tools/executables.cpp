@@ -216,7 +216,7 @@ TEST_F(Executables, NeedAnApplication) {
 TEST_F(Executables, AreRefusedWhenDamaged) {
     build("result = 3");
     ShrLibrary* library = shr_lib_open((folder / "app").u16string().c_str(), ShrLibMode::Update);
-    shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr);
+    EXPECT_EQ(shr_lib_open_entry(library, OB_EXE_INFO_ENTRY, ShrLibMode::Update, nullptr), 0);
     shr_lib_write(library, u"\1app.apl\0\xFFFF", 20);
     EXPECT_EQ(shr_lib_close_entry(library), 0);
     shr_lib_close(library);

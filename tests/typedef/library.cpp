@@ -11,6 +11,7 @@
 #include "groups/loading/obownclasses.h"
 #include "h/kxbuiltins.h"
 #include "host/events/fnevent.h"
+#include "numbers/classes.h"
 #include "support/running_session.h"
 
 namespace {
@@ -26,13 +27,13 @@ protected:
 };
 
 TEST_F(SystemTypes, HaveTheNumbersThatTheEngineKnowsThemBy) {
-    const std::pair<const char16_t*, uint16_t> types[] = {{u"korvobject", OB_CLASS_KORVOBJECT},
-                                                          {u"structure", OB_CLASS_STRUCTURE},
-                                                          {u"application", OB_CLASS_APPLICATION},
-                                                          {u"window", OB_CLASS_WINDOW},
-                                                          {u"menu", OB_CLASS_MENU},
-                                                          {u"SystemFunctions", OB_CLASS_SYSTEM_FUNCTIONS},
-                                                          {u"remoteobject", OB_CLASS_PROXY},
+    const std::pair<const char16_t*, uint16_t> types[] = {{u"korvobject", classes::korvobject},
+                                                          {u"structure", classes::structure},
+                                                          {u"application", classes::application},
+                                                          {u"window", classes::window},
+                                                          {u"menu", classes::menu},
+                                                          {u"SystemFunctions", classes::systemfunctions},
+                                                          {u"remoteobject", classes::remoteobject},
                                                           {u"object", 16458},
                                                           {u"timerkind", 16588},
                                                           {u"flsync", 16707}};
@@ -124,7 +125,7 @@ TEST_F(SystemTypes, PrototypesAndMachineCodeBindAlike) {
 TEST_F(SystemTypes, EveryClassCanBeginAndEnd) {
     for (const OB_TYPE_DESCRIPT* type : ob_own_classes(ctx->sys_group)) {
         const uint16_t handle = type->decl->handle;
-        if (handle == OB_CLASS_SYSTEM_FUNCTIONS)
+        if (handle == classes::systemfunctions)
             continue;
         if (OB_OBJECT* instance = ob_create_obinst(ctx, ob_class_key(ctx->sys_group_id, handle)))
             ob_destroy_obinst(ctx, instance);

@@ -8,6 +8,7 @@
 #include "groups/building/obcompile.h"
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -186,7 +187,7 @@ bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
 void check_application(COB_THIS* ctx, const Project& project) {
     uint16_t handle;
     OB_GROUP* group = ob_get_appl_info(ctx, &handle);
-    if (!group || ob_get_ancestor_system_class(ctx, &group, handle) != OB_CLASS_APPLICATION)
+    if (!group || ob_get_ancestor_system_class(ctx, &group, handle) != classes::application)
         fail(project.application, "its type doesn't descend from application");
 }
 

@@ -2,12 +2,12 @@
 
 #include "engine/instructions/rtopcodes.h"
 #include "engine/instructions/rtrecords.h"
+#include "numbers/slots.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr uint16_t CLASSNAME_SLOT = 2;
 constexpr uint16_t TOP = 1;            // as a distance from the top of the stack
 constexpr uint16_t AS_PACKET = 1;      // of SM_DOT_LV
 constexpr uint16_t RELEASE_PACKET = 2; // of assignments
@@ -52,7 +52,7 @@ private:
 
     void call_named(uint16_t slot) {
         emit({SM_PUSH_THIS, SM_PUSH_THIS});
-        invoke(CLASSNAME_SLOT, 0);
+        invoke(slots::korvobject::classname, 0);
         emit({SM_POP_N_TIMES, 1});
         invoke(slot, 1);
         emit({SM_FREE_NODE_N, TOP, SM_POP_N_TIMES, 2, SM_LVALUE_EXPR});
@@ -97,7 +97,7 @@ private:
     // Bound to no class: the slot is that of the instance's own, so a descendant's function wins.
     void invoke(uint16_t slot, uint16_t argument_count) {
         const auto own = std::ranges::find(owner_.slots, slot, &SlotRow::number);
-        const char16_t* name = slot == CLASSNAME_SLOT ? u"classname" : own->name.c_str();
+        const char16_t* name = slot == slots::korvobject::classname ? u"classname" : own->name.c_str();
         const uint32_t text = ob_add_const_text(ctx_, group_->pool, name) | OB_GROUP_CONST;
         emit_with(SM_DOTFUNCCALL, RT_CALL_RECORD{slot, OB_NO_CLASS, text});
         emit({argument_count, 0});

@@ -13,6 +13,7 @@
 #include "core/symbols/obsymtab.h"
 #include "engine/calls/rtargs.h"
 #include "host/events/fnevent.h"
+#include "numbers/classes.h"
 
 #include <map>
 
@@ -88,7 +89,7 @@ private:
     void declare_class(const ClassRow& row) {
         OB_TYPE_DECLARATION declaration = {row.name.c_str(), OB_HANDLE_SYSTEM, OB_TYPE_CLASS};
         declaration.ancestor = row.ancestor == NONE ? OB_NO_CLASS : handles_.at(row.ancestor);
-        declaration.automatic = row.handle == OB_CLASS_STRUCTURE;
+        declaration.automatic = row.handle == classes::structure;
         declare_type(row.handle, declaration);
     }
 

@@ -1,5 +1,6 @@
 // Calls: which routine is meant, and how each argument gets there.
 #include "compiler/checking/cm_checker.h"
+#include "numbers/classes.h"
 
 namespace cm {
 namespace {
@@ -139,7 +140,7 @@ Node Checker::call_statement(const Expression& e) {
 Node Checker::member_call(Node object, Request& request) {
     const bool open = object.type.is(OB_ANY);
     if (open)
-        object = convert(std::move(object), unit_.system_class(OB_CLASS_KORVOBJECT));
+        object = convert(std::move(object), unit_.system_class(classes::korvobject));
     if (!object.type.is_object())
         mismatch(object, u"an object before the '.'");
     if (open || request.style.dynamic)
@@ -189,7 +190,7 @@ Node Checker::free_call(Request& request, const std::optional<Text>& scope) {
     if (std::optional<Node> inlined = request.style.posted ? std::nullopt : intrinsic(request))
         return std::move(*inlined);
     if (const std::optional<Prototype> found =
-            search(unit_.system_class(OB_CLASS_SYSTEM_FUNCTIONS), request, OB_OUTSIDE))
+            search(unit_.system_class(classes::systemfunctions), request, OB_OUTSIDE))
         return bind(by_route(Callee::System), *found, {}, request);
 
     if (request.arguments.empty() || !request.arguments[0].type.is_object())

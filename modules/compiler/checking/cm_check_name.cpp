@@ -1,5 +1,6 @@
 // Types, names, fields and items.
 #include "compiler/checking/cm_checker.h"
+#include "numbers/classes.h"
 
 namespace cm {
 
@@ -8,7 +9,7 @@ constexpr size_t MAX_DIMENSIONS = 64;
 
 Checker::Checker(Unit& unit, Type self, Locals* locals)
     : unit_(unit), self_(std::move(self)), locals_(locals),
-      has_instance_(self_.is_object() && !unit.descends(self_, unit.system_class(OB_CLASS_FUNCTION_OBJECT))) {
+      has_instance_(self_.is_object() && !unit.descends(self_, unit.system_class(classes::function_object))) {
 }
 
 void Checker::mismatch(const Node& found, TextView expected) const {
@@ -21,7 +22,7 @@ void Checker::mismatch(const Node& found, TextView expected) const {
 Type Checker::type(const TypeName& name) {
     std::optional<Type> found = unit_.find_type(name.name);
     if (!found && unit_.declarations_only)
-        return unit_.system_class(OB_CLASS_KORVOBJECT); // keeps the place of what has that type
+        return unit_.system_class(classes::korvobject); // keeps the place of what has that type
     if (!found)
         unknown(name.name, name.at, u"expected a type, found '", name.name, u"'");
     if (name.size && !found->is(OB_DEC) && !found->is(OB_BINARY))
@@ -133,7 +134,7 @@ Node Checker::target(const Expression& e) {
 Node Checker::instance_of(const Expression& e, const Type& wanted) {
     Node object = value(e);
     if (!object.type.is(OB_ANY) && !(object.type.is_object() && unit_.descends(object.type, wanted)))
-        mismatch(object, wanted.code == OB_CLASS_KORVOBJECT ? u"an object" : unit_.name_of(wanted));
+        mismatch(object, wanted.code == classes::korvobject ? u"an object" : unit_.name_of(wanted));
     return object.type.is(OB_ANY) ? convert(std::move(object), wanted) : object;
 }
 
@@ -287,7 +288,7 @@ Node Checker::list(const Expression& e) {
 }
 
 Node Checker::create(const Expression& e) {
-    Node node = make_node(Node::CreateUsing, unit_.system_class(OB_CLASS_KORVOBJECT), e.at);
+    Node node = make_node(Node::CreateUsing, unit_.system_class(classes::korvobject), e.at);
     node.effects.calls = true;
     if (e.kind == Expression::CreateUsing)
         return std::move(node.add(value(e.operands[0], {OB_STRING})));

@@ -1,6 +1,7 @@
 #include "compiler/code/cm_generator.h"
 
 #include "engine/instructions/rtrecords.h"
+#include "numbers/classes.h"
 
 namespace cm {
 namespace {
@@ -451,7 +452,7 @@ void Generator::emit_call(const Callee& callee, const Type& result) {
     case Callee::Ancestor: return code_.emit(SM_EVENTCALL, callee.slot, count, as, 0, 0);
     case Callee::Function: code_.emit(SM_PUSH_FUNC_CLASS, callee.reference, 0); break;
     case Callee::System:
-        code_.emit(SM_PUSH_FUNC_CLASS, OB_CLASS_SYSTEM_FUNCTIONS, OB_CLASS_SYSTEM_FUNCTIONS);
+        code_.emit(SM_PUSH_FUNC_CLASS, classes::systemfunctions, classes::systemfunctions);
         break;
     }
     code_.emit(variant("CLASS_CALL", SM_CLASS_CALL, result), callee.slot, count, callee.posted * POSTED);

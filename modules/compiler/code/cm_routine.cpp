@@ -3,6 +3,7 @@
 #include "compiler/checking/cm_checker.h"
 #include "compiler/code/cm_generator.h"
 #include "compiler/code/cm_sql.h"
+#include "numbers/classes.h"
 
 #include <ranges>
 
@@ -128,7 +129,7 @@ private:
     }
 
     void compile(const Destroy& destroy, Position at) {
-        const Node object = checker_.instance_of(destroy.object, unit_.system_class(OB_CLASS_KORVOBJECT));
+        const Node object = checker_.instance_of(destroy.object, unit_.system_class(classes::korvobject));
         if (object.type.is_automatic())
             fail(Fault::Type, at, u"'", unit_.name_of(object.type),
                  u"' ends with its variable and can't be destroyed");

@@ -9,6 +9,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
 #include "h/obhost.h"
+#include "numbers/classes.h"
 
 #include <list>
 
@@ -198,8 +199,8 @@ private:
     bool is_global(const Signature& signature) const {
         const uint16_t kind =
             owner_.source->global && !signature.event ? unit_.group->system_class : OB_NO_CLASS;
-        return kind == OB_CLASS_FUNCTION_OBJECT ? signature.name == owner_.source->name
-                                                : kind == OB_CLASS_APPLICATION && !signature.library.empty();
+        return kind == classes::function_object ? signature.name == owner_.source->name
+                                                : kind == classes::application && !signature.library.empty();
     }
 
     // --- Announcements and scripts ---
@@ -291,7 +292,7 @@ private:
             scripts, [&](const Script& one) { return one.signature.event && one.signature.name == name; });
         if (script != scripts.end())
             return attempt(script->signature, [&] { define(script->signature, &*script); });
-        if (unit_.descends(owner_.type, unit_.system_class(OB_CLASS_FUNCTION_OBJECT)))
+        if (unit_.descends(owner_.type, unit_.system_class(classes::function_object)))
             return;
         Signature& implied = implied_.emplace_back();
         implied.name = name;

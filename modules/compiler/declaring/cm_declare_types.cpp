@@ -8,6 +8,7 @@
 #include "core/symbols/obglbsym.h"
 #include "engine/calls/rtargs.h"
 #include "groups/building/obcompiler.h"
+#include "numbers/classes.h"
 
 namespace cm {
 namespace {
@@ -158,8 +159,8 @@ private:
         const Type type = *unit_.find_type(name);
         OB_GROUP* system = group;
         group->system_class = type.is_object() ? ob_get_ancestor_system_class(unit_.ctx, &system, type.code)
-                                               : uint16_t{OB_CLASS_STRUCTURE}; // kept in such an entry
-        if (group->system_class == OB_CLASS_WINDOW)
+                                               : uint16_t{classes::structure}; // kept in such an entry
+        if (group->system_class == classes::window)
             group->flags |= OB_GROUP_IS_WINDOW;
         const uint32_t symbol = ob_add_glbsym_class(unit_.ctx, group, name.c_str(), OB_GLBSYM_DECLARATION, 0,
                                                     group->id, type.code, group->system_class);

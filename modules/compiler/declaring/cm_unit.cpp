@@ -15,6 +15,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/rtrecords.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/classes.h"
 
 #include <cstring>
 
@@ -240,7 +241,7 @@ std::optional<Member> Unit::find_field(const Type& type, const Text& name, OB_RE
 }
 
 std::optional<std::vector<Type>> Unit::field_types(const Type& type) {
-    if (ancestor_of(type) != system_class(OB_CLASS_STRUCTURE))
+    if (ancestor_of(type) != system_class(classes::structure))
         return std::nullopt;
     std::vector<Type> types;
     const LookSymTable& fields = descriptor(type)->fields;

@@ -16,7 +16,7 @@ public:
     ShrDraft& operator=(const ShrDraft&) = delete;
 
     const char16_t* path() const { return draft_.c_str(); }
-    bool complete();
+    [[nodiscard]] bool complete();
 
 private:
     std::string real_;
@@ -31,10 +31,10 @@ std::optional<std::u16string> shr_find_resource(std::u16string_view name, std::u
 
 // Each line names a file, which becomes the entry named like the line; or "library(name)", whose entry
 // name.rbo is copied. Gives the first line that can't be stored, or nothing.
-std::optional<std::u16string> shr_lib_store_resources(const char16_t* library, std::u16string_view lines,
-                                                      std::u16string_view folder);
+[[nodiscard]] std::optional<std::u16string>
+shr_lib_store_resources(const char16_t* library, std::u16string_view lines, std::u16string_view folder);
 
 // In UTF-16 or UTF-8 when it begins with their mark, else in the code page.
-std::optional<std::u16string> shr_read_text_file(const char16_t* path);
+[[nodiscard]] std::optional<std::u16string> shr_read_text_file(const char16_t* path);
 
 bool shr_is_same_file(const char16_t* a, const char16_t* b);

@@ -29,6 +29,6 @@ struct ShrOpened {
     explicit operator bool() const { return error == OsError::None; }
 };
 
-ShrOpened shr_open_file(std::u16string_view name, uint32_t style);
+[[nodiscard]] ShrOpened shr_open_file(std::u16string_view name, uint32_t style);
 
 std::string shr_native_path(std::u16string_view name); // as os_native_path

@@ -37,11 +37,12 @@ constexpr std::u16string_view shr_file_name_of(std::u16string_view path) {
     return path.substr(shr_folder_of(path).size());
 }
 
-int32_t shr_lib_create(const char16_t* path, const char16_t* comment); // the comment may be null
-int32_t shr_lib_delete_file(const char16_t* path);
+[[nodiscard]] int32_t shr_lib_create(const char16_t* path,
+                                     const char16_t* comment); // the comment may be null
+[[nodiscard]] int32_t shr_lib_delete_file(const char16_t* path);
 bool shr_lib_exists(const char16_t* path); // and can be read
 // Puts an empty library at the end of an existing file that has none.
-int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
+[[nodiscard]] int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
 
 ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode); // null on failure
 void shr_lib_close(ShrLibrary* library);                         // gives up an entry being written
@@ -49,27 +50,28 @@ std::u16string shr_lib_comment(ShrLibrary* library);
 
 // Of an entry that is open for reading it tells what is being read. Asked before that, the answer may be out
 // of date when the entry opens: another process can have saved it in between.
-int32_t shr_lib_entry_info(ShrLibrary* library, const char16_t* name, ShrLibEntry* out);
+[[nodiscard]] int32_t shr_lib_entry_info(ShrLibrary* library, const char16_t* name, ShrLibEntry* out);
 
 // One entry is open at a time. Mode Read takes it into memory, so that nobody waits for a slow reader; the
 // other two write a new one, with the comment or none.
-int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode mode,
-                           const char16_t* comment);
+[[nodiscard]] int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode mode,
+                                         const char16_t* comment);
 uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes);        // the number of bytes read
 uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes); // fewer than asked: failure
 // The whole of the entry being read, where it lies until the entry is closed.
 std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library);
 // For an entry being written this is the moment at which it takes effect; a failed write fails here at last.
-int32_t shr_lib_close_entry(ShrLibrary* library);
+[[nodiscard]] int32_t shr_lib_close_entry(ShrLibrary* library);
 void shr_lib_abandon_entry(ShrLibrary* library); // forgets what was written
 
-int32_t shr_lib_delete_entry(ShrLibrary* library, const char16_t* name);
+[[nodiscard]] int32_t shr_lib_delete_entry(ShrLibrary* library, const char16_t* name);
 
 // Calls `visit` for each entry whose name holds the pattern (shr_pattern_found), in name order, until it
 // returns false.
 using ShrLibVisit = bool (*)(const ShrLibEntry& entry, void* data);
-int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVisit visit, void* data);
+[[nodiscard]] int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVisit visit,
+                                        void* data);
 
 // One entry with its time and comment, between two closed libraries, replacing one of that name.
-int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to);
-int32_t shr_lib_move_entry(const char16_t* name, const char16_t* from, const char16_t* to);
+[[nodiscard]] int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to);
+[[nodiscard]] int32_t shr_lib_move_entry(const char16_t* name, const char16_t* from, const char16_t* to);

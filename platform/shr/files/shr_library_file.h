@@ -72,7 +72,7 @@ private:
     int32_t refresh(const ShrFileLock& lock);
     int32_t load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const;
     int32_t commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed, std::string_view bytes);
-    bool grow(uint64_t needed);
+    [[nodiscard]] bool grow(uint64_t needed);
 
     int file_;
     bool writable_;

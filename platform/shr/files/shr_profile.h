@@ -20,7 +20,7 @@ int32_t shr_profile_read_int(const std::string& path, ShrProfileKey name, int32_
 
 // Into a file that exists; its other lines keep their bytes. It refuses a value with a line end and names
 // that wouldn't be found again: both would be read as other entries.
-bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16string_view value);
+[[nodiscard]] bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16string_view value);
 
 // A switch of the engine itself, from the "kx.ini" on the search path.
 int32_t shr_profile_get_int(ShrProfileKey name, int32_t otherwise);

@@ -23,5 +23,5 @@ const char* shr_resource_kind_name(ShrResourceKind kind);
 std::optional<std::string> shr_resource_find(OsModule* module, ShrResourceKind kind, uint32_t number);
 
 // Into an existing library, in place of one of that kind and number.
-bool shr_resource_store(const char16_t* library, ShrResourceKind kind, uint32_t number,
-                        std::string_view bytes);
+[[nodiscard]] bool shr_resource_store(const char16_t* library, ShrResourceKind kind, uint32_t number,
+                                      std::string_view bytes);

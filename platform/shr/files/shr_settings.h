@@ -31,11 +31,12 @@ struct ShrSetting {
 std::optional<ShrSetting> shr_settings_get(ShrSettingsKey key, std::u16string_view name);
 
 // Both make the key and those above it.
-bool shr_settings_create_key(ShrSettingsKey key);
-bool shr_settings_set(ShrSettingsKey key, std::u16string_view name, const ShrSetting& setting);
+[[nodiscard]] bool shr_settings_create_key(ShrSettingsKey key);
+[[nodiscard]] bool shr_settings_set(ShrSettingsKey key, std::u16string_view name, const ShrSetting& setting);
 
-bool shr_settings_delete_value(ShrSettingsKey key, std::u16string_view name);
-bool shr_settings_delete_key(ShrSettingsKey key); // with its values; no root, and none that has keys
+[[nodiscard]] bool shr_settings_delete_value(ShrSettingsKey key, std::u16string_view name);
+[[nodiscard]] bool
+shr_settings_delete_key(ShrSettingsKey key); // with its values; no root, and none that has keys
 
 // Keys in the order of their names, values as they were made. Nothing when the key isn't there.
 using ShrSettingNames = std::optional<std::vector<std::u16string>>;

@@ -24,7 +24,7 @@ public:
     Piece read_bytes(size_t most, bool skips_mark);
 
     enum Extras : uint32_t { PLAIN = 0, MARK_AT_START = 1, LINE_END = 2 };
-    bool write(std::string_view bytes, uint32_t extras);
+    [[nodiscard]] bool write(std::string_view bytes, uint32_t extras);
 
 private:
     OsFile file_;

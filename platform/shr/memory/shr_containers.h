@@ -28,9 +28,10 @@ using ShrCompare = int (*)(const void* a, const void* b, void* data);
 ShrList* shr_list_create(ShrHeap* heap, ShrSubpool subpool);
 void shr_list_destroy(ShrList* list);
 
-bool shr_list_add(ShrList* list, void* element);       // behind the last one
-bool shr_list_add_first(ShrList* list, void* element); // before the first one
-bool shr_list_insert(ShrList* list, void* element);    // before the cursor's node; at the end without one
+[[nodiscard]] bool shr_list_add(ShrList* list, void* element);       // behind the last one
+[[nodiscard]] bool shr_list_add_first(ShrList* list, void* element); // before the first one
+[[nodiscard]] bool shr_list_insert(ShrList* list,
+                                   void* element); // before the cursor's node; at the end without one
 
 void* shr_list_first(ShrList* list);   // sets the cursor on the first element; null when empty
 void* shr_list_next(ShrList* list);    // moves it on; null at the end, where the cursor returns to the start
@@ -133,12 +134,14 @@ void shr_array_clear(ShrArray* array); // frees the elements; the array can be u
 ShrArray* shr_array_create(ShrHeap* heap, ShrSubpool subpool, uint32_t growth, uint32_t element_size);
 void shr_array_destroy(ShrArray* array); // one made by shr_array_create
 
-uint32_t shr_array_append(ShrArray* array, const void* element);            // its index, or SHR_ARRAY_FULL
-bool shr_array_store(ShrArray* array, uint32_t index, const void* element); // grows with zeroed elements
-void* shr_array_at(const ShrArray* array, uint32_t index);                  // null beyond the last element
+uint32_t shr_array_append(ShrArray* array, const void* element); // its index, or SHR_ARRAY_FULL
+[[nodiscard]] bool shr_array_store(ShrArray* array, uint32_t index,
+                                   const void* element);   // grows with zeroed elements
+void* shr_array_at(const ShrArray* array, uint32_t index); // null beyond the last element
 void shr_array_remove(ShrArray* array, uint32_t index);
 void* shr_array_take(ShrArray* array); // the elements, now the caller's; leaves the array empty
 
 // Sorts an array by merging: stable, and bounded when `compare` contradicts itself. It gets the elements'
 // addresses; they move only when all comparing is done. False, and nothing changed, without memory.
-bool shr_sort(void* elements, uint32_t count, uint32_t element_size, ShrCompare compare, void* data);
+[[nodiscard]] bool shr_sort(void* elements, uint32_t count, uint32_t element_size, ShrCompare compare,
+                            void* data);

@@ -274,7 +274,7 @@ static void free_block(Block* block) {
     Pool* pool = block->pool;
     const uint32_t size = block->size;
     if (!block->made)
-        return shr_report_internal_error(u"A block was freed twice", "shr_memory", __LINE__);
+        return shr_report_internal_error(u"A block was freed twice");
     block->made = 0;
     pool->in_use -= size;
     pool->blocks -= 1;

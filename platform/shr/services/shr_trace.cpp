@@ -213,9 +213,11 @@ std::u16string shr_trace_indentation() {
     return std::u16string(2 * std::min(thread_state.depth, MAX_INDENTATION), u' ');
 }
 
-void shr_report_internal_error(const char16_t* message, const char* source, uint32_t line) {
+void shr_report_internal_error(const char16_t* message, std::source_location where) {
+    const char* folder_end = std::strrchr(where.file_name(), '/');
+    const char* source = folder_end ? folder_end + 1 : where.file_name();
     const std::u16string text =
-        shr_format(u"Internal error: %s (%s, line %lu)", message, widen(source).c_str(), line);
+        shr_format(u"Internal error: %s (%s, line %lu)", message, widen(source).c_str(), where.line());
     if (is_selected_on())
         shr_trace_printf(ERRORS, u"%s", text.c_str());
     write_bytes(STDERR_FILENO, shr_to_utf8(text) + '\n');

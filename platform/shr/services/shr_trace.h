@@ -13,6 +13,7 @@
 #include "shr/text/shr_format.h"
 
 #include <atomic>
+#include <source_location>
 
 struct ShrTraceSink; // where lines go, and which categories are on
 
@@ -29,7 +30,7 @@ void shr_trace_destroy(ShrTrace* trace);
 
 // Lines go to the file from now on, which is emptied first; "nul" keeps the trace silent. False when the file
 // can't be written.
-bool shr_trace_open(ShrTrace* trace, const char16_t* path);
+[[nodiscard]] bool shr_trace_open(ShrTrace* trace, const char16_t* path);
 // Or they go to a function, one call for each line, without the file's prefix and without a line end. It must
 // leave the trace object alone, and what it traces itself is dropped.
 using ShrTraceWriter = void (*)(uint32_t category, const char16_t* line, void* data);
@@ -69,6 +70,7 @@ std::u16string shr_trace_indentation(); // the blanks that the calling thread's 
 
 // A state that the engine's own logic excludes: written to the selected trace (category 0), and to standard
 // error.
-void shr_report_internal_error(const char16_t* message, const char* source, uint32_t line);
+void shr_report_internal_error(const char16_t* message,
+                               std::source_location where = std::source_location::current());
 // What a guard has caught: written to the selected trace (category 0).
 void shr_report_exception(const OsFault& fault, const char16_t* label);

@@ -33,5 +33,7 @@ struct ShrXmlError {
 constexpr char16_t SHR_XML_ERROR_TITLE[] = u"XML パーサー エラー";
 
 // Nothing for a document that is accepted.
-std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const ShrXmlOptions& options);
-std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text, const ShrXmlOptions& options);
+[[nodiscard]] std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name,
+                                                            const ShrXmlOptions& options);
+[[nodiscard]] std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text,
+                                                            const ShrXmlOptions& options);

@@ -25,5 +25,5 @@ struct ShrPattern {
 };
 
 // Nothing for one that repeats nothing, ends in a lone '\', leaves a bracket open or has a range backwards.
-std::optional<ShrPattern> shr_pattern_compile(std::u16string_view pattern);
+[[nodiscard]] std::optional<ShrPattern> shr_pattern_compile(std::u16string_view pattern);
 bool shr_pattern_match(const char16_t* text, const ShrPattern& pattern);

@@ -36,12 +36,12 @@ constexpr char16_t shr_lower_ascii(char16_t unit) {
 // The code page of byte text in the language, 932 unless set; false for one that isn't known here. Set it
 // before threads run.
 constexpr uint32_t SHR_UTF8 = 65001;
-bool shr_set_code_page(uint32_t code_page);
+[[nodiscard]] bool shr_set_code_page(uint32_t code_page);
 uint32_t shr_code_page();
 
 // Nothing when a character has no form in the code page, or the bytes are no text of it.
-std::optional<std::string> shr_wide_to_bytes(std::u16string_view text, uint32_t code_page);
-std::optional<std::u16string> shr_bytes_to_wide(std::string_view bytes, uint32_t code_page);
+[[nodiscard]] std::optional<std::string> shr_wide_to_bytes(std::u16string_view text, uint32_t code_page);
+[[nodiscard]] std::optional<std::u16string> shr_bytes_to_wide(std::string_view bytes, uint32_t code_page);
 
 // These never fail: what can't be converted becomes "?" (bytes) or U+FFFD. A lone surrogate survives the way
 // to UTF-8 and back as its three-byte form.

@@ -45,6 +45,6 @@ int shr_time_compare_fraction(const ShrDateTime& a, const ShrDateTime& b);
 
 // The date `days` later (earlier when negative), with the same time; false, and `out` unchanged, when that
 // lies outside the years 1 to 9999.
-bool shr_date_relative(ShrDateTime* out, const ShrDateTime& from, int32_t days);
+[[nodiscard]] bool shr_date_relative(ShrDateTime* out, const ShrDateTime& from, int32_t days);
 uint32_t shr_date_day_of_week(const ShrDateTime& date); // 0 Sunday to 6 Saturday
 ShrDateTime shr_datetime_now();                         // local time

@@ -35,15 +35,15 @@ inline ShrDecimal shr_dec_max(const ShrDecimal& a, const ShrDecimal& b) {
 // The arithmetic gives false when the result doesn't fit or isn't defined (division by zero), with `out`
 // unchanged. Sums keep the larger scale, products the sum of both; a quotient has as many places as fit, up
 // to 30, without trailing zeros beyond the larger scale of the two.
-bool shr_dec_add(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
-bool shr_dec_subtract(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
-bool shr_dec_multiply(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
-bool shr_dec_divide(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
-bool shr_dec_mod(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b); // sign of a
+[[nodiscard]] bool shr_dec_add(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
+[[nodiscard]] bool shr_dec_subtract(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
+[[nodiscard]] bool shr_dec_multiply(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
+[[nodiscard]] bool shr_dec_divide(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b);
+[[nodiscard]] bool shr_dec_mod(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b); // sign of a
 // Places as for a quotient, without zeros beyond the base's scale. A whole exponent is computed with 37
 // digits: up to exponents of some thousands the result is as exact as it can be written. Any other exponent
 // gives 17 digits, and needs a base that isn't negative. 0 to the power 0 is 1.
-bool shr_dec_power(ShrDecimal* out, const ShrDecimal& base, const ShrDecimal& exponent);
+[[nodiscard]] bool shr_dec_power(ShrDecimal* out, const ShrDecimal& base, const ShrDecimal& exponent);
 ShrDecimal shr_dec_negate(const ShrDecimal& value);
 ShrDecimal shr_dec_abs(const ShrDecimal& value);
 bool shr_dec_is_zero(const ShrDecimal& value);
@@ -60,5 +60,5 @@ float shr_dec_to_float(const ShrDecimal& value);
 double shr_dec_to_double(const ShrDecimal& value); // the nearest one
 
 // An optional sign, digits with one '.', and an exponent; blanks around it are passed over.
-bool shr_dec_from_text(ShrDecimal* out, const char16_t* text);
+[[nodiscard]] bool shr_dec_from_text(ShrDecimal* out, const char16_t* text);
 std::u16string shr_dec_to_text(const ShrDecimal& value); // all its places, '.' as decimal point

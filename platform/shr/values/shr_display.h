@@ -50,9 +50,9 @@ struct ShrTextFormat {
     std::vector<ShrFormatSection> sections;
 };
 
-std::optional<ShrNumberFormat> shr_format_compile_number(std::u16string_view format);
-std::optional<ShrDateFormat> shr_format_compile_date(std::u16string_view format);
-std::optional<ShrTextFormat> shr_format_compile_text(std::u16string_view format);
+[[nodiscard]] std::optional<ShrNumberFormat> shr_format_compile_number(std::u16string_view format);
+[[nodiscard]] std::optional<ShrDateFormat> shr_format_compile_date(std::u16string_view format);
+[[nodiscard]] std::optional<ShrTextFormat> shr_format_compile_text(std::u16string_view format);
 
 // No value is a null.
 std::u16string shr_format_apply_double(const ShrNumberFormat& format, std::optional<double> value);

@@ -30,10 +30,10 @@ enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 //   date       2024-01-31 or 1/31/2024, with '-', '/' or '.' between the numbers
 //   time       13:05, 13:05:09 or 13:05:09.25, or the like with AM or PM; six places of the fraction count
 //   date-time  a date, alone or followed by a blank or 'T' and a time
-std::optional<ShrDateTime> shr_datetime_parse(std::u16string_view text, ShrMomentKind kind);
+[[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse(std::u16string_view text, ShrMomentKind kind);
 
 // The lenient reading: all of the above, and
 //   date       24/1/31 (years from 1950 to 2049), January 31, 2024, 31-Jan-2024, 2024 Jan 31, 2024年1月31日
 //   time       1 PM, 13時5分9秒
 // A date or a time is also taken out of a date-time.
-std::optional<ShrDateTime> shr_datetime_parse_ex(std::u16string_view text, ShrMomentKind kind);
+[[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse_ex(std::u16string_view text, ShrMomentKind kind);

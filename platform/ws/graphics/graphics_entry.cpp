@@ -1,3 +1,4 @@
+#include "ws/display/x_desktop.h"
 #include "ws/graphics/graphics_parts.h"
 
 namespace {
@@ -25,6 +26,9 @@ class Graphics final : public WsGraphics {
         return decode_frames(type, bytes, frames);
     }
     std::string encode_png(const WsSurface& surface) override { return png_of(surface); }
+    std::unique_ptr<WsDisplay> open_desktop(WsDisplayEvents& events) override {
+        return open_x_desktop(events);
+    }
 };
 
 } // namespace

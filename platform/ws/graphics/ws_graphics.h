@@ -54,6 +54,9 @@ public:
     WsFontMetrics metrics;
 };
 
+class WsDisplay;
+class WsDisplayEvents;
+
 class WsGraphics {
 public:
     virtual void fill(const WsRaster& raster, const WsPath& path, const WsInk& ink) = 0;
@@ -70,6 +73,9 @@ public:
     // The type is "png", "jpeg" or "gif". No frames come back when it fails.
     virtual std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames) = 0;
     virtual std::string encode_png(const WsSurface& surface) = 0;
+
+    // Null when `DISPLAY` can't be opened. The events come from a thread of the display's own.
+    virtual std::unique_ptr<WsDisplay> open_desktop(WsDisplayEvents& events) = 0;
 
 protected:
     ~WsGraphics() = default;

@@ -4,6 +4,8 @@
 
 #include "engine/calls/fncall.h"
 #include "host/run/fntask.h"
+#include "numbers/enums.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_file.h"
 #include "shr/files/shr_text_file.h"
 #include "shr/text/shr_text.h"
@@ -13,11 +15,10 @@
 
 namespace {
 
-enum class Mode : uint16_t { Line, Stream, Text };
-enum class Access : uint16_t { Read, Write };
-enum class Lock : uint16_t { ReadWrite, Read, Write, Shared };
-enum class WriteMode : uint16_t { Append, Replace };
-constexpr uint16_t ENCODING_ENUM = 16405;
+using Mode = enums::filemode;
+using Access = enums::fileaccess;
+using Lock = enums::filelock;
+using WriteMode = enums::writemode;
 
 constexpr int16_t FAILED = -1;
 constexpr int16_t END_OF_FILE = -100;
@@ -79,13 +80,13 @@ int16_t open_file(COB_THIS* ctx, FnText name, std::optional<Mode> given_mode,
                   std::optional<Access> given_access, std::optional<Lock> given_lock,
                   std::optional<WriteMode> write_mode, std::optional<ShrEncoding::Kind> given_encoding) {
     constexpr OsAccess DENIED[] = {OS_READ_WRITE, OS_READ, OS_WRITE, OS_NO_ACCESS}; // by lock
-    const Mode mode = given_mode.value_or(Mode::Line);
-    const Access access = given_access.value_or(Access::Read);
-    const Lock lock = given_lock.value_or(Lock::ReadWrite);
+    const Mode mode = given_mode.value_or(Mode::linemode);
+    const Access access = given_access.value_or(Access::read);
+    const Lock lock = given_lock.value_or(Lock::lockreadwrite);
     const int16_t number = free_number(ctx);
     const ShrOpened resolved = shr_open_file(name, SHR_OPEN_RESOLVE);
-    if (mode > Mode::Text || access > Access::Write || lock > Lock::Shared ||
-        write_mode > WriteMode::Replace || number == FAILED || !resolved)
+    if (mode > Mode::textmode || access > Access::write || lock > Lock::shared ||
+        write_mode > WriteMode::replace || number == FAILED || !resolved)
         return FAILED;
 
     const ShrEncoding present = encoding_of(resolved.path);
@@ -94,8 +95,8 @@ int16_t open_file(COB_THIS* ctx, FnText name, std::optional<Mode> given_mode,
                                std::filesystem::exists(resolved.path, error))
         return FAILED;
 
-    const bool writes = access == Access::Write;
-    const bool replaces = writes && write_mode == WriteMode::Replace;
+    const bool writes = access == Access::write;
+    const bool replaces = writes && write_mode == WriteMode::replace;
     const OsCreation creation = replaces ? OsCreation::Anew
                                 : writes ? OsCreation::IfMissing
                                          : OsCreation::Never;
@@ -105,7 +106,7 @@ int16_t open_file(COB_THIS* ctx, FnText name, std::optional<Mode> given_mode,
         return FAILED;
     if (writes)
         file.file().seek(0, OsOrigin::End);
-    if (replaces && mode != Mode::Stream && !file.write("", File::MARK_AT_START))
+    if (replaces && mode != Mode::streammode && !file.write("", File::MARK_AT_START))
         return FAILED;
     find_place(ctx, number)->emplace(std::move(file));
     return number;
@@ -118,8 +119,7 @@ constexpr char16_t NO_MEMORY_FOR_BLOB[] = u",Memory is not enough!";
 constexpr char16_t NOT_UTF8[] = u"UTF8 から UTF16LE への変換が失敗しました。";
 
 int16_t fail_with(COB_THIS* ctx, const char16_t* reason) {
-    constexpr uint32_t SYSTEM_FUNCTION_FAILED = 20604;
-    _rt_formatted_error(ctx, SYSTEM_FUNCTION_FAILED, reason);
+    _rt_formatted_error(ctx, errors::system_function_failed, reason);
     return FAILED;
 }
 
@@ -146,13 +146,13 @@ int32_t store(COB_THIS* ctx, const File::Piece& piece, ShrEncoding encoding, con
 }
 
 int16_t read_short(COB_THIS* ctx, int16_t number, FnNotNullRef variable) {
-    File* file = find_file(ctx, number, Access::Read);
+    File* file = find_file(ctx, number, Access::read);
     const bool is_text = takes_text(variable);
-    if (!file || file->mode == Mode::Text || (file->mode == Mode::Line && !is_text))
+    if (!file || file->mode == Mode::textmode || (file->mode == Mode::linemode && !is_text))
         return FAILED;
-    File::Piece piece = file->mode == Mode::Line ? file->read_line(SHORT_LIMIT)
-                        : is_text                ? file->read_characters(SHORT_LIMIT)
-                                                 : file->read_bytes(SHORT_LIMIT, false);
+    File::Piece piece = file->mode == Mode::linemode ? file->read_line(SHORT_LIMIT)
+                        : is_text                    ? file->read_characters(SHORT_LIMIT)
+                                                     : file->read_bytes(SHORT_LIMIT, false);
     const ShrEncoding encoding = file->encoding();
     if (is_text && encoding.kind() == ShrEncoding::UTF8) // that of UTF-16 is counted
         piece.bytes = std::string(encoding.without_mark(piece.bytes));
@@ -160,14 +160,14 @@ int16_t read_short(COB_THIS* ctx, int16_t number, FnNotNullRef variable) {
 }
 
 int32_t read_long(COB_THIS* ctx, int16_t number, FnNotNullRef variable, std::optional<uint32_t> most) try {
-    File* file = find_file(ctx, number, Access::Read);
+    File* file = find_file(ctx, number, Access::read);
     if (!file || most > uint32_t{INT32_MAX} ||
-        file->mode == (takes_text(variable) ? Mode::Stream : Mode::Line))
+        file->mode == (takes_text(variable) ? Mode::streammode : Mode::linemode))
         return FAILED;
-    const File::Piece piece = file->mode == Mode::Line
+    const File::Piece piece = file->mode == Mode::linemode
                                   ? file->read_line(INT32_MAX)
-                                  : file->read_bytes(most.value_or(INT32_MAX), file->mode == Mode::Text);
-    if (file->mode == Mode::Line && piece.outcome == File::Outcome::End)
+                                  : file->read_bytes(most.value_or(INT32_MAX), file->mode == Mode::textmode);
+    if (file->mode == Mode::linemode && piece.outcome == File::Outcome::End)
         variable.set(FnText());
     return store(ctx, piece, file->encoding(), variable);
 } catch (const std::bad_alloc&) {
@@ -182,27 +182,27 @@ int32_t write_data(File& file, FnValue data, size_t most, uint32_t extras) {
         return file.write(bytes, extras) ? static_cast<int32_t>(bytes.size()) : FAILED;
     };
     if (data.type() != OB_STRING)
-        return file.mode == Mode::Line ? FAILED : write(data.as<FnBytes>().substr(0, most));
-    if (file.mode == Mode::Line)
+        return file.mode == Mode::linemode ? FAILED : write(data.as<FnBytes>().substr(0, most));
+    if (file.mode == Mode::linemode)
         extras |= File::LINE_END;
     const ShrEncoding encoding = file.encoding();
     return encoding.is_known() ? write(encoding.prefix(encoding.encode(data.as<FnText>()), most)) : FAILED;
 }
 
 int16_t write_short(COB_THIS* ctx, int16_t number, FnValue data) {
-    File* file = find_file(ctx, number, Access::Write);
-    if (!file || file->mode == Mode::Text)
+    File* file = find_file(ctx, number, Access::write);
+    if (!file || file->mode == Mode::textmode)
         return FAILED;
     return static_cast<int16_t>(
         write_data(*file, data, SHORT_LIMIT, data.type() == OB_STRING ? File::MARK_AT_START : File::PLAIN));
 }
 
 int32_t write_long(COB_THIS* ctx, int16_t number, FnValue data, std::optional<uint32_t> most) {
-    File* file = find_file(ctx, number, Access::Write);
-    if (!file || most > uint32_t{INT32_MAX} || (file->mode == Mode::Stream && data.type() == OB_STRING))
+    File* file = find_file(ctx, number, Access::write);
+    if (!file || most > uint32_t{INT32_MAX} || (file->mode == Mode::streammode && data.type() == OB_STRING))
         return FAILED;
     return write_data(*file, data, most.value_or(INT32_MAX),
-                      file->mode == Mode::Stream ? File::PLAIN : File::MARK_AT_START);
+                      file->mode == Mode::streammode ? File::PLAIN : File::MARK_AT_START);
 }
 
 // --- Positions ---------------------------------------------------------------------------------------------
@@ -214,7 +214,7 @@ Position seek(COB_THIS* ctx, int16_t number, Position distance, std::optional<Os
     if (!file)
         return FAILED;
     const OsOrigin origin = given_origin.value_or(OsOrigin::Beginning);
-    const int64_t start = file->mode == Mode::Stream ? 0 : std::ssize(file->encoding().mark());
+    const int64_t start = file->mode == Mode::streammode ? 0 : std::ssize(file->encoding().mark());
     int64_t offset;
     if (__builtin_add_overflow(distance, origin == OsOrigin::Beginning ? start : 0, &offset))
         return FAILED;
@@ -266,10 +266,11 @@ uint32_t fnFileClose(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnFileEncoding(COB_THIS* ctx, uint32_t) {
-    return fn_call_outside(ctx, u"FileEncoding", [](FnText name) -> FnNullable<FnEnum<ENCODING_ENUM>> {
-        const ShrOpened opened = shr_open_file(name, SHR_OPEN_READ);
-        return {{encoding_of(opened.path).kind()}, !opened};
-    });
+    return fn_call_outside(ctx, u"FileEncoding",
+                           [](FnText name) -> FnNullable<FnEnum<type_id(enums::encoding{})>> {
+                               const ShrOpened opened = shr_open_file(name, SHR_OPEN_READ);
+                               return {{encoding_of(opened.path).kind()}, !opened};
+                           });
 }
 
 int32_t FN_FileGetHandle(COB_THIS* ctx, int32_t number) {

@@ -8,23 +8,25 @@
 #include "core/values/otassign.h"
 #include "engine/calls/fncall.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
+#include "numbers/enums.h"
+#include "numbers/fields.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr uint16_t OBJECT_ENUM = 16458;
-
 // The value of the enumeration `object` that is named like the system class; false for those that have none.
 bool object_kind(COB_THIS* ctx, uint16_t system_class, int32_t* value) {
     constexpr std::u16string_view WITHOUT_KIND[] = {u"adoresultset", u"resultset", u"resultsets",
                                                     u"wsconnection"};
-    const char16_t* name = system_class == OB_CLASS_FUNCTION_OBJECT
+    const char16_t* name = system_class == classes::function_object
                                ? u"functionobject"
                                : ob_declared_name(ctx->sys_group, system_class);
     uint16_t type, group;
     return name && !std::ranges::count(WITHOUT_KIND, name) &&
-           ob_enum_reference(ctx, ctx->sys_group, name, value, &type, &group) && type == OBJECT_ENUM;
+           ob_enum_reference(ctx, ctx->sys_group, name, value, &type, &group) &&
+           type == type_id(enums::object{});
 }
 
 void set_text_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, const std::u16string& text) {
@@ -44,16 +46,15 @@ uint32_t fnObjClassName(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnTypeOf(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [&](FnThis self) -> FnNullable<FnEnum<OBJECT_ENUM>> {
-        constexpr uint16_t OF_NULL = 4;
+    return fn_call(ctx, [&](FnThis self) -> FnNullable<enums::object> {
         int32_t value;
         const bool known = object_kind(ctx, ob_get_obinst_system_class(ctx, self.instance), &value);
-        return {{known ? static_cast<uint16_t>(value) : OF_NULL}, !known};
+        return {known ? static_cast<enums::object>(value) : enums::object::checkbox, !known};
     });
 }
 
 uint32_t fnGetParent(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [&](FnThis self) -> FnNullable<FnObject<OB_CLASS_KORVOBJECT>> {
+    return fn_call(ctx, [&](FnThis self) -> FnNullable<FnObject<classes::korvobject>> {
         return {{self.instance ? ob_get_parent_obinst(ctx, self.instance) : nullptr}, !self.instance};
     });
 }
@@ -85,10 +86,10 @@ uint32_t fnRuntimeErrorCreate(COB_THIS* ctx, uint32_t) {
             return;
         RT_ERROR_STRUCT place;
         rt_fill_error_struct_at_frame(ctx, &place, nullptr, 0);
-        set_text_field(ctx, exception.instance, RT_FIELD_OBJECT, place.object_name);
-        set_text_field(ctx, exception.instance, RT_FIELD_CLASS, place.class_name);
-        set_text_field(ctx, exception.instance, RT_FIELD_ROUTINE, place.routine_name);
-        ob_set_int_field(ctx, exception.instance, RT_FIELD_LINE, place.line);
+        set_text_field(ctx, exception.instance, fields::runtimeerror::objectname, place.object_name);
+        set_text_field(ctx, exception.instance, fields::runtimeerror::classname, place.class_name);
+        set_text_field(ctx, exception.instance, fields::runtimeerror::routinename, place.routine_name);
+        ob_set_int_field(ctx, exception.instance, fields::runtimeerror::line, place.line);
     });
 }
 

@@ -9,6 +9,7 @@
 #include "shr/text/shr_text.h"
 
 #include <cstring>
+#include <tuple>
 
 static int16_t result_of(bool done) {
     return done ? 1 : -1;
@@ -147,7 +148,8 @@ std::optional<int16_t> set_typed(COB_THIS* ctx, FnText key, FnText name, Type ty
         return -1;
     if (fits(type, value) && (type != Type::Binary || !value.as<FnBytes>().empty()))
         return result_of(shr_settings_set(*path, name, {type, bytes_of(ctx, value)}));
-    shr_settings_create_key(*path); // whatever becomes of the value
+    // The key is made whatever becomes of the value.
+    std::ignore = shr_settings_create_key(*path);
     return -1;
 }
 

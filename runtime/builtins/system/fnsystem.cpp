@@ -5,6 +5,9 @@
 #include "host/events/fnfire.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnmessage.h"
+#include "numbers/enums.h"
+#include "numbers/fields.h"
+#include "numbers/slots.h"
 #include "os/os_thread.h"
 
 #include <algorithm>
@@ -33,9 +36,8 @@ static OB_OBJECT* application_of(COB_THIS* ctx) {
 }
 
 uint32_t fnSignalError(COB_THIS* ctx, uint32_t) {
-    constexpr uint32_t SYSTEM_ERROR_EVENT = 22;
     rt_call_error_callback(ctx, nullptr, false);
-    FN_FireEvent(ctx, application_of(ctx), 0, 0, FN_STANDARD_EVENT, SYSTEM_ERROR_EVENT);
+    FN_FireEvent(ctx, application_of(ctx), 0, 0, FN_STANDARD_EVENT, slots::application::on_systemerror);
     rtReturnValFree(ctx);
     return fn_return(ctx, int16_t{1});
 }
@@ -65,22 +67,22 @@ static constexpr uint32_t ICONS[] = {FN_BOX_INFORMATION_ICON, FN_BOX_STOP_ICON, 
 static constexpr uint32_t BUTTON_SETS[] = {FN_BOX_OK_ONLY,      FN_BOX_OK_CANCEL,
                                            FN_BOX_RETRY_CANCEL, FN_BOX_ABORT_RETRY_IGNORE,
                                            FN_BOX_YES_NO,       FN_BOX_YES_NO_CANCEL};
-enum class Choice : uint16_t {};
 
+template <class Choice>
 static uint32_t chosen(std::span<const uint32_t> styles, std::optional<Choice> choice) {
     const auto index = static_cast<size_t>(choice.value_or(Choice{}));
     return styles[index < styles.size() ? index : 0];
 }
 
 // The position of the button pressed.
-static int16_t show_box(COB_THIS* ctx, const char16_t* title, FnValue message, std::optional<Choice> icon,
-                        std::optional<Choice> buttons, std::optional<int16_t> default_button) {
-    constexpr uint32_t RIGHT_TO_LEFT_FIELD = 11;
+static int16_t show_box(COB_THIS* ctx, const char16_t* title, FnValue message,
+                        std::optional<enums::icon> icon, std::optional<enums::button> buttons,
+                        std::optional<int16_t> default_button) {
     uint32_t style = FN_BOX_TASK_MODAL | chosen(ICONS, icon) | chosen(BUTTON_SETS, buttons);
     style |= default_button == 2   ? FN_BOX_SECOND_IS_DEFAULT
              : default_button == 3 ? FN_BOX_THIRD_IS_DEFAULT
                                    : 0;
-    if (application_of(ctx) && ob_get_int_field(ctx, application_of(ctx), RIGHT_TO_LEFT_FIELD))
+    if (application_of(ctx) && ob_get_int_field(ctx, application_of(ctx), fields::application::righttoleft))
         style |= FN_BOX_RIGHT_TO_LEFT;
 
     char16_t formatted[256];

@@ -3,11 +3,11 @@
 // schemas, and for checking schemas in full, as they always are.
 #include "engine/calls/fncall.h"
 #include "host/windows/fnmessage.h"
+#include "numbers/enums.h"
 #include "shr/services/shr_xml.h"
 
 namespace {
 
-constexpr uint16_t VALIDATION_ENUM = 16497;
 constexpr int32_t ACCEPTED = 0;
 constexpr int32_t REFUSED = -1;
 constexpr int32_t BAD_ARGUMENTS = -2;
@@ -29,7 +29,8 @@ struct Request {
             return true;
         }
         validation = value.as<ShrXmlValidation>();
-        return (value.type() == VALIDATION_ENUM || ob_handle_kind(value.type()) == OB_HANDLE_GROUP) &&
+        return (value.type() == type_id(enums::valschemetype{}) ||
+                ob_handle_kind(value.type()) == OB_HANDLE_GROUP) &&
                !value.is_null() && validation <= ShrXmlValidation::IfItHasGrammar;
     }
 };

@@ -1,6 +1,7 @@
 // Dates and times taken apart, counted with, and read from the clock. Each function reads the parts that it
 // needs, whichever of the three types it is given.
 #include "engine/calls/fncall.h"
+#include "numbers/texts.h"
 
 #include <algorithm>
 
@@ -26,9 +27,8 @@ uint32_t fnDayNumber(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnDayName(COB_THIS* ctx, uint32_t) {
-    constexpr uint32_t SUNDAY_NAME = 300;
     return fn_call(ctx,
-                   [](ShrDateTime date) { return kx_message(SUNDAY_NAME + shr_date_day_of_week(date)); });
+                   [](ShrDateTime date) { return kx_message(texts::sunday + shr_date_day_of_week(date)); });
 }
 
 uint32_t fnDaysAfter(COB_THIS* ctx, uint32_t) {

@@ -2,13 +2,13 @@
 
 #include "builtins/values/fnblob.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "os/os_memory.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_display.h"
 
 namespace {
 
-constexpr uint16_t OLE_OBJECT = 16539;
 constexpr size_t LONGEST_NUMBER_OR_DATE = 511;
 constexpr size_t LONGEST_AT_ADDRESS = 32767;
 
@@ -101,7 +101,7 @@ std::optional<std::u16string> to_text(COB_THIS* ctx, FnNullable<FnValue> given, 
         return fn_decode_blob(value.as<FnBytes>(), is_encoding ? how->as<OT_ENCODING>() : OT_UTF16LE);
     }
     const FnText format = how ? how->as<FnText>() : u"";
-    if (value.type() == OLE_OBJECT)
+    if (value.type() == classes::oleobject)
         return format_ole_object(ctx, value, format);
     return format_value(value, format).value_or(u"");
 }

@@ -4,13 +4,12 @@
 #include "engine/calls/fncall.h"
 #include "engine/operators/otanynumber.h"
 #include "engine/operators/otmath.h"
+#include "numbers/errors.h"
 
 #include <algorithm>
 #include <chrono>
 
 namespace {
-
-constexpr uint32_t ARGUMENT_OUT_OF_RANGE = 20607;
 
 uint32_t apply(COB_THIS* ctx, double (*function)(double)) {
     return fn_call(ctx, function);
@@ -27,7 +26,7 @@ uint32_t apply_checked(COB_THIS* ctx, OT_RESULT<double> (*function)(double)) {
 
 template <double (*ARC)(double)>
 OT_RESULT<double> arc(double x) {
-    return std::fabs(x) > 1 ? OT_RESULT<double>{0, ARGUMENT_OUT_OF_RANGE} : OT_RESULT<double>{ARC(x)};
+    return std::fabs(x) > 1 ? OT_RESULT<double>{0, errors::argument_out_of_range} : OT_RESULT<double>{ARC(x)};
 }
 
 // In the type that the two have in common.

@@ -11,6 +11,7 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtfind.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/classes.h"
 
 #include <algorithm>
 #include <optional>
@@ -115,7 +116,7 @@ uint32_t ob_convert_argument(COB_THIS* ctx, OBDATA* argument, const OBDATA* targ
         // What the variable holds at the moment doesn't matter, but what it can hold.
         if (argument->packet->type == OB_ANY || target->type == OB_ANY)
             return argument->packet->type == target->type && (!target->is_array() || same_shape);
-        const bool takes_all = declared->handle == OB_CLASS_KORVOBJECT && is_object_class(*given);
+        const bool takes_all = declared->handle == classes::korvobject && is_object_class(*given);
         return is_same || (takes_all && same_shape);
     }
     if (is_same)

@@ -19,6 +19,9 @@
 #include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
+#include "numbers/fields.h"
+#include "numbers/slots.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -65,7 +68,7 @@ bool is_being_initialised(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
     for (const ShrListNode* node = list ? list->first : nullptr; node; node = node->next) {
         if (class_of(node) == type) {
             const char16_t* name = class_of(list->first)->name;
-            _rt_formatted_error(ctx, 20597, name ? name : u"");
+            _rt_formatted_error(ctx, errors::object_contains_itself, name ? name : u"");
             return true;
         }
     }
@@ -132,9 +135,9 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
         parent = session->curr_instance;
     if (!link(parent))
         return KX_FAIL;
-    if (session->runtime_on && class_->is_menu && OB_MENU_OWNER < field_count_) {
+    if (session->runtime_on && class_->is_menu && fields::menu::parentwindow < field_count_) {
         OB_OBJECT* owner = session->curr_instance ? ownerWindow(session->curr_instance) : nullptr;
-        ot_assign_lvalue_obinst(session, &fields()[OB_MENU_OWNER], owner, !owner);
+        ot_assign_lvalue_obinst(session, &fields()[fields::menu::parentwindow], owner, !owner);
     }
     kx_trace(
         session, OB_TRACE_CLASSES,
@@ -148,9 +151,10 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
 int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
     OB_OBJECT* word = instance;
     int32_t result = KX_OK;
-    if (!instance->session->stop && !instance->class_->ignoresEvent(instance->session, OB_CREATE_EVENT)) {
+    if (!instance->session->stop &&
+        !instance->class_->ignoresEvent(instance->session, slots::korvobject::on_create)) {
         instance->insertReference(&word, OB_HOLDER_WEAK);
-        result = instance->invokeStatic(nullptr, OB_CREATE_EVENT, 0, nullptr, nullptr);
+        result = instance->invokeStatic(nullptr, slots::korvobject::on_create, 0, nullptr, nullptr);
         if (!word)
             return result < 0 ? result : KX_FAIL;
         instance->removeReference(&word);
@@ -261,7 +265,9 @@ int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
     const int32_t result = create_found(ctx, type, &instance);
     *out = ob_node(instance, OB_NEW_POINTER | (instance ? 0 : OB_NULL), type.handle);
     if (result < 0 && !ctx->pending_exception)
-        _rt_formatted_error(ctx, result == OB_CLASS_IS_AUTOMATIC ? 20531 : 20530, class_name);
+        _rt_formatted_error(
+            ctx, result == OB_CLASS_IS_AUTOMATIC ? errors::create_of_automatic : errors::no_such_type,
+            class_name);
     return result;
 }
 

@@ -17,6 +17,10 @@
 #include "h/kxmethod.h"
 #include "h/obactivity.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
+#include "numbers/fields.h"
+#include "numbers/slots.h"
 
 #include <algorithm>
 #include <span>
@@ -41,7 +45,7 @@ OB_OBJECT_LOCAL* OB_OBJECT_LOCAL::allocate(COB_THIS* ctx, OB_RUNTIME_CLASS* type
 bool OB_OBJECT_LOCAL::link(OB_OBJECT* parent) {
     if (parent) {
         parent_ = parent;
-        ob_insert_local_inst_ref_dbg(session, parent, &parent_, "obobjloc", 443);
+        ob_insert_local_inst_ref_dbg(session, parent, &parent_);
     }
     return ob_add_to_instance_list(session, class_->group, this);
 }
@@ -105,10 +109,10 @@ void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span
 int32_t OB_OBJECT_LOCAL::runDestructor() {
     if (skip_destructor_)
         return KX_OK;
-    if (class_->ignoresEvent(session, OB_DESTROY_EVENT))
+    if (class_->ignoresEvent(session, slots::korvobject::on_destroy))
         return OB_NO_SCRIPT;
     const UnstoppedScope scope(session);
-    return invokeStatic(nullptr, OB_DESTROY_EVENT, 0, nullptr, nullptr);
+    return invokeStatic(nullptr, slots::korvobject::on_destroy, 0, nullptr, nullptr);
 }
 
 int32_t OB_OBJECT_LOCAL::deinitialize() {
@@ -191,7 +195,9 @@ OB_OBJECT* OB_OBJECT_LOCAL::ownerWindow(OB_OBJECT* instance) {
     if (!type || !type->is_menu)
         return outerContainer(instance);
     OBDATA owner;
-    return instance->getProperty(OB_MENU_OWNER, &owner) >= 0 && owner.is_object() ? owner.instance : nullptr;
+    return instance->getProperty(fields::menu::parentwindow, &owner) >= 0 && owner.is_object()
+               ? owner.instance
+               : nullptr;
 }
 
 // --- Fields ------------------------------------------------------------------------------------------------
@@ -258,16 +264,13 @@ void OB_OBJECT_LOCAL::markReferences() {
 
 // --- Calls -------------------------------------------------------------------------------------------------
 
-constexpr uint32_t NO_FUNCTION = 20521;
-constexpr uint32_t NO_DYNAMIC_FUNCTION = 20565;
-
 int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                                       OBDATA* arguments, OBDATA* result) {
     COB_THIS* ctx = session; // the call can end the instance
     const int32_t status = (as ? as : class_)->invokeStatic(ctx, this, vtable_id, count, arguments, result);
     if (status == OB_ENDED_BY_ERROR || status == OB_ENDED_BY_STOP)
         return status;
-    return rt_report_call_failure(ctx, status, NO_FUNCTION);
+    return rt_report_call_failure(ctx, status, errors::no_such_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
@@ -275,21 +278,21 @@ int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, con
     COB_THIS* ctx = session;
     const int32_t status =
         (as ? as : class_)->invokeDynamic(ctx, this, event, name, count, arguments, result);
-    return rt_report_call_failure(ctx, status, NO_DYNAMIC_FUNCTION);
+    return rt_report_call_failure(ctx, status, errors::no_dynamic_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                                            OBDATA* arguments) {
     return rt_report_call_failure(
         session, (as ? as : class_)->invokeStaticAsync(session, this, vtable_id, count, arguments),
-        NO_FUNCTION);
+        errors::no_such_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
                                             uint32_t count, OBDATA* arguments) {
     return rt_report_call_failure(
         session, (as ? as : class_)->invokeDynamicAsync(session, this, event, name, count, arguments),
-        NO_DYNAMIC_FUNCTION);
+        errors::no_dynamic_function);
 }
 
 // --- Operations on any instance ----------------------------------------------------------------------------
@@ -350,7 +353,7 @@ uint32_t ob_is_rtinst_autoinstantiate(COB_THIS* ctx, OB_OBJECT* instance) {
 static bool is_structure(COB_THIS* ctx, OB_OBJECT* instance) {
     OB_GROUP* group;
     const uint16_t handle = ob_get_obinst_class(ctx, instance, &group);
-    return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, OB_CLASS_STRUCTURE, nullptr);
+    return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, classes::structure, nullptr);
 }
 
 uint32_t ob_object_compare(COB_THIS* ctx, OB_OBJECT* a, OB_OBJECT* b) {

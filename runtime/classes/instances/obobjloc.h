@@ -47,8 +47,6 @@ OB_OBJECT_SYSTEM* ob_next_instance(COB_THIS* ctx, const OB_INSTANCE_LIST* list, 
 // assigned to.
 void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span<const OBDATA> fields);
 
-constexpr uint32_t OB_MENU_OWNER = 9; // field: the window of a menu
-
 class OB_OBJECT_LOCAL final : public OB_OBJECT_SYSTEM {
 public:
     // Makes an instance, links it to its parent and group, and runs its constructor event. On failure the

@@ -4,13 +4,14 @@
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "h/obremote.h"
+#include "numbers/classes.h"
 
 #include <algorithm>
 #include <span>
 
 OB_RUNTIME_CLASS::OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor_handle,
                                    ShrSubpool subpool)
-    : OB_CLASS_REF{group, handle}, is_menu(handle == OB_CLASS_MENU) {
+    : OB_CLASS_REF{group, handle}, is_menu(handle == classes::menu) {
     if (const char16_t* declared = ob_declared_name(group, handle))
         name = ob_dup_string_in_subpool(ctx, declared, subpool);
     if (const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, handle)) {

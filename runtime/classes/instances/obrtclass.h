@@ -42,10 +42,6 @@ struct OB_VTABLE_INFO {
 
 constexpr uint32_t OB_BY_NAME = 0xFFFF; // in place of a vtable id
 
-// The slots that every class has for the events of an instance's own life.
-constexpr uint32_t OB_CREATE_EVENT = 0;
-constexpr uint32_t OB_DESTROY_EVENT = 1;
-
 // The routine came to its end, but left an exception pending.
 constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
 

@@ -16,6 +16,7 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 namespace {
@@ -196,7 +197,7 @@ uint32_t ob_get_global_func_index(COB_THIS* ctx, const char16_t* name, uint16_t*
 
 uint32_t ob_get_func_index_in_lib(COB_THIS* ctx, const char16_t* name, const char16_t* library,
                                   uint16_t* id) {
-    const OB_CLASS_KEY key = ob_global_reference_in_lib(ctx, name, library, id, OB_CLASS_FUNCTION_OBJECT);
+    const OB_CLASS_KEY key = ob_global_reference_in_lib(ctx, name, library, id, classes::function_object);
     OB_GROUP* group = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_group_data(ctx, *id);
     const OB_GLBSYM_ENTRY* symbol = group ? ob_glbsym_decl_search(ctx, group, name, OB_GLBSYM_FUNC) : nullptr;
     return symbol ? slot_of_function(ctx, *id, symbol->type, symbol->id) : OB_NO_ID;

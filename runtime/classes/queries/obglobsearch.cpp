@@ -7,6 +7,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <string>
@@ -194,7 +195,7 @@ uint32_t ob_global_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* gr
 
 uint32_t ob_global_func_decl_search(COB_THIS* ctx, const char16_t* name, uint16_t* group, uint16_t* handle) {
     GlobalSearch search(ctx, name, OB_GLBSYM_FUNC);
-    char16_t* entry = ob_get_qualified_name(ctx, name, OB_CLASS_FUNCTION_OBJECT);
+    char16_t* entry = ob_get_qualified_name(ctx, name, classes::function_object);
     search.only_entry(entry);
     const bool found = entry && search.in_list();
     ob_free_memory(ctx, entry);
@@ -234,7 +235,7 @@ OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle) {
 }
 
 char16_t** ob_get_global_func_names_in_lib(COB_THIS* ctx, const char16_t* library, uint32_t* count) {
-    return ob_get_objnames_of_class_in_lib(ctx, OB_CLASS_FUNCTION_OBJECT, count, library);
+    return ob_get_objnames_of_class_in_lib(ctx, classes::function_object, count, library);
 }
 
 uint32_t ob_get_global_vars_of_class(COB_THIS* ctx, uint16_t handle, OB_VAR_INFO** list) {

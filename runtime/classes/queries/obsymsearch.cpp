@@ -8,6 +8,7 @@
 #include "core/context/obcurent.h"
 #include "core/context/obmemory.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -156,7 +157,7 @@ public:
             status_ = OB_NAME_UNKNOWN;
         else if (find_or_upgrade({ob_group_data(ctx_, group), type.handle}))
             return found(GLOBAL_FUNCTION);
-        return find_or_upgrade({ctx_->sys_group, OB_CLASS_SYSTEM_FUNCTIONS}) && found(SYSTEM_FUNCTION);
+        return find_or_upgrade({ctx_->sys_group, classes::systemfunctions}) && found(SYSTEM_FUNCTION);
     }
 
     uint32_t status() const { return status_; }

@@ -188,25 +188,6 @@ bool read_set(COB_THIS* ctx, const OB_GROUP* group, OB_PROPERTY_SET* set) {
 
 // --- Finding -----------------------------------------------------------------------------------------------
 
-OB_PROPERTY_ENTRY* ob_find_class_properties(COB_THIS* ctx, const OB_CLASS_REF& type) {
-    OB_PROPERTY_SET* set = type.group ? ob_group_properties(ctx, type.group) : nullptr;
-    return set ? *find_link(&set->classes, type.handle) : nullptr;
-}
-
-OB_PROPERTY_ENTRY* ob_find_field_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t field) {
-    return find_member(ob_find_class_properties(ctx, type), &OB_PROPERTY_ENTRY::fields, field);
-}
-
-OB_PROPERTY_ENTRY* ob_find_routine_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id) {
-    return find_member(ob_find_class_properties(ctx, type), &OB_PROPERTY_ENTRY::routines, vtable_id);
-}
-
-OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id,
-                                                  uint32_t argument) {
-    return find_member(ob_find_routine_properties(ctx, type, vtable_id), &OB_PROPERTY_ENTRY::arguments,
-                       argument);
-}
-
 const char16_t* value_of(const OB_PROPERTY_ENTRY* entry, const char16_t* name) {
     return entry ? entry->properties.find(name) : nullptr;
 }
@@ -281,6 +262,25 @@ std::span<const OB_PROPERTY_LIST::Pair> OB_PROPERTY_LIST::pairs() const {
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------
+
+OB_PROPERTY_ENTRY* ob_find_class_properties(COB_THIS* ctx, const OB_CLASS_REF& type) {
+    OB_PROPERTY_SET* set = type.group ? ob_group_properties(ctx, type.group) : nullptr;
+    return set ? *find_link(&set->classes, type.handle) : nullptr;
+}
+
+OB_PROPERTY_ENTRY* ob_find_field_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t field) {
+    return find_member(ob_find_class_properties(ctx, type), &OB_PROPERTY_ENTRY::fields, field);
+}
+
+OB_PROPERTY_ENTRY* ob_find_routine_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id) {
+    return find_member(ob_find_class_properties(ctx, type), &OB_PROPERTY_ENTRY::routines, vtable_id);
+}
+
+OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id,
+                                                  uint32_t argument) {
+    return find_member(ob_find_routine_properties(ctx, type, vtable_id), &OB_PROPERTY_ENTRY::arguments,
+                       argument);
+}
 
 const char16_t* ob_get_class_property(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
     return value_of(ob_find_class_properties(ctx, ob_resolve_class(ctx, key)), name);

@@ -53,6 +53,14 @@ protected:
 
 // --- Asking ------------------------------------------------------------------------------------------------
 
+// These give the entry of a resolved class itself or of its member, and null when there is none.
+struct OB_CLASS_REF;
+OB_PROPERTY_ENTRY* ob_find_class_properties(COB_THIS* ctx, const OB_CLASS_REF& type);
+OB_PROPERTY_ENTRY* ob_find_field_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t field);
+OB_PROPERTY_ENTRY* ob_find_routine_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id);
+OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id,
+                                                  uint32_t argument);
+
 // Of the class itself; null when it has no such property.
 KX_API const char16_t* ob_get_class_property(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
 KX_API const char16_t* ob_get_field_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field,

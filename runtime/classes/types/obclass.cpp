@@ -12,6 +12,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <atomic>
@@ -285,7 +286,7 @@ uint32_t ob_is_class_member_accessable(COB_THIS*, uint32_t level, uint32_t relat
 }
 
 OB_RUNTIME_CLASS* ob_get_system_func_class(COB_THIS* ctx) {
-    return ob_get_runtime_class(ctx, ctx->sys_group, OB_CLASS_SYSTEM_FUNCTIONS);
+    return ob_get_runtime_class(ctx, ctx->sys_group, classes::systemfunctions);
 }
 
 OB_RUNTIME_CLASS* ob_get_global_func_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t id) {

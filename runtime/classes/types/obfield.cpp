@@ -10,6 +10,7 @@
 #include "core/values/otconvert.h"
 #include "core/values/ottools.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 
 #include <algorithm>
 #include <span>
@@ -181,10 +182,8 @@ uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, c
 uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                                uint32_t field) {
     // The system classes whose fields show on the screen.
-    constexpr uint16_t GRAPHIC_OBJECT = 0x4080;
-    constexpr uint16_t GRAPH_TEXT = 0x4084;
-    constexpr uint16_t GRAPH_AXIS = 0x4087;
-    constexpr uint16_t VISIBLE[] = {OB_CLASS_APPLICATION, GRAPHIC_OBJECT, GRAPH_TEXT, GRAPH_AXIS};
+    constexpr uint16_t VISIBLE[] = {classes::application, classes::graphicobject, classes::grdispattr,
+                                    classes::graxis};
     const uint16_t system_class = ob_get_ancestor_system_class(ctx, &group, handle);
     const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, system_class);
     if (!type || !type->class_decl || field >= type->class_decl->image_fields)

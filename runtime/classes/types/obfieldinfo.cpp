@@ -10,6 +10,7 @@
 #include "core/values/ottools.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -113,7 +114,7 @@ private:
 
     uint16_t root_class() {
         kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating global indirect class\n");
-        return OB_CLASS_KORVOBJECT;
+        return classes::korvobject;
     }
 
     uint16_t refer_to_nested() {

@@ -7,6 +7,7 @@
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <utility>
@@ -33,7 +34,7 @@ struct Nested {
 };
 
 bool is_structure(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, OB_CLASS_STRUCTURE, nullptr);
+    return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, classes::structure, nullptr);
 }
 
 // Brings the types of one ancestor to the class `heir`. The functions answer 0, or the failure.

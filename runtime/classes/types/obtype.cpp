@@ -10,7 +10,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obgrptab.h"
-#include "h/kxmethod.h"
+#include "h/kxreflect.h"
 #include "kx_trace.h"
 
 #include <algorithm>
@@ -179,7 +179,7 @@ void ob_del_type_descript(COB_THIS* ctx, OB_GROUP* group, uint32_t slot) {
         return;
     OB_TYPE_DESCRIPT* type = types->descriptors[slot];
     if (type->decl->kind() == OB_TYPE_CLASS)
-        ob_drop_reflection(ctx, group->id, type->decl->handle);
+        ob_drop_reflection(ctx, group->id);
     free_parts(ctx, type);
 }
 
@@ -264,7 +264,7 @@ OB_RUNTIME_CLASS* ob_new_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t 
 }
 
 void ob_free_class_reflection(COB_THIS* ctx, OB_GROUP* group) {
-    ob_drop_reflection(ctx, group->id, OB_NO_CLASS);
+    ob_drop_reflection(ctx, group->id);
 }
 
 void ob_set_class_source_handle(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, char16_t* text,

@@ -7,6 +7,7 @@
 #include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/errors.h"
 
 // --- Access ------------------------------------------------------------------------------------------------
 
@@ -116,7 +117,7 @@ static uint32_t own_elements(COB_THIS* ctx, OB_NARRAY* copy) {
 
 OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array) {
     if (!array) {
-        rt_error(ctx, 20609);
+        rt_error(ctx, errors::null_assigned_to_array);
         return nullptr;
     }
     if (OB_NARRAY* copy = ob_narray_duplicate(ctx, ctx->lvalue_subpool, array)) {
@@ -125,7 +126,7 @@ OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array) {
             return copy;
         ob_free_array_nodes(ctx, copy);
     }
-    rt_error(ctx, 20608);
+    rt_error(ctx, errors::out_of_memory);
     return nullptr;
 }
 
@@ -142,7 +143,7 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
 
 uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {
     if (!node->is_array() || !node->array) {
-        rt_error(ctx, 20609);
+        rt_error(ctx, errors::null_assigned_to_array);
         return 1;
     }
     const CollectorPause pause(ctx);
@@ -151,7 +152,7 @@ uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {
     if (!array || !ob_dynarray_grow(ctx, array->dynamic, count, true)) {
         if (array)
             ob_free_array_nodes(ctx, array);
-        rt_error(ctx, 20608);
+        rt_error(ctx, errors::out_of_memory);
         return 1;
     }
     ot_free_array(ctx, node);

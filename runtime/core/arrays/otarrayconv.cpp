@@ -14,6 +14,7 @@
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ std::nullptr_t fail(COB_THIS* ctx, uint32_t error) {
 }
 
 bool out_of_memory(COB_THIS* ctx) {
-    rt_error(ctx, 20608);
+    rt_error(ctx, errors::out_of_memory);
     return false;
 }
 
@@ -59,7 +60,8 @@ bool all_fit(COB_THIS* ctx, const OB_NARRAY* source, const OB_CLASS_REF& target)
         const OBDATA& element = *ob_narray_cell(source, i);
         const OB_CLASS_REF type = tested_type(group, element);
         if (!fits(ctx, target, false, type, element)) {
-            _rt_formatted_error(ctx, 20540, ot_get_class_name(ctx, target.group, target.handle),
+            _rt_formatted_error(ctx, errors::any_types_mismatch,
+                                ot_get_class_name(ctx, target.group, target.handle),
                                 ot_get_class_name(ctx, type.group, type.handle));
             return false;
         }
@@ -93,7 +95,7 @@ bool fill_field(COB_THIS* ctx, OB_OBJECT* instance, OB_GROUP* group, uint32_t fi
 // Fills the instance's own fields from the elements in order. A null array leaves them as they are.
 bool fill_instance(COB_THIS* ctx, OB_OBJECT* instance, const OB_NARRAY* array) {
     if (!array) {
-        rt_error(ctx, 20609);
+        rt_error(ctx, errors::null_assigned_to_array);
         return true;
     }
     OB_RUNTIME_CLASS* type = nullptr;
@@ -103,20 +105,20 @@ bool fill_instance(COB_THIS* ctx, OB_OBJECT* instance, const OB_NARRAY* array) {
     for (uint32_t i = 0; ok && i < array->used(); i++)
         ok = fill_field(ctx, instance, type->group, first + i, array, *ob_narray_cell(array, i));
     if (!ok)
-        rt_error(ctx, 20549);
+        rt_error(ctx, errors::array_to_object_type);
     return ok;
 }
 
 bool make_instance(COB_THIS* ctx, const OB_CLASS_REF& type, const OBDATA& source, OBDATA* element) {
     if (!source.is_array()) {
-        rt_error(ctx, 20549);
+        rt_error(ctx, errors::array_to_object_type);
         return false;
     }
     OB_OBJECT* instance = nullptr;
     if (OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, nullptr, &instance) < 0)
         return false;
     element->instance = instance;
-    ob_insert_local_inst_ref_dbg(ctx, instance, &element->instance, "otarray", 1732);
+    ob_insert_local_inst_ref_dbg(ctx, instance, &element->instance);
     return fill_instance(ctx, instance, source.array);
 }
 
@@ -126,7 +128,7 @@ OB_NARRAY* make_instances(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY t
     const OB_CLASS_REF target = {ob_group_data(ctx, ob_key_group(type)), ob_key_type(type)};
     OB_NARRAY* array = ot_array_create_cells(ctx, type, FLAGS, shape, source->used());
     if (!array)
-        return fail(ctx, 20608);
+        return fail(ctx, errors::out_of_memory);
     for (uint32_t i = 0; i < array->used(); i++) {
         OBDATA* element = ob_narray_cell(array, i);
         ot_init_data_node(ctx, element, target.handle, FLAGS);
@@ -173,7 +175,7 @@ bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, u
 OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, const OT_SHAPE* shape) {
     const CollectorPause pause(ctx);
     if (!source)
-        return fail(ctx, 20609);
+        return fail(ctx, errors::null_assigned_to_array);
     if (makes_instances(ctx, source, type, shape))
         return make_instances(ctx, source, type, shape);
 
@@ -188,7 +190,7 @@ OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, co
     const uint16_t flags = ot_type_node_flags(ctx, type) | (source->flags & OB_NULL);
     OB_NARRAY* array = ot_array_create_cells(ctx, type, flags, shape, source->used());
     if (!array)
-        return fail(ctx, 20608);
+        return fail(ctx, errors::out_of_memory);
     for (uint32_t i = 0; i < array->used(); i++) {
         if (!convert_element(ctx, source, array, i)) {
             ob_free_array_nodes(ctx, array);
@@ -203,7 +205,7 @@ OB_NARRAY* create_null(COB_THIS* ctx, OB_CLASS_KEY type, const OT_SHAPE* shape) 
     const uint16_t flags = ot_type_node_flags(ctx, type) | OB_NULL;
     OB_NARRAY* array = ot_array_create_cells(ctx, type, flags, shape, 0);
     if (!array)
-        return fail(ctx, 20608);
+        return fail(ctx, errors::out_of_memory);
     for (uint32_t i = 0; i < array->used(); i++)
         ot_init_data_node(ctx, ob_narray_cell(array, i), ob_key_type(type), flags);
     return array;
@@ -225,7 +227,7 @@ OB_NARRAY* convert_any(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_
     else if (node->is_array())
         array = is_of_fitting_type(ctx, node->array, type) ? convert(ctx, node->array, type, shape) : nullptr;
     else
-        return fail(ctx, 20547);
+        return fail(ctx, errors::any_is_no_array);
     ot_free_out_node(ctx, node);
     return array;
 }
@@ -254,7 +256,7 @@ OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY t
     if (!node->is_null() && !node->is_array() && node->type == OB_STRING && ob_key_type(type) == OB_CHAR) {
         OBDATA characters = *node;
         if (!ot_chararray_node_from_string(ctx, &characters))
-            return fail(ctx, 20608);
+            return fail(ctx, errors::out_of_memory);
         ot_free_out_node(ctx, node);
         return characters.array;
     }
@@ -267,15 +269,15 @@ OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY
 
 OB_OBJECT* ot_convert_array_to_object(COB_THIS* ctx, OB_NARRAY* array, uint32_t handle) {
     if (!array)
-        return fail(ctx, 20609);
+        return fail(ctx, errors::null_assigned_to_array);
     if (array->flags & OB_IS_ARRAY)
-        return fail(ctx, 20564);
+        return fail(ctx, errors::object_array_expected);
     OB_GROUP* group = ctx->curr_group;
     const OB_TYPE_DESCRIPT* type = ob_get_class_entry(ctx, &group, static_cast<uint16_t>(handle));
     if (!type || !type->class_decl)
-        return fail(ctx, 20549);
+        return fail(ctx, errors::array_to_object_type);
     if (array->used() != uint32_t{type->class_decl->image_fields} - type->class_decl->base_image_fields)
-        return fail(ctx, 20548);
+        return fail(ctx, errors::array_to_object_size);
 
     const CollectorPause pause(ctx);
     OB_OBJECT* instance = nullptr;

@@ -50,6 +50,12 @@ public:
             object_->Release();
     }
 
+    // Lets go, and gives the place for an out-parameter that comes with a reference.
+    Object** receive() {
+        *this = nullptr;
+        return &object_;
+    }
+
     Object* get() const { return object_; }
     Object* operator->() const { return object_; }
     Object& operator*() const { return *object_; }

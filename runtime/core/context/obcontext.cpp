@@ -10,6 +10,7 @@
 #include "engine/loop/rtenvir.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
+#include "h/kxreflect.h"
 #include "h/obhost.h"
 #include "kx_trace.h"
 #include "os/os_module.h"
@@ -127,16 +128,11 @@ void free_list(COB_THIS* ctx, ShrList*& list) {
     list = nullptr;
 }
 
-void free_reflection(COB_THIS* ctx) {
-    if (ctx->reflection)
-        KX_NOT_BUILT(ctx, "ending reflection sessions");
-}
-
 // What other subsystems have for the session.
 void end_services(COB_THIS* ctx) {
     if (ctx->extensions)
         KX_NOT_BUILT(ctx, "ending extension sessions");
-    free_reflection(ctx);
+    ob_free_typeinfo_sessions(ctx);
     if (ctx->trace_on)
         KX_NOT_BUILT(ctx, "closing the execution trace");
     ob_end_request_queue(ctx);
@@ -185,6 +181,7 @@ uint32_t ob_mgr_terminate(COB_THIS* ctx) {
         end_services(ctx);
         ob_free_routine_frames(ctx);
         free_tables(ctx);
+        ob_end_reflection(ctx);
         free_memory(ctx);
         release(ctx->session_iface);
         release(ctx->default_context);
@@ -264,7 +261,7 @@ void ob_end_run(COB_THIS* ctx) {
     ob_free_routine_frames(ctx);
     if (!ctx->borrowed_tables)
         ob_clear_unlocked_groups(ctx);
-    free_reflection(ctx);
+    ob_free_typeinfo_sessions(ctx);
     if (ctx->runtime_on)
         ob_set_runtime(ctx, 0);
     if (ctx->mode != OB_MODE_DEPLOYED) {

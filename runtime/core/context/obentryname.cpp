@@ -5,6 +5,7 @@
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
@@ -18,14 +19,14 @@ constexpr uint32_t GLOBDECL_BUCKETS = 229;
 
 const char16_t* extension_of_class(uint32_t class_id) {
     switch (class_id) {
-    case OB_CLASS_FUNCTION_OBJECT: return u".fun";
-    case OB_CLASS_STRUCTURE: return u".str";
-    case OB_CLASS_USER_OBJECT: return u".udo";
-    case OB_CLASS_APPLICATION: return u".apl";
-    case OB_CLASS_WINDOW: return u".win";
-    case OB_CLASS_ROWBOARD_OBJECT: return u".rbo";
-    case OB_CLASS_MENU: return u".men";
-    case OB_CLASS_PROXY: return u".xxy";
+    case classes::function_object: return u".fun";
+    case classes::structure: return u".str";
+    case classes::userobject: return u".udo";
+    case classes::application: return u".apl";
+    case classes::window: return u".win";
+    case classes::rowboard: return u".rbo";
+    case classes::menu: return u".men";
+    case classes::remoteobject: return u".xxy";
     default: return u".grp";
     }
 }

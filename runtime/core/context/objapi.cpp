@@ -15,6 +15,7 @@
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <forward_list>
@@ -341,13 +342,13 @@ uint32_t ob_check_ancestor_classes(COB_THIS* ctx, OB_GROUP* group, uint16_t hand
     const auto [kind, in_group, ancestor, name] = *misfit;
     if (kind != OB_ANCESTOR_MISSING) {
         ctx->last_error = OB_ERROR_ANCESTOR;
-        _rt_formatted_error(ctx, 25004, name, in_group, ancestor);
+        _rt_formatted_error(ctx, errors::ancestor_does_not_fit, name, in_group, ancestor);
     } else {
         ctx->last_error = OB_ERROR_NO_ANCESTOR;
         if (shr_names_equal(ancestor, name))
-            _rt_formatted_error(ctx, 25002, name);
+            _rt_formatted_error(ctx, errors::no_ancestor, name);
         else
-            _rt_formatted_error(ctx, 25003, name, ancestor);
+            _rt_formatted_error(ctx, errors::no_ancestor_in, name, ancestor);
     }
     ob_free_memory(ctx, misfit);
     return 0;

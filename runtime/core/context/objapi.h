@@ -9,6 +9,8 @@
 #include "kx_export.h"
 #include "kx_object.h"
 
+#include <source_location>
+
 KX_API OBDATA* ob_get_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* out); // returns `out`
 KX_API int32_t ob_set_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value);
 KX_API OBDATA* ob_get_field_data(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field); // the cell itself
@@ -60,11 +62,15 @@ KX_API int32_t ob_set_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
 // `holder` is the word that has the instance's address, or will have it when the call returns to its user;
 // the calls don't write it, but for clearing, which leaves null. Source and line are for diagnosis alone.
 
-KX_API void ob_insert_instance_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder); // a root holder
-KX_API void ob_insert_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder, const char* source,
-                                   uint32_t line); // the same
+// These two register a root holder.
+KX_API void ob_insert_instance_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder);
+KX_API void ob_insert_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder,
+                                   const char* source = std::source_location::current().file_name(),
+                                   uint32_t line = std::source_location::current().line());
+// This one registers a traced holder, as script data has.
 KX_API void ob_insert_local_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder,
-                                         const char* source, uint32_t line); // a traced holder: script data
+                                         const char* source = std::source_location::current().file_name(),
+                                         uint32_t line = std::source_location::current().line());
 KX_API void ob_insert_weak_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder);
 KX_API void ob_update_back_reference(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** from, OB_OBJECT** to);
 // Does nothing when the word is null. The first one destroys the instance when nothing holds it any more:

@@ -6,11 +6,10 @@
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
 #include "h/obhost.h"
+#include "numbers/slots.h"
 #include "os/os_process.h"
 
 namespace {
-
-constexpr uint32_t CLOSE_EVENT = 19;
 
 uint32_t return_value(COB_THIS* ctx, OBDATA value) {
     ot_set_return_val(ctx, &value);
@@ -109,7 +108,7 @@ uint32_t ot_halt(COB_THIS* ctx, uint32_t close) {
         ctx->halting = 1;
         ctx->stop = 0;
         const RT_CALL call = {0, ctx->appl_instance};
-        rtRoutineExec(ctx, &call, nullptr, 0, CLOSE_EVENT, 1, 0);
+        rtRoutineExec(ctx, &call, nullptr, 0, slots::application::on_close, 1, 0);
     }
     ctx->halting = 1;
     ctx->stop = 1;

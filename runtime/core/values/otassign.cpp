@@ -13,19 +13,21 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 static uint32_t out_of_memory(COB_THIS* ctx) {
-    rt_error(ctx, 20608);
+    rt_error(ctx, errors::out_of_memory);
     return 0;
 }
 
 static uint32_t refuse(COB_THIS* ctx, OB_GROUP* source_group, uint16_t source, OB_GROUP* target_group,
                        uint16_t target) {
-    _rt_formatted_error(ctx, 20523, ot_get_class_name(ctx, source_group, source),
+    _rt_formatted_error(ctx, errors::object_not_assignable, ot_get_class_name(ctx, source_group, source),
                         ot_get_class_name(ctx, target_group, target));
     return 0;
 }
@@ -103,7 +105,7 @@ static void store(COB_THIS* ctx, OBDATA* cell, uint64_t value, uint16_t flags, u
     cell->flags = flags;
     cell->type = type;
     if (!same && value && cell->is_object())
-        ob_insert_local_inst_ref_dbg(ctx, cell->instance, &cell->instance, __FILE__, __LINE__);
+        ob_insert_local_inst_ref_dbg(ctx, cell->instance, &cell->instance);
     if (owned)
         ot_free_out_node(ctx, &old);
 }
@@ -249,7 +251,7 @@ static uint32_t store_in_array_cell(COB_THIS* ctx, OBDATA* cell, OBDATA* source)
     if (source->is_null())
         return ot_assign_lvalue_array(ctx, cell, nullptr, 1);
     if (source->type != OB_STRING) {
-        rt_error(ctx, 20547);
+        rt_error(ctx, errors::any_is_no_array);
         return 0;
     }
     OBDATA characters = ob_node(nullptr, OB_NEW_ARRAY, OB_CHAR);
@@ -391,7 +393,7 @@ uint32_t ot_assign_lvalue_obinst(COB_THIS* ctx, OBDATA* node, OB_OBJECT* value, 
         OB_RUNTIME_CLASS* type = nullptr;
         if (value)
             value->getClassRef(&type);
-        OBDATA source = ob_node(value, flags, type ? type->handle : uint16_t{OB_CLASS_KORVOBJECT});
+        OBDATA source = ob_node(value, flags, type ? type->handle : uint16_t{classes::korvobject});
         return store_any(ctx, node, &source);
     }
     store(ctx, node, reinterpret_cast<uint64_t>(value), declared_flags(node, flags), node->type);

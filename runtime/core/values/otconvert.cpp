@@ -87,7 +87,7 @@ uint32_t ot_get_char_value(COB_THIS* ctx, const OBDATA* node) {
         const auto* text = static_cast<const char16_t*>(ot_node_data(ctx, node));
         return text ? *text : 0;
     }
-    kx_internal_error(ctx, u"Non string type in ot_get_char_value", "ottools", 1694);
+    kx_internal_error(ctx, u"Non string type in ot_get_char_value");
     return 0;
 }
 
@@ -97,7 +97,7 @@ char16_t* ot_get_string_value(COB_THIS* ctx, const OBDATA* node) {
                                 : ot_get_string_from_char(ctx, static_cast<char16_t>(node->value));
     if (node->type == OB_STRING && !node->is_array())
         return static_cast<char16_t*>(const_cast<void*>(ot_node_data(ctx, node)));
-    kx_internal_error(ctx, u"Non string type in ot_get_string_value", "ottools", 1738);
+    kx_internal_error(ctx, u"Non string type in ot_get_string_value");
     return nullptr;
 }
 
@@ -238,9 +238,9 @@ uint32_t ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool cop
         if (ob_subkind(node->flags) == OB_CLASS_AUTOMATIC)
             node->instance = ob_copy_rtinst(ctx, node->instance);
         if (node->instance && holder == OT_ROOT_HOLDER)
-            ob_insert_inst_ref_dbg(ctx, node->instance, &node->instance, "ottools", __LINE__);
+            ob_insert_inst_ref_dbg(ctx, node->instance, &node->instance);
         else if (node->instance && holder == OT_TRACED_HOLDER)
-            ob_insert_local_inst_ref_dbg(ctx, node->instance, &node->instance, "ottools", __LINE__);
+            ob_insert_local_inst_ref_dbg(ctx, node->instance, &node->instance);
     } else if (node->storage() == OB_KIND_CONSTANT) {
         return node->is_null() || ot_resolve_const_node(ctx, ob_group_data(ctx, group), node);
     } else {

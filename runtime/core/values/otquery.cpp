@@ -111,7 +111,7 @@ static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDA
 uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
     const std::optional<bool> same = same_value(ctx, a, b, null);
     if (!same)
-        kx_internal_error(ctx, u"Value comparison: type not handled", "otquery", 203);
+        kx_internal_error(ctx, u"Value comparison: type not handled");
     return same.value_or(false);
 }
 
@@ -139,7 +139,7 @@ uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* nul
         const OBDATA* y = ob_narray_cell(b, i);
         const std::optional<bool> same = agree(*x, *y) ? same_value(ctx, x, y, null) : false;
         if (!same)
-            kx_internal_error(ctx, u"Array comparison: type not handled", "otquery", 514);
+            kx_internal_error(ctx, u"Array comparison: type not handled");
         if (!same.value_or(false))
             return 0;
     }

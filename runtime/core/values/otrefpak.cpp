@@ -10,6 +10,7 @@
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
 #include "h/obremote.h"
+#include "numbers/errors.h"
 
 #include <cstring>
 
@@ -29,7 +30,7 @@ template <class Record = OB_REFPAK>
 static OB_REFPAK* build(COB_THIS* ctx, OB_REFPAK_KIND kind, const OBDATA* node, uint32_t group) {
     auto* packet = reinterpret_cast<OB_REFPAK*>(shr_new_record<Record>(ctx->heap, ctx->lvalue_subpool));
     if (!packet) {
-        rt_error(ctx, 20608);
+        rt_error(ctx, errors::out_of_memory);
         return nullptr;
     }
     packet->kind = kind;
@@ -46,7 +47,7 @@ static OB_REFPAK* refer(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* instance, u
         packet->field = field;
         packet->item = item;
         packet->update = update;
-        ob_insert_inst_ref_dbg(ctx, instance, &packet->instance, __FILE__, __LINE__);
+        ob_insert_inst_ref_dbg(ctx, instance, &packet->instance);
     }
     return packet;
 }
@@ -69,7 +70,7 @@ OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* insta
                                  bool update) {
     OBDATA node;
     if (!instance) {
-        rt_error(ctx, 20502);
+        rt_error(ctx, errors::null_object);
         return nullptr;
     }
     if (instance->getProperty(field, &node) < 0)
@@ -100,7 +101,7 @@ void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet) {
 
 OBDATA* ot_get_field_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
     if (!instance) {
-        rt_error(ctx, 20502);
+        rt_error(ctx, errors::null_object);
         return nullptr;
     }
     OBDATA* cell = nullptr;
@@ -109,7 +110,7 @@ OBDATA* ot_get_field_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
 
 OBDATA* ot_get_field_item_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item) {
     if (!instance) {
-        rt_error(ctx, 20502);
+        rt_error(ctx, errors::null_object);
         return nullptr;
     }
     OBDATA node;
@@ -291,7 +292,7 @@ OB_OBJECT* ot_create_obinst_with_name(COB_THIS* ctx, OB_REFPAK* packet, const ch
     const uint16_t handle =
         ob_get_local_class(ctx, ob_group_data(ctx, packet->group), class_name, 2, &status);
     if (handle == OB_NO_CLASS) {
-        _rt_formatted_error(ctx, 20522, class_name);
+        _rt_formatted_error(ctx, errors::unknown_object_type, class_name);
         return nullptr;
     }
     return create_at(ctx, packet, handle, parent);
@@ -301,7 +302,7 @@ OB_OBJECT* ot_create_obinst_with_name(COB_THIS* ctx, OB_REFPAK* packet, const ch
 
 uint32_t ot_free_inv_meth_args(COB_THIS* ctx, OB_NARRAY** arguments, const uint16_t* modes) {
     if (!arguments || !*arguments) {
-        rt_error(ctx, 20502);
+        rt_error(ctx, errors::null_object);
         return 0;
     }
     OB_NARRAY* array = *arguments;

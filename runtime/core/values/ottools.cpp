@@ -396,7 +396,7 @@ static uint32_t make_automatic_instance(COB_THIS* ctx, OBDATA* node, OB_GROUP* g
     if (OB_OBJECT_LOCAL::create(ctx, group, node->type, nullptr, &instance) < 0 || !instance)
         return 0;
     node->instance = instance;
-    ob_insert_local_inst_ref_dbg(ctx, instance, &node->instance, "ottools", 597);
+    ob_insert_local_inst_ref_dbg(ctx, instance, &node->instance);
     return 1;
 }
 

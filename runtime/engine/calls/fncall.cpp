@@ -5,11 +5,9 @@
 #include "core/values/ottext.h"
 #include "engine/operators/otanynumber.h"
 #include "h/obremote.h"
+#include "numbers/errors.h"
 
 #include <algorithm>
-
-constexpr uint32_t OUT_OF_MEMORY = 20608;
-constexpr uint32_t FORBIDDEN = 20569;
 
 // --- Values that functions give ----------------------------------------------------------------------------
 
@@ -49,7 +47,7 @@ void FnOutput::put_block(void* block, uint16_t flags, uint16_t type, bool null) 
     if (null)
         ot_free_val_ptr(ctx_, &slot_.node);
     else if (!block)
-        rt_error(ctx_, OUT_OF_MEMORY);
+        rt_error(ctx_, errors::out_of_memory);
     slot_.node.flags |= !slot_.node.data;
 }
 
@@ -66,7 +64,7 @@ void FnOutput::put(FnText text, bool null) {
 
 void FnOutput::put(FnNewText made, bool null) {
     if (!made.text && !null && (made = fn_new_text(ctx_, 0)).text)
-        rt_error(ctx_, OUT_OF_MEMORY);
+        rt_error(ctx_, errors::out_of_memory);
     put_block(made.text, OB_NEW_POINTER, OB_STRING, null);
 }
 
@@ -76,7 +74,7 @@ void FnOutput::put(FnBytes bytes, bool null) {
 
 void FnOutput::put(FnNewBlob made, bool null) {
     if (!made.blob && !null && (made.blob = ob_alloc_blob(ctx_, 0)))
-        rt_error(ctx_, OUT_OF_MEMORY);
+        rt_error(ctx_, errors::out_of_memory);
     put_block(made.blob, OB_NEW_POINTER, OB_BINARY, null);
 }
 
@@ -181,6 +179,6 @@ std::span<uint8_t> FnRef::blob_in_place() const {
 
 bool fn_is_forbidden(COB_THIS* ctx, const char16_t* display_name) {
     if (ctx->service_flags)
-        _rt_formatted_error(ctx, FORBIDDEN, display_name);
+        _rt_formatted_error(ctx, errors::forbidden_function, display_name);
     return ctx->service_flags != 0;
 }

@@ -15,13 +15,11 @@
 #include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 
 #include <functional>
 
 namespace {
-
-constexpr uint32_t NULL_OBJECT = 20502;
-constexpr uint32_t INTERNAL_ERROR = 25010;
 
 OB_GROUP* running_group(COB_THIS* ctx) {
     return ob_group_data(ctx, ob_key_group(ctx->exec_class));
@@ -203,7 +201,7 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
     OB_OBJECT* instance = target.is_object() && !target.is_null() ? target.instance : nullptr;
     const RT_CALL_RECORD* record = rt_find_record<RT_CALL_RECORD>(ctx, reference);
     if (!instance || !record) {
-        rt_error(ctx, instance ? INTERNAL_ERROR : NULL_OBJECT);
+        rt_error(ctx, instance ? errors::internal : errors::null_object);
         return abandon(ctx, count, flags, 0);
     }
     OB_RUNTIME_CLASS* type = record->handle == OB_NO_CLASS

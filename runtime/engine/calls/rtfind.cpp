@@ -9,6 +9,7 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 
 const OBDATA* rt_argument_cell(COB_THIS* ctx, const OBDATA* argument) {
     while (argument && argument->is_packet())
@@ -52,7 +53,7 @@ void rt_resolve_argument_type(COB_THIS* ctx, OBDATA* argument, uint16_t* group) 
         ob_handle_kind(argument->type) == OB_HANDLE_SYSTEM ? ctx->sys_group : ob_group_data(ctx, *group);
     OB_CLASS_REF type = ob_resolve_class(ctx, known_in, argument->type);
     if (argument->is_object() && ob_handle_kind(type.handle) != OB_HANDLE_SYSTEM)
-        type = {ctx->sys_group, OB_CLASS_KORVOBJECT};
+        type = {ctx->sys_group, classes::korvobject};
     argument->type = type.handle;
     *group = type.group ? type.group->id : uint16_t{OB_NO_GROUP};
 }

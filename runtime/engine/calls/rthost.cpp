@@ -15,6 +15,7 @@
 #include "engine/calls/rtfind.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <cstring>
@@ -22,8 +23,6 @@
 #include <vector>
 
 namespace {
-
-constexpr uint32_t BAD_ARGUMENT_LIST = 20551;
 
 OB_RUNTIME_CLASS* class_of(COB_THIS* ctx, const RT_CALL* call) {
     if (call->as)
@@ -86,7 +85,7 @@ public:
         ++ctx_->call_depth;
         ob_drop_arguments(ctx_, arguments_);
         if (name)
-            _rt_formatted_error(ctx_, BAD_ARGUMENT_LIST, name);
+            _rt_formatted_error(ctx_, errors::bad_argument_list, name);
         rt_leave_level(ctx_);
         rt_skip_call(ctx_, OB_ANY);
         return result;

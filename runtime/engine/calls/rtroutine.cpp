@@ -19,6 +19,8 @@
 #include "h/obhost.h"
 #include "h/rtdb.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
+#include "numbers/slots.h"
 #include "shr/text/shr_text.h"
 
 #include <utility>
@@ -145,7 +147,7 @@ public:
             return ob_call_native_method(ctx_, routine_.called, routine_.entry, routine_.vtable_id, instance_,
                                          arguments_.first, arguments_.count);
         case OB_ROUTINE_SYSTEM_DEFINITION:
-            kx_internal_error(ctx_, u"We should never be executing an OB_SYSTEM_FUNC_DEF", "rtevthnd", 1069);
+            kx_internal_error(ctx_, u"We should never be executing an OB_SYSTEM_FUNC_DEF");
             return OB_SYSTEM_DEFINITION;
         }
         return KX_OK;
@@ -199,7 +201,7 @@ private:
     bool is_protected() const {
         if (!ctx_->service_flags || routine_.group == ctx_->sys_group)
             return false;
-        _rt_formatted_error(ctx_, 20570, routine_.name());
+        _rt_formatted_error(ctx_, errors::forbidden_dll_function, routine_.name());
         return true;
     }
 
@@ -276,7 +278,7 @@ void end_level(COB_THIS* ctx, uint32_t vtable_id, uint32_t stack_depth) {
         return rt_leave_level(ctx);
     }
     ctx->stack_top = ctx->stack_base; // the run was ended meanwhile
-    if (vtable_id != OB_CREATE_EVENT && vtable_id != OB_DESTROY_EVENT)
+    if (vtable_id != slots::korvobject::on_create && vtable_id != slots::korvobject::on_destroy)
         ob_run_garbage_collection(ctx, 0);
 }
 

@@ -15,6 +15,9 @@
 #include "groups/loading/obgrptab.h"
 #include "h/kxbuiltins.h"
 #include "h/obhost.h"
+#include "numbers/slots.h"
+
+#include <tuple>
 
 namespace {
 
@@ -37,7 +40,7 @@ RT_BREAKPOINT notice_at(COB_THIS* ctx, uint32_t line, int32_t id) {
 
 // The create and destroy events are written by the development environment: nobody wants to step there.
 bool is_generated(const RT_BREAKPOINT& place) {
-    return place.routine == OB_CREATE_EVENT || place.routine == OB_DESTROY_EVENT;
+    return place.routine == slots::korvobject::on_create || place.routine == slots::korvobject::on_destroy;
 }
 
 RT_DEBUG_COMMAND ask(COB_THIS* ctx, RT_BREAKPOINT* notice) {
@@ -268,5 +271,5 @@ void rt_dbg_off() {
 
 void rt_dbg_outfile(const char16_t* path) {
     if (ShrTrace* trace = current_trace())
-        shr_trace_open(trace, path);
+        std::ignore = shr_trace_open(trace, path);
 }

@@ -11,6 +11,8 @@
 #include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
+#include "numbers/errors.h"
+#include "numbers/texts.h"
 #include "shr/text/shr_text.h"
 
 #include <new>
@@ -19,11 +21,6 @@
 namespace {
 
 constexpr size_t MAX_MESSAGE = 1000;
-
-constexpr uint32_t IN_EVENT = 20104;
-constexpr uint32_t IN_FUNCTION = 20105;
-constexpr uint32_t OF_NESTED_OBJECT = 20106;
-constexpr uint32_t OF_OBJECT = 20107;
 
 const char16_t* message_text(uint32_t id) {
     const char16_t* text = kx_message(id);
@@ -97,14 +94,14 @@ void set_location(COB_THIS* ctx, RT_ERROR_STRUCT* record, const Location& at) {
 }
 
 std::u16string location_text(const RT_ERROR_STRUCT& record, const Location& at) {
-    const std::u16string routine =
-        format_message(at.is_event ? IN_EVENT : IN_FUNCTION, record.routine_name.c_str(), at.line);
+    const std::u16string routine = format_message(at.is_event ? texts::in_event : texts::in_function,
+                                                  record.routine_name.c_str(), at.line);
     if (!at.tells_object || !at.group)
         return routine;
     const char16_t* object = record.object_name.c_str();
     const char16_t* type = record.class_name.c_str();
-    return routine + (shr_names_equal(object, type) ? format_message(OF_OBJECT, type)
-                                                    : format_message(OF_NESTED_OBJECT, object, type));
+    return routine + (shr_names_equal(object, type) ? format_message(texts::of_object, type)
+                                                    : format_message(texts::of_nested_object, object, type));
 }
 
 // --- Raising -----------------------------------------------------------------------------------------------
@@ -132,7 +129,8 @@ std::u16string rt_format_message(uint32_t id, std::span<const ShrValue> values) 
 }
 
 int32_t rt_normalize_error_id(COB_THIS*, uint32_t id) {
-    return static_cast<int32_t>(id - (id < RT_FIRST_FATAL_ERROR ? 20500 : RT_FIRST_FATAL_ERROR - 1));
+    const uint32_t first = id < RT_FIRST_FATAL_ERROR ? errors::division_by_zero : RT_FIRST_FATAL_ERROR;
+    return static_cast<int32_t>(id - first + 1);
 }
 
 void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text, uint32_t id) {
@@ -204,10 +202,10 @@ int32_t rt_report_call_failure(COB_THIS* ctx, int32_t result, uint32_t other) {
     if (result >= 0 || ctx->pending_exception)
         return result;
     switch (result) {
-    case OB_WRONG_ARGUMENT_COUNT: rt_error(ctx, 20584); break;
-    case OB_NO_ACCESS: rt_error(ctx, 20583); break;
-    case OB_REFERENCE_ARGUMENT: rt_error(ctx, 20585); break;
-    case OB_AMBIGUOUS: rt_error(ctx, 20586); break;
+    case OB_WRONG_ARGUMENT_COUNT: rt_error(ctx, errors::wrong_argument_count); break;
+    case OB_NO_ACCESS: rt_error(ctx, errors::inaccessible_routine); break;
+    case OB_REFERENCE_ARGUMENT: rt_error(ctx, errors::bad_reference_argument); break;
+    case OB_AMBIGUOUS: rt_error(ctx, errors::ambiguous_routine); break;
     default: rt_error(ctx, other);
     }
     return result;

@@ -10,24 +10,18 @@
 #include "kx_context.h"
 #include "kx_errors.h"
 #include "kx_export.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_format.h"
 
 #include <span>
 #include <string>
 
-constexpr uint16_t OB_CLASS_RUNTIME_ERROR = 16659;
-enum RT_EXCEPTION_FIELD : uint32_t {
-    RT_FIELD_TEXT = 1,
-    RT_FIELD_OBJECT = 2,
-    RT_FIELD_CLASS = 3,
-    RT_FIELD_ROUTINE = 4,
-    RT_FIELD_LINE = 5,
-    RT_FIELD_NUMBER = 6,
-};
-
-constexpr uint32_t RT_FIRST_FATAL_ERROR = 25000; // from here on texts tell no location
-constexpr uint32_t RT_NO_RUNTIME_ERROR = 20596;  // the message of exceptions of other classes
-constexpr uint32_t RT_RAW_LOCATION = 0x20;       // in `error_flags`: records take text and number as given
+// The texts of errors from this one on tell no location.
+constexpr uint32_t RT_FIRST_FATAL_ERROR = errors::no_application;
+// This number has no text. It stands for the exceptions of other classes than RuntimeError.
+constexpr uint32_t RT_NO_RUNTIME_ERROR = 20596;
+// With this bit in `error_flags`, records take text and number as they are given.
+constexpr uint32_t RT_RAW_LOCATION = 0x20;
 
 // --- Records -----------------------------------------------------------------------------------------------
 
@@ -83,7 +77,7 @@ KX_API uint32_t rt_error_using_struct(COB_THIS* ctx, const RT_ERROR_STRUCT* reco
                                       const char16_t* class_name);
 // The error of an invocation's failure, unless it left an exception: `other` for those without one of their
 // own. Gives the result back.
-int32_t rt_report_call_failure(COB_THIS* ctx, int32_t result, uint32_t other = 20521);
+int32_t rt_report_call_failure(COB_THIS* ctx, int32_t result, uint32_t other = errors::no_such_function);
 
 // Instances that nobody holds yet; none when they can't be made, and then nothing is raised.
 KX_API uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out);

@@ -12,6 +12,8 @@
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/debugger/rtdbging.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
 
 #include <algorithm>
 #include <utility>
@@ -36,21 +38,21 @@ public:
         return KX_OK;
     }
     int32_t getClassRef(OB_RUNTIME_CLASS** out) override {
-        *out = ob_get_runtime_class(record.context, record.context->sys_group, OB_CLASS_RUNTIME_ERROR);
+        *out = ob_get_runtime_class(record.context, record.context->sys_group, classes::runtimeerror);
         return *out ? KX_OK : KX_FAIL;
     }
     int32_t getFieldCount(uint32_t* out) override {
-        *out = RT_FIELD_NUMBER + 1;
+        *out = fields::runtimeerror::number + 1;
         return KX_OK;
     }
     int32_t getProperty(uint32_t index, OBDATA* out) override {
         switch (index) {
-        case RT_FIELD_TEXT: *out = lent_text(record.text); break;
-        case RT_FIELD_OBJECT: *out = lent_text(record.object_name); break;
-        case RT_FIELD_CLASS: *out = lent_text(record.class_name); break;
-        case RT_FIELD_ROUTINE: *out = lent_text(record.routine_name); break;
-        case RT_FIELD_LINE: *out = integer(record.line); break;
-        case RT_FIELD_NUMBER: *out = integer(record.number); break;
+        case fields::runtimeerror::text: *out = lent_text(record.text); break;
+        case fields::runtimeerror::objectname: *out = lent_text(record.object_name); break;
+        case fields::runtimeerror::classname: *out = lent_text(record.class_name); break;
+        case fields::runtimeerror::routinename: *out = lent_text(record.routine_name); break;
+        case fields::runtimeerror::line: *out = integer(record.line); break;
+        case fields::runtimeerror::number: *out = integer(record.number); break;
         default: return OB_OBJECT::getProperty(index, out);
         }
         return KX_OK;
@@ -126,7 +128,7 @@ bool is_runtime_error(COB_THIS* ctx, OB_OBJECT* exception) {
         return true;
     OB_RUNTIME_CLASS* type = nullptr;
     exception->getClassRef(&type);
-    while (type && (type->handle != OB_CLASS_RUNTIME_ERROR || type->group != ctx->sys_group))
+    while (type && (type->handle != classes::runtimeerror || type->group != ctx->sys_group))
         type = type->ancestor;
     return type;
 }
@@ -217,7 +219,7 @@ OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const 
     RT_ERROR_STATE& state = state_of(ctx);
     OB_OBJECT* exception = nullptr;
     // Making one can fail with an error of its own.
-    if (!state.making && ob_declared_descriptor(ctx->sys_group, OB_CLASS_RUNTIME_ERROR))
+    if (!state.making && ob_declared_descriptor(ctx->sys_group, classes::runtimeerror))
         exception = rt_create_error_object(ctx, &record, class_name);
     if (!exception) {
         state.spare.record = record;
@@ -274,11 +276,12 @@ uint32_t rt_pending_error(COB_THIS* ctx) {
     const RT_ERROR_STATE& state = state_of(ctx);
     if (exception->serial == state.last_serial && state.last_id)
         return state.last_id;
-    return static_cast<uint32_t>(read_integer(exception, RT_FIELD_NUMBER) - rt_normalize_error_id(ctx, 0));
+    return static_cast<uint32_t>(read_integer(exception, fields::runtimeerror::number) -
+                                 rt_normalize_error_id(ctx, 0));
 }
 
 std::u16string rt_pending_error_text(COB_THIS* ctx) {
-    return ctx->pending_exception ? read_text(ctx, ctx->pending_exception, RT_FIELD_TEXT) : u"";
+    return ctx->pending_exception ? read_text(ctx, ctx->pending_exception, fields::runtimeerror::text) : u"";
 }
 
 std::u16string rt_describe_pending_error(COB_THIS* ctx) {

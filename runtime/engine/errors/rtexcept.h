@@ -4,6 +4,7 @@
 
 #include "engine/errors/rterror.h"
 #include "kx_object.h"
+#include "numbers/fields.h"
 
 // Where the objects of one class have the parts of a record.
 struct RT_ERROR_FIELDS {
@@ -14,9 +15,11 @@ struct RT_ERROR_FIELDS {
     uint32_t class_name;
     uint32_t routine_name;
 };
-constexpr RT_ERROR_FIELDS RT_EXCEPTION_FIELDS = {RT_FIELD_TEXT,   RT_FIELD_NUMBER, RT_FIELD_LINE,
-                                                 RT_FIELD_OBJECT, RT_FIELD_CLASS,  RT_FIELD_ROUTINE};
-constexpr RT_ERROR_FIELDS RT_GLOBAL_ERROR_FIELDS = {2, 1, 6, 3, 4, 5};
+template <class Class>
+constexpr RT_ERROR_FIELDS RT_ERROR_FIELDS_OF = {Class::text,       Class::number,    Class::line,
+                                                Class::objectname, Class::classname, Class::routinename};
+constexpr RT_ERROR_FIELDS RT_EXCEPTION_FIELDS = RT_ERROR_FIELDS_OF<fields::runtimeerror>;
+constexpr RT_ERROR_FIELDS RT_GLOBAL_ERROR_FIELDS = RT_ERROR_FIELDS_OF<fields::error>;
 
 // Fields that the object doesn't have, or has with another type, are passed over.
 void rt_write_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at,

@@ -5,6 +5,8 @@
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtengine.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
+#include "numbers/fields.h"
 
 #include <utility>
 
@@ -14,7 +16,7 @@ template <class Record>
 Record* push(COB_THIS* ctx, Record** stack) {
     auto* record = shr_new_record<Record>(ctx->heap, ctx->session_subpool);
     if (!record) {
-        rt_error(ctx, 20608);
+        rt_error(ctx, errors::out_of_memory);
         return nullptr;
     }
     record->level = ctx->call_depth;
@@ -142,7 +144,6 @@ RT_GOSUB_RECORD* ob_find_level_gosub(const COB_THIS* ctx) {
 
 void rt_throw_extension_error(COB_THIS* ctx, uint32_t message, const char16_t* detail,
                               const char16_t* class_name, const char16_t* routine) {
-    constexpr uint32_t DETAIL_FIELD = 7;
     OB_OBJECT* error = nullptr;
     rt_create_obinst(ctx, u"KXXRuntimeError", &error);
     if (!error)
@@ -150,9 +151,10 @@ void rt_throw_extension_error(COB_THIS* ctx, uint32_t message, const char16_t* d
     const auto copy = [&](const char16_t* text) {
         return ob_dup_string(ctx, text ? text : u"");
     };
-    ob_set_ptr_field(ctx, error, RT_FIELD_TEXT, rt_load_message(ctx, message, ctx->lvalue_subpool));
-    ob_set_ptr_field(ctx, error, DETAIL_FIELD, copy(detail));
-    ob_set_ptr_field(ctx, error, RT_FIELD_CLASS, copy(class_name));
-    ob_set_ptr_field(ctx, error, RT_FIELD_ROUTINE, copy(routine));
+    ob_set_ptr_field(ctx, error, fields::runtimeerror::text,
+                     rt_load_message(ctx, message, ctx->lvalue_subpool));
+    ob_set_ptr_field(ctx, error, fields::kxxruntimeerror::detail, copy(detail));
+    ob_set_ptr_field(ctx, error, fields::runtimeerror::classname, copy(class_name));
+    ob_set_ptr_field(ctx, error, fields::runtimeerror::routinename, copy(routine));
     ctx->pending_exception = error;
 }

@@ -10,17 +10,13 @@
 #include "h/obactivity.h"
 #include "h/obhost.h"
 #include "kx_trace.h"
+#include "numbers/slots.h"
+#include "numbers/texts.h"
 #include "shr/services/shr_service.h"
 
 #include <utility>
 
 namespace {
-
-constexpr uint32_t SYSTEM_ERROR_EVENT = 22;
-
-constexpr uint32_t ERROR_TITLE = 20100;
-constexpr uint32_t FATAL_TITLE = 20101;
-constexpr uint32_t TERMINATED = 20103;
 
 constexpr uint32_t NO_BOXES = 0x5;  // in `frame_flags`
 constexpr uint32_t SILENT_MODE = 9; // like OB_MODE_DESIGN it drops the errors of a host's calls
@@ -54,8 +50,8 @@ void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16stri
         return;
     const ShrValue number = record.number;
     const ShrValue text = description.c_str();
-    const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? ERROR_TITLE : FATAL_TITLE;
-    rt_show_message(rt_format_message(TERMINATED, {&text, 1}).c_str(),
+    const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? texts::error_title : texts::fatal_title;
+    rt_show_message(rt_format_message(texts::terminated, {&text, 1}).c_str(),
                     rt_format_message(title, {&number, 1}).c_str(), false);
 }
 
@@ -63,7 +59,7 @@ void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16stri
 
 bool has_system_error_script(COB_THIS* ctx) {
     return ob_key_type(ctx->appl_class) != OB_NO_CLASS &&
-           ob_does_event_script_exist(ctx, ctx->appl_class, SYSTEM_ERROR_EVENT);
+           ob_does_event_script_exist(ctx, ctx->appl_class, slots::application::on_systemerror);
 }
 
 void fill_global_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
@@ -73,7 +69,7 @@ void fill_global_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
 
 uint32_t run_system_error_event(COB_THIS* ctx) {
     const RT_CALL call = {0, ctx->appl_instance};
-    const uint32_t result = rtRoutineExec(ctx, &call, nullptr, 0, SYSTEM_ERROR_EVENT, 1, 0);
+    const uint32_t result = rtRoutineExec(ctx, &call, nullptr, 0, slots::application::on_systemerror, 1, 0);
     rtReturnValFree(ctx);
     return result;
 }

@@ -10,6 +10,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "engine/external/rtlayout.h"
+#include "numbers/errors.h"
 #include "os/os_call.h"
 #include "shr/text/shr_text.h"
 
@@ -19,11 +20,6 @@
 #include <utility>
 
 namespace {
-
-constexpr uint32_t UNSUPPORTED_TYPE = 20510;
-constexpr uint32_t CALL_FAILED = 20515;
-constexpr uint32_t NULL_STRUCTURE = 20568;
-constexpr uint32_t OUT_OF_MEMORY = 20608;
 
 // --- The declaration ---------------------------------------------------------------------------------------
 
@@ -131,7 +127,7 @@ private:
 
     bool pass_block(uint32_t index, OBDATA* value, NativeBlock** block) {
         if (value->is_null() || !value->data)
-            return value->is_array() ? pass_address(nullptr) : fail(NULL_STRUCTURE);
+            return value->is_array() ? pass_address(nullptr) : fail(errors::null_passed_to_dll);
         const uint16_t declared = parameters_.type(index, *value);
         *block = &blocks_.emplace_back(ctx_, texts_, value, declared == OB_ANY ? value->type : declared);
         return pass_address((*block)->data());
@@ -159,7 +155,7 @@ private:
         case OB_DATE:
         case OB_TIME:
         case OB_DATETIME: return pass_address(rt_native_data(ctx_, *value, type));
-        default: return fail(UNSUPPORTED_TYPE);
+        default: return fail(errors::dll_unsupported_type);
         }
     }
 
@@ -196,7 +192,7 @@ private:
         Variable& variable = variables_.emplace_back(argument);
         OBDATA* cell = cell_of(variable);
         if (!cell)
-            return fail(NULL_STRUCTURE);
+            return fail(errors::null_passed_to_dll);
         if (cell->is_array() || rt_is_structure(*cell))
             return pass_block(index, cell, &variable.block);
         rt_detach_from_pool(ctx_, cell, argument->packet->group);
@@ -221,14 +217,14 @@ private:
     bool invoke(void* function, uint16_t result_type) {
         const std::optional<OsCell::Kind> kind = result_kind(result_type);
         if (!kind)
-            return fail(UNSUPPORTED_TYPE);
+            return fail(errors::dll_unsupported_type);
         OsCell result = {*kind, {}};
         const std::optional<OsFault> fault = os_call(function, cells_, parameters_.fixed_count(), &result);
         if (!fault)
             return store_result(result, result_type);
         shr_trace_select(ctx_->trace);
         shr_report_exception(*fault, u"ot_run_dllfunccall");
-        return fail(CALL_FAILED);
+        return fail(errors::dll_call_failed);
     }
 
     bool store_result(const OsCell& result, uint16_t type) {
@@ -244,14 +240,14 @@ private:
         case OB_ULONG: return store(ob_node(bits & 0xFFFFFFFF, OB_NEW_LONG, type));
         case OB_FLOAT: return store(ob_node(bits & 0xFFFFFFFF, OB_NEW_REAL, type));
         case OB_HANDLE: return store(ob_node(bits, OB_NEW_HANDLE, type));
-        case OB_DOUBLE: return ot_set_return_double(ctx_, &result.number, 0), true;
-        case OB_LONGLONG: return ot_set_return_longlong(ctx_, &result.integer, 0), true;
+        case OB_DOUBLE: ot_set_return_double(ctx_, &result.number, 0); return true;
+        case OB_LONGLONG: ot_set_return_longlong(ctx_, &result.integer, 0); return true;
         case OB_DEC: return store_decimal(shr_dec_from_double(result.number));
         case OB_STRING: return store_text(result.address);
         case OB_DATE:
         case OB_TIME:
         case OB_DATETIME: return store_moment(result.address, type);
-        default: return fail(UNSUPPORTED_TYPE);
+        default: return fail(errors::dll_unsupported_type);
         }
     }
 
@@ -260,19 +256,20 @@ private:
         return true;
     }
     bool store_block(const void* block, uint16_t type) {
-        return block ? store(ob_node(block, OB_NEW_POINTER, type)) : fail(OUT_OF_MEMORY);
+        return block ? store(ob_node(block, OB_NEW_POINTER, type)) : fail(errors::out_of_memory);
     }
     bool store_decimal(const ShrDecimal& value) { return store_block(ob_dup_dec(ctx_, &value), OB_DEC); }
 
     bool store_text(const void* address) {
         const std::optional<std::u16string> text = texts_.read(address);
-        return text ? store_block(ob_dup_string(ctx_, text->c_str()), OB_STRING) : fail(CALL_FAILED);
+        return text ? store_block(ob_dup_string(ctx_, text->c_str()), OB_STRING)
+                    : fail(errors::dll_call_failed);
     }
 
     bool store_moment(const void* address, uint16_t type) {
         ShrDateTime moment = {};
         if (address && os_run_guarded([&] { __builtin_memcpy(&moment, address, sizeof moment); }))
-            return fail(CALL_FAILED);
+            return fail(errors::dll_call_failed);
         return store_block(ob_dup_time(ctx_, &moment), type);
     }
 

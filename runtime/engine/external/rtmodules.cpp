@@ -5,6 +5,7 @@
 #include "core/context/obcontext.h"
 #include "engine/errors/rterror.h"
 #include "h/kxbuiltins.h"
+#include "numbers/errors.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
@@ -24,8 +25,6 @@ struct RT_DLL_CACHE {
 
 namespace {
 
-constexpr uint32_t NO_SUCH_MODULE = 20514;
-constexpr uint32_t NO_SUCH_FUNCTION = 20515;
 constexpr uint32_t FOR_GOOD = UINT32_MAX; // the binding of the engine's own functions
 
 OsModule* find_cached(COB_THIS* root, const char16_t* library) {
@@ -101,11 +100,13 @@ void* ot_get_dll_funcptr_by_name(COB_THIS* ctx, const char16_t* library, const c
     library = library ? library : u"";
     uint32_t status = 1;
     OsModule* module = ot_get_dll_module(ctx, library, &status);
-    if (!status)
-        return _rt_formatted_error(ctx, NO_SUCH_MODULE, library), nullptr;
+    if (!status) {
+        _rt_formatted_error(ctx, errors::dll_not_opened, library);
+        return nullptr;
+    }
     function = os_module_symbol(module, plain.c_str());
     if (!function)
-        _rt_formatted_error(ctx, NO_SUCH_FUNCTION, name);
+        _rt_formatted_error(ctx, errors::dll_call_failed, name);
     return function;
 }
 

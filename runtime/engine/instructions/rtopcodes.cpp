@@ -70,7 +70,7 @@ int32_t rt_semfun_effect_index(uint32_t opcode) {
 int32_t ob_get_pcode_stack_effect(COB_THIS* ctx, const uint16_t* instruction) {
     const int32_t effect = reckoned_effect(instruction);
     if (effect == RT_EFFECT_VARIES)
-        kx_internal_error(ctx, u"Missing case in ob_get_pcode_stack_effect", "rtengine", 231);
+        kx_internal_error(ctx, u"Missing case in ob_get_pcode_stack_effect");
     return effect;
 }
 

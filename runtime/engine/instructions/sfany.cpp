@@ -6,6 +6,7 @@
 #include "classes/types/obancest.h"
 #include "core/values/ottext.h"
 #include "engine/instructions/sfvalue.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -49,8 +50,6 @@ uint32_t unary(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 
 // --- Conversions to built-in types -------------------------------------------------------------------------
 
-constexpr uint32_t NO_RETURN_VALUE = 20563;
-
 void replace(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint64_t value, uint16_t flags, uint16_t type,
              uint16_t group = OB_NO_GROUP) {
     sf_release_value(ctx, &slot->node);
@@ -60,8 +59,8 @@ void replace(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint64_t value, uint16_t flags,
 // Code that goes on after the error takes the slot for the declared type: it finds a null there.
 uint32_t refuse(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint16_t target) {
     const OBDATA& node = slot->node;
-    const uint32_t status = node.is_array()        ? rt_error(ctx, OT_ANY_IS_ARRAY)
-                            : node.type == OB_VOID ? rt_error(ctx, NO_RETURN_VALUE)
+    const uint32_t status = node.is_array()        ? rt_error(ctx, errors::any_is_array)
+                            : node.type == OB_VOID ? rt_error(ctx, errors::no_return_value)
                                                    : rt_any_conversion_error(ctx, node.type, target);
     replace(ctx, slot, 0, ob_with_storage(OB_DEFINED | OB_NULL, ob_type_info(target).storage), target);
     ot_with_type<OB_DOUBLE, OB_LONGLONG, OB_DEC>(target, [slot]<OB_VALUE_TYPE TYPE>() {
@@ -96,7 +95,7 @@ uint32_t to_same(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 uint32_t replace_by_data(COB_THIS* ctx, OB_VALUE_SLOT* slot, const void* data, uint16_t type) {
     const bool failed = !data && !slot->node.is_null();
     replace(ctx, slot, reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | !data, type);
-    return failed ? rt_error(ctx, 20608) : 1;
+    return failed ? rt_error(ctx, errors::out_of_memory) : 1;
 }
 
 uint32_t to_string(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
@@ -145,7 +144,7 @@ uint32_t refused(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint16_t flags, uint16_t ha
 
 uint32_t raise_unfit(COB_THIS* ctx, const OBDATA& node, uint16_t handle) {
     if (node.type == OB_VOID)
-        return rt_error(ctx, NO_RETURN_VALUE);
+        return rt_error(ctx, errors::no_return_value);
     return ot_any_not_convertible(ctx, ctx->curr_group, node.type, ctx->curr_group, handle);
 }
 
@@ -154,7 +153,7 @@ uint32_t to_enumerated(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) 
     const OBDATA& node = slot->node;
     const uint16_t handle = operands[1];
     if (node.is_array())
-        return refused(ctx, slot, OB_NEW_ENUM, handle, rt_error(ctx, OT_ANY_IS_ARRAY));
+        return refused(ctx, slot, OB_NEW_ENUM, handle, rt_error(ctx, errors::any_is_array));
     if (ob_is_class_type(node.type) && node.storage() != OB_KIND_POINTER &&
         ot_class_ref_eq(ctx, ctx->curr_group, node.type, ctx->curr_group, handle))
         return 1;
@@ -165,7 +164,7 @@ uint32_t array_to_object(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint16_t handle) {
     OBDATA array = slot->node;
     if (array.array && array.array->dimensions != 1)
         return refused(ctx, slot, OB_NEW_POINTER, handle,
-                       _rt_formatted_error(ctx, 20561, array.array->dimensions));
+                       _rt_formatted_error(ctx, errors::array_to_object_dimensions, array.array->dimensions));
     OB_OBJECT* instance = ot_convert_array_to_object(ctx, array.array, handle);
     // The slot has the instance before the array goes, which can run scripts.
     sf_set(slot, instance, OB_NEW_POINTER | (array.is_null() || !instance), handle, current_group(ctx));
@@ -191,7 +190,7 @@ uint32_t to_object(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
                        ot_any_not_convertible(ctx, group, actual, ctx->curr_group, handle));
     if (ob_is_rtinst_autoinstantiate(ctx, node.instance))
         node.instance = ob_copy_rtinst(ctx, node.instance);
-    return node.instance ? 1 : rt_error(ctx, 20608);
+    return node.instance ? 1 : rt_error(ctx, errors::out_of_memory);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // The typed operators: arithmetic, logic, and the joining of texts and blobs.
 #include "core/values/ottext.h"
 #include "engine/instructions/sfnumber.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ uint32_t join_texts(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT* scratch) {
     const bool null = sf_either_null(left, right);
     const char16_t* text = null ? nullptr : ot_string_cat(ctx, sf_text(ctx, left), sf_text(ctx, right));
     sf_set(scratch, text, OB_NEW_POINTER | null, OB_STRING);
-    return text || null ? 1 : rt_error(ctx, 20516);
+    return text || null ? 1 : rt_error(ctx, errors::text_too_long);
 }
 
 uint32_t join_blobs(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT* scratch) {

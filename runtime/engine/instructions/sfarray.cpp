@@ -6,16 +6,11 @@
 #include "core/values/otassign.h"
 #include "engine/instructions/sfvalue.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/errors.h"
 
 #include <vector>
 
 namespace {
-
-constexpr uint32_t NULL_OBJECT = 20502;
-constexpr uint32_t NULL_SUBSCRIPT = 20508;
-constexpr uint32_t NULL_ARRAY_TARGET = 20546;
-constexpr uint32_t NO_ELEMENT_TO_PASS = 20566;
-constexpr uint32_t OUT_OF_MEMORY = 20608;
 
 int32_t signed_operand(const uint16_t* words) {
     return static_cast<int32_t>(sf_long_operand(words));
@@ -30,7 +25,7 @@ uint32_t locate(COB_THIS* ctx, OB_VALUE_SLOT* slot, const OB_VALUE_SLOT* subscri
     const int32_t value = sf_number<OB_LONG>(subscript);
     if (null || value < bounds.lower || value > bounds.upper) {
         sf_set_number<OB_ULONG>(slot, SF_NO_POSITION, null);
-        return rt_error(ctx, null ? NULL_SUBSCRIPT : SF_OUT_OF_BOUNDS);
+        return rt_error(ctx, null ? errors::null_subscript : errors::array_bounds);
     }
     const uint32_t steps = static_cast<uint32_t>(value) - static_cast<uint32_t>(bounds.lower);
     sf_set_number<OB_ULONG>(slot, first + stride * steps, false);
@@ -86,7 +81,7 @@ Element find_element(COB_THIS* ctx, uint32_t null_error) {
     if (position < array->used()) [[likely]]
         return {ob_narray_cell(array, position), 1};
     if (BEYOND == Beyond::Fails)
-        return {nullptr, rt_error(ctx, SF_OUT_OF_BOUNDS)};
+        return {nullptr, rt_error(ctx, errors::array_bounds)};
     OBDATA* cell = ot_array_index(ctx, array, position);
     return {cell, cell ? 1 : rt_error(ctx, sf_no_element_error(array))};
 }
@@ -94,7 +89,7 @@ Element find_element(COB_THIS* ctx, uint32_t null_error) {
 template <OB_VALUE_TYPE AS, Beyond BEYOND>
 uint32_t read_element(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     constexpr bool passes_null_on = AS == OB_VOID && BEYOND == Beyond::Grows;
-    const auto [cell, status] = find_element<BEYOND>(ctx, passes_null_on ? 0 : NULL_OBJECT);
+    const auto [cell, status] = find_element<BEYOND>(ctx, passes_null_on ? 0 : errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (cell)
         sf_set_value<AS>(ctx, slot, *cell, slot->node.slot.group);
@@ -105,7 +100,7 @@ uint32_t read_element(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 
 // Without an element the assignment that follows lands in the slot itself.
 uint32_t element_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    const auto [cell, status] = find_element<Beyond::Grows>(ctx, NULL_ARRAY_TARGET);
+    const auto [cell, status] = find_element<Beyond::Grows>(ctx, errors::null_reference_not_allowed);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     const OBDATA& array = slot->node;
     if (cell && cell->type == OB_DEC && array.type == OB_DEC)
@@ -119,13 +114,13 @@ uint32_t element_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 }
 
 uint32_t element_as_packet(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    const auto [cell, status] = find_element<Beyond::Grows>(ctx, NULL_OBJECT);
+    const auto [cell, status] = find_element<Beyond::Grows>(ctx, errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (cell)
         return sf_set_packet(slot,
                              ot_build_simple_refpak(ctx, cell, ob_key_group(slot->node.array->element_type)));
     if (status && !ctx->pending_exception)
-        rt_error(ctx, NO_ELEMENT_TO_PASS);
+        rt_error(ctx, errors::bad_subscript);
     return 0;
 }
 
@@ -199,7 +194,7 @@ uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
     if (complete)
         return 1;
     ot_free_array(ctx, &values->node);
-    rt_error(ctx, OUT_OF_MEMORY);
+    rt_error(ctx, errors::out_of_memory);
     return 0;
 }
 
@@ -280,7 +275,7 @@ uint32_t copy_structure(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*)
     if (!node.is_object() || !node.instance)
         return 1;
     node.instance = ob_copy_rtinst(ctx, node.instance);
-    return node.instance ? 1 : rt_error(ctx, OUT_OF_MEMORY);
+    return node.instance ? 1 : rt_error(ctx, errors::out_of_memory);
 }
 
 } // namespace

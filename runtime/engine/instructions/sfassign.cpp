@@ -8,6 +8,7 @@
 #include "engine/operators/otanynumber.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obremote.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ enum Mode : uint16_t { DIRECT = 0, THROUGH_PACKET = 1, ENDING_PACKET = 2 };
 template <uint32_t SLOTS, class Store>
 uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
     const OBDATA target = sf_slot(ctx, SLOTS)->node;
-    const uint32_t result = !target.value    ? rt_error(ctx, 20502)
+    const uint32_t result = !target.value    ? rt_error(ctx, errors::null_object)
                             : mode == DIRECT ? store(target.cell)
                                              : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
@@ -112,7 +113,7 @@ OT_RESULT<Number> combined(const Number& a, const Number& b) {
         const double value = ot_unchecked<OP, double>(a, b);
         const bool is_new = std::is_same_v<Number, float> || (std::isfinite(a) && std::isfinite(b));
         const bool overflows = std::fabs(value) > std::numeric_limits<Number>::max() && is_new;
-        return {static_cast<Number>(value), overflows ? OT_OVERFLOW : 0};
+        return {static_cast<Number>(value), overflows ? errors::real_overflow : 0};
     } else {
         return ot_compute<OP>(a, b);
     }

@@ -10,14 +10,13 @@
 #include "engine/instructions/sfpush.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 
 #include <cmath>
 #include <limits>
 
 namespace {
-
-constexpr uint32_t NO_FUNCTION = 20521;
-constexpr uint32_t REAL_OVERFLOW = 20525;
 
 // --- Results -----------------------------------------------------------------------------------------------
 
@@ -38,7 +37,7 @@ uint32_t take_plain(COB_THIS* ctx, OB_VALUE_SLOT* scratch) {
     if (!fails)
         sf_move(scratch, result);
     node.value = 0;
-    return fails ? rt_error(ctx, REAL_OVERFLOW) : 1;
+    return fails ? rt_error(ctx, errors::real_overflow) : 1;
 }
 
 template <class Number>
@@ -52,7 +51,7 @@ uint32_t take_number(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t type,
         result->node.value = 0;
     if constexpr (std::is_same_v<Number, double>) {
         if (overflows(number))
-            return rt_error(ctx, REAL_OVERFLOW);
+            return rt_error(ctx, errors::real_overflow);
     }
     sf_set_in_room(scratch, number, null, type);
     return 1;
@@ -85,10 +84,10 @@ uint32_t sf_dotfunccall(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* 
 // The first operand is an id in the running class's table of routine names, which leads to the class.
 uint32_t sf_push_func_class(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_GROUP* group = ctx->sys_group;
-    uint32_t id = OB_CLASS_SYSTEM_FUNCTIONS;
+    uint32_t id = classes::systemfunctions;
     OB_TYPE_DESCRIPT* type;
-    if (operands[1] == OB_CLASS_SYSTEM_FUNCTIONS) {
-        type = ob_declared_descriptor(group, OB_CLASS_SYSTEM_FUNCTIONS);
+    if (operands[1] == classes::systemfunctions) {
+        type = ob_declared_descriptor(group, classes::systemfunctions);
     } else {
         ctx->last_error = OB_ERROR_NONE;
         group = ob_group_data(ctx, ob_key_group(ctx->exec_class));
@@ -108,8 +107,10 @@ uint32_t sf_push_func_class(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SL
 template <OB_VALUE_TYPE AS>
 uint32_t sf_class_call(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
     const OBDATA& owner = sf_pop(ctx)->node;
-    if (owner.storage() != OB_KIND_TABLE || !owner.data)
-        return rt_error(ctx, NO_FUNCTION), 0;
+    if (owner.storage() != OB_KIND_TABLE || !owner.data) {
+        rt_error(ctx, errors::no_such_function);
+        return 0;
+    }
     return ot_process_classcall(ctx, owner.slot.group, static_cast<const OB_TYPE_DESCRIPT*>(owner.data),
                                 operands[0], operands[1], operands[2]) &&
            sf_take_result(ctx, scratch, AS);

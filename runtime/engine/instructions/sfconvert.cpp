@@ -3,6 +3,7 @@
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/operators/otany.h"
+#include "numbers/errors.h"
 
 #include <utility>
 
@@ -86,7 +87,7 @@ uint32_t string_to_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
     if (operands[1])
         ot_free_val_ptr(ctx, &slot->node);
     sf_set(slot, characters.array, characters.flags, OB_CHAR);
-    return characters.array ? 1 : rt_error(ctx, 20608);
+    return characters.array ? 1 : rt_error(ctx, errors::out_of_memory);
 }
 
 uint32_t array_to_string(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
@@ -107,7 +108,7 @@ uint32_t copy(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     if (slot->node.is_null() || !data)
         return 1;
     sf_set(slot, data, OB_NEW_POINTER, TYPE);
-    return ot_dup_node_data(ctx, &slot->node) ? 1 : rt_error(ctx, 20608);
+    return ot_dup_node_data(ctx, &slot->node) ? 1 : rt_error(ctx, errors::out_of_memory);
 }
 
 uint32_t copy_any(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {

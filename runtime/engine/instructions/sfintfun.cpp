@@ -75,12 +75,12 @@ uint32_t random_long(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 }
 
 uint32_t random_double(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    kx_internal_error(ctx, u"RAND_DOUBLE should not be generated", "sfintfun", 1241);
+    kx_internal_error(ctx, u"RAND_DOUBLE should not be generated");
     return 1;
 }
 
 uint32_t random_longlong(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    kx_internal_error(ctx, u"RAND_LONGLONG should not be generated", "sfintfun", 1265);
+    kx_internal_error(ctx, u"RAND_LONGLONG should not be generated");
     return 1;
 }
 

@@ -4,6 +4,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/operators/otoperator.h"
+#include "numbers/errors.h"
 
 // The numeric types: X(name in opcodes, type code).
 #define SF_INTEGER_TYPES(X)                                                                                  \
@@ -92,7 +93,7 @@ inline const char16_t* sf_text(COB_THIS* ctx, const OB_VALUE_SLOT* slot) {
 inline uint32_t sf_set_new_data(COB_THIS* ctx, OB_VALUE_SLOT* slot, const void* block, bool null,
                                 uint16_t type) {
     sf_set(slot, block, OB_NEW_POINTER | !block, type);
-    return block || null ? 1 : rt_error(ctx, 20608);
+    return block || null ? 1 : rt_error(ctx, errors::out_of_memory);
 }
 
 // The handler that puts a function of the topmost number in its place, whether that is null or not.
@@ -126,5 +127,5 @@ uint32_t sf_operate(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 // The slot's decimal was made from `real`. One that no decimal holds has left a zero, and is an overflow.
 inline uint32_t sf_check_decimal(COB_THIS* ctx, const OB_VALUE_SLOT* slot, double real) {
     const bool fits = std::fabs(real) < 1e18 || shr_dec_to_double(sf_number<OB_DEC>(slot)) != 0;
-    return fits ? 1 : rt_error(ctx, OT_OVERFLOW);
+    return fits ? 1 : rt_error(ctx, errors::real_overflow);
 }

@@ -14,17 +14,15 @@
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfvalue.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 
 #include <atomic>
 
 namespace {
 
-constexpr uint32_t NULL_OBJECT = 20502;
-constexpr uint32_t NO_SUCH_FIELD = 20513;
-constexpr uint32_t DAMAGED_CODE = 25010;
-
 uint32_t refuse_damaged(COB_THIS* ctx) {
-    rt_error(ctx, DAMAGED_CODE);
+    rt_error(ctx, errors::internal);
     return 0;
 }
 
@@ -80,7 +78,7 @@ struct Field {
     const OBDATA& top = sf_pop(ctx)->node;
     OB_OBJECT* instance = instance_in(sf_slot(ctx));
     if (!instance || top.is_null())
-        return {nullptr, 0, OB_NO_GROUP, rt_error(ctx, NULL_OBJECT)};
+        return {nullptr, 0, OB_NO_GROUP, rt_error(ctx, errors::null_object)};
     const auto reference = static_cast<uint32_t>(top.value);
     auto* record = rt_find_record<RT_FIELD_RECORD>(ctx, reference);
     if (!record)
@@ -94,7 +92,7 @@ struct Field {
         return {instance, compiled_number(record), group, 1};
     const uint32_t number = current_number(ctx, reference, name, *type);
     if (number == OB_NO_ID)
-        return {nullptr, 0, group, rt_error(ctx, NO_SUCH_FIELD)};
+        return {nullptr, 0, group, rt_error(ctx, errors::no_such_property)};
     return {instance, number, group, 1};
 }
 
@@ -103,19 +101,19 @@ struct Field {
 // For an instance that has left the stack: it ends unless something holds it.
 void let_go(COB_THIS* ctx, OB_OBJECT* instance) {
     if (!instance->holderCount()) [[unlikely]] {
-        ob_insert_inst_ref_dbg(ctx, instance, &instance, "sfexpr", __LINE__);
+        ob_insert_inst_ref_dbg(ctx, instance, &instance);
         ob_clear_instance_ref(ctx, &instance);
     }
 }
 
 // The instance kept before may be all that holds this one.
 [[gnu::noinline]] void keep_if_last(COB_THIS* ctx, OB_OBJECT* instance, bool lends_data) {
-    ob_insert_inst_ref_dbg(ctx, instance, &instance, "sfexpr", __LINE__);
+    ob_insert_inst_ref_dbg(ctx, instance, &instance);
     while (ctx->eval_expr_instance) // its destructor can leave another one there
         ob_clear_instance_ref(ctx, &ctx->eval_expr_instance);
     if (instance && lends_data && instance->holderCount() == 1) {
         ctx->eval_expr_instance = instance;
-        ob_insert_inst_ref_dbg(ctx, instance, &ctx->eval_expr_instance, "sfexpr", __LINE__);
+        ob_insert_inst_ref_dbg(ctx, instance, &ctx->eval_expr_instance);
     }
     ob_clear_instance_ref(ctx, &instance);
 }
@@ -171,7 +169,7 @@ uint32_t item_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     if (!instance)
         return set_idle_packet(ctx, slot, status);
     if (position == SF_NO_POSITION)
-        return set_idle_packet(ctx, slot, rt_error(ctx, SF_OUT_OF_BOUNDS));
+        return set_idle_packet(ctx, slot, rt_error(ctx, errors::array_bounds));
     OBDATA cell;
     if (instance->getProperty(number, &cell) < 0)
         return 0;
@@ -181,7 +179,7 @@ uint32_t item_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
         return set_idle_packet(ctx, slot, rt_error(ctx, sf_no_element_error(array)));
     // New elements can be instances, whose constructors can end this one.
     if (!instance_in(slot))
-        return set_idle_packet(ctx, slot, rt_error(ctx, NULL_OBJECT));
+        return set_idle_packet(ctx, slot, rt_error(ctx, errors::null_object));
     return sf_set_packet(
         slot, ot_build_field_item_refpak(ctx, ob_key_group(array->element_type), instance, number, position));
 }
@@ -221,9 +219,9 @@ uint32_t create_by_handle(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT
 uint32_t create_using(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     const char16_t* name = sf_data<char16_t>(ctx, slot);
-    OBDATA node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, OB_CLASS_KORVOBJECT);
-    const uint32_t status =
-        name ? ob_create_object_using(ctx, &node, ctx->curr_instance, name) >= 0 : rt_error(ctx, NULL_OBJECT);
+    OBDATA node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, classes::korvobject);
+    const uint32_t status = name ? ob_create_object_using(ctx, &node, ctx->curr_instance, name) >= 0
+                                 : rt_error(ctx, errors::null_object);
     if (operands[0])
         sf_release_value(ctx, &slot->node);
     set_created(ctx, slot, node);

@@ -8,6 +8,7 @@
 #include "core/values/otassign.h"
 #include "engine/errors/rterror.h"
 #include "engine/instructions/sfvalue.h"
+#include "numbers/errors.h"
 
 #include <cstring>
 
@@ -175,7 +176,7 @@ uint32_t push_instance(COB_THIS* ctx, OB_OBJECT* instance) {
 }
 
 uint32_t fail_without_instance(COB_THIS* ctx) {
-    rt_error(ctx, 20502);
+    rt_error(ctx, errors::null_object);
     return 0;
 }
 
@@ -194,7 +195,7 @@ uint32_t push_parent(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
         return fail_without_instance(ctx);
     OB_OBJECT* parent = parent_of(ctx->curr_instance);
     push_instance(ctx, parent);
-    return parent ? 1 : rt_error(ctx, 20543);
+    return parent ? 1 : rt_error(ctx, errors::no_parent);
 }
 
 uint32_t push_nth_parent(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {

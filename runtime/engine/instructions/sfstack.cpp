@@ -7,10 +7,11 @@
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfvalue.h"
 #include "engine/loop/rtengine.h"
+#include "numbers/errors.h"
 #include "shr/services/shr_service.h"
 
 uint32_t sf_refuse(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    rt_error(ctx, 25010);
+    rt_error(ctx, errors::internal);
     return 0;
 }
 
@@ -144,7 +145,7 @@ bool is_serving() {
 
 uint32_t halt(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     if (is_serving()) {
-        rt_error(ctx, 20605);
+        rt_error(ctx, errors::halt_in_component);
         return 1;
     }
     ot_halt(ctx, operands[0] == 0);

@@ -6,6 +6,7 @@
 #include "engine/errors/rttry.h"
 #include "engine/instructions/sfhandler.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/errors.h"
 
 #include <utility>
 
@@ -50,7 +51,7 @@ uint32_t catch_exception(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 uint32_t throw_exception(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const OBDATA& thrown = sf_pop(ctx)->node;
     if (!thrown.is_object() || thrown.is_null() || !thrown.instance)
-        rt_error(ctx, 20502);
+        rt_error(ctx, errors::null_object);
     else
         rt_throw(ctx, thrown.instance);
     return 1;
@@ -72,7 +73,7 @@ uint32_t return_sub(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
         ctx->pc = call->return_location;
         statement->state = RT_AFTER_FINALLY;
     } else {
-        rt_error(ctx, 25014);
+        rt_error(ctx, errors::bad_subroutine_return);
     }
     if (call)
         ob_pop_gosub(ctx);

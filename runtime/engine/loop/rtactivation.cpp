@@ -10,14 +10,13 @@
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtsites.h"
 #include "h/obactivity.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <span>
 #include <utility>
 
 namespace {
-
-constexpr uint32_t OUT_OF_MEMORY = 20608;
 
 std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
     return {routine->variables.lookup->entries, routine->variables.lookup->used};
@@ -127,7 +126,7 @@ RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost) {
     RT_ACTIVATION* caller = call->caller;
     while (call)
         rt_give_back(std::exchange(call, call->next));
-    rt_error(ctx, OUT_OF_MEMORY);
+    rt_error(ctx, errors::out_of_memory);
     return caller;
 }
 

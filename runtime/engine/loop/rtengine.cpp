@@ -10,14 +10,13 @@
 #include "engine/loop/rtrun.h"
 #include "kx_group.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 #include "os/os_thread.h"
 
 #include <utility>
 
 namespace {
 
-constexpr uint32_t UNSOUND_CODE = 25010;
-constexpr uint32_t OUT_OF_MEMORY = 20608;
 constexpr uint32_t NO_LINE = 0xFFFF;
 
 // Sessions that get here at once each make a translation; the first one's stays.
@@ -26,7 +25,7 @@ constexpr uint32_t NO_LINE = 0xFFFF;
     auto verified = rt_verify(block, has_locals ? &ctx->curr_routine->variables : nullptr);
     RT_PROGRAM* program = verified ? rt_translate(ctx, block, std::move(*verified)) : nullptr;
     if (!program) {
-        rt_error(ctx, verified ? OUT_OF_MEMORY : UNSOUND_CODE);
+        rt_error(ctx, verified ? errors::out_of_memory : errors::internal);
         return nullptr;
     }
     void* first = nullptr;
@@ -35,7 +34,7 @@ constexpr uint32_t NO_LINE = 0xFFFF;
     shr_subpool_free(ctx->heap, program);
     return static_cast<const RT_PROGRAM*>(first);
 } catch (const std::bad_alloc&) {
-    rt_error(ctx, OUT_OF_MEMORY);
+    rt_error(ctx, errors::out_of_memory);
     return nullptr;
 }
 
@@ -145,7 +144,7 @@ bool rt_begin_run(COB_THIS* ctx, RT_RUN* run, const OB_TYPE_DESCRIPT* descriptor
         return false;
     const uint32_t slots = 1 + run->program->max_stack;
     if (rt_stack_depth(ctx) + slots > ctx->stack_capacity && !rt_grow_eval_stack(ctx, slots)) [[unlikely]] {
-        rt_error(ctx, OUT_OF_MEMORY);
+        rt_error(ctx, errors::out_of_memory);
         return false;
     }
     run->scratch = sf_push(ctx);
@@ -191,7 +190,7 @@ int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, OB_PCODE_BLOCK
     if (ctx->stop && !ctx->halt_close_depth)
         return OB_ENDED_BY_STOP;
     if (os_stack_is_low()) [[unlikely]] {
-        rt_error(ctx, OUT_OF_MEMORY);
+        rt_error(ctx, errors::out_of_memory);
         return OB_ENDED_BY_ERROR;
     }
     RT_RUN run;

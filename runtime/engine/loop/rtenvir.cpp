@@ -10,6 +10,7 @@
 #include "shr/text/shr_text.h"
 
 #include <cstdlib>
+#include <tuple>
 #include <utility>
 
 COB_THIS* rt_init(COB_THIS* ctx) {
@@ -18,7 +19,7 @@ COB_THIS* rt_init(COB_THIS* ctx) {
     const bool is_system = locale && shr_names_equal(shr_from_utf8(locale), u"system");
     const uint32_t code_page = is_system ? SHR_UTF8 : JAPANESE;
     if (code_page != shr_code_page()) // other sessions may be running
-        shr_set_code_page(code_page);
+        std::ignore = shr_set_code_page(code_page);
     rt_provide_spare_exception(ctx);
     return ctx;
 }
@@ -30,7 +31,7 @@ void rt_set_class_handle(COB_THIS* ctx, OB_CLASS_KEY key, OB_OBJECT* instance) {
     ob_clear_instance_ref(ctx, &ctx->appl_instance);
     ctx->appl_instance = instance;
     if (instance)
-        ob_insert_inst_ref_dbg(ctx, instance, &ctx->appl_instance, "rtenvir", 138);
+        ob_insert_inst_ref_dbg(ctx, instance, &ctx->appl_instance);
 }
 
 uint32_t rt_start_run(COB_THIS* ctx) {

@@ -596,6 +596,17 @@ struct Machine {
     STEP(name##_##TYPE##_##SOURCES##_##ENDS, operate<name, TYPE, SOURCES, ENDS>())
 #define ANY_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_ANY_CELLS_##ENDS, operate_on_any<name, ENDS>())
 
+// A label in capitals is a step of the translation, and DISPATCH jumps to that of the machine's next step. The
+// labels in small letters are the roads between the steps and the handlers. Steps keep the place and the stack's
+// top to themselves, and the context learns of them, and of the calls in progress, only before a handler runs.
+//
+//   resume   The context says where to go on. Handlers run up to the next stretch, where the steps take over.
+//   replay   A step's guard has failed, so the handlers run its stretch again from the first instruction.
+//   fail     An error is pending. It is settled as a handler's failure would be.
+//   settle   A handler has given `result`: an exception finds its catch here, or the block ends or stops.
+//   leave    The block is over, as `flow` says. One that the loop has called itself returns to its caller's step.
+//   called   A call has come back with `result`, and its step takes the value.
+//   call     The callee can't be run unseen, so it is called through its site, or else by the handler that follows.
 RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     static const void* const LABELS[] = {
         RT_SIMPLE_STEPS(SIMPLE_LABEL) VARIANTS(VARIANT_LABEL) VARIANTS_OF_ANY(VARIANT_LABEL)};
@@ -611,7 +622,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     const RT_CALL_SITE* site;
     OB_OBJECT_LOCAL* receiver;
 
-resume: // at the context's pc and top; handlers do what lies before the next stretch
+resume:
     run = machine.block->run;
     while (run->program->place(ctx->pc).step == RT_PLACE::NO_STEP) {
         if ((flow = rt_run_instruction(ctx, run)) != RT_FLOW::GoesOn)
@@ -635,7 +646,7 @@ replay:
 
 fail:
     result = 0;
-settle: // the instruction before the context's pc has given the result
+settle:
     if ((flow = rt_settle_instruction(ctx, machine.block->run, result)) == RT_FLOW::GoesOn)
         goto resume;
 leave:
@@ -643,7 +654,7 @@ leave:
         return flow;
     machine.step = machine.inner_call()->step;
     result = rt_leave_call(ctx, static_cast<RT_INNER_CALL*>(std::exchange(machine.block, machine.block->caller)), flow);
-called: // at the step of the call
+called:
     machine.forget();
     if (result && machine.take_result()) [[likely]]
         DISPATCH;
@@ -690,7 +701,7 @@ CALL_OBJECT:
     site = receiver ? machine.find_site(receiver->runtimeClass()) : nullptr;
     if (machine.call_unseen(site, receiver)) [[likely]]
         DISPATCH;
-call: // on the ordinary road
+call:
     if (!machine.enter())
         goto fail;
     ctx->pc = machine.step->pc;

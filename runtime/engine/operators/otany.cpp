@@ -5,6 +5,7 @@
 #include "core/values/ottext.h"
 #include "engine/operators/otanynumber.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 
 const OT_TYPE_MATRIX ot_common_types = [] {
     OT_TYPE_MATRIX table{};
@@ -19,9 +20,6 @@ const OT_TYPE_MATRIX ot_common_types = [] {
 
 namespace {
 
-constexpr uint32_t TEXT_TOO_LONG = 20516;
-constexpr uint32_t OUT_OF_MEMORY = 20608;
-
 // --- Results -----------------------------------------------------------------------------------------------
 
 bool is_slot(const COB_THIS* ctx, const OBDATA* node) {
@@ -35,7 +33,7 @@ uint32_t put_number(COB_THIS* ctx, OBDATA* result, const OT_NUMBER<TYPE>& number
     if constexpr (sf_is_in_room(TYPE)) {
         if (!is_slot(ctx, result)) [[unlikely]] {
             ot_put_value(result, reinterpret_cast<uint64_t>(&number), OB_NEW_POINTER | null, TYPE);
-            return ot_dup_node_data(ctx, result) ? 1 : rt_error(ctx, OUT_OF_MEMORY);
+            return ot_dup_node_data(ctx, result) ? 1 : rt_error(ctx, errors::out_of_memory);
         }
         void* room = std::memcpy(reinterpret_cast<OB_VALUE_SLOT*>(result)->room, &number, sizeof number);
         ot_put_value(result, reinterpret_cast<uint64_t>(room), OB_NEW_POINTER | null, TYPE);
@@ -97,13 +95,14 @@ uint32_t join(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
         operand->flags |= OB_NULL;
     }
     ot_put_value(result, reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | !data, type);
-    return data || null ? 1 : rt_error(ctx, type == OB_STRING ? TEXT_TOO_LONG : OUT_OF_MEMORY);
+    return data || null ? 1
+                        : rt_error(ctx, type == OB_STRING ? errors::text_too_long : errors::out_of_memory);
 }
 
 template <OT_OPERATOR OP>
 uint32_t operate(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if ((left->flags | right->flags) & OB_IS_ARRAY)
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (const uint16_t common = ot_common_type(left, right)) {
         return ot_with_common_type(
             common, [&]<OB_VALUE_TYPE TYPE>() { return operate_in<OP, TYPE>(ctx, result, left, right); });
@@ -118,7 +117,7 @@ uint32_t operate(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
 template <class Rule>
 uint32_t apply(COB_THIS* ctx, OBDATA* result, const OBDATA* operand, Rule rule) {
     if (operand->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (!ot_is_number(operand->type))
         return ot_any_unfit_operand(ctx, operand);
     return ot_with_number_type(operand->type, [&]<OB_VALUE_TYPE TYPE>() {
@@ -148,7 +147,7 @@ uint32_t step_in(COB_THIS* ctx, OBDATA* node) {
 template <OT_OPERATOR OP>
 uint32_t step(COB_THIS* ctx, OBDATA* node) {
     if (node->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (node->is_null())
         return 1;
     if (!ot_is_number(node->type))
@@ -209,7 +208,7 @@ uint32_t ot_decr_any(COB_THIS* ctx, OBDATA* value) {
 
 uint32_t ot_and_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if (left->is_array() || right->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (left->type != OB_BOOL || right->type != OB_BOOL)
         return ot_any_unfit_pair(ctx, left, right);
     return ot_put_truth(result, is_true(left) && is_true(right), left->is_null() || right->is_null());
@@ -217,7 +216,7 @@ uint32_t ot_and_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) 
 
 uint32_t ot_or_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if (left->is_array() || right->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (left->type != OB_BOOL || right->type != OB_BOOL)
         return ot_any_unfit_operand(ctx, left->type != OB_BOOL ? left : right);
     return ot_put_truth(result, is_true(left) || is_true(right), left->is_null() || right->is_null());
@@ -225,7 +224,7 @@ uint32_t ot_or_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
 
 uint32_t ot_not_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand) {
     if (operand->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     if (operand->type != OB_BOOL)
         return ot_any_unfit_operand(ctx, operand);
     return ot_put_truth(result, !is_true(operand), operand->is_null());
@@ -251,10 +250,10 @@ uint32_t ot_duplicate_any(COB_THIS* ctx, OBDATA* value) {
     case OB_DATETIME:
         value->flags &= ~OB_REFERENCE;
         if (!ot_dup_node_data(ctx, value))
-            rt_error(ctx, OUT_OF_MEMORY);
+            rt_error(ctx, errors::out_of_memory);
         break;
     case OB_VOID:
-    case OB_BASIC: kx_internal_error(ctx, u"Invalid type in ot_duplicate_any", "otany", __LINE__); break;
+    case OB_BASIC: kx_internal_error(ctx, u"Invalid type in ot_duplicate_any"); break;
     }
     return 1;
 }

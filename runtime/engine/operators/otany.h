@@ -66,7 +66,6 @@ KX_API uint32_t ot_check_any_object_type(COB_THIS* ctx, const OBDATA* value, OB_
 
 // --- Their errors ------------------------------------------------------------------------------------------
 
-constexpr uint32_t OT_ANY_IS_ARRAY = 20529;
 uint32_t ot_any_unfit_pair(COB_THIS* ctx, const OBDATA* left, const OBDATA* right);
 uint32_t ot_any_unfit_operand(COB_THIS* ctx, const OBDATA* operand);
 uint32_t ot_any_not_convertible(COB_THIS* ctx, OB_GROUP* from_group, uint16_t from, OB_GROUP* to_group,

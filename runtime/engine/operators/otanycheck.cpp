@@ -7,6 +7,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/errors.h"
 
 // --- Errors ------------------------------------------------------------------------------------------------
 
@@ -15,30 +16,30 @@ static const char16_t* type_name(COB_THIS* ctx, const OBDATA* value) {
 }
 
 uint32_t ot_any_unfit_pair(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
-    return _rt_formatted_error(ctx, 20540, type_name(ctx, left), type_name(ctx, right));
+    return _rt_formatted_error(ctx, errors::any_types_mismatch, type_name(ctx, left), type_name(ctx, right));
 }
 
 uint32_t ot_any_unfit_operand(COB_THIS* ctx, const OBDATA* operand) {
-    return _rt_formatted_error(ctx, 20541, type_name(ctx, operand));
+    return _rt_formatted_error(ctx, errors::any_type_unfit, type_name(ctx, operand));
 }
 
 uint32_t ot_any_not_convertible(COB_THIS* ctx, OB_GROUP* from_group, uint16_t from, OB_GROUP* to_group,
                                 uint16_t to) {
-    return _rt_formatted_error(ctx, 20519, ot_get_class_name(ctx, from_group, from),
+    return _rt_formatted_error(ctx, errors::any_not_convertible, ot_get_class_name(ctx, from_group, from),
                                ot_get_class_name(ctx, to_group, to));
 }
 
 uint32_t rt_any_conversion_error(COB_THIS* ctx, uint16_t from, uint16_t to) {
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(ctx->exec_class));
-    return _rt_formatted_error(ctx, from == OB_ANY ? 20591 : 20519, ot_get_class_name(ctx, group, from),
-                               ot_get_class_name(ctx, group, to));
+    return _rt_formatted_error(ctx, from == OB_ANY ? errors::any_uninitialised : errors::any_not_convertible,
+                               ot_get_class_name(ctx, group, from), ot_get_class_name(ctx, group, to));
 }
 
 // --- Checks ------------------------------------------------------------------------------------------------
 
 static uint32_t check_built_in(COB_THIS* ctx, const OBDATA* value, uint16_t type, bool fits) {
     if (value->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     return fits ? 1 : ot_any_not_convertible(ctx, ctx->curr_group, value->type, nullptr, type);
 }
 
@@ -62,7 +63,7 @@ uint32_t ot_check_any_math_type(COB_THIS* ctx, const OBDATA* value, uint16_t typ
 
 uint32_t ot_check_any_enum_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* group, uint16_t handle) {
     if (value->is_array())
-        return rt_error(ctx, OT_ANY_IS_ARRAY);
+        return rt_error(ctx, errors::any_is_array);
     const bool is_enumerated = ob_is_class_type(value->type) && value->storage() != OB_KIND_POINTER;
     if (is_enumerated && ot_class_ref_eq(ctx, group, value->type, group, handle))
         return 1;
@@ -74,7 +75,7 @@ uint32_t ot_check_any_object_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* 
         const OB_CLASS_REF wanted = ob_resolve_class(ctx, group, handle);
         const bool fills_it = value->array && value->array->dimensions == 1 && wanted.group &&
                               obIsClassAutoinstantiate(ctx, ob_class_key(wanted.group->id, wanted.handle));
-        return fills_it ? 1 : rt_error(ctx, OT_ANY_IS_ARRAY);
+        return fills_it ? 1 : rt_error(ctx, errors::any_is_array);
     }
     if (!ob_is_class_type(value->type) || value->storage() != OB_KIND_POINTER)
         return ot_any_not_convertible(ctx, group, value->type, group, handle);

@@ -5,6 +5,7 @@
 #include "core/values/ottext.h"
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ uint32_t compare_characters_with_text(COB_THIS* ctx, OBDATA* result, OBDATA* lef
     OBDATA* text = left->is_array() ? right : left;
     char16_t* characters = ot_get_string_from_chararray(ctx, (text == left ? right : left)->array);
     if (!characters)
-        return rt_error(ctx, 20608);
+        return rt_error(ctx, errors::out_of_memory);
     const bool holds = text == left ? ot_texts_hold<RELATION>(data_of<char16_t>(ctx, text), characters)
                                     : ot_texts_hold<RELATION>(characters, data_of<char16_t>(ctx, text));
     ob_free_memory(ctx, characters);
@@ -53,7 +54,7 @@ uint32_t compare_arrays(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* rig
         return ot_put_truth(result, equal == (RELATION == OT_EQ), null);
     }
     ot_put_truth(result, false, false);
-    return rt_error(ctx, OT_ANY_IS_ARRAY);
+    return rt_error(ctx, errors::any_is_array);
 }
 
 // --- Single values that aren't numbers ---------------------------------------------------------------------

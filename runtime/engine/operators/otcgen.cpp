@@ -4,14 +4,14 @@
 #include "core/context/objapi.h"
 #include "core/values/ottext.h"
 #include "engine/errors/rterror.h"
+#include "numbers/errors.h"
 
 static uint32_t store_joined(COB_THIS* ctx, uint16_t type, bool null, void* joined) {
-    constexpr uint32_t TOO_LONG = 20516;
     OBDATA& result = ctx->return_value->node;
     result.data = joined;
     result.flags = ob_with_storage(joined ? 0 : OB_NULL, OB_KIND_POINTER);
     result.type = type;
-    return null || joined || rt_error(ctx, TOO_LONG);
+    return null || joined || rt_error(ctx, errors::text_too_long);
 }
 
 uint32_t otcg_string_cat(COB_THIS* ctx, const char16_t* a, uint32_t a_null, const char16_t* b,
@@ -28,7 +28,7 @@ uint32_t otcg_binary_cat(COB_THIS* ctx, const OB_BLOB* a, uint32_t a_null, const
 
 void otcg_add_object_argument_reference(COB_THIS* ctx, OBDATA* value) {
     if (value->is_object() && value->instance)
-        ob_insert_inst_ref_dbg(ctx, value->instance, &value->instance, "otcgen", 153);
+        ob_insert_inst_ref_dbg(ctx, value->instance, &value->instance);
 }
 
 OB_GROUP* otcg_embedded_group(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {

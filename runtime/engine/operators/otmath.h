@@ -2,10 +2,9 @@
 #pragma once
 
 #include "engine/operators/otoperator.h"
+#include "numbers/errors.h"
 
 #include <numbers>
-
-constexpr uint32_t OT_NEGATIVE_ARGUMENT = 20505;
 
 inline double ot_exp(double x) {
     return std::pow(std::numbers::e, x);
@@ -16,16 +15,17 @@ inline double ot_times_pi(double x) {
 }
 
 inline OT_RESULT<double> ot_log(double x) {
-    return x > 0 ? OT_RESULT<double>{std::log(x)} : OT_RESULT<double>{x, OT_NEGATIVE_ARGUMENT};
+    return x > 0 ? OT_RESULT<double>{std::log(x)} : OT_RESULT<double>{x, errors::negative_argument};
 }
 
 // That of 0 is 0.
 inline OT_RESULT<double> ot_log_ten(double x) {
-    return x > 0 ? OT_RESULT<double>{std::log10(x)} : OT_RESULT<double>{x, x == 0 ? 0 : OT_NEGATIVE_ARGUMENT};
+    return x > 0 ? OT_RESULT<double>{std::log10(x)}
+                 : OT_RESULT<double>{x, x == 0 ? 0 : errors::negative_argument};
 }
 
 inline OT_RESULT<double> ot_sqrt(double x) {
-    return x >= 0 ? OT_RESULT<double>{std::sqrt(x)} : OT_RESULT<double>{x, OT_NEGATIVE_ARGUMENT};
+    return x >= 0 ? OT_RESULT<double>{std::sqrt(x)} : OT_RESULT<double>{x, errors::negative_argument};
 }
 
 // Nothing for one that no double can hold.

@@ -6,14 +6,12 @@
 #pragma once
 
 #include "core/values/otnumber.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <cmath>
 #include <limits>
-
-constexpr uint32_t OT_DIVISION_BY_ZERO = 20501;
-constexpr uint32_t OT_OVERFLOW = 20525;
-constexpr uint32_t OT_FRACTIONAL_POWER = 20527; // of a negative base
+#include <tuple>
 
 template <class Number>
 constexpr bool ot_is_decimal = std::is_same_v<Number, ShrDecimal>;
@@ -90,7 +88,7 @@ OT_RESULT<Integer> ot_compute(Integer a, Integer b) {
         return {ot_truncate_to<Integer>(std::round(power))};
     } else if constexpr (OP == OT_MOD) {
         if (b == 0)
-            return {a, OT_DIVISION_BY_ZERO};
+            return {a, errors::division_by_zero};
         const bool may_trap = std::is_signed_v<Integer> && b == static_cast<Integer>(-1);
         return {static_cast<Integer>(may_trap ? 0 : a % b)};
     } else if constexpr (OP == OT_MIN || OP == OT_MAX) {
@@ -105,15 +103,16 @@ OT_RESULT<Integer> ot_compute(Integer a, Integer b) {
 template <OT_OPERATOR OP, std::floating_point Real>
 OT_RESULT<Real> ot_compute(Real a, Real b) {
     const auto tested = [](double value) {
-        return OT_RESULT<Real>{static_cast<Real>(value), ot_overflows<Real>(value) ? OT_OVERFLOW : 0};
+        return OT_RESULT<Real>{static_cast<Real>(value),
+                               ot_overflows<Real>(value) ? errors::real_overflow : 0};
     };
     if constexpr (OP == OT_DIV) {
-        return b == 0 ? OT_RESULT<Real>{0, OT_DIVISION_BY_ZERO} : tested(a / b);
+        return b == 0 ? OT_RESULT<Real>{0, errors::division_by_zero} : tested(a / b);
     } else if constexpr (OP == OT_POWER) {
-        return ot_is_fractional_power(a, b) ? OT_RESULT<Real>{0, OT_FRACTIONAL_POWER}
+        return ot_is_fractional_power(a, b) ? OT_RESULT<Real>{0, errors::fractional_power}
                                             : tested(std::pow(double{a}, double{b}));
     } else if constexpr (OP == OT_MOD) {
-        return b == 0 ? OT_RESULT<Real>{a, OT_DIVISION_BY_ZERO} : OT_RESULT<Real>{std::fmod(a, b)};
+        return b == 0 ? OT_RESULT<Real>{a, errors::division_by_zero} : OT_RESULT<Real>{std::fmod(a, b)};
     } else if constexpr (OP == OT_MIN || OP == OT_MAX) {
         return {(OP == OT_MIN ? a < b : a > b) ? a : b};
     } else if constexpr (OP != OT_MULT && std::is_same_v<Real, float>) {
@@ -131,9 +130,9 @@ OT_RESULT<ShrDecimal> ot_compute(const ShrDecimal& a, const ShrDecimal& b) {
         result.value = OP == OT_MIN ? shr_dec_min(a, b) : shr_dec_max(a, b);
     } else if constexpr (OP == OT_POWER) {
         if (ot_is_fractional_power(shr_dec_to_double(a), shr_dec_to_double(b)))
-            result.error = OT_FRACTIONAL_POWER;
+            result.error = errors::fractional_power;
         else if (!shr_dec_power(&result.value, a, b))
-            result.error = shr_dec_is_zero(a) ? OT_DIVISION_BY_ZERO : OT_OVERFLOW;
+            result.error = shr_dec_is_zero(a) ? errors::division_by_zero : errors::real_overflow;
     } else {
         constexpr auto operation = OP == OT_ADD    ? shr_dec_add
                                    : OP == OT_SUB  ? shr_dec_subtract
@@ -141,7 +140,7 @@ OT_RESULT<ShrDecimal> ot_compute(const ShrDecimal& a, const ShrDecimal& b) {
                                    : OP == OT_DIV  ? shr_dec_divide
                                                    : shr_dec_mod;
         if (!operation(&result.value, a, b))
-            result.error = shr_dec_is_zero(b) ? OT_DIVISION_BY_ZERO : OT_OVERFLOW;
+            result.error = shr_dec_is_zero(b) ? errors::division_by_zero : errors::real_overflow;
     }
     return result;
 }
@@ -174,8 +173,9 @@ Number ot_ceiling(const Number& value) {
     if constexpr (ot_is_decimal<Number>) {
         ShrDecimal whole = value;
         shr_dec_truncate(&whole, 0);
+        // A number that has a fraction has room for one more.
         if (shr_dec_compare(whole, value) < 0)
-            shr_dec_add(&whole, whole, shr_dec_from_longlong(1));
+            std::ignore = shr_dec_add(&whole, whole, shr_dec_from_longlong(1));
         return whole;
     } else if constexpr (std::is_integral_v<Number>) {
         return value;

@@ -10,6 +10,7 @@
 #include "groups/loading/obprepare.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 #include "os/os_thread.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
@@ -84,7 +85,7 @@ uint32_t ob_link_application(COB_THIS* ctx) {
     uint16_t handle;
     const OB_GROUP* application = ob_get_appl_info(ctx, &handle);
     if (!application) {
-        ob_fail_build(ctx, OB_BUILD_NO_APPLICATION);
+        ob_fail_build(ctx, errors::no_application_object);
         return OB_NO_GROUP;
     }
     const uint16_t id = application->id;

@@ -42,16 +42,8 @@ KX_API void ob_close_build_session(COB_THIS* ctx);
 
 // --- For the builders --------------------------------------------------------------------------------------
 
-enum OB_BUILD_MESSAGE : uint32_t {
-    OB_BUILD_OWN_TEXT = 0, // the argument is all of it
-    OB_BUILD_NO_ROWBOARD = 25901,
-    OB_BUILD_NO_RESOURCE = 25902,
-    OB_BUILD_NO_SUCH_NAME = 25905,
-    OB_BUILD_NO_OUTPUT = 25951,
-    OB_BUILD_NO_APPLICATION = 25952,
-    OB_BUILD_NO_INFO = 25953,
-    OB_BUILD_NOT_WRITTEN = 25955,
-};
+// In place of a message, this number says that the argument is the whole text.
+constexpr uint32_t OB_BUILD_OWN_TEXT = 0;
 
 // Records the message; always false.
 bool ob_fail_build(COB_THIS* ctx, uint32_t message, const char16_t* argument = nullptr,

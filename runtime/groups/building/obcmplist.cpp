@@ -13,6 +13,7 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -413,10 +414,10 @@ private:
 // How the extensions of its objects' entries begin; null for a class that has no hierarchy to show.
 const char16_t* extension_start(uint32_t system_class) {
     switch (system_class) {
-    case OB_CLASS_USER_OBJECT: return u".u";
-    case OB_CLASS_APPLICATION: return u".a";
-    case OB_CLASS_WINDOW: return u".w";
-    case OB_CLASS_MENU: return u".m";
+    case classes::userobject: return u".u";
+    case classes::application: return u".a";
+    case classes::window: return u".w";
+    case classes::menu: return u".m";
     default: return nullptr;
     }
 }

@@ -14,18 +14,19 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <ranges>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
 namespace {
 
 constexpr uint32_t TRACE_BLOCKS = 56;
-constexpr uint16_t CLASS_NONVISUAL_OBJECT = 0x407F;
 
 struct Request {
     const char16_t* library;
@@ -140,7 +141,7 @@ private:
     // User objects and proxies can name a class that is to be generated for them.
     std::u16string interface_name() const {
         const char16_t kind = extension_letter(request_.entry, 0);
-        const uint16_t family = kind == u'u' ? CLASS_NONVISUAL_OBJECT : uint16_t{OB_CLASS_PROXY};
+        const uint16_t family = kind == u'u' ? classes::nonvisualobject : uint16_t{classes::remoteobject};
         if ((kind != u'u' && kind != u'x') ||
             !ob_is_an_ancestor(ctx_, group_, main_class(), ctx_->sys_group, family, nullptr))
             return {};
@@ -233,7 +234,8 @@ bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const 
     ob_cm_free_error_list(ctx);
     if (!ob_cm_bind_compiler_error(ctx))
         return false;
-    shr_lib_create(library, nullptr); // unless it is there
+    // The library may be there already, and one that can't be made fails the first import.
+    std::ignore = shr_lib_create(library, nullptr);
     Entries entries;
     for (const OB_ENTRY_SOURCE& source : sources) {
         if (ob_import_source(ctx, library, source.entry.c_str(), source.text) != OB_ERROR_NONE) {

@@ -7,6 +7,8 @@
 #include "groups/loading/obliblist.h"
 #include "groups/loading/obloader.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_build.h"
 #include "shr/text/shr_text.h"
 
@@ -14,6 +16,7 @@
 #include <functional>
 #include <memory>
 #include <ranges>
+#include <tuple>
 
 namespace {
 
@@ -47,10 +50,9 @@ bool is_delivered(std::u16string_view entry) {
 }
 
 void note_duplicate(std::u16string* text, const std::u16string& entry, const char16_t* library) {
-    constexpr uint32_t HEADING = 25961;
     constexpr size_t MAX_LENGTH = 4094;
     if (text->empty())
-        *text = kx_message(HEADING);
+        *text = kx_message(errors::duplicate_objects);
     const std::u16string line = entry + u" (" + library + u")\r\n";
     if (text->size() + line.size() <= MAX_LENGTH)
         *text += line;
@@ -124,8 +126,8 @@ public:
         if (all_libraries(&Consolidation::deliver) && deliver_used_objects() && store_listed_resources())
             return true;
         for (const std::u16string& file : made_)
-            shr_lib_delete_file(file.c_str());
-        return ob_fail_build(ctx_, OB_BUILD_NOT_WRITTEN);
+            std::ignore = shr_lib_delete_file(file.c_str());
+        return ob_fail_build(ctx_, errors::object_information_not_written);
     }
 
     Entries dynamic_libraries;
@@ -189,7 +191,7 @@ private:
         if (std::ranges::any_of(made_, is_same))
             return ob_fail_build(ctx_, OB_BUILD_OWN_TEXT, (name + u" would be made twice").c_str());
         if (!is_same(library)) {
-            shr_lib_delete_file(name.c_str());
+            std::ignore = shr_lib_delete_file(name.c_str());
             made_.push_back(name);
         }
         OB_BUILD_RECORD build = {.output_file = name.c_str(), .source_library = library};
@@ -224,9 +226,9 @@ private:
     // Resources come before the copy: Rowboard objects bring functions along.
     bool link_and_copy(const ShrList* libraries) {
         const auto link_object = [this](const char16_t* name) {
-            const uint32_t group = ob_group_reference(ctx_, nullptr, name, OB_CLASS_USER_OBJECT);
+            const uint32_t group = ob_group_reference(ctx_, nullptr, name, classes::userobject);
             return group != OB_NO_GROUP ? ob_link_further(ctx_, group)
-                                        : ob_fail_build(ctx_, OB_BUILD_NO_SUCH_NAME, name);
+                                        : ob_fail_build(ctx_, errors::unresolved_variable, name);
         };
         const BuildMode mode(ctx_, OB_MODE_BUILD, libraries);
         const ResourceSet resources(ctx_);
@@ -251,7 +253,7 @@ private:
             return true;
         const std::optional<std::u16string> lines = shr_read_text_file(wanted_.resource_file);
         return lines ? ob_store_resources(ctx_, wanted_.output_file, *lines)
-                     : ob_fail_build(ctx_, OB_BUILD_NO_RESOURCE, wanted_.resource_file);
+                     : ob_fail_build(ctx_, errors::unresolved_resource, wanted_.resource_file);
     }
 
     COB_THIS* const ctx_;
@@ -271,8 +273,9 @@ uint32_t ob_create_library(COB_THIS* ctx, OB_BUILD_RECORD* build) {
     const std::optional<Entries> entries = entries_of(build->source_library, u".*");
     if (!entries)
         return 0;
+    // The library may be there already, and one that can't be made fails the copying.
     if (!build->machine_code)
-        shr_lib_create(build->output_file, nullptr); // unless it is there
+        std::ignore = shr_lib_create(build->output_file, nullptr);
     else if (!generate_machine_code(ctx, build, *entries))
         return 0;
     return copy_entries(build, *entries, nullptr);

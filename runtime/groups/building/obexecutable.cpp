@@ -11,6 +11,8 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_build.h"
 
 #include <algorithm>
@@ -34,8 +36,8 @@ public:
             built &= ob_check_compiler(ctx_, build_, ob_cm_gen_finish_up(ctx_, build_, !built, flags_));
         build_->compiler_output = nullptr;
         trace(u"Before writing out binaries");
-        built = built && (copy_binaries() || fail(OB_BUILD_NOT_WRITTEN)) &&
-                (draft_.complete() || ob_fail_build(ctx_, OB_BUILD_NO_OUTPUT));
+        built = built && (copy_binaries() || fail(errors::object_information_not_written)) &&
+                (draft_.complete() || ob_fail_build(ctx_, errors::executable_not_made));
         trace(u"Finished .exe generation");
         ob_loader_release_slots(ctx_, application_, false);
         return built;
@@ -54,13 +56,13 @@ private:
     }
 
     // Always false. A launcher has no messages of its own.
-    bool fail(OB_BUILD_MESSAGE message) const { return !objects_ && ob_fail_build(ctx_, message); }
+    bool fail(uint32_t message) const { return !objects_ && ob_fail_build(ctx_, message); }
 
     bool write_output() {
         const BuildMode mode(ctx_, OB_MODE_BUILD, build_->libraries);
         const ResourceSet resources(ctx_);
-        const bool written =
-            open_output() && ((link() && write_contents(resources)) || fail(OB_BUILD_NOT_WRITTEN));
+        const bool written = open_output() && ((link() && write_contents(resources)) ||
+                                               fail(errors::object_information_not_written));
         ob_close_build_output(ctx_);
         trace(u"Before deleting groups");
         return written;
@@ -73,7 +75,7 @@ private:
         } else if (shr_lib_create_program(draft_.path(), build_->launcher) == 0) {
             ctx_->build_output = shr_lib_open(draft_.path(), ShrLibMode::Update);
         }
-        return ctx_->build_output || ob_fail_build(ctx_, OB_BUILD_NO_OUTPUT);
+        return ctx_->build_output || ob_fail_build(ctx_, errors::executable_not_made);
     }
 
     // --- What goes in --------------------------------------------------------------------------------------
@@ -101,7 +103,7 @@ private:
             const OB_GROUP* group =
                 library ? ob_group_load_by_name(ctx_, library, entry, OB_LOCK_NONE, false) : nullptr;
             return group ? ob_link_further(ctx_, group->id)
-                         : ob_fail_build(ctx_, OB_BUILD_NO_SUCH_NAME, entry);
+                         : ob_fail_build(ctx_, errors::unresolved_variable, entry);
         });
     }
 
@@ -109,11 +111,11 @@ private:
         for (const ShrListNode* node = objects_ ? objects_->first : nullptr; node; node = node->next) {
             const auto* object = static_cast<const OB_LAUNCHER_OBJECT*>(node->element);
             uint16_t group = OB_NO_GROUP;
-            if (object->system_class == OB_CLASS_WINDOW)
-                ob_global_reference_in_lib(ctx_, object->name, object->library, &group, OB_CLASS_WINDOW);
+            if (object->system_class == classes::window)
+                ob_global_reference_in_lib(ctx_, object->name, object->library, &group, classes::window);
             if (group != OB_NO_GROUP && !ob_link_further(ctx_, group))
                 return false;
-            if (object->system_class == OB_CLASS_ROWBOARD_OBJECT &&
+            if (object->system_class == classes::rowboard &&
                 !ob_include_rowboard(ctx_, object->name, nullptr, nullptr))
                 return false;
         }
@@ -139,7 +141,7 @@ private:
         ctx_->open_lib = ctx_->build_output;
         trace(u"Before writing ob.exe");
         if (!write_info())
-            return fail(OB_BUILD_NO_INFO);
+            return fail(errors::resources_not_extracted);
         trace(u"Before writing out all groups");
         const bool written = has_entry_points() &&
                              std::ranges::all_of(shipped_, [this](auto& group) { return write(group); }) &&

@@ -14,13 +14,15 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obentry.h"
-#include "h/kxmethod.h"
+#include "h/kxreflect.h"
+#include "kxi.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
 #include <charconv>
 #include <cmath>
 #include <ranges>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -247,11 +249,11 @@ bool generate(COB_THIS* ctx, const char16_t* library, const Text& name, const Te
 // --- Libraries of interface classes ------------------------------------------------------------------------
 
 Text name_of(KXIClassDef* definition) {
-    ShrString* name;
+    KXIString* name;
     if (definition->GetName(&name) < 0)
         return {};
     const char16_t* units;
-    const Text text = name->getText(&units) >= 0 ? units : u"";
+    const Text text = name->GetText(&units) >= 0 ? units : u"";
     name->Release();
     return text;
 }
@@ -259,15 +261,15 @@ Text name_of(KXIClassDef* definition) {
 // Leaves a library without these classes.
 bool make_room(const char16_t* path, const char16_t* comment, bool replace, std::span<const Text> names) {
     if (replace)
-        shr_lib_delete_file(path);
+        std::ignore = shr_lib_delete_file(path);
     const int32_t created = shr_lib_create(path, comment);
     ShrLibrary* library =
         created == SHR_LIB_EXISTS && !replace ? shr_lib_open(path, ShrLibMode::Update) : nullptr;
     if (!library)
         return created == 0;
     for (const Text& name : names) {
-        shr_lib_delete_entry(library, (name + u".xxy").c_str());
-        shr_lib_delete_entry(library, (name + u".srx").c_str());
+        std::ignore = shr_lib_delete_entry(library, (name + u".xxy").c_str());
+        std::ignore = shr_lib_delete_entry(library, (name + u".srx").c_str());
     }
     shr_lib_close(library);
     return true;
@@ -291,10 +293,10 @@ void ob_create_interface_in_library(KXIClassDef* const* definitions, uint32_t co
     std::vector<Text> names;
     for (KXIClassDef* definition : std::span(definitions, count))
         names.push_back(name_of(definition));
-    if (!count || !library || !make_room(library, comment, replace, names))
+    COB_THIS* ctx = count ? kx_runtime_of(definitions[0]) : nullptr;
+    if (!ctx || !library || !make_room(library, comment, replace, names))
         return;
 
-    COB_THIS* ctx = definitions[0]->session;
     uint32_t old_count;
     char16_t** old_list = ob_get_liblist(ctx, &old_count);
     std::vector<const char16_t*> list = {library};

@@ -6,7 +6,7 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
-class KXIClassDef;
+struct KXIClassDef;
 
 // A proxy class `name`, whose SetConnect has a connection create an instance of the class `proxy_name`
 // elsewhere; with null, of the class that the key names. 0 or KX_FAIL. `comment` may be null.

@@ -12,6 +12,8 @@
 #include "groups/loading/obliblist.h"
 #include "groups/reports/obreport.h"
 #include "h/rtdb.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_build.h"
 #include "shr/text/shr_text.h"
 
@@ -19,20 +21,16 @@
 
 namespace {
 
-constexpr uint16_t CLASS_GRAPHIC_OBJECT = 0x4080;
-constexpr uint16_t CLASS_PICTURE = 0x40A1;
-constexpr uint16_t CLASS_PICTURE_BUTTON = 0x40CA;
-
 // The fields that name files.
 constexpr struct {
     uint16_t system_class; // OB_NO_CLASS: all that have such a field
     const char16_t* name;
 } FILE_FIELDS[] = {
-    {OB_CLASS_WINDOW, u"icon"},
-    {OB_CLASS_ROWBOARD_OBJECT, u"icon"},
-    {CLASS_PICTURE, u"picturename"},
-    {CLASS_PICTURE_BUTTON, u"picturename"},
-    {CLASS_PICTURE_BUTTON, u"disabledname"},
+    {classes::window, u"icon"},
+    {classes::rowboard, u"icon"},
+    {classes::picture, u"picturename"},
+    {classes::picturebutton, u"picturename"},
+    {classes::picturebutton, u"disabledname"},
     {OB_NO_CLASS, u"pointer"},
     {OB_NO_CLASS, u"dragicon"},
 };
@@ -74,7 +72,7 @@ public:
         const Control control = {instance, ob_get_ancestor_system_class(ctx_, &group, handle)};
 
         bool found = true;
-        if (control.system_class == OB_CLASS_ROWBOARD_OBJECT || control.system_class == OB_CLASS_DATASTORE)
+        if (control.system_class == classes::rowboard || control.system_class == classes::datastore)
             found &= ob_include_rowboard(ctx_, text(control, u"dataobject").c_str(), from_, report_);
         for (const auto& field : FILE_FIELDS) {
             if (field.system_class == control.system_class || field.system_class == OB_NO_CLASS)
@@ -119,7 +117,7 @@ private:
         if (name.empty() || name.ends_with(u'!')) // one of the system's own
             return true;
         if (!shr_find_resource(name, application_folder(ctx_)))
-            return ob_fail_build(ctx_, OB_BUILD_NO_RESOURCE, name.c_str(), from_);
+            return ob_fail_build(ctx_, errors::unresolved_resource, name.c_str(), from_);
         add_resource(ctx_, name);
         return true;
     }
@@ -139,9 +137,9 @@ const OB_LIBRARY* library_with(COB_THIS* ctx, const std::u16string& entry) {
 
 bool link_function(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from) {
     uint16_t group;
-    const OB_CLASS_KEY function = ob_global_reference_of_class(ctx, name, &group, OB_CLASS_FUNCTION_OBJECT);
+    const OB_CLASS_KEY function = ob_global_reference_of_class(ctx, name, &group, classes::function_object);
     return ob_key_type(function) != OB_NO_CLASS ? ob_link_further(ctx, group)
-                                                : ob_fail_build(ctx, OB_BUILD_NO_ROWBOARD, name, from);
+                                                : ob_fail_build(ctx, errors::unresolved_rowboard, name, from);
 }
 
 bool include_uses(COB_THIS* ctx, const char16_t* library, const char16_t* rowboard, const OB_GROUP* from) {
@@ -179,7 +177,7 @@ bool ResourceSet::store(const char16_t* library) const {
 
 bool ob_store_resources(COB_THIS* ctx, const char16_t* library, std::u16string_view lines) {
     const auto missing = shr_lib_store_resources(library, lines, application_folder(ctx));
-    return !missing || ob_fail_build(ctx, OB_BUILD_NO_RESOURCE, missing->c_str());
+    return !missing || ob_fail_build(ctx, errors::unresolved_resource, missing->c_str());
 }
 
 bool ob_may_have_controls(std::u16string_view entry) {
@@ -208,7 +206,7 @@ bool ob_collect_class_resources(COB_THIS* ctx, OB_GROUP* group, OB_REPORT* repor
     const auto descends_from = [&](uint16_t system_class) {
         return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, system_class, nullptr);
     };
-    if (!descends_from(CLASS_GRAPHIC_OBJECT) && !descends_from(OB_CLASS_DATASTORE))
+    if (!descends_from(classes::graphicobject) && !descends_from(classes::datastore))
         return handle != OB_NO_CLASS;
 
     OB_OBJECT* instance = nullptr;
@@ -231,7 +229,7 @@ bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name, const OB_GROUP* fr
     const std::u16string entry = std::u16string(name) + u".rbo";
     const OB_LIBRARY* library = library_with(ctx, entry);
     if (!library)
-        return ob_fail_build(ctx, OB_BUILD_NO_ROWBOARD, name, from);
+        return ob_fail_build(ctx, errors::unresolved_rowboard, name, from);
     if (ctx->mode == OB_MODE_REPORT_APPLICATION || ctx->mode == OB_MODE_REPORT_OBJECT) {
         ob_add_to_report(ctx, report, library->name, entry);
         return true;

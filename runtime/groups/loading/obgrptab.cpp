@@ -333,8 +333,9 @@ OB_GROUP* ob_find_loaded_group_by_name(COB_THIS* ctx, const char16_t* entry) {
 ShrList* ob_get_groups_shlist(COB_THIS* ctx) {
     ShrList* list = ctx->group_slots->count ? shr_list_create(ctx->heap, ctx->session_subpool) : nullptr;
     for (uint32_t id = 0; list && id < ctx->group_slots->count; ++id) {
-        if (ob_group_slot(ctx, id)->reference)
-            shr_list_add(list, reinterpret_cast<void*>(uintptr_t{id} + 1));
+        if (ob_group_slot(ctx, id)->reference &&
+            !shr_list_add(list, reinterpret_cast<void*>(uintptr_t{id} + 1)))
+            shr_list_destroy(std::exchange(list, nullptr));
     }
     return list;
 }
@@ -349,8 +350,10 @@ ShrList* ob_get_group_instlist_as_shlist(COB_THIS* ctx, uint32_t id) {
         return nullptr;
     ShrList* list = shr_list_create(ctx->heap, ctx->session_subpool);
     uint32_t index = 0;
-    while (OB_OBJECT* instance = list ? ob_next_instance(ctx, &slot->instances, &index) : nullptr)
-        shr_list_add(list, instance);
+    while (OB_OBJECT* instance = list ? ob_next_instance(ctx, &slot->instances, &index) : nullptr) {
+        if (!shr_list_add(list, instance))
+            shr_list_destroy(std::exchange(list, nullptr));
+    }
     return list;
 }
 

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -83,9 +84,8 @@ void replace_list(COB_THIS* ctx, ShrList* list, Names names) {
     std::vector<OB_LIBRARY*> old = ob_libraries_of(ctx->lib_list);
     const auto move = [&](auto wanted) {
         const auto found = std::ranges::find_if(old, wanted);
-        if (found == old.end())
+        if (found == old.end() || !shr_list_add(list, *found))
             return false;
-        shr_list_add(list, *found);
         old.erase(found);
         return true;
     };
@@ -106,7 +106,8 @@ void replace_list(COB_THIS* ctx, ShrList* list, Names names) {
     for (OB_LIBRARY* library : old) {
         if (library->ids->first) {
             library->kind = OB_LIBRARY_OUTSIDE;
-            shr_list_add(list, library);
+            // Without memory it stays unlisted, and its groups still point to it.
+            std::ignore = shr_list_add(list, library);
         } else {
             free_library(ctx, library);
         }

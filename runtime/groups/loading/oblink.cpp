@@ -7,15 +7,10 @@
 #include "engine/errors/rterror.h"
 #include "groups/building/obbuild.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 namespace {
-
-enum LinkMessage : uint32_t {
-    NOT_LINKED = 20507,
-    OLD_FORMAT = 20511,
-    REFERRED_TO_FROM = 25800,
-};
 
 struct Declaration {
     uint16_t group = OB_NO_GROUP;
@@ -45,8 +40,8 @@ std::u16string message_with(uint32_t id, const char16_t* argument) {
 
 void list_message(COB_THIS* ctx, uint32_t message, const OB_GROUP* from, const char16_t* argument) {
     std::u16string text = message_with(message, argument);
-    if (from && message < OB_BUILD_NO_OUTPUT)
-        text += message_with(REFERRED_TO_FROM, from->entry_name);
+    if (from && message < errors::executable_not_made)
+        text += message_with(errors::referenced_from, from->entry_name);
     kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
     char16_t* copy = ob_dup_string_in_subpool(ctx, text.c_str(), ctx->session_subpool);
     if (!ctx->link_errors)
@@ -85,8 +80,9 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
     if (kind > OB_GLBSYM_FUNC)
         return 0;
     if (ctx->link_in_progress && ctx->mode == OB_MODE_BUILD)
-        list_message(ctx, OB_BUILD_NO_SUCH_NAME, group, name); // a warning only: the run looks for it again
-    return ob_report_build_error(ctx, OB_BUILD_NO_SUCH_NAME, group, name);
+        list_message(ctx, errors::unresolved_variable, group,
+                     name); // a warning only: the run looks for it again
+    return ob_report_build_error(ctx, errors::unresolved_variable, group, name);
 }
 
 uint32_t ob_report_build_error(COB_THIS* ctx, uint32_t message, const OB_GROUP* from,
@@ -95,7 +91,7 @@ uint32_t ob_report_build_error(COB_THIS* ctx, uint32_t message, const OB_GROUP* 
         return 0;
     if (ctx->runtime_on && !ctx->link_in_progress) {
         const bool old = ctx->last_error == OB_ERROR_VERSION || ctx->last_error == OB_ERROR_PARTIAL;
-        _rt_formatted_error(ctx, old ? OLD_FORMAT : NOT_LINKED, argument);
+        _rt_formatted_error(ctx, old ? errors::object_outdated : errors::unresolved_external, argument);
         return 0;
     }
     if (ctx->mode == OB_MODE_REPORT_APPLICATION || ctx->mode == OB_MODE_REPORT_OBJECT ||

@@ -8,6 +8,7 @@
 #include "core/context/obmemory.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
 
 #include <span>
 #include <string>
@@ -21,7 +22,7 @@ OB_CLASS_KEY open_inherited_menu(COB_THIS* ctx, const char16_t* library, const c
         return OB_NO_CLASS_KEY;
     uint16_t group;
     const std::u16string name(ob_object_name_of(entry));
-    const OB_CLASS_KEY menu = ob_global_reference_in_lib(ctx, name.c_str(), library, &group, OB_CLASS_MENU);
+    const OB_CLASS_KEY menu = ob_global_reference_in_lib(ctx, name.c_str(), library, &group, classes::menu);
     if (ob_key_type(menu) == OB_NO_CLASS)
         return OB_NO_CLASS_KEY;
     if (ob_is_class_inherited(ctx, group, ob_key_type(menu)))
@@ -70,7 +71,7 @@ void ob_nuke_orphan_class(COB_THIS* ctx, const char16_t* library, const char16_t
     ob_reload_group_source(ctx, group);
     const std::vector<OB_CLASS_KEY> orphans = orphans_of(ctx, group);
     for (const OB_CLASS_KEY orphan : orphans)
-        ob_class_delete_and_withinclass(ctx, orphan, OB_CLASS_MENU);
+        ob_class_delete_and_withinclass(ctx, orphan, classes::menu);
     if (!orphans.empty())
         ob_group_save(ctx, group, library, u"");
     ob_restore_group(ctx, group);

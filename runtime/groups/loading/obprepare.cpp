@@ -10,6 +10,7 @@
 #include "groups/loading/obownclasses.h"
 #include "groups/reports/obdump.h"
 #include "h/obhost.h"
+#include "numbers/errors.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
@@ -111,14 +112,14 @@ static OsModule* load_code_module(COB_THIS* ctx, const char16_t* library) {
 static const OB_VTABLE_INFO* find_vtable_info(COB_THIS* ctx, OB_GROUP* group, const char16_t* library) {
     group->code_module = load_code_module(ctx, library);
     if (!group->code_module) {
-        _rt_formatted_error(ctx, 20514, library);
+        _rt_formatted_error(ctx, errors::dll_not_opened, library);
         return nullptr;
     }
     const std::string name = ob_entry_point_of(group->entry_name);
     const auto get_info =
         reinterpret_cast<OB_GET_VTABLE_INFO>(os_module_symbol(group->code_module, name.c_str()));
     if (!get_info) {
-        _rt_formatted_error(ctx, 20515, shr_from_utf8(name).c_str());
+        _rt_formatted_error(ctx, errors::dll_call_failed, shr_from_utf8(name).c_str());
         return nullptr;
     }
     const OB_VTABLE_INFO* info = nullptr;

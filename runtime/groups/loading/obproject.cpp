@@ -7,6 +7,7 @@
 #include "groups/building/obbuild.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <atomic>
@@ -109,7 +110,7 @@ bool link(COB_THIS* ctx, uint32_t group) {
     if (OB_GROUP* data = ob_group_data(ctx, group))
         result = mode == OB_MODE_BUILD ? DeepLink(ctx).run(data) : link_references(ctx, data);
     else
-        ob_report_build_error(ctx, OB_BUILD_NO_APPLICATION, nullptr, nullptr);
+        ob_report_build_error(ctx, errors::no_application_object, nullptr, nullptr);
 
     ob_set_mode(ctx, mode);
     ctx->link_in_progress = 0;

@@ -34,10 +34,14 @@ uint32_t ob_is_vers2_obj(COB_THIS* ctx, const char16_t* library, const char16_t*
     *usable = ob_group_read_header(ctx, library, entry, &header) == OB_ERROR_NONE;
     if (!*usable)
         return 0;
-    if (header.version < OB_GROUP_VERSION)
-        return ctx->last_error = OB_ERROR_VERSION, 0;
-    if ((header.flags >> 2 & 7) == OB_BUILD_PARTIAL)
-        return ctx->last_error = OB_ERROR_PARTIAL, 0;
+    if (header.version < OB_GROUP_VERSION) {
+        ctx->last_error = OB_ERROR_VERSION;
+        return 0;
+    }
+    if ((header.flags >> 2 & 7) == OB_BUILD_PARTIAL) {
+        ctx->last_error = OB_ERROR_PARTIAL;
+        return 0;
+    }
     if (header.version > OB_GROUP_VERSION) {
         ctx->last_error = OB_ERROR_VERSION;
         *usable = 0;

@@ -8,22 +8,23 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 namespace {
 
 uint16_t system_class_of(std::u16string_view entry) {
     if (shr_names_equal(ob_extension_of(entry), u".rbo"))
-        return OB_CLASS_ROWBOARD_OBJECT;
+        return classes::rowboard;
     if (ob_extension_begins(entry, u".st"))
-        return OB_CLASS_STRUCTURE;
+        return classes::structure;
     switch (ob_kind_of(entry)) {
     case u'\0': return OB_NO_CLASS;
-    case u'a': return OB_CLASS_APPLICATION;
-    case u'f': return OB_CLASS_FUNCTION_OBJECT;
-    case u'm': return OB_CLASS_MENU;
-    case u'u': return OB_CLASS_USER_OBJECT;
-    default: return OB_CLASS_WINDOW;
+    case u'a': return classes::application;
+    case u'f': return classes::function_object;
+    case u'm': return classes::menu;
+    case u'u': return classes::userobject;
+    default: return classes::window;
     }
 }
 

@@ -10,14 +10,14 @@
 #include "groups/loading/obloader.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_library.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace {
-
-enum StartError : uint32_t { OLD_FORMAT = 20511, NO_APPLICATION = 25000, NO_SYSTEM_TYPES = 25001 };
 
 // --- The stored form ---------------------------------------------------------------------------------------
 
@@ -101,7 +101,7 @@ bool open_system_types(COB_THIS* ctx, const OB_EXE_INFO& info) {
     return true;
 }
 
-OB_CLASS_KEY refuse(COB_THIS* ctx, StartError error, const std::u16string& name = {}) {
+OB_CLASS_KEY refuse(COB_THIS* ctx, uint32_t error, const std::u16string& name = {}) {
     _rt_formatted_error(ctx, error, name.c_str());
     return OB_NO_APPLICATION;
 }
@@ -111,15 +111,17 @@ OB_CLASS_KEY find_application(COB_THIS* ctx, const std::u16string& entry) {
     for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
         uint32_t failed;
         const OB_CLASS_KEY key =
-            ob_global_srch_in_lib(ctx, library, name.c_str(), OB_CLASS_APPLICATION, &failed);
+            ob_global_srch_in_lib(ctx, library, name.c_str(), classes::application, &failed);
         if (failed)
-            return refuse(ctx, ctx->last_error == OB_ERROR_VERSION ? OLD_FORMAT : NO_APPLICATION, name);
+            return refuse(
+                ctx, ctx->last_error == OB_ERROR_VERSION ? errors::object_outdated : errors::no_application,
+                name);
         if (ob_key_type(key) != OB_NO_CLASS) {
             ob_set_default_appl(ctx, library->name, name.c_str());
             return key;
         }
     }
-    return refuse(ctx, NO_APPLICATION);
+    return refuse(ctx, errors::no_application);
 }
 
 } // namespace
@@ -141,12 +143,12 @@ OB_CLASS_KEY ob_init_executable(COB_THIS* ctx, const char16_t* path) {
     ob_free_memory(ctx, std::exchange(ctx->module_path, ob_dup_string_in_subpool(ctx, path, SHR_BASE_POOL)));
     const std::optional<OB_EXE_INFO> info = read_info(ctx, path);
     if (!info || !set_libraries(ctx, path, *info))
-        return refuse(ctx, NO_APPLICATION);
+        return refuse(ctx, errors::no_application);
     if (!info->may_trace)
         ctx->flags |= OB_FLAG_NO_TRACE;
     ob_loader_init_session_table(ctx, pointers_to(info->groups).data(),
                                  static_cast<uint32_t>(info->groups.size()));
     if (!open_system_types(ctx, *info))
-        return refuse(ctx, NO_SYSTEM_TYPES);
+        return refuse(ctx, errors::library_not_loaded);
     return find_application(ctx, info->application);
 }

@@ -217,12 +217,18 @@ OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* li
     }
 
     OB_STORED_PREAMBLE preamble;
-    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP))
-        return *error = OB_ERROR_SECTION, nullptr;
-    if (preamble.version < OB_GROUP_VERSION)
-        return *error = OB_ERROR_VERSION, nullptr;
-    if (!(preamble.format_flags & FORMAT_FLAG))
-        return *error = OB_ERROR_FORMAT, nullptr;
+    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP)) {
+        *error = OB_ERROR_SECTION;
+        return nullptr;
+    }
+    if (preamble.version < OB_GROUP_VERSION) {
+        *error = OB_ERROR_VERSION;
+        return nullptr;
+    }
+    if (!(preamble.format_flags & FORMAT_FLAG)) {
+        *error = OB_ERROR_FORMAT;
+        return nullptr;
+    }
     OB_STORED_HEADER header;
     OB_GROUP* group = read_header(ctx, preamble.version, &header)
                           ? begin_group(ctx, preamble, header, id == 0 ? SYSTEM_GROUP_GROWTH : GROWTH)
@@ -256,10 +262,14 @@ OB_GROUP* ob_group_glbsym_read(COB_THIS* ctx, uint32_t* error) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_glbsym_read");
     kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
     OB_STORED_PREAMBLE preamble;
-    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP))
-        return *error = OB_ERROR_SECTION, nullptr;
-    if (preamble.version < FIRST_VERSION)
-        return *error = OB_ERROR_VERSION, nullptr;
+    if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP)) {
+        *error = OB_ERROR_SECTION;
+        return nullptr;
+    }
+    if (preamble.version < FIRST_VERSION) {
+        *error = OB_ERROR_VERSION;
+        return nullptr;
+    }
     OB_STORED_HEADER header;
     OB_GROUP* group =
         read_header(ctx, preamble.version, &header) ? begin_group(ctx, preamble, header, GROWTH) : nullptr;

@@ -5,6 +5,7 @@
 #include "groups/loading/obloader.h"
 #include "groups/storage/obsource.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 #include <string>
@@ -90,7 +91,7 @@ uint32_t ob_group_save_win(COB_THIS* ctx, uint32_t id, const char16_t* library, 
     if (!group)
         return 0;
     const uint16_t flags = group->flags;
-    if (group->system_class == OB_CLASS_WINDOW)
+    if (group->system_class == classes::window)
         group->flags =
             static_cast<uint16_t>((flags & ~OB_GROUP_IS_WINDOW) | (window ? OB_GROUP_IS_WINDOW : 0));
     const uint32_t saved = ob_group_save(ctx, id, library, comment);

@@ -18,6 +18,7 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "numbers/slots.h"
 #include "shr/text/shr_text.h"
 
@@ -54,7 +55,7 @@ std::vector<OB_TYPE_DESCRIPT*> declared_types(COB_THIS* ctx, OB_GROUP* group) {
 
 bool is_structure(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* type) {
     return type->class_decl &&
-           ob_resolve_class(ctx, group, type->class_decl->ancestor).handle == OB_CLASS_STRUCTURE;
+           ob_resolve_class(ctx, group, type->class_decl->ancestor).handle == classes::structure;
 }
 
 void add_class_places(OB_TYPE_DESCRIPT* type, std::vector<Place>* places) {

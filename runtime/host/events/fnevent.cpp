@@ -1,6 +1,8 @@
 #include "host/events/fnevent.h"
 
 #include "kx_types.h"
+#include "numbers/classes.h"
+#include "numbers/enums.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -8,16 +10,6 @@
 #include <span>
 
 namespace {
-
-// System types that events have as arguments.
-constexpr uint16_t DBNOTIFICATION = 0x400D;
-constexpr uint16_t RBBUFFER = 0x4012;
-constexpr uint16_t KEYCODE = 0x4038;
-constexpr uint16_t SQLPREVIEWTYPE = 0x405E;
-constexpr uint16_t SQLPREVIEWFUNCTION = 0x405F;
-constexpr uint16_t SQLFUNCTION = 0x4075;
-constexpr uint16_t DRAGOBJECT = 0x4082;
-constexpr uint16_t RBOBJECT = 0x40A5;
 
 // A row for each event, followed by one for each of its arguments.
 struct Row {

@@ -9,10 +9,12 @@
 #include "host/run/fnsession.h"
 #include "host/run/fntask.h"
 #include "kx_trace.h"
+#include "numbers/events.h"
+#include "numbers/fields.h"
 
-// The custom events, kxm_notify, kxm_other and kxm_parentnotify.
 static bool takes_parameters_as_they_are(uint32_t event) {
-    return (event >= 79 && event <= 153) || event == 443 || event == 454 || event == 459;
+    return (event >= events::kxm_custom01 && event <= events::kxm_custom75) || event == events::kxm_notify ||
+           event == events::kxm_other || event == events::kxm_parentnotify;
 }
 
 static uint32_t argument_count(uint32_t event) {
@@ -50,8 +52,8 @@ void FN_SetMessageParameters(COB_THIS* ctx, uintptr_t wparam, uintptr_t lparam) 
     const OBDATA* message = ob_get_global_var_data(ctx, u"message");
     if (!message || !message->is_object() || !message->instance)
         return;
-    ob_set_longptr_field(ctx, message->instance, FN_MESSAGE_WORDPARM, wparam);
-    ob_set_longptr_field(ctx, message->instance, FN_MESSAGE_LONGPARM, lparam);
+    ob_set_longptr_field(ctx, message->instance, fields::message::wordparm, wparam);
+    ob_set_longptr_field(ctx, message->instance, fields::message::longparm, lparam);
     if (ctx->taskinfo)
         ctx->taskinfo->event_longparm = lparam;
 }

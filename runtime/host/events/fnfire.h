@@ -6,8 +6,6 @@
 #include "kx_object.h"
 
 constexpr uint32_t FN_STANDARD_EVENT = 0xFFFF; // in place of a system event: the routine has no arguments
-constexpr uint32_t FN_MESSAGE_WORDPARM = 3;    // fields of the message object
-constexpr uint32_t FN_MESSAGE_LONGPARM = 4;
 
 // As rtRoutineExec; also RT_FAILED without an instance. The routine's result is the caller's to free.
 KX_API uint32_t FN_FireEvent(COB_THIS* ctx, OB_OBJECT* instance, uintptr_t wparam, uintptr_t lparam,

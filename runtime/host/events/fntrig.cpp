@@ -13,10 +13,9 @@
 #include "host/requests/obrequest.h"
 #include "host/run/fnsession.h"
 #include "kx_trace.h"
+#include "numbers/enums.h"
 
 namespace {
-
-constexpr uint16_t TRIGEVENT = 16488;
 
 class FN_POSTED_CALL_INFO final : public OB_REQUEST {
 public:
@@ -43,7 +42,7 @@ bool runs_events(OB_MODE mode) {
 // --- The call ----------------------------------------------------------------------------------------------
 
 FN_POSTED_CALL::FN_POSTED_CALL(COB_THIS* ctx, OB_OBJECT* instance) : ctx_(ctx), instance_(instance) {
-    ob_insert_inst_ref_dbg(ctx, instance, &instance_, "fntrig", __LINE__);
+    ob_insert_inst_ref_dbg(ctx, instance, &instance_);
 }
 
 FN_POSTED_CALL::~FN_POSTED_CALL() {
@@ -62,8 +61,8 @@ std::unique_ptr<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx, ui
     call->standard_ = event->type != OB_STRING;
     if (!call->standard_)
         call->name_ = text_of(ctx, event);
-    else if (const char16_t* name =
-                 ob_get_enum_value_name(ctx, ctx->sys_group, TRIGEVENT, static_cast<uint16_t>(event->value)))
+    else if (const char16_t* name = ob_get_enum_value_name(ctx, ctx->sys_group, type_id(enums::trigevent{}),
+                                                           static_cast<uint16_t>(event->value)))
         call->name_ = name;
     if (count < 2)
         return call;
@@ -129,8 +128,10 @@ bool FN_PostedCallQueue(COB_THIS* ctx, std::unique_ptr<FN_POSTED_CALL> call) {
 
 uint32_t fnPostEvent(COB_THIS* ctx, uint32_t count) {
     std::unique_ptr<FN_POSTED_CALL> call = FN_POSTED_CALL::from_arguments(ctx, count);
-    if (!call)
-        return ot_set_return_null(ctx, OB_BOOL), 1;
+    if (!call) {
+        ot_set_return_null(ctx, OB_BOOL);
+        return 1;
+    }
     OBDATA queued =
         ob_node(uint64_t{call->resolve() && FN_PostedCallQueue(ctx, std::move(call))}, OB_NEW_WORD, OB_BOOL);
     ot_set_return_val(ctx, &queued);
@@ -141,8 +142,10 @@ uint32_t fnTriggerEvent(COB_THIS* ctx, uint32_t count) {
     if (!runs_events(ctx->mode))
         return 1;
     std::unique_ptr<FN_POSTED_CALL> call = FN_POSTED_CALL::from_arguments(ctx, count);
-    if (!call)
-        return ot_set_return_null(ctx, OB_INT), 1;
+    if (!call) {
+        ot_set_return_null(ctx, OB_INT);
+        return 1;
+    }
     const bool ran = call->resolve() && call->execute() == RT_RAN;
     OBDATA result = ob_node(uint64_t{static_cast<uint16_t>(ran ? 1 : -1)}, OB_NEW_WORD, OB_INT);
     ot_set_return_val(ctx, &result);

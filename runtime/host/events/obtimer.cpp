@@ -4,6 +4,8 @@
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
 #include "host/run/fnsession.h"
+#include "numbers/fields.h"
+#include "numbers/slots.h"
 
 #include <algorithm>
 #include <list>
@@ -50,10 +52,6 @@ namespace {
 
 using Timer = OB_TIMER_MANAGER::Timer;
 
-constexpr uint32_t RUNNING_FIELD = 1;
-constexpr uint32_t INTERVAL_FIELD = 2;
-constexpr uint32_t TIMER_EVENT = 24;
-
 OB_TIMER_MANAGER& manager() {
     static auto& one = *new OB_TIMER_MANAGER; // sessions may outlive the process's statics
     return one;
@@ -62,19 +60,19 @@ OB_TIMER_MANAGER& manager() {
 // Nothing when the field can't be read.
 std::optional<bool> is_running(OB_OBJECT* object) {
     OBDATA running;
-    if (!object || object->getProperty(RUNNING_FIELD, &running) < 0)
+    if (!object || object->getProperty(fields::timing::running, &running) < 0)
         return std::nullopt;
     return !running.is_null() && static_cast<uint16_t>(running.value) != 0;
 }
 
 bool set_running(OB_OBJECT* object, bool running) {
     OBDATA value = ob_node(uint64_t{running}, OB_NEW_WORD, OB_BOOL);
-    return object->setProperty(RUNNING_FIELD, &value) >= 0;
+    return object->setProperty(fields::timing::running, &value) >= 0;
 }
 
 bool set_interval(OB_OBJECT* object, double seconds) {
     OBDATA value = ob_node(&seconds, OB_NEW_POINTER | OB_BORROWED, OB_DOUBLE);
-    return object->setProperty(INTERVAL_FIELD, &value) >= 0;
+    return object->setProperty(fields::timing::interval, &value) >= 0;
 }
 
 bool start(COB_THIS* ctx, OB_OBJECT* object, double seconds) {
@@ -111,7 +109,7 @@ void obTimerProc(WsWindow, uint32_t, uint32_t id, uint32_t) {
         return;
     RT_HOST_FRAME frame;
     rt_host_call_begin(timer.session, &frame);
-    timer.object->invokeStatic(nullptr, TIMER_EVENT, 0, nullptr, nullptr);
+    timer.object->invokeStatic(nullptr, slots::timing::on_timer, 0, nullptr, nullptr);
     rt_host_call_end(timer.session, &frame);
 }
 

@@ -11,6 +11,7 @@
 #include "h/kxbuiltins.h"
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
+#include "numbers/enums.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -119,14 +120,14 @@ Counted<OB_REMOTE_REFERENCE> create_in_new_session(COB_THIS* ctx, const std::u16
 
 // --- For scripts -------------------------------------------------------------------------------------------
 
-enum Outcome : uint16_t { SUCCESS = 1, NOT_FOUND = 19, EXISTS = 20, BAD_ARGUMENT = 22, NOT_CREATED = 23 };
+using Outcome = enums::errorreturn;
 
 template <class Function>
 uint32_t answer_with(COB_THIS* ctx, Function function) {
-    constexpr uint16_t ERRORRETURN = 0x40CE;
     if (ctx->mode == OB_MODE_BUILD)
         return 1;
-    OBDATA result = ob_node(uint64_t{function(directory_of(ctx))}, OB_NEW_ENUM, ERRORRETURN);
+    OBDATA result =
+        ob_node(static_cast<uint64_t>(function(directory_of(ctx))), OB_NEW_ENUM, type_id(Outcome{}));
     ot_set_return_val(ctx, &result);
     return 1;
 }
@@ -159,13 +160,14 @@ uint32_t ob_SharedObjectRegister(COB_THIS* ctx, uint32_t) {
         const std::u16string class_name = text_argument(ctx);
         const std::u16string name = text_argument(ctx);
         if (class_name.empty() || name.empty() || !directory)
-            return BAD_ARGUMENT;
+            return Outcome::sharedobjectargumenterror;
         if (directory->find(name))
-            return EXISTS;
+            return Outcome::sharedobjectexistserror;
         const Counted<OB_REMOTE_REFERENCE> object = create_in_new_session(ctx, class_name);
         if (!object)
-            return NOT_CREATED;
-        return directory->insert({name, class_name, object}) ? SUCCESS : EXISTS;
+            return Outcome::sharedobjectcreateerror;
+        return directory->insert({name, class_name, object}) ? Outcome::success
+                                                             : Outcome::sharedobjectexistserror;
     });
 }
 
@@ -176,18 +178,19 @@ uint32_t ob_SharedObjectGet(COB_THIS* ctx, uint32_t) {
         object.flags = OB_NEW_POINTER;
         object.reference = directory ? directory->find(text_argument(ctx)) : nullptr;
         if (!object.reference)
-            return NOT_FOUND;
+            return Outcome::sharedobjectnotfounderror;
         OB_REFPAK* variable = ot_arg_packet(ot_get_next_lvalue_arg(ctx));
         ArrivedValue proxy(ctx);
         const bool assigned = variable && proxy.receive(object) &&
                               ot_assign_ref_obinst(ctx, variable, proxy.cell.instance, 0, proxy.cell.type);
-        return assigned ? SUCCESS : BAD_ARGUMENT;
+        return assigned ? Outcome::success : Outcome::sharedobjectargumenterror;
     });
 }
 
 uint32_t ob_SharedObjectUnregister(COB_THIS* ctx, uint32_t) {
     return answer_with(ctx, [=](OB_SHARED_DIRECTORY* directory) {
-        return directory && directory->remove(text_argument(ctx)) ? SUCCESS : NOT_FOUND;
+        return directory && directory->remove(text_argument(ctx)) ? Outcome::success
+                                                                  : Outcome::sharedobjectnotfounderror;
     });
 }
 
@@ -197,7 +200,7 @@ uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
         assign_texts(ctx, entries, &OB_SHARED_DIRECTORY::Entry::name);
         if (count > 1)
             assign_texts(ctx, entries, &OB_SHARED_DIRECTORY::Entry::class_name);
-        return SUCCESS;
+        return Outcome::success;
     });
 }
 

@@ -17,7 +17,7 @@ public:
     RT_POSTED_CALL_INFO(COB_THIS* ctx, const RT_POSTED_CALL& call, const OB_PREPARED_CALL& prepared)
         : session_(ctx), call_(call), prepared_(prepared) {
         if (call_.target.instance)
-            ob_insert_inst_ref_dbg(ctx, call_.target.instance, &call_.target.instance, "rtevthnd", 2421);
+            ob_insert_inst_ref_dbg(ctx, call_.target.instance, &call_.target.instance);
     }
     ~RT_POSTED_CALL_INFO() override {
         ob_clear_instance_ref(session_, &call_.target.instance);

@@ -18,21 +18,21 @@
 #include "host/run/fnrun.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "numbers/slots.h"
 #include "os/os_process.h"
 #include "os/os_thread.h"
 
 namespace {
 
-constexpr uint32_t CLOSE_EVENT = 19;
-constexpr uint32_t OPEN_EVENT = 21;
-constexpr uint32_t DDE_TIMEOUT_FIELD = 9;
 constexpr uint32_t DEFAULT_DDE_TIMEOUT = 20000;
 
 void hold(COB_THIS* ctx, OB_OBJECT** holder, OB_OBJECT* instance) {
     ob_clear_instance_ref_no_del(ctx, holder);
     *holder = instance;
     if (instance)
-        ob_insert_inst_ref_dbg(ctx, instance, holder, "fnrun", __LINE__);
+        ob_insert_inst_ref_dbg(ctx, instance, holder);
 }
 
 OB_OBJECT* global_message(COB_THIS* ctx) {
@@ -67,21 +67,21 @@ void destroy_application(COB_THIS* ctx, OB_OBJECT* application) {
     ob_destroy_obinst(ctx, application);
     OBDATA* variable = ob_get_global_var_data(ctx, name.c_str());
     if (variable && variable->is_object() && !variable->instance)
-        *variable = ob_node(nullptr, OB_NEW_POINTER, OB_CLASS_APPLICATION);
+        *variable = ob_node(nullptr, OB_NEW_POINTER, classes::application);
 }
 
 // The `longparm` that an event came with is no exit code.
 int32_t run_close_event(COB_THIS* ctx, FN_TASKINFO& task) {
     const auto left_by_scripts = [&]() -> uintptr_t {
         const uintptr_t value =
-            task.message ? ob_get_longptr_field(ctx, task.message, FN_MESSAGE_LONGPARM) : 0;
+            task.message ? ob_get_longptr_field(ctx, task.message, fields::message::longparm) : 0;
         return value == task.event_longparm ? 0 : value;
     };
     if (!ctx->halting) {
         if (task.message) // or the event couldn't choose that very number
-            ob_set_longptr_field(ctx, task.message, FN_MESSAGE_LONGPARM, left_by_scripts());
+            ob_set_longptr_field(ctx, task.message, fields::message::longparm, left_by_scripts());
         task.event_longparm = 0;
-        FN_FireEvent(ctx, task.application, 0, 0, FN_STANDARD_EVENT, CLOSE_EVENT);
+        FN_FireEvent(ctx, task.application, 0, 0, FN_STANDARD_EVENT, slots::application::on_close);
         rtReturnValFree(ctx);
     }
     return static_cast<int32_t>(left_by_scripts());
@@ -111,7 +111,7 @@ uint32_t FN_AppCreate(COB_THIS* ctx, OB_CLASS_KEY application_class) {
     task.start_tick = task.family->start_tick;
     os_seed_random(1);
 
-    const int32_t seconds = ob_get_int_field(ctx, task.application, DDE_TIMEOUT_FIELD);
+    const int32_t seconds = ob_get_int_field(ctx, task.application, fields::application::ddetimeout);
     task.dde_timeout = seconds > 0 ? static_cast<uint32_t>(seconds) * 1000 : DEFAULT_DDE_TIMEOUT;
     task.libraries = ctx->mode == OB_MODE_DEPLOYED ? ob_library_names(ctx) : std::vector<std::u16string>();
     return 1;
@@ -124,7 +124,7 @@ uint32_t FN_AppOpen(COB_THIS* ctx, OB_CLASS_KEY application_class) {
         ob_node(ob_dup_string(ctx, ctx->taskinfo->command_line.c_str()), OB_NEW_POINTER, OB_STRING);
     RT_StandardDispatchHandler pump(ctx);
     const RT_CALL application = {0, ctx->taskinfo->application};
-    return rtRoutineExec(ctx, &application, &command_line, 1, OPEN_EVENT, 1, 0) == RT_RAN;
+    return rtRoutineExec(ctx, &application, &command_line, 1, slots::application::on_open, 1, 0) == RT_RAN;
 }
 
 int32_t FN_AppClose(COB_THIS* ctx, uint32_t with_event) {

@@ -4,6 +4,7 @@
 #include "engine/calls/rthost.h"
 #include "host/events/fnfire.h"
 #include "host/run/fntask.h"
+#include "numbers/slots.h"
 
 #include <unordered_map>
 #include <utility>
@@ -11,7 +12,6 @@
 namespace {
 
 constexpr uint32_t SECOND = 1000; // ms
-constexpr uint32_t IDLE_EVENT = 20;
 
 // The sessions by the ids of their idle timers.
 class IdleTimers {
@@ -55,7 +55,7 @@ void FN_EvtTimerWnd(WsWindow, uint32_t, uint32_t id, uint32_t time) {
     task.last_activity = time;
     RT_HOST_FRAME frame;
     rt_host_call_begin(ctx, &frame);
-    FN_TriggerEventByVtableId(ctx, task.application, IDLE_EVENT);
+    FN_TriggerEventByVtableId(ctx, task.application, slots::application::on_idle);
     rtReturnValFree(ctx);
     rt_host_call_end(ctx, &frame);
 }

@@ -3,6 +3,7 @@
 #include "engine/calls/fncall.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/errors.h"
 #include "os/os_thread.h"
 #include "shr/files/shr_profile.h"
 
@@ -61,11 +62,10 @@ int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
 
 // False when there was none.
 static bool dispatch_waiting_messages(COB_THIS* ctx) {
-    constexpr uint32_t CLOSED_DURING_YIELD = 25005;
     bool any = false;
     for (WsMessage message; ws_peek(&message, WsPeek::Remove); any = true) {
         if (message.number == WM_QUIT) {
-            rt_error(ctx, CLOSED_DURING_YIELD);
+            rt_error(ctx, errors::closed_during_yield);
             ws_post_quit(static_cast<int32_t>(message.wparam));
             break;
         }

@@ -11,6 +11,7 @@
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/errors.h"
 #include "ole/kxroi.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
@@ -18,6 +19,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <tuple>
 
 namespace {
 
@@ -50,7 +52,8 @@ void open_debug_trace(ShrTrace* trace, const std::u16string& executable, uint32_
     constexpr uint32_t CALLS = 30;
     constexpr uint32_t LINES = 31;
     const auto file = std::filesystem::path(shr_to_utf8(executable)).replace_extension("dbg");
-    shr_trace_open(trace, shr_from_utf8(file.native()).c_str());
+    // The application runs all the same where the file can't be made.
+    std::ignore = shr_trace_open(trace, shr_from_utf8(file.native()).c_str());
     shr_trace_set_category(trace, category ? category : CALLS, true);
     shr_trace_set_category(trace, category ? category : LINES, true);
 }
@@ -81,9 +84,8 @@ int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
 }
 
 int32_t report_failed_start(COB_THIS* ctx) {
-    constexpr uint32_t NO_APPLICATION = 25000;
     if (!ctx->pending_exception && !ctx->exit_code)
-        rt_error(ctx, NO_APPLICATION);
+        rt_error(ctx, errors::no_application);
     rt_handle_uncaught_exception(ctx);
     return FAILED_RUN;
 }

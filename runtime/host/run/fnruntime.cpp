@@ -16,6 +16,7 @@
 #include "host/run/fnsession.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
 #include "os/os_module.h"
 #include "shr/services/shr_service.h"
 
@@ -37,7 +38,7 @@ struct Settings {
 
 // Makes it the session's; without a class when it isn't there.
 OB_CLASS_KEY find_application(COB_THIS* ctx, const char16_t* name) {
-    const uint32_t group = ob_group_reference(ctx, nullptr, name, OB_CLASS_APPLICATION);
+    const uint32_t group = ob_group_reference(ctx, nullptr, name, classes::application);
     if (group == OB_NO_GROUP)
         return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
     const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);

@@ -6,14 +6,17 @@
 #include "host/run/fnidle.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "kx_trace.h"
 
 #include <utility>
 
 uint32_t FN_DllAttach(OsModule*) {
+    KX_NOT_BUILT_SILENT("registering the window classes of the process");
     return 1;
 }
 
 uint32_t FN_DllDetach(OsModule*) {
+    KX_NOT_BUILT_SILENT("unregistering the window classes of the process");
     return 1;
 }
 
@@ -70,11 +73,12 @@ void FN_RtTerminate(COB_THIS* ctx, uint32_t flag) {
     FN_CloseAllWindows(ctx, flag);
 }
 
-// There are no controls yet to bring new values to.
 int32_t FN_FieldUpdate(COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
+    KX_NOT_BUILT_SILENT("bringing a field's new value to its control");
     return 1;
 }
 
 int32_t FN_FieldItemUpdate(COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
+    KX_NOT_BUILT_SILENT("bringing an item's new value to its control");
     return 1;
 }

@@ -17,11 +17,19 @@ uint32_t OB_CONTEXT::Release() {
     return 0;
 }
 
-int32_t OB_CONTEXT::createService(COB_THIS* ctx, const char16_t*, OB_OBJECT** out) {
+int32_t OB_CONTEXT::GetService(COB_THIS* ctx, const char16_t*, OB_OBJECT*, OB_OBJECT** out) {
     *out = nullptr;
     return KX_NOT_BUILT(ctx, "context services", KX_FAIL);
 }
 
 OB_ICONTEXT* ob_create_default_context() {
     return new (std::nothrow) OB_CONTEXT;
+}
+
+uint32_t ob_set_session_icontext(COB_THIS* ctx, OB_ICONTEXT* provider) {
+    const uint32_t references = provider ? provider->AddRef() : 0;
+    if (ctx->host_context)
+        ctx->host_context->Release();
+    ctx->host_context = provider;
+    return references;
 }

@@ -2,6 +2,7 @@
 #include "core/context/objapi.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/fields.h"
 
 WsWindow FN_RtActiveWnd(COB_THIS* ctx) {
     return FN_ActObjCountWindows(ctx) ? ctx->taskinfo->active_window : 0;
@@ -41,7 +42,6 @@ FN_MENU_HANDLE FN_RtWndMenu(WsWindow window) {
 const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, FN_MENU_HANDLE menu) {
     constexpr uint16_t POPUP = 0x0010;
     constexpr uint16_t SEPARATOR = 0x0800; // also set when the menu has closed, with all the others
-    constexpr uint32_t MICROHELP_FIELD = 10;
     const auto which = static_cast<uint16_t>(wparam);
     const auto flags = static_cast<uint16_t>(wparam >> 16);
     COB_THIS* ctx = FN_ActObjContext(window);
@@ -49,5 +49,6 @@ const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, FN_MENU_HA
         return nullptr;
     OB_OBJECT* item =
         flags & POPUP ? FN_MenuItemFromPopup(ctx, window, menu, which) : FN_MenuItemFromId(ctx, which);
-    return item ? static_cast<const char16_t*>(ob_get_ptr_field(ctx, item, MICROHELP_FIELD)) : nullptr;
+    return item ? static_cast<const char16_t*>(ob_get_ptr_field(ctx, item, fields::menu::microhelp))
+                : nullptr;
 }

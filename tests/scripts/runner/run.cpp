@@ -7,6 +7,7 @@
 #include "groups/loading/obcollect.h"
 #include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
+#include "numbers/classes.h"
 #include "show.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"
@@ -126,7 +127,7 @@ public:
     ~Run() { end_other_sessions(); }
 
     Outcome call_case() {
-        const uint32_t group = ob_group_reference(ctx, nullptr, FUNCTION, OB_CLASS_FUNCTION_OBJECT);
+        const uint32_t group = ob_group_reference(ctx, nullptr, FUNCTION, classes::function_object);
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, FUNCTION);
         OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, ob_group_data(ctx, group), ob_key_type(key));
         if (!type || ctx->pending_exception)

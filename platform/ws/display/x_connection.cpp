@@ -1,0 +1,120 @@
+#include "ws/display/x_connection.h"
+
+#include <clocale>
+
+namespace {
+
+constexpr int TRUE_COLOR_DEPTH = 24;
+constexpr long MOST_PROPERTY_WORDS = 64 << 20;
+
+struct Property {
+    Atom type = None;
+    int format = 0;
+    unsigned long count = 0;
+    Owned<unsigned char, XFree> data;
+};
+
+Property read_property(Display* display, Window window, Atom name, bool then_delete) {
+    Property property;
+    unsigned long left = 0;
+    unsigned char* data = nullptr;
+    if (XGetWindowProperty(display, window, name, 0, MOST_PROPERTY_WORDS, then_delete, AnyPropertyType,
+                           &property.type, &property.format, &property.count, &left, &data) != Success)
+        return {};
+    property.data.reset(data);
+    return property;
+}
+
+bool has_our_pixels(const XVisualInfo& visual) {
+    return visual.red_mask == 0xFF0000 && visual.green_mask == 0x00FF00 && visual.blue_mask == 0x0000FF;
+}
+
+// An input method is only reached in a locale that it serves. The other categories stay, since the engine's
+// numbers must not follow the user's language.
+void choose_locale() {
+    if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
+        std::setlocale(LC_CTYPE, "C.UTF-8");
+}
+
+} // namespace
+
+std::unique_ptr<XConnection> XConnection::open() {
+    Owned<Display, XCloseDisplay> display(XOpenDisplay(nullptr));
+    XVisualInfo visual;
+    if (!display ||
+        !XMatchVisualInfo(display.get(), DefaultScreen(display.get()), TRUE_COLOR_DEPTH, TrueColor,
+                          &visual) ||
+        !has_our_pixels(visual))
+        return nullptr;
+    choose_locale();
+    return std::unique_ptr<XConnection>(new XConnection(display.release(), visual));
+}
+
+// Xlib's own handlers would end the process. A refused request is an everyday thing, since other programs'
+// windows go when they like.
+XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
+    : display(opened), root(DefaultRootWindow(opened)), visual(true_color) {
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    XSetIOErrorHandler([](Display*) { return 0; });
+    XSetIOErrorExitHandler(
+        display, [](Display*, void* self) { static_cast<XConnection*>(self)->lost = true; }, this);
+}
+
+XConnection::~XConnection() {
+    XCloseDisplay(display);
+}
+
+Atom XConnection::atom(const char* name) {
+    Atom& known = atoms[name];
+    if (known == None)
+        known = XInternAtom(display, name, False);
+    return known;
+}
+
+std::vector<unsigned long> XConnection::numbers(Window window, const char* name) {
+    const Property property = read_property(display, window, atom(name), false);
+    const auto* items = reinterpret_cast<const unsigned long*>(property.data.get());
+    return {items, items + (property.format == 32 ? property.count : 0)};
+}
+
+XConnection::Bytes XConnection::take_bytes(Window window, Atom name) {
+    const Property property = read_property(display, window, name, true);
+    const unsigned char* bytes = property.data.get();
+    return {property.type, std::string(bytes, bytes + (property.format == 8 ? property.count : 0))};
+}
+
+void XConnection::set_numbers(Window window, Atom property, Atom type, std::span<const unsigned long> items) {
+    XChangeProperty(display, window, property, type, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(items.data()), items.size());
+}
+
+void XConnection::set_numbers(Window window, const char* property, Atom type,
+                              std::initializer_list<unsigned long> items) {
+    set_numbers(window, atom(property), type, std::span(items));
+}
+
+void XConnection::set_bytes(Window window, Atom property, Atom type, std::string_view bytes) {
+    XChangeProperty(display, window, property, type, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+}
+
+bool XConnection::manager_offers(const char* request) {
+    return std::ranges::count(numbers(root, "_NET_SUPPORTED"), atom(request)) > 0;
+}
+
+void XConnection::ask_manager(Window window, const char* request,
+                              std::initializer_list<unsigned long> arguments) {
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = atom(request);
+    event.xclient.format = 32;
+    std::ranges::copy(arguments, event.xclient.data.l);
+    XSendEvent(display, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+}
+
+WsModifiers modifiers_of(unsigned state) {
+    return {.shift = bool(state & ShiftMask),
+            .control = bool(state & ControlMask),
+            .alt = bool(state & Mod1Mask)};
+}

@@ -1,0 +1,57 @@
+// The connection to the X server, and what all parts of the back end ask of it. Once the display thread runs,
+// it alone uses anything declared in this folder, unless a comment says otherwise.
+#pragma once
+
+#include "ws/graphics/graphics_parts.h"
+#include "ws/screen/ws_display.h"
+
+// Xlib's macros (None, Status, Bool) would spoil our headers, so it comes after them.
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+#include <chrono>
+#include <map>
+
+using XClock = std::chrono::steady_clock;
+constexpr XClock::time_point X_NEVER = XClock::time_point::max();
+
+class XConnection {
+public:
+    // Null when `DISPLAY` can't be opened or has no true colour.
+    static std::unique_ptr<XConnection> open();
+    ~XConnection();
+
+    Display* const display;
+    const Window root;
+    const XVisualInfo visual;
+
+    bool lost = false;             // Xlib's calls then do nothing.
+    Time input_time = CurrentTime; // of the user's last key or button
+
+    Atom atom(const char* name); // The name is a literal.
+
+    // A property of 32-bit items, which Xlib passes as longs, or of bytes. One that isn't there is empty.
+    std::vector<unsigned long> numbers(Window window, const char* property);
+    void set_numbers(Window window, Atom property, Atom type, std::span<const unsigned long> items);
+    void set_numbers(Window window, const char* property, Atom type,
+                     std::initializer_list<unsigned long> items);
+    void set_bytes(Window window, Atom property, Atom type, std::string_view bytes);
+
+    struct Bytes {
+        Atom type = None;
+        std::string data;
+    };
+    Bytes take_bytes(Window window, Atom property); // The property is deleted.
+
+    // A window manager is asked for a thing by a message of that name, if it has said that it knows it.
+    bool manager_offers(const char* request);
+    void ask_manager(Window window, const char* request, std::initializer_list<unsigned long> arguments);
+
+private:
+    XConnection(Display* opened, const XVisualInfo& true_color);
+
+    std::map<std::string_view, Atom> atoms;
+};
+
+WsModifiers modifiers_of(unsigned state);

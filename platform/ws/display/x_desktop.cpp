@@ -1,0 +1,176 @@
+// One thread owns the connection. The layer's calls become commands for it, and so never wait for the server;
+// it turns the server's events into the layer's, and never runs anything of the application's.
+#include "ws/display/x_desktop.h"
+
+#include "ws/display/x_session.h"
+#include "ws/graphics/graphics_unicode.h"
+
+#include <csignal>
+#include <sys/eventfd.h>
+#include <thread>
+
+namespace {
+
+constexpr std::chrono::seconds LONGEST_PASTE(30);
+
+// A write to a server that has gone must fail, and not end the process.
+void ignore_broken_pipes() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+class Desktop final : public WsDisplay {
+public:
+    Desktop(std::unique_ptr<XConnection> connection, WsDisplayEvents& events, int wake_descriptor)
+        : wake(wake_descriptor) {
+        auto session = std::make_unique<XSession>(std::move(connection), events, pictures);
+        facts = session->facts();
+        thread = std::thread(&Desktop::run, this, std::move(session), std::ref(events));
+    }
+
+    ~Desktop() override {
+        close_queue();
+        thread.join();
+        close(wake);
+    }
+
+    WsSize screen_size() override { return known_facts().screen; }
+    WsRect work_area() override { return known_facts().work_area; }
+
+    void show(WsWindow window, const WsDisplayWindow& state) override {
+        post([=](XSession& session) { session.show(window, state); });
+    }
+    void hide(WsWindow window) override {
+        pictures.forget(window);
+        post([=](XSession& session) { session.hide(window); });
+    }
+    void raise(WsWindow window) override { post_for(window, &XTopWindow::raise); }
+    void activate(WsWindow window) override { post_for(window, &XTopWindow::activate); }
+    void set_icon(WsWindow window, const WsSurface& icon) override {
+        post_for(window, [=](XTopWindow& top) { top.set_icon(icon); });
+    }
+    void present(WsWindow window, const WsSurface& picture, const WsRect& part) override {
+        pictures.store(window, picture, part);
+        eventfd_write(wake, 1);
+    }
+
+    void set_cursor(const WsCursorShape& shape) override {
+        post([=](XSession& session) { session.set_cursor(shape); });
+    }
+    void hold_pointer(bool held) override {
+        post([=](XSession& session) { session.mouse.hold(held); });
+    }
+    bool begin_drag(WsWindow window, WsHit part, WsPoint pointer) override {
+        if (!known_facts().manager_drags)
+            return false;
+        hold_pointer(false); // The manager can't take the pointer while we have it.
+        post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
+        return true;
+    }
+    void set_caret(WsWindow window, const WsRect& caret) override {
+        post([=](XSession& session) {
+            if (const XTopWindow* top = session.find(window))
+                session.keyboard.set_caret(*top, caret);
+        });
+    }
+
+    std::u16string clipboard_text() override try {
+        auto answer = std::make_shared<std::promise<std::string>>();
+        std::future<std::string> text = answer->get_future();
+        post([answer = std::move(answer)](XSession& session) { session.clipboard.fetch(answer); });
+        return text.wait_for(LONGEST_PASTE) == std::future_status::ready ? from_utf8(text.get()) : u"";
+    } catch (const std::future_error&) {
+        return {}; // The question has gone with the connection.
+    }
+    void set_clipboard_text(std::u16string_view text) override {
+        post([bytes = to_utf8(text)](XSession& session) mutable {
+            session.clipboard.offer(std::move(bytes));
+        });
+    }
+
+    void beep() override {
+        post([](XSession& session) { XBell(session.x.display, 0); });
+    }
+
+private:
+    using Command = std::function<void(XSession&)>;
+
+    void post(Command command) {
+        const std::lock_guard lock(mutex);
+        if (!closed)
+            commands.push_back(std::move(command));
+        eventfd_write(wake, 1);
+    }
+
+    void post_for(WsWindow window, std::function<void(XTopWindow&)> command) {
+        post([window, command = std::move(command)](XSession& session) {
+            if (XTopWindow* top = session.find(window))
+                command(*top);
+        });
+    }
+
+    XFacts known_facts() {
+        const std::lock_guard lock(mutex);
+        return facts;
+    }
+
+    // False when it was closed already.
+    bool close_queue() {
+        const std::lock_guard lock(mutex);
+        commands.clear();
+        eventfd_write(wake, 1);
+        return !std::exchange(closed, true);
+    }
+
+    // Nothing comes when the queue is closed.
+    std::optional<std::vector<Command>> take_commands() {
+        const std::lock_guard lock(mutex);
+        eventfd_t count;
+        eventfd_read(wake, &count);
+        return closed ? std::nullopt : std::optional(std::exchange(commands, {}));
+    }
+
+    void publish(const XFacts& latest) {
+        const std::lock_guard lock(mutex);
+        facts = latest;
+    }
+
+    bool take_turn(XSession& session) {
+        const std::optional<std::vector<Command>> batch = take_commands();
+        if (!batch)
+            return false;
+        for (const Command& command : *batch) {
+            if (!session.x.lost)
+                command(session);
+        }
+        session.work();
+        publish(session.facts());
+        return !session.x.lost;
+    }
+
+    void run(std::unique_ptr<XSession> session, WsDisplayEvents& layer) {
+        ignore_broken_pipes();
+        while (take_turn(*session))
+            session->wait(wake);
+        if (close_queue())
+            layer.display_lost();
+    }
+
+    XPictures pictures;
+    const int wake;   // Writing to it ends the display thread's wait.
+    std::mutex mutex; // It guards the next three, and no other lock is taken while it is held.
+    std::vector<Command> commands;
+    bool closed = false;
+    XFacts facts;
+    std::thread thread;
+};
+
+} // namespace
+
+std::unique_ptr<WsDisplay> open_x_desktop(WsDisplayEvents& events) {
+    std::unique_ptr<XConnection> connection = XConnection::open();
+    const int wake = connection ? eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK) : -1;
+    return wake < 0 ? nullptr : std::make_unique<Desktop>(std::move(connection), events, wake);
+}

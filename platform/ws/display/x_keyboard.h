@@ -1,0 +1,37 @@
+// Keys, the focus and the input method.
+#pragma once
+
+#include "ws/display/x_window.h"
+
+#include <bitset>
+
+class XKeyboard {
+public:
+    XKeyboard(XConnection& connection, WsDisplayEvents& events);
+    XKeyboard(const XKeyboard&) = delete;
+    ~XKeyboard();
+
+    void handle_key(XKeyEvent event);
+    void handle_focus(const XFocusChangeEvent& event, const XTopWindow& window);
+    void set_caret(const XTopWindow& window, const WsRect& caret); // on the screen
+    void forget(const XTopWindow& window);                         // before it goes
+
+    // The focus passes from one of our windows to the next by way of none. So that this isn't taken for a
+    // turn to another program, a loss is only reported when it has lasted until the deadline.
+    XClock::time_point deadline() const { return loss_deadline; }
+    void report_loss();
+
+private:
+    void open_method();
+    XIC context_of(Window window); // null when there is no input method at all
+    std::u16string typed_text(XKeyEvent& event);
+    void lose_focus();
+
+    XConnection& x;
+    WsDisplayEvents& layer;
+    XIM method = nullptr; // It is opened when it is first needed, and again after it has died.
+    std::map<Window, XIC> contexts;
+    Window focused = None;
+    XClock::time_point loss_deadline = X_NEVER;
+    std::bitset<WS_KEY_COUNT> held;
+};

@@ -1,0 +1,116 @@
+#include "ws/display/x_mouse.h"
+
+#include "ws/display/x_window.h"
+
+#include <X11/Xcursor/Xcursor.h>
+#include <X11/cursorfont.h>
+
+namespace {
+
+// Each has its name in the desktop's theme, and its number in the font that every server has.
+constexpr struct StockCursor {
+    uint32_t id;
+    const char* name;
+    unsigned glyph;
+} STOCK_CURSORS[] = {
+    {IDC_ARROW, "default", XC_left_ptr},
+    {IDC_IBEAM, "text", XC_xterm},
+    {IDC_WAIT, "wait", XC_watch},
+    {IDC_CROSS, "crosshair", XC_crosshair},
+    {IDC_UPARROW, "up-arrow", XC_center_ptr},
+    {IDC_SIZENWSE, "nwse-resize", XC_bottom_right_corner},
+    {IDC_SIZENESW, "nesw-resize", XC_bottom_left_corner},
+    {IDC_SIZEWE, "ew-resize", XC_sb_h_double_arrow},
+    {IDC_SIZENS, "ns-resize", XC_sb_v_double_arrow},
+    {IDC_SIZEALL, "all-scroll", XC_fleur},
+    {IDC_NO, "not-allowed", XC_X_cursor},
+    {IDC_HAND, "pointer", XC_hand2},
+    {IDC_APPSTARTING, "progress", XC_watch},
+    {IDC_HELP, "help", XC_question_arrow},
+};
+
+} // namespace
+
+void XMouse::handle_event(const XEvent& event, WsWindow window) {
+    switch (event.type) {
+    case MotionNotify:
+        has_left = false;
+        layer.pointer_moved(window, {event.xmotion.x_root, event.xmotion.y_root},
+                            modifiers_of(event.xmotion.state));
+        break;
+    case EnterNotify:
+        has_left = false;
+        if (event.xcrossing.mode != NotifyGrab)
+            layer.pointer_moved(window, {event.xcrossing.x_root, event.xcrossing.y_root},
+                                modifiers_of(event.xcrossing.state));
+        break;
+    case LeaveNotify: has_left = has_left || (event.xcrossing.mode != NotifyGrab && !holding); break;
+    case ButtonPress:
+    case ButtonRelease: handle_button(event.xbutton, window); break;
+    }
+}
+
+void XMouse::handle_button(const XButtonEvent& event, WsWindow window) {
+    const WsPoint point = {event.x_root, event.y_root};
+    const WsModifiers modifiers = modifiers_of(event.state);
+    const bool down = event.type == ButtonPress;
+    x.input_time = event.time;
+    switch (event.button) {
+    case Button1: layer.button_changed(window, point, WsButton::Left, down, modifiers); break;
+    case Button2: layer.button_changed(window, point, WsButton::Middle, down, modifiers); break;
+    case Button3: layer.button_changed(window, point, WsButton::Right, down, modifiers); break;
+    case Button4:
+    case Button5:
+        if (down)
+            layer.wheel_turned(window, point, event.button == Button4 ? WS_WHEEL_NOTCH : -WS_WHEEL_NOTCH,
+                               modifiers);
+        break;
+    }
+}
+
+void XMouse::report_leaving() {
+    if (std::exchange(has_left, false))
+        layer.pointer_left();
+}
+
+// The root window takes the grab, since any of ours may go meanwhile and would end it.
+void XMouse::hold(bool held) {
+    holding = held;
+    if (held)
+        XGrabPointer(x.display, x.root, True, X_POINTER_EVENTS, GrabModeAsync, GrabModeAsync, None, current,
+                     CurrentTime);
+    else
+        XUngrabPointer(x.display, CurrentTime);
+}
+
+bool XMouse::change_cursor(const WsCursorShape& wanted) {
+    if (wanted.stock == shape.stock && wanted.hot_spot == shape.hot_spot && wanted.image == shape.image &&
+        current != None)
+        return false;
+    shape = wanted;
+    if (current != None)
+        XFreeCursor(x.display, current);
+    current = load_cursor();
+    if (holding)
+        XChangeActivePointerGrab(x.display, X_POINTER_EVENTS, current, CurrentTime);
+    return true;
+}
+
+Cursor XMouse::load_cursor() const {
+    const StockCursor* stock = std::ranges::find(STOCK_CURSORS, shape.stock, &StockCursor::id);
+    if (stock != std::end(STOCK_CURSORS)) {
+        const Cursor themed = XcursorLibraryLoadCursor(x.display, stock->name);
+        return themed != None ? themed : XCreateFontCursor(x.display, stock->glyph);
+    }
+    // A shape without an image is no cursor at all.
+    const WsSurface blank({1, 1}, WS_CLEAR_PIXEL);
+    const WsSurface& pixels = shape.image.empty() ? blank : shape.image;
+    const Owned<XcursorImage, XcursorImageDestroy> image(
+        XcursorImageCreate(pixels.size().width, pixels.size().height));
+    if (!image)
+        return None;
+    image->xhot = shape.hot_spot.x;
+    image->yhot = shape.hot_spot.y;
+    std::ranges::copy(pixels.pixels(), image->pixels);
+    return XcursorImageLoadCursor(x.display, image.get());
+}

@@ -1,0 +1,33 @@
+// The mouse and its cursor.
+#pragma once
+
+#include "ws/display/x_connection.h"
+
+class XMouse {
+public:
+    XMouse(XConnection& connection, WsDisplayEvents& events) : x(connection), layer(events) {}
+
+    // `window` is the one of ours to which the event came; while the pointer is held, any of ours.
+    void handle_event(const XEvent& event, WsWindow window);
+
+    // The pointer passes from one of our windows to the next by way of none, so that it has left is only
+    // reported here, when no more events are waiting.
+    void report_leaving();
+
+    void hold(bool held);
+
+    // The cursor for all our windows. It lasts until the next change.
+    Cursor cursor() const { return current; }
+    bool change_cursor(const WsCursorShape& wanted); // false when it has that shape already
+
+private:
+    Cursor load_cursor() const;
+    void handle_button(const XButtonEvent& event, WsWindow window);
+
+    XConnection& x;
+    WsDisplayEvents& layer;
+    WsCursorShape shape;
+    Cursor current = None;
+    bool holding = false;
+    bool has_left = false;
+};

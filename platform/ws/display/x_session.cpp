@@ -1,0 +1,128 @@
+#include "ws/display/x_session.h"
+
+#include <poll.h>
+
+XSession::XSession(std::unique_ptr<XConnection> opened, WsDisplayEvents& events, XPictures& shared_pictures)
+    : connection(std::move(opened)), keyboard(x, events), mouse(x, events), clipboard(x), layer(events),
+      pictures(shared_pictures) {
+    XSelectInput(x.display, x.root, StructureNotifyMask | PropertyChangeMask);
+    learn_facts();
+}
+
+XSession::~XSession() {
+    while (!windows.empty())
+        hide(windows.begin()->first);
+}
+
+// --- Windows -----------------------------------------------------------------------------------------------
+
+XTopWindow* XSession::find(WsWindow window) {
+    const auto found = windows.find(window);
+    return found != windows.end() ? &found->second : nullptr;
+}
+
+void XSession::show(WsWindow window, const WsDisplayWindow& state) {
+    const Window owner = find(state.owner) ? find(state.owner)->id() : None;
+    if (XTopWindow* top = find(window); top && top->can_become(state))
+        return top->update(state, owner);
+    hide(window);
+    const XTopWindow& top = windows.try_emplace(window, x, window, state, owner).first->second;
+    XDefineCursor(x.display, top.id(), mouse.cursor());
+}
+
+void XSession::hide(WsWindow window) {
+    if (const auto gone = windows.extract(window))
+        keyboard.forget(gone.mapped());
+}
+
+void XSession::set_cursor(const WsCursorShape& shape) {
+    if (!mouse.change_cursor(shape))
+        return;
+    for (const auto& [handle, top] : windows)
+        XDefineCursor(x.display, top.id(), mouse.cursor());
+}
+
+// --- Events ------------------------------------------------------------------------------------------------
+
+void XSession::work() {
+    while (!x.lost && XPending(x.display) > 0) {
+        XEvent event;
+        XNextEvent(x.display, &event);
+        if (!XFilterEvent(&event, None) && !clipboard.handle_event(event))
+            handle_event(event);
+    }
+    mouse.report_leaving();
+    if (XClock::now() >= keyboard.deadline())
+        keyboard.report_loss();
+    if (XClock::now() >= clipboard.deadline())
+        clipboard.give_up();
+    for (auto& [handle, top] : windows) {
+        if (const std::optional<XPictures::Patch> patch = pictures.take_patch(handle); patch && !x.lost)
+            top.put(patch->at, patch->pixels);
+    }
+}
+
+// Sending the requests may bring events into Xlib's own queue, where the descriptor doesn't show them.
+void XSession::wait(int descriptor) {
+    if (XPending(x.display) > 0 || x.lost)
+        return;
+    const XClock::time_point deadline = std::min(keyboard.deadline(), clipboard.deadline());
+    const int64_t ms = std::chrono::ceil<std::chrono::milliseconds>(deadline - XClock::now()).count();
+    pollfd sources[] = {{descriptor, POLLIN, 0}, {ConnectionNumber(x.display), POLLIN, 0}};
+    poll(sources, std::size(sources), deadline == X_NEVER ? -1 : std::max<int64_t>(ms, 0));
+}
+
+void XSession::handle_event(XEvent& event) {
+    if (event.type == MappingNotify) {
+        XRefreshKeyboardMapping(&event.xmapping);
+        return;
+    }
+    if (event.xany.window == x.root)
+        return handle_root_event(event);
+    const auto found =
+        std::ranges::find(windows, event.xany.window, [](auto& entry) { return entry.second.id(); });
+    if (found == windows.end())
+        return;
+    XTopWindow& top = found->second;
+    switch (event.type) {
+    case KeyPress:
+    case KeyRelease: return keyboard.handle_key(event.xkey);
+    case FocusIn:
+    case FocusOut: return keyboard.handle_focus(event.xfocus, top);
+    case MotionNotify:
+    case EnterNotify:
+    case LeaveNotify:
+    case ButtonPress:
+    case ButtonRelease: return mouse.handle_event(event, top.handle);
+    case Expose:
+        return pictures.expose(top.handle, WsRect::at({event.xexpose.x, event.xexpose.y},
+                                                      {event.xexpose.width, event.xexpose.height}));
+    default: return top.handle_event(event, layer);
+    }
+}
+
+void XSession::handle_root_event(const XEvent& event) {
+    switch (event.type) {
+    case MotionNotify:
+    case ButtonPress:
+    case ButtonRelease: return mouse.handle_event(event, 0);
+    case ConfigureNotify: return learn_facts();
+    case PropertyNotify:
+        if (event.xproperty.atom == x.atom("_NET_WORKAREA") ||
+            event.xproperty.atom == x.atom("_NET_SUPPORTED"))
+            learn_facts();
+    }
+}
+
+void XSession::learn_facts() {
+    XWindowAttributes root;
+    if (!XGetWindowAttributes(x.display, x.root, &root))
+        return;
+    const WsRect screen = WsRect::of({root.width, root.height});
+    const std::vector<unsigned long> area = x.numbers(x.root, "_NET_WORKAREA");
+    const auto number = [&](size_t index) {
+        return index < area.size() ? static_cast<int16_t>(area[index]) : 0;
+    };
+    const WsRect free = WsRect::at({number(0), number(1)}, {number(2), number(3)}).intersected(screen);
+    known = {screen.size(), free.empty() ? screen : free, x.manager_offers("_NET_WM_MOVERESIZE")};
+}

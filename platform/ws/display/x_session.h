@@ -1,0 +1,52 @@
+// All that lives as long as the connection does. The display thread also ends it, because Xlib leaves a lost
+// connection locked to the thread that met the loss.
+#pragma once
+
+#include "ws/display/x_pictures.h"
+
+#include "ws/display/x_clipboard.h"
+#include "ws/display/x_keyboard.h"
+#include "ws/display/x_mouse.h"
+
+// What the layer may ask at any time about the desktop.
+struct XFacts {
+    WsSize screen;
+    WsRect work_area;
+    bool manager_drags = false;
+};
+
+class XSession {
+    const std::unique_ptr<XConnection> connection; // It goes last.
+
+public:
+    XSession(std::unique_ptr<XConnection> opened, WsDisplayEvents& events, XPictures& shared_pictures);
+    ~XSession();
+
+    XConnection& x = *connection;
+    XKeyboard keyboard;
+    XMouse mouse;
+    XClipboard clipboard;
+
+    const XFacts& facts() const { return known; }
+
+    XTopWindow* find(WsWindow window);
+    void show(WsWindow window, const WsDisplayWindow& state);
+    void hide(WsWindow window);
+    void set_cursor(const WsCursorShape& shape);
+
+    // Handles the events that have come, and brings the windows' pictures up to date.
+    void work();
+
+    // Returns when there is work again, or the descriptor can be read.
+    void wait(int descriptor);
+
+private:
+    void handle_event(XEvent& event);
+    void handle_root_event(const XEvent& event);
+    void learn_facts();
+
+    WsDisplayEvents& layer;
+    XPictures& pictures;
+    std::map<WsWindow, XTopWindow> windows;
+    XFacts known;
+};

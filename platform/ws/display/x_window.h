@@ -1,0 +1,62 @@
+// One top-level window on the desktop. It is undecorated, since the layer draws its own frames.
+#pragma once
+
+#include "ws/display/x_connection.h"
+
+#include <deque>
+
+constexpr long X_POINTER_EVENTS =
+    ButtonPressMask | ButtonReleaseMask | PointerMotionMask | EnterWindowMask | LeaveWindowMask;
+
+class XTopWindow {
+public:
+    // The window is shown. `owner` is the owner's window on the desktop, or None.
+    XTopWindow(XConnection& connection, WsWindow handle, const WsDisplayWindow& state, Window owner);
+    XTopWindow(const XTopWindow&) = delete;
+    ~XTopWindow();
+
+    const WsWindow handle;
+    Window id() const { return window; }
+
+    // Whether the window can become what the state asks; else it must be made anew.
+    bool can_become(const WsDisplayWindow& state) const { return state.role == shown.role; }
+    void update(const WsDisplayWindow& state, Window owner);
+
+    void raise() { XRaiseWindow(x.display, window); }
+    void activate();
+    void set_icon(const WsSurface& icon);
+    void put(WsPoint at, const WsSurface& pixels);
+    void begin_drag(WsHit part, WsPoint pointer);
+
+    WsPoint origin() const { return actual.origin(); }
+
+    // It takes the events about the window itself, and tells the layer what wasn't the layer's own doing.
+    void handle_event(const XEvent& event, WsDisplayEvents& layer);
+
+private:
+    bool is_managed() const {
+        return shown.role == WsDisplayRole::Main || shown.role == WsDisplayRole::Owned;
+    }
+    void introduce();
+    void set_title();
+    void set_limits();
+    void set_opacity();
+    void move();
+    void note_place(WsDisplayEvents& layer);
+    void note_state(WsDisplayEvents& layer);
+
+    XConnection& x;
+    WsDisplayWindow shown; // as the layer last said
+    Colormap colors;
+    Window window;
+    GC context;
+    bool viewable = false;
+    bool wants_focus = false;
+    bool iconic = false; // as the manager last said
+
+    // The layer and the desktop each hear late of the other's moves. An echo must not be taken for a new
+    // wish, or the two would push the window to and fro.
+    WsRect actual;
+    std::deque<WsRect> asked_of_desktop;
+    std::deque<WsRect> told_to_layer;
+};

@@ -1,0 +1,45 @@
+// Level objects are native objects that scripts see as instances of a system class: definitions, trace files,
+// the nodes of trace trees and profiles. The instance has the object's address in its field 0.
+//
+// Object and instance are always bound to each other both ways, or not at all. Either may end first, and the
+// other one is then left without a partner. Being bound never ends an object: that is for its owner, be it a
+// model or the destroy event of the instance.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_object.h"
+
+class TalvicLevelObject {
+public:
+    TalvicLevelObject(const TalvicLevelObject&) = delete;
+    TalvicLevelObject& operator=(const TalvicLevelObject&) = delete;
+
+    virtual const char16_t* className() const = 0;
+    // Ending an object runs no script: an instance that nothing else holds is left to the collector.
+    virtual ~TalvicLevelObject();
+    // Makes the instance when there is none. The result is null, after a run-time error, when that fails.
+    virtual OB_OBJECT* getInstance(COB_THIS* ctx);
+    // Binds the instance in place of the present one, and takes it away from the object that it had. With
+    // null it only unbinds. An instance that loses its last holder by this is destroyed, already without its
+    // object.
+    virtual void bindInstance(COB_THIS* ctx, OB_OBJECT* instance);
+
+    OB_OBJECT* boundInstance() const { return instance_; }
+
+protected:
+    // An object that its instance owns holds it as OB_HOLDER_WEAK, or neither would ever go. One that belongs
+    // to a model holds it as OB_HOLDER_ROOT, so that scripts get the same instance each time they ask.
+    explicit TalvicLevelObject(OB_HOLDER_KIND holder) : holder_(holder) {}
+
+private:
+    void unbind();
+
+    const OB_HOLDER_KIND holder_;
+    COB_THIS* instance_context_ = nullptr;
+    OB_OBJECT* instance_ = nullptr;
+};
+
+// The result is null for a null instance, and for one without an object, such as one that a script created.
+TalvicLevelObject* ob_get_level_object(COB_THIS* ctx, OB_OBJECT* instance);
+// Binds the two, or with a null object unbinds the instance. It ends no object.
+void ob_set_level_object(COB_THIS* ctx, OB_OBJECT* instance, TalvicLevelObject* object);

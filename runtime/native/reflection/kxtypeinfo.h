@@ -1,0 +1,82 @@
+// Type-information sessions: the runtimes from which a context reads definitions, one for each library list
+// that it has named. They last until the end of its run.
+#pragma once
+
+#include "core/context/kxcounted.h"
+#include "kx_types.h"
+#include "kxi.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+class KXLocalDef;
+using KXLibraryList = std::vector<std::u16string>;
+
+// Definitions share the ownership of this object, so that one which outlives the run finds it ended.
+class KXSession {
+public:
+    KXSession(COB_THIS* owner, COB_THIS* runtime, KXLibraryList libraries)
+        : owner_(owner), runtime_(runtime), libraries_(std::move(libraries)) {}
+
+    // It is the owner itself or a private runtime, and null once the session has ended.
+    COB_THIS* runtime() const { return runtime_; }
+    const KXLibraryList& libraries() const { return libraries_; }
+
+    // These count the definitions that outside code holds. While there are any, a native session that owns
+    // the context stays alive; so the last release may destroy the context.
+    void addRef();
+    void release();
+
+    // Locking fails, with run-time error 20588, while the group is being edited.
+    [[nodiscard]] bool lockGroup(uint16_t group);
+    void unlockGroup(uint16_t group);
+
+    // The session knows the definitions on which a script instance has a reference, because an instance can
+    // end without its destroy event.
+    void noteMirrored(KXLocalDef* definition) { mirrored_.insert(definition); }
+    void forgetMirrored(KXLocalDef* definition) { mirrored_.erase(definition); }
+
+    void end();
+
+private:
+    COB_THIS* const owner_;
+    COB_THIS* runtime_;
+    const KXLibraryList libraries_;
+    uint32_t users_ = 0;
+    Counted<KXISession> native_session_;
+    std::unordered_map<uint16_t, uint32_t>
+        locks_; // The session has one lock on each group that it counts here.
+    std::unordered_set<KXLocalDef*> mirrored_;
+};
+using KXSessionRef = std::shared_ptr<KXSession>;
+
+// An empty list means the context's own libraries. Lists are the same when all their names are spelled alike.
+// The result is null when no runtime can be made for the list.
+KXSessionRef ob_get_typeinfo_session(COB_THIS* ctx, const KXLibraryList& libraries = {});
+
+// --- The reflection cache ----------------------------------------------------------------------------------
+
+// The reference that a cache, or the definition that it is a part of, has on a definition.
+struct KXUncache {
+    void operator()(KXIUnknown* definition) const;
+};
+template <class Interface>
+using KXCached = std::unique_ptr<Interface, KXUncache>;
+template <class Interface>
+using KXCachedList = std::vector<KXCached<Interface>>;
+
+// All definitions of a class in one runtime share these lists, each of which is built on first use.
+struct KXClassRecord {
+    std::optional<KXCachedList<KXIVariableDef>> variables;
+    std::optional<KXCachedList<KXIScriptDef>> scripts;
+    std::optional<KXCachedList<KXIClassDef>> nested;
+    std::optional<KXCachedList<KXIClassDef>> ancestor; // These two have one member at most.
+    std::optional<KXCachedList<KXIClassDef>> enclosing;
+};
+
+// The record goes when its group leaves the runtime, which loading another group can cause.
+KXClassRecord& kx_class_record(COB_THIS* runtime, OB_CLASS_KEY key);

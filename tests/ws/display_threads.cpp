@@ -1,0 +1,195 @@
+// The desktop's back end alone, on an X server of its own.
+#include "shr/text/shr_text.h"
+#include "support/virtual_desktop.h"
+#include "ws/graphics/ws_graphics.h"
+#include "ws/screen/ws_display.h"
+
+#include <deque>
+
+namespace {
+
+constexpr WsWindow FIRST = 1;
+constexpr WsWindow SECOND = 2;
+constexpr WsColor RED = ws_rgb(200, 10, 20);
+constexpr WsColor BLUE = ws_rgb(30, 40, 220);
+
+// It writes each event down as a line.
+class Events final : public WsDisplayEvents {
+public:
+    // Takes the lines up to the given one, and gives those before it that begin with `about`.
+    std::string until(const std::string& last, const std::string& about = "") {
+        std::string before;
+        const bool came = eventually([&] {
+            const std::lock_guard lock(mutex);
+            while (!lines.empty()) {
+                const std::string line = lines.front();
+                lines.pop_front();
+                if (line == last)
+                    return true;
+                if (line.starts_with(about))
+                    before += line + "; ";
+            }
+            return false;
+        });
+        EXPECT_TRUE(came) << last << " after " << before;
+        return before;
+    }
+
+private:
+    template <class... Parts>
+    void note(const Parts&... parts) {
+        const std::lock_guard lock(mutex);
+        lines.push_back((std::ostringstream() << ... << parts).str());
+    }
+    static std::string held(WsModifiers with) {
+        return std::string(with.shift ? " shift" : "") + (with.control ? " ctrl" : "") +
+               (with.alt ? " alt" : "");
+    }
+
+    void pointer_moved(WsWindow window, WsPoint at, WsModifiers) override {
+        note("pointer ", window, " ", at.x, ",", at.y);
+    }
+    void button_changed(WsWindow window, WsPoint at, WsButton button, bool down, WsModifiers with) override {
+        note("button ", int(button), down ? " down " : " up ", window, " ", at.x, ",", at.y, held(with));
+    }
+    void wheel_turned(WsWindow, WsPoint, int32_t distance, WsModifiers) override { note("wheel ", distance); }
+    void pointer_left() override { note("left"); }
+    void key_changed(uint32_t key, bool down, std::u16string_view text, WsModifiers with) override {
+        if (down)
+            note("key ", key, " '", shr_to_utf8(text), "'", held(with));
+        else
+            note("up ", key, held(with));
+    }
+    void text_entered(std::u16string_view text) override { note("key '", shr_to_utf8(text), "'"); }
+    void focus_changed(WsWindow window) override { note("focus ", window); }
+    void window_moved(WsWindow window, const WsRect& to) override {
+        note("moved ", window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
+    }
+    void window_minimized(WsWindow window, bool minimized) override {
+        note("minimized ", window, " ", minimized);
+    }
+    void close_requested(WsWindow window) override { note("close ", window); }
+    void display_lost() override { note("lost"); }
+
+    std::mutex mutex;
+    std::deque<std::string> lines;
+};
+
+class Display : public testing::Test {
+protected:
+    void SetUp() override {
+        display = ws_graphics()->open_desktop(events);
+        ASSERT_TRUE(display);
+        open(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"}, RED);
+        display->activate(FIRST);
+        events.until("focus 1");
+    }
+
+    void open(WsWindow window, const WsDisplayWindow& state, WsColor color) {
+        display->show(window, state);
+        const WsSurface picture(state.rect.size(), ws_pixel(color));
+        display->present(window, picture, picture.bounds());
+        EXPECT_TRUE(shows(state.rect.center(), color));
+    }
+    bool shows(WsPoint point, WsColor color) {
+        return eventually([&] { return desktop.color_at(point) == color; });
+    }
+
+    VirtualDesktop desktop;
+    Events events;
+    std::unique_ptr<WsDisplay> display;
+};
+
+TEST_F(Display, ShowsPicturesAndRepaintsThemUnasked) {
+    EXPECT_TRUE(display->screen_size() == VirtualDesktop::SIZE);
+    EXPECT_TRUE(display->work_area() == WsRect::of(VirtualDesktop::SIZE));
+    WsSurface picture({200, 100}, ws_pixel(BLUE));
+    display->present(FIRST, picture, {10, 20, 30, 40});
+    EXPECT_TRUE(shows({129, 139}, BLUE));
+    EXPECT_EQ(desktop.color_at({130, 139}), RED);
+
+    open(SECOND, {.rect = {90, 90, 310, 210}, .title = u"", .role = WsDisplayRole::Passive, .owner = FIRST},
+         0x123456);
+    display->hide(SECOND);
+    EXPECT_TRUE(shows({299, 199}, RED));
+    EXPECT_EQ(desktop.color_at({110, 120}), BLUE);
+}
+
+TEST_F(Display, KeysBringTheirNumbersAndText) {
+    desktop.type("aé漢");
+    desktop.press("dead_circumflex o shift+Tab ctrl+c alt+f exclam Prior KP_Enter F10");
+    EXPECT_EQ(events.until("up 121", "key"),
+              "key 65 'a'; key 'é'; key '漢'; key 'ô'; key 16 ''; key 9 '' shift; key 17 ''; key 67 '' ctrl; "
+              "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 121 ''; ");
+}
+
+TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
+    display->set_cursor({.stock = IDC_IBEAM});
+    desktop.click({150, 160}, 3);
+    EXPECT_EQ(events.until("button 1 up 1 150,160", "button"), "button 1 down 1 150,160; ");
+    desktop.click({150, 160}, 5);
+    events.until("wheel -120");
+    desktop.click({500, 500});
+    EXPECT_EQ(events.until("left", "button"), "");
+
+    display->hold_pointer(true);
+    display->set_cursor({.image = WsSurface({8, 8}), .hot_spot = {4, 4}});
+    display->clipboard_text(); // Its answer comes after the commands before it.
+    desktop.click({600, 600});
+    EXPECT_EQ(events.until("button 0 up 0 600,600", "button"), "button 0 down 0 600,600; ");
+}
+
+TEST_F(Display, OnlyTheDesktopsOwnMovesAreReported) {
+    for (int32_t x = 101; x <= 150; x++)
+        display->show(FIRST, {.rect = WsRect::at({x, 100}, {200, 100}), .title = u"renamed"});
+    EXPECT_TRUE(shows({349, 150}, RED));
+    desktop.with_window("renamed", "windowmove 400 300");
+    EXPECT_EQ(events.until("moved 1 400,300 200x100", "moved"), "");
+    desktop.with_window("renamed", "windowmove 500 300");
+    events.until("moved 1 500,300 200x100");
+
+    // The layer's late answer to the first move doesn't pull the window back.
+    display->show(FIRST, {.rect = WsRect::at({400, 300}, {200, 100}), .title = u"answered"});
+    desktop.with_window("answered", "windowsize 220 120");
+    EXPECT_EQ(events.until("moved 1 500,300 220x120", "moved"), "");
+}
+
+TEST_F(Display, TheFocusPassesBetweenOurWindowsWithoutALoss) {
+    open(SECOND,
+         {.rect = {400, 100, 500, 200}, .title = u"second", .role = WsDisplayRole::Owned, .owner = FIRST},
+         BLUE);
+    desktop.with_window("second", "windowfocus");
+    EXPECT_EQ(events.until("focus 2", "focus"), "");
+    display->hide(SECOND);
+    events.until("focus 0");
+}
+
+TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
+    EXPECT_TRUE(display->clipboard_text().empty());
+    std::u16string long_text;
+    while (long_text.size() < 700'000)
+        long_text += u"行 a漢😀b\n";
+    for (const std::u16string& text : {std::u16string(u"aé漢\n😀"), long_text}) {
+        display->set_clipboard_text(text);
+        EXPECT_TRUE(display->clipboard_text() == text);
+        EXPECT_TRUE(desktop.paste() == shr_to_utf8(text));
+        desktop.copy("theirs " + shr_to_utf8(text));
+        EXPECT_TRUE(display->clipboard_text() == u"theirs " + text);
+    }
+    desktop.copy("ill\xFF formed");
+    EXPECT_TRUE(display->clipboard_text() == u"ill\uFFFD formed");
+    display->set_clipboard_text(u"ours");
+    display->clipboard_text();
+    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"), "TARGETS\nUTF8_STRING\n");
+}
+
+TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {
+    desktop.end_server();
+    events.until("lost");
+    display->show(SECOND, {.rect = {0, 0, 10, 10}, .title = u""});
+    display->present(FIRST, WsSurface({200, 100}), {0, 0, 200, 100});
+    EXPECT_TRUE(display->clipboard_text().empty());
+    EXPECT_FALSE(ws_graphics()->open_desktop(events));
+}
+
+} // namespace
