@@ -110,11 +110,9 @@ protected:
     virtual void paint(WsPainter& painter) = 0;
     bool paints_text() const { return !without_text_; } // It is false in a print with PRF_WITHOUT_TEXT.
 
-    // After each of these the whole control is invalid. Only a change of size leaves that to CS_HREDRAW and
-    // CS_VREDRAW.
+    // After each of these the whole control is invalid. A change of the extended style gives the same style.
     virtual void on_resize(WsSize) {}
-    virtual void on_style_changed(uint32_t /*before*/) {
-    } // A change of the extended style gives the same style.
+    virtual void on_style_changed(uint32_t /*before*/) {}
     virtual void on_font_changed() {}
     virtual void on_text_changed() {}
     virtual void on_enable(bool) {}
@@ -143,8 +141,11 @@ private:
 
     void paint_into(WsDc dc);
     void print(WsDc dc, uint32_t flags);
+    std::optional<intptr_t> handle_change(const WsMessage& message);
+    bool choose_cursor(const WsMessage& message);
+    bool handle_wheel(const WsMessage& message);
     bool handle_key(const WsMessage& message);
-    bool handle_mouse(const WsMessage& message);
+    void handle_mouse(const WsMessage& message);
     WsPoint as_painted(WsPoint point) const;
     void set_hovered(bool hovered);
 

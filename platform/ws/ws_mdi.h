@@ -7,8 +7,8 @@
 //   WM_MDITILE         wparam: MDITILE_...
 //   WM_MDICASCADE, WM_MDIICONARRANGE
 //   WM_MDIGETACTIVE    lparam: null, or an int32_t that learns whether the sheet is maximised
-//   WM_MDISETMENU      wparam: the frame's menu; lparam: the window menu; 0 keeps either; answers the menu
-//   before WM_MDIREFRESHMENU  builds the list of sheets in the window menu anew
+//   WM_MDISETMENU      wparam: the bar; lparam: the window menu; 0 keeps either; answers the bar before
+//   WM_MDIREFRESHMENU  builds the list of sheets in the window menu anew
 //
 // When the active sheet changes, both get WM_NCACTIVATE and WM_MDIACTIVATE (wparam: the old one, lparam: the
 // new one). A maximised sheet has its system menu as the first item of the frame's bar, and its three buttons

@@ -93,7 +93,8 @@ enum class WsWoken { Event, Message, Timeout, Failed };
 WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms = OS_FOREVER);
 
 // The loop of everything modal in this layer: it retrieves, translates and dispatches the thread's messages
-// until `done` says so. A message that `handled` takes goes no further. Loops nest, and each ends by itself.
+// until `done` says so. A message that `handled` takes goes no further, also when a ws_peek inside the
+// loop has removed it. Loops nest, and each ends by itself.
 // The result is false when the loop had to give up: it met the wish to quit, which stays for the loop
 // outside, or it would have had to wait for a user who isn't present.
 bool ws_run_until(const std::function<bool()>& done,
@@ -106,6 +107,6 @@ bool ws_run_until(const std::function<bool()>& done,
 using WsTimerProc = void (*)(WsWindow window, uint32_t number, uint32_t id, uint32_t time);
 
 // Replaces the window's timer of that id. Without a window the timer gets an id that is unique in the
-// process. Gives the id, or 0 for a window that isn't the thread's.
+// process. Gives the id, 1 in place of the id 0, or 0 for a window that isn't the thread's.
 uint32_t ws_timer_set(WsWindow window, uint32_t id, uint32_t ms, WsTimerProc procedure = nullptr);
 bool ws_timer_kill(WsWindow window, uint32_t id);

@@ -43,6 +43,7 @@ constexpr uint32_t SWP_NOSENDCHANGING = 0x0400;
 constexpr uint32_t SWP_NOCLIENTSIZE = 0x0800; // WM_WINDOWPOSCHANGED tells with this and the next what stayed.
 constexpr uint32_t SWP_NOCLIENTMOVE = 0x1000;
 constexpr uint32_t SWP_DEFERERASE = 0x2000;
+constexpr uint32_t SWP_STATECHANGED = 0x8000; // The window is being minimised, maximised or restored.
 
 // These may stand in the place of the sibling behind which a window goes.
 constexpr WsWindow WS_TO_TOP = 0;

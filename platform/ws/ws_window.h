@@ -70,7 +70,8 @@ WsWindow ws_create_window(const WsCreation& creation);
 
 // Hides the window without WM_SHOWWINDOW and destroys the windows that it owns. WM_DESTROY then goes to
 // parents before their children, and WM_NCDESTROY to children before their parents. Until that has returned
-// the window is whole; afterwards its posted messages, timers and menu are gone with it.
+// the window is whole; afterwards its posted messages, timers and menu are gone with it. Of other threads'
+// windows, a child leaves the tree then and ends when its thread next takes messages; an owned one lives on.
 bool ws_destroy_window(WsWindow window);
 
 bool ws_is_window(WsWindow window);

@@ -12,6 +12,7 @@
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
+#include "h/obactivity.h"
 #include "h/obremote.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
@@ -72,7 +73,11 @@ int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, Counted<OB_REMOTE_REFERENCE> ref
     std::unique_ptr<OB_OBJECT_REMOTE> proxy(new OB_OBJECT_REMOTE(ctx, std::move(reference), type));
     if (!ob_add_to_instance_list(ctx, type->group, proxy.get()))
         return KX_OUT_OF_MEMORY;
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, key, proxy->serial);
     proxy->own_session_->addObject(proxy.get());
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
+        ob_trace_create(ctx, OB_ACTIVITY_EXIT, key, proxy->serial);
     *out = proxy.release();
     return KX_OK;
 }
@@ -84,6 +89,9 @@ int32_t OB_OBJECT_REMOTE::destroy(bool release, bool) {
     COB_THIS* ctx = session;
     own_session_->removeObject(this);
     rt_nested(ctx, [&] {
+        const OB_CLASS_KEY key = ob_class_key(class_->group->id, class_->handle);
+        if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
+            ob_trace_destroy(ctx, OB_ACTIVITY_ENTRY, key, serial);
         if (Operation operation = {Operation::DESTROY, reference}; !release)
             send(ctx, &operation);
         releaseHolders();
@@ -94,6 +102,8 @@ int32_t OB_OBJECT_REMOTE::destroy(bool release, bool) {
             ob_forget_in_eval_stack(ctx, this, {&copy, 1});
             ot_free_out_node(ctx, &copy);
         }
+        if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
+            ob_trace_destroy(ctx, OB_ACTIVITY_EXIT, key, serial);
         delete this;
     });
     return KX_OK;

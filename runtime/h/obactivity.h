@@ -2,26 +2,33 @@
 #pragma once
 
 #include "kx_context.h"
+#include "kx_export.h"
 
+// The comments tell what a record of each kind holds. Instances are told by their serial number.
 enum OB_ACTIVITY : uint32_t {
     OB_ACTIVITY_CALL = 1,    // class key, vtable id, instance
-    OB_ACTIVITY_LINE = 2,    // the line
+    OB_ACTIVITY_LINE = 2,    // line
+    OB_ACTIVITY_PCODE = 3,   // two words; it is never written
     OB_ACTIVITY_SQL = 4,     // opcode
     OB_ACTIVITY_CREATE = 5,  // class key, instance
-    OB_ACTIVITY_DESTROY = 6, // the same
-    OB_ACTIVITY_ERROR = 8,
+    OB_ACTIVITY_DESTROY = 6, // class key, instance
+    OB_ACTIVITY_USER = 7,    // number, text
+    OB_ACTIVITY_ERROR = 8,   // number, text
+    OB_ACTIVITY_BEGIN = 9,   // the label of a stretch, in its entry alone
     OB_ACTIVITY_COLLECT = 10,
 };
 enum OB_ACTIVITY_SIDE : uint32_t { OB_ACTIVITY_ENTRY = 1, OB_ACTIVITY_EXIT = 2, OB_ACTIVITY_PASSING = 3 };
 
-// What `trace_ctx` points to begins with this.
+// What `trace_ctx` points to while a trace is open begins with this. `trace_on` is set within a stretch.
 struct OB_ACTIVITY_TRACE {
     uint32_t activities; // the kinds to record: bit 1 << kind
 };
 
-// Instances are told by their serial number. 1, or why nothing was written.
-uint32_t _ob_trace_event(COB_THIS* ctx, OB_ACTIVITY activity, OB_ACTIVITY_SIDE side, uint32_t first = 0,
-                         uint32_t second = 0, uint32_t third = 0);
+// The results are those of the enumeration `errorreturn`. A record that can't be written closes the trace.
+KX_API uint32_t _ob_trace_event(COB_THIS* ctx, OB_ACTIVITY activity, OB_ACTIVITY_SIDE side,
+                                uint32_t first = 0, uint32_t second = 0, uint32_t third = 0);
+// It needs the session's table of groups and its list of libraries, which it writes behind the records.
+KX_API uint32_t ob_close_trace(COB_THIS* ctx);
 
 inline bool ob_trace_wants(const COB_THIS* ctx, OB_ACTIVITY activity) {
     return ctx->trace_on && ctx->trace_ctx->activities & 1u << activity;
@@ -49,3 +56,4 @@ inline void ob_trace_collect(COB_THIS* ctx, OB_ACTIVITY_SIDE side) {
     _ob_trace_event(ctx, OB_ACTIVITY_COLLECT, side);
 }
 uint32_t ob_trace_error(COB_THIS* ctx, int32_t number, const char16_t* text);
+uint32_t ob_trace_user(COB_THIS* ctx, int32_t number, const char16_t* text);

@@ -2,6 +2,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "core/context/obowned.h"
+#include "native/values/kxiruntime.h"
 #include "numbers/fields.h"
 
 namespace {
@@ -61,4 +62,16 @@ void ob_set_level_object(COB_THIS* ctx, OB_OBJECT* instance, TalvicLevelObject* 
         object->bindInstance(ctx, instance);
     else if (TalvicLevelObject* bound = ob_get_level_object(ctx, instance))
         bound->bindInstance(ctx, nullptr);
+}
+
+void ob_adopt_level_object(COB_THIS* ctx, OB_OBJECT* instance, std::shared_ptr<TalvicLevelObject> object) {
+    object->bindInstance(ctx, instance);
+    auto& adopted = kxi_state(ctx).level_objects;
+    std::erase_if(adopted, [](const auto& other) { return !other->boundInstance(); });
+    adopted.push_back(std::move(object));
+}
+
+void ob_delete_level_object(COB_THIS* ctx, TalvicLevelObject* object) {
+    object->bindInstance(ctx, nullptr);
+    std::erase_if(kxi_state(ctx).level_objects, [&](const auto& other) { return other.get() == object; });
 }

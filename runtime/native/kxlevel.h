@@ -9,6 +9,8 @@
 #include "kx_context.h"
 #include "kx_object.h"
 
+#include <memory>
+
 class TalvicLevelObject {
 public:
     TalvicLevelObject(const TalvicLevelObject&) = delete;
@@ -43,3 +45,15 @@ private:
 TalvicLevelObject* ob_get_level_object(COB_THIS* ctx, OB_OBJECT* instance);
 // Binds the two, or with a null object unbinds the instance. It ends no object.
 void ob_set_level_object(COB_THIS* ctx, OB_OBJECT* instance, TalvicLevelObject* object);
+
+// The object of the instance whose built-in function is running; null when it has none of that class.
+template <class Object>
+Object* ob_this_level_object(COB_THIS* ctx) {
+    return dynamic_cast<Object*>(ob_get_level_object(ctx, ctx->curr_instance));
+}
+
+// Binds the two, and makes the instance the owner of the object, which must hold it weakly. The second
+// function ends that. An instance can go without its destroy event, so the context does the owning for it,
+// and lets go of such an object at the next adoption or at the end of the run.
+void ob_adopt_level_object(COB_THIS* ctx, OB_OBJECT* instance, std::shared_ptr<TalvicLevelObject> object);
+void ob_delete_level_object(COB_THIS* ctx, TalvicLevelObject* object);

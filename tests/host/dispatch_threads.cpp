@@ -235,7 +235,9 @@ TEST_F(Dispatch, AWaitInsideASentMessageLeavesTheLoopAwake) {
         });
     };
     ws_register_class({u"caller", [](WsWindow, uint32_t number, uintptr_t, intptr_t) -> intptr_t {
-                           return number == WM_USER ? on_message(), 0 : 0;
+                           if (number == WM_USER)
+                               on_message();
+                           return number == WM_NCCREATE;
                        }});
     const WsWindow window = ws_create_window({u"caller", u""});
     const std::jthread sender([=] {

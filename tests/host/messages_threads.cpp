@@ -64,7 +64,8 @@ TEST(Messages, ComeInTheirOrder) {
 
     ws_post(window, 0x504);
     ws_send(window, WM_CLOSE);
-    EXPECT_EQ(heard, (std::vector<uint32_t>{WM_CREATE, WM_CLOSE, WM_DESTROY, WM_NCDESTROY}));
+    EXPECT_EQ(heard, (std::vector<uint32_t>{WM_NCCREATE, WM_CREATE, WM_SIZE, WM_MOVE, WM_CLOSE, WM_DESTROY,
+                                            WM_NCDESTROY}));
     EXPECT_FALSE(ws_post(window, 0x505));
     EXPECT_TRUE(take_all().empty());
 }

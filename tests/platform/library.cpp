@@ -482,7 +482,7 @@ TEST_F(Library, DamageIsFoundAndHarmless) {
             if (ShrLibrary* library = shr_lib_open(path().c_str(), ShrLibMode::Update)) {
                 load(library, u"first");
                 load(library, u"second");
-                EXPECT_EQ(shr_lib_delete_entry(library, u"first"), 0);
+                std::ignore = shr_lib_delete_entry(library, u"first"); // It may fail, but must not crash.
                 shr_lib_close(library);
             }
         }

@@ -80,6 +80,16 @@ TEST_F(Executables, RunAloneFromAnyFolder) {
     }
 }
 
+TEST_F(Executables, WithoutWindowsMapNoGraphicsLibrary) {
+    build("Yield()\nresult = 4");
+    const Outcome outcome = shell("DISPLAY=:99999 LD_DEBUG=files ./app");
+    EXPECT_EQ(outcome.status, 4);
+    EXPECT_TRUE(outcome.tells("kxvm126"));
+    for (const char* library :
+         {"kxgfx", "libcairo", "libpango", "libgdk", "libglib", "libfontconfig", "libX11"})
+        EXPECT_FALSE(outcome.tells(library)) << library;
+}
+
 TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
     write("n_worker.sru", "global type n_worker from nonvisualobject\nend type\n"
                           "public function long work ();\nreturn f_seven()\nend function\n");
@@ -143,6 +153,31 @@ TEST_F(Executables, AreMadeOfAllExamples) {
         const Outcome outcome = shell("./example >output && test -s output && rm example");
         EXPECT_EQ(outcome.status, 0) << example << outcome.errors;
     }
+}
+
+TEST_F(Executables, LeaveATraceThatCanBeReadElsewhere) {
+    write("f_twice.srf", "global type f_twice from function_object\nend type\n"
+                         "global function long f_twice (long n);\nreturn 2 * n\nend function\n");
+    build(R"(profiling profile
+             profileroutine routines[]
+             long i
+             if commandline = "" then
+                 TraceOpen("run.trace", clock!)
+                 TraceEnableActivity(actprofile!)
+                 TraceBegin("")
+                 f_twice(f_twice(Len(Space(1))))
+                 return
+             end if
+             profile = create profiling
+             profile.SetTraceFileName(commandline)
+             if profile.BuildModel() <> success! then result = 100
+             profile.RoutineList(routines)
+             for i = 1 to UpperBound(routines)
+                 if routines[i].name = "f_twice(long) long" then result += routines[i].hitcount
+                 if routines[i].name = "space(long) string" then result += 10
+             next)");
+    EXPECT_EQ(shell("./app && mkdir moved && mv app run.trace moved && moved/app moved/run.trace").status,
+              12);
 }
 
 TEST_F(Executables, TellAnUncaughtError) {

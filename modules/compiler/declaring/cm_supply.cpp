@@ -26,17 +26,13 @@ public:
           class_(*std::ranges::find(source.classes, declared.source->name, &ClassSource::name)) {}
 
     void supply_variables() {
+        if (class_.global && is_a(classes::window) && source_.own_namespace.empty())
+            provide_global(class_.name, class_.name);
         if (!is_plain_application())
             return;
         std::vector<Variable>& globals = source_.globals;
         for (auto place = 0; const StandardVariable& standard : STANDARD_VARIABLES) {
-            auto declared = std::ranges::find(globals, standard.name, &Variable::name);
-            if (declared == globals.end()) {
-                declared = globals.emplace(declared);
-                declared->type = {Text(standard.type), class_.at};
-                declared->name = standard.name;
-                declared->at = class_.at;
-            }
+            const auto declared = provide_global(standard.type, standard.name);
             std::rotate(globals.begin() + place, declared, declared + 1);
             ++place;
         }
@@ -47,10 +43,27 @@ public:
             supply_application();
         else if (is_a(classes::nonvisualobject) && class_.native_library.empty())
             supply_nonvisual();
+        else if (is_a(classes::graphicobject) && class_.native_library.empty())
+            supply_visual();
     }
 
 private:
+    std::vector<Variable>::iterator provide_global(TextView type, TextView name) {
+        auto declared = std::ranges::find(source_.globals, name, &Variable::name);
+        if (declared == source_.globals.end()) {
+            declared = source_.globals.emplace(declared);
+            declared->type = {Text(type), class_.at};
+            declared->name = name;
+            declared->at = class_.at;
+        }
+        return declared;
+    }
+
     bool is_a(uint16_t system_class) const { return unit_.descends(type_, unit_.system_class(system_class)); }
+    bool is_a(const ClassSource& other, uint16_t system_class) const {
+        const std::optional<Type> type = unit_.find_type(other.name);
+        return type && unit_.descends(*type, unit_.system_class(system_class));
+    }
     bool is_plain_application() const {
         return class_.global && is_a(classes::application) && lacks(u"create");
     }
@@ -107,6 +120,95 @@ private:
             add_script(u"create", u"call super::create; this.event constructor()");
         if (has_script(u"destructor") && lacks(u"destroy"))
             add_script(u"destroy", u"this.event destructor(); call super::destroy");
+    }
+
+    // Each class makes what it adds to its ancestor, so that it doesn't matter who wrote the ancestor's
+    // script.
+    void supply_visual() {
+        Text making = making_of_menu() + making_of_graph() + making_of_date_limits();
+        Text ending;
+        for (const ClassSource& nested : source_.classes) {
+            if (!is_new_member(nested))
+                continue;
+            making += join(u"; this.", nested.name, u" = create ", nested.name);
+            if (const TextView list = list_for(nested); !list.empty())
+                making += join(u"; this.", list, u"[UpperBound(this.", list, u") + 1] = this.", nested.name);
+            ending += join(u"; destroy this.", nested.name);
+        }
+        making += making_of_client();
+        if (class_.global && is_a(classes::menu) &&
+            std::ranges::count(source_.globals, class_.name, &Variable::name))
+            making += join(u"; ::", class_.name, u" = this");
+        if (is_a(classes::window) && initial_value(u"menuname"))
+            ending += u"; if IsValid(this.menuid) then destroy this.menuid";
+
+        if (!making.empty() && !has_script(u"create"))
+            add_script(u"create", u"call super::create" + making);
+        if (!ending.empty() && !has_script(u"destroy"))
+            add_script(u"destroy", u"call super::destroy" + ending);
+    }
+
+    // One that takes the place of an ancestor's is made by the ancestor's script.
+    bool is_new_member(const ClassSource& nested) const {
+        return nested.enclosing && nested.enclosing->name == class_.name && !nested.enumerated &&
+               !nested.automatic && !nested.ancestor.name.ends_with(u'`' + nested.name) &&
+               !is_a(nested, classes::structure);
+    }
+
+    // It is empty where the class has no list for such a member.
+    TextView list_for(const ClassSource& nested) const {
+        if (is_a(classes::menu))
+            return is_a(nested, classes::menu) ? u"item" : u"";
+        if (is_a(classes::tab))
+            return is_a(nested, classes::userobject) ? u"control" : u"";
+        const bool holds_controls = is_a(classes::window) || is_a(classes::userobject);
+        return holds_controls && is_a(nested, classes::windowobject) ? u"control" : u"";
+    }
+
+    const Expression* initial_value(TextView field) const {
+        const auto found = std::ranges::find(class_.properties, field, &Variable::name);
+        return found != class_.properties.end() && found->value ? &*found->value : nullptr;
+    }
+
+    // A descendant may name another menu, and then makes that one.
+    Text making_of_menu() const {
+        const Expression* name = is_a(classes::window) ? initial_value(u"menuname") : nullptr;
+        const Text* menu = name ? std::get_if<Text>(&name->value.value) : nullptr;
+        if (!menu || menu->empty())
+            return {};
+        return join(u"; if this.menuname = '", *menu,
+                    u"' and not IsValid(this.menuid) then this.menuid = create ", *menu);
+    }
+
+    // A frame needs a client for its sheets, whether or not it declares one.
+    Text making_of_client() const {
+        const Expression* type = is_a(classes::window) ? initial_value(u"windowtype") : nullptr;
+        if (!type || !type->name.starts_with(u"mdi"))
+            return {};
+        return u"; long at; for at = 1 to UpperBound(this.control); if TypeOf(this.control[at]) = mdiclient! "
+               u"then return;"
+               u" next; this.control[at] = create mdiclient";
+    }
+
+    Text making_of_graph() const {
+        Text making;
+        if (!is_a(classes::graph) || !lacks(u"create"))
+            return making;
+        for (const TextView text : {u"titledispattr", u"legenddispattr", u"piedispattr"})
+            making += join(u"; this.", text, u" = create grdispattr");
+        for (const TextView axis : {u"series", u"category", u"values"}) {
+            making +=
+                join(u"; this.", axis, u" = create graxis; this.", axis,
+                     u".dispattr = create grdispattr; this.", axis, u".labeldispattr = create grdispattr");
+        }
+        return making;
+    }
+
+    // A system field can have no date as its initial value.
+    Text making_of_date_limits() const {
+        if (!is_a(classes::datepicker) || !lacks(u"create"))
+            return {};
+        return u"; if IsNull(this.maxdate) or this.maxdate = 1900-01-01 then this.maxdate = 2999-12-31";
     }
 
     Unit& unit_;

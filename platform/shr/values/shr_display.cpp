@@ -212,16 +212,6 @@ std::u16string show_number(const ShrNumberFormat& format, const Digits& number, 
 
 constexpr Text DAYS[] = {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday", u"Saturday"};
 
-bool is_minute(const ShrFormatSection& section, size_t index) {
-    const auto neighbour = [&](int step) {
-        size_t i = index + step;
-        while (i < section.size() && !section[i].symbol)
-            i += step;
-        return i < section.size() ? section[i].symbol : u'\0';
-    };
-    return section[index].text.size() <= 2 && (neighbour(-1) == u'h' || neighbour(1) == u's');
-}
-
 std::u16string show_moment(const ShrFormatSection& section, const ShrDateTime& moment) {
     const bool in_halves = std::ranges::count(section, u'a', &ShrFormatItem::symbol);
     std::u16string out;
@@ -240,7 +230,7 @@ std::u16string show_moment(const ShrFormatSection& section, const ShrDateTime& m
             break;
         case u'm':
             width > 2 ? name(SHR_MONTH_NAMES[moment.month_from_0 % 12])
-                      : number(is_minute(section, i) ? moment.minute : moment.month());
+                      : number(shr_format_is_minute(section, i) ? moment.minute : moment.month());
             break;
         case u'd': width > 2 ? name(DAYS[shr_date_day_of_week(moment)]) : number(moment.day); break;
         case u'h': number(in_halves ? (moment.hour + 11) % 12 + 1 : moment.hour); break;
@@ -307,4 +297,14 @@ std::u16string shr_format_apply_text(const ShrTextFormat& format, std::optional<
         }
     }
     return out;
+}
+
+bool shr_format_is_minute(const ShrFormatSection& section, size_t index) {
+    const auto neighbour = [&](int step) {
+        size_t i = index + step;
+        while (i < section.size() && !section[i].symbol)
+            i += step;
+        return i < section.size() ? section[i].symbol : u'\0';
+    };
+    return section[index].text.size() <= 2 && (neighbour(-1) == u'h' || neighbour(1) == u's');
 }

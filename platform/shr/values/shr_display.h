@@ -54,6 +54,9 @@ struct ShrTextFormat {
 [[nodiscard]] std::optional<ShrDateFormat> shr_format_compile_date(std::u16string_view format);
 [[nodiscard]] std::optional<ShrTextFormat> shr_format_compile_text(std::u16string_view format);
 
+// Whether that item of a date format, whose symbol is 'm', is the minute and not the month.
+bool shr_format_is_minute(const ShrFormatSection& section, size_t index);
+
 // No value is a null.
 std::u16string shr_format_apply_double(const ShrNumberFormat& format, std::optional<double> value);
 std::u16string shr_format_apply_longlong(const ShrNumberFormat& format, std::optional<int64_t> value);

@@ -52,6 +52,8 @@ protected:
 
 private:
     static intptr_t procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+    static const WsBuiltinClass registration;
+
     intptr_t handle(const WsMessage& message);
     bool takes(const WsMessage& message);
     bool takes_key(const WsMessage& message);
@@ -59,6 +61,7 @@ private:
     void move_focus(WsWindow from, bool backwards);
     void give_focus(WsWindow control);
     void mark_default_button();
+    std::vector<WsWindow> disable_others(WsModality modality) const;
 
     WsWindow window_ = 0;
     WsWindow last_focus_ = 0;

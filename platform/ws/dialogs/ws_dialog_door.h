@@ -8,6 +8,7 @@
 #include <deque>
 #include <optional>
 #include <string>
+#include <vector>
 
 enum class WsDialogKind { Message, OpenFile, SaveFile, Folder, Color };
 

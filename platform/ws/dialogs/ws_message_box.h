@@ -25,8 +25,7 @@ constexpr uint32_t MB_DEFBUTTON3 = 0x200;
 constexpr uint32_t MB_DEFMASK = 0xF00;
 
 constexpr uint32_t MB_SYSTEMMODAL = 0x1000; // The box also stays above all windows.
-constexpr uint32_t MB_TASKMODAL =
-    0x2000; // It disables all the thread's top-level windows, not only its owner.
+constexpr uint32_t MB_TASKMODAL = 0x2000;   // It disables all the thread's windows, not only its owner.
 
 constexpr uint32_t MB_RIGHT = 0x80000;
 constexpr uint32_t MB_RTLREADING = 0x100000;
@@ -35,6 +34,7 @@ constexpr uint32_t MB_RTLREADING = 0x100000;
 enum WsAnswer : uint16_t { IDOK = 1, IDCANCEL, IDABORT, IDRETRY, IDIGNORE, IDYES, IDNO };
 
 std::span<const WsAnswer> ws_message_box_buttons(uint32_t style); // in their order
+std::u16string_view ws_answer_name(WsAnswer answer);              // what its button says
 
 // Gives the button chosen, or the default button when the box had to end without a choice. When no user is
 // present, caption and text go to standard error and the answer comes at once: nothing is loaded, and no

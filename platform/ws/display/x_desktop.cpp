@@ -5,6 +5,7 @@
 #include "ws/display/x_session.h"
 #include "ws/graphics/graphics_unicode.h"
 
+#include <atomic>
 #include <csignal>
 #include <sys/eventfd.h>
 #include <thread>
@@ -21,6 +22,9 @@ void ignore_broken_pipes() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
+class Desktop;
+std::atomic<Desktop*> running = nullptr; // A process has one at a time.
+
 class Desktop final : public WsDisplay {
 public:
     Desktop(std::unique_ptr<XConnection> connection, WsDisplayEvents& events, int wake_descriptor)
@@ -28,12 +32,20 @@ public:
         auto session = std::make_unique<XSession>(std::move(connection), events, pictures);
         facts = session->facts();
         thread = std::thread(&Desktop::run, this, std::move(session), std::ref(events));
+        running = this;
     }
 
     ~Desktop() override {
-        close_queue();
-        thread.join();
+        running = nullptr;
+        stop();
         close(wake);
+    }
+
+    // Closes the connection; later calls do nothing.
+    void stop() {
+        close_queue();
+        if (thread.joinable())
+            thread.join();
     }
 
     WsSize screen_size() override { return known_facts().screen; }
@@ -166,6 +178,14 @@ private:
     XFacts facts;
     std::thread thread;
 };
+
+// The layer never ends its display, but Xlib frees its locks when the process exits. The thread stops first.
+const struct StopAtExit {
+    ~StopAtExit() {
+        if (Desktop* desktop = running.exchange(nullptr))
+            desktop->stop();
+    }
+} stop_at_exit;
 
 } // namespace
 

@@ -19,6 +19,9 @@ std::optional<intptr_t> ws_frame_default(const WsMessage& message);
 // Draws all that is not the client area, for WM_PRINT. The DC counts from the window's corner.
 void ws_paint_frame(WsWindow window, WsDc dc);
 
+// The pointer, last reported over this frame, is no longer there.
+void ws_frame_pointer_left(WsWindow window);
+
 // --- What the core gives the frame -------------------------------------------------------------------------
 
 // A window keeps one object of each type for the parts of the layer. It goes after WM_NCDESTROY or with the

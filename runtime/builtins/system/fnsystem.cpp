@@ -62,11 +62,9 @@ uint32_t fnPopulateError(COB_THIS* ctx, uint32_t) {
 // --- Message boxes -----------------------------------------------------------------------------------------
 
 // These follow the enumerations `icon` and `button`; other values count as the first.
-static constexpr uint32_t ICONS[] = {FN_BOX_INFORMATION_ICON, FN_BOX_STOP_ICON, FN_BOX_EXCLAMATION_ICON,
-                                     FN_BOX_QUESTION_ICON, 0};
-static constexpr uint32_t BUTTON_SETS[] = {FN_BOX_OK_ONLY,      FN_BOX_OK_CANCEL,
-                                           FN_BOX_RETRY_CANCEL, FN_BOX_ABORT_RETRY_IGNORE,
-                                           FN_BOX_YES_NO,       FN_BOX_YES_NO_CANCEL};
+static constexpr uint32_t ICONS[] = {MB_ICONINFORMATION, MB_ICONSTOP, MB_ICONEXCLAMATION, MB_ICONQUESTION, 0};
+static constexpr uint32_t BUTTON_SETS[] = {MB_OK,    MB_OKCANCEL,   MB_RETRYCANCEL, MB_ABORTRETRYIGNORE,
+                                           MB_YESNO, MB_YESNOCANCEL};
 
 template <class Choice>
 static uint32_t chosen(std::span<const uint32_t> styles, std::optional<Choice> choice) {
@@ -78,19 +76,17 @@ static uint32_t chosen(std::span<const uint32_t> styles, std::optional<Choice> c
 static int16_t show_box(COB_THIS* ctx, const char16_t* title, FnValue message,
                         std::optional<enums::icon> icon, std::optional<enums::button> buttons,
                         std::optional<int16_t> default_button) {
-    uint32_t style = FN_BOX_TASK_MODAL | chosen(ICONS, icon) | chosen(BUTTON_SETS, buttons);
-    style |= default_button == 2   ? FN_BOX_SECOND_IS_DEFAULT
-             : default_button == 3 ? FN_BOX_THIRD_IS_DEFAULT
-                                   : 0;
+    uint32_t style = MB_TASKMODAL | chosen(ICONS, icon) | chosen(BUTTON_SETS, buttons);
+    style |= default_button == 2 ? MB_DEFBUTTON2 : default_button == 3 ? MB_DEFBUTTON3 : 0;
     if (application_of(ctx) && ob_get_int_field(ctx, application_of(ctx), fields::application::righttoleft))
-        style |= FN_BOX_RIGHT_TO_LEFT;
+        style |= MB_RIGHT | MB_RTLREADING;
 
     char16_t formatted[256];
     if (message.type() != OB_STRING)
         FN_FormatData(ctx, &message.cell(), formatted, std::size(formatted));
-    const FN_BUTTON answer =
+    const WsAnswer answer =
         FN_MessageBox(message.type() == OB_STRING ? message.as<const char16_t*>() : formatted, title, style);
-    const std::span<const FN_BUTTON> shown = FN_BoxButtons(style);
+    const std::span<const WsAnswer> shown = ws_message_box_buttons(style);
     const auto pressed = std::ranges::find(shown, answer);
     return static_cast<int16_t>(pressed == shown.end() ? 1 : pressed - shown.begin() + 1);
 }

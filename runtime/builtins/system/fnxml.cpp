@@ -52,7 +52,7 @@ uint32_t parse(COB_THIS* ctx, std::optional<ShrXmlError> (*check)(FnText, const 
     if (request.report && !request.report->value().is_null())
         request.report->set(FnText(report));
     if (!request.report && error)
-        FN_MessageBox(report.c_str(), SHR_XML_ERROR_TITLE, FN_BOX_TASK_MODAL | FN_BOX_STOP_ICON);
+        FN_MessageBox(report.c_str(), SHR_XML_ERROR_TITLE, MB_TASKMODAL | MB_ICONSTOP);
     return fn_return(ctx, !is_sound ? BAD_ARGUMENTS : error ? REFUSED : ACCEPTED);
 }
 

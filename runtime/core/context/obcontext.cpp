@@ -11,6 +11,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
 #include "h/kxreflect.h"
+#include "h/obactivity.h"
 #include "h/obhost.h"
 #include "kx_trace.h"
 #include "os/os_module.h"
@@ -133,8 +134,7 @@ void end_services(COB_THIS* ctx) {
     if (ctx->extensions)
         KX_NOT_BUILT(ctx, "ending extension sessions");
     ob_free_typeinfo_sessions(ctx);
-    if (ctx->trace_on)
-        KX_NOT_BUILT(ctx, "closing the execution trace");
+    ob_close_trace(ctx);
     ob_end_request_queue(ctx);
     ob_clear_instance_ref(ctx, &ctx->appl_instance);
 }

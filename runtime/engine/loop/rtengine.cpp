@@ -181,6 +181,7 @@ int32_t rt_end_run(COB_THIS* ctx, RT_RUN* run, RT_FLOW flow) {
     ctx->pc = run->pc;
     ctx->exec_class = run->exec_class;
     ctx->pcode_block = run->block;
+    ctx->traced_line = NO_LINE; // The caller's next line may have the number of this block's last one.
     if (ctx->deferred) [[unlikely]]
         ot_release_deferred(ctx);
     return flow == RT_FLOW::Failed ? OB_ENDED_BY_ERROR : KX_OK;

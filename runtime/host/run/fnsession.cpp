@@ -2,21 +2,68 @@
 
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
+#include "host/descriptors/fnclassdata.h"
 #include "host/events/obtimer.h"
+#include "host/procedures/fnprocedures.h"
 #include "host/run/fnidle.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
 #include "kx_trace.h"
+#include "ws/draw/ws_icon.h"
 
+#include <mutex>
 #include <utility>
 
+namespace {
+
+struct WindowClass {
+    const char16_t* name;
+    WsWindowProc procedure;
+    uint32_t style;
+    uint32_t words;
+    WsColorIndex background;
+};
+
+constexpr uint32_t SHARED_STYLE = CS_GLOBALCLASS | CS_DBLCLKS;
+constexpr WindowClass WINDOW_CLASSES[] = {
+    {FN_WINDOW_CLASS, FN_WindowWnd, SHARED_STYLE, 2, COLOR_WINDOW},
+    {FN_POPUP_CLASS, FN_WindowWnd, SHARED_STYLE | CS_SAVEBITS, 2, COLOR_WINDOW},
+    {FN_USER_OBJECT_CLASS, FN_UserCustomWnd, SHARED_STYLE, 2, COLOR_WINDOW},
+    {FN_MICROHELP_CLASS, FN_HelpWnd, CS_VREDRAW | CS_HREDRAW | CS_DBLCLKS, 0, COLOR_BTNFACE},
+};
+
+// The classes are there while any session has a window system.
+constinit std::mutex classes_lock;
+uint32_t class_users = 0;
+
+void use_window_classes() {
+    const std::scoped_lock lock(classes_lock);
+    if (class_users++)
+        return;
+    for (const WindowClass& each : WINDOW_CLASSES) {
+        ws_register_class({each.name, each.procedure, each.words, each.style, ws_stock_cursor(IDC_ARROW),
+                           ws_system_brush(each.background)});
+    }
+}
+
+void leave_window_classes() {
+    const std::scoped_lock lock(classes_lock);
+    if (--class_users)
+        return;
+    for (const WindowClass& each : WINDOW_CLASSES)
+        ws_unregister_class(each.name);
+}
+
+} // namespace
+
 uint32_t FN_DllAttach(OsModule*) {
-    KX_NOT_BUILT_SILENT("registering the window classes of the process");
+    KX_NOT_BUILT_SILENT("registering the colour controls");
     return 1;
 }
 
 uint32_t FN_DllDetach(OsModule*) {
-    KX_NOT_BUILT_SILENT("unregistering the window classes of the process");
+    KX_NOT_BUILT_SILENT("unregistering the colour controls");
     return 1;
 }
 
@@ -29,15 +76,19 @@ FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal) {
     FN_TASKINFO* task = ctx->taskinfo = new FN_TASKINFO;
     task->executable = executable;
     task->minimal = minimal;
+    use_window_classes();
+    KX_NOT_BUILT_SILENT("preparing the thread for OLE, and starting the server for test tools");
     ob_at_context_end(
         ctx, [](COB_THIS* ending, void*) { FN_Uninit(ending); }, nullptr);
     return task;
 }
 
 void FN_Uninit(COB_THIS* ctx) {
+    FN_DestroyAllWindows(ctx);
     const std::unique_ptr<FN_TASKINFO> task(std::exchange(ctx->taskinfo, nullptr));
     if (!task)
         return;
+    leave_window_classes();
     ob_stop_timers(ctx);
     FN_StopIdleTimer(*task);
     ob_clear_instance_ref_no_del(ctx, &task->application);

@@ -57,7 +57,12 @@ struct FN_TASKINFO {
     WsPoint last_mouse_move;
 
     // Windows.
+    std::shared_ptr<struct FN_ACTIVE_OBJECTS> active_objects;
     WsWindow active_window = 0;
+    WsWindow mdi_client = 0;    // of the active frame
+    OsHandle accelerators = 0;  // of the active window
+    WsWindow event_window = 0;  // Functions that are called without a window take this one.
+    WsWindow helper_window = 0; // the host's, in a helper application
     uint32_t response_windows = 0;
     bool in_menu_event = false;
 };

@@ -1,81 +1,309 @@
-// The answers for sessions without windows.
 #include "host/windows/fnactobj.h"
 
+#include "classes/instances/obcreate.h"
+#include "classes/queries/obclassinfo.h"
+#include "controls/menus/fnmenu.h"
+#include "core/context/obcurent.h"
+#include "host/creation/fncontrol.h"
+#include "host/descriptors/fngraphdata.h"
 #include "host/run/fntask.h"
-#include "kx_trace.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "rowboard/fnrowboard.h"
+#include "ws/ws_numbers.h"
 
-#include <utility>
+#include <algorithm>
+#include <map>
+#include <ranges>
+#include <unordered_map>
 
-uint32_t FN_ActObjCountWindows(COB_THIS*) {
-    KX_NOT_BUILT_SILENT("counting a session's windows");
-    return 0;
+struct FN_ACTIVE_OBJECTS {
+    struct Entry {
+        FN_CTLREF ctl;
+        RootHolder kept;
+        const OB_OBJECT* key; // It may have ended since.
+    };
+
+    std::map<uint64_t, Entry> entries; // by registration
+    std::unordered_map<const OB_OBJECT*, FN_CTLDATA*> by_instance;
+    uint64_t registrations = 0;
+};
+
+namespace {
+
+constexpr char16_t DESCRIPTOR_PROPERTY[] = u"CTLDATA";
+constexpr uint32_t OPTION_DISABLE_HOST_WINDOW = 0x1; // in the context's `option_flags`
+
+FN_ACTIVE_OBJECTS* objects_of(COB_THIS* ctx) {
+    return ctx->taskinfo ? ctx->taskinfo->active_objects.get() : nullptr;
 }
 
-FN_CTLDATA* FN_ActObjFindByHwnd(COB_THIS*, WsWindow) {
-    KX_NOT_BUILT_SILENT("finding a control by its window");
+FN_CTLKIND kind_of(uint16_t class_id) {
+    using namespace classes;
+    switch (class_id) {
+    // clang-format off
+    case picture: case statictext: case checkbox: case commandbutton: case graph: case radiobutton:
+    case statichyperlink: case picturebutton: case picturehyperlink: return FN_CTLKIND::Button;
+    case rowboard: case datastore: return FN_CTLKIND::Rowboard;
+    case dropdownlistbox: case dropdownpicturelistbox: return FN_CTLKIND::DropDown;
+    case multilineedit: case singlelineedit: case editmask: return FN_CTLKIND::Edit;
+    case listbox: case picturelistbox: return FN_CTLKIND::ListBox;
+    case hscrollbar: case htrackbar: case vscrollbar: case vtrackbar: return FN_CTLKIND::Slider;
+    case userobject: return FN_CTLKIND::UserObject;
+    case line: case oval: case rectangle: case roundrectangle: return FN_CTLKIND::Drawing;
+    case olecontrol: case olecustomcontrol: return FN_CTLKIND::Ole;
+    case tab: return FN_CTLKIND::Tab;
+    case richtextedit: return FN_CTLKIND::RichText;
+    case listview: return FN_CTLKIND::ListView;
+    case treeview: return FN_CTLKIND::TreeView;
+    case hprogressbar: case vprogressbar: return FN_CTLKIND::Progress;
+    case animation: return FN_CTLKIND::Animation;
+    case monthcalendar: return FN_CTLKIND::MonthCalendar;
+    case datepicker: return FN_CTLKIND::DatePicker;
+    case inkedit: return FN_CTLKIND::InkEdit;
+    case inkpicture: return FN_CTLKIND::InkPicture;
+    default: return FN_CTLKIND::None;
+        // clang-format on
+    }
+}
+
+template <class Test>
+FN_CTLLIST listed(COB_THIS* ctx, Test test) {
+    FN_CTLLIST found;
+    if (const FN_ACTIVE_OBJECTS* objects = objects_of(ctx)) {
+        for (const auto& [registration, entry] : objects->entries) {
+            if (test(*entry.ctl))
+                found.push_back(entry.ctl);
+        }
+    }
+    return found;
+}
+
+FN_CTLLIST listed_of_class(COB_THIS* ctx, uint16_t class_id) {
+    return listed(ctx, [&](const FN_CTLDATA& ctl) { return ctl.is(class_id); });
+}
+
+FN_CTLLIST controls_owned_by(COB_THIS* ctx, WsWindow window) {
+    return listed(ctx,
+                  [&](const FN_CTLDATA& ctl) { return ctl.owner == window && !ctl.is(classes::window); });
+}
+
+} // namespace
+
+// --- Coming and going --------------------------------------------------------------------------------------
+
+void FN_ActObjRegister(const FN_CTLREF& ctl, WsWindow owner) {
+    KX_ASSERT(!ctl->registration);
+    auto& objects = ctl->context->taskinfo->active_objects;
+    if (!objects)
+        objects = std::make_shared<FN_ACTIVE_OBJECTS>();
+    OB_OBJECT* instance = ctl->instance.get();
+    ctl->registration = ++objects->registrations;
+    ctl->kind = kind_of(ctl->classId);
+    ctl->owner = owner;
+    objects->entries.try_emplace(
+        objects->entries.end(), ctl->registration,
+        FN_ACTIVE_OBJECTS::Entry{ctl, ctl->is(classes::datastore) ? nullptr : instance, instance});
+    objects->by_instance[instance] = ctl.get();
+    FN_ActObjSetWindow(*ctl, ctl->hwnd);
+}
+
+void FN_ActObjSetWindow(FN_CTLDATA& ctl, WsWindow window) {
+    ws_remove_property(std::exchange(ctl.hwnd, window), DESCRIPTOR_PROPERTY);
+    ws_set_property(window, DESCRIPTOR_PROPERTY, reinterpret_cast<uintptr_t>(&ctl));
+    if (ctl.instance && !ctl.is(classes::datastore))
+        ob_set_ulong_field(ctl.context, ctl.instance.get(), fields::graphicobject::hwnd, window);
+}
+
+void FN_ActObjRelease(FN_CTLREF ctl) {
+    if (!ctl->registration)
+        return;
+    FN_ACTIVE_OBJECTS& objects = *objects_of(ctl->context);
+    FN_ACTIVE_OBJECTS::Entry entry =
+        std::move(objects.entries.extract(std::exchange(ctl->registration, 0)).mapped());
+    if (const auto found = objects.by_instance.find(entry.key);
+        found != objects.by_instance.end() && found->second == ctl.get())
+        objects.by_instance.erase(found);
+    ws_remove_property(ctl->hwnd, DESCRIPTOR_PROPERTY);
+    FN_CtlFree(*ctl);
+    entry.kept.release(ctl->context);
+}
+
+bool FN_ActObjReleaseWindow(COB_THIS* ctx, WsWindow window) {
+    FN_MenuReleaseWindowItems(ctx, window);
+    for (const FN_CTLREF& ctl : controls_owned_by(ctx, window)) {
+        if (ctl->openedByScript && ctl->instance)
+            ob_destroy_obinst(ctx, ctl->instance.get());
+        FN_ActObjRelease(ctl);
+    }
+    if (const FN_CTLREF own = FN_ActObjFindByHwnd(ctx, window))
+        FN_ActObjRelease(own);
+    return !FN_ActObjCountWindows(ctx);
+}
+
+// --- Finding -----------------------------------------------------------------------------------------------
+
+FN_CTLREF FN_ActObjFromHwnd(WsWindow window) {
+    if (ws_window_thread(window) != os_thread_id())
+        return nullptr;
+    auto* ctl = reinterpret_cast<FN_CTLDATA*>(ws_property(window, DESCRIPTOR_PROPERTY));
+    return ctl ? ctl->shared_from_this() : nullptr;
+}
+
+FN_CTLREF FN_ActObjFromInstance(COB_THIS* ctx, OB_OBJECT* instance) {
+    const FN_ACTIVE_OBJECTS* objects = objects_of(ctx);
+    if (!objects || !instance)
+        return nullptr;
+    const auto found = objects->by_instance.find(instance);
+    return found != objects->by_instance.end() && found->second->instance == instance
+               ? found->second->shared_from_this()
+               : nullptr;
+}
+
+FN_CTLREF FN_ActObjFindByHwnd(COB_THIS* ctx, WsWindow window) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    return ctl && ctl->context == ctx ? ctl : nullptr;
+}
+
+COB_THIS* FN_ActObjContext(WsWindow window) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    return ctl ? ctl->context : nullptr;
+}
+
+FN_TASKINFO* FN_ActObjTaskInfo(WsWindow window) {
+    const COB_THIS* ctx = FN_ActObjContext(window);
+    return ctx ? ctx->taskinfo : nullptr;
+}
+
+uintptr_t FN_ActObjGetInfo(WsWindow window, uint32_t selector) {
+    enum Selector { CONTEXT, CONTEXT_TOO, TASK, RECORD, RECORD_TOO };
+    switch (selector) {
+    case CONTEXT:
+    case CONTEXT_TOO: return ws_address(FN_ActObjContext(window));
+    case TASK: return ws_address(FN_ActObjTaskInfo(window));
+    case RECORD:
+    case RECORD_TOO: return ws_address(FN_ActObjFromHwnd(window).get());
+    default: return 0;
+    }
+}
+
+FN_WNDINFO* FN_WindowInfo(FN_CTLDATA& ctl) {
+    return ctl.is(classes::window) ? &ctl.state<FN_WNDINFO>() : nullptr;
+}
+
+FN_WNDINFO* FN_ActObjWindowInfo(WsWindow window) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    return ctl ? FN_WindowInfo(*ctl) : nullptr;
+}
+
+FN_CTLREF FN_ActObjFindGraphOwner(COB_THIS* ctx, OB_OBJECT* object, uint32_t* part) {
+    for (const FN_CTLREF& graph : listed_of_class(ctx, classes::graph)) {
+        for (*part = 0; *part < FN_GRAPH_PART_COUNT; ++*part) {
+            if (graph->data<FN_GRAPH_PARTS>().objects[*part] == object)
+                return graph;
+        }
+    }
     return nullptr;
 }
 
-COB_THIS* FN_ActObjContext(WsWindow) {
-    KX_NOT_BUILT_SILENT("finding the session of a window");
-    return nullptr;
+// --- All of them -------------------------------------------------------------------------------------------
+
+FN_CTLLIST FN_ActObjList(COB_THIS* ctx) {
+    return listed(ctx, [](const FN_CTLDATA&) { return true; });
 }
 
-const FN_WNDINFO* FN_ActObjWindowInfo(WsWindow) {
-    KX_NOT_BUILT_SILENT("the record of a window object");
-    return nullptr;
+uint32_t FN_ActObjCountWindows(COB_THIS* ctx) {
+    return listed(ctx, [](const FN_CTLDATA& ctl) { return !ctl.is(classes::datastore); }).size();
 }
 
-uintptr_t FN_ActObjGetInfo(WsWindow, uint32_t) {
-    KX_NOT_BUILT_SILENT("the properties of a window, for hosts");
-    return 0;
+uint32_t FN_ActObjCountOwned(COB_THIS* ctx, WsWindow window) {
+    return controls_owned_by(ctx, window).size() + (FN_ActObjFindByHwnd(ctx, window) != nullptr);
 }
 
-void FN_ActObjBroadcast(COB_THIS*, uint16_t, const WsMessage&) {
-    KX_NOT_BUILT_SILENT("sending a message to a session's windows");
+std::vector<WsWindow> FN_CollectWindows(COB_THIS* ctx, WsWindow owner) {
+    std::vector<WsWindow> windows;
+    for (const FN_CTLREF& ctl : listed_of_class(ctx, classes::window)) {
+        if (!owner || ctl->owner == owner)
+            windows.push_back(ctl->hwnd);
+    }
+    return windows;
 }
 
-FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS*, uint32_t* count) {
-    KX_NOT_BUILT_SILENT("listing a session's windows");
-    *count = 0;
-    return nullptr;
+std::vector<WsWindow> FN_CollectWindowsOfType(COB_THIS* ctx, FN_WNDKIND kind) {
+    std::vector<WsWindow> windows;
+    for (const FN_CTLREF& ctl : listed_of_class(ctx, classes::window)) {
+        if (FN_WindowInfo(*ctl)->kind == kind)
+            windows.push_back(ctl->hwnd);
+    }
+    return windows;
+}
+
+FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count) {
+    std::vector<FN_WINDOW_INFO> found;
+    for (const FN_CTLREF& ctl : listed_of_class(ctx, classes::window)) {
+        const char16_t* name = ctl->instance ? ob_get_obinst_class_name(ctx, ctl->instance.get()) : nullptr;
+        const OBDATA* variable = name ? ob_get_global_var_data(ctx, name) : nullptr;
+        if (variable && !variable->is_null() && variable->instance)
+            found.push_back({name, classes::window, *variable});
+    }
+    auto* block =
+        found.empty() ? nullptr : shr_alloc_array<FN_WINDOW_INFO>(ctx->heap, found.size(), SHR_BASE_POOL);
+    *count = block ? found.size() : 0;
+    std::copy_n(found.begin(), *count, block);
+    return block;
+}
+
+void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& message) {
+    for (const FN_CTLREF& ctl : listed_of_class(ctx, system_class)) {
+        if (ctl->hwnd)
+            ctl->send(message.number, message.wparam, message.lparam);
+        else if (ctl->is(classes::datastore) && ctl->alive())
+            FN_RowboardDataStoreMessage(*ctl, message);
+    }
+}
+
+void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
+    for (const FN_CTLREF& other : listed_of_class(ctx, classes::window)) {
+        if (!other->instance || other->hwnd == window || ws_parent(other->hwnd) == window ||
+            FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet)
+            continue;
+        if (!enable || other->fields().flag(fields::window::enabled))
+            ws_enable_window(other->hwnd, enable);
+    }
+    if (ctx->option_flags & OPTION_DISABLE_HOST_WINDOW)
+        ws_enable_window(ws_top_level(ws_parent(window)), enable);
+    ws_enable_window(ctx->taskinfo->helper_window, enable);
+}
+
+void FN_ModalDisableOthers(WsWindow window) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    if (info && info->kind == FN_WNDKIND::Response)
+        FN_EnableOtherWindows(FN_ActObjContext(window), window, false);
 }
 
 void FN_CloseAllWindows(COB_THIS* ctx, bool silently) {
-    KX_NOT_BUILT_SILENT("closing a session's windows");
     ctx->stop = 1;
     if (FN_TASKINFO* task = ctx->taskinfo) {
         task->running &= !silently;
         task->suspended = silently;
     }
+    const FN_CTLLIST windows = listed_of_class(ctx, classes::window);
+    for (const FN_CTLREF& ctl : windows | std::views::reverse) {
+        FN_WindowInfo(*ctl)->open_complete = true;
+        ws_post(ctl->hwnd, WM_CLOSE);
+    }
 }
 
-void FN_DestroyAllWindows(COB_THIS*) {
-    KX_NOT_BUILT_SILENT("destroying a session's windows");
-}
-
-FN_MENU_INFO* FN_CollectMenuInfo(COB_THIS*, uint32_t* count) {
-    KX_NOT_BUILT_SILENT("listing a session's menus");
-    *count = 0;
-    return nullptr;
-}
-
-OB_OBJECT* FN_MenuItemFromId(COB_THIS*, uint32_t) {
-    KX_NOT_BUILT_SILENT("finding a menu item by its command");
-    return nullptr;
-}
-
-OB_OBJECT* FN_MenuItemFromPopup(COB_THIS*, WsWindow, FN_MENU_HANDLE, uint32_t) {
-    KX_NOT_BUILT_SILENT("finding a menu item by its position");
-    return nullptr;
-}
-
-bool FN_IsRealMouseMove(COB_THIS* ctx, const WsMessage& move) {
-    constexpr uintptr_t BUTTONS = 0x13; // left, right, middle
-    return std::exchange(ctx->taskinfo->last_mouse_move, move.point) != move.point || move.wparam & BUTTONS;
-}
-
-bool FN_TranslateMessage(COB_THIS*, const WsMessage&) {
-    KX_NOT_BUILT_SILENT("accelerators, and the characters of keys");
-    return false;
+void FN_DestroyAllWindows(COB_THIS* ctx) {
+    if (!objects_of(ctx))
+        return;
+    const bool was_suspended = std::exchange(ctx->taskinfo->suspended, true);
+    const std::vector<WsWindow> windows = FN_CollectWindows(ctx);
+    for (const WsWindow window : windows | std::views::reverse)
+        ws_destroy_window(window);
+    for (const FN_CTLREF& ctl : FN_ActObjList(ctx)) {
+        ws_destroy_window(ctl->hwnd);
+        FN_ActObjRelease(ctl);
+    }
+    ctx->taskinfo->suspended = was_suspended;
 }

@@ -1,42 +1,69 @@
-// The window objects of a session, their controls and menus, as the run loop and hosts ask about them.
+// The registry of a session's active objects: its live windows, controls, drawing objects and DataStores. It
+// leads from a window or an instance to the descriptor, and keeps the instance of all but a DataStore alive.
 //
-// Scripts can't open windows yet: a session has none, and no handle is that of a window object.
+// It belongs to the session's thread: the window of another thread has no descriptor here. Lists are copies,
+// the oldest object first, and stay good while scripts run.
 #pragma once
 
-#include "kx_context.h"
-#include "kx_export.h"
-#include "kx_object.h"
-#include "ws/ws_message.h"
+#include "host/windows/fnwndinfo.h"
 
-using FN_MENU_HANDLE = OsHandle;
-using FN_ACCELERATORS = OsHandle;
-struct FN_MENU_INFO;
-struct FN_WINDOW_INFO;
+// The owner is the window object with which the control ends; a window's is its parent.
+void FN_ActObjRegister(const FN_CTLREF& ctl, WsWindow owner);
 
-// What a window object has beside the record that all controls have.
-struct FN_WNDINFO {
-    FN_MENU_HANDLE menu;
-    FN_ACCELERATORS accelerators;
-};
+// Tells the registry that a listed control has a new window, or none.
+void FN_ActObjSetWindow(FN_CTLDATA& ctl, WsWindow window);
 
-uint32_t FN_ActObjCountWindows(COB_THIS* ctx);
-struct FN_CTLDATA* FN_ActObjFindByHwnd(COB_THIS* ctx, WsWindow window);
+// Takes one object off the list and frees its descriptor. Its instance may end, which runs scripts.
+void FN_ActObjRelease(FN_CTLREF ctl);
+
+// Does that with a window object and all that it owns. True when only DataStores are left.
+bool FN_ActObjReleaseWindow(COB_THIS* ctx, WsWindow window);
+
+// --- Finding -----------------------------------------------------------------------------------------------
+// Each gives null where there is nothing.
+
+KX_API FN_CTLREF FN_ActObjFromHwnd(WsWindow window);
+KX_API FN_CTLREF FN_ActObjFromInstance(COB_THIS* ctx, OB_OBJECT* instance);
+FN_CTLREF FN_ActObjFindByHwnd(COB_THIS* ctx, WsWindow window); // only one of that session
 COB_THIS* FN_ActObjContext(WsWindow window);
-const FN_WNDINFO* FN_ActObjWindowInfo(WsWindow window);
+FN_TASKINFO* FN_ActObjTaskInfo(WsWindow window);
 uintptr_t FN_ActObjGetInfo(WsWindow window, uint32_t selector);
+
+// The graph in one of whose fields the object lies, and its FN_GRAPH_PART there.
+FN_CTLREF FN_ActObjFindGraphOwner(COB_THIS* ctx, OB_OBJECT* object, uint32_t* part);
+
+inline bool FN_ActObjIsListed(const FN_CTLDATA& ctl) {
+    return ctl.registration;
+}
+
+// --- All of them -------------------------------------------------------------------------------------------
+
+FN_CTLLIST FN_ActObjList(COB_THIS* ctx);
+uint32_t FN_ActObjCountWindows(COB_THIS* ctx);                // all but DataStores
+uint32_t FN_ActObjCountOwned(COB_THIS* ctx, WsWindow window); // itself and its controls
+
+std::vector<WsWindow> FN_CollectWindows(COB_THIS* ctx, WsWindow owner = 0); // With 0 it gives all.
+std::vector<WsWindow> FN_CollectWindowsOfType(COB_THIS* ctx, FN_WNDKIND kind);
+
+// A window whose class has a global variable that holds a value. Name and value stay their owners'.
+struct FN_WINDOW_INFO {
+    const char16_t* class_name;
+    uint16_t class_id;
+    OBDATA variable;
+};
+FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count); // The caller frees the block.
+
 void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& message);
-FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count);
+
+// These go round a response window. The second does nothing for any other.
+void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable);
+void FN_ModalDisableOthers(WsWindow window);
 
 // Stops the running scripts and has the windows close themselves; `silently`: no event is fired from now on.
 void FN_CloseAllWindows(COB_THIS* ctx, bool silently);
-void FN_DestroyAllWindows(COB_THIS* ctx); // at once and without events: the session ends
 
-// --- Menus -------------------------------------------------------------------------------------------------
-
-FN_MENU_INFO* FN_CollectMenuInfo(COB_THIS* ctx, uint32_t* count);
-// The instances of menu items, or null.
-OB_OBJECT* FN_MenuItemFromId(COB_THIS* ctx, uint32_t command);
-OB_OBJECT* FN_MenuItemFromPopup(COB_THIS* ctx, WsWindow window, FN_MENU_HANDLE menu, uint32_t position);
+// Ends all active objects at once and without events, as the session is ending.
+void FN_DestroyAllWindows(COB_THIS* ctx);
 
 // --- For the message pump ----------------------------------------------------------------------------------
 
@@ -52,9 +79,9 @@ KX_API uint32_t FN_RtHandle(COB_THIS* ctx, WsWindow window); // 1 when it is one
 KX_API void FN_RtBroadcast(COB_THIS* ctx, uint16_t system_class, uint32_t number, uintptr_t wparam,
                            intptr_t lparam);
 KX_API FN_WINDOW_INFO* FN_RtWndInfo(COB_THIS* ctx, uint32_t* count);
-KX_API FN_MENU_INFO* FN_RtMenuInfo(COB_THIS* ctx, uint32_t* count);
+KX_API struct FN_MENU_INFO* FN_RtMenuInfo(COB_THIS* ctx, uint32_t* count);
 KX_API uintptr_t FN_RtWndProp(WsWindow window, uint32_t selector);
-KX_API FN_ACCELERATORS FN_RtWndAccel(WsWindow window);
-KX_API FN_MENU_HANDLE FN_RtWndMenu(WsWindow window);
+KX_API OsHandle FN_RtWndAccel(WsWindow window);
+KX_API WsMenu FN_RtWndMenu(WsWindow window);
 // The micro-help text of the item that a WM_MENUSELECT tells of; null for none.
-KX_API const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, FN_MENU_HANDLE menu);
+KX_API const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, WsMenu menu);

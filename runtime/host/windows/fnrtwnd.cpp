@@ -1,4 +1,5 @@
 // What hosts may ask about the windows of a running application.
+#include "controls/menus/fnmenu.h"
 #include "core/context/objapi.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -29,17 +30,17 @@ uintptr_t FN_RtWndProp(WsWindow window, uint32_t selector) {
     return FN_ActObjGetInfo(window, selector);
 }
 
-FN_ACCELERATORS FN_RtWndAccel(WsWindow window) {
+OsHandle FN_RtWndAccel(WsWindow window) {
     const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
     return info ? info->accelerators : 0;
 }
 
-FN_MENU_HANDLE FN_RtWndMenu(WsWindow window) {
+WsMenu FN_RtWndMenu(WsWindow window) {
     const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
     return info ? info->menu : 0;
 }
 
-const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, FN_MENU_HANDLE menu) {
+const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, WsMenu menu) {
     constexpr uint16_t POPUP = 0x0010;
     constexpr uint16_t SEPARATOR = 0x0800; // also set when the menu has closed, with all the others
     const auto which = static_cast<uint16_t>(wparam);

@@ -3,9 +3,8 @@
 // result is null.
 #include "classes/instances/obobjloc.h"
 #include "core/arrays/obarray.h"
-#include "core/arrays/otarray.h"
-#include "core/values/otassign.h"
-#include "engine/calls/fncall.h"
+#include "core/context/objapi.h"
+#include "native/fnlevel.h"
 #include "native/reflection/kxcardinality.h"
 #include "native/reflection/kxfind.h"
 #include "native/reflection/kxscriptdef.h"
@@ -41,11 +40,6 @@ constexpr uint16_t SCRIPT_CLASS<KXIArrayBounds> = classes::arraybounds;
 template <>
 constexpr uint16_t SCRIPT_CLASS<KXIEnumerationItemDef> = classes::enumerationitemdefinition;
 
-template <class Interface>
-Interface* this_definition(COB_THIS* ctx) {
-    return dynamic_cast<Interface*>(ob_get_level_object(ctx, ctx->curr_instance));
-}
-
 OB_OBJECT* instance_of(COB_THIS* ctx, KXIUnknown* definition) {
     return definition ? kx_definition_of(definition)->getScriptInstance(ctx) : nullptr;
 }
@@ -59,7 +53,7 @@ uint32_t return_definition(COB_THIS* ctx, const Counted<Interface>& definition) 
 // `operation` is a member of the interface, or a function that takes it first.
 template <class Interface>
 KXRESULT ask(COB_THIS* ctx, auto operation, auto... arguments) {
-    Interface* definition = this_definition<Interface>(ctx);
+    Interface* definition = ob_this_level_object<Interface>(ctx);
     return definition ? std::invoke(operation, definition, arguments...) : KXRESULT_NOT_FOUND;
 }
 
@@ -113,14 +107,11 @@ struct List {
     }
 
     static uint32_t whole(COB_THIS* ctx) {
-        constexpr uint16_t CLASS = SCRIPT_CLASS<Element>;
-        OB_NARRAY* array = ot_array_create_unbounded(ctx, ob_class_key(ctx->sys_group_id, CLASS), OB_DEFINED);
         const std::optional<int32_t> length = count(ctx);
-        for (uint32_t index = 0; array && std::cmp_less(index, length.value_or(0)); ++index) {
-            if (OBDATA* cell = ot_array_index(ctx, array, index))
-                ot_assign_lvalue_obinst(ctx, cell, instance_of(ctx, at(ctx, index).get()), 0);
-        }
-        return fn_return(ctx, FnNewArray<CLASS>{array}, !length);
+        const auto array = fn_new_instance_array<SCRIPT_CLASS<Element>>(
+            ctx, std::max(length.value_or(0), 0),
+            [&](uint32_t index) { return instance_of(ctx, at(ctx, index).get()); });
+        return fn_return(ctx, array, !length);
     }
 
 private:
@@ -149,6 +140,26 @@ using Dimensions = List<KXIVariableCardinalityDef, KXIArrayBounds, &KXIVariableC
                         kx_cardinality_bounds>;
 using Items =
     List<KXIEnumerationDef, KXIEnumerationItemDef, &KXIEnumerationDef::GetItemCount, kx_enumeration_item>;
+
+// --- Initial values ----------------------------------------------------------------------------------------
+
+// The value's type is a handle in the variable's group, which may be one of a private runtime. The caller
+// gets the enumeration that he knows by the same name, and without one the plain number.
+uint32_t return_enumerated(COB_THIS* ctx, OBDATA value) {
+    Counted<KXITypeDef> type;
+    Counted<KXIString> name;
+    ask<KXIVariableDef>(ctx, &KXIVariableDef::GetTypeInfo, type.receive());
+    if (type && type->GetName(name.receive()) >= 0) {
+        const OB_CLASS_KEY key = kx_find_named_type(ctx, kxi_text_of(name.get()));
+        if (ob_names_class(ob_key_type(key)) && ob_is_class_enum(ctx, key)) {
+            value.type = ob_key_type(key);
+            ot_set_return_val(ctx, &value);
+            ctx->return_value->node.slot.group = ob_key_group(key);
+            return 1;
+        }
+    }
+    return fn_return(ctx, static_cast<uint16_t>(value.value));
+}
 
 // --- Searches ----------------------------------------------------------------------------------------------
 
@@ -201,7 +212,7 @@ uint32_t KorvObject_getClassDefinition(COB_THIS* ctx, uint32_t) {
 
 uint32_t ClassDefinitionObject_destroyObject(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&] {
-        if (auto* definition = this_definition<KXLocalDef>(ctx))
+        if (auto* definition = ob_this_level_object<KXLocalDef>(ctx))
             definition->releaseScriptInstance(ctx);
     });
 }
@@ -217,7 +228,7 @@ uint32_t TypeDefinition_GetClassType(COB_THIS* ctx, uint32_t) {
     Counted<KXIString> name;
     Counted<KXITypeDef> type;
     if (ask<KXITypeDef>(ctx, &KXITypeDef::GetDataTypeOf, name.receive()) >= 0) {
-        const KXSessionRef& session = this_definition<KXLocalDef>(ctx)->session();
+        const KXSessionRef& session = ob_this_level_object<KXLocalDef>(ctx)->session();
         type = ob_find_type_definition(session, kxi_text_of(name.get()));
         if (!type)
             type = kx_new_class_definition(session, ob_class_key(OB_NO_GROUP, OB_NO_CLASS));
@@ -264,6 +275,8 @@ uint32_t VariableDef_GetInitialValue(COB_THIS* ctx, uint32_t) {
     if (!kxi_read_datum<KXIValueRuntime>(value.get(), &cell) || cell->type == OB_VOID ||
         !rtDataCopy(ctx, &copy, cell, true))
         return fn_return(ctx, int16_t{0}, true);
+    if (ob_is_class_type(copy.type) && !copy.is_object() && ob_handle_kind(copy.type) != OB_HANDLE_SYSTEM)
+        return return_enumerated(ctx, copy);
     // The handle of an application's class means nothing to the caller, and there is no instance to tell
     // more.
     if (copy.is_object() && ob_handle_kind(copy.type) != OB_HANDLE_SYSTEM)
@@ -279,11 +292,6 @@ uint32_t VariableDef_GetIsControl(COB_THIS* ctx, uint32_t) {
 }
 
 // --- Functions that pass one operation on ------------------------------------------------------------------
-
-#define KX_PASS_ON(function, body)                                                                           \
-    uint32_t function(COB_THIS* ctx, [[maybe_unused]] uint32_t count) {                                      \
-        return body;                                                                                         \
-    }
 
 // clang-format off
 KX_PASS_ON(TypeDefinition_GetName,              get_text(ctx, &KXITypeDef::GetName))

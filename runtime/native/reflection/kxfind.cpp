@@ -28,15 +28,6 @@ OB_CLASS_KEY ob_find_global_class(COB_THIS* ctx, const char16_t* name) {
     return key;
 }
 
-// The result is that of the defining group, and has OB_NO_CLASS when there is no such class or enumeration.
-OB_CLASS_KEY find_named_type(COB_THIS* ctx, const std::u16string& name) {
-    const size_t quote = name.find(u'`');
-    const OB_CLASS_KEY outer = ob_find_global_class(ctx, name.substr(0, quote).c_str());
-    if (quote == name.npos || !has_class(outer))
-        return kx_defining_key(ctx, outer);
-    return kx_defining_key(ctx, ob_class_reference(ctx, ob_key_group(outer), name.c_str() + quote + 1));
-}
-
 template <class Interface>
 KXRESULT look_up(Interface* (*find)(const KXSessionRef&, const char16_t*), COB_THIS* ctx,
                  const char16_t* name, Interface** out) {
@@ -48,8 +39,16 @@ KXRESULT look_up(Interface* (*find)(const KXSessionRef&, const char16_t*), COB_T
 
 } // namespace
 
+OB_CLASS_KEY kx_find_named_type(COB_THIS* ctx, const std::u16string& name) {
+    const size_t quote = name.find(u'`');
+    const OB_CLASS_KEY outer = ob_find_global_class(ctx, name.substr(0, quote).c_str());
+    if (quote == name.npos || !has_class(outer))
+        return kx_defining_key(ctx, outer);
+    return kx_defining_key(ctx, ob_class_reference(ctx, ob_key_group(outer), name.c_str() + quote + 1));
+}
+
 KXIClassDef* ob_find_class_definition(const KXSessionRef& session, const char16_t* name) {
-    const OB_CLASS_KEY key = find_named_type(session->runtime(), name);
+    const OB_CLASS_KEY key = kx_find_named_type(session->runtime(), name);
     return has_class(key) && !ob_is_class_enum(session->runtime(), key)
                ? kx_new_class_definition(session, key)
                : nullptr;
@@ -58,7 +57,7 @@ KXIClassDef* ob_find_class_definition(const KXSessionRef& session, const char16_
 KXITypeDef* ob_find_type_definition(const KXSessionRef& session, const char16_t* name) {
     if (const uint16_t built_in = ot_type_srch(LowerName(name).text()); built_in != OB_NO_ID)
         return kx_new_type_definition(session, ob_class_key(OB_NO_GROUP, built_in));
-    const OB_CLASS_KEY key = find_named_type(session->runtime(), name);
+    const OB_CLASS_KEY key = kx_find_named_type(session->runtime(), name);
     return has_class(key) ? kx_new_type_definition(session, key) : nullptr;
 }
 

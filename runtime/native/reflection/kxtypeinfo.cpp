@@ -41,15 +41,14 @@ void choose_default_application(COB_THIS* runtime) {
         ob_set_default_appl(runtime, ob_get_group_lib(runtime, group), NAME);
 }
 
-// The runtime only reads: it has no application object, and shows its errors to nobody.
-COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libraries) {
+COB_THIS* create_reading_runtime(COB_THIS* owner, const KXLibraryList& libraries, const char16_t* label) {
     ShrHeap* heap = shr_heap_create(KXI_HEAP_SIZE_HINT);
     COB_THIS* runtime = heap ? ob_mgr_init(nullptr, heap) : nullptr;
     if (!runtime) {
         shr_heap_destroy(heap);
         return nullptr;
     }
-    shr_heap_set_label(heap, u"Type Information");
+    shr_heap_set_label(heap, label);
     runtime->trace = shr_trace_share(owner->trace);
     ob_set_mode(runtime, OB_MODE_DEPLOYED);
     runtime->flags |= OB_FLAGS_FROM_EXECUTABLE;
@@ -69,6 +68,12 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 }
 
 } // namespace
+
+COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libraries, const char16_t* label) {
+    COB_THIS* runtime = nullptr;
+    kxi_keeping_binding([&] { runtime = create_reading_runtime(owner, libraries, label); });
+    return runtime;
+}
 
 // --- Sessions ----------------------------------------------------------------------------------------------
 
@@ -120,13 +125,14 @@ KXSessionRef ob_get_typeinfo_session(COB_THIS* ctx, const KXLibraryList& librari
     if (const auto known = std::ranges::find(sessions, libraries, &KXSession::libraries);
         known != sessions.end())
         return *known;
-    COB_THIS* runtime = ctx;
-    if (!libraries.empty())
-        kxi_keeping_binding([&] { runtime = ob_create_typeinfo_runtime(ctx, libraries); });
+    COB_THIS* runtime =
+        libraries.empty() ? ctx : ob_create_typeinfo_runtime(ctx, libraries, u"Type Information");
     return runtime ? sessions.emplace_back(std::make_shared<KXSession>(ctx, runtime, libraries)) : nullptr;
 }
 
 void ob_free_typeinfo_sessions(COB_THIS* ctx) {
+    if (ctx->reflection)
+        ctx->reflection->level_objects.clear();
     if (!find_type_information(ctx))
         return;
     const std::shared_ptr<KXTypeInformation> ending = std::move(ctx->reflection->type_information);

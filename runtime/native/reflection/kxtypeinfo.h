@@ -16,6 +16,11 @@
 class KXLocalDef;
 using KXLibraryList = std::vector<std::u16string>;
 
+// Makes a runtime that only reads the libraries, with the owner's system types: it has no application object,
+// and shows its errors to nobody. The thread keeps its binding. The label is that of the runtime's heap, with
+// which kxi_destroy_runtime ends it.
+COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libraries, const char16_t* label);
+
 // Definitions share the ownership of this object, so that one which outlives the run finds it ended.
 class KXSession {
 public:

@@ -299,8 +299,9 @@ std::vector<Found> type_field_info(COB_THIS* ctx, const OB_CLASS_REF& type) {
     return fields;
 }
 
+// They are those of the class that gives the group its name, not of the structures and classes beside it.
 void add_shared_variables(COB_THIS* ctx, const OB_CLASS_REF& type, std::vector<Found>* variables) {
-    if (type.group == ctx->sys_group || ob_get_nested_class(ctx, type.group, type.handle) != OB_NO_CLASS)
+    if (!shr_names_equal(ot_get_class_name(ctx, type.group, type.handle), type.group->name_text()))
         return;
     const bool is_application =
         ob_is_an_ancestor(ctx, type.group, type.handle, ctx->sys_group, classes::application, nullptr);

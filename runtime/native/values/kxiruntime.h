@@ -6,16 +6,19 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 class KXICall;
+class TalvicLevelObject;
 
 // The native interface has this for each context that it has met. It ends with the context.
 struct KX_REFLECTION_STATE {
     KXISession* owner = nullptr; // It is the session that will destroy the runtime, if there is one.
     KXICall* call = nullptr;     // It is the innermost one.
     std::shared_ptr<struct KXTypeInformation> type_information;
-    const std::shared_ptr<void> life =
-        std::make_shared<bool>(); // Those who may outlive the context watch it.
+    std::vector<std::shared_ptr<TalvicLevelObject>> level_objects; // Instances have adopted these.
+    // Those who may outlive the context watch this.
+    const std::shared_ptr<void> life = std::make_shared<bool>();
 };
 KX_REFLECTION_STATE& kxi_state(COB_THIS* ctx);
 

@@ -11,6 +11,7 @@
 #include "show.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"
+#include "user.h"
 
 #include <algorithm>
 
@@ -176,6 +177,7 @@ private:
 std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow) {
     const WorkingFolder folder;
     Run run(libraries, application_of(table, test), slow);
+    const std::shared_ptr<void> user = needs_user(table) ? provide_user(run.ctx) : nullptr;
     const Outcome outcome = run.call_case();
     if (test.expected.size() != 1 || !outcome.is(test.expected.front()))
         return "expected " + test.expected.front() + "\n  but got  " + outcome.text + "  (" +
@@ -195,9 +197,11 @@ void TableRun::check(const Case& test) {
         ADD_FAILURE_AT(table_.file.c_str(), static_cast<int>(test.line)) << test.name << "\n  " << difference;
     };
     if (!shared_compiled_) {
+        std::vector<Source> shared = needs_user(table_) ? user_sources() : std::vector<Source>();
+        shared.insert(shared.end(), table_.sources.begin(), table_.sources.end());
         const std::vector<Message> messages =
-            table_.sources.empty() ? std::vector<Message>()
-                                   : compile({shared_.path()}, table_.sources, application_of(table_, {}));
+            shared.empty() ? std::vector<Message>()
+                           : compile({shared_.path()}, shared, application_of(table_, {}));
         for (const Message& message : messages)
             report(table_, message);
         shared_compiled_ = messages.empty();

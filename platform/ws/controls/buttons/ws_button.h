@@ -44,5 +44,4 @@ constexpr uint32_t BST_FOCUS = 8;
 
 // The codes of WM_COMMAND.
 constexpr uint32_t BN_CLICKED = 0;
-constexpr uint32_t BN_DOUBLECLICKED =
-    5; // from radio buttons and owner-drawn ones, in place of a second click
+constexpr uint32_t BN_DOUBLECLICKED = 5; // the second click on a radio button or an owner-drawn one

@@ -13,8 +13,9 @@ constexpr uint32_t WS_FIRST_CONTROL_TIMER = 0xFF01;
 
 struct WsExtent {
     WsSize content; // in pixels
-    WsSize unit = {1,
-                   1}; // The content moves by whole units, and the bars count them: a list's is an item high.
+
+    // The content moves by whole units, and the bars count them: a list's is an item high.
+    WsSize unit = {1, 1};
 };
 
 enum class WsBarUse { Never, WhenNeeded, Always };
@@ -68,7 +69,6 @@ protected:
 
 private:
     WsScrollState state_of(WsBar bar, WsPoint origin) const;
-    bool move_origin(WsPoint origin);
     void show_bar(WsBar bar);
 
     WsPoint origin_;

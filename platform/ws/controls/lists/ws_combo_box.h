@@ -14,8 +14,7 @@ constexpr uint32_t CBS_SIMPLE = 0x0001;
 constexpr uint32_t CBS_DROPDOWN = 0x0002;
 constexpr uint32_t CBS_DROPDOWNLIST = 0x0003;
 constexpr uint32_t CBS_TYPEMASK = 0x0003;
-constexpr uint32_t CBS_OWNERDRAWFIXED =
-    0x0010; // The field of a drop-down list is drawn with ODS_COMBOBOXEDIT.
+constexpr uint32_t CBS_OWNERDRAWFIXED = 0x0010; // A drop-down list's field has ODS_COMBOBOXEDIT.
 constexpr uint32_t CBS_AUTOHSCROLL = 0x0040;
 constexpr uint32_t CBS_SORT = 0x0100;
 constexpr uint32_t CBS_HASSTRINGS = 0x0200;

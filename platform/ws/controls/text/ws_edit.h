@@ -16,11 +16,10 @@ constexpr uint32_t ES_RIGHT = 0x0002;
 constexpr uint32_t ES_MULTILINE = 0x0004; // It wraps, unless it has ES_AUTOHSCROLL or WS_HSCROLL.
 constexpr uint32_t ES_UPPERCASE = 0x0008;
 constexpr uint32_t ES_LOWERCASE = 0x0010;
-constexpr uint32_t ES_PASSWORD = 0x0020; // The text shows as bullets and can't be copied.
-constexpr uint32_t ES_AUTOVSCROLL =
-    0x0040; // Without these, or a scroll bar, the user can type only what fits.
-constexpr uint32_t ES_AUTOHSCROLL = 0x0080;
-constexpr uint32_t ES_NOHIDESEL = 0x0100; // The selection is shown without the focus too.
+constexpr uint32_t ES_PASSWORD = 0x0020;    // The text shows as bullets and can't be copied.
+constexpr uint32_t ES_AUTOVSCROLL = 0x0040; // Without this and the next, or a scroll bar,
+constexpr uint32_t ES_AUTOHSCROLL = 0x0080; // the user can type only what fits.
+constexpr uint32_t ES_NOHIDESEL = 0x0100;   // The selection is shown without the focus too.
 constexpr uint32_t ES_READONLY = 0x0800;
 
 enum WsEditMessage : uint32_t {

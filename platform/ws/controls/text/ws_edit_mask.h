@@ -42,12 +42,12 @@ struct WsEditMaskCreation {
 using WsMaskValue = std::variant<std::u16string, ShrDateTime>;
 
 enum WsMaskCalendarColor : uint32_t {
-    WS_CALENDAR_TEXT,
-    WS_CALENDAR_TITLE_TEXT,
-    WS_CALENDAR_TRAILING_TEXT,
-    WS_CALENDAR_BACK,
-    WS_CALENDAR_TITLE_BACK,
-    WS_CALENDAR_COLORS
+    WS_MASK_CALENDAR_TEXT,
+    WS_MASK_CALENDAR_TITLE_TEXT,
+    WS_MASK_CALENDAR_TRAILING_TEXT,
+    WS_MASK_CALENDAR_BACK,
+    WS_MASK_CALENDAR_TITLE_BACK,
+    WS_MASK_CALENDAR_COLORS
 };
 
 constexpr uint32_t WS_SPIN_BY_CODE_TABLE = 0x8000000;
@@ -59,7 +59,7 @@ uint32_t shr_editmask_op_654(WsWindow window);                   // It gives the
 std::optional<WsMaskValue> shr_editmask_op_650(WsWindow window); // A date that doesn't exist is no value.
 bool shr_editmask_op_653(WsWindow window, const char16_t* text); // It sets the value, without WM_SETTEXT.
 bool shr_editmask_op_656(WsWindow window, bool auto_skip);
-bool shr_editmask_op_646(WsWindow window, WsColor back); // It holds where the parent answers with no colour.
+bool shr_ctl_color_op_646(WsWindow window, WsColor back); // It holds where the parent answers with no brush.
 
 // Spin buttons: the first switches them on, the second off, and the third says what they step through.
 bool shr_editmask_op_641(WsWindow window);

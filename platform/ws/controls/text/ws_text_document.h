@@ -8,6 +8,7 @@
 #include "ws/draw/ws_text_layout.h"
 
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -68,7 +69,7 @@ public:
     int32_t line_of(size_t position) const;
     WsDocumentLine line(int32_t index) const; // The index is cut to the lines there are.
 
-    // No line is wider. With several paragraphs it shrinks only when all of them are replaced.
+    // Of several paragraphs it is an estimate, which shrinks only when all of them are replaced.
     int32_t widest() const;
 
 private:
@@ -78,10 +79,11 @@ private:
     };
     struct Paragraph {
         std::u16string text; // with its line end
+        size_t content_length = 0;
         size_t lines = 1;
         Offset offset = {};
 
-        std::u16string_view content() const;
+        std::u16string_view content() const { return {text.data(), content_length}; }
     };
     enum class Kind { Blank, Word, Mark, Hiragana, Katakana, Ideograph };
 
@@ -91,6 +93,8 @@ private:
     size_t paragraph_with(size_t Offset::*measure, size_t value) const;
     void move_gap(size_t index);
     void append(std::u16string_view text);
+    void append_paragraph(std::u16string_view text);
+    std::optional<int32_t> estimate_width(std::u16string_view content);
     size_t count_lines(std::u16string_view content);
     WsTextLayout lay_out(std::u16string_view content) const;
     WsTextLayout layout(size_t index) const;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "ws/controls/common/ws_scrolled_control.h"
+#include "ws/controls/common/ws_tab_stops.h"
 #include "ws/controls/text/ws_edit.h"
 #include "ws/controls/text/ws_text_document.h"
 
@@ -27,15 +28,17 @@ protected:
     WsTextRange selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
     size_t caret() const { return caret_; }
     bool read_only() const { return has_style(ES_READONLY); }
+    std::u16string in_case(std::u16string_view text) const;
     void select(size_t anchor, size_t caret);
 
     // Changes the text as it is told, marks it modified, and reports that. The result is `alive()`.
     bool replace(WsTextRange range, std::u16string_view text, size_t caret, Source source);
 
+    // Shows the same value in another form. That is no change, and nobody is told.
+    void restate(std::u16string_view text);
+
     virtual bool multiline() const { return has_style(ES_MULTILINE); }
-    virtual WsRect text_area() const {
-        return client_rect();
-    } // the part of the client area that is the field's
+    virtual WsRect text_area() const { return client_rect(); } // what the field has of the client area
     virtual WsBrush background(WsDc dc) const;
 
     // --- Handlers ------------------------------------------------------------------------------------------
@@ -52,6 +55,8 @@ protected:
     bool on_char(char16_t unit) override;
     void on_mouse_down(const WsMouseEvent& event) override;
     void on_drag(WsPoint point) override;
+    void on_scroll(WsBar bar, uintptr_t wparam) override;
+    bool on_wheel(int32_t notches, const WsMouseEvent& event) override;
     WsCursor cursor_at(WsPoint point) const override;
     void on_timer(uint32_t id) override;
 
@@ -70,24 +75,28 @@ private:
     intptr_t tell_selection(uint32_t* from, uint32_t* to) const;
     intptr_t copy_line(int32_t index, char16_t* buffer) const;
     intptr_t line_length(int32_t position) const;
-    std::u16string in_case(std::u16string_view text) const;
     bool would_fit(std::u16string_view text);
+    size_t room_for(std::u16string_view text, Source source);
     bool report_change();
     void copy() const;
     void paste();
     bool undo();
+    bool on_command_message(uint32_t number);
 
     // ws_text_field_view.cpp: where things are, and painting
     WsExtent extent() const override;
     WsRect viewport() const override;
     WsBarUse bar_use(WsBar bar) const override;
     void on_scrolled(WsPoint before) override;
+    void report_scrolling(WsPoint before) const;
     bool wraps() const;
+    WsTextShape wanted_shape() const;
     void reshape();
     int32_t indent(const WsDocumentLine& line) const;
     WsRect caret_at(size_t position) const; // in the content
     size_t position_at(WsPoint content) const;
     void invalidate_text(WsTextRange range) const;
+    void place_caret() const;
     void restart_caret();
     void reveal_caret();
 
@@ -104,12 +113,13 @@ private:
     std::optional<Undo> undo_;
     bool modified_ = false;
     size_t limit_ = 0;
+    WsTextRange drag_word_;   // the word with which a double click has begun a drag
     char16_t first_half_ = 0; // of a surrogate pair that is being typed
 
     uint32_t bars_ = 0; // WS_HSCROLL and WS_VSCROLL as the window was created
-    int32_t left_margin_ = 0;
-    int32_t right_margin_ = 0;
-    std::vector<int32_t> tab_stops_; // in quarters of a character
+    int32_t left_margin_ = 2;
+    int32_t right_margin_ = 2;
+    WsTabStops tab_stops_;
     WsFontMetrics metrics_;
     bool caret_lit_ = false;
     uint32_t blinks_left_ = 0;

@@ -1,0 +1,189 @@
+#include "ws/controls/text/ws_mask.h"
+
+#include "shr/text/shr_text.h"
+#include "shr/values/shr_display.h"
+
+namespace {
+
+constexpr size_t MOST_DIGITS = 18; // before the point, where the mask doesn't say
+constexpr size_t MOST_PLACES = 15;
+constexpr size_t PERCENT_PLACES = 2;
+constexpr size_t GROUP_SIZE = 3;
+constexpr char16_t GROUP_MARK = u',';
+
+// The place of the point, or where it would stand.
+size_t point_of(const std::u16string& number) {
+    return std::min(number.find(u'.'), number.size());
+}
+
+WsMaskEntry without_marks(WsMaskEntry entry) {
+    entry.caret -= std::ranges::count(entry.text.substr(0, entry.caret), GROUP_MARK);
+    std::erase(entry.text, GROUP_MARK);
+    return entry;
+}
+
+// It also reads what a format has made of a number: currency signs, groups, percent and brackets.
+std::optional<ShrDecimal> read_number(std::u16string_view text) {
+    ShrDecimal number;
+    if (shr_dec_from_text(&number, std::u16string(text).c_str()))
+        return number;
+    std::u16string plain = text.find_first_of(u"-(") != text.npos ? u"-" : u"";
+    std::ranges::copy_if(text, std::back_inserter(plain),
+                         [](char16_t unit) { return unit == u'.' || (unit >= u'0' && unit <= u'9'); });
+    if (text.find(u'%') != text.npos)
+        plain += u"e-2";
+    return shr_dec_from_text(&number, plain.c_str()) ? std::optional(number) : std::nullopt;
+}
+
+class NumberMask : public WsMask {
+public:
+    explicit NumberMask(ShrNumberFormat format) : format_(std::move(format)) {
+        bool behind_point = false;
+        for (const auto& [symbol, text] : format_.sections.front()) {
+            if (symbol == u'0' || symbol == u'#')
+                (behind_point ? places_ : digits_) += text.size();
+            if (symbol == u'0' && behind_point)
+                least_places_ = places_;
+            behind_point |= symbol == u'.';
+            grouped_ |= symbol == GROUP_MARK;
+            if (symbol == u'%')
+                places_ += PERCENT_PLACES;
+            if (symbol == u'[' || symbol == u'e') {
+                grouped_ = shr_names_equal(text, u"currency");
+                digits_ = MOST_DIGITS;
+                places_ = grouped_ ? 0 : MOST_PLACES;
+                break;
+            }
+        }
+        digits_ = std::max<size_t>(digits_, 1);
+    }
+
+    std::u16string entry_for(std::u16string_view value) const override {
+        std::optional<ShrDecimal> number = read_number(value);
+        if (!number)
+            return {};
+        shr_dec_round(&*number,
+                      static_cast<uint32_t>(std::clamp<size_t>(number->scale, least_places_, places_)));
+        return with_marks({shr_dec_to_text(*number)}).text;
+    }
+
+    std::u16string at_rest(const std::u16string& entry) const override {
+        const std::optional<ShrDecimal> number = read_number(entry);
+        return shr_format_apply_decimal(format_, number);
+    }
+
+    std::optional<WsMaskValue> value(const std::u16string& entry) const override {
+        return shr_dec_to_text(read_number(entry).value_or(ShrDecimal{}));
+    }
+
+    bool type(WsMaskEntry& entry, char16_t typed) const override {
+        WsMaskEntry plain = without_marks(entry);
+        const bool negative = plain.text.starts_with(u'-');
+        if (negative) {
+            plain.text.erase(0, 1);
+            plain.caret -= plain.caret > 0;
+        }
+        const bool is_sign = typed == u'-' || typed == u'+';
+        if (!is_sign && !(typed == u'.'         ? type_point(plain)
+                          : typed == GROUP_MARK ? grouped_
+                                                : type_digit(plain, typed)))
+            return false;
+        if (is_sign ? typed == u'-' && !negative : negative) {
+            plain.text.insert(0, 1, u'-');
+            plain.caret++;
+        }
+        entry = with_marks(plain);
+        return true;
+    }
+
+    // A point stays where its going would make the number too long.
+    WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const override {
+        WsMaskEntry plain =
+            without_marks({std::u16string(entry).erase(range.from, range.length()), range.from});
+        const size_t point = entry.find(u'.');
+        if (point >= range.from && point < range.to &&
+            plain.text.size() - plain.text.starts_with(u'-') > digits_)
+            plain.text.insert(plain.caret, 1, u'.');
+        return with_marks(plain);
+    }
+
+    bool is_literal(const std::u16string& entry, size_t position) const override {
+        return entry[position] == GROUP_MARK;
+    }
+
+    bool is_complete(const WsMaskEntry& entry) const override {
+        const auto [text, caret] = without_marks(entry);
+        return caret == text.size() &&
+               (places_ > 0 ? caret > point_of(text) + places_ : caret - text.starts_with(u'-') >= digits_);
+    }
+
+    WsMaskEntry spin(const WsMaskEntry& entry, int32_t by, const WsMaskRange& range) const override {
+        ShrDecimal number = read_number(entry.text).value_or(ShrDecimal{});
+        if (!shr_dec_add(&number, ShrDecimal(number), shr_dec_from_longlong(by)))
+            return entry;
+        number = shr_dec_max(number, read_number(range.least).value_or(number));
+        number = shr_dec_min(number, read_number(range.most).value_or(number));
+        if (point_of(shr_dec_to_text(shr_dec_abs(number))) > digits_)
+            return entry;
+        const std::u16string text = entry_for(shr_dec_to_text(number));
+        return {text, text.size()};
+    }
+
+private:
+    // These two work on a number without sign and marks.
+
+    bool type_point(WsMaskEntry& number) const {
+        if (places_ == 0)
+            return false;
+        const size_t point = point_of(number.text);
+        if (point == number.text.size())
+            number.text += u'.';
+        number.caret = point + 1;
+        return true;
+    }
+
+    // Behind the point a digit overwrites when there is no more room.
+    bool type_digit(WsMaskEntry& number, char16_t typed) const {
+        auto& [text, caret] = number;
+        if (typed < u'0' || typed > u'9')
+            return false;
+        if (caret > point_of(text)) {
+            const bool full = text.size() > point_of(text) + places_;
+            if (full && caret == text.size())
+                return false;
+            text.replace(caret++, full, 1, typed);
+            return true;
+        }
+        if (point_of(text) == 1 && text[0] == u'0') {
+            text.erase(0, 1);
+            caret = 0;
+        }
+        if (point_of(text) >= digits_)
+            return false;
+        text.insert(caret++, 1, typed);
+        return true;
+    }
+
+    WsMaskEntry with_marks(WsMaskEntry number) const {
+        const size_t first = number.text.starts_with(u'-');
+        for (size_t at = point_of(number.text); grouped_ && at > first + GROUP_SIZE;) {
+            at -= GROUP_SIZE;
+            number.text.insert(at, 1, GROUP_MARK);
+            number.caret += number.caret > at;
+        }
+        return number;
+    }
+
+    const ShrNumberFormat format_;
+    size_t digits_ = 0; // before the point
+    size_t places_ = 0;
+    size_t least_places_ = 0;
+    bool grouped_ = false;
+};
+
+} // namespace
+
+std::unique_ptr<WsMask> ws_number_mask(std::u16string_view mask) {
+    std::optional<ShrNumberFormat> format = shr_format_compile_number(mask.empty() ? u"[general]" : mask);
+    return format && !format->sections.empty() ? std::make_unique<NumberMask>(std::move(*format)) : nullptr;
+}

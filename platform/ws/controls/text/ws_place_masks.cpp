@@ -1,0 +1,333 @@
+// The masks whose entries have a fixed length: those of texts, and those of dates and times.
+#include "ws/controls/text/ws_mask.h"
+
+#include "shr/text/shr_text.h"
+#include "shr/values/shr_display.h"
+#include "shr/values/shr_scan.h"
+
+#include <array>
+
+namespace {
+
+constexpr char16_t LITERAL = 0;
+constexpr char16_t DIGIT = u'#';
+constexpr std::u16string_view PLACE_SYMBOLS = u"#aAxX!^";
+
+bool is_digit(char16_t unit) {
+    return unit >= u'0' && unit <= u'9';
+}
+
+bool is_letter(char16_t unit) {
+    return shr_lower_unit(unit) != shr_upper_unit(unit) || (unit >= u'ぁ' && unit <= u'\u9FFF') ||
+           (unit >= u'ｦ' && unit <= u'ﾟ');
+}
+
+// What a place holds when that is typed into it.
+std::optional<char16_t> as_placed(char16_t symbol, char16_t typed) {
+    if (typed < u' ' || ws_is_high_surrogate(typed) || ws_is_low_surrogate(typed))
+        return std::nullopt;
+    switch (symbol) {
+    case DIGIT: return is_digit(typed) ? std::optional(typed) : std::nullopt;
+    case u'a': return is_letter(typed) ? std::optional(typed) : std::nullopt;
+    case u'!': return shr_upper_unit(typed);
+    case u'^': return shr_lower_unit(typed);
+    default: return typed;
+    }
+}
+
+class PlaceMask : public WsMask {
+public:
+    void add(char16_t symbol, char16_t when_empty) {
+        symbols_ += symbol;
+        empty_ += when_empty;
+    }
+
+    std::u16string entry_for(std::u16string_view value) const override {
+        std::u16string entry = empty_;
+        const bool has_literals = has_shape(value);
+        size_t place = 0;
+        for (const char16_t unit : value) {
+            if (place < size() && symbols_[place] == LITERAL &&
+                (has_literals || (unit == empty_[place] && !fits_next(place, unit)))) {
+                place++;
+                continue;
+            }
+            const size_t next = next_place(place);
+            if (next == size())
+                break;
+            const std::optional<char16_t> placed = as_placed(symbols_[next], unit);
+            if (placed || unit == u' ') {
+                entry[next] = placed.value_or(empty_[next]);
+                place = next + 1;
+            }
+        }
+        return entry;
+    }
+
+    std::optional<WsMaskValue> value(const std::u16string& entry) const override {
+        std::u16string text;
+        for (size_t place = next_place(0); place < size(); place = next_place(place + 1))
+            text += entry[place];
+        return text.erase(text.find_last_not_of(u' ') + 1);
+    }
+
+    bool type(WsMaskEntry& entry, char16_t typed) const override {
+        const size_t place = next_place(entry.caret);
+        if (const auto placed = place < size() ? as_placed(symbols_[place], typed) : std::nullopt) {
+            entry.text[place] = *placed;
+            entry.caret = next_place(place + 1);
+            return true;
+        }
+        // The caret passes literals by itself, and people type them all the same.
+        for (size_t before = place; before > 0 && symbols_[before - 1] == LITERAL; before--) {
+            if (empty_[before - 1] == typed) {
+                entry.caret = place;
+                return true;
+            }
+        }
+        const size_t literal = symbols_.find(LITERAL, place);
+        if (literal == symbols_.npos || empty_[literal] != typed)
+            return false;
+        cut_short(entry.text, place, literal);
+        entry.caret = next_place(literal);
+        return true;
+    }
+
+    WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const override {
+        return {std::u16string(entry).replace(range.from, range.length(), empty_, range.from, range.length()),
+                range.from};
+    }
+
+    bool is_literal(const std::u16string&, size_t position) const override {
+        return symbols_[position] == LITERAL;
+    }
+    bool is_complete(const WsMaskEntry& entry) const override { return next_place(entry.caret) == size(); }
+
+protected:
+    size_t size() const { return symbols_.size(); }
+    const std::u16string& empty_entry() const { return empty_; }
+
+    // Whether the text has every literal where the mask has it.
+    bool has_shape(std::u16string_view text) const {
+        for (size_t place = 0; place < size() && text.size() == size(); place++) {
+            if (symbols_[place] == LITERAL && text[place] != empty_[place])
+                return false;
+        }
+        return text.size() == size();
+    }
+
+    // The literal at `end` has been typed at the place `caret`.
+    virtual void cut_short(std::u16string& /*entry*/, size_t /*caret*/, size_t /*end*/) const {}
+
+private:
+    size_t next_place(size_t from) const {
+        return std::min(symbols_.find_first_not_of(LITERAL, from), size());
+    }
+
+    // A digit of a bare value is not taken for a literal that happens to be the same.
+    bool fits_next(size_t place, char16_t unit) const {
+        return is_digit(unit) && next_place(place) < size() && as_placed(symbols_[next_place(place)], unit);
+    }
+
+    std::u16string symbols_;
+    std::u16string empty_;
+};
+
+// --- Dates and times ---------------------------------------------------------------------------------------
+
+enum Part { YEAR, MONTH, DAY, HOUR, MINUTE, SECOND, FRACTION, PARTS };
+using Parts = std::array<int32_t, PARTS>;
+
+constexpr Parts LEAST = {1, 1, 1, 0, 0, 0, 0};
+constexpr Parts MOST = {9999, 12, 31, 23, 59, 59, 999999};
+constexpr size_t FRACTION_DIGITS = 6;
+constexpr int32_t FIRST_SHORT_YEAR = 1950;
+constexpr int32_t UNNAMED_YEAR = 2000; // It is a leap year, so that a mask without a year takes every day.
+
+Parts parts_of(const ShrDateTime& value) {
+    return {value.year(), static_cast<int32_t>(value.month()),    value.day, value.hour, value.minute,
+            value.second, static_cast<int32_t>(value.microsecond)};
+}
+
+std::u16string_view general_format(WsMaskKind kind) {
+    return kind == WS_MASK_DATE ? u"yyyy/mm/dd" : kind == WS_MASK_TIME ? u"hh:mm:ss" : u"yyyy/mm/dd hh:mm:ss";
+}
+
+class DateMask : public PlaceMask {
+public:
+    DateMask(ShrDateFormat format, WsMaskKind kind) : format_(std::move(format)), kind_(kind) {
+        add_items(format_.sections.front());
+    }
+
+    bool has_fields() const { return !fields_.empty(); }
+
+    // The mask's own order of day and month goes before the usual one.
+    std::u16string entry_for(std::u16string_view value) const override {
+        WsMaskEntry typed = {empty_entry()};
+        for (const char16_t unit : value)
+            type(typed, unit);
+        if (typed.text == value || at_rest(typed.text) == value)
+            return typed.text;
+        const ShrMomentKind kind = kind_ == WS_MASK_DATE   ? SHR_DATE
+                                   : kind_ == WS_MASK_TIME ? SHR_TIME
+                                                           : SHR_DATETIME;
+        const std::optional<ShrDateTime> parsed = shr_datetime_parse_ex(value, kind);
+        return parsed ? write(parts_of(*parsed)) : typed.text;
+    }
+
+    std::u16string at_rest(const std::u16string& entry) const override {
+        const std::optional<ShrDateTime> value = moment(read(entry));
+        return value ? shr_format_apply_date(format_, value) : entry;
+    }
+
+    std::optional<WsMaskValue> value(const std::u16string& entry) const override {
+        return moment(read(entry));
+    }
+
+    WsMaskEntry spin(const WsMaskEntry& entry, int32_t by, const WsMaskRange& range) const override {
+        const auto at_caret =
+            std::ranges::find_if(fields_, [&](const Field& field) { return entry.caret <= field.place.to; });
+        const Field& field = at_caret == fields_.end() ? fields_.back() : *at_caret;
+        Parts parts = read(entry.text);
+        if (moment(parts)) {
+            const int32_t count = MOST[field.part] - LEAST[field.part] + 1;
+            const int64_t stepped = parts[field.part] - LEAST[field.part] + int64_t{by} * field.unit;
+            parts[field.part] = LEAST[field.part] + static_cast<int32_t>((stepped % count + count) % count);
+            while (!moment(parts) && parts[DAY] > 1)
+                parts[DAY] = field.part == DAY && by > 0 ? 1 : parts[DAY] - 1;
+        } else {
+            parts = read(write(parts_of(shr_datetime_now())));
+        }
+        if (const Parts least = read(entry_for(range.least)); !range.least.empty() && moment(least))
+            parts = std::max(parts, least);
+        if (const Parts most = read(entry_for(range.most)); !range.most.empty() && moment(most))
+            parts = std::min(parts, most);
+        return {write(parts), entry.caret};
+    }
+
+private:
+    struct Field {
+        Part part;
+        WsTextRange place;
+        int32_t unit = 1; // what its last digit counts
+    };
+
+    void add_field(Part part, size_t digits) {
+        fields_.push_back({part, {size(), size() + digits}});
+        for (size_t missing = digits; part == FRACTION && missing < FRACTION_DIGITS; missing++)
+            fields_.back().unit *= 10;
+        for (size_t digit = 0; digit < digits; digit++)
+            add(DIGIT, u'0');
+    }
+
+    void add_keyword(std::u16string_view keyword) {
+        const WsMaskKind kind = shr_names_equal(keyword, u"general") ? kind_
+                                : shr_names_equal(keyword, u"time")  ? WS_MASK_TIME
+                                                                     : WS_MASK_DATE;
+        add_items(shr_format_compile_date(general_format(kind))->sections.front());
+    }
+
+    void add_items(const ShrFormatSection& items) {
+        for (size_t index = 0; index < items.size(); index++) {
+            const ShrFormatItem& item = items[index];
+            const size_t letters = item.text.size();
+            switch (item.symbol) {
+            case u'y': add_field(YEAR, letters > 2 ? 4 : 2); break;
+            case u'm': add_field(shr_format_is_minute(items, index) ? MINUTE : MONTH, 2); break;
+            case u'd':
+                if (letters <= 2)
+                    add_field(DAY, 2);
+                break;
+            case u'h': add_field(HOUR, 2); break;
+            case u's': add_field(SECOND, 2); break;
+            case u'f': add_field(FRACTION, std::min(letters, FRACTION_DIGITS)); break;
+            case u'[': add_keyword(item.text); break;
+            case 0:
+                for (const char16_t unit : item.text)
+                    add(LITERAL, unit);
+                break;
+            }
+        }
+    }
+
+    void cut_short(std::u16string& entry, size_t caret, size_t end) const override {
+        for (const Field& field : fields_) {
+            if (field.place.from <= caret && field.place.to == end && field.part != FRACTION) {
+                entry.erase(caret, end - caret);
+                entry.insert(field.place.from, end - caret, u'0');
+            }
+        }
+    }
+
+    Parts read(const std::u16string& entry) const {
+        Parts parts = LEAST;
+        parts[YEAR] = UNNAMED_YEAR;
+        for (const auto& [part, place, unit] : fields_) {
+            parts[part] =
+                static_cast<int32_t>(shr_text_to_longlong(entry.substr(place.from, place.length()))) * unit;
+            if (part == YEAR && place.length() == 2)
+                parts[YEAR] = FIRST_SHORT_YEAR + (parts[YEAR] + 100 - FIRST_SHORT_YEAR % 100) % 100;
+        }
+        return parts;
+    }
+
+    std::u16string write(const Parts& parts) const {
+        std::u16string entry = empty_entry();
+        for (const auto& [part, place, unit] : fields_) {
+            int32_t number = parts[part] / unit;
+            for (size_t digit = place.to; digit > place.from; number /= 10)
+                entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
+        }
+        return entry;
+    }
+
+    std::optional<ShrDateTime> moment(Parts parts) const {
+        if (kind_ == WS_MASK_DATE)
+            std::fill(parts.begin() + HOUR, parts.end(), 0);
+        if (kind_ == WS_MASK_TIME)
+            std::fill(parts.begin(), parts.begin() + HOUR, 0);
+        else if (!shr_date_is_valid(parts[YEAR], parts[MONTH], parts[DAY]))
+            return std::nullopt;
+        if (!shr_time_is_valid(parts[HOUR], parts[MINUTE], parts[SECOND], parts[FRACTION]))
+            return std::nullopt;
+        return shr_datetime_set(parts[YEAR], parts[MONTH], parts[DAY], parts[HOUR], parts[MINUTE],
+                                parts[SECOND], parts[FRACTION]);
+    }
+
+    const ShrDateFormat format_;
+    const WsMaskKind kind_;
+    std::vector<Field> fields_;
+};
+
+} // namespace
+
+std::unique_ptr<WsMask> ws_text_mask(std::u16string_view mask) {
+    auto made = std::make_unique<PlaceMask>();
+    for (size_t at = 0; at < mask.size(); at++) {
+        if (PLACE_SYMBOLS.find(mask[at]) != PLACE_SYMBOLS.npos)
+            made->add(shr_lower_ascii(mask[at]), u' ');
+        else if (mask[at] != u'\\' || ++at < mask.size())
+            made->add(LITERAL, mask[at]);
+        else
+            return nullptr;
+    }
+    return made;
+}
+
+std::unique_ptr<WsMask> ws_date_mask(std::u16string_view mask, WsMaskKind kind) {
+    const bool general = mask.empty() || shr_names_equal(mask, u"[general]");
+    std::optional<ShrDateFormat> format = shr_format_compile_date(general ? general_format(kind) : mask);
+    if (!format || format->sections.empty())
+        return nullptr;
+    auto made = std::make_unique<DateMask>(std::move(*format), kind);
+    return made->has_fields() ? std::move(made) : nullptr;
+}
+
+std::u16string ws_mask_value_text(const WsMaskValue& value, WsMaskKind kind) {
+    if (const auto* text = std::get_if<std::u16string>(&value))
+        return *text;
+    // The fraction keeps the text from looking like the entry of a mask with another order.
+    const auto format =
+        shr_format_compile_date(kind == WS_MASK_TIME ? u"hh:mm:ss.ffffff" : u"yyyy-mm-dd hh:mm:ss.ffffff");
+    return shr_format_apply_date(*format, std::get<ShrDateTime>(value));
+}

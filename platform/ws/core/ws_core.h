@@ -1,0 +1,96 @@
+// What the files of the core call in each other. ws_state.h tells which of these need the lock.
+#pragma once
+
+#include "ws/core/ws_state.h"
+#include "ws/ws_input.h"
+#include "ws/ws_paint.h"
+
+// --- Classes and life --------------------------------------------------------------------------------------
+
+std::shared_ptr<WsClass> ws_class_record(std::u16string_view name); // under the lock
+
+// Takes a window out of the tree, its queue and the table of handles. The caller lets go of the result only
+// after the lock.
+std::unique_ptr<WsWindowRecord> ws_remove_window(WsWindowRecord& window);
+
+// --- The tree ----------------------------------------------------------------------------------------------
+
+std::vector<WsWindowRecord*>& ws_siblings(const WsWindowRecord& window); // It is one of them.
+WsWindowRecord& ws_root(WsWindowRecord& window);
+bool ws_lies_in(const WsWindowRecord* window, const WsWindowRecord* ancestor); // or is that window
+bool ws_is_within(WsWindow window, WsWindow ancestor);                         // the same
+bool ws_takes_input(WsWindow window); // Neither it nor an ancestor is disabled.
+
+// Puts a window behind a sibling, or where one of WS_TO_... says, and tells whether the order has changed.
+bool ws_restack(WsWindowRecord& window, WsWindow behind);
+
+// --- Places ------------------------------------------------------------------------------------------------
+
+WsRect ws_screen_rect(const WsWindowRecord& window);
+WsRect ws_screen_client(const WsWindowRecord& window);
+
+WsRect ws_within_limits(const WsRect& rect);             // cut to the range of 16 bits
+WsRect ws_ask_client_area(WsWindow window, WsSize size); // by WM_NCCALCSIZE
+void ws_send_move(WsWindow window);
+void ws_send_size(WsWindow window);
+
+WsWindowRecord* ws_top_level_at(WsPoint point);
+
+// The enabled windows that hold a point of the screen, in the order in which they are asked for a click.
+std::vector<WsWindow> ws_windows_at(const WsWindowRecord* top_level, WsPoint point);
+
+struct WsHitWindow {
+    WsWindow window = 0;
+    int32_t part = HTNOWHERE;
+};
+WsHitWindow ws_hit_test(std::span<const WsWindow> candidates, WsPoint point);
+
+// --- Focus and input ---------------------------------------------------------------------------------------
+
+enum class WsActivation { Asked, Clicked, Forced }; // Only the last can't be refused.
+void ws_activate(WsWindow window, WsActivation how);
+void ws_give_way(); // The thread's active window is so no longer, unless the foreground is still the
+                    // thread's.
+
+// A window that is hidden, minimised or ending gives up capture, focus and activation.
+void ws_withdraw(WsWindow window);
+
+// Under the lock.
+void ws_queue_input(WsQueue& queue, WsInput input);
+void ws_queue_errand(WsQueue& queue, std::function<void()> errand);
+void ws_forget_captor(WsWindow window);
+
+// Not under the lock: procedures may run.
+bool ws_find_input(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out);
+void ws_set_hovered(WsHitWindow place); // The pointer is there now, or over none of the thread's windows.
+
+// What a key types on an American keyboard.
+std::u16string ws_american_text(uint32_t key, WsModifiers modifiers);
+
+// --- Painting ----------------------------------------------------------------------------------------------
+
+// `area` is on the screen, and the flags are RDW_ERASE, RDW_FRAME and those for children.
+void ws_make_invalid(WsWindowRecord& window, const WsRegion& area, uint32_t flags);
+constexpr uint32_t WS_REDRAW_ALL = RDW_ERASE | RDW_FRAME | RDW_ALLCHILDREN;
+
+void ws_expose(WsWindowRecord& window); // All that shows in its rectangle becomes invalid.
+
+// Not under the lock: frames are painted on the way.
+bool ws_find_paint(WsQueue& queue, const WsFilter& filter, WsMessage* out);
+bool ws_needs_paint(WsQueue& queue); // under the lock
+
+void ws_prepare_paint(WsWindow window); // It sends WM_NCPAINT and WM_ERASEBKGND where they are due.
+
+// Prints what the PRF_... flags name, with the DC's origin at the client area.
+void ws_print_parts(WsWindow window, WsDc dc, uint32_t flags, const std::function<void()>& print_client);
+void ws_default_print(WsWindow window, WsDc dc, uint32_t flags);
+
+// --- Time --------------------------------------------------------------------------------------------------
+
+void ws_stop_clock(bool stopped);
+void ws_advance_clock(uint32_t ms);
+
+// Under the lock.
+bool ws_find_tick(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out);
+uint32_t ws_ms_to_next_tick(WsQueue& queue);
+WsTimerProc ws_timer_procedure(const WsQueue& queue, const WsMessage& tick);

@@ -1,0 +1,242 @@
+// Who gets the input: activation, focus and capture. Each is changed before anybody is told, so that a
+// procedure that changes it again has the last word.
+#include "ws/core/ws_core.h"
+#include "ws/screen/ws_compositor.h"
+
+namespace {
+
+using Record = WsWindowRecord;
+
+WsWindow if_alive(WsWindow window) {
+    return ws_is_window(window) ? window : 0;
+}
+
+// A child with a caption looks active while the focus is in it. Sheets hear of that from their client.
+void tell_captions(WsWindow inside, WsWindow outside, bool active) {
+    for (WsWindow each = inside; ws_style(each) & WS_CHILD && !ws_is_within(outside, each);
+         each = ws_parent(each)) {
+        if ((ws_style(each) & WS_CAPTION) == WS_CAPTION && !(ws_ex_style(each) & WS_EX_MDICHILD))
+            ws_send(each, WM_NCACTIVATE, active, outside);
+    }
+}
+
+void move_focus(WsWindow window) {
+    WsQueue& queue = ws_own_queue();
+    const WsWindow before = ws_focus();
+    if (before == window)
+        return;
+    queue.focus = window;
+    ws_with(window, [](Record& record) {
+        if (ws_root(record).handle == ws_shared().foreground)
+            ws_shared().keyboard = record.handle;
+    });
+    ws_invalidate_frame(before);
+    ws_send(before, WM_KILLFOCUS, window);
+    tell_captions(before, ws_focus(), false);
+    if (queue.focus != window)
+        return;
+    tell_captions(window, before, true);
+    ws_invalidate_frame(window);
+    if (queue.focus == window)
+        ws_send(window, WM_SETFOCUS, before);
+}
+
+void make_foreground(Record& window) {
+    WsShared& shared = ws_shared();
+    const Record* before = ws_find_window(shared.foreground);
+    if (before && before->queue != window.queue)
+        ws_queue_errand(*before->queue, ws_give_way);
+    if (before != &window)
+        shared.keyboard = window.handle;
+    shared.foreground = window.handle;
+    ws_restack(window, WS_TO_TOP);
+
+    // Were the desktop's own report sent back to it, two windows could pass the focus to and fro for ever.
+    if (window.displayed && window.size_state != WsSizeState::Minimized &&
+        shared.desktop_focus != window.handle) {
+        shared.desktop_focus = 0;
+        ws_display()->activate(window.handle);
+    }
+}
+
+bool is_going(const Record* window) {
+    return window && (window->ending || is_going(ws_find_window(window->owner)));
+}
+
+// The window to activate in place of this one: its owner, or else the highest that can be.
+WsWindow successor(const Record& window) {
+    const auto fits = [&](const Record* other) {
+        return other && other != &window && other->has(WS_VISIBLE) &&
+               !other->has(WS_DISABLED | WS_MINIMIZE) && !other->has_ex(WS_EX_NOACTIVATE) &&
+               !is_going(other) && other->owner != window.handle;
+    };
+    if (fits(ws_find_window(window.owner)))
+        return window.owner;
+    const auto found = std::ranges::find_if(ws_shared().top_levels, fits);
+    return found == ws_shared().top_levels.end() ? 0 : (*found)->handle;
+}
+
+} // namespace
+
+// --- Activation --------------------------------------------------------------------------------------------
+
+void ws_activate(WsWindow window, WsActivation how) {
+    if (window && (!ws_is_window(window) || ws_ex_style(window) & WS_EX_NOACTIVATE))
+        return;
+    if (window && !ws_is_own(window)) {
+        ws_with(window, [=](Record& record) {
+            make_foreground(record);
+            ws_queue_errand(*record.queue, [=] { ws_activate(window, how); });
+        });
+        return;
+    }
+    WsQueue& queue = ws_own_queue();
+    const WsWindow before = ws_active_window();
+    if (before == window) {
+        ws_with(window, make_foreground);
+        return;
+    }
+    if (before && !ws_send(before, WM_NCACTIVATE, false, window) && how != WsActivation::Forced &&
+        ws_is_window(before))
+        return;
+
+    queue.active = window;
+    ws_with(window, make_foreground);
+    if (!ws_is_within(ws_capture(), window))
+        ws_cancel_capture();
+    ws_send(before, WM_ACTIVATE, ws_pack(WA_INACTIVE, ws_is_minimized(before)), window);
+    if (queue.active == window)
+        ws_send(window, WM_NCACTIVATE, true, before);
+    if (queue.active == window)
+        ws_send(window, WM_ACTIVATE,
+                ws_pack(how == WsActivation::Clicked ? WA_CLICKACTIVE : WA_ACTIVE, ws_is_minimized(window)),
+                before);
+    if (queue.active == window && !ws_is_within(ws_focus(), window))
+        move_focus(ws_is_minimized(window) ? 0 : if_alive(window));
+}
+
+void ws_give_way() {
+    if (!ws_is_own(ws_foreground_window()))
+        ws_activate(0, WsActivation::Forced);
+}
+
+void ws_withdraw(WsWindow window) {
+    if (ws_is_within(ws_capture(), window))
+        ws_cancel_capture();
+    if (ws_active_window() == window) {
+        const WsWindow next = ws_with(window, successor);
+        if (!ws_is_own(next))
+            ws_activate(0, WsActivation::Forced);
+        ws_activate(next, WsActivation::Forced);
+    }
+    if (ws_is_within(ws_focus(), window)) {
+        const WsWindow parent = ws_style(window) & WS_CHILD ? ws_parent(window) : 0;
+        move_focus(ws_is_own(parent) ? parent : 0);
+    }
+    const auto lock = ws_lock();
+    if (ws_shared().foreground == window)
+        ws_shared().foreground = ws_shared().keyboard = ws_shared().desktop_focus = 0;
+}
+
+WsWindow ws_active_window() {
+    return if_alive(ws_own_queue().active);
+}
+
+WsWindow ws_set_active_window(WsWindow window) {
+    const WsWindow before = ws_active_window();
+    if (!window || (ws_is_own(window) && !(ws_style(window) & WS_CHILD)))
+        ws_activate(window, WsActivation::Asked);
+    return before;
+}
+
+WsWindow ws_foreground_window() {
+    const auto lock = ws_lock();
+    return if_alive(ws_shared().foreground);
+}
+
+bool ws_set_foreground_window(WsWindow window) {
+    const WsWindow top = ws_top_level(window);
+    if (top)
+        ws_activate(top, WsActivation::Asked);
+    return top && ws_foreground_window() == top;
+}
+
+// --- Focus -------------------------------------------------------------------------------------------------
+
+WsWindow ws_focus() {
+    return if_alive(ws_own_queue().focus);
+}
+
+WsWindow ws_set_focus(WsWindow window) {
+    const WsWindow before = ws_focus();
+    if (window && (!ws_is_own(window) || !ws_takes_input(window)))
+        return 0;
+    const WsWindow top = ws_top_level(window);
+    if (top && top != ws_active_window() && !(ws_ex_style(top) & WS_EX_NOACTIVATE)) {
+        ws_activate(top, WsActivation::Asked);
+        if (!ws_is_window(window) || (ws_is_own(top) && ws_active_window() != top))
+            return 0;
+    }
+    move_focus(window);
+    return before;
+}
+
+void ws_set_caret_rect(WsWindow window, const WsRect& rect) {
+    ws_with(window, [&](Record& record) {
+        if (const Record& top = ws_root(record); top.displayed)
+            ws_display()->set_caret(top.handle, rect.moved(ws_screen_client(record).origin()));
+    });
+}
+
+// --- Capture and cursor ------------------------------------------------------------------------------------
+
+void ws_forget_captor(WsWindow window) {
+    if (!window || ws_shared().captor != window)
+        return;
+    ws_shared().captor = 0;
+    if (WsDisplay* display = ws_display())
+        display->hold_pointer(false);
+}
+
+WsWindow ws_capture() {
+    return if_alive(ws_own_queue().capture);
+}
+
+WsWindow ws_set_capture(WsWindow window) {
+    const WsWindow before = ws_capture();
+    if (window == before || (window && !ws_is_own(window)))
+        return before;
+    ws_own_queue().capture = window;
+    auto lock = ws_lock();
+    if (!window)
+        ws_forget_captor(before);
+    else if (!std::exchange(ws_shared().captor, window) && ws_display())
+        ws_display()->hold_pointer(true);
+    lock.unlock();
+    ws_send(before, WM_CAPTURECHANGED, 0, window);
+    return before;
+}
+
+void ws_release_capture() {
+    ws_set_capture(0);
+}
+
+void ws_cancel_capture() {
+    const WsWindow window = ws_capture();
+    ws_send(window, WM_CANCELMODE);
+    if (ws_capture() == window)
+        ws_release_capture();
+}
+
+WsCursor ws_cursor() {
+    const auto lock = ws_lock();
+    return ws_shared().cursor;
+}
+
+WsCursor ws_set_cursor(WsCursor cursor) {
+    const auto lock = ws_lock();
+    const WsCursor before = std::exchange(ws_shared().cursor, cursor);
+    if (cursor != before && ws_display())
+        ws_display()->set_cursor(ws_cursor_shape(cursor).value_or(WsCursorShape{IDC_ARROW}));
+    return before;
+}

@@ -1,0 +1,334 @@
+// The queues of the threads: giving messages, taking them in their order, and waiting for them.
+#include "ws/core/ws_core.h"
+#include "ws/screen/ws_compositor.h"
+#include "ws/ws_test_door.h"
+
+// --- Queues ------------------------------------------------------------------------------------------------
+
+namespace {
+
+std::mutex state_lock;
+thread_local WsQueue* own_queue = nullptr;
+
+void end_own_queue(void*) {
+    std::vector<std::unique_ptr<WsWindowRecord>> gone;
+    auto lock = ws_lock();
+    while (!own_queue->windows.empty())
+        gone.push_back(ws_remove_window(*own_queue->windows.begin()->second));
+    lock.unlock();
+    gone.clear();
+
+    lock.lock();
+    for (const std::shared_ptr<WsSent>& sent : own_queue->sent)
+        sent->answered.set();
+    own_queue = nullptr;
+    ws_shared().queues.erase(os_thread_id());
+}
+
+WsQueue& provide_queue(uint32_t thread) {
+    std::unique_ptr<WsQueue>& queue = ws_shared().queues[thread];
+    if (!queue) {
+        queue = std::make_unique<WsQueue>();
+        queue->thread = thread;
+    }
+    return *queue;
+}
+
+} // namespace
+
+std::unique_lock<std::mutex> ws_lock() {
+    return std::unique_lock(state_lock);
+}
+
+WsShared& ws_shared() {
+    static auto& shared = *new WsShared; // Threads may outlive the process's statics.
+    return shared;
+}
+
+WsQueue& ws_own_queue() {
+    if (!own_queue) {
+        const auto lock = ws_lock();
+        own_queue = &provide_queue(os_thread_id());
+        os_at_thread_end(end_own_queue, nullptr);
+    }
+    return *own_queue;
+}
+
+// The thread waits for its creator to see to the queue, or it could end before that and leave one behind.
+uint32_t ws_thread_start(std::function<void()> body) {
+    const auto gate = std::make_shared<std::mutex>();
+    const std::lock_guard closed(*gate);
+    const uint32_t thread = os_thread_start([gate, body = std::move(body)] {
+        { const std::lock_guard open(*gate); }
+        ws_own_queue();
+        body();
+    });
+    if (thread != OS_NO_THREAD) {
+        const auto lock = ws_lock();
+        provide_queue(thread);
+    }
+    return thread;
+}
+
+uint32_t ws_register_message(std::u16string_view name) {
+    constexpr uint32_t FIRST = 0xC000;
+    constexpr uint32_t END = 0x10000;
+    static auto& names = *new std::vector<std::u16string>;
+    const auto lock = ws_lock();
+    const uint32_t number = FIRST + static_cast<uint32_t>(std::ranges::find(names, name) - names.begin());
+    if (number == END)
+        return 0;
+    if (number == FIRST + names.size())
+        names.emplace_back(name);
+    return number;
+}
+
+// --- Giving ------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool append(WsQueue& queue, WsMessage message) {
+    message.time = ws_tick_ms();
+    message.point = ws_shared().pointer;
+    queue.posted.push_back(message);
+    queue.news.set();
+    return true;
+}
+
+intptr_t call_procedure(const WsMessage& message) {
+    auto lock = ws_lock();
+    const WsWindowRecord* window = ws_find_window(message.window);
+    if (!window || window->queue != own_queue)
+        return 0;
+    const WsWindowProc procedure = window->procedure;
+    const auto watcher = ws_shared().watcher;
+    lock.unlock();
+    if (watcher)
+        (*watcher)(message);
+    return procedure(message.window, message.number, message.wparam, message.lparam);
+}
+
+// False when there was none.
+bool handle_one_sent(WsQueue& queue) {
+    auto lock = ws_lock();
+    if (queue.sent.empty())
+        return false;
+    const std::shared_ptr<WsSent> sent = std::move(queue.sent.front());
+    queue.sent.pop_front();
+    lock.unlock();
+    sent->answer = call_procedure(sent->message);
+    sent->answered.set();
+    return true;
+}
+
+bool is_broadcast(WsWindow window) {
+    return window == WS_BROADCAST || window == static_cast<WsWindow>(-1);
+}
+
+void handle_sent(WsQueue& queue) {
+    while (handle_one_sent(queue)) {
+    }
+}
+
+} // namespace
+
+bool ws_post(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    if (!window)
+        return ws_post_thread(ws_own_queue().thread, number, wparam, lparam);
+    const auto lock = ws_lock();
+    if (is_broadcast(window)) {
+        for (const WsWindowRecord* each : ws_shared().top_levels)
+            append(*each->queue, {each->handle, number, wparam, lparam});
+        return true;
+    }
+    const WsWindowRecord* record = ws_find_window(window);
+    return record && append(*record->queue, {window, number, wparam, lparam});
+}
+
+bool ws_post_thread(uint32_t thread, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    const auto lock = ws_lock();
+    const auto found = ws_shared().queues.find(thread);
+    return found != ws_shared().queues.end() && append(*found->second, {0, number, wparam, lparam});
+}
+
+void ws_post_quit(int32_t exit_code) {
+    WsQueue& queue = ws_own_queue();
+    const auto lock = ws_lock();
+    queue.quit = exit_code;
+}
+
+intptr_t ws_send(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    if (is_broadcast(window)) {
+        for (const WsWindow each : ws_children(0))
+            ws_send(each, number, wparam, lparam);
+        return 0;
+    }
+    const WsMessage message = {window, number, wparam, lparam};
+    auto lock = ws_lock();
+    const WsWindowRecord* record = ws_find_window(window);
+    if (!record || record->queue == own_queue) {
+        lock.unlock();
+        return call_procedure(message);
+    }
+    const auto sent = std::make_shared<WsSent>();
+    sent->message = message;
+    record->queue->sent.push_back(sent);
+    record->queue->news.set();
+    lock.unlock();
+    return ws_wait(&sent->answered, WsWake::OnEvent) == WsWoken::Event ? sent->answer : 0;
+}
+
+// --- Taking ------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool find_posted(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out) {
+    const auto found = std::ranges::find_if(queue.posted, [&](const WsMessage& message) {
+        return ws_passes(filter, message.window, message.number);
+    });
+    if (found == queue.posted.end())
+        return false;
+    *out = *found;
+    if (peek == WsPeek::Remove)
+        queue.posted.erase(found);
+    return true;
+}
+
+bool find_quit(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out) {
+    if (!queue.quit || !ws_passes(filter, 0, WM_QUIT))
+        return false;
+    *out = {0, WM_QUIT, static_cast<uintptr_t>(*queue.quit), 0, ws_tick_ms(), ws_shared().pointer};
+    if (peek == WsPeek::Remove)
+        queue.quit.reset();
+    return true;
+}
+
+bool find_message(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out) {
+    const auto find_given = [&] {
+        const auto lock = ws_lock();
+        return find_posted(queue, filter, peek, out) || find_quit(queue, filter, peek, out);
+    };
+    // Looking for input runs procedures, and what they post must not be left behind.
+    if (find_given() || ws_find_input(queue, filter, peek, out) || find_given() ||
+        ws_find_paint(queue, filter, out))
+        return true;
+    const auto lock = ws_lock();
+    return ws_find_tick(queue, filter, peek, out);
+}
+
+// How long the thread may sleep before there is something to retrieve.
+uint32_t ms_to_next_message(WsQueue& queue) {
+    const auto lock = ws_lock();
+    const bool ready = !queue.posted.empty() || queue.quit || !queue.input.empty() || ws_needs_paint(queue);
+    return ready ? 0 : ws_ms_to_next_tick(queue);
+}
+
+void flush_if_painted(WsQueue& queue) {
+    auto lock = ws_lock();
+    if (!ws_display() || ws_needs_paint(queue))
+        return;
+    lock.unlock();
+    ws_flush();
+}
+
+bool retrieve(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out) {
+    const bool found = find_message(queue, filter, peek, out);
+    flush_if_painted(queue);
+    if (found && peek == WsPeek::Remove)
+        queue.message_point = out->point;
+    return found;
+}
+
+bool is_handled(const WsQueue& queue, const WsMessage& message) {
+    return queue.handled && message.number != WM_QUIT && (*queue.handled)(message);
+}
+
+bool run_loop(WsQueue& queue, const std::function<bool()>& done) {
+    OsEvent* const news[] = {&queue.news};
+    for (handle_sent(queue); !done(); handle_sent(queue)) {
+        if (WsMessage message; retrieve(queue, {}, WsPeek::Remove, &message)) {
+            if (message.number == WM_QUIT) {
+                ws_post_quit(static_cast<int32_t>(message.wparam));
+                return false;
+            }
+            if (!is_handled(queue, message)) {
+                ws_translate(message);
+                ws_dispatch(message);
+            }
+        } else if (!done()) { // Looking for a message runs procedures too.
+            const WsIdleLoop idle = ws_idle_loop();
+            if (idle == WsIdleLoop::GivesUp)
+                return false;
+            if (idle == WsIdleLoop::Waits && os_wait(news, ms_to_next_message(queue)) == OS_WAIT_FAILED)
+                return false;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+bool ws_peek(WsMessage* out, WsPeek peek, const WsFilter& filter) {
+    WsQueue& queue = ws_own_queue();
+    handle_sent(queue);
+    while (retrieve(queue, filter, peek, out)) {
+        if (peek == WsPeek::Keep || !is_handled(queue, *out))
+            return true;
+    }
+    return false;
+}
+
+intptr_t ws_dispatch(const WsMessage& message) {
+    if (message.number == WM_PAINT && !message.wparam && ws_is_own(message.window))
+        ws_prepare_paint(message.window);
+    if (message.number != WM_TIMER)
+        return call_procedure(message);
+
+    const WsQueue& queue = ws_own_queue();
+    auto lock = ws_lock();
+    const WsTimerProc procedure = ws_timer_procedure(queue, message);
+    lock.unlock();
+    if (!procedure)
+        return call_procedure(message);
+    procedure(message.window, WM_TIMER, static_cast<uint32_t>(message.wparam), message.time);
+    return 0;
+}
+
+WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms) {
+    WsQueue& queue = ws_own_queue();
+    OsEvent* const events[] = {&queue.news, event};
+    const uint32_t start = os_tick_ms();
+    for (;;) {
+        handle_sent(queue);
+        flush_if_painted(queue);
+        if (event && event->take())
+            return WsWoken::Event;
+        const uint32_t quiet = wake == WsWake::OnEventOrMessage ? ms_to_next_message(queue) : OS_FOREVER;
+        if (quiet == 0)
+            return WsWoken::Message;
+        // A test that stands in for the user takes its next step.
+        if (wake == WsWake::OnEventOrMessage && ms == OS_FOREVER && WsTestDoor::is_open() &&
+            ws_idle_loop() == WsIdleLoop::GoesOn)
+            return WsWoken::Message;
+        const uint32_t waited = ms == OS_FOREVER ? 0 : os_tick_ms() - start;
+        if (waited >= ms)
+            return WsWoken::Timeout;
+        const int32_t woken = os_wait(std::span(events, event ? 2 : 1), std::min(ms - waited, quiet));
+        if (woken == OS_WAIT_FAILED)
+            return WsWoken::Failed;
+        if (woken == 1)
+            return WsWoken::Event;
+    }
+}
+
+bool ws_run_until(const std::function<bool()>& done, const std::function<bool(const WsMessage&)>& handled) {
+    WsQueue& queue = ws_own_queue();
+    // The hook rests once the loop is done, though the loop ends only when a peek inside it has returned.
+    const std::function<bool(const WsMessage&)> hook = [&](const WsMessage& message) {
+        return handled && !done() && handled(message);
+    };
+    const auto outer = std::exchange(queue.handled, &hook);
+    const bool ended = run_loop(queue, done);
+    queue.handled = outer;
+    return ended;
+}

@@ -1,0 +1,151 @@
+// Showing, hiding, minimising and maximising.
+#include "ws/core/ws_core.h"
+#include "ws/screen/ws_compositor.h"
+
+namespace {
+
+using Record = WsWindowRecord;
+using enum WsSizeState;
+
+WsSizeState state_of_style(const Record& window) {
+    return window.has(WS_MINIMIZE) ? Minimized : window.has(WS_MAXIMIZE) ? Maximized : Normal;
+}
+
+WsSizeState state_for(const Record& window, uint32_t command) {
+    const WsSizeState restored =
+        window.size_state == Minimized && window.restores_to_maximized ? Maximized : Normal;
+    switch (command) {
+    case SW_HIDE: return window.size_state;
+    case SW_SHOWMINIMIZED:
+    case SW_MINIMIZE: return Minimized;
+    case SW_MAXIMIZE: return Maximized;
+    case SW_RESTORE: return restored;
+    case SW_SHOW:
+    case SW_SHOWNA: return state_of_style(window);
+    default: return window.has(WS_VISIBLE) ? restored : state_of_style(window);
+    }
+}
+
+// A top-level window goes out of sight. Children fill rows from the bottom of their parent.
+WsRect minimized_rect(const Record& window) {
+    constexpr WsPoint OUT_OF_SIGHT = {-32000, -32000};
+    if (!window.parent)
+        return WsRect::at(OUT_OF_SIGHT, WS_MINIMIZED_SIZE);
+    const WsSize room = window.parent->client.size();
+    const int32_t columns = std::max(room.width / WS_MINIMIZED_SIZE.width, 1);
+    for (int32_t index = 0;; index++) {
+        const WsRect place = WsRect::at({index % columns * WS_MINIMIZED_SIZE.width,
+                                         room.height - (index / columns + 1) * WS_MINIMIZED_SIZE.height},
+                                        WS_MINIMIZED_SIZE);
+        const auto takes_it = [&](const Record* other) {
+            return other != &window && other->has(WS_VISIBLE) && other->size_state == Minimized &&
+                   other->rect.intersects(place);
+        };
+        if (std::ranges::none_of(window.parent->children, takes_it))
+            return place;
+    }
+}
+
+// Gives the rectangle that belongs to the new state.
+WsRect enter_state(WsWindow window, WsSizeState state) {
+    const WsMinMax limits = state == Maximized ? ws_min_max(window) : WsMinMax{};
+    return ws_with(window, [&](Record& record) {
+        record.restores_to_maximized = state == Minimized && record.size_state == Maximized;
+        record.size_state = state;
+        record.style &= ~(WS_MINIMIZE | WS_MAXIMIZE);
+        if (state == Normal)
+            return record.normal_rect;
+        record.style |= state == Minimized ? WS_MINIMIZE : WS_MAXIMIZE;
+        return state == Minimized ? minimized_rect(record) : WsRect::at(limits.max_position, limits.max_size);
+    });
+}
+
+uint32_t rank_flags(const Record& window, uint32_t command) {
+    const bool quiet =
+        command == SW_HIDE || command == SW_SHOWNOACTIVATE || command == SW_SHOWNA || command == SW_MINIMIZE;
+    if (!window.parent)
+        return !quiet ? 0 : SWP_NOACTIVATE | (window.has(WS_VISIBLE) ? SWP_NOZORDER : 0);
+    if (window.has_ex(WS_EX_MDICHILD) && !quiet)
+        return 0;
+    return SWP_NOACTIVATE | (command == SW_MAXIMIZE ? 0 : SWP_NOZORDER);
+}
+
+} // namespace
+
+bool ws_show_window(WsWindow window, uint32_t command) {
+    const bool was_visible = ws_style(window) & WS_VISIBLE;
+    const bool show = command != SW_HIDE;
+    if (!was_visible && !show)
+        return false;
+    const WsSizeState before = ws_with(window, &Record::size_state);
+    const WsSizeState state =
+        ws_with(window, [=](const Record& record) { return state_for(record, command); });
+    if (before == Minimized && state != Minimized && !ws_send(window, WM_QUERYOPEN))
+        return was_visible;
+    if (show != was_visible)
+        ws_send(window, WM_SHOWWINDOW, show);
+
+    const uint32_t flags = (show ? SWP_SHOWWINDOW : SWP_HIDEWINDOW) |
+                           ws_with(window, [=](const Record& record) { return rank_flags(record, command); });
+    if (state == before) {
+        ws_set_window_pos(window, WS_TO_TOP, {}, flags | SWP_NOMOVE | SWP_NOSIZE);
+        return was_visible;
+    }
+    ws_set_window_pos(window, WS_TO_TOP, enter_state(window, state),
+                      flags | SWP_FRAMECHANGED | SWP_STATECHANGED | SWP_NOCOPYBITS);
+    if (state == Minimized && !(ws_style(window) & WS_CHILD))
+        ws_withdraw(window);
+    return was_visible;
+}
+
+bool ws_is_visible(WsWindow window) {
+    return ws_with(window, [](const Record& record) {
+        const Record* each = &record;
+        while (each && each->has(WS_VISIBLE))
+            each = each->parent;
+        return !each;
+    });
+}
+
+bool ws_is_minimized(WsWindow window) {
+    return ws_style(window) & WS_MINIMIZE;
+}
+
+bool ws_is_maximized(WsWindow window) {
+    return ws_style(window) & WS_MAXIMIZE;
+}
+
+WsRect ws_normal_rect(WsWindow window) {
+    return ws_with(window, &Record::normal_rect);
+}
+
+bool ws_set_normal_rect(WsWindow window, const WsRect& rect) {
+    if (ws_with(window, &Record::size_state) == Normal)
+        return ws_move_window(window, rect);
+    return ws_store(window, &Record::normal_rect, ws_within_limits(rect));
+}
+
+bool ws_set_window_opacity(WsWindow window, uint8_t opacity) {
+    return ws_with(window, [=](Record& record) {
+        record.opacity = opacity;
+        ws_tell_display(record);
+        return true;
+    });
+}
+
+uint8_t ws_window_opacity(WsWindow window) {
+    return ws_with(window, &Record::opacity);
+}
+
+bool ws_animate_window(WsWindow window, WsAnimation animation) {
+    if (!ws_store(window, &Record::animation, animation))
+        return false;
+    ws_show_window(window, animation.flags & AW_HIDE       ? SW_HIDE
+                           : animation.flags & AW_ACTIVATE ? SW_SHOW
+                                                           : SW_SHOWNA);
+    return true;
+}
+
+WsAnimation ws_last_animation(WsWindow window) {
+    return ws_with(window, &Record::animation);
+}

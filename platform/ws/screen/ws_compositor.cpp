@@ -1,0 +1,223 @@
+#include "ws/screen/ws_compositor.h"
+
+#include "ws/core/ws_core.h"
+#include "ws/graphics/ws_graphics.h"
+#include "ws/screen/ws_memory_screen.h"
+#include "ws/ws_clipboard.h"
+#include "ws/ws_screen.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+using Record = WsWindowRecord;
+
+// It is under the layer's lock.
+struct Screen {
+    std::shared_ptr<WsDisplay> own; // Once open, it stays for the life of the process.
+    std::shared_ptr<WsDisplay> substitute;
+    bool is_desktop = false;
+    bool has_warned = false;
+    std::vector<WsWindow> order; // as the display has the windows, from the bottom up
+
+    const std::shared_ptr<WsDisplay>& current() const { return substitute ? substitute : own; }
+};
+
+Screen& screen() {
+    static auto& the_screen = *new Screen; // Threads may outlive the process's statics.
+    return the_screen;
+}
+
+bool names_a_desktop() {
+    const char* name = std::getenv("DISPLAY");
+    return name && *name;
+}
+
+void open_own_display() {
+    WsGraphics* graphics = names_a_desktop() ? ws_graphics() : nullptr;
+    std::shared_ptr<WsDisplay> desktop = graphics ? graphics->open_desktop(ws_display_events()) : nullptr;
+    const auto lock = ws_lock();
+    screen().is_desktop = desktop != nullptr;
+    screen().own = desktop ? desktop : std::make_shared<WsMemoryScreen>();
+}
+
+// Opens the display, and gives the lock under which it is called.
+std::unique_lock<std::mutex> lock_display() {
+    ws_open_display();
+    return ws_lock();
+}
+
+WsDisplayRole role_of(const Record& window) {
+    if (window.has_ex(WS_EX_LAYERED) && window.has_ex(WS_EX_TRANSPARENT))
+        return WsDisplayRole::Overlay;
+    if (window.has_ex(WS_EX_NOACTIVATE))
+        return WsDisplayRole::Passive;
+    return window.owner || window.has_ex(WS_EX_TOOLWINDOW) ? WsDisplayRole::Owned : WsDisplayRole::Main;
+}
+
+WsDisplayWindow state_of(const Record& window) {
+    const bool minimized = window.size_state == WsSizeState::Minimized;
+    const WsRect rect = !minimized         ? window.rect
+                        : window.displayed ? window.displayed->rect
+                                           : window.normal_rect;
+    const bool sizable = window.has(WS_THICKFRAME) && !window.limits.max_track_size.empty();
+    return {rect,
+            window.title,
+            role_of(window),
+            window.owner,
+            sizable ? window.limits.min_track_size : rect.size(),
+            sizable ? window.limits.max_track_size : rect.size(),
+            window.has_ex(WS_EX_LAYERED) ? window.opacity : WS_OPAQUE,
+            window.has_ex(WS_EX_TOPMOST),
+            minimized};
+}
+
+void fit_surface(Record& window, WsSize size) {
+    const WsPixel blank = ws_pixel(ws_color(COLOR_BTNFACE));
+    const WsPixelLock pixels;
+    if (!window.surface)
+        window.surface = std::make_shared<WsSurface>();
+    if (window.surface->size() != size) {
+        window.surface->resize(size, blank);
+        window.surface->damage(window.surface->bounds());
+    }
+}
+
+void take_off_display(Record& window) {
+    if (!window.displayed)
+        return;
+    ws_display()->hide(window.handle);
+    std::erase(screen().order, window.handle);
+    window.displayed.reset();
+    window.surface.reset();
+}
+
+void warn_once_if_unseen() {
+    if (!screen().substitute && !screen().is_desktop && !std::exchange(screen().has_warned, true))
+        std::fputs("There is no display, so windows aren't visible.\n", stderr);
+}
+
+} // namespace
+
+// --- The display -------------------------------------------------------------------------------------------
+
+void ws_open_display() {
+    static std::once_flag opened;
+    if (const auto lock = ws_lock(); ws_display())
+        return;
+    std::call_once(opened, open_own_display);
+}
+
+WsDisplay* ws_display() {
+    return screen().current().get();
+}
+
+void ws_substitute_display(std::shared_ptr<WsDisplay> display) {
+    const auto lock = ws_lock();
+    WsShared& shared = ws_shared();
+    for (Record* window : shared.top_levels)
+        take_off_display(*window);
+    screen().substitute = std::move(display);
+    shared.foreground = shared.keyboard = shared.captor = shared.cursor = 0;
+    shared.pointer = {};
+    shared.keys.reset();
+}
+
+void ws_tell_display(Record& window) {
+    if (window.parent || !window.has(WS_VISIBLE) || window.rect.empty() || !ws_display())
+        return take_off_display(window);
+    const WsDisplayWindow state = state_of(window);
+    fit_surface(window, state.rect.size());
+    if (window.displayed == state)
+        return;
+    ws_display()->show(window.handle, state);
+    if (std::exchange(window.displayed, state))
+        return;
+    warn_once_if_unseen();
+    screen().order.push_back(window.handle);
+    ws_tell_display_order();
+    ws_tell_display_icon(window);
+    ws_expose(window);
+}
+
+// A display can only raise. The lowest windows stay as long as they are in order, and the rest are raised.
+void ws_tell_display_order() {
+    const std::vector<WsWindow> before = std::exchange(screen().order, {});
+    auto next = before.begin();
+    const std::vector<Record*>& all = ws_shared().top_levels;
+    for (auto each = all.rbegin(); each != all.rend(); ++each) {
+        if (!(*each)->displayed)
+            continue;
+        next = std::find(next, before.end(), (*each)->handle);
+        if (next == before.end())
+            ws_display()->raise((*each)->handle);
+        screen().order.push_back((*each)->handle);
+    }
+}
+
+void ws_tell_display_icon(const Record& window) {
+    const WsIcon icon = window.big_icon     ? window.big_icon
+                        : window.small_icon ? window.small_icon
+                                            : window.type->icon;
+    if (icon && window.displayed)
+        ws_display()->set_icon(window.handle, ws_icon_image(icon, WS_ICON_SIZE));
+}
+
+void ws_flush() {
+    const auto lock = ws_lock();
+    for (const Record* window : ws_shared().top_levels) {
+        // Another thread's picture may be half painted; that thread will show it.
+        if (!window->displayed || (window->queue->may_need_paint && window->queue->thread != os_thread_id()))
+            continue;
+        const WsPixelLock pixels;
+        if (const WsRect part = window->surface->take_damage(); !part.empty())
+            ws_display()->present(window->handle, *window->surface, part);
+    }
+}
+
+// --- What others ask of it ---------------------------------------------------------------------------------
+
+WsSize ws_screen_size() {
+    const auto lock = lock_display();
+    return ws_display()->screen_size();
+}
+
+WsRect ws_work_area() {
+    const auto lock = lock_display();
+    return ws_display()->work_area();
+}
+
+bool ws_user_is_present() {
+    const auto lock = lock_display();
+    return screen().substitute || screen().is_desktop;
+}
+
+void ws_beep() {
+    const auto lock = lock_display();
+    ws_display()->beep();
+}
+
+std::u16string ws_clipboard_text() {
+    auto lock = lock_display();
+    const std::shared_ptr<WsDisplay> display = screen().current();
+    lock.unlock();
+    std::u16string text;
+    for (const char16_t unit : display->clipboard_text()) {
+        if (unit == u'\n' && !text.ends_with(u'\r'))
+            text += u'\r';
+        text += unit;
+    }
+    return text;
+}
+
+void ws_set_clipboard_text(std::u16string_view text) {
+    std::u16string plain;
+    for (const char16_t unit : text) {
+        if (unit == u'\n' && plain.ends_with(u'\r'))
+            plain.pop_back();
+        plain += unit;
+    }
+    const auto lock = lock_display();
+    ws_display()->set_clipboard_text(plain);
+}

@@ -1,0 +1,24 @@
+// The layer's side of the border to the display: it keeps the display up to date with the top-level windows,
+// and turns what the display reports into input. For the folders core and screen alone.
+#pragma once
+
+#include "ws/core/ws_state.h"
+
+// Not under the lock. The first call opens the desktop, or else the screen in memory.
+void ws_open_display();
+
+// The rest of this group needs the lock.
+WsDisplay* ws_display();                      // null until it is open
+void ws_tell_display(WsWindowRecord& window); // of whatever has changed; nothing for a child
+void ws_tell_display_order();
+void ws_tell_display_icon(const WsWindowRecord& window);
+
+// While a test's display stands in, it has all the windows. Null ends that.
+void ws_substitute_display(std::shared_ptr<WsDisplay> display);
+
+WsDisplayEvents& ws_display_events();
+void ws_forget_click(); // The next click is a first one.
+
+// What becomes of a modal loop that has nothing to do.
+enum class WsIdleLoop { Waits, GoesOn, GivesUp };
+WsIdleLoop ws_idle_loop();

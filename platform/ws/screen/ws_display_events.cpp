@@ -1,0 +1,250 @@
+// What a display reports, turned into input for the thread that it concerns.
+#include "ws/core/ws_core.h"
+#include "ws/screen/ws_compositor.h"
+#include "ws/ws_screen.h"
+
+#include <cstdlib>
+
+namespace {
+
+using Kind = WsInput::Kind;
+
+WsQueue* queue_of(WsWindow window) {
+    const WsWindowRecord* record = ws_find_window(window);
+    return record ? record->queue : nullptr;
+}
+
+WsQueue* queue_of_thread(uint32_t thread) {
+    const auto found = ws_shared().queues.find(thread);
+    return found == ws_shared().queues.end() ? nullptr : found->second.get();
+}
+
+void run_in_thread_of(WsWindow window, std::function<void()> errand) {
+    if (WsQueue* queue = queue_of(window))
+        ws_queue_errand(*queue, std::move(errand));
+}
+
+void note(WsModifiers modifiers) {
+    auto& keys = ws_shared().keys;
+    keys[VK_SHIFT] = modifiers.shift;
+    keys[VK_CONTROL] = modifiers.control;
+    keys[VK_MENU] = modifiers.alt;
+}
+
+bool any_button_is_down() {
+    const auto& keys = ws_shared().keys;
+    return keys[VK_LBUTTON] || keys[VK_RBUTTON] || keys[VK_MBUTTON];
+}
+
+void queue_for_keyboard(WsInput input) {
+    WsQueue* queue = queue_of(ws_shared().keyboard);
+    if (!queue)
+        queue = queue_of(ws_shared().foreground);
+    if (queue)
+        ws_queue_input(*queue, std::move(input));
+}
+
+// A window that a modal one has disabled passes the keys on to that.
+void accept_desktop_focus(WsWindow window) {
+    for (const WsWindow other : ws_children(0)) {
+        if (!ws_is_enabled(window) && ws_is_enabled(other) && ws_is_visible(other) && ws_is_own(other) &&
+            !(ws_ex_style(other) & WS_EX_NOACTIVATE))
+            window = other;
+    }
+    if (ws_is_visible(window) && window != ws_active_window())
+        ws_activate(window, WsActivation::Forced);
+}
+
+// Its members are under the layer's lock.
+class Events final : public WsDisplayEvents {
+public:
+    void pointer_moved(WsWindow window, WsPoint point, WsModifiers modifiers) override {
+        const auto lock = ws_lock();
+        queue_for_pointer({.kind = Kind::Move}, window, point, modifiers);
+    }
+
+    void button_changed(WsWindow window, WsPoint point, WsButton button, bool down,
+                        WsModifiers modifiers) override {
+        const auto lock = ws_lock();
+        const uint32_t key = button == WsButton::Left    ? VK_LBUTTON
+                             : button == WsButton::Right ? VK_RBUTTON
+                                                         : VK_MBUTTON;
+        queue_for_pointer({.kind = Kind::Button,
+                           .code = key,
+                           .down = down,
+                           .repeated = down && is_second_click(key, point)},
+                          window, point, modifiers);
+    }
+
+    void wheel_turned(WsWindow window, WsPoint point, int32_t distance, WsModifiers modifiers) override {
+        const auto lock = ws_lock();
+        queue_for_pointer({.kind = Kind::Wheel, .distance = distance}, window, point, modifiers);
+    }
+
+    void pointer_left() override {
+        const auto lock = ws_lock();
+        if (!any_button_is_down())
+            hand_pointer_to(nullptr);
+    }
+
+    void key_changed(uint32_t key, bool down, std::u16string_view text, WsModifiers modifiers) override {
+        if (key >= WS_KEY_COUNT)
+            return;
+        const auto lock = ws_lock();
+        const bool repeated = down && ws_shared().keys[key];
+        note(modifiers);
+        ws_shared().keys[key] = down;
+        queue_for_keyboard({.kind = Kind::Key,
+                            .code = key,
+                            .down = down,
+                            .repeated = repeated,
+                            .text = std::u16string(text)});
+    }
+
+    void text_entered(std::u16string_view text) override {
+        const auto lock = ws_lock();
+        for (const char16_t unit : text)
+            queue_for_keyboard({.kind = Kind::Character, .code = unit});
+    }
+
+    void focus_changed(WsWindow window) override {
+        const auto lock = ws_lock();
+        WsShared& shared = ws_shared();
+        shared.desktop_focus = window;
+        if (window == shared.foreground)
+            return;
+        if (queue_of(window) != queue_of(shared.foreground))
+            run_in_thread_of(shared.foreground, ws_give_way);
+        shared.foreground = shared.keyboard = window;
+        if (!window)
+            shared.keys.reset(); // Their release will go to another program.
+        run_in_thread_of(window, [=] {
+            if (ws_foreground_window() == window)
+                accept_desktop_focus(window);
+        });
+    }
+
+    void window_moved(WsWindow window, const WsRect& rect) override {
+        const auto lock = ws_lock();
+        run_in_thread_of(window, [=] {
+            // The display is not to be told what it has said itself: the window may have moved on since.
+            const bool follows = ws_with(window, [&](WsWindowRecord& record) {
+                if (!record.displayed || record.displayed->minimized)
+                    return false;
+                record.displayed->rect = rect;
+                return true;
+            });
+            if (follows)
+                ws_move_window(window, rect);
+        });
+    }
+
+    void window_minimized(WsWindow window, bool minimized) override {
+        const auto lock = ws_lock();
+        run_in_thread_of(window, [=] {
+            if (ws_is_visible(window) && ws_is_minimized(window) != minimized)
+                ws_show_window(window, minimized ? SW_MINIMIZE : SW_RESTORE);
+        });
+    }
+
+    void close_requested(WsWindow window) override {
+        const auto lock = ws_lock();
+        run_in_thread_of(window, [=] {
+            if (ws_is_enabled(window))
+                ws_post(window, WM_SYSCOMMAND, SC_CLOSE);
+        });
+    }
+
+    void display_lost() override {
+        const auto lock = ws_lock();
+        for (const auto& [thread, queue] : ws_shared().queues) {
+            if (std::ranges::any_of(queue->windows,
+                                    [](const auto& each) { return each.second->displayed.has_value(); }))
+                ws_queue_errand(*queue, end_session);
+        }
+    }
+
+    void forget_click() { first_click.reset(); }
+
+private:
+    struct Click {
+        uint32_t key;
+        WsPoint point;
+        uint32_t time;
+    };
+
+    static void end_session() {
+        for (const WsWindow window : ws_thread_windows(os_thread_id()))
+            ws_send(window, WM_ENDSESSION, true);
+        ws_post_quit(0);
+    }
+
+    bool is_second_click(uint32_t key, WsPoint point) {
+        const uint32_t time = ws_tick_ms();
+        const std::optional<Click> first = std::exchange(first_click, Click{key, point, time});
+        if (!first || first->key != key || time - first->time > WS_DOUBLE_CLICK_MS ||
+            std::max(std::abs(point.x - first->point.x), std::abs(point.y - first->point.y)) >
+                WS_DRAG_DISTANCE)
+            return false;
+        first_click.reset();
+        return true;
+    }
+
+    void hand_pointer_to(const WsQueue* queue) {
+        WsQueue* before =
+            queue_of_thread(std::exchange(pointer_thread, queue ? queue->thread : OS_NO_THREAD));
+        if (before && before != queue)
+            ws_queue_errand(*before, [] { ws_set_hovered({}); });
+    }
+
+    // While a button is down the mouse stays with its thread, which may be about to take the capture.
+    void queue_for_pointer(WsInput input, WsWindow window, WsPoint point, WsModifiers modifiers) {
+        const WsWindowRecord* top = ws_find_window(window);
+        if (top && !top->rect.contains(point))
+            top = ws_top_level_at(point);
+        WsQueue* queue = queue_of(ws_shared().captor);
+        if (!queue && any_button_is_down())
+            queue = queue_of_thread(pointer_thread);
+        if (!queue && top) {
+            const std::vector<WsWindow> under = ws_windows_at(top, point);
+            queue = under.empty() ? top->queue : queue_of(under.front());
+        }
+
+        note(modifiers);
+        ws_shared().pointer = point;
+        if (input.kind == Kind::Button)
+            ws_shared().keys[input.code] = input.down;
+        input.under = top ? top->handle : 0;
+        hand_pointer_to(queue);
+        if (queue)
+            ws_queue_input(*queue, std::move(input));
+    }
+
+    uint32_t pointer_thread = OS_NO_THREAD;
+    std::optional<Click> first_click;
+};
+
+constinit Events events;
+
+} // namespace
+
+WsDisplayEvents& ws_display_events() {
+    return events;
+}
+
+void ws_forget_click() {
+    const auto lock = ws_lock();
+    events.forget_click();
+}
+
+bool ws_begin_desktop_drag(WsWindow window, WsHit part) {
+    const bool begun = ws_with(window, [=](const WsWindowRecord& record) {
+        if (!record.displayed || !ws_display()->begin_drag(window, part, ws_shared().pointer))
+            return false;
+        ws_shared().keys[VK_LBUTTON] = false;
+        return true;
+    });
+    if (begun)
+        ws_set_key_down(VK_LBUTTON, false);
+    return begun;
+}

@@ -1,0 +1,46 @@
+// The display that nobody sees: it keeps the windows' pictures, and composes them when it is asked to. It has
+// no lock of its own; the layer's guards it.
+#pragma once
+
+#include "ws/screen/ws_display.h"
+
+class WsMemoryScreen final : public WsDisplay {
+public:
+    static constexpr WsSize SIZE = {1280, 1024};
+
+    WsSurface compose(const WsRect& part) const;
+    uint32_t beeps() const { return beeps_; }
+
+    WsSize screen_size() override { return SIZE; }
+    WsRect work_area() override { return WsRect::of(SIZE); }
+
+    void show(WsWindow window, const WsDisplayWindow& state) override;
+    void hide(WsWindow window) override;
+    void raise(WsWindow window) override;
+    void present(WsWindow window, const WsSurface& picture, const WsRect& part) override;
+
+    std::u16string clipboard_text() override;
+    void set_clipboard_text(std::u16string_view text) override;
+    void beep() override { beeps_++; }
+
+    void activate(WsWindow) override {}
+    void set_icon(WsWindow, const WsSurface&) override {}
+    void set_cursor(const WsCursorShape&) override {}
+    void hold_pointer(bool) override {}
+    bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }
+    void set_caret(WsWindow, const WsRect&) override {}
+
+private:
+    struct Shown {
+        WsWindow window;
+        WsDisplayWindow state;
+        WsSurface picture = {};
+    };
+
+    bool is_put_away(WsWindow window) const;
+
+    std::vector<Shown> shown_; // from the bottom up
+    uint32_t beeps_ = 0;
+    std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.
+    std::u16string clipboard_;
+};

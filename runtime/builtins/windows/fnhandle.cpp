@@ -1,0 +1,26 @@
+#include "classes/queries/obclassinfo.h"
+#include "engine/calls/fncall.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "kx_trace.h"
+#include "numbers/classes.h"
+
+static intptr_t handle_of(COB_THIS* ctx, OB_OBJECT* object, bool previous) {
+    const FN_TASKINFO* task = ctx->taskinfo;
+    if (!object || !task)
+        return 0;
+    switch (ob_get_obinst_system_class(ctx, object)) {
+    case classes::application: return ws_address(previous ? task->previous_instance : task->start_instance);
+    case classes::menu: return KX_NOT_BUILT(ctx, "the handle of a menu", 0);
+    case classes::rowboardchild: return KX_NOT_BUILT(ctx, "the handle of a child Rowboard", 0);
+    case classes::datastore: return 0;
+    }
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, object);
+    return ctl ? ctl->hwnd : 0;
+}
+
+uint32_t fnHandle(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [ctx](OB_OBJECT* object, std::optional<bool> previous) {
+        return FnLongPtr{handle_of(ctx, object, previous.value_or(false))};
+    });
+}

@@ -1,0 +1,11 @@
+#include "controls/lists/fnlist.h"
+
+#include "kx_trace.h"
+
+[[gnu::weak]] void FN_DropDownSetWidth(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("the width of a dropped list");
+}
+
+[[gnu::weak]] void FN_ListBoxSetHorizontalExtent(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("the width of a list");
+}

@@ -1,0 +1,7 @@
+#include "controls/tabs/fntab.h"
+
+#include "kx_trace.h"
+
+[[gnu::weak]] void FN_TabInsertPage(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("tab pages");
+}

@@ -1,0 +1,115 @@
+// From a descriptor to a live control, and back. Whoever creates a control then registers it
+// (FN_ActObjRegister) and subclasses it. A window object does all that by itself, inside WM_CREATE.
+#pragma once
+
+#include "host/descriptors/fnclassdata.h"
+
+#include <optional>
+
+// --- Creation ----------------------------------------------------------------------------------------------
+
+// Makes the window and gives it its resources and contents. False when a class that needs a window got none.
+KX_API bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent);
+
+// Describes the controls of a window, user object or tab, and with a parent creates them there. When one
+// fails, nothing is left of any.
+KX_API std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, WsWindow parent);
+
+// The field that lists the controls of such a class.
+std::optional<uint32_t> FN_ControlArrayField(uint16_t class_id);
+
+// What a window's decorations add to its size: as applications reckon them, and as they are on this screen.
+// A stored size has the first, so that it means the same client area everywhere.
+KX_API WsSize FN_NormalizeWindowSize(uint32_t style, uint32_t ex_style, bool has_menu);
+WsSize FN_AdjustWindowSize(uint32_t style, uint32_t ex_style, bool has_menu);
+
+// The size on this screen of a window with that stored size.
+WsSize FN_RealWindowSize(WsSize stored, uint32_t style, uint32_t ex_style, bool has_menu);
+
+// --- Set-up ------------------------------------------------------------------------------------------------
+
+// FN_CtlCreate calls the first, and that the others.
+void FN_CtlInit(FN_CTLDATA& ctl);
+void FN_MonthCalInit(FN_CTLDATA& ctl);
+void FN_DatePickerInit(FN_CTLDATA& ctl);
+
+// Each makes its resources anew from the descriptor, and hands them to the window.
+KX_API void FN_CtlResCreate(FN_CTLDATA& ctl);
+void FN_CtlResCreateBrush(FN_CTLDATA& ctl);
+void FN_CtlResCreateCursor(FN_CTLDATA& ctl);
+void FN_CtlResCreateFont(FN_CTLDATA& ctl, bool redraw);
+void FN_CtlResLoadIcons(FN_CTLDATA& ctl);
+KX_API void FN_CtlResFree(FN_CTLDATA& ctl);
+
+// Each sends one setting of the class data to the window.
+void FN_CtlApplyLimit(FN_CTLDATA& ctl);
+void FN_CtlApplyTabStops(FN_CTLDATA& ctl);
+void FN_CtlApplyCalendarColors(FN_CTLDATA& ctl);
+void FN_DatePickerApplyFormat(FN_CTLDATA& ctl);
+void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it.
+void FN_MonthCalAutoSize(FN_CTLDATA& ctl);
+
+// Selects the item with that text, or else the first that begins with it.
+void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text);
+
+// Both install the font of a date picker's calendar. The second first gives up a character set that the face
+// doesn't have.
+void FN_DatePickerCalendarFont(FN_CTLDATA& ctl);
+void FN_DatePickerCalendarFace(FN_CTLDATA& ctl);
+
+// --- What the set-up leaves in the class extension ---------------------------------------------------------
+
+// Picture lists.
+struct FN_LIST_PICTURES {
+    WsOwned images;
+    WsSize size;
+};
+
+// List views and trees, by their LVSIL_... or TVSIL_... number.
+struct FN_VIEW_PICTURES {
+    WsOwned images[3];
+};
+
+struct FN_USER_OBJECT_STATE {
+    bool is_tab_page = false;
+    bool has_controls = false; // A page that is made on demand has none until it is shown.
+};
+
+// A control with a transparent back colour paints its background with a brush of what lies behind it.
+struct FN_BACKDROP {
+    WsOwned brush;
+    WsOwned list_brush; // A drop-down list has a second one for all but its edit.
+    bool edit_is_asking = false;
+};
+
+// The procedures that a drop-down list's parts had before the engine's.
+struct FN_DROP_DOWN_PROCEDURES {
+    WsWindowProc edit = nullptr;
+    WsWindowProc list = nullptr;
+};
+
+// --- Life --------------------------------------------------------------------------------------------------
+
+// These put the engine's window procedure for the class in the place of the window's own, and that one back.
+void FN_CtlSubclass(FN_CTLDATA& ctl);
+void FN_CtlUnsubclass(FN_CTLDATA& ctl);
+
+// Ends what a descriptor has, but not its window. A listed one goes through FN_ActObjRelease instead.
+KX_API void FN_CtlFree(FN_CTLDATA& ctl);
+
+// Destroys the windows of controls that aren't listed, and frees them and their children.
+KX_API void FN_CtlFreeAll(FN_CTLLIST controls);
+
+// Paints the control now, and has its parent repaint what shows it through.
+bool FN_CtlRedrawNotify(WsWindow window);
+
+void FN_CtlSetRedrawChildren(FN_CTLDATA& ctl, bool on); // It reaches the visible ones.
+bool FN_IsNativeUserObject(FN_CTLDATA& ctl);            // Its class comes from an extension module.
+WsWindow FN_FindChildByClass(WsWindow parent, std::u16string_view class_name);
+
+// --- Colours -----------------------------------------------------------------------------------------------
+// Both set the DC's colours and give the brush for the background; 0 leaves that to default processing.
+
+// The answer to WM_CTLCOLOR.... `own` is a drop-down list that answers for its parts, and else 0.
+WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc, uint32_t message);
+KX_API WsBrush FN_CtlColor(FN_CTLDATA& ctl, WsDc dc);

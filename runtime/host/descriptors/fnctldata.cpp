@@ -1,0 +1,232 @@
+// Making and refreshing descriptors, and the readers that the fillers share.
+#include "builtins/values/fnunits.h"
+#include "classes/instances/obcreate.h"
+#include "classes/queries/obclassinfo.h"
+#include "controls/drawn/fnowner.h"
+#include "host/descriptors/fnfillers.h"
+#include "host/run/fntask.h"
+#include "shr/files/shr_cut.h"
+#include "ws/ws_border.h"
+
+#include <algorithm>
+
+namespace {
+
+struct Filler {
+    uint16_t class_id;
+    void (*fill)(FN_CTLDATA&);
+};
+
+constexpr Filler FILLERS[] = {
+    {classes::userobject, FN_FieldGetUserObject},
+    {classes::window, FN_FieldGetWindow},
+    {classes::rowboard, FN_FieldGetRB},
+    {classes::datastore, FN_FieldGetDS},
+    {classes::picture, FN_FieldGetPicture},
+    {classes::picturehyperlink, FN_FieldGetPicture},
+    {classes::statictext, FN_FieldGetStaticText},
+    {classes::statichyperlink, FN_FieldGetStaticText},
+    {classes::checkbox, FN_FieldGetCheckBox},
+    {classes::commandbutton, FN_FieldGetCommandButton},
+    {classes::dropdownlistbox, FN_FieldGetDropDownListBox},
+    {classes::dropdownpicturelistbox, FN_FieldGetDropDownListBox},
+    {classes::graph, FN_FieldGetGraph},
+    {classes::groupbox, FN_FieldGetGroupBox},
+    {classes::hprogressbar, FN_FieldGetHProgressBar},
+    {classes::hscrollbar, FN_FieldGetHScrollBar},
+    {classes::htrackbar, FN_FieldGetHTrackBar},
+    {classes::line, FN_FieldGetLine},
+    {classes::listbox, FN_FieldGetListBox},
+    {classes::picturelistbox, FN_FieldGetListBox},
+    {classes::listview, FN_FieldGetListView},
+    {classes::mdiclient, FN_FieldGetMDIClient},
+    {classes::multilineedit, FN_FieldGetMultiLineEdit},
+    {classes::oval, FN_FieldGetOval},
+    {classes::olecontrol, FN_FieldGetOleControl},
+    {classes::olecustomcontrol, FN_FieldGetOleControl},
+    {classes::radiobutton, FN_FieldGetRadioButton},
+    {classes::rectangle, FN_FieldGetRectangle},
+    {classes::richtextedit, FN_FieldGetRichTextEdit},
+    {classes::roundrectangle, FN_FieldGetRoundRectangle},
+    {classes::singlelineedit, FN_FieldGetSingleLineEdit},
+    {classes::tab, FN_FieldGetTab},
+    {classes::treeview, FN_FieldGetTreeView},
+    {classes::vprogressbar, FN_FieldGetVProgressBar},
+    {classes::vscrollbar, FN_FieldGetVScrollBar},
+    {classes::vtrackbar, FN_FieldGetVTrackBar},
+    {classes::editmask, FN_FieldGetEditMask},
+    {classes::picturebutton, FN_FieldGetPictureButton},
+    {classes::monthcalendar, FN_FieldGetMonthCalendar},
+    {classes::animation, FN_FieldGetAnimation},
+    {classes::inkedit, FN_FieldGetInkEdit},
+    {classes::inkpicture, FN_FieldGetInkPicture},
+    {classes::datepicker, FN_FieldGetDatePicker},
+};
+
+// The eight fields of a font, counted from the first.
+enum FontField : uint32_t { SIZE, WEIGHT, CHARSET, PITCH, FAMILY, FACE, ITALIC, UNDERLINE };
+
+uint8_t pitch_and_family(enums::fontpitch pitch, enums::fontfamily family) {
+    constexpr uint32_t FAMILY_SHIFT = 4;
+    return (pitch <= enums::fontpitch::variable ? static_cast<uint8_t>(pitch) : 0) |
+           (family <= enums::fontfamily::decorative ? static_cast<uint8_t>(family) << FAMILY_SHIFT : 0);
+}
+
+// The field is left with the units that its pixels give.
+int32_t read_pixels(const FN_FIELDS& fields, uint32_t field, FN_CONVERSION there, FN_CONVERSION back) {
+    const int32_t units = fields.integer(field);
+    const int32_t pixels = FN_ConvertUnits(units, there);
+    const int32_t rounded = std::clamp<int32_t>(FN_ConvertUnits(pixels, back), INT16_MIN, INT16_MAX);
+    if (rounded != units)
+        fields.set_integer(field, rounded);
+    return pixels;
+}
+
+} // namespace
+
+bool FN_FieldGetDispatch(FN_CTLDATA& ctl) {
+    const Filler* filler = std::ranges::find(FILLERS, ctl.classId, &Filler::class_id);
+    if (filler == std::end(FILLERS))
+        return false;
+    filler->fill(ctl);
+    return true;
+}
+
+FN_CTLREF FN_FieldGetDescriptor(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id) {
+    const auto ctl = std::make_shared<FN_CTLDATA>();
+    ctl->context = ctx;
+    ctl->classId = class_id;
+    ctl->instance = instance;
+    return FN_FieldGetDispatch(*ctl) ? ctl : nullptr;
+}
+
+FN_CTLREF FN_FieldGetCtl(COB_THIS* ctx, OB_OBJECT* instance) {
+    return FN_FieldGetDescriptor(ctx, instance, ob_get_obinst_system_class(ctx, instance));
+}
+
+FN_CTLREF FN_FieldGetUO(COB_THIS* ctx, OB_OBJECT* instance) {
+    return FN_FieldGetDescriptor(ctx, instance, classes::userobject);
+}
+
+FN_CTLREF FN_FieldGetWN(COB_THIS* ctx, OB_OBJECT* instance) {
+    return FN_FieldGetDescriptor(ctx, instance, classes::window);
+}
+
+bool FN_FieldGetRefresh(FN_CTLDATA& ctl) {
+    ctl.classData.renew();
+    return FN_FieldGetDispatch(ctl);
+}
+
+void FN_CtlDataFree(FN_CTLDATA& ctl) {
+    FN_OwnerFree(ctl);
+    ctl.classExt.renew();
+    ctl.classData.renew();
+}
+
+void FN_FieldGetPosition(FN_CTLDATA& ctl, uint32_t x) {
+    const FN_FIELDS fields = ctl.fields();
+    ctl.x = read_pixels(fields, x, FN_X_UNITS_TO_PIXELS, FN_X_PIXELS_TO_UNITS);
+    ctl.y = read_pixels(fields, x + 1, FN_Y_UNITS_TO_PIXELS, FN_Y_PIXELS_TO_UNITS);
+    ctl.width = read_pixels(fields, x + 2, FN_X_UNITS_TO_PIXELS, FN_X_PIXELS_TO_UNITS);
+    ctl.height = read_pixels(fields, x + 3, FN_Y_UNITS_TO_PIXELS, FN_Y_PIXELS_TO_UNITS);
+}
+
+void FN_FieldGetColors(FN_CTLDATA& ctl, uint32_t text_color) {
+    ctl.textColor = ctl.fields().color(text_color);
+    ctl.backColor = ctl.fields().color(text_color + 1);
+}
+
+void FN_FieldGetPointer(FN_CTLDATA& ctl, uint32_t pointer) {
+    ctl.pointerName = ctl.fields().text(pointer);
+}
+
+void FN_FieldGetDragInfo(FN_CTLDATA& ctl) {
+    const FN_FIELDS object = ctl.fields();
+    ctl.dragIcon = object.text(fields::dragobject::dragicon);
+    if (ctl.dragIcon.empty())
+        ctl.dragIcon = u"none!";
+    ctl.dragAuto = object.flag(fields::dragobject::dragauto);
+    ctl.bringToTop = object.flag(fields::dragobject::bringtotop);
+}
+
+std::u16string FN_FieldGetIconName(const FN_FIELDS& fields, uint32_t icon) {
+    const std::u16string name = fields.text(icon);
+    return name.empty() ? u"appicon!" : name;
+}
+
+WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size) {
+    WsLogFont font;
+    font.height = fields.integer(text_size + SIZE);
+    font.weight = fields.integer(text_size + WEIGHT);
+    font.charset = static_cast<uint8_t>(fields.integer(text_size + CHARSET));
+    font.pitch_and_family = pitch_and_family(fields.choice<enums::fontpitch>(text_size + PITCH),
+                                             fields.choice<enums::fontfamily>(text_size + FAMILY));
+    font.set_face(fields.text(text_size + FACE));
+    font.italic = fields.flag(text_size + ITALIC);
+    font.underline = fields.flag(text_size + UNDERLINE);
+    if (font == WsLogFont{}) {
+        font.height = FN_NO_FONT;
+    } else if (font.face().empty()) {
+        font.charset = SHIFTJIS_CHARSET;
+        font.set_face(WS_DEFAULT_FACE);
+    }
+    return font;
+}
+
+WsLogFont FN_FieldGetCalendarFont(const FN_FIELDS& fields, uint32_t text_size) {
+    if (fields.integer(text_size + WEIGHT) == FW_DONTCARE)
+        fields.set_integer(text_size + WEIGHT, FW_NORMAL);
+    return FN_FieldGetFont(fields, text_size);
+}
+
+std::u16string FN_FieldGetAppString(COB_THIS* ctx, uint32_t field) {
+    const FN_TASKINFO* task = ctx->taskinfo;
+    return FN_FIELDS{ctx, task && task->running ? task->application : nullptr}.text(field);
+}
+
+OB_OBJECT* FN_ResetUnnamedObject(COB_THIS* ctx, OB_OBJECT* window) {
+    const FN_FIELDS object = {ctx, window};
+    OB_OBJECT* menu = object.object(fields::window::menuid);
+    if (!menu)
+        return nullptr;
+    const std::u16string name(shr_str_trim(object.text(fields::window::menuname), false));
+    object.set_text(fields::window::menuname, name);
+    if (!name.empty())
+        return menu;
+    ob_destroy_obinst(ctx, menu); // That clears the field too.
+    return nullptr;
+}
+
+// --- FN_FILLER ---------------------------------------------------------------------------------------------
+
+FN_FILLER::FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_t style)
+    : FN_FIELDS(descriptor.fields()), ctl_(descriptor) {
+    using Control = fields::dragobject;
+    ctl_.className = class_name;
+    ctl_.style = style | bits_if(Control::visible, WS_VISIBLE);
+    ctl_.exStyle = 0;
+    FN_FieldGetPosition(ctl_, Control::x);
+    FN_FieldGetDragInfo(ctl_);
+    ctl_.tag = text(Control::tag);
+    if (!ctl_.is(classes::inkedit, classes::inkpicture))
+        ctl_.tabOrder = integer(Control::taborder);
+    if (!ctl_.is(classes::animation))
+        ctl_.transparency = integer(Control::transparency);
+}
+
+void FN_FILLER::apply_border(enums::border kind) const {
+    ctl_.borderKind = kind;
+    ctl_.style = shr_apply_border_style(ctl_.style, static_cast<uint32_t>(kind));
+    ctl_.exStyle = shr_apply_border_exstyle(ctl_.exStyle, static_cast<uint32_t>(kind));
+}
+
+std::vector<int32_t> FN_FILLER::tab_stops(uint32_t field) const {
+    std::vector<int32_t> stops = integers(field);
+    if (stops == std::vector{0})
+        stops.clear();
+    return stops;
+}
+
+FN_PICTURE_SET FN_FILLER::pictures(uint32_t names) const {
+    return {texts(names), {{integer(names + 1), integer(names + 2)}, color(names + 3)}};
+}

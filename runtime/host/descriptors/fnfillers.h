@@ -1,0 +1,108 @@
+// The fillers, one for each family of system classes, and the steps that they share.
+#pragma once
+
+#include "host/descriptors/fnclassdata.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+
+// Runs the filler of the descriptor's class; false when it has none.
+bool FN_FieldGetDispatch(FN_CTLDATA& ctl);
+
+void FN_FieldGetWindow(FN_CTLDATA& ctl);
+void FN_FieldGetUserObject(FN_CTLDATA& ctl);
+void FN_FieldGetMDIClient(FN_CTLDATA& ctl);
+void FN_FieldGetTab(FN_CTLDATA& ctl);
+KX_API void FN_FieldGetRB(FN_CTLDATA& ctl);
+KX_API void FN_FieldGetDS(FN_CTLDATA& ctl);
+
+void FN_FieldGetCheckBox(FN_CTLDATA& ctl);
+void FN_FieldGetRadioButton(FN_CTLDATA& ctl);
+void FN_FieldGetCommandButton(FN_CTLDATA& ctl);
+void FN_FieldGetPictureButton(FN_CTLDATA& ctl);
+void FN_FieldGetGroupBox(FN_CTLDATA& ctl);
+void FN_FieldGetStaticText(FN_CTLDATA& ctl);
+void FN_FieldGetPicture(FN_CTLDATA& ctl);
+void FN_FieldGetAnimation(FN_CTLDATA& ctl);
+
+void FN_FieldGetSingleLineEdit(FN_CTLDATA& ctl);
+void FN_FieldGetMultiLineEdit(FN_CTLDATA& ctl);
+void FN_FieldGetEditMask(FN_CTLDATA& ctl);
+void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl);
+void FN_FieldGetInkEdit(FN_CTLDATA& ctl);
+void FN_FieldGetInkPicture(FN_CTLDATA& ctl);
+
+void FN_FieldGetDropDownListBox(FN_CTLDATA& ctl);
+void FN_FieldGetListBox(FN_CTLDATA& ctl);
+void FN_FieldGetListView(FN_CTLDATA& ctl);
+void FN_FieldGetTreeView(FN_CTLDATA& ctl);
+
+void FN_FieldGetHProgressBar(FN_CTLDATA& ctl);
+void FN_FieldGetVProgressBar(FN_CTLDATA& ctl);
+void FN_FieldGetHScrollBar(FN_CTLDATA& ctl);
+void FN_FieldGetVScrollBar(FN_CTLDATA& ctl);
+void FN_FieldGetHTrackBar(FN_CTLDATA& ctl);
+void FN_FieldGetVTrackBar(FN_CTLDATA& ctl);
+void FN_FieldGetMonthCalendar(FN_CTLDATA& ctl);
+void FN_FieldGetDatePicker(FN_CTLDATA& ctl);
+
+void FN_FieldGetGraph(FN_CTLDATA& ctl);
+void FN_FieldGetOleControl(FN_CTLDATA& ctl);
+void FN_FieldGetLine(FN_CTLDATA& ctl);
+void FN_FieldGetOval(FN_CTLDATA& ctl);
+void FN_FieldGetRectangle(FN_CTLDATA& ctl);
+void FN_FieldGetRoundRectangle(FN_CTLDATA& ctl);
+
+constexpr uint32_t FN_CONTROL_STYLE = WS_CHILD | WS_CLIPSIBLINGS;
+constexpr uint32_t FN_EX_READS_RIGHT = WS_EX_RIGHT | WS_EX_RTLREADING;
+constexpr uint32_t FN_EX_RIGHT_TO_LEFT = FN_EX_READS_RIGHT | WS_EX_LEFTSCROLLBAR;
+
+// The fields of a control, read into its descriptor.
+class FN_FILLER : public FN_FIELDS {
+public:
+    // Reads what every control has: place, drag settings, tab order, tag, visibility and transparency.
+    FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_t style);
+
+    // Reads those of pointer, font, colours, text, enabled state and accelerator that the class has.
+    template <class Class>
+    void read_common() const {
+        if constexpr (requires { Class::pointer; })
+            FN_FieldGetPointer(ctl_, Class::pointer);
+        if constexpr (requires { Class::textsize; })
+            ctl_.logFont = FN_FieldGetFont(*this, Class::textsize);
+        if constexpr (requires { Class::textcolor; })
+            ctl_.textColor = color(Class::textcolor);
+        if constexpr (requires { Class::backcolor; })
+            ctl_.backColor = color(Class::backcolor);
+        if constexpr (requires { Class::text; })
+            ctl_.text = text(Class::text);
+        if constexpr (requires { Class::enabled; })
+            style_unless(Class::enabled, WS_DISABLED);
+        if constexpr (requires { Class::accelerator; })
+            ctl_.accelerator = integer(Class::accelerator);
+        if constexpr (requires { Class::init_imemode; })
+            ctl_.data<FN_INPUT_MODE_DATA>().initial = integer(Class::init_imemode);
+    }
+
+    template <class Class>
+    void read_border(bool resizable = false) const {
+        using enums::border;
+        apply_border(resizable             ? border::resizeborder
+                     : flag(Class::border) ? choice<border>(Class::borderstyle)
+                                           : border::noborder);
+    }
+
+    uint32_t bits_if(uint32_t field, uint32_t bits) const { return flag(field) ? bits : 0; }
+    uint32_t bits_unless(uint32_t field, uint32_t bits) const { return flag(field) ? 0 : bits; }
+    void style_if(uint32_t field, uint32_t bits) const { ctl_.style |= bits_if(field, bits); }
+    void style_unless(uint32_t field, uint32_t bits) const { ctl_.style |= bits_unless(field, bits); }
+    void ex_style_if(uint32_t field, uint32_t bits) const { ctl_.exStyle |= bits_if(field, bits); }
+
+    enums::alignment alignment(uint32_t field) const { return choice_up_to(field, enums::alignment::right); }
+    std::vector<int32_t> tab_stops(uint32_t field) const; // A single 0 stands for none.
+    FN_PICTURE_SET pictures(uint32_t names) const;        // Width, height and mask colour follow the names.
+
+private:
+    void apply_border(enums::border kind) const;
+
+    FN_CTLDATA& ctl_;
+};

@@ -1,0 +1,69 @@
+// What a window object has beside the descriptor that all controls have.
+#pragma once
+
+#include "host/descriptors/fnctldata.h"
+
+// What a window is while it lives. A script declares a type; where it is opened makes it a sheet.
+enum class FN_WNDKIND : uint16_t { Main, Child, Popup, Response, Frame, Sheet, DockingFrame, DockableSheet };
+
+constexpr uint16_t FN_MDI_CLIENT_ID = 2000;
+constexpr uint16_t FN_FIRST_SHEET_ID = 200;
+
+// The messages that the engine's windows send one another.
+enum FN_PRIVATE_MESSAGE : uint32_t {
+    FN_WM_SET_FOCUS = 2048,
+    FN_WM_FIRST_DRAG = 2049, // Drag and drop has four.
+    FN_WM_LAST_DRAG = 2052,
+    FN_WM_POSTED_EVENT = 2053,
+    FN_WM_TAB_INIT = 2057,
+    FN_WM_DESTROY_MENU_BAR = 2058,
+    FN_WM_DESTROY_MENU = 2059,
+    FN_WM_PAINT_BACKGROUND = 2060,
+    FN_WM_REDRAWN = 2061, // A control posts it to its parent; wparam is the control.
+    FN_WM_REFRESH_TRANSPARENT = 2062,
+    FN_WM_DOCK_STATE = 2063,
+    FN_WM_STORE_POSITION = 2064,
+    FN_WM_SHEET_ACTIVATE = 2065,
+};
+
+// It lies in the class extension. What only one part of the system looks at has a record of its own there.
+struct FN_WNDINFO {
+    FN_WNDKIND kind = FN_WNDKIND::Main;
+
+    bool open_pending = false; // from WM_CREATE on, in all but response windows
+    bool in_open_event = false;
+    bool open_complete = false; // Its end may now end a message loop.
+    bool in_close_query = false;
+    bool destroying = false; // It ignores requests to close and to activate.
+
+    WsWindow first_in_ring = 0;
+    WsWindow remembered_control = 0; // It gets the focus back when the window is activated.
+    WsWindow cancel_button = 0;
+    WsWindow declared_default = 0;
+    WsWindow current_default = 0; // It follows the focus among the buttons.
+
+    WsMenu menu = 0; // A sheet's is shown in the frame.
+    OsHandle accelerators = 0;
+    WsMenu window_list_menu = 0;
+    bool setting_menu = false;        // The change of size that this causes fires no event.
+    bool switch_menu_at_once = false; // Otherwise a sheet's activation posts the switch.
+
+    WsWindow tooltip = 0;
+
+    bool is_frame() const { return kind == FN_WNDKIND::Frame || kind == FN_WNDKIND::DockingFrame; }
+    bool is_sheet() const { return kind == FN_WNDKIND::Sheet || kind == FN_WNDKIND::DockableSheet; }
+};
+
+// The creation parameter of a window object.
+struct FN_WINDOW_CREATION {
+    static constexpr int32_t ANY_POSITION = -1;
+
+    FN_CTLREF ctl;
+    WsMenu menu = 0;
+    int32_t window_list_position = ANY_POSITION;
+};
+
+// Null for what is no window object. The record is the descriptor's: hold that across anything that can run
+// a script.
+FN_WNDINFO* FN_WindowInfo(FN_CTLDATA& ctl);
+FN_WNDINFO* FN_ActObjWindowInfo(WsWindow window);

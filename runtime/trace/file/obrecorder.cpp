@@ -1,0 +1,173 @@
+#include "trace/file/obrecorder.h"
+
+#include "groups/loading/obliblist.h"
+#include "os/os_clock.h"
+#include "trace/file/obtraceformat.h"
+
+#include <memory>
+
+namespace {
+
+using enum TraceResult;
+
+// Offsets have 32 bits, so the records end where there is still room for the largest table of groups.
+constexpr uint64_t RECORDS_LIMIT = UINT32_MAX - (uint64_t{64} << 20);
+
+constexpr uint32_t code(TraceResult result) {
+    return static_cast<uint32_t>(result);
+}
+
+constexpr uint32_t bit_of(uint32_t activity) {
+    return 1u << activity % 32;
+}
+
+std::optional<OsClock> clock_of(uint32_t timer) {
+    switch (static_cast<enums::timerkind>(timer <= UINT16_MAX ? timer : 0)) {
+    case enums::timerkind::clock: return OsClock::Steady;
+    case enums::timerkind::process: return OsClock::Process;
+    case enums::timerkind::thread: return OsClock::Thread;
+    default: return std::nullopt;
+    }
+}
+
+struct ObTraceContext : OB_ACTIVITY_TRACE {
+    ObTraceContext(const char16_t* file_name, std::u16string_view application_entry, uint32_t timer)
+        : OB_ACTIVITY_TRACE{bit_of(OB_ACTIVITY_USER)}, clock(clock_of(timer)), file(file_name) {
+        header.magic = OB_TRACE_MAGIC;
+        header.version = OB_TRACE_VERSION;
+        header.application = application_entry.substr(0, application_entry.rfind(u'.'));
+        header.ticks_per_second = clock ? os_clock_frequency(*clock) : 0;
+        header.timer = timer;
+    }
+
+    // It is the traced program's own time, without that of the writing.
+    uint64_t now() const { return clock ? os_clock_read(*clock) - header.time_skew : 0; }
+
+    const std::optional<OsClock> clock;
+    TraceFileHeader header;
+    TraceOutput file;
+};
+
+TraceTables tables_of(COB_THIS* ctx) {
+    TraceTables tables;
+    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
+        if (const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); slot->entry_name) {
+            tables.groups.push_back(
+                {static_cast<uint16_t>(id), static_cast<uint64_t>(slot->modified_time), slot->entry_name});
+        }
+    }
+    for (const OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        if (library->kind != OB_LIBRARY_ENGINE && library->name)
+            tables.libraries.emplace_back(library->name);
+    }
+    return tables;
+}
+
+// A file that has failed gets no tables, and readers refuse it.
+bool finish_file(COB_THIS* ctx) {
+    ctx->trace_on = 0;
+    const std::unique_ptr<ObTraceContext> trace(
+        static_cast<ObTraceContext*>(std::exchange(ctx->trace_ctx, nullptr)));
+    ob_write_trace_tables(trace->file, tables_of(ctx), &trace->header);
+    trace->header.group_max = ctx->group_slots->count;
+    trace->file.rewind();
+    ob_write_trace_header(trace->file, trace->header);
+    return trace->file.close();
+}
+
+uint32_t record(COB_THIS* ctx, OB_ACTIVITY kind, OB_ACTIVITY_SIDE category, const TraceWords& words,
+                const char16_t* text = nullptr) {
+    auto* trace = static_cast<ObTraceContext*>(ctx->trace_ctx);
+    if (!trace)
+        return code(filenotopenerror);
+    const uint64_t time = trace->now();
+    const std::u16string_view units = text ? text : std::u16string_view();
+    const bool fits = trace->file.position() + units.size() * sizeof(char16_t) < RECORDS_LIMIT;
+    if (fits) {
+        ++trace->header.activity_count;
+        ob_write_trace_record(trace->file, kind, category,
+                              trace->header.has_time_stamps() ? std::optional(time) : std::nullopt, words,
+                              units);
+    }
+    if (!fits || trace->file.failed()) [[unlikely]] {
+        finish_file(ctx);
+        return code(filewriteerror);
+    }
+    trace->header.time_skew += trace->now() - time;
+    return code(success);
+}
+
+TraceResult check_between_stretches(const COB_THIS* ctx) {
+    return !ctx->trace_ctx ? filenotopenerror : ctx->trace_on ? tracestartederror : success;
+}
+
+} // namespace
+
+// --- States ------------------------------------------------------------------------------------------------
+
+uint32_t ob_open_trace(COB_THIS* ctx, const char16_t* file_name, uint32_t timer) {
+    if (ctx->flags & OB_FLAG_NO_TRACE)
+        return code(tracegeneralerror);
+    if (ctx->trace_ctx)
+        return code(filealreadyopenerror);
+    auto trace = std::make_unique<ObTraceContext>(file_name ? file_name : u"",
+                                                  ctx->appl_name ? ctx->appl_name : u"", timer);
+    ob_write_trace_header(trace->file, trace->header);
+    trace->file.flush();
+    if (trace->file.failed())
+        return code(fileopenerror);
+    ctx->trace_ctx = trace.release();
+    return code(success);
+}
+
+uint32_t ob_enable_event_trace(COB_THIS* ctx, uint32_t activity) {
+    const TraceResult result = check_between_stretches(ctx);
+    if (result == success)
+        ctx->trace_ctx->activities |=
+            bit_of(activity) | (activity == OB_ACTIVITY_LINE ? bit_of(OB_ACTIVITY_CALL) : 0);
+    return code(result);
+}
+
+uint32_t ob_disable_event_trace(COB_THIS* ctx, uint32_t activity) {
+    const TraceResult result = check_between_stretches(ctx);
+    if (result == success)
+        ctx->trace_ctx->activities &=
+            ~(bit_of(activity) | (activity == OB_ACTIVITY_CALL ? bit_of(OB_ACTIVITY_LINE) : 0));
+    return code(result);
+}
+
+uint32_t ob_begin_trace(COB_THIS* ctx, const char16_t* label) {
+    if (const TraceResult result = check_between_stretches(ctx); result != success)
+        return code(result);
+    ctx->trace_on = 1;
+    return record(ctx, OB_ACTIVITY_BEGIN, OB_ACTIVITY_ENTRY, {}, label);
+}
+
+uint32_t ob_end_trace(COB_THIS* ctx) {
+    if (ctx->trace_ctx && !ctx->trace_on)
+        return code(tracenotstartederror);
+    ctx->trace_on = 0;
+    return record(ctx, OB_ACTIVITY_BEGIN, OB_ACTIVITY_EXIT, {});
+}
+
+uint32_t ob_close_trace(COB_THIS* ctx) {
+    if (!ctx->trace_ctx)
+        return code(filenotopenerror);
+    const bool has_failed = ctx->trace_on && ob_end_trace(ctx) != code(success);
+    return code(!has_failed && finish_file(ctx) ? success : filecloseerror);
+}
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+uint32_t _ob_trace_event(COB_THIS* ctx, OB_ACTIVITY activity, OB_ACTIVITY_SIDE side, uint32_t first,
+                         uint32_t second, uint32_t third) {
+    return record(ctx, activity, side, {first, second, third});
+}
+
+uint32_t ob_trace_error(COB_THIS* ctx, int32_t number, const char16_t* text) {
+    return record(ctx, OB_ACTIVITY_ERROR, OB_ACTIVITY_PASSING, {static_cast<uint32_t>(number)}, text);
+}
+
+uint32_t ob_trace_user(COB_THIS* ctx, int32_t number, const char16_t* text) {
+    return record(ctx, OB_ACTIVITY_USER, OB_ACTIVITY_PASSING, {static_cast<uint32_t>(number)}, text);
+}

@@ -1,0 +1,71 @@
+#include "trace/file/obtracestream.h"
+
+#include "shr/files/shr_file.h"
+
+#include <algorithm>
+
+// --- Output ------------------------------------------------------------------------------------------------
+
+TraceOutput::TraceOutput(std::u16string_view name)
+    : failed_(file_.open(shr_native_path(name), OS_WRITE, OS_NO_ACCESS, OsCreation::Anew) != OsError::None) {}
+
+void TraceOutput::text(std::u16string_view units) {
+    number(static_cast<uint32_t>(units.size()));
+    if (!units.empty())
+        bytes(units.data(), units.size() * sizeof(char16_t));
+}
+
+void TraceOutput::write_through(const void* data, size_t count) {
+    flush();
+    failed_ = failed_ || !file_.write({static_cast<const char*>(data), count});
+    flushed_ += count;
+}
+
+void TraceOutput::flush() {
+    failed_ = failed_ || !file_.write({buffer_.data(), used_});
+    flushed_ += std::exchange(used_, 0);
+}
+
+void TraceOutput::rewind() {
+    flush();
+    failed_ = failed_ || file_.seek(0, OsOrigin::Beginning) != 0;
+    flushed_ = 0;
+}
+
+bool TraceOutput::close() {
+    flush();
+    return file_.close() && !failed_;
+}
+
+// --- Input -------------------------------------------------------------------------------------------------
+
+TraceInput::TraceInput(std::u16string_view name)
+    : failed_(file_.open(shr_native_path(name), OS_READ) != OsError::None),
+      size_(failed_ ? 0 : std::max<int64_t>(file_.size(), 0)), end_(size_) {}
+
+void TraceInput::seek(uint64_t position, uint64_t end) {
+    buffer_.clear();
+    start_ = position;
+    used_ = 0;
+    end_ = std::min(end, size_);
+    failed_ = failed_ || file_.seek(static_cast<int64_t>(position), OsOrigin::Beginning) < 0;
+}
+
+void TraceInput::bytes(void* data, size_t count) {
+    if (has(count) && count > buffer_.size() - used_) {
+        buffer_.erase(0, used_);
+        start_ += std::exchange(used_, 0);
+        failed_ = !file_.read(buffer_, std::max(count, OB_TRACE_BUFFER_SIZE)) || count > buffer_.size();
+    }
+    if (failed_)
+        return;
+    std::memcpy(data, buffer_.data() + used_, count);
+    used_ += count;
+}
+
+std::u16string TraceInput::text() {
+    const uint64_t length = number<uint32_t>();
+    std::u16string units(has(length * sizeof(char16_t)) ? length : 0, 0);
+    bytes(units.data(), units.size() * sizeof(char16_t));
+    return failed_ ? std::u16string() : units;
+}

@@ -1,0 +1,98 @@
+// The functions by which a script traces its own session. They tell every failure by their result.
+#include "engine/calls/fncall.h"
+#include "trace/file/obrecorder.h"
+#include "trace/file/obtraceformat.h"
+
+namespace {
+
+using enum TraceResult;
+using Activity = enums::traceactivity;
+
+TraceResult result_of(uint32_t code) {
+    return static_cast<TraceResult>(code);
+}
+
+uint32_t call_with(COB_THIS* ctx, bool has_right_count, const auto& body) {
+    return has_right_count ? fn_call(ctx, body) : fn_return(ctx, tracegeneralerror);
+}
+
+TraceResult enable_all(COB_THIS* ctx, std::initializer_list<uint32_t> activities) {
+    TraceResult result = success;
+    for (const uint32_t activity : activities)
+        result = result_of(ob_enable_event_trace(ctx, activity));
+    return result;
+}
+
+TraceResult enable(COB_THIS* ctx, Activity activity) {
+    if (activity != Activity::actprofile && activity != Activity::acttrace)
+        return enable_all(ctx, {static_cast<uint32_t>(activity)});
+    if (activity == Activity::acttrace)
+        enable_all(ctx, {OB_ACTIVITY_USER, OB_ACTIVITY_ERROR});
+    return enable_all(ctx, {OB_ACTIVITY_SQL, OB_ACTIVITY_CALL, OB_ACTIVITY_COLLECT, OB_ACTIVITY_CREATE,
+                            OB_ACTIVITY_DESTROY});
+}
+
+// Of the call that begins a stretch only the exit is recorded, and of the one that ends it only the entry.
+// The pseudo routine supplies the other side of each.
+void record_pseudo_routine(COB_THIS* ctx, OB_ACTIVITY_SIDE side) {
+    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
+        ob_trace_call(ctx, side, OB_TRACE_NO_CLASS, OB_TRACE_NO_ROUTINE, 0);
+}
+
+} // namespace
+
+uint32_t FN_OpenTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 2, [&](const char16_t* name, enums::timerkind timer) {
+        return result_of(ob_open_trace(ctx, name, static_cast<uint32_t>(timer)));
+    });
+}
+
+uint32_t FN_CloseTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 0, [&] { return result_of(ob_close_trace(ctx)); });
+}
+
+uint32_t FN_EnableEventTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 1, [&](Activity activity) { return enable(ctx, activity); });
+}
+
+uint32_t FN_DisableEventTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 1, [&](Activity activity) {
+        return result_of(ob_disable_event_trace(ctx, static_cast<uint32_t>(activity)));
+    });
+}
+
+uint32_t FN_BeginTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 1, [&](FnNullable<const char16_t*> label) {
+        const TraceResult result = result_of(ob_begin_trace(ctx, label.value));
+        if (result == success)
+            record_pseudo_routine(ctx, OB_ACTIVITY_ENTRY);
+        return result;
+    });
+}
+
+uint32_t FN_EndTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 0, [&] {
+        record_pseudo_routine(ctx, OB_ACTIVITY_EXIT);
+        return result_of(ob_end_trace(ctx));
+    });
+}
+
+uint32_t FN_TraceUserEvent(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 2, [&](int32_t info, const char16_t* message) {
+        return ob_trace_wants(ctx, OB_ACTIVITY_USER) ? result_of(ob_trace_user(ctx, info, message))
+                                                     : tracegeneralerror;
+    });
+}
+
+uint32_t FN_TraceErrorEvent(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 2, [&](int32_t severity, const char16_t* message) {
+        return ob_trace_wants(ctx, OB_ACTIVITY_ERROR) ? result_of(ob_trace_error(ctx, severity, message))
+                                                      : tracegeneralerror;
+    });
+}
+
+uint32_t FN_DumpTrace(COB_THIS* ctx, uint32_t count) {
+    return call_with(ctx, count == 2, [&](const char16_t* trace_name, const char16_t* text_name) {
+        return result_of(ob_dump_trace(ctx, trace_name, text_name));
+    });
+}

@@ -1,0 +1,171 @@
+// Outside code that drives script objects through native sessions.
+#include "client.h"
+#include "core/context/kxthread.h"
+#include "groups/loading/obcollect.h"
+
+namespace {
+
+using Kind = KXIValueKind;
+constexpr KXRESULT FAIL = KXRESULT_FAIL;
+
+constexpr char WORKER[] = R"(global type n_worker from nonvisualobject
+end type
+type variables
+long width = 3
+date day = 2024-02-29
+n_worker partner
+private long secret
+end variables
+public function long divide (long a, long b); return a / b
+end function
+public subroutine shout (ref string text, string mark); text = Upper(text) + mark
+end subroutine
+public function string day_text (); return String(day, "yyyy-mm-dd")
+end function
+public function long partner_width (); return partner.width
+end function
+public function long total (long numbers[]); return numbers[1] + numbers[2]
+end function
+public function boolean peek (); return FileExists("anything")
+end function
+private subroutine hide ();
+end subroutine
+)";
+
+class NativeInstances : public NativeClient {
+protected:
+    NativeInstances() {
+        open({{u"n_worker.udo", WORKER}});
+        worker = create();
+    }
+
+    Counted<KXIInstance> create() const {
+        return ask(session, &KXISession::CreateInstance, string(u"n_worker").get());
+    }
+    Counted<KXIValue> property(const char16_t* name) const {
+        return ask(worker, &KXIInstance::GetPropertyByName, string(name).get());
+    }
+    static Counted<KXIArgument> pass(const Counted<KXIValue>& value, KXIPassing mode = KXIPassing::ByValue) {
+        return make(CreateKXIArgument, value.get(), mode);
+    }
+
+    // It gives the message of the exception, and leaves the routine's value in `result`.
+    std::string invoke(const char16_t* name, std::initializer_list<Counted<KXIArgument>> arguments = {}) {
+        std::vector<KXIArgument*> list;
+        for (const auto& argument : arguments)
+            list.push_back(argument.get());
+        Counted<KXIException> exception;
+        const KXRESULT outcome =
+            worker->InvokeByName(string(name).get(), list.data(), list.size(), result.receive(),
+                                 exception.receive(), &failing_argument);
+        EXPECT_EQ(outcome, exception ? FAIL : 0);
+        EXPECT_EQ(rt_get_current_this(), ctx);
+        return exception ? ask(exception, &KXIException::GetMessage) : "";
+    }
+
+    Counted<KXIInstance> worker;
+    Counted<KXIValue> result;
+    uint32_t failing_argument = 0;
+};
+
+TEST_F(NativeInstances, GoOnAfterAFailingRoutine) {
+    EXPECT_EQ(invoke(u"divide", {pass(number(1)), pass(number(0))}), "Unexpected error executing method");
+    Counted<KXIString> description;
+    Counted<KXIString> source;
+    ASSERT_EQ(KXUtil_TakeErrorInfo(description.receive(), source.receive()), 0);
+    EXPECT_TRUE(text_of(description).ends_with(" : 1 :")) << text_of(description);
+    EXPECT_EQ(text_of(source), "Korvex Generated Component");
+
+    worker->BeginCall();
+    EXPECT_EQ(invoke(u"Divide", {pass(number(12)), pass(number(4))}), "");
+    worker->EndCall();
+    EXPECT_EQ(ask(result, &KXIValue::GetLong), 3);
+    EXPECT_EQ(KXUtil_TakeErrorInfo(description.receive(), source.receive()), FAIL);
+    EXPECT_EQ(ask(session, &KXISession::GetRuntimeContext)->call_depth, 0u);
+}
+
+TEST_F(NativeInstances, TellWhyARoutineCannotBeCalled) {
+    EXPECT_EQ(invoke(nullptr), "Badly formed member name value");
+    EXPECT_EQ(invoke(u"hide"), "No method for member name");
+    EXPECT_EQ(invoke(u"divide", {pass(number(1))}), "No matching method");
+    EXPECT_EQ(invoke(u"divide", {pass(text(u"a")), pass(number(1), KXIPassing::ByReference), nullptr}),
+              "Argument conversion failed");
+    EXPECT_EQ(failing_argument, 2u);
+}
+
+TEST_F(NativeInstances, ChangeReferencesAndConsumeValues) {
+    const auto word = text(u"hello");
+    const auto mark = pass(text(u"!"));
+    EXPECT_EQ(invoke(u"shout", {pass(word, KXIPassing::ByReference), mark}), "");
+    EXPECT_FALSE(result);
+    EXPECT_EQ(ask(word, &KXIValue::GetString), "HELLO!");
+    EXPECT_TRUE(ask(ask(mark, &KXIArgument::GetValue), &KXIValue::IsNull));
+
+    const auto bounds = make(CreateKXIArrayBoundsList);
+    bounds->Add(make(CreateKXIArrayBounds, 1, 2, session.get()).get());
+    const auto array = make(CreateKXIUnboundedArray, bounds.get(), Kind::Long, session.get());
+    for (const int32_t index : {1, 2})
+        array->SetItem(&index, 1, number(10 * index).get());
+    const auto numbers = value(Kind::Array);
+    numbers->SetArray(array.get());
+    EXPECT_EQ(invoke(u"total", {pass(numbers)}), "");
+    EXPECT_EQ(ask(result, &KXIValue::GetLong), 30);
+}
+
+TEST_F(NativeInstances, HavePublicVariablesAsProperties) {
+    const auto name = string(u"width");
+    KXIString* const names[] = {name.get(), name.get(), name.get()};
+    uint32_t ids[3];
+    ASSERT_EQ(worker->GetIdsOfNames(names, 3, ids), 0);
+    EXPECT_EQ(ids[2], 4u);
+    EXPECT_EQ(worker->SetPropertyById(ids[0], number(8).get()), 0);
+    EXPECT_EQ(worker->SetPropertyById(ids[0], text(u"wide").get()), FAIL);
+    EXPECT_EQ(ask(property(u"width"), &KXIValue::GetLong), 8);
+    EXPECT_EQ(worker->SetPropertyByName(string(u"secret").get(), number(1).get()), FAIL);
+}
+
+TEST_F(NativeInstances, GiveAndTakeDatesUnchanged) {
+    const auto day = ask(property(u"day"), &KXIValue::GetDate);
+    EXPECT_EQ(ask(day, &KXIDate::GetYear), 2024);
+    EXPECT_EQ(ask(day, &KXIDate::GetMonth), 2u);
+    const auto carrier = value(Kind::Date);
+    carrier->SetDate(ask(day, &KXIDate::RelativeDate, 1).get());
+    worker->SetPropertyByName(string(u"day").get(), carrier.get());
+    invoke(u"day_text");
+    EXPECT_EQ(ask(result, &KXIValue::GetString), "2024-03-01");
+}
+
+TEST_F(NativeInstances, StandForTheScriptsOwnObjects) {
+    const auto carrier = value(Kind::Object);
+    ASSERT_EQ(carrier->SetObject(create().get()), 0);
+    ASSERT_EQ(worker->SetPropertyByName(string(u"partner").get(), carrier.get()), 0);
+    carrier->SetToNull(1);
+    ob_run_garbage_collection(ask(session, &KXISession::GetRuntimeContext), 1);
+    ask(property(u"partner"), &KXIValue::GetObject)
+        ->SetPropertyByName(string(u"width").get(), number(9).get());
+    invoke(u"partner_width");
+    EXPECT_EQ(ask(result, &KXIValue::GetLong), 9);
+
+    const auto stranger = ask(new_session(), &KXISession::CreateInstance, string(u"n_worker").get());
+    EXPECT_EQ(carrier->SetObject(stranger.get()), FAIL);
+    KXIInstance* none;
+    EXPECT_EQ(session->CreateInstance(string(u"n_nothing").get(), &none), FAIL);
+}
+
+TEST_F(NativeInstances, OfAProtectedSessionCannotReachOutside) {
+    EXPECT_EQ(invoke(u"peek"), "");
+    const auto security = kxi_query<KXISessionSecurity>(session.get());
+    EXPECT_EQ(security->SetOption(7, 1), FAIL);
+    EXPECT_EQ(security->SetOption(2, 1), 0);
+    EXPECT_TRUE(ask(security, &KXISessionSecurity::IsOptionSet, 2));
+    EXPECT_EQ(invoke(u"peek"), "Unexpected error executing method");
+}
+
+TEST_F(NativeInstances, KeepTheirSessionAlive) {
+    session = nullptr;
+    EXPECT_EQ(ask(property(u"width"), &KXIValue::GetLong), 3);
+    worker = nullptr;
+    EXPECT_EQ(rt_get_current_this(), ctx);
+}
+
+} // namespace

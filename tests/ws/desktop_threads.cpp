@@ -1,0 +1,164 @@
+// The whole layer on an X server of its own, with real keys and a real mouse.
+#include "os/os_thread.h"
+#include "support/fresh_process.h"
+#include "support/virtual_desktop.h"
+#include "ws/ws_control.h"
+#include "ws/ws_menu.h"
+
+#include <future>
+
+namespace {
+
+constexpr char16_t CLASS_NAME[] = u"Notes";
+constexpr uint32_t ASK = WM_USER; // lparam: a function to run on the window's thread
+constexpr uint32_t SHOUT = 7;
+constexpr uint16_t FIELD = 1;
+
+// A thread with a window, a menu and a text field. The menu's one command adds an exclamation mark.
+class Notes {
+public:
+    Notes(const char16_t* title, WsPoint at) {
+        std::promise<void> opened;
+        thread = std::thread([&, title, at] {
+            open(title, at);
+            opened.set_value();
+            ws_run_until([this] { return !ws_is_window(window); });
+        });
+        opened.get_future().wait();
+    }
+    ~Notes() {
+        ws_post(window, WM_CLOSE);
+        thread.join();
+    }
+
+    bool comes_true(const std::function<bool()>& condition) const {
+        return eventually([&] { return ws_send(window, ASK, 0, ws_address(&condition)); });
+    }
+    bool comes_to_hold(std::u16string_view text) const {
+        return comes_true([&] { return ws_window_text(field) == text; });
+    }
+    WsPoint middle(WsMenu of, uint32_t position) const {
+        WsRect rect;
+        EXPECT_TRUE(comes_true([&] {
+            rect = ws_menu_item_rect(window, of, position);
+            return !rect.empty();
+        }));
+        return rect.center();
+    }
+
+    const WsMenu bar = ws_create_menu();
+    const WsMenu menu = ws_create_menu();
+    WsWindow window = 0;
+    WsWindow field = 0;
+    static inline std::atomic<int> sessions_ended = 0;
+
+private:
+    void open(const char16_t* title, WsPoint at) {
+        ws_register_class({CLASS_NAME, procedure, 0, 0, 0, ws_system_brush(COLOR_BTNFACE)});
+        ws_append_menu_item(menu, {SHOUT, u"&Shout"});
+        ws_append_menu_item(bar, {0, u"&Text", menu});
+        window = ws_create_window({.class_name = CLASS_NAME,
+                                   .title = title,
+                                   .style = WS_OVERLAPPEDWINDOW | WS_CLIPCHILDREN | WS_VISIBLE,
+                                   .rect = WsRect::at(at, {300, 160}),
+                                   .menu = bar});
+        field = ws_create_window({u"edit",
+                                  u"",
+                                  nullptr,
+                                  WS_CHILD | WS_VISIBLE,
+                                  WS_EX_CLIENTEDGE,
+                                  {10, 50, 280, 74},
+                                  window,
+                                  FIELD});
+    }
+
+    static intptr_t procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+        const WsWindow field = ws_child_by_id(window, FIELD);
+        if (number == ASK)
+            return (*ws_record<const std::function<bool()>>(lparam))();
+        if (number == WM_COMMAND && wparam == SHOUT)
+            ws_send(field, WM_CHAR, u'!');
+        if (number == WM_ENDSESSION)
+            sessions_ended++;
+        return ws_default_proc(window, number, wparam, lparam);
+    }
+
+    std::thread thread;
+};
+
+bool shows(const VirtualDesktop& desktop, WsPoint point, WsColorIndex color) {
+    return eventually([&] { return desktop.color_at(point) == ws_color(color); });
+}
+
+WsPoint on_caption(const Notes& notes) {
+    return ws_window_rect(notes.window).origin() + WsPoint{180, 12};
+}
+
+void click_into(VirtualDesktop& desktop, const Notes& notes) {
+    const WsPoint point = ws_window_rect(notes.field).center();
+    EXPECT_TRUE(shows(desktop, point, COLOR_WINDOW));
+    desktop.click(point);
+    EXPECT_TRUE(notes.comes_true([&] { return ws_focus() == notes.field; }));
+    EXPECT_TRUE(shows(desktop, on_caption(notes), COLOR_ACTIVECAPTION));
+}
+
+TEST(Desktop, TwoThreadsTakeKeysMenusAndTheClipboard) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const Notes left(u"left", {50, 50});
+        const Notes right(u"right", {400, 50});
+
+        click_into(desktop, left);
+        desktop.type("aé漢");
+        desktop.press("alt+t s");
+        EXPECT_TRUE(left.comes_to_hold(u"aé漢!"));
+        desktop.press("shift+Home ctrl+c");
+        EXPECT_TRUE(eventually([&] { return desktop.paste() == "aé漢!"; }));
+
+        click_into(desktop, right);
+        EXPECT_TRUE(shows(desktop, on_caption(left), COLOR_INACTIVECAPTION));
+        desktop.copy("from 外");
+        desktop.press("ctrl+v");
+        EXPECT_TRUE(right.comes_to_hold(u"from 外"));
+        desktop.click(right.middle(right.bar, 0));
+        const WsPoint item = right.middle(right.menu, 0) + WsPoint{40, 0};
+        desktop.move_to(item);
+        EXPECT_TRUE(shows(desktop, item, COLOR_MENUHILIGHT));
+        if (const char* folder = std::getenv("KX_PICTURES"))
+            ws_write_png(desktop.screen().part({30, 30, 720, 230}), std::string(folder) + "/desktop.png");
+        desktop.click(item);
+        EXPECT_TRUE(right.comes_to_hold(u"from 外!"));
+        EXPECT_TRUE(shows(desktop, item, COLOR_BTNFACE));
+
+        desktop.press("alt+F4");
+        EXPECT_TRUE(eventually([&] { return !ws_is_window(right.window); }));
+        EXPECT_TRUE(left.comes_to_hold(u"aé漢!"));
+    });
+}
+
+TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const Notes notes(u"notes", {50, 50});
+        const auto drag = [&](WsPoint from, WsPoint by, const WsRect& expected) {
+            desktop.move_to(from);
+            desktop.shell("xdotool mousedown 1");
+            const WsRect before = ws_window_rect(notes.window);
+            desktop.move_to(from + WsPoint{by.x / 2, by.y / 2});
+            EXPECT_TRUE(notes.comes_true([&] { return ws_window_rect(notes.window) != before; }));
+            desktop.move_to(from + by);
+            desktop.shell("xdotool mouseup 1");
+            EXPECT_TRUE(
+                notes.comes_true([&] { return ws_window_rect(notes.window) == expected && !ws_capture(); }));
+            EXPECT_TRUE(shows(desktop, {expected.right - 10, expected.bottom - 10}, COLOR_BTNFACE));
+        };
+        click_into(desktop, notes);
+        drag(on_caption(notes), {400, 300}, {450, 350, 750, 510});
+        drag({748, 508}, {100, 60}, {450, 350, 850, 570});
+
+        desktop.end_server();
+        EXPECT_TRUE(eventually([] { return Notes::sessions_ended == 1; }));
+    });
+}
+
+} // namespace

@@ -1,0 +1,193 @@
+// Keys, the mouse, focus, capture and modal loops.
+#include "support/window_test.h"
+#include "ws/draw/ws_icon.h"
+
+namespace {
+
+// It takes the focus when it is clicked, and writes down what its handlers hear.
+class Probe : public WsControl {
+public:
+    std::string heard;
+    std::u16string typed;
+
+private:
+    void paint(WsPainter&) override {}
+    bool on_char(char16_t unit) override {
+        typed += unit;
+        return true;
+    }
+    void on_mouse_down(const WsMouseEvent& event) override {
+        heard += event.double_click ? "D" : "d";
+        ws_set_focus(window());
+    }
+    void on_mouse_up(const WsMouseEvent&) override { command(0); }
+    void on_hover(bool inside) override { heard += inside ? "(" : ")"; }
+    WsCursor cursor_at(WsPoint) const override { return ws_stock_cursor(IDC_IBEAM); }
+};
+const WsBuiltinClass registration(u"probe", ws_control_proc<Probe>, CS_DBLCLKS);
+
+class Input : public WindowTest {
+public:
+    Input() { names = {{form(), "w"}, {a, "a"}, {b, "b"}}; }
+
+    static Probe& probe(WsWindow window) { return *WsControl::of<Probe>(window); }
+
+    const WsWindow a = add(u"probe", {0, 0, 60, 60});
+    const WsWindow b = add(u"probe", {40, 40, 100, 100}); // It lies below the other.
+};
+
+TEST_F(Input, AClickGoesItsWay) {
+    ws_set_focus(a);
+    move_to(b, {30, 30});
+    log_messages({132, 33, 32, 528, 513, 8, 7, 514, 273});
+    door.button(WsButton::Left, true);
+    settle();
+    EXPECT_EQ(log(), "b:132 b:33 w:33 b:32 w:32 w:528 b:513 a:8 b:7");
+    mouse_up();
+    EXPECT_EQ(log(), "b:132 b:32 w:32 b:514 w:273");
+    EXPECT_EQ(ws_cursor(), ws_stock_cursor(IDC_IBEAM));
+}
+
+TEST_F(Input, TheUpperSiblingIsHit) {
+    click(form(), {50, 50});
+    EXPECT_EQ(ws_focus(), a);
+    ws_bring_to_top(b);
+    click(form(), {50, 50});
+    EXPECT_EQ(ws_focus(), b);
+    EXPECT_EQ(probe(a).heard, "(d)");
+}
+
+TEST_F(Input, PassesByWhatIsDisabledOrTransparent) {
+    ws_set_focus(a);
+    ws_enable_window(a, false);
+    log_messages({WM_LBUTTONDOWN, WM_CHAR});
+    click(a, {5, 5});
+    type(u"x");
+    EXPECT_EQ(log(), "w:513");
+    EXPECT_EQ(ws_focus(), a);
+
+    const WsWindow pane = add(PLAIN_CLASS, {0, 0, 200, 200});
+    ws_bring_to_top(pane);
+    handler = [=](const WsMessage& message) {
+        return message.window == pane && message.number == WM_NCHITTEST
+                   ? std::optional<intptr_t>(HTTRANSPARENT)
+                   : std::nullopt;
+    };
+    click(b);
+    EXPECT_EQ(log(), "b:513");
+}
+
+TEST_F(Input, DoubleClicksNeedTheClassStyleAndHaste) {
+    double_click(a, {5, 5});
+    click(a, {5, 5});
+    wait(WS_DOUBLE_CLICK_MS + 10);
+    door.button(WsButton::Left, true);
+    mouse_up();
+    ws_set_class_style(a, 0);
+    double_click(a, {5, 5});
+    ws_set_class_style(a, CS_DBLCLKS);
+    EXPECT_EQ(probe(a).heard, "(dDdddd");
+}
+
+TEST_F(Input, KeysType) {
+    ws_set_focus(a);
+    log_messages({256, 257, 258, 260, 261, 262});
+    press('Q');
+    EXPECT_EQ(log(), "a:256 a:258 a:257");
+    press('Q', SHIFT);
+    press('C', CTRL);
+    press(VK_RETURN);
+    press(VK_LEFT);
+    type(u"漢😀");
+    EXPECT_EQ(probe(a).typed, u"qQ\x03\r漢😀");
+    log();
+    press('Q', ALT);
+    EXPECT_EQ(log(), "a:260 a:260 a:262 a:261 a:261");
+}
+
+TEST_F(Input, ComesInItsTurnWithItsKeyState) {
+    ws_timer_set(a, 1, 10);
+    door.advance_clock(10);
+    ws_invalidate(a);
+    door.key(VK_SHIFT, true);
+    ws_post_quit(0);
+    ws_post(a, WM_USER);
+    EXPECT_TRUE(ws_key_is_down_now(VK_SHIFT));
+    EXPECT_FALSE(ws_key_is_down(VK_SHIFT));
+    std::vector<uint32_t> order;
+    for (WsMessage message; ws_peek(&message, WsPeek::Remove); ws_dispatch(message))
+        order.push_back(message.number);
+    EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER, WM_QUIT, WM_KEYDOWN, WM_PAINT, WM_TIMER}));
+    EXPECT_TRUE(ws_key_is_down(VK_SHIFT));
+}
+
+TEST_F(Input, AFilterLeavesTheRest) {
+    door.move_pointer(ws_window_rect(a).center());
+    door.key('A', true);
+    WsMessage message;
+    ASSERT_TRUE(ws_peek(&message, WsPeek::Remove, {0, WM_KEYFIRST, WM_KEYLAST}));
+    EXPECT_EQ(message.wparam, uintptr_t{'A'});
+    ASSERT_TRUE(ws_peek(&message, WsPeek::Remove));
+    EXPECT_EQ(message.window, a);
+    EXPECT_EQ(message.point, ws_window_rect(a).center());
+}
+
+TEST_F(Input, TheCaptureTakesTheMouseUntilItIsLost) {
+    ws_set_capture(a);
+    log_messages({WM_LBUTTONDOWN, WM_CANCELMODE, WM_CAPTURECHANGED});
+    click(0, {1, 1});
+    ws_enable_window(form(), false);
+    EXPECT_EQ(log(), "a:513 a:31 a:533");
+    EXPECT_EQ(ws_capture(), 0u);
+}
+
+TEST_F(Input, ActivationFollowsTheFocusAndCanBeRefused) {
+    const WsWindow other = open_window({100, 100}, WS_POPUP, {700, 100});
+    ws_set_focus(b);
+    EXPECT_EQ(ws_active_window(), form());
+    EXPECT_EQ(ws_first_child(0), form());
+
+    handler = [](const WsMessage& message) {
+        return message.number == WM_NCACTIVATE ? std::optional<intptr_t>(0) : std::nullopt;
+    };
+    click(other);
+    EXPECT_EQ(ws_focus(), b);
+    handler = nullptr;
+    ws_show_window(b, SW_HIDE);
+    EXPECT_EQ(ws_focus(), form());
+    door.switch_away();
+    settle();
+    EXPECT_EQ(ws_focus(), 0u);
+    click(other);
+    EXPECT_EQ(ws_foreground_window(), other);
+}
+
+TEST_F(Input, ACaptionedChildFollowsTheFocus) {
+    const WsWindow pane = add(PLAIN_CLASS, {150, 0, 300, 100}, WS_CAPTION);
+    names[pane] = "p";
+    log_messages({WM_NCACTIVATE, WM_SETFOCUS});
+    ws_set_focus(pane);
+    ws_set_focus(a);
+    EXPECT_EQ(log(), "p:134 p:7 p:134 a:7");
+}
+
+TEST_F(Input, ModalLoopsNestAndPassOnTheWishToQuit) {
+    bool inner_done = false;
+    meanwhile([&] {
+        EXPECT_TRUE(ws_run_until([&] { return inner_done; }));
+        press('A');
+        ws_post_quit(3);
+    });
+    meanwhile([&] { inner_done = true; });
+    int32_t keys = 0;
+    const auto take_keys = [&](const WsMessage& message) {
+        return message.number == WM_KEYDOWN && ++keys;
+    };
+    EXPECT_FALSE(ws_run_until([] { return false; }, take_keys));
+    EXPECT_EQ(keys, 1);
+    WsMessage quit;
+    ASSERT_TRUE(ws_peek(&quit, WsPeek::Remove));
+    EXPECT_EQ(quit.wparam, 3u);
+}
+
+} // namespace

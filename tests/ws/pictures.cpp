@@ -1,0 +1,115 @@
+// Picture files are outside data: each kind is read whole, cut short at every byte, and damaged.
+#include "ws/draw/ws_icon.h"
+#include "ws/draw/ws_picture.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::string_literals;
+
+namespace {
+
+constexpr WsColor RED = ws_rgb(255, 0, 0);
+
+std::string words(std::initializer_list<uint32_t> values) {
+    std::string bytes;
+    for (const uint32_t value : values) {
+        for (const int shift : {0, 8, 16, 24})
+            bytes += static_cast<char>(value >> shift);
+    }
+    return bytes;
+}
+
+std::string bitmap_header(uint32_t width, uint32_t height, uint32_t bits, uint32_t compression = 0,
+                          uint32_t colors = 0) {
+    return words({40, width, height, bits << 16 | 1, compression, 0, 0, 0, colors, 0});
+}
+
+std::string bitmap_file(const std::string& head, const std::string& rows) {
+    return "BM" + words({0, 0, static_cast<uint32_t>(14 + head.size())}) + head + rows;
+}
+
+std::string icon_file(char kind, const std::string& image) {
+    return "\0\0"s + kind + "\0\1\0\1\1\0\0"s + words({0, static_cast<uint32_t>(image.size()), 22}) + image;
+}
+
+std::string gif_frame(char codes) {
+    return "\x21\xF9\4\0\x14\0\0\0\x2C\0\0\0\0\1\0\1\0\0\2\2"s + codes + "\1\0"s;
+}
+
+// A grey pixel, with the smallest tables that can describe it.
+std::string jpeg_file() {
+    const std::string one_code = "\1"s + std::string(16, '\0');
+    return "\xFF\xD8\xFF\xDB\0\x43\0"s + std::string(64, '\1') + "\xFF\xC0\0\x0B\x08\0\1\0\1\1\1\x11\0"s +
+           "\xFF\xC4\0\x14\0"s + one_code + "\xFF\xC4\0\x14\x10"s + one_code +
+           "\xFF\xDA\0\x08\1\1\0\0\x3F\0\x3F\xFF\xD9"s;
+}
+
+struct Sample {
+    const char* name;
+    std::string bytes;
+    WsColor color = RED;
+};
+
+std::vector<Sample> samples() {
+    const std::string red = words({0xFF0000});
+    const std::string png = ws_encode_png(WsSurface({1, 1}, ws_pixel(RED)));
+    return {
+        {"true colour", bitmap_file(bitmap_header(1, 1, 24), red)},
+        {"palette", bitmap_file(bitmap_header(1, 1, 1) + words({0}) + red, words({0x80}))},
+        {"runs", bitmap_file(bitmap_header(1, 1, 8, 1, 2) + words({0}) + red, "\1\1\0\1"s)},
+        {"icon", icon_file(1, bitmap_header(1, 2, 24) + red + words({0}))},
+        {"cursor", icon_file(2, png)},
+        {"png", png},
+        {"gif", "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\xFF"s + gif_frame('\x44') + gif_frame('\x4C') + ";"},
+        {"jpeg", jpeg_file(), ws_rgb(128, 128, 128)},
+    };
+}
+
+std::optional<WsPicture> load(const std::string& bytes) {
+    const std::vector<uint8_t> exact(bytes.begin(), bytes.end()); // The sanitizer sees a read past its end.
+    return WsPicture::from_bytes(exact);
+}
+
+TEST(Pictures, LoadOnlyWhenWhole) {
+    for (const auto& [name, bytes, color] : samples()) {
+        const auto picture = load(bytes);
+        ASSERT_TRUE(picture) << name;
+        EXPECT_EQ(picture->image().color_at({}), color) << name;
+        EXPECT_FALSE(picture->has_transparency()) << name;
+        for (size_t length = 0; length < bytes.size(); length++)
+            EXPECT_FALSE(load(bytes.substr(0, length))) << name << " cut to " << length;
+    }
+}
+
+TEST(Pictures, SurviveDamage) {
+    for (const Sample& sample : samples()) {
+        for (size_t place = 0; place < sample.bytes.size(); place++) {
+            for (const char value : {'\0', '\xFF'}) {
+                std::string bytes = sample.bytes;
+                bytes[place] = value;
+                if (const auto picture = load(bytes)) {
+                    EXPECT_FALSE(picture->image().empty()) << sample.name << " at " << place;
+                }
+            }
+        }
+    }
+}
+
+TEST(Pictures, HaveFrames) {
+    const std::vector<Sample> all = samples();
+    auto picture = load(std::ranges::find(all, "gif"s, &Sample::name)->bytes);
+    ASSERT_EQ(picture->frame_count(), 2u);
+    EXPECT_EQ(picture->delay_ms(), 200u);
+    picture->next_frame();
+    EXPECT_EQ(picture->image().color_at({}), ws_rgb(0, 0, 255));
+    picture->next_frame();
+    EXPECT_EQ(picture->frame(), 0u);
+}
+
+TEST(Pictures, OfOtherKindsOrHugeSizesAreRefused) {
+    EXPECT_FALSE(load("<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"));
+    EXPECT_FALSE(load(bitmap_file(bitmap_header(30000, 30000, 8, 1, 1) + words({0}), "\0\1"s)));
+    EXPECT_FALSE(load(bitmap_file(bitmap_header(1, 0x80000000, 24), words({0}))));
+}
+
+} // namespace

@@ -1,0 +1,245 @@
+#include "support/window_test.h"
+#include "ws/controls/text/ws_edit_mask.h"
+#include "ws/controls/text/ws_text_document.h"
+#include "ws/ws_clipboard.h"
+
+#include <random>
+
+namespace {
+
+class Edits : public WindowTest {
+public:
+    WsWindow focused_edit(uint32_t style, std::u16string_view text = {}, WsSize size = {200, 60}) {
+        edit = add(WS_EDIT_CLASS, WsRect::at({10, 10}, size), style, text);
+        ws_set_focus(edit);
+        notifications();
+        return edit;
+    }
+
+    void focused_mask(WsEditMaskCreation creation, std::u16string_view text = {}) {
+        ws_destroy_window(edit);
+        edit = add(WS_EDIT_MASK_CLASS, {10, 10, 210, 32}, ES_MULTILINE | ES_AUTOHSCROLL, text, 0, &creation);
+        ws_set_focus(edit);
+    }
+
+    WsTextRange selection() const {
+        uint32_t from = 0;
+        uint32_t to = 0;
+        ws_send(edit, EM_GETSEL, ws_address(&from), ws_address(&to));
+        return {from, to};
+    }
+    std::u16string text() const { return ws_window_text(edit); }
+    WsPoint point_of(size_t position) const {
+        return ws_unpack_point(ws_send(edit, EM_POSFROMCHAR, position));
+    }
+
+    WsWindow edit = 0;
+};
+
+TEST_F(Edits, TypingReportsAndIsUndoneAsOne) {
+    focused_edit(ES_AUTOHSCROLL | ES_UPPERCASE, u"x");
+    EXPECT_FALSE(ws_send(edit, EM_GETMODIFY));
+    type(u"ab");
+    EXPECT_EQ(text(), u"ABX");
+    EXPECT_EQ(notifications(), (Codes{EN_UPDATE, EN_CHANGE, EN_UPDATE, EN_CHANGE}));
+    EXPECT_TRUE(ws_send(edit, EM_GETMODIFY));
+    press('Z', CTRL);
+    EXPECT_EQ(text(), u"X");
+    press('Z', CTRL);
+    EXPECT_EQ(text(), u"ABX");
+
+    notifications();
+    ws_set_window_text(edit, u"new");
+    EXPECT_EQ(notifications(), (Codes{EN_UPDATE, EN_CHANGE}));
+    EXPECT_FALSE(ws_send(edit, EM_GETMODIFY));
+    EXPECT_FALSE(ws_send(edit, EM_CANUNDO));
+}
+
+TEST_F(Edits, NoPairIsSplit) {
+    focused_edit(ES_AUTOHSCROLL);
+    type(u"a漢😀b");
+    press(VK_LEFT);
+    press(VK_LEFT, SHIFT);
+    EXPECT_EQ(selection(), (WsTextRange{2, 4}));
+    ws_send(edit, EM_SETSEL, 3, 3);
+    EXPECT_EQ(selection(), (WsTextRange{2, 2}));
+    click(edit, point_of(4) + WsPoint{-1, 4});
+    EXPECT_EQ(selection(), (WsTextRange{4, 4}));
+    press(VK_BACK);
+    EXPECT_EQ(text(), u"a漢b");
+
+    ws_send(edit, EM_LIMITTEXT, 5);
+    ws_set_clipboard_text(u"c😀");
+    notifications();
+    press('V', CTRL);
+    EXPECT_EQ(text(), u"a漢cb");
+    EXPECT_EQ(notifications().back(), EN_MAXTEXT);
+}
+
+TEST_F(Edits, WordsAndClipboard) {
+    focused_edit(ES_AUTOHSCROLL, u"one two 漢字です");
+    double_click(edit, point_of(5) + WsPoint{0, 4});
+    EXPECT_EQ(selection(), (WsTextRange{4, 7}));
+    press('X', CTRL);
+    EXPECT_EQ(ws_clipboard_text(), u"two");
+    press(VK_END);
+    press(VK_LEFT, CTRL_SHIFT);
+    press(VK_INSERT, SHIFT);
+    EXPECT_EQ(text(), u"one  漢字two");
+    drag(edit, point_of(3), point_of(0));
+    EXPECT_EQ(selection(), (WsTextRange{0, 3}));
+
+    ws_send(edit, EM_SETREADONLY, true);
+    press(VK_DELETE);
+    type(u"x");
+    EXPECT_EQ(text(), u"one  漢字two");
+
+    focused_edit(ES_PASSWORD, u"secret");
+    press('A', CTRL);
+    press('X', CTRL);
+    EXPECT_EQ(text(), u"secret");
+    EXPECT_EQ(ws_clipboard_text(), u"two");
+}
+
+TEST_F(Edits, WithoutScrollingOnlyWhatFitsIsTyped) {
+    focused_edit(0, u"", {50, 20});
+    type(std::u16string(30, u'm'));
+    EXPECT_LT(text().size(), 6u);
+    EXPECT_EQ(notifications().back(), EN_MAXTEXT);
+}
+
+TEST_F(Edits, LinesWrapAndScroll) {
+    focused_edit(ES_MULTILINE | WS_VSCROLL,
+                 u"first\r\nthese words are too many for one line of it\r\n\r\n4\r\n5\r\n6\r\nlast");
+    EXPECT_EQ(ws_send(edit, EM_GETLINECOUNT), 8);
+    EXPECT_EQ(ws_send(edit, EM_LINEINDEX, 1), 7);
+    EXPECT_EQ(ws_send(edit, EM_LINEINDEX, 8), -1);
+    press(VK_END);
+    press(VK_RIGHT);
+    EXPECT_EQ(selection().from, 7u);
+    press(VK_END);
+    EXPECT_EQ(ws_send(edit, EM_LINEFROMCHAR, -1), 1);
+
+    press(VK_END, CTRL);
+    EXPECT_EQ(ws_send(edit, EM_GETFIRSTVISIBLELINE), 4);
+    EXPECT_EQ(ws_send(edit, EM_LINELENGTH, -1), 4);
+    char16_t line[8] = {8};
+    EXPECT_EQ(std::u16string(line, ws_send(edit, EM_GETLINE, 7, ws_address(line))), u"last");
+    press(VK_RETURN);
+    EXPECT_TRUE(text().ends_with(u"last\r\n"));
+    ws_send(edit, EM_LINESCROLL, 0, INT32_MIN);
+    EXPECT_EQ(ws_send(edit, EM_GETFIRSTVISIBLELINE), 0);
+}
+
+TEST_F(Edits, TheDocumentFollowsRandomEdits) {
+    const std::u16string pieces[] = {
+        u"", u"a", u"\r\n", u"\n", u"some more words ", std::u16string(1500, u'x')};
+    const WsTextShape shape = {.multiline = true, .options = {.wrap_width = 300}};
+    WsTextDocument document;
+    document.set_shape(shape);
+    std::u16string model;
+    std::mt19937 random(1);
+    for (int round = 0; round < 60; round++) {
+        const size_t from = document.snap(random() % (model.size() + 1));
+        const size_t to = document.snap(from + random() % (round % 10 ? 5 : 6000));
+        const std::u16string& piece = pieces[random() % std::size(pieces)];
+        document.replace({from, to}, piece);
+        model.replace(from, to - from, piece);
+        ASSERT_EQ(document.text(), model);
+        const WsTextRange line = document.line(document.line_of(from)).range;
+        ASSERT_TRUE(line.from <= from && from <= line.to) << round;
+        ASSERT_EQ(document.line(document.line_count() - 1).range.to, model.size());
+    }
+}
+
+TEST_F(Edits, MasksShapeWhatIsTyped) {
+    const struct {
+        WsMaskKind kind;
+        const char16_t *mask, *typed, *entry, *at_rest;
+    } cases[] = {
+        {WS_MASK_TEXT, u"##/##", u"1x2345", u"12/34", u"12/34"},
+        {WS_MASK_TEXT, u"(###) !a\\#", u"(1)b2c", u"(1  ) Bc#", u"(1  ) Bc#"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"2024/2/29", u"2024/02/29", u"2024/02/29"},
+        {WS_MASK_DATE, u"d mmm yy", u"050124", u"05 01 24", u"5 Jan 24"},
+        {WS_MASK_TIME, u"hh:mm", u"9:30", u"09:30", u"09:30"},
+        {WS_MASK_NUMBER, u"¥#,##0.00", u"12345.678", u"1,234.67", u"¥1,234.67"},
+        {WS_MASK_DECIMAL, u"###0.0;(###0.0)", u"12-", u"-12", u"(12.0)"},
+    };
+    for (const auto& row : cases) {
+        focused_mask({row.mask, row.kind});
+        type(row.typed);
+        EXPECT_EQ(text(), row.entry);
+        ws_set_focus(form());
+        EXPECT_EQ(text(), row.at_rest);
+        EXPECT_TRUE(ws_send(edit, EM_GETMODIFY));
+        shr_editmask_op_653(edit, row.at_rest);
+        EXPECT_EQ(text(), row.at_rest);
+    }
+}
+
+TEST_F(Edits, MasksGiveTheirValues) {
+    focused_mask({u"###-####"}, u"1234567");
+    EXPECT_EQ(text(), u"123-4567");
+    ws_send(edit, EM_SETSEL, 4, 4);
+    press(VK_BACK);
+    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_op_650(edit)), u"12 4567");
+    EXPECT_FALSE(shr_editmask_set_mask(edit, u"'open", WS_MASK_NUMBER));
+    EXPECT_EQ(shr_editmask_op_654(edit), WS_MASK_TEXT);
+
+    focused_mask({u"dd/mm/yyyy", WS_MASK_DATE}, u"2024-03-01");
+    EXPECT_EQ(text(), u"01/03/2024");
+    EXPECT_TRUE(shr_editmask_set_mask(edit, u"mm/dd/yyyy", WS_MASK_DATE));
+    EXPECT_EQ(text(), u"03/01/2024");
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_op_650(edit)).month(), 3u);
+    type(u"0231");
+    EXPECT_FALSE(shr_editmask_op_650(edit));
+}
+
+TEST_F(Edits, ADateMaskDropsACalendar) {
+    focused_mask({.mask = u"yyyy/mm/dd hh:mm", .kind = WS_MASK_DATETIME, .flags = WS_MASK_CALENDAR},
+                 u"2024-02-29 13:05");
+    meanwhile([&] { press(VK_RIGHT); });
+    meanwhile([&] { press(VK_RETURN); });
+    click(edit, {192, 10});
+    EXPECT_EQ(text(), u"2024/03/01 13:05");
+
+    meanwhile([&] { click(edit, {100, 100}); });
+    press(VK_F4);
+    EXPECT_NE(text(), u"2024/03/01 13:05");
+    EXPECT_EQ(ws_focus(), edit);
+
+    meanwhile([&] { ws_destroy_window(edit); });
+    press(VK_DOWN, ALT);
+    EXPECT_EQ(ws_thread_windows(os_thread_id()).size(), 1u);
+}
+
+TEST_F(Edits, MasksSpinAndSkip) {
+    focused_mask({u"##0", WS_MASK_NUMBER, nullptr, u"0~12", 5, WS_MASK_SPIN}, u"4");
+    press(VK_UP);
+    EXPECT_EQ(text(), u"9");
+    click(edit, {195, 3});
+    EXPECT_EQ(text(), u"12");
+
+    focused_mask({u"yyyy/mm/dd", WS_MASK_DATE, nullptr, nullptr, 0, WS_MASK_SPIN}, u"2023/01/31");
+    ws_send(edit, EM_SETSEL, 6, 6);
+    press(VK_UP);
+    EXPECT_EQ(text(), u"2023/02/28");
+
+    focused_mask(
+        {u"xx", WS_MASK_TEXT, u"Tokyo\t13/Osaka\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE}, u"27");
+    EXPECT_EQ(text(), u"Osaka");
+    press(VK_UP);
+    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_op_650(edit)), u"13");
+
+    focused_mask({.mask = u"##", .flags = WS_MASK_AUTO_SKIP});
+    int tabs = 0;
+    door.watch_messages(
+        [&](const WsMessage& message) { tabs += message.number == WM_KEYDOWN && message.wparam == VK_TAB; });
+    type(u"1");
+    EXPECT_EQ(tabs, 0);
+    type(u"2");
+    EXPECT_EQ(tabs, 1);
+    door.watch_messages(nullptr);
+}
+
+} // namespace
