@@ -1,50 +1,15 @@
 // The standard controls, on the screen in memory. A key must cost as much in a long text as in a page, and
 // painting a long list as much as a short one.
+#include "form.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit.h"
-#include "ws/ws_control.h"
-#include "ws/ws_test_door.h"
 
 #include <benchmark/benchmark.h>
 
 namespace {
-
-void settle() {
-    for (WsMessage message; ws_peek(&message, WsPeek::Remove);) {
-        ws_translate(message);
-        ws_dispatch(message);
-    }
-}
-
-class Form {
-public:
-    Form() {
-        ws_register_class(
-            {.name = u"Form", .procedure = ws_default_proc, .brush = ws_system_brush(COLOR_BTNFACE)});
-        window_ = ws_create_window({.class_name = u"Form",
-                                    .style = WS_OVERLAPPEDWINDOW | WS_VISIBLE | WS_CLIPCHILDREN,
-                                    .rect = {0, 0, 1024, 768}});
-    }
-    ~Form() { ws_destroy_window(window_); }
-
-    WsWindow add(const char16_t* name, uint32_t style, const WsRect& rect = {0, 0, 600, 400},
-                 const char16_t* text = u"") {
-        return ws_create_window({name, text, nullptr, style | WS_CHILD | WS_VISIBLE, 0, rect, window_});
-    }
-
-    void press(uint32_t key) {
-        door_.key(key, true);
-        door_.key(key, false);
-        settle();
-    }
-
-private:
-    WsTestDoor door_;
-    WsWindow window_;
-};
 
 void form_of_200_controls(benchmark::State& state) {
     constexpr std::pair<const char16_t*, uint32_t> KINDS[] = {{WS_STATIC_CLASS, 0},

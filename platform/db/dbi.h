@@ -13,6 +13,9 @@
 #include <span>
 #include <vector>
 
+class DbLink;
+class DbChannel;
+
 // --- Records -----------------------------------------------------------------------------------------------
 
 constexpr int32_t DBI_FAILED = -1;        // This is the SQL code of every error.
@@ -93,9 +96,6 @@ struct DBI_EVENT_ARGUMENTS {
 struct DBI_CONNECTION;
 using DBI_CALLBACK = int32_t (*)(DBI_CONNECTION*, const DBI_EVENT_ARGUMENTS&, DBI_EVENT);
 
-class DbLink;
-class DbChannel;
-
 struct DBI_CONNECTION {
     DBI_CONNECTION();
     ~DBI_CONNECTION();
@@ -114,7 +114,6 @@ struct DBI_CONNECTION {
     bool commit_on_disconnect = true;
     bool no_transaction_end = false;  // Somebody else ends its transactions.
     bool dquote_literals = false;     // Text literals stand in double quotes.
-    bool backslash_escapes = false;   // A backslash in a literal may be more than a character.
     DBI_CONNECTION* parent = nullptr; // A statement connection has its main connection here.
 
     // The layer's one notification is DBI_SERVER_DOWN, once, as the last act of the call that found the
@@ -180,8 +179,7 @@ enum DBI_COMMAND : uint32_t {
     DBI_ASK_USABLE = 294,
     DBI_ASK_PROCEDURE_BIND_STYLE = 297,
     DBI_LEAVE_POOL = 342,
-    DBI_ENTER_POOL =
-        343, // Rolls back, ends all statements, forgets the owner, and answers whether it is usable.
+    DBI_ENTER_POOL = 343, // Rolls back, ends all statements, forgets the owner, and tells if it is usable.
     DBI_ASK_EMPTY_BLOBS = 391,
 };
 enum DBI_BIND_STYLE : int32_t { DBI_LITERALS, DBI_COLON_MARKERS, DBI_QUESTION_MARKERS, DBI_NAMED_MARKERS };
@@ -244,7 +242,10 @@ void shr_rpc_call(DBI_CONNECTION* connection, std::u16string_view name, DBI_PARA
 
 // --- Literals ----------------------------------------------------------------------------------------------
 
+// Writes the value so that the database reads just that value, wherever one may stand. Where that can't be
+// done it gives nothing, and the status tells why.
+std::optional<std::u16string> shr_dbi_literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter);
+
 std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked);
 // Quotes a decimal literal of which the database would lose digits.
 void shr_dbi_op_813(DBI_CONNECTION* connection, std::u16string& decimal);
-std::u16string shr_dbi_boolean_literal(DBI_CONNECTION* connection, bool value);

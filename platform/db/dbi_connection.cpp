@@ -66,7 +66,6 @@ void copy_traits(DBI_CONNECTION* connection) {
     const DbTraits& traits = connection->link->traits();
     connection->no_transaction_end = traits.no_transaction_end;
     connection->dquote_literals = traits.dquote_literals;
-    connection->backslash_escapes = traits.backslash_escapes;
 }
 
 void end_transaction(DBI_CONNECTION* connection, void (DbSession::*end)()) {

@@ -1,4 +1,4 @@
-// Statements, their rows, blobs, procedure calls and literals.
+// Statements, their rows, blobs and procedure calls.
 #include "db/db_channel.h"
 #include "db/db_sqltext.h"
 
@@ -171,21 +171,4 @@ void shr_rpc_call(DBI_CONNECTION* connection, Text name, DBI_PARAMS& parameters,
         if (result)
             db_convert_column(result->value, result->type, name);
     });
-}
-
-// --- Literals ----------------------------------------------------------------------------------------------
-
-std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked) {
-    return db_quote(db_to_text(marked), connection->dquote_literals ? u'"' : u'\'');
-}
-
-void shr_dbi_op_813(DBI_CONNECTION*, std::u16string& decimal) {
-    ShrDecimal number;
-    if (shr_dec_from_text(&number, decimal.c_str()) && !db_fits_double(number))
-        decimal = db_quote(decimal, u'\'');
-}
-
-std::u16string shr_dbi_boolean_literal(DBI_CONNECTION* connection, bool value) {
-    const std::u16string digit = value ? u"1" : u"0";
-    return connection->link && connection->link->traits().quoted_booleans ? db_quote(digit, u'\'') : digit;
 }

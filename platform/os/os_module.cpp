@@ -128,11 +128,15 @@ OsModule* open_system_file(const std::string& name, int flags) {
     return nullptr;
 }
 
-OsModule* open(const char16_t* wide_name, int flags) {
+enum class Search { Everywhere, PlacedOnly };
+
+OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Everywhere) {
     const std::string name = to_native(wide_name);
     if (name.empty())
         return nullptr;
     if (name.find_first_of("/\\") != std::string::npos) {
+        if (search == Search::PlacedOnly && !os_native_path(name).starts_with('/'))
+            return nullptr;
         const std::string path = os_full_path(name);
         return path.empty() ? nullptr : open_file(path, flags);
     }
@@ -146,6 +150,8 @@ OsModule* open(const char16_t* wide_name, int flags) {
         if (std::error_code error; fs::exists(found, error))
             return open_file(found, flags);
     }
+    if (search == Search::PlacedOnly)
+        return nullptr;
     for (const std::string& file : files) {
         if (OsModule* module = open_system_file(file, flags))
             return module;
@@ -157,6 +163,10 @@ OsModule* open(const char16_t* wide_name, int flags) {
 
 OsModule* os_module_load(const char16_t* name) {
     return open(name, 0);
+}
+
+OsModule* os_module_load_placed(const char16_t* name) {
+    return open(name, 0, Search::PlacedOnly);
 }
 
 OsModule* os_module_find_loaded(const char16_t* name) {

@@ -9,6 +9,9 @@ struct OsModule;
 
 // Null when there is no such module; each load is ended by os_module_release.
 OsModule* os_module_load(const char16_t* name);
+// The same for a name from a setting, which must stand for a file beside the engine or be a path from the
+// root.
+OsModule* os_module_load_placed(const char16_t* name);
 
 // The module when it is loaded already, else null. Counts as a load.
 OsModule* os_module_find_loaded(const char16_t* name);

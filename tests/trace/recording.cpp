@@ -207,8 +207,8 @@ TEST_F(Recording, IsClosedWithItsRuntime) {
         kxi_keeping_binding([&] {
             const char16_t* libraries[] = {library()};
             uint32_t made;
-            COB_THIS* runtime =
-                FN_RuntimeCreate(nullptr, nullptr, libraries, 1, shr_heap_create(0), 0, nullptr, &made);
+            COB_THIS* runtime = FN_RuntimeCreate(nullptr, nullptr, libraries, 1, shr_heap_create(0), 0,
+                                                 ends_stretch ? nullptr : ctx, &made);
             ASSERT_TRUE(runtime);
             ob_open_trace(runtime, u"trace", NO_TIMER);
             ob_enable_event_trace(runtime, OB_ACTIVITY_CALL);

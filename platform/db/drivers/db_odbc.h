@@ -84,6 +84,9 @@ public:
     uintptr_t handle(uint32_t kind) noexcept override;
     const OdbcHandle& connection() const { return *connection_; }
 
+    // Gives the marker for a value of that type, where the driver doesn't tell the server the type itself.
+    virtual std::u16string_view marker(SQLSMALLINT) const { return u"?"; }
+
 private:
     void set_autocommit(bool on);
     void end_transaction(SQLSMALLINT how);
@@ -127,6 +130,7 @@ private:
     };
 
     static Bound bound_form(const DBI_PARAM& parameter);
+    std::u16string typed_text() const;
     void prepare();
     void describe();
     bool find_rows();

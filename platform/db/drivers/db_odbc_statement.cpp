@@ -2,6 +2,7 @@
 //
 // The driver is never asked to convert a value that it reads, since drivers wrap numbers that don't fit and
 // call that success. All comes as text or bytes.
+#include "db/db_sqltext.h"
 #include "db/drivers/db_odbc.h"
 
 #include <algorithm>
@@ -53,7 +54,7 @@ SQLSMALLINT sql_type_of(const DBI_PARAM& parameter) {
     case DBI_FLOAT:
     case DBI_DOUBLE:
     case DBI_MONEY:
-    case DBI_DECIMAL: return SQL_NUMERIC;
+    case DBI_DECIMAL: return parameter.out ? SQL_WVARCHAR : SQL_NUMERIC; // The answer has its own scale.
     case DBI_DATE: return SQL_TYPE_DATE;
     case DBI_DATETIME: return SQL_TYPE_TIMESTAMP;
     case DBI_BLOB: return SQL_LONGVARBINARY;
@@ -182,9 +183,24 @@ DbValue OdbcStatement::output(size_t parameter) const {
 
 // --- Running -----------------------------------------------------------------------------------------------
 
+std::u16string OdbcStatement::typed_text() const {
+    std::u16string text;
+    size_t reached = 0;
+    auto bound = bound_.begin();
+    for (const DbToken& token : db_scan(text_)) {
+        if (!token.is(u"?") || bound == bound_.end())
+            continue;
+        text.append(text_, reached, token.begin - reached).append(session_.marker(bound++->sql_type));
+        reached = token.end();
+    }
+    return text.append(text_, reached);
+}
+
 void OdbcStatement::prepare() {
-    if (!prepared_)
-        handle_.check(api_.SQLPrepareW(handle_, odbc_text(text_.c_str()), text_.size()));
+    if (prepared_)
+        return;
+    const std::u16string text = typed_text();
+    handle_.check(api_.SQLPrepareW(handle_, odbc_text(text.c_str()), text.size()));
     prepared_ = true;
 }
 

@@ -280,8 +280,21 @@ public:
         : OdbcSession(std::move(connection)) {
         query(*this, u"set standard_conforming_strings = on");
         traits_.backslash_escapes = traits_.named_cursors = false;
-        traits_.quoted_booleans = traits_.procedures->arrays = true;
+        traits_.quoted_booleans = traits_.blobs_as_texts = traits_.procedures->arrays = true;
         traits_.row_address = {u"tableoid", u"ctid", u"xmin"};
+    }
+
+    // A bare marker takes the type of its place, and then 1.5 can't be compared with an integer column.
+    Text marker(SQLSMALLINT sql_type) const override {
+        switch (sql_type) {
+        case SQL_INTEGER: return u"(?::int4)";
+        case SQL_BIGINT: return u"(?::int8)";
+        case SQL_NUMERIC: return u"(?::numeric)";
+        case SQL_LONGVARBINARY: return u"(?::bytea)";
+        case SQL_TYPE_DATE: return u"(?::date)";
+        case SQL_TYPE_TIMESTAMP: return u"(?::timestamp)";
+        default: return u"?";
+        }
     }
 
     DbStatementPtr prepare_procedure(Text name, Text list) override {

@@ -323,8 +323,10 @@ int SqliteStatement::bind_value(int number, const DbValue& value) {
         return bind_text(number, *text);
     if (const auto* real = std::get_if<double>(&value))
         return api_.sqlite3_bind_double(handle(), number, *real);
-    if (const auto* real = std::get_if<float>(&value))
-        return api_.sqlite3_bind_double(handle(), number, *real);
+    if (std::holds_alternative<float>(value)) { // By way of its text 0.1 stays 0.1.
+        if (DbValue widened = db_to_text(value); db_convert(widened, DBI_DOUBLE))
+            return bind_value(number, widened);
+    }
     if (const auto* blob = std::get_if<DbBlob>(&value))
         return api_.sqlite3_bind_blob64(handle(), number, blob->data(), blob->size(), SQLITE_STATIC);
     if (const auto* decimal = std::get_if<ShrDecimal>(&value); decimal && db_fits_double(*decimal)) {

@@ -45,6 +45,20 @@ uint32_t fnObjClassName(COB_THIS* ctx, uint32_t) {
     });
 }
 
+uint32_t fnClassName(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [&](FnNullable<FnValue> variable) -> FnNullable<const char16_t*> {
+        const OBDATA& cell = variable.value.cell();
+        const char16_t* name = nullptr;
+        if (!ob_is_class_type(cell.type))
+            name = ot_get_class_name(ctx, ctx->sys_group, cell.type);
+        else if (cell.is_object() && !variable.null && !cell.instance)
+            rt_error(ctx, errors::null_object);
+        else if (cell.is_object() && !variable.null)
+            name = ob_get_obinst_class_name(ctx, cell.instance);
+        return {name ? name : u"", variable.null};
+    });
+}
+
 uint32_t fnTypeOf(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&](FnThis self) -> FnNullable<enums::object> {
         int32_t value;
@@ -91,11 +105,4 @@ uint32_t fnRuntimeErrorCreate(COB_THIS* ctx, uint32_t) {
         set_text_field(ctx, exception.instance, fields::runtimeerror::routinename, place.routine_name);
         ob_set_int_field(ctx, exception.instance, fields::runtimeerror::line, place.line);
     });
-}
-
-uint32_t fnDestroyTrans(COB_THIS* ctx, uint32_t) {
-    if (ctx->sql) // made with the session's first connection
-        return KX_NOT_BUILT(ctx, "disconnecting a transaction that is destroyed", 0);
-    ot_no_return_val(ctx);
-    return 1;
 }

@@ -5,3 +5,6 @@
 
 // Gives a new page its tab.
 void FN_TabInsertPage(FN_CTLDATA& page);
+
+// Moves all pages into the room that the tabs leave.
+KX_API void FN_TabResize(FN_CTLDATA& tab);

@@ -5,3 +5,7 @@
 [[gnu::weak]] void FN_TabInsertPage(FN_CTLDATA&) {
     KX_NOT_BUILT_SILENT("tab pages");
 }
+
+[[gnu::weak]] void FN_TabResize(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("placing tab pages");
+}

@@ -17,16 +17,25 @@ public:
         *out = nullptr;
         return KX_NO_INTERFACE;
     }
-    uint32_t AddRef() final { return ++references_; }
-    uint32_t Release() final {
+    uint32_t AddRef() override { return ++references_; }
+    uint32_t Release() override {
         if (--references_ == 0)
             delete this;
         return 0;
+    }
+    // Fails at the count 0, when the object is on its way out.
+    [[nodiscard]] bool tryAddRef() {
+        uint32_t count = references_;
+        while (count && !references_.compare_exchange_weak(count, count + 1)) {
+        }
+        return count != 0;
     }
 
 protected:
     KX_COUNTED() = default;
     virtual ~KX_COUNTED() = default;
+
+    uint32_t referenceCount() const { return references_; } // for traces: it may change at any moment
 
 private:
     std::atomic<uint32_t> references_ = 0;
@@ -49,6 +58,18 @@ public:
         if (object_)
             object_->Release();
     }
+
+    // Takes over a reference that the caller has.
+    static Counted adopt(Object* object) {
+        Counted holder;
+        holder.object_ = object;
+        return holder;
+    }
+    // Holds an object found in a list that doesn't count it, or nothing when it is on its way out. The caller
+    // has the lock under which the object's destructor leaves that list.
+    static Counted tryHold(Object* object) { return adopt(object && object->tryAddRef() ? object : nullptr); }
+    // Hands the reference to the caller.
+    [[nodiscard]] Object* detach() { return std::exchange(object_, nullptr); }
 
     // Lets go, and gives the place for an out-parameter that comes with a reference.
     Object** receive() {

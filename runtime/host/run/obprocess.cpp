@@ -1,5 +1,6 @@
 #include "host/run/obprocess.h"
 
+#include "distrib/manager/smi.h"
 #include "groups/loading/obliblist.h"
 #include "host/run/fnruntime.h"
 #include "host/run/fnsession.h"
@@ -79,6 +80,7 @@ void OB_PROCESS::Shutdown() {
 
     if (main)
         main->releaseObjects();
+    smi_end_all_links();
     while (const Counted<OB_LOCAL_SESSION> session = takeFirst())
         session->close();
     os_threads_join_all();

@@ -1,3 +1,4 @@
+#include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnwindow.h"
 
 #include "kx_trace.h"

@@ -61,9 +61,8 @@ public:
     }
 
 private:
-    void line(std::u16string text = {}) {
-        text += output_.is_stream() ? u"\n" : u"\r\n";
-        const std::string bytes = shr_to_bytes(text, shr_code_page());
+    void line(std::u16string_view text = u"") {
+        const std::string bytes = shr_to_bytes(text, shr_code_page()) + (output_.is_stream() ? "\n" : "\r\n");
         output_.bytes(bytes.data(), bytes.size());
     }
 
@@ -79,7 +78,7 @@ void dump(TraceInput& input, TraceOutput& output) {
     dump.tables(ob_read_trace_tables(input, header));
     input.seek(OB_TRACE_HEADER_SIZE, header.group_table);
     while (input.position() < header.group_table && !input.failed() && !output.failed()) {
-        if (const std::optional<TraceActivityNode> node = ob_read_trace_record(input, header))
+        if (const std::optional<TraceActivityNode> node = ob_read_trace_record(input, header, 0))
             dump.record(*node, header.has_time_stamps());
     }
 }

@@ -86,9 +86,10 @@ TraceTables ob_read_trace_tables(TraceInput& input, const TraceFileHeader& heade
 
 // --- Records -----------------------------------------------------------------------------------------------
 
-std::optional<TraceActivityNode> ob_read_trace_record(TraceInput& input, const TraceFileHeader& header) {
+std::optional<TraceActivityNode> ob_read_trace_record(TraceInput& input, const TraceFileHeader& header,
+                                                      uint32_t lowest_kind) {
     const OB_ACTIVITY kind{input.number<uint8_t>()};
-    if (kind < OB_ACTIVITY_CALL || kind > OB_ACTIVITY_COLLECT)
+    if (kind < lowest_kind || kind > OB_ACTIVITY_COLLECT)
         return std::nullopt;
     TraceActivityNode node = {kind, OB_ACTIVITY_SIDE{input.number<uint8_t>()}};
     if (header.has_time_stamps())

@@ -106,7 +106,9 @@ struct TraceActivityNode {
     std::u16string textForm() const;
 };
 
-// There is none for a byte that is no kind, which alone is consumed, and when the input fails.
-std::optional<TraceActivityNode> ob_read_trace_record(TraceInput& input, const TraceFileHeader& header);
+// There is none when the input fails, and for a byte that is no kind from `lowest_kind` on, which alone is
+// consumed.
+std::optional<TraceActivityNode> ob_read_trace_record(TraceInput& input, const TraceFileHeader& header,
+                                                      uint32_t lowest_kind = OB_ACTIVITY_CALL);
 
 const char16_t* ob_trace_statement_name(uint32_t opcode);

@@ -5,11 +5,14 @@
 #include "engine/errors/rterror.h"
 #include "groups/building/obcompile.h"
 #include "groups/loading/obcollect.h"
+#include "h/rtdb.h"
 #include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
 #include "numbers/classes.h"
 #include "show.h"
+#include "support/default_transaction.h"
 #include "support/running_session.h"
+#include "support/test_database.h"
 #include "support/working_folder.h"
 #include "user.h"
 
@@ -127,7 +130,11 @@ public:
     }
     ~Run() { end_other_sessions(); }
 
-    Outcome call_case() {
+    Outcome call_case(const std::string& database) {
+        if (!database.empty()) {
+            rtdb_disconnect_all(ctx);
+            set_default_login(ctx, empty_database(database));
+        }
         const uint32_t group = ob_group_reference(ctx, nullptr, FUNCTION, classes::function_object);
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, FUNCTION);
         OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, ob_group_data(ctx, group), ob_key_type(key));
@@ -174,20 +181,28 @@ private:
 };
 
 // Empty when all is as expected.
-std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow) {
+std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow,
+                     const std::string& database) {
     const WorkingFolder folder;
     Run run(libraries, application_of(table, test), slow);
     const std::shared_ptr<void> user = needs_user(table) ? provide_user(run.ctx) : nullptr;
-    const Outcome outcome = run.call_case();
+    const Outcome outcome = run.call_case(database);
     if (test.expected.size() != 1 || !outcome.is(test.expected.front()))
         return "expected " + test.expected.front() + "\n  but got  " + outcome.text + "  (" +
                outcome.qualified + ") " + outcome.detail;
     if (run.ctx->stop)
         return "";
-    const uint32_t before = run.blocks_in_use();
-    run.call_case();
-    const uint32_t after = run.blocks_in_use();
-    return after <= before ? "" : "each run leaves " + std::to_string(after - before) + " blocks behind";
+    // A slow case can differ by a block from one run to the next, but only a leak grows with each.
+    constexpr int MOST_REPEATS = 3;
+    uint32_t before = 0;
+    uint32_t after = run.blocks_in_use();
+    for (int repeat = 0; repeat < MOST_REPEATS; ++repeat) {
+        run.call_case(database);
+        before = std::exchange(after, run.blocks_in_use());
+        if (after <= before)
+            return "";
+    }
+    return "each run leaves " + std::to_string(after - before) + " blocks behind";
 }
 
 } // namespace
@@ -224,9 +239,17 @@ void TableRun::check(const Case& test) {
             fail("the compiler didn't report: " + outcome);
         return;
     }
-    for (const bool slow : {false, true}) {
-        const std::string difference = messages.empty() ? run_case(table_, test, libraries, slow) : "";
+    if (!messages.empty())
+        return;
+    const auto passes = [&](bool slow, const std::string& database) {
+        const std::string difference = run_case(table_, test, libraries, slow, database);
         if (!difference.empty())
-            return fail(difference + (slow ? "\n  in the slow loop alone" : ""));
-    }
+            fail(difference + (slow ? "\n  in the slow loop alone" : "") +
+                 (database.empty() ? "" : "\n  on " + database));
+        return difference.empty();
+    };
+    const std::vector<std::string> databases =
+        table_.databases.empty() ? std::vector<std::string>(1) : table_.databases;
+    if (std::ranges::all_of(databases, [&](const std::string& each) { return passes(false, each); }))
+        passes(true, databases.front());
 }

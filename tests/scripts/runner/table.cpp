@@ -31,6 +31,8 @@ private:
             begin_source(line.substr(3));
         else if (line.starts_with("=> "))
             outcome(line.substr(3));
+        else if (line.starts_with("@ ") && !text_)
+            table_.databases.push_back(line.substr(2));
         else if (text_)
             *text_ += (line.starts_with('#') ? "" : line) + '\n';
         else if (!line.empty() && !line.starts_with('#'))

@@ -24,6 +24,7 @@ struct Table {
     explicit Table(const std::string& file);
 
     std::string file;
+    std::vector<std::string> databases; // Each case runs on all of them.
     std::vector<Source> sources;
     std::vector<Case> cases;
 };

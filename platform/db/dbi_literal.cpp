@@ -1,0 +1,62 @@
+// Values written into the text of a statement. No value may become more than a value there.
+#include "db/db_link.h"
+#include "db/db_sqltext.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+std::u16string quoted(const DBI_CONNECTION* connection, Text text) {
+    return db_quote(text, connection->dquote_literals ? u'"' : u'\'');
+}
+
+std::u16string number_literal(DBI_CONNECTION* connection, const DbValue& value) {
+    std::u16string text = db_to_text(value);
+    if (std::holds_alternative<float>(value) || std::holds_alternative<double>(value)) {
+        if (text.find(u'n') != Text::npos) // The texts "inf" and "nan" would be names.
+            throw DbError(u"有限でない数は SQL 文に書けません。");
+        if (text.find_first_of(u".e") == Text::npos) // It must not be divided as an integer.
+            text += u".0";
+    }
+    if (std::holds_alternative<ShrDecimal>(value) && shr_dbi_dispatch(connection, DBI_ASK_DECIMAL_ADJUSTMENT))
+        shr_dbi_op_813(connection, text);
+    // Behind another minus its sign would begin a comment.
+    return text.starts_with(u'-') ? u"(" + text + u")" : text;
+}
+
+std::u16string literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter) {
+    const DbTraits& traits = connection->link->traits();
+    const DbValue& value = parameter.value;
+    if (db_is_null(value))
+        return u"null";
+    if (const auto* text = std::get_if<std::u16string>(&value)) {
+        if (traits.backslash_escapes && text->find(u'\\') != Text::npos)
+            throw DbError(u"このデータベースでは、\\ を含む文字列を SQL 文に書けません。");
+        return quoted(connection, *text);
+    }
+    if (const auto* moment = std::get_if<ShrDateTime>(&value))
+        return shr_dbi_op_737(connection, *moment);
+    if (std::holds_alternative<DbBlob>(value))
+        return (traits.blobs_as_texts ? u"'\\x" : u"x'") + db_to_text(value) + u"'";
+    if (parameter.boolean && traits.quoted_booleans)
+        return quoted(connection, db_to_text(value));
+    return number_literal(connection, value);
+}
+
+} // namespace
+
+std::optional<std::u16string> shr_dbi_literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter) {
+    std::optional<std::u16string> text;
+    db_report(connection, [&] { text = literal(connection, parameter); });
+    return text;
+}
+
+std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked) {
+    return quoted(connection, db_to_text(marked));
+}
+
+void shr_dbi_op_813(DBI_CONNECTION* connection, std::u16string& decimal) {
+    ShrDecimal number;
+    if (shr_dec_from_text(&number, decimal.c_str()) && !db_fits_double(number))
+        decimal = quoted(connection, decimal);
+}

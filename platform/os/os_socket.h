@@ -1,0 +1,100 @@
+// Stream sockets: over TCP, and between the processes of this computer by a path. Texts are UTF-8.
+//
+// One thread may receive while another sends, and any thread may shut a socket down, which ends their waits.
+// The descriptor is closed by the destructor alone, so nobody ever uses a number that has gone to another
+// file. No call raises a signal, and no child process inherits a socket. Times are milliseconds, or
+// OS_FOREVER.
+#pragma once
+
+#include "os/os_event.h"
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <utility>
+
+// One limit for several waits.
+class OsDeadline {
+public:
+    explicit OsDeadline(uint32_t ms = OS_FOREVER);
+    uint32_t remaining() const; // 0 when it has passed
+
+private:
+    std::optional<std::chrono::steady_clock::time_point> end_;
+};
+
+enum class OsSocketError {
+    None,
+    Closed,   // by the peer, or shut down here
+    TimedOut, // when connecting to a path: too many wait there already
+    NotFound, // no such host, service or path, or no way there
+    Refused,  // the place exists, but nobody listens
+    InUse,
+    Denied,
+    Other,
+};
+
+struct [[nodiscard]] OsSocketResult {
+    OsSocketError error = OsSocketError::None;
+    int32_t system_error = 0; // for messages
+    size_t count = 0;         // of the bytes moved
+
+    explicit operator bool() const { return error == OsSocketError::None; }
+};
+
+class OsSocket {
+public:
+    using Bytes = std::span<const uint8_t>;
+
+    OsSocket() = default;
+    OsSocket(OsSocket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    OsSocket& operator=(OsSocket other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        return *this;
+    }
+    ~OsSocket();
+
+    // --- Opening ---
+
+    // The service is a name or a port number, and the empty host is the loopback address. Each address of the
+    // host is tried in turn. Small writes go out at once, and a peer that has vanished is noticed in the end.
+    OsSocketResult connect_tcp(const std::string& host, const std::string& service, uint32_t ms = OS_FOREVER);
+    OsSocketResult listen_tcp(const std::string& host, const std::string& service); // port 0: any free one
+
+    OsSocketResult connect_local(const std::string& path, uint32_t ms = OS_FOREVER);
+    // Replaces a socket file at which nobody listens any more. Everybody who reaches the file may connect, so
+    // ask for `peer_user`. The caller removes the file before he shuts the socket down.
+    OsSocketResult listen_local(const std::string& path);
+
+    OsSocketResult accept(OsSocket* client); // waits for the next one
+
+    // --- Using ---
+
+    // These move at least one byte, or fail. The two parts of a send go out as if they were one.
+    OsSocketResult send(Bytes first, Bytes second = {}, uint32_t ms = OS_FOREVER);
+    OsSocketResult receive(std::span<uint8_t> room, uint32_t ms = OS_FOREVER);
+
+    enum Readiness { READABLE = 1, WRITABLE = 2 };
+    // Whether one of the given kinds of transfer would now succeed or fail without waiting.
+    bool wait(int readiness, uint32_t ms);
+
+    void shut_down(); // what has been sent still arrives
+
+    // --- Asking ---
+
+    int descriptor() const { return descriptor_; }
+    uint16_t local_port() const;               // of a TCP socket
+    std::optional<uint32_t> peer_user() const; // of a local socket
+
+private:
+    explicit OsSocket(int descriptor) : descriptor_(descriptor) {}
+
+    int descriptor_ = -1;
+};
+
+// Whether the folder is one in which nobody but its owner can put or replace a socket file; then that owner.
+std::optional<uint32_t> os_guarded_folder_owner(const std::string& path);
+
+uint32_t os_own_user();
+std::optional<uint32_t> os_find_user(const std::string& name_or_number);
+std::string os_computer_name(); // empty when it is unknown

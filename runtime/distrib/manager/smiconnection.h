@@ -1,0 +1,88 @@
+// A connection as the manager and its listener know it. What it promises to all others stands in smi.h.
+#pragma once
+
+#include "distrib/manager/smicommon.h"
+
+#include <map>
+
+class SMI_LISTENER;
+class SMI_SERVICE_MANAGER;
+
+class SMI_CONNECTION final : public SMI_COMMON<SMI_ICONNECTION> {
+public:
+    explicit SMI_CONNECTION(SMI_SERVICE_MANAGER& manager);
+
+    int32_t QueryInterface(const KX_GUID& interface, void** out) override;
+
+    int32_t connect() override;
+    void attachDriver(SMI_IDRIVER_CONNECTION& driver) override { attachDriverConnection(driver, nullptr); }
+    int32_t disconnect() override;
+    int32_t waitForDisconnect() override;
+    void close() override;
+
+    Counted<SMI_MESSAGE> createMessage() override { return createMessage(0); }
+    int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) override;
+    int32_t waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>* reply) override;
+    void setReplyHandler(SMI_IREPLY_HANDLER& handler) override;
+    Counted<SMI_IREPLY_HANDLER> getReplyHandler() override;
+
+    void setService(uint8_t id, SMI_ISERVICE* service) override;
+    Counted<SMI_ISERVICE> getService(uint8_t id) override;
+    void shutdownServices(const char16_t* client_id) override;
+    Counted<SMI_ILISTENER> getListener() override;
+
+    void shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,
+                      std::shared_ptr<SMI_PROPERTY> properties, SMI_TRACE& trace) override;
+    void setTrace(SMI_TRACE& trace) override;
+    void setRuntimeError(const RT_ERROR_STRUCT& record) override;
+    RT_ERROR_STRUCT getRuntimeError() override;
+
+    void addObject(KX_UNKNOWN& object) override;
+    void removeObject(KX_UNKNOWN& object) override;
+    void removeAllObjects() override;
+
+    void attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener);
+    void markLinkDown() { is_link_up_ = false; } // requests are refused until there is a new link
+    bool isLinkUp() const { return is_link_up_; }
+    void breakLink(); // ends the link as if it were lost
+
+    // Whether it has been silent for longer than the time-out, and all its services agree to close it.
+    // `remaining` is what is left of the time-out.
+    bool checkIdle(uint32_t timeout_ms, uint32_t* remaining);
+
+private:
+    class MessageHandler;
+    using Services = std::map<uint8_t, Counted<SMI_ISERVICE>>;
+
+    // Each link has a handler of its own, so that nothing that comes late from an old one touches the next.
+    struct Link {
+        Counted<SMI_IDRIVER_CONNECTION> driver;
+        Counted<MessageHandler> handler;
+    };
+
+    ~SMI_CONNECTION() override;
+
+    Link currentLink();
+    Link beginLink(SMI_IDRIVER_CONNECTION& driver);
+    bool takeLink(const Link& link);
+    int32_t endLink(const Link& link);
+    void connectionLost(const Link& link, SMI_LINK_END how);
+
+    Counted<SMI_MESSAGE> createMessage(size_t initial_size);
+    int32_t transmit(SMI_MESSAGE& message, SMI_SEND how);
+    int32_t processMessage(SMI_MESSAGE& message);
+    int32_t serve(SMI_MESSAGE& request, SMI_ERROR* refusal);
+    void refuse(uint32_t sequence_number, const SMI_ERROR& error);
+    Services services();
+
+    SMI_SERVICE_MANAGER& manager_;
+    std::atomic<bool> is_link_up_ = true;
+    std::atomic<uint32_t> last_activity_;
+
+    // These are under the lock. What leaves them is released outside it.
+    Link link_;
+    Counted<SMI_LISTENER> listener_;
+    Counted<SMI_IREPLY_HANDLER> reply_handler_;
+    Services services_;
+    std::vector<Counted<KX_UNKNOWN>> kept_objects_;
+};

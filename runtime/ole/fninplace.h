@@ -1,0 +1,17 @@
+// The OLE object that is active in place, in a control of its own or in a Rowboard, as windows call it.
+#pragma once
+
+#include "kx_context.h"
+#include "ws/ws_window.h"
+
+// Both are false when the object refuses. It is then asked again later, and with `retry` the window gets that
+// message again too.
+bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry = 0);
+bool FN_RowboardOleDeactivate(COB_THIS* ctx, WsWindow window);
+
+bool FN_OleInPlaceContains(COB_THIS* ctx, WsPoint on_screen);
+
+// They tell it of a change in its frame window, or in its document window.
+enum class FN_OLE_HOST { Document, Frame };
+void FN_OleWindowActivated(COB_THIS* ctx, WsWindow window, FN_OLE_HOST host, bool active);
+void FN_OleResizeBorder(COB_THIS* ctx, FN_OLE_HOST host);

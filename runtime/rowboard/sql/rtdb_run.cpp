@@ -1,0 +1,273 @@
+#include "rowboard/sql/rtdb_run.h"
+
+#include "numbers/fields.h"
+#include "shr/text/shr_text.h"
+
+namespace {
+
+using Text = std::u16string_view;
+using enums::sqlfunction;
+
+Text without_leading_blanks(Text text) {
+    return text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));
+}
+
+sqlfunction kind_of(Text text) {
+    constexpr std::pair<Text, sqlfunction> VERBS[] = {{u"select", sqlfunction::sqldbselect},
+                                                      {u"insert", sqlfunction::sqldbinsert},
+                                                      {u"update", sqlfunction::sqldbupdate},
+                                                      {u"delete", sqlfunction::sqldbdelete},
+                                                      {u"exec", sqlfunction::sqldbprocedure}};
+    for (const auto& [verb, kind] : VERBS) {
+        if (shr_names_equal(text.substr(0, verb.size()), verb))
+            return kind;
+    }
+    return sqlfunction::sqldbothers;
+}
+
+bool changes_rows(Text text) {
+    const sqlfunction kind = kind_of(text);
+    return kind == sqlfunction::sqldbinsert || kind == sqlfunction::sqldbupdate ||
+           kind == sqlfunction::sqldbdelete;
+}
+
+void take_types(DBI_COLUMNS& columns, const RTDB_OUTPUTS& outputs) {
+    for (size_t i = 0; i < columns.size(); ++i)
+        columns[i].type = outputs[i].type();
+}
+
+} // namespace
+
+std::optional<RTDB_RUN> RTDB_RUN::on_transaction(COB_THIS* ctx, OB_OBJECT* transaction) {
+    std::shared_ptr<RTDB_TRANS> trans = rtdb_resolve_shared(ctx, transaction);
+    return trans ? std::optional(RTDB_RUN(ctx, std::move(trans))) : std::nullopt;
+}
+
+std::optional<RTDB_RUN> RTDB_RUN::on_staging_area(COB_THIS* ctx, OB_OBJECT* staging) {
+    OB_OBJECT* transaction =
+        staging ? ob_get_inst_field(ctx, staging, fields::dynamicstagingarea::currenttrans) : nullptr;
+    if (transaction)
+        return on_transaction(ctx, transaction);
+    rt_error(ctx, staging ? errors::database_command_failed : errors::null_object);
+    return std::nullopt;
+}
+
+std::optional<RTDB_RUN> RTDB_RUN::on_source(COB_THIS* ctx, OB_OBJECT* source,
+                                            const RTDB_DECLARATION& declaration) {
+    return declaration.dynamic ? on_staging_area(ctx, source) : on_transaction(ctx, source);
+}
+
+// --- Telling the script ------------------------------------------------------------------------------------
+
+void RTDB_RUN::succeed() {
+    report(DBI_STATUS{});
+}
+
+bool RTDB_RUN::fail(uint32_t message) {
+    rtdb_set_status(ctx_, trans_->object.get(), DBI_FAILED, message, syntax);
+    return false;
+}
+
+bool RTDB_RUN::report(DBI_CONNECTION* from) {
+    return report(from->status, shr_dbi_op_742(from));
+}
+
+bool RTDB_RUN::report(const DBI_STATUS& status, int64_t rows) {
+    const bool succeeded = status.succeeded();
+    rtdb_report(ctx_, trans_->object.get(), status, rows, syntax);
+    return succeeded;
+}
+
+bool RTDB_RUN::preview(sqlfunction kind, std::u16string text) {
+    syntax = std::move(text);
+    const DBI_CALLBACK callback = connection()->callback;
+    const DBI_EVENT_ARGUMENTS arguments = {static_cast<int32_t>(kind), without_leading_blanks(syntax), {}};
+    if (callback && callback(connection(), arguments, DBI_EVENT::Preview) != 0)
+        return report({DBI_CANCELLED, DBI_FAILED, rt_format_message(errors::cancelled_by_preview, {})});
+    if (!trans_->is_connected)
+        return fail(errors::transaction_not_connected);
+    if (statement_ && !statement_->is_open)
+        return fail(is_procedure() ? errors::procedure_not_executed : errors::cursor_not_open);
+    return true;
+}
+
+// --- Executing ---------------------------------------------------------------------------------------------
+
+// Writes the text with its values, previews it, runs it and reports. Where the driver wants it, a statement
+// that isn't `direct` is prepared first and run by a command of its own, also when it has no values.
+bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+    const DBI_BIND_STYLE style = is_procedure()
+                                     ? DBI_BIND_STYLE(shr_dbi_dispatch(to, DBI_ASK_PROCEDURE_BIND_STYLE))
+                                     : traits().bind_style;
+    std::optional<std::u16string> text = rtdb_build_sql(to, source, values, style);
+    if (!text) {
+        syntax = source.text;
+        return report(to);
+    }
+    const sqlfunction kind = kind_of(without_leading_blanks(*text));
+    if (!preview(kind, std::move(*text)))
+        return false;
+
+    const Text name = statement_ && !is_procedure() ? Text(statement_->name) : Text();
+    const bool binds = style != DBI_LITERALS && !values.empty();
+    if (binds || (!direct && traits().execute_on_open)) {
+        shr_dbi_op_817(to, syntax, binds ? std::move(values) : DBI_PARAMS(), name);
+        if (to->status.succeeded())
+            shr_dbi_dispatch(to, DBI_RUN);
+    } else {
+        shr_dbi_op_762(to, name, is_procedure(), syntax);
+    }
+    rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);
+    return report(to);
+}
+
+void RTDB_RUN::execute(const RTDB_TEXT& source, DBI_PARAMS values) {
+    rtdb_exec_text(connection(), source, std::move(values), true);
+    shr_dbi_end_statement(connection());
+}
+
+// The statement has ended before the row is stored, since a store can run a script.
+void RTDB_RUN::select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs) {
+    DBI_CONNECTION* main = connection();
+    if (!rtdb_exec_text(main, source, std::move(values), false))
+        return;
+    DBI_COLUMNS row(shr_dbi_op_739(main));
+    if (row.size() != outputs.size()) {
+        shr_dbi_end_statement(main);
+        fail(errors::column_count_differs);
+        return;
+    }
+    take_types(row, outputs);
+    shr_dbi_op_741(main, row);
+    shr_dbi_fetch_next(main);
+    const bool found = main->status.succeeded();
+    if (found)
+        shr_dbi_fetch_next(main);
+    shr_dbi_end_statement(main);
+
+    const DBI_STATUS last = main->status;
+    if (found && !rtdb_store_columns(ctx_, outputs, row))
+        return;
+    if (!found || last.failed())
+        report(last);
+    else if (last.succeeded())
+        fail(errors::more_than_one_row);
+    else
+        report(DBI_STATUS{}, 1);
+}
+
+// --- Cursors and procedures --------------------------------------------------------------------------------
+
+std::shared_ptr<RTDB_STMT> RTDB_RUN::rtdb_stmt_find(const RTDB_DECLARATION& declaration) const {
+    for (const std::shared_ptr<RTDB_STMT>& open : trans_->statements) {
+        if (open->identity == declaration.identity && open->name == declaration.name)
+            return open;
+    }
+    return nullptr;
+}
+
+bool RTDB_RUN::is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind) {
+    return !rtdb_stmt_find(declaration) ||
+           fail(kind == RTDB_STMT::Cursor ? errors::cursor_already_open
+                                          : errors::procedure_already_executing);
+}
+
+bool RTDB_RUN::find_open(const RTDB_DECLARATION& declaration, uint32_t message) {
+    statement_ = rtdb_stmt_find(declaration);
+    return statement_ || fail(message);
+}
+
+// Where there are no columns, the types stay those of the last set of rows.
+void RTDB_RUN::rtdb_describe_and_bind() {
+    DBI_COLUMNS& columns = statement_->columns;
+    columns.assign(shr_dbi_op_739(statement_->own.get()), {});
+    if (columns.empty())
+        return;
+    shr_dbi_op_740(statement_->own.get(), columns);
+    statement_->types.clear();
+    for (const DBI_COLUMN& column : columns)
+        statement_->types.push_back(column.type);
+}
+
+void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, const RTDB_TEXT& source,
+                    DBI_PARAMS values) {
+    if (kind == RTDB_STMT::Cursor && !declaration.dynamic && !connection()->callback)
+        connection()->callback = rtdb_db_callback;
+    statement_ = std::make_shared<RTDB_STMT>();
+    statement_->kind = kind;
+    statement_->name = declaration.name;
+    statement_->identity = declaration.identity;
+    statement_->own = shr_dbi_op_738(connection());
+    trans_->statements.push_back(statement_);
+
+    if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))
+        return rtdb_stmt_close(*trans_, *statement_);
+    statement_->syntax = syntax;
+    if (declaration.dynamic && changes_rows(syntax))
+        return;
+    rtdb_describe_and_bind();
+    if (!statement_->columns.empty() || (traits().late_binding && !is_procedure()))
+        return;
+    rtdb_stmt_close(*trans_, *statement_);
+    if (is_procedure())
+        rtdb_set_status(ctx_, trans_->object.get(), DBI_NO_MORE_ROWS, RTDB_NO_MESSAGE);
+}
+
+bool RTDB_RUN::can_fetch(RT_FETCH_DIRECTION direction) {
+    const auto supports = [&](DBI_COMMAND question) {
+        return shr_dbi_dispatch(connection(), question) || fail(errors::no_fetch_direction);
+    };
+    switch (direction) {
+    case RT_FETCH_FIRST: return supports(DBI_ASK_FETCH_FIRST);
+    case RT_FETCH_LAST: return supports(DBI_ASK_FETCH_LAST);
+    case RT_FETCH_PRIOR: return supports(DBI_ASK_FETCH_PRIOR);
+    default: return true;
+    }
+}
+
+bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction) {
+    DBI_CONNECTION* own = statement_->own.get();
+    shr_dbi_op_741(own, statement_->columns);
+    switch (direction) {
+    case RT_FETCH_FIRST: shr_dbi_op_786(own); break;
+    case RT_FETCH_LAST: shr_dbi_op_787(own); break;
+    case RT_FETCH_PRIOR: shr_dbi_op_790(own); break;
+    default: shr_dbi_fetch_next(own);
+    }
+    if (own->status.failed())
+        syntax = statement_->syntax;
+    if (own->status.sql_code == DBI_NO_MORE_ROWS && (is_procedure() || own->more_results))
+        rtdb_describe_and_bind();
+    return report(own);
+}
+
+void RTDB_RUN::fetch(const RTDB_INTO& into) {
+    DBI_COLUMNS& columns = statement_->columns;
+    if (columns.empty() && traits().late_binding) {
+        columns.resize(into.outputs.size());
+        statement_->types.assign(columns.size(), DBI_CHAR);
+    }
+    if (statement_->types.size() != into.outputs.size()) {
+        syntax = statement_->syntax;
+        fail(errors::column_count_differs);
+        return;
+    }
+    if (columns.empty())
+        return rtdb_set_status(ctx_, trans_->object.get(), DBI_NO_MORE_ROWS, RTDB_NO_MESSAGE);
+    take_types(columns, into.outputs);
+    if (!rtdb_fetch_row(into.direction))
+        return;
+    // A store can run a script that fetches again, so the row is taken out of its reach meanwhile.
+    const DBI_COLUMNS row = std::exchange(columns, DBI_COLUMNS(columns.size()));
+    rtdb_store_columns(ctx_, into.outputs, row);
+}
+
+void RTDB_RUN::execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values) {
+    const DbiConnectionPtr beside = traits().cursor_connection_ok ? nullptr : shr_dbi_op_738(connection());
+    rtdb_exec_text(beside ? beside.get() : statement_->own.get(), source, std::move(values), true);
+}
+
+void RTDB_RUN::close() {
+    rtdb_stmt_close(*trans_, *statement_);
+    succeed();
+}

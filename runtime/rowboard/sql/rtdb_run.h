@@ -1,0 +1,67 @@
+// One statement in progress, on a connected transaction.
+//
+// It keeps its own text and values, and shares the records that it uses: the events that it runs may execute
+// other statements, close, disconnect, and destroy the object. What answers false has told the script why,
+// by the status fields or by a run-time error.
+#pragma once
+
+#include "numbers/enums.h"
+#include "rowboard/sql/rtdb_session.h"
+#include "rowboard/sql/rtdb_text.h"
+
+class RTDB_RUN {
+public:
+    // There is none after a run-time error, or when the object isn't connected.
+    static std::optional<RTDB_RUN> on_transaction(COB_THIS* ctx, OB_OBJECT* transaction);
+    static std::optional<RTDB_RUN> on_staging_area(COB_THIS* ctx, OB_OBJECT* staging);
+    // The source is the staging area of a dynamic declaration, and else the transaction.
+    static std::optional<RTDB_RUN> on_source(COB_THIS* ctx, OB_OBJECT* source,
+                                             const RTDB_DECLARATION& declaration);
+
+    DBI_CONNECTION* connection() const { return trans_->connection.get(); }
+    const RTDB_TRAITS& traits() const { return trans_->traits; }
+
+    // --- Telling the script ---
+
+    void succeed();
+    bool fail(uint32_t message);
+    bool report(DBI_CONNECTION* from); // The answer is true for a success, and false at the end of the rows.
+    bool report(const DBI_STATUS& status, int64_t rows = 0);
+    // Makes the text the statement's, and offers it to `sqlpreview`.
+    bool preview(enums::sqlfunction kind, std::u16string text);
+
+    // --- Statements that end at once ---
+
+    void execute(const RTDB_TEXT& source, DBI_PARAMS values);
+    void select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs);
+
+    // --- Cursors and procedures ---
+
+    bool is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind);
+    void open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, const RTDB_TEXT& source,
+              DBI_PARAMS values);
+    bool can_fetch(RT_FETCH_DIRECTION direction);
+
+    // The calls below this one work on what it has found. The message is that of its failure.
+    bool find_open(const RTDB_DECLARATION& declaration, uint32_t message);
+    RTDB_STMT& statement() const { return *statement_; }
+    // Fills the statement's columns, whose types the caller has set.
+    bool rtdb_fetch_row(RT_FETCH_DIRECTION direction);
+    void fetch(const RTDB_INTO& into);
+    void execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values);
+    void close();
+
+    std::u16string syntax; // `dberror` is given this text.
+
+private:
+    RTDB_RUN(COB_THIS* ctx, std::shared_ptr<RTDB_TRANS> trans) : ctx_(ctx), trans_(std::move(trans)) {}
+
+    bool rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct);
+    std::shared_ptr<RTDB_STMT> rtdb_stmt_find(const RTDB_DECLARATION& declaration) const;
+    bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }
+    void rtdb_describe_and_bind();
+
+    COB_THIS* ctx_;
+    std::shared_ptr<RTDB_TRANS> trans_;
+    std::shared_ptr<RTDB_STMT> statement_; // It ends before the transaction, whose connection it uses.
+};

@@ -1,0 +1,46 @@
+// What embedded SQL keeps for a session, and how it tells scripts what has happened.
+#pragma once
+
+#include "rowboard/sql/rtdb_transaction.h"
+
+class RTDB_TRANS_POOL;
+
+struct RTDB_SESSION {
+    std::vector<std::shared_ptr<RTDB_TRANS>> transactions; // They stand in the order of their CONNECT.
+    std::shared_ptr<RTDB_TRANS_POOL> pool;                 // Child runtimes read it under the session lock.
+    uint64_t statuses_written = 0;
+};
+
+RTDB_SESSION& rtdb_session(COB_THIS* ctx);
+std::shared_ptr<RTDB_TRANS_POOL> rtdb_root_pool(COB_THIS* ctx);
+
+std::shared_ptr<RTDB_TRANS> rtdb_find_shared(COB_THIS* ctx, OB_OBJECT* transaction);
+// Gives null after it has raised 20502 for a null object, or told the object that it isn't connected.
+std::shared_ptr<RTDB_TRANS> rtdb_resolve_shared(COB_THIS* ctx, OB_OBJECT* transaction);
+
+void rtdb_stmt_close(RTDB_TRANS& trans, RTDB_STMT& statement);
+void rtdb_close_all_statements(RTDB_TRANS& trans);
+
+// Is what every statement answers its opcode.
+inline uint32_t rtdb_result(const COB_THIS* ctx) {
+    return !ctx->pending_exception && !ctx->stop;
+}
+
+// --- Status and events -------------------------------------------------------------------------------------
+// These do nothing for a null object, and run `dberror` for a failure. The failure stays in the status fields
+// whatever statements that script runs.
+
+// Reports what a connection says.
+void rtdb_report(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status, int64_t rows = 0,
+                 std::u16string_view syntax = {});
+// Reports what the run time has found itself, with the text of a message.
+void rtdb_set_status(COB_THIS* ctx, OB_OBJECT* transaction, int32_t sql_code, uint32_t message,
+                     std::u16string_view syntax = {});
+constexpr uint32_t RTDB_NO_MESSAGE = 0;
+
+// Is the callback of every connection that CONNECT has made: it runs the events of its transaction object.
+int32_t rtdb_db_callback(DBI_CONNECTION* connection, const DBI_EVENT_ARGUMENTS& arguments, DBI_EVENT event);
+
+// A null field reads as the empty text.
+std::u16string_view rtdb_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field);
+void rtdb_set_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, std::u16string_view text);

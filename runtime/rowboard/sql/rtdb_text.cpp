@@ -1,0 +1,166 @@
+#include "rowboard/sql/rtdb_text.h"
+
+#include "db/db_sqltext.h"
+#include "groups/loading/obgrptab.h"
+
+#include <cstring>
+
+namespace {
+
+using Text = std::u16string_view;
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+std::nullopt_t refuse(COB_THIS* ctx) {
+    rt_error(ctx, errors::internal);
+    return std::nullopt;
+}
+
+// Words lie at any address of a pool.
+class Words {
+public:
+    Words(const OB_CONPOOL* pool, uint32_t reference, uint32_t count)
+        : bytes_(pool ? ob_checked_const(pool, reference, count * sizeof(uint16_t)) : nullptr),
+          count_(count) {}
+
+    bool are_whole() const { return bytes_ || count_ == 0; }
+    uint16_t operator[](size_t index) const {
+        uint16_t word;
+        std::memcpy(&word, bytes_ + index * sizeof word, sizeof word);
+        return word;
+    }
+
+private:
+    const uint8_t* bytes_;
+    uint32_t count_;
+};
+
+std::optional<RTDB_TEXT> read_text(COB_THIS* ctx, const OB_CONPOOL* pool, const RT_STATEMENT_RECORD& record,
+                                   uint32_t inputs) {
+    const char16_t* text = pool ? ob_checked_text(pool, record.text) : nullptr;
+    const Words positions(pool, record.positions, 2 * inputs);
+    if (!text || !positions.are_whole())
+        return refuse(ctx);
+    RTDB_TEXT read = {text, std::vector<RTDB_SPAN>(inputs)};
+    for (size_t i = 0, reached = 0; i < inputs; ++i) {
+        const RTDB_SPAN span = read.spans[i] = {positions[2 * i], positions[2 * i + 1]};
+        if (span.begin < reached || span.end <= span.begin || span.end > read.text.size())
+            return refuse(ctx);
+        reached = span.end;
+    }
+    return read;
+}
+
+const OB_CONPOOL* pool_of(COB_THIS* ctx, const OB_STATEMENT& declaration) {
+    const OB_GROUP* group = ob_group_data(ctx, declaration.group);
+    return group ? group->pool : nullptr;
+}
+
+// --- Markers and literals ----------------------------------------------------------------------------------
+
+std::u16string marker(DBI_BIND_STYLE style, int64_t number) {
+    if (style == DBI_QUESTION_MARKERS)
+        return u"?";
+    return (style == DBI_COLON_MARKERS ? u":" : u"@Parm") + db_to_text(number);
+}
+
+// In a comment or between quotes a literal's text could end them, and go on as SQL.
+bool all_stand_free(const RTDB_TEXT& source) {
+    const std::vector<DbToken> tokens = db_scan(source.text);
+    return std::ranges::all_of(source.spans, [&](const RTDB_SPAN& span) {
+        return std::ranges::binary_search(tokens, span.begin, {}, &DbToken::begin);
+    });
+}
+
+// Keeps a blank between what would else be read as one word or literal. Drivers write "?" as a word.
+void append_apart(std::u16string& text, Text more) {
+    const auto joins = [](char16_t unit) {
+        return db_is_word_unit(unit) || Text(u"'\"?").find(unit) != Text::npos;
+    };
+    if (!text.empty() && !more.empty() && joins(text.back()) && joins(more.front()))
+        text += u' ';
+    text += more;
+}
+
+} // namespace
+
+std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs) {
+    const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
+    return record ? read_text(ctx, rt_pool_of(ctx, record->text), *record, inputs) : refuse(ctx);
+}
+
+std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs) {
+    return read_text(ctx, pool_of(ctx, declaration), std::bit_cast<RT_STATEMENT_RECORD>(declaration.record),
+                     inputs);
+}
+
+std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration) {
+    const auto record = std::bit_cast<RT_STATEMENT_RECORD>(declaration.record);
+    const OB_CONPOOL* pool = pool_of(ctx, declaration);
+    const char16_t* name = pool ? ob_checked_text(pool, record.name) : nullptr;
+    if (!name)
+        return refuse(ctx);
+    return RTDB_DECLARATION{name, {record.identity[0], record.identity[1]}, record.dynamic == record.DYNAMIC};
+}
+
+std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
+                                        std::span<OB_VALUE_SLOT> variables) {
+    const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
+    if (!record)
+        return refuse(ctx);
+    const Words flags(rt_pool_of(ctx, record->flags), record->flags, variables.size());
+    const auto is_packet = [](const OB_VALUE_SLOT& slot) {
+        return slot.node.is_packet() && slot.node.packet;
+    };
+    if (!flags.are_whole() || !std::ranges::all_of(variables, is_packet))
+        return refuse(ctx);
+    RTDB_INTO into = {{}, record->direction, record->inner};
+    into.outputs.reserve(variables.size());
+    for (size_t i = 0; i < variables.size(); ++i) {
+        into.outputs.push_back({variables[i].node.packet});
+        if (!(flags[i] & RT_HOST_HAS_INDICATOR))
+            continue;
+        if (++i == variables.size())
+            return refuse(ctx);
+        into.outputs.back().indicator = variables[i].node.packet;
+    }
+    return into;
+}
+
+// A doubled quote ends its literal and begins the next, which comes to the same.
+std::vector<RTDB_SPAN> rtdb_find_markers(Text text, bool dquote_literals) {
+    std::vector<RTDB_SPAN> markers;
+    char16_t open_quote = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (open_quote)
+            open_quote = text[i] == open_quote ? 0 : open_quote;
+        else if (text[i] == u'\'' || (dquote_literals && text[i] == u'"'))
+            open_quote = text[i];
+        else if (text[i] == u'?')
+            markers.push_back({i, i + 1});
+    }
+    return markers;
+}
+
+std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const RTDB_TEXT& source,
+                                             const DBI_PARAMS& values, DBI_BIND_STYLE style) {
+    if (style == DBI_LITERALS && !values.empty() && !all_stand_free(source)) {
+        connection->status = {DBI_OWN_ERROR, DBI_FAILED, u"コメントや引用符の中には値を書けません。"};
+        return std::nullopt;
+    }
+    const Text text = source.text;
+    std::u16string built;
+    built.reserve(text.size());
+    size_t reached = 0;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const std::optional<std::u16string> replacement =
+            style == DBI_LITERALS ? shr_dbi_literal(connection, values[i]) : marker(style, i + 1);
+        if (!replacement)
+            return std::nullopt;
+        append_apart(built, text.substr(reached, source.spans[i].begin - reached));
+        append_apart(built, *replacement);
+        reached = source.spans[i].end;
+    }
+    append_apart(built, text.substr(reached));
+    return built;
+}

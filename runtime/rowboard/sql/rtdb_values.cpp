@@ -1,0 +1,188 @@
+#include "rowboard/sql/rtdb_values.h"
+
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/values/otassign.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+std::u16string text_of_characters(const OB_NARRAY* array) {
+    std::u16string text;
+    for (uint32_t i = 0; array && i < array->used(); ++i) {
+        const OBDATA* element = ob_narray_cell(array, i);
+        if (element->is_null() || static_cast<char16_t>(element->value) == 0)
+            break;
+        text += static_cast<char16_t>(element->value);
+    }
+    return text;
+}
+
+// A value that holds something else gives zero, or what is empty.
+template <class Stored, class Given = Stored>
+Given held(const DbValue& value) {
+    const Stored* stored = std::get_if<Stored>(&value);
+    return stored ? Given(*stored) : Given();
+}
+
+// Calls `take` with the value in the form that fncall.h has for the script type.
+auto as_script_value(const DbValue& value, uint16_t type, auto take) {
+    const int64_t integer = held<int64_t>(value);
+    const Text text = held<std::u16string, Text>(value);
+    switch (type) {
+    case OB_INT: return take(static_cast<int16_t>(integer));
+    case OB_UINT: return take(static_cast<uint16_t>(integer));
+    case OB_LONG: return take(static_cast<int32_t>(integer));
+    case OB_ULONG: return take(static_cast<uint32_t>(integer));
+    case OB_BYTE: return take(static_cast<uint8_t>(integer));
+    case OB_LONGLONG: return take(integer);
+    case OB_HANDLE: return take(FnLongPtr(integer));
+    case OB_BOOL: return take(integer != 0);
+    case OB_FLOAT: return take(held<float>(value));
+    case OB_DOUBLE: return take(held<double>(value));
+    case OB_DEC: return take(held<ShrDecimal>(value));
+    case OB_DATE: return take(FnDate{held<ShrDateTime>(value)});
+    case OB_TIME: return take(FnTime{held<ShrDateTime>(value)});
+    case OB_DATETIME: return take(FnDateTime{held<ShrDateTime>(value)});
+    case OB_BINARY: return take(held<DbBlob, FnBytes>(value));
+    case OB_CHAR: return take(text.empty() ? static_cast<char16_t>(integer) : text[0]);
+    default: return take(text);
+    }
+}
+
+bool store_characters(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
+    const OB_NARRAY* array = FnRef(ctx, variable).value().as<OB_NARRAY*>();
+    std::vector<DbValue> items;
+    if (const auto* text = std::get_if<std::u16string>(&value)) {
+        for (const char16_t unit : *text)
+            items.emplace_back(int64_t{unit});
+    } else {
+        items.resize(array && array->kind != OB_NARRAY_DYNAMIC ? array->used() : 1);
+    }
+    return rtdb_store_items(ctx, variable, items);
+}
+
+} // namespace
+
+std::optional<DBI_TYPE> rtdb_type_code(uint16_t type) {
+    switch (type) {
+    case OB_INT:
+    case OB_BOOL: return DBI_INTEGER;
+    case OB_UINT: return DBI_UINT;
+    case OB_LONG: return DBI_LONG;
+    case OB_ULONG: return DBI_ULONG;
+    case OB_BYTE: return DBI_BYTE;
+    case OB_LONGLONG:
+    case OB_HANDLE: return DBI_LONGLONG;
+    case OB_FLOAT: return DBI_REAL;
+    case OB_DOUBLE: return DBI_DOUBLE;
+    case OB_DEC: return DBI_DECIMAL;
+    case OB_DATE: return DBI_DATE;
+    case OB_TIME: return DBI_TIME;
+    case OB_DATETIME: return DBI_DATETIME;
+    case OB_BINARY: return DBI_BLOB;
+    case OB_CHAR:
+    case OB_STRING: return DBI_VARCHAR;
+    default: return std::nullopt;
+    }
+}
+
+// --- Values in ---------------------------------------------------------------------------------------------
+
+DbValue rtdb_read(const FnValue& value, uint16_t type) {
+    if (value.is_null())
+        return {};
+    switch (type) {
+    case OB_BOOL: return int64_t{value.as<bool>()};
+    case OB_FLOAT: return value.as<float>();
+    case OB_DOUBLE: return value.as<double>();
+    case OB_DEC: return value.as<ShrDecimal>();
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME: return value.as<ShrDateTime>();
+    case OB_BINARY: return DbBlob(value.as<FnBytes>());
+    case OB_CHAR:
+    case OB_STRING:
+        if (value.cell().is_array())
+            return text_of_characters(value.as<OB_NARRAY*>());
+        if (const auto unit = static_cast<char16_t>(value.cell().value); value.type() == OB_CHAR && unit)
+            return std::u16string(1, unit);
+        return std::u16string(value.as<FnText>());
+    default: return value.as<int64_t>();
+    }
+}
+
+DBI_PARAM rtdb_parameter(const FnValue& value, uint16_t type) {
+    DBI_PARAM parameter;
+    parameter.type = *rtdb_type_code(type);
+    parameter.boolean = type == OB_BOOL;
+    parameter.value = rtdb_read(value, type);
+    if (auto* moment = std::get_if<ShrDateTime>(&parameter.value); moment && type != OB_DATETIME)
+        *moment = type == OB_DATE ? db_marked_date(*moment) : db_marked_time(*moment);
+    return parameter;
+}
+
+std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SLOT> variables) {
+    DBI_PARAMS parameters;
+    parameters.reserve(variables.size());
+    for (const OB_VALUE_SLOT& variable : variables) {
+        const FnValue value(ctx, &variable.node);
+        const uint16_t type = value.cell().type;
+        if (rtdb_type_code(type) && (!value.cell().is_array() || type == OB_CHAR)) {
+            parameters.push_back(rtdb_parameter(value, type));
+        } else if (value.is_null() || value.type() == OB_ANY) { // This ANY has never had a value.
+            parameters.emplace_back();
+        } else {
+            _rt_formatted_error(ctx, errors::any_type_unfit, ot_get_class_name(ctx, ctx->curr_group, type));
+            return std::nullopt;
+        }
+    }
+    return parameters;
+}
+
+// --- Values out --------------------------------------------------------------------------------------------
+
+bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
+    if (variable->type == OB_CHAR && variable->flags & OB_IS_ARRAY)
+        return store_characters(ctx, variable, value);
+    return as_script_value(value, variable->type, [&](const auto& given) {
+        return FnRef(ctx, variable).set(given, db_is_null(value));
+    });
+}
+
+bool rtdb_store_in_cell(COB_THIS* ctx, OBDATA* cell, const DbValue& value) {
+    OB_REFPAK packet = {OB_REFPAK_CELL, OB_NO_GROUP, cell->type, cell->flags, {cell}, 0, 0, nullptr};
+    return rtdb_store(ctx, &packet, value);
+}
+
+bool rtdb_store_items(COB_THIS* ctx, OB_REFPAK* array, std::span<const DbValue> items) {
+    OBDATA* cell = ot_packet_cell(ctx, array);
+    if (!cell || !cell->is_array() || !cell->array)
+        return !ctx->pending_exception;
+    if (cell->array->kind == OB_NARRAY_DYNAMIC)
+        ot_reset_array(ctx, cell, items.size());
+    cell->flags &= ~OB_NULL;
+    for (uint32_t i = 0; i < items.size() && i < cell->array->used(); ++i) {
+        if (!rtdb_store_in_cell(ctx, ob_narray_cell(cell->array, i), items[i]))
+            return false;
+    }
+    if (array->kind != OB_REFPAK_CELL && array->update)
+        array->update(ctx, array->instance, array->field, array->item);
+    return !ctx->pending_exception;
+}
+
+bool rtdb_store_columns(COB_THIS* ctx, std::span<const RTDB_OUTPUT> outputs,
+                        std::span<const DBI_COLUMN> row) {
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const int64_t indicator = db_is_null(row[i].value) ? -1 : 0;
+        if (!rtdb_store(ctx, outputs[i].variable, row[i].value) ||
+            (outputs[i].indicator && !rtdb_store(ctx, outputs[i].indicator, indicator)))
+            return false;
+    }
+    return true;
+}
+
+void rtdb_return(COB_THIS* ctx, const DbValue& value, uint16_t type) {
+    as_script_value(value, type, [&](const auto& given) { return fn_return(ctx, given, db_is_null(value)); });
+}

@@ -1,0 +1,36 @@
+// Script values on their way to a database and back.
+#pragma once
+
+#include "db/dbi.h"
+#include "engine/calls/fncall.h"
+
+// Gives the type as which values of a script type travel; there is none for ANY and for classes.
+std::optional<DBI_TYPE> rtdb_type_code(uint16_t type);
+
+// Reads the value as one of that script type, which must have a type code.
+DbValue rtdb_read(const FnValue& value, uint16_t type);
+// The same for sending: a date or a time has its mark.
+DBI_PARAM rtdb_parameter(const FnValue& value, uint16_t type);
+
+// Gives the values of host variables, or nothing after a run-time error.
+std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SLOT> variables);
+
+// A variable that a column is fetched into.
+struct RTDB_OUTPUT {
+    OB_REFPAK* variable;
+    OB_REFPAK* indicator = nullptr;
+
+    DBI_TYPE type() const { return rtdb_type_code(variable->type).value_or(DBI_CHAR); }
+};
+using RTDB_OUTPUTS = std::vector<RTDB_OUTPUT>;
+
+// The stores take values of the type code of their variable, and may run scripts. They answer false after a
+// run-time error.
+bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value);
+bool rtdb_store_in_cell(COB_THIS* ctx, OBDATA* cell, const DbValue& value);
+// An unbounded array gets just these items. A bounded one takes what fits, and keeps its other elements.
+bool rtdb_store_items(COB_THIS* ctx, OB_REFPAK* array, std::span<const DbValue> items);
+bool rtdb_store_columns(COB_THIS* ctx, std::span<const RTDB_OUTPUT> outputs, std::span<const DBI_COLUMN> row);
+
+// Makes it the result of the routine in progress.
+void rtdb_return(COB_THIS* ctx, const DbValue& value, uint16_t type);

@@ -1,0 +1,148 @@
+// Empty databases for tests: a file of SQLite's, or a schema on a PostgreSQL server of the program's own.
+#pragma once
+
+#include "db/dbi.h"
+#include "shr/text/shr_text.h"
+
+#include <pwd.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+// The connection's status tells whether it is good.
+inline DbiConnectionPtr connect_to(const DBI_LOGIN& login) {
+    DbiConnectionPtr connection =
+        shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm, login.flags);
+    if (connection->status.succeeded())
+        shr_dbi_op_720(connection.get(), login.database, login.userid, login.dbpass, login.lock);
+    return connection;
+}
+
+// It starts when the main thread first asks for it, and ends with the program, also when that is killed. It
+// listens only on a socket in a folder of its own, so any number of them can run side by side. Whatever goes
+// wrong with it throws.
+class TestServer {
+public:
+    static TestServer& instance() {
+        static TestServer server;
+        return server;
+    }
+
+    // This user owns the schema, and has a password that is hard to pass on.
+    DBI_LOGIN login() const {
+        DBI_LOGIN login;
+        login.dbms = u"odbc";
+        login.servername = shr_from_utf8(folder_.string());
+        login.dbparm = DbSecret(u"driver='PostgreSQL Unicode'");
+        login.database = u"postgres";
+        login.userid = u"tester";
+        login.dbpass = DbSecret(u"Pa;ss}{%41'語");
+        return login;
+    }
+
+    void empty() { execute(u"drop schema public cascade; create schema public authorization tester"); }
+
+private:
+    TestServer() {
+        char name[] = "/tmp/kxserverXXXXXX";
+        folder_ = mkdtemp(name);
+        std::ofstream(folder_ / "odbcinst.ini") << "[PostgreSQL Unicode]\nDriver=psqlodbcw.so\n";
+        std::ofstream(folder_ / "odbc.ini")
+            << "[books]\nDriver=PostgreSQL Unicode\nServername=" << name << "\nProtocol=7.4-1\n";
+        std::ofstream(folder_ / "rules") << "local all admin trust\nlocal all all scram-sha-256\n";
+        setenv("ODBCSYSINI", name, true);
+        start();
+        wait_until_ready();
+        std::u16string password = login().dbpass;
+        password.insert(password.find(u'\''), u"'");
+        execute(u"create role tester login password '" + password + u"'");
+    }
+
+    ~TestServer() {
+        admin_.reset();
+        kill(process_, SIGQUIT);
+        waitpid(process_, nullptr, 0);
+        std::filesystem::remove_all(folder_);
+    }
+
+    // The server's programs refuse to run as root.
+    void start() {
+        std::string launcher = "setpriv --pdeathsig QUIT ";
+        if (geteuid() == 0) {
+            launcher += "--reuid=nobody --regid=nogroup --clear-groups ";
+            const passwd* nobody = getpwnam("nobody");
+            for (const std::filesystem::path& path : {folder_, folder_ / "rules"}) {
+                if (!nobody || chown(path.c_str(), nobody->pw_uid, nobody->pw_gid) != 0)
+                    throw std::runtime_error("the server's folder can't be given to nobody");
+            }
+        }
+        launcher += "\"$(pg_config --bindir)\"";
+        const std::string script = "cd " + folder_.string() + " && exec </dev/null >log 2>&1 && " + launcher +
+                                   "/initdb -D data -U admin -A trust -E UTF8 --locale=C --no-sync && exec " +
+                                   launcher +
+                                   "/postgres -D data -k \"$PWD\" -p 5432 -c listen_addresses= -c fsync=off "
+                                   "-c hba_file=\"$PWD/rules\" -c shared_buffers=16MB -c jit=off";
+        const char* const arguments[] = {"sh", "-c", script.c_str(), nullptr};
+        if (posix_spawnp(&process_, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ) != 0)
+            throw std::runtime_error("the server can't be started");
+    }
+
+    // The last line of the server's pid file tells its state.
+    void wait_until_ready() {
+        while (contents("data/postmaster.pid").find("\nready") == std::string::npos) {
+            if (waitpid(process_, nullptr, WNOHANG) != 0)
+                throw std::runtime_error("the server has ended: " + contents("log"));
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+        DBI_LOGIN admin = login();
+        admin.userid = u"admin";
+        admin_ = connect_to(admin);
+        check();
+    }
+
+    std::string contents(const char* file) const {
+        std::string text;
+        std::getline(std::ifstream(folder_ / file), text, '\0');
+        return text;
+    }
+
+    void execute(std::u16string_view text) {
+        shr_dbi_op_762(admin_.get(), {}, false, text);
+        check();
+    }
+
+    void check() const {
+        if (!admin_->status.succeeded())
+            throw std::runtime_error("the server says: " + shr_to_utf8(admin_->status.text));
+    }
+
+    std::filesystem::path folder_;
+    pid_t process_ = 0;
+    DbiConnectionPtr admin_;
+};
+
+// Empties the database of "sqlite", which lies in the working folder, or that of "server", and gives its
+// login. Nobody may be connected to it. Words for the DBParm may follow the name, behind a blank.
+inline DBI_LOGIN empty_database(std::string_view description) {
+    const std::string_view driver = description.substr(0, description.find(' '));
+    DBI_LOGIN login;
+    if (driver == "server") {
+        TestServer::instance().empty();
+        login = TestServer::instance().login();
+    } else if (driver == "sqlite") {
+        std::filesystem::remove("test.db");
+        login.servername = shr_from_utf8(std::filesystem::current_path().string());
+        login.database = u"test.db";
+        login.dbparm = DbSecret(u"create=1");
+    } else {
+        throw std::runtime_error("there is no such database for tests: " + std::string(driver));
+    }
+    if (driver != description)
+        login.dbparm += u"," + shr_from_utf8(description.substr(driver.size()));
+    return login;
+}
