@@ -196,6 +196,15 @@ void* os_module_symbol(OsModule* module, const char* name) {
     return owner == map_of(module) ? address : nullptr;
 }
 
+bool os_module_contains(OsModule* module, const void* address) {
+    return map_around(address) == map_of(module);
+}
+
+void os_module_pin(const void* address) {
+    if (const link_map* map = map_around(address); map && *map->l_name)
+        os_module_release(open_file(map->l_name, RTLD_NOLOAD | RTLD_NODELETE));
+}
+
 bool os_is_engine_module(const char16_t* name) {
     return files_of(to_native(name)).front() == ENGINE;
 }

@@ -25,6 +25,9 @@ void os_module_release(OsModule* module); // null is allowed
 
 // The address of a name that the module itself defines, not one that it only depends on; else null.
 void* os_module_symbol(OsModule* module, const char* name);
+bool os_module_contains(OsModule* module, const void* address);
+// The module in which the address lies stays loaded from now on.
+void os_module_pin(const void* address);
 
 // Whether it is one of the names of the engine itself, and the file beside the engine with its own library.
 bool os_is_engine_module(const char16_t* name);

@@ -169,6 +169,10 @@ int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
     return store(index, std::nullopt, value);
 }
 
+bool ob_is_remote_instance(OB_OBJECT* instance) {
+    return dynamic_cast<OB_OBJECT_REMOTE*>(instance);
+}
+
 bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value) {
     return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->store(packet.field, packet.item, value) >= 0;
 }

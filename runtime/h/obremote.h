@@ -7,8 +7,11 @@
 COB_THIS* ob_session_context(OB_ISESSION* session); // null once its run has ended
 
 // The cell behind a packet on a proxy is only a copy, so whoever changes it must send the new value.
+// That doesn't hold for the proxies of extension modules, which have their fields here.
+bool ob_is_remote_instance(OB_OBJECT* instance);
 inline bool ob_is_remote(const OB_REFPAK& packet) {
-    return packet.kind != OB_REFPAK_CELL && packet.instance && packet.instance->isProxy();
+    return packet.kind != OB_REFPAK_CELL && packet.instance && !packet.instance->is_local &&
+           ob_is_remote_instance(packet.instance);
 }
 
 // For such a packet of the kind OB_REFPAK_ITEM. The value stays the caller's; false after a run-time error.

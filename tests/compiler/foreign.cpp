@@ -5,6 +5,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/external/rtexternal.h"
 #include "numbers/classes.h"
+#include "numbers/errors.h"
 #include "support/script_caller.h"
 
 namespace {
@@ -200,7 +201,8 @@ TEST_F(Foreign, TheRoutinesOfANativeClassAreNumberedForItsLibrary) {
     };
     expect_order(u"n_ext", {u"+changed", u"+constructor", u"add", u"clear", u"+create", u"+destroy"});
     expect_order(u"n_bare", {u"+create", u"+destroy"});
-    EXPECT_NE(call(0).find("extension module"), std::string::npos);
+    EXPECT_TRUE(
+        call(0).starts_with(shr_to_utf8(kx_message(errors::no_such_function)))); // There is no module.
     for (const auto& [name, entry, source] :
          {std::tuple(u"n_ext", u"n_ext.udo", NATIVE), std::tuple(u"n_bare", u"n_bare.udo", BARE)}) {
         save_and_unload(name);

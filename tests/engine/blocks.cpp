@@ -227,6 +227,15 @@ TEST_F(Blocks, UnsoundOnesAreRefused) {
     }
 }
 
+TEST_F(Blocks, ALocalCantStandForAGlobal) {
+    const Routine routine = define("long n", "PUSH_LOCAL_VAR n; POP_N_TIMES 1");
+    ASSERT_EQ(run(routine).error, 0u);
+    ob_looksym_entry(&routine.entry->variables, 0)->node.flags |= OB_REF_GLOBAL;
+    assemble(routine, "PUSH_LOCAL_VAR n; POP_N_TIMES 1");
+    notes_variables = false;
+    EXPECT_EQ(run(routine).error, 25010u);
+}
+
 TEST_F(Blocks, BorrowedDataIsNeitherFreedNorGivenAway) {
     for (const std::string misuse : {
              "PUSH_LOCAL_VAR text; FREE",

@@ -132,7 +132,8 @@ protected:
         return rt_breakpoint(ctx, true, type, slot(type, routine), line, hits, condition, 1);
     }
     RT_WATCHPOINT* watch(OB_VAR_INFO* variable, RT_WATCH_KIND kind, int32_t id, uint32_t item = 0) {
-        RT_WATCHPOINT* watchpoint = rt_create_watchpoint(ctx, variable, kind, item, id);
+        variable->item = item;
+        RT_WATCHPOINT* watchpoint = rt_create_watchpoint(ctx, variable, kind, UINT32_MAX, id);
         ob_free_memory(ctx, variable);
         return watchpoint;
     }

@@ -146,7 +146,7 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
 
 TEST_F(Executables, AreMadeOfAllExamples) {
     for (const fs::path& example : fs::directory_iterator(KX_EXAMPLES)) {
-        if (!fs::is_directory(example))
+        if (!fs::is_directory(example) || example.filename() == "extension") // That one needs its module.
             continue;
         const Outcome built = kxbuild("'" + example.string() + "' -o example");
         EXPECT_EQ(built.errors, "");
@@ -258,6 +258,17 @@ TEST_F(Executables, AreRefusedWhenDamaged) {
     const Outcome outcome = shell("./app");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_TRUE(outcome.tells("アプリケーションを参照できません")) << outcome.errors;
+}
+
+// The compiler's command is the one that docs/extensions.md gives.
+TEST_F(Executables, UseAModuleBuiltAgainstTheInstalledHeader) {
+    const Outcome outcome =
+        shell("cmake --install '" + engine.string() + "' --prefix usr >/dev/null && " +
+              "cp -rL '" KX_EXAMPLES "/extension' . && PREFIX=$PWD/usr && cd extension && " +
+              "eval \"$(grep '^c++ ' '" KX_EXAMPLES "/../docs/extensions.md')\" && " +
+              "../usr/bin/kxbuild . && ./counting >&2");
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.errors, "new: to\nnew: be\nto: 2\nadd has refused a null\n");
 }
 
 TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {

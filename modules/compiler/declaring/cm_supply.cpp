@@ -74,7 +74,7 @@ private:
         });
     }
 
-    // The routines of system classes and of extension modules don't count: they call no script.
+    // The routines of system classes don't count: they call no script.
     bool lacks(TextView event) const {
         const Type ancestor = *unit_.ancestor_of(type_);
         OB_GROUP* group = ancestor.group;
@@ -82,8 +82,7 @@ private:
         OB_METHOD inherited;
         const bool inherits = ob_find_method_by_name(unit_.ctx, &group, &handle, join(u"+", event).c_str(),
                                                      u"", false, &inherited) == 0 &&
-                              inherited.group != unit_.ctx->sys_group &&
-                              inherited.prototype->prototype->kind() != OB_ROUTINE_NATIVE;
+                              inherited.group != unit_.ctx->sys_group;
         return !inherits && !has_script(event);
     }
 

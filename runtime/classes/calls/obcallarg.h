@@ -46,6 +46,9 @@ int32_t ob_prepare_call(COB_THIS* ctx, OB_CALL_REQUEST* request, OB_PREPARED_CAL
 void ob_free_call_arguments(COB_THIS* ctx, OB_PREPARED_CALL* call, uint32_t count);
 // Frees what a call that doesn't take place would have taken.
 void ob_drop_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments);
+// The result of the call that came back last becomes the caller's, unless there is no place for it.
+void ob_take_call_result(COB_THIS* ctx, OBDATA* result);
+
 int32_t ob_search_failure(uint32_t search_status); // as the result of an invocation
 
 // Converts the node to the target's type. Null values and those for ANY stay as they are, and a variable

@@ -11,6 +11,15 @@
 #include "engine/errors/rterror.h"
 #include "kx_trace.h"
 
+void ob_take_call_result(COB_THIS* ctx, OBDATA* result) {
+    if (!result || !ctx->call_return)
+        return;
+    OBDATA* value = &ctx->call_return->node;
+    OBDATA taken = ob_node(uint64_t{0}, value->flags & ~(OB_REFERENCE | OB_BORROWED), value->type);
+    if ((value->is_null() && !value->is_array()) || ot_take_value(ctx, value, &taken.value))
+        *result = taken;
+}
+
 namespace {
 
 OBDATA no_result() {
@@ -49,16 +58,6 @@ OB_CALL_REQUEST by_name(const OB_CLASS_REF& type, uint32_t event, const char16_t
 // The call's result, or a failure when it has left an exception.
 int32_t finish(OuterException& outer, int32_t result) {
     return outer.restore() && result >= 0 ? OB_LEFT_EXCEPTION : result;
-}
-
-// The routine's result becomes the caller's.
-void take_result(COB_THIS* ctx, OBDATA* result) {
-    if (!result || !ctx->call_return)
-        return;
-    OBDATA* value = &ctx->call_return->node;
-    OBDATA taken = ob_node(uint64_t{0}, value->flags & ~(OB_REFERENCE | OB_BORROWED), value->type);
-    if ((value->is_null() && !value->is_array()) || ot_take_value(ctx, value, &taken.value))
-        *result = taken;
 }
 
 // The lines about a call in the debug trace; what the call itself writes is indented.
@@ -110,7 +109,7 @@ int32_t run_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
                      const RT_ARGUMENTS& arguments, OBDATA* result) {
     const int32_t status = rt_call_native(ctx, type, vtable_id, instance, arguments);
     if (status >= 0)
-        take_result(ctx, result);
+        ob_take_call_result(ctx, result);
     return status;
 }
 
@@ -166,7 +165,7 @@ int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQ
     if (status == OB_NO_SCRIPT && (return_type != OB_VOID || !prepared.prototype))
         rt_skip_call(ctx, return_type);
     if (status >= 0 && return_type != OB_VOID)
-        take_result(ctx, result);
+        ob_take_call_result(ctx, result);
     ob_free_call_arguments(ctx, &prepared, request->count);
     if (!ctx->call_depth)
         ctx->stack_top = ctx->stack_base;

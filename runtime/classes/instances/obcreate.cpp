@@ -86,14 +86,6 @@ bool is_image_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
     return false;
 }
 
-// Whether an instance can be made from the class's image.
-bool prepare_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
-    if (is_being_initialised(ctx, type))
-        return false;
-    return !ctx->clear_new_data || !type->field_count || !is_image_stale(ctx, type) ||
-           ob_build_instance_image(ctx, type->group, type->handle) == 0;
-}
-
 // Whether the cell's value lies out of line: the image has it as a constant, or tells only its type.
 bool needs_own_value(const OBDATA& field) {
     const OB_STORAGE_KIND storage = field.storage();
@@ -110,6 +102,18 @@ bool make_own_value(COB_THIS* ctx, OB_GROUP* group, OBDATA* field) {
 
 } // namespace
 
+bool ob_prepare_instance_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    if (is_being_initialised(ctx, type))
+        return false;
+    return !ctx->clear_new_data || !type->field_count || !is_image_stale(ctx, type) ||
+           ob_build_instance_image(ctx, type->group, type->handle) == 0;
+}
+
+bool ob_init_field(COB_THIS* ctx, OB_GROUP* group, const OBDATA& initial, OBDATA* field) {
+    *field = initial;
+    return !needs_own_value(initial) || make_own_value(ctx, group, field);
+}
+
 bool OB_OBJECT_LOCAL::initializeFields() {
     std::optional<Initialising> initialising;
     for (uint32_t i = 0; i < field_count_ && i < class_->field_count; ++i) {
@@ -118,8 +122,7 @@ bool OB_OBJECT_LOCAL::initializeFields() {
                                      (initial.is_array() || ob_subkind(initial.flags) == OB_CLASS_AUTOMATIC);
         if (makes_instances && !initialising && !initialising.emplace(session, this).isListed())
             return false;
-        fields()[i] = initial;
-        if (needs_own_value(initial) && !make_own_value(session, class_->group, &fields()[i]))
+        if (!ob_init_field(session, class_->group, initial, &fields()[i]))
             return false;
     }
     return true;
@@ -191,7 +194,8 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
 
     ++ctx->creation_depth;
     ob_push_current_group(ctx, type->group);
-    OB_OBJECT_LOCAL* instance = prepare_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
+    OB_OBJECT_LOCAL* instance =
+        ob_prepare_instance_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
     const OB_CLASS_KEY key = ob_class_key(type->group->id, type->handle);
     const uint32_t serial = instance ? instance->serial : 0;
     if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))

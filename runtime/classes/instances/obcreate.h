@@ -4,6 +4,11 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+// Every kind of instance with fields of its own asks whether the class's image can be used, and makes each
+// field from its cell there. A field that is an instance runs scripts.
+bool ob_prepare_instance_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type);
+bool ob_init_field(COB_THIS* ctx, OB_GROUP* group, const OBDATA& initial, OBDATA* field);
+
 KX_API OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key); // nobody holds it yet
 KX_API uint32_t ob_create_object(COB_THIS* ctx, OBDATA* out, OB_GROUP* group, uint16_t handle);
 KX_API int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,

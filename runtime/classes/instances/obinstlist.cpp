@@ -125,7 +125,8 @@ static void mark_instance(OB_OBJECT* instance) {
         instance->markUsed();
 }
 
-void ob_mark_value_references(COB_THIS* ctx, const OBDATA* node) {
+// The arrays in which there may be instances are only noted: they can be nested deeper than a stack is.
+static void mark_or_note(const OBDATA* node, std::vector<const OB_NARRAY*>* arrays) {
     while (node->is_packet()) {
         const OB_REFPAK* packet = node->packet;
         if (!packet)
@@ -146,8 +147,17 @@ void ob_mark_value_references(COB_THIS* ctx, const OBDATA* node) {
 
     const OB_NARRAY* array = node->storage() == OB_KIND_POINTER ? node->array : nullptr;
     const uint16_t type = array ? ob_key_type(array->element_type) : uint16_t{OB_VOID};
-    if (type != OB_ANY && !ob_names_class(type))
-        return;
-    for (uint32_t i = 0; i < array->used(); ++i)
-        ob_mark_value_references(ctx, ob_narray_cell(array, i));
+    if (type == OB_ANY || ob_names_class(type))
+        arrays->push_back(array);
+}
+
+void ob_mark_value_references(COB_THIS*, const OBDATA* node) {
+    std::vector<const OB_NARRAY*> arrays;
+    mark_or_note(node, &arrays);
+    while (!arrays.empty()) {
+        const OB_NARRAY* array = arrays.back();
+        arrays.pop_back();
+        for (uint32_t i = 0; i < array->used(); ++i)
+            mark_or_note(ob_narray_cell(array, i), &arrays);
+    }
 }

@@ -51,7 +51,6 @@ OBDATA* cell_behind(COB_THIS* ctx, OBDATA* cell) {
     return cell->is_packet() && cell->packet ? ot_packet_cell(ctx, cell->packet) : cell;
 }
 
-// Variables have no access level of their own: those bits of their cells are marks of the value.
 OB_VAR_INFO describe_variable(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, uint32_t id) {
     OB_LOOKUP_ENTRY* entry = ob_looksym_entry(table, id);
     OB_VAR_INFO info = {};
@@ -59,6 +58,8 @@ OB_VAR_INFO describe_variable(COB_THIS* ctx, OB_GROUP* group, LookSymTable* tabl
     info.name = ob_looksym_name(table, entry);
     info.group = group->id;
     info.type = entry->node.declared == OB_DECLARED_ANY ? uint16_t{OB_ANY} : entry->node.type;
+    if (table == ob_group_variables(ctx, group)) // In a routine's cells these bits are marks of the value.
+        info.access = ob_field_access(entry->node.flags);
     info.read_access = ob_field_read_access(entry->declaration);
     info.write_access = ob_field_write_access(entry->declaration);
     const bool constant = entry->declaration & OB_FIELD_CONSTANT;

@@ -25,6 +25,7 @@ struct OB_VAR_INFO {
     LookSymTable* table;          // of a variable
     OB_OBJECT* instance;          // of a field, if one was given
     struct RT_WATCHPOINT* watchpoint;
+    uint32_t item; // A debugger sets it to mean one item of an array, counted from 1.
 };
 
 // --- Fields ------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "core/context/objapi.h"
 #include "core/values/otconvert.h"
 #include "core/values/otdeferred.h"
+#include "core/values/otnesting.h"
 #include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
@@ -126,8 +127,26 @@ OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array) {
             return copy;
         ob_free_array_nodes(ctx, copy);
     }
-    rt_error(ctx, errors::out_of_memory);
+    if (!ctx->pending_exception) // An array inside it may have raised the error.
+        rt_error(ctx, errors::out_of_memory);
     return nullptr;
+}
+
+// An array that lies too deep is left to the level above it, which frees it when its own array is gone.
+static void free_nested(COB_THIS* ctx, OB_NARRAY* array) {
+    static thread_local std::vector<OB_NARRAY*>* left_over = nullptr;
+    const NestingLevel level;
+    if (level.is_too_deep() && left_over)
+        return left_over->push_back(array);
+    std::vector<OB_NARRAY*> waiting;
+    const auto outer = std::exchange(left_over, &waiting);
+    ob_free_array_nodes(ctx, array);
+    while (!waiting.empty()) {
+        array = waiting.back();
+        waiting.pop_back();
+        ob_free_array_nodes(ctx, array);
+    }
+    left_over = outer;
 }
 
 void ot_free_array(COB_THIS* ctx, OBDATA* node) {
@@ -138,7 +157,7 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
     node->array = nullptr; // a destructor can use the cell
     node->flags &= ~OB_BORROWED;
     if (!stays)
-        ob_free_array_nodes(ctx, array);
+        free_nested(ctx, array);
 }
 
 uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {

@@ -10,6 +10,7 @@
 #include "engine/loop/rtenvir.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
+#include "h/kxmethod.h"
 #include "h/kxreflect.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
@@ -131,8 +132,7 @@ void free_list(COB_THIS* ctx, ShrList*& list) {
 
 // What other subsystems have for the session.
 void end_services(COB_THIS* ctx) {
-    if (ctx->extensions)
-        KX_NOT_BUILT(ctx, "ending extension sessions");
+    ob_free_extension_sessions(ctx);
     ob_free_typeinfo_sessions(ctx);
     ob_close_trace(ctx);
     ob_end_request_queue(ctx);

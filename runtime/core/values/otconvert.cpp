@@ -6,11 +6,14 @@
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
+#include "core/values/otnesting.h"
 #include "core/values/otnumber.h"
 #include "core/values/ottext.h"
 #include "engine/calls/rtargs.h"
+#include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 
 #include <initializer_list>
 #include <utility>
@@ -226,17 +229,26 @@ uint32_t ot_class_ref_eq(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP*
 
 // --- Data of its own ---------------------------------------------------------------------------------------
 
+template <class Value>
+static Value* copy_nested(COB_THIS* ctx, Value* value, Value* (*copy)(COB_THIS*, Value*)) {
+    const NestingLevel level;
+    if (!level.is_too_deep())
+        return copy(ctx, value);
+    rt_error(ctx, errors::out_of_memory);
+    return nullptr;
+}
+
 uint32_t ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool copy, OT_HOLDER holder) {
     if (node->is_packet() || (!node->value && node->storage() != OB_KIND_CONSTANT))
         return 1;
     if (node->is_array()) {
         if (node->storage() != OB_KIND_POINTER)
             return 1;
-        node->array = ot_copy_array(ctx, node->array);
+        node->array = copy_nested(ctx, node->array, ot_copy_array);
         node->flags &= ~OB_BORROWED;
     } else if (node->is_object()) {
         if (ob_subkind(node->flags) == OB_CLASS_AUTOMATIC)
-            node->instance = ob_copy_rtinst(ctx, node->instance);
+            node->instance = copy_nested(ctx, node->instance, ob_copy_rtinst);
         if (node->instance && holder == OT_ROOT_HOLDER)
             ob_insert_inst_ref_dbg(ctx, node->instance, &node->instance);
         else if (node->instance && holder == OT_TRACED_HOLDER)

@@ -7,9 +7,12 @@
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
+#include "core/values/otnesting.h"
 #include "core/values/ottools.h"
+#include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
+#include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
 #include <cstring>
@@ -128,11 +131,18 @@ static bool agree(const OBDATA& a, const OBDATA& b) {
     return a.type == b.type;
 }
 
+static bool refuses(COB_THIS* ctx, const NestingLevel& level) {
+    if (level.is_too_deep())
+        rt_error(ctx, errors::out_of_memory);
+    return level.is_too_deep();
+}
+
 uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* null) {
     *null = 0;
     if (!a || !b)
         return a == b;
-    if (a->used() != b->used())
+    const NestingLevel level;
+    if (a->used() != b->used() || refuses(ctx, level))
         return 0;
     for (uint32_t i = 0; i < a->used(); i++) {
         const OBDATA* x = ob_narray_cell(a, i);
@@ -150,6 +160,9 @@ uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b
     *null = 0;
     if (!*a || !*b)
         return *a == *b;
+    const NestingLevel level;
+    if (refuses(ctx, level))
+        return 0;
     const uint32_t count = ob_get_no_fields(ctx, *a);
     uint32_t equal = count == ob_get_no_fields(ctx, *b);
     for (uint32_t i = 0; equal && !*null && i < count; i++) {

@@ -143,9 +143,7 @@ public:
         case OB_ROUTINE_DLL: return external_function();
         case OB_ROUTINE_REMOTE_PROCEDURE: return remote_procedure();
         case OB_ROUTINE_SYSTEM_DLL: return built_in_function();
-        case OB_ROUTINE_NATIVE:
-            return ob_call_native_method(ctx_, routine_.called, routine_.entry, routine_.vtable_id, instance_,
-                                         arguments_.first, arguments_.count);
+        case OB_ROUTINE_NATIVE: return ob_call_native_method(ctx_, routine_, instance_, arguments_);
         case OB_ROUTINE_SYSTEM_DEFINITION:
             kx_internal_error(ctx_, u"We should never be executing an OB_SYSTEM_FUNC_DEF");
             return OB_SYSTEM_DEFINITION;

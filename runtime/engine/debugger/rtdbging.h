@@ -96,9 +96,9 @@ KX_API int32_t rt_translateStringToBreak(COB_THIS* ctx, const char16_t* class_na
 
 // --- Watchpoints -------------------------------------------------------------------------------------------
 
-// Of an array one item is watched, counted from 1. Null for constants and for fields that functions compute.
+// It is null for constants and for fields that functions compute. The fourth argument has no meaning.
 KX_API RT_WATCHPOINT* rt_create_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* variable, RT_WATCH_KIND kind,
-                                           uint32_t item, int32_t id);
+                                           uint32_t unused, int32_t id);
 KX_API void rt_delete_watchpoint(COB_THIS* ctx, RT_WATCHPOINT* watchpoint); // can run a destructor
 KX_API RT_WATCHPOINT* rt_find_watchpoint_for_watchid(COB_THIS* ctx, int32_t id);
 RT_WATCHPOINT* rt_find_watchpoint_for_address(COB_THIS* ctx, const OBDATA* cell);

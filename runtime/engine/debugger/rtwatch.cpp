@@ -43,7 +43,7 @@ OBDATA* variable_cell(COB_THIS* ctx, const RT_WATCHPOINT& watchpoint) {
 // Null also for an item that the array hasn't got.
 OBDATA* watched_cell(COB_THIS* ctx, const RT_WATCHPOINT& watchpoint) {
     OBDATA* cell = variable_cell(ctx, watchpoint);
-    if (!cell || !cell->is_array())
+    if (!cell || !cell->is_array() || !watchpoint.item)
         return cell;
     const uint32_t index = watchpoint.item - 1;
     const bool has_item = cell->storage() == OB_KIND_POINTER && cell->array && index < cell->array->used();
@@ -109,13 +109,12 @@ void end_all(COB_THIS* ctx, Test has_ended) {
 
 } // namespace
 
-RT_WATCHPOINT* rt_create_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* variable, RT_WATCH_KIND kind,
-                                    uint32_t item, int32_t id) {
+RT_WATCHPOINT* rt_create_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* variable, RT_WATCH_KIND kind, uint32_t,
+                                    int32_t id) {
     const bool is_field = variable->flags & OB_VAR_IS_FIELD;
     const bool has_cell = is_field ? variable->instance && !(variable->flags & OB_FIELD_HAS_FUNCTIONS)
                                    : variable->table != nullptr;
-    if (!ctx->debugger || !has_cell || variable->flags & OB_FIELD_IS_CONSTANT ||
-        (variable->value.is_array() && !item))
+    if (!ctx->debugger || !has_cell || variable->flags & OB_FIELD_IS_CONSTANT)
         return nullptr;
     auto* watchpoint = shr_new_record<RT_WATCHPOINT>(ctx->heap, ctx->session_subpool);
     if (!watchpoint || !shr_list_add(ctx->watchpoints, watchpoint)) {
@@ -125,7 +124,7 @@ RT_WATCHPOINT* rt_create_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* variable, 
     watchpoint->id = id ? id : ++last_watchpoint_id;
     watchpoint->group = variable->group;
     watchpoint->index = variable->index;
-    watchpoint->item = item;
+    watchpoint->item = variable->item;
     watchpoint->is_field = is_field;
     if (is_field) {
         watchpoint->instance = variable->instance;

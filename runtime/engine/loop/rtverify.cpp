@@ -356,7 +356,7 @@ private:
         result_.locals = std::max(result_.locals, id + 1);
         const OBDATA& cell = variable->node;
         const bool is_any = cell.declared == OB_DECLARED_ANY;
-        if (cell.is_packet())
+        if (cell.is_packet() || (cell.flags & OB_REFERENCE) == OB_REF_GLOBAL)
             return false;
         const RT_FAMILY family = is_any ? Unknown : family_of(cell.type, cell.flags);
         return push_cell(cell.is_array() && !is_any ? Slot{Value, Array, family} : Slot{Value, family},

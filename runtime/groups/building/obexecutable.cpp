@@ -61,8 +61,8 @@ private:
     bool write_output() {
         const BuildMode mode(ctx_, OB_MODE_BUILD, build_->libraries);
         const ResourceSet resources(ctx_);
-        const bool written = open_output() && ((link() && write_contents(resources)) ||
-                                               fail(errors::object_information_not_written));
+        const bool written = open_output() && link() &&
+                             (write_contents(resources) || fail(errors::object_information_not_written));
         ob_close_build_output(ctx_);
         trace(u"Before deleting groups");
         return written;
@@ -92,7 +92,7 @@ private:
             return false;
         trace(u"Before resolving resources");
         if (!ob_collect_linked_resources(ctx_) || ctx_->link_error_flag)
-            return false;
+            return fail(errors::object_information_not_written);
         list_groups();
         return true;
     }

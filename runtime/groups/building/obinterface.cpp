@@ -103,7 +103,7 @@ public:
                routines(true) + u"end type\r\n\r\nforward prototypes\r\npublic:\r\n";
     }
 
-    // The rest of those.
+    // These are the prototypes that follow that head.
     Text prototypes(const Text& origin) const {
         return u"   // public scripts from " + origin + u"\r\n" + routines(false) + u"end prototypes\r\n\r\n";
     }

@@ -247,8 +247,6 @@ OB_GROUP* ob_create_group_structure(COB_THIS* ctx, const char16_t* name) {
 void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
     kx_trace(ctx, OB_TRACE_LISTS, u"Delete Group: %s (0x%08x) ObThis: 0x%08x ID: %d", group->name_text(),
              group, ctx, group->id);
-    if (group->native_module)
-        KX_NOT_BUILT(ctx, "letting go of an extension module");
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     if (slot && slot->reference && slot->reference->group == group)
         ob_free_slot_variables(ctx, slot);

@@ -272,8 +272,9 @@ uint32_t ob_export_source(COB_THIS* ctx, const char16_t* library, const char16_t
                  name.c_str());
     else if (error == OB_ERROR_NO_ENTRY)
         kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d accessing info on source entry %s\n", error, name.c_str());
-    else if (error)
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening source entry %s\n", error, name.c_str());
+    else if (error) // Opening an entry reads all of it.
+        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening source entry %s\nError %d reading source\n", error,
+                 name.c_str(), error);
     text->resize(error ? 0 : ctx->io_size / sizeof(char16_t));
     if (const size_t bytes = text->size() * sizeof(char16_t))
         __builtin_memcpy(text->data(), ob_entry_take(ctx, bytes, OB_SECTION_NONE), bytes);

@@ -9,6 +9,7 @@
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "kx_trace.h"
+#include "native/extensions/kxvisual.h"
 #include "rowboard/fnrowboard.h"
 #include "uis/uis_dock.h"
 #include "ws/controls/text/ws_edit_mask.h"
@@ -137,9 +138,12 @@ WsWindow create_user_object(FN_CTLDATA& ctl, WsCreation creation) {
     const enums::userobjects type = ctl.data<FN_USER_OBJECT_DATA>().type;
     if (type == enums::userobjects::externalvisual)
         creation.style = FN_ExternalObjectClass(ctl);
-    else if (FN_IsNativeUserObject(ctl))
-        return KX_NOT_BUILT(ctl.context, "the window of a module's visual class", 0);
-    return ws_create_window(creation);
+    if (!FN_IsNativeUserObject(ctl))
+        return ws_create_window(creation);
+    auto* native = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
+    ctl.className = ObVexaWindowClassName(native);
+    return ObVexaCreateControl(native, ctl.exStyle, ctl.text.c_str(), ctl.style, ctl.x, ctl.y, ctl.width,
+                               ctl.height, creation.parent, creation.instance);
 }
 
 // The control of an engine that isn't installed is an empty window.

@@ -1,0 +1,141 @@
+#include "native/extensions/kxvisual.h"
+
+#include "classes/types/obtype.h"
+#include "h/obhost.h"
+#include "native/extensions/kxnativecall.h"
+#include "native/extensions/kxtext.h"
+#include "os/os_module.h"
+#include "ws/draw/ws_dc.h"
+#include "ws/draw/ws_draw.h"
+#include "ws/draw/ws_text.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+#include "ws/ws_window.h"
+
+// --- For the window system ---------------------------------------------------------------------------------
+
+std::u16string ObVexaWindowClassName(IKX_NativeObject* object) {
+    std::u16string_view name;
+    kx_run_guarded(u"ObVexaWindowClassName", [&] {
+        if (const char16_t* given = object->WindowClassName())
+            name = given;
+    });
+    return std::u16string(name);
+}
+
+kxWindow ObVexaCreateControl(IKX_NativeObject* object, uint32_t ex_style, const char16_t* text,
+                             uint32_t style, int32_t x, int32_t y, int32_t width, int32_t height,
+                             kxWindow parent, uintptr_t module) {
+    kxWindow window = 0;
+    kx_run_guarded(u"ObVexaCreateControl", [&] {
+        window = object->CreateControl(ex_style, text, style, x, y, width, height, parent, module);
+    });
+    return window;
+}
+
+uint16_t ObVexaGetEventID(IKX_NativeObject* object, kxWindow window, uint32_t message, uintptr_t wparam,
+                          intptr_t lparam) {
+    uint16_t event = KX_NO_INDEX;
+    kx_run_guarded(u"ObVexaGetEventID", [&] { event = object->EventId(window, message, wparam, lparam); });
+    return event;
+}
+
+int32_t DrawVexaObject(COB_THIS* ctx, kxDeviceContext dc, int32_t x, int32_t y, int32_t width, int32_t height,
+                       uint16_t group, uint16_t handle, uintptr_t first, uintptr_t second, uintptr_t third,
+                       uint32_t first_flag, uint32_t second_flag, uintptr_t last) {
+    OB_GROUP* owner = ob_group_data(ctx, group);
+    OB_RUNTIME_CLASS* type = owner ? ob_get_runtime_class(ctx, owner, handle) : nullptr;
+    const std::optional<RT_ROUTINE> create = kx_native_create_event(ctx, type);
+    const ObVexaDll* module = create ? ob_get_vexa_class(ctx, type, *create) : nullptr;
+    if (!module || !module->draw)
+        return 0;
+    const KXModuleText name(ob_declared_name(create->group, create->type->decl->handle), module->is_unicode);
+    const KXDrawRecord record = {x,    y,    width, height, first, second, first_flag != 0, second_flag != 0,
+                                 last, third};
+    int32_t result = 0;
+    kx_run_guarded(u"DrawVexaObject", [&] { result = module->draw(dc, name.text(), &record); });
+    return result;
+}
+
+// --- For modules -------------------------------------------------------------------------------------------
+
+// It serves the windows of all modules. Their class has the module's own procedure as its instance word.
+static intptr_t guarded_procedure(WsWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
+    const std::optional<WsClass> window_class = ws_window_class(window);
+    intptr_t answer = 0;
+    if (window_class && kx_run_guarded(u"KXWindowProc", [&] {
+            answer = reinterpret_cast<KXWindowProc>(window_class->instance)(window, message, wparam, lparam);
+        }))
+        return answer;
+    return ws_default_proc(window, message, wparam, lparam);
+}
+
+uint32_t KXW_RegisterClass(const char16_t* name, KXWindowProc procedure) {
+    if (!name || !procedure)
+        return 0;
+    os_module_pin(reinterpret_cast<const void*>(procedure));
+    WsClass wanted = {name, guarded_procedure};
+    wanted.instance = reinterpret_cast<uintptr_t>(procedure);
+    ws_register_class(wanted);
+    const std::optional<WsClass> registered = ws_find_class(name);
+    return registered && registered->instance == wanted.instance;
+}
+
+kxWindow KXW_CreateWindow(const char16_t* class_name, uint32_t ex_style, const char16_t* text, uint32_t style,
+                          int32_t x, int32_t y, int32_t width, int32_t height, kxWindow parent) {
+    return ws_create_window({.class_name = class_name ? class_name : u"",
+                             .title = text ? text : u"",
+                             .style = style,
+                             .ex_style = ex_style,
+                             .rect = WsRect::at({x, y}, {width, height}),
+                             .parent = parent});
+}
+
+intptr_t KXW_DefaultProc(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
+    return ws_default_proc(window, message, wparam, lparam);
+}
+
+intptr_t KXW_Send(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
+    return ws_send(window, message, wparam, lparam);
+}
+
+// The window's user data is the engine's.
+constexpr char16_t DATA_PROPERTY[] = u"KXModuleData";
+
+void KXW_SetData(kxWindow window, void* data) {
+    ws_set_property(window, DATA_PROPERTY, reinterpret_cast<uintptr_t>(data));
+}
+
+void* KXW_GetData(kxWindow window) {
+    return reinterpret_cast<void*>(ws_property(window, DATA_PROPERTY));
+}
+
+void KXW_GetClientRect(kxWindow window, KXRect* out) {
+    const WsRect rect = ws_client_rect(window);
+    *out = {rect.left, rect.top, rect.right, rect.bottom};
+}
+
+void KXW_Invalidate(kxWindow window) {
+    ws_invalidate(window);
+}
+
+uint16_t KXW_FindEvent(const char16_t* system_event) {
+    return system_event ? static_cast<uint16_t>(FN_SysEvtSrch(system_event)) : KX_NO_INDEX;
+}
+
+void KXW_Paint(kxWindow window, void (*draw)(kxWindow window, kxDeviceContext dc)) {
+    const WsPaint paint(window);
+    kx_run_guarded(u"KXW_Paint", [&] { draw(window, paint.dc()); });
+}
+
+void KXW_FillRect(kxDeviceContext dc, const KXRect* rect, uint32_t color) {
+    ws_fill_color(dc, {rect->left, rect->top, rect->right, rect->bottom}, color);
+}
+
+void KXW_DrawText(kxDeviceContext dc, int32_t x, int32_t y, const char16_t* text, uint32_t color) {
+    const WsColor old_color = ws_set_text_color(dc, color);
+    const WsBackMode old_mode = ws_set_back_mode(dc, WsBackMode::Transparent);
+    ws_text_out(dc, {x, y}, text ? text : u"");
+    ws_set_back_mode(dc, old_mode);
+    ws_set_text_color(dc, old_color);
+}

@@ -1,0 +1,3 @@
+// The same module with byte texts.
+#define KXX_ANSI
+#include "wide.cpp"

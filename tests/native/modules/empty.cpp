@@ -1,0 +1,2 @@
+// This module has none of the entries.
+int unrelated;
