@@ -90,6 +90,44 @@ TEST_F(Executables, WithoutWindowsMapNoGraphicsLibrary) {
         EXPECT_FALSE(outcome.tells(library)) << library;
 }
 
+// The command line says what the main window does once the application's open event is over.
+TEST_F(Executables, RunUntilTheirLastWindowHasClosed) {
+    write("w_main.srw", R"(global type w_main from window
+        end type
+        event open; post event work(); end event
+        event work ()
+        long zero
+        choose case CommandParm()
+        case "close"; Close(this)
+        case "halt"; result = 5; halt close
+        case "fail"; result = 1 / zero
+        case "modal", "modalopen"
+            try
+                Open(w_faulty)
+            catch (runtimeerror problem)
+                result = 6
+            end try
+        end choose
+        end event
+        event close; result = 7; end event)");
+    write("w_faulty.srw", R"(global type w_faulty from window
+        windowtype windowtype = response!
+        end type
+        event open
+        if CommandParm() = "modal" then post event work() else event work()
+        end event
+        event work (); long zero; result = 1 / zero; end event)");
+    build("Open(w_main)");
+    const std::pair<std::string, int> cases[] = {
+        {"close", 7}, {"halt", 5}, {"fail", 1}, {"modal", 1}, {"modalopen", 1}};
+    for (const auto& [argument, status] : cases) {
+        const Outcome outcome = shell("DISPLAY= timeout 100 ./app " + argument);
+        EXPECT_EQ(outcome.status, status) << argument << outcome.errors;
+        EXPECT_EQ(outcome.tells("R0001"), status == 1) << argument << outcome.errors;
+        EXPECT_FALSE(outcome.tells("Sanitizer")) << argument << outcome.errors;
+    }
+}
+
 TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
     write("n_worker.sru", "global type n_worker from nonvisualobject\nend type\n"
                           "public function long work ();\nreturn f_seven()\nend function\n");

@@ -38,7 +38,7 @@ void WsSheetList::take_out() {
     if (!has_separator || !first)
         return;
     const WsMenuKey before = ws_by_position(*first - 1);
-    if (ws_menu_item_flags(menu, before) == MF_SEPARATOR)
+    if (const auto item = ws_menu_item(menu, before); item && item->type & MF_SEPARATOR)
         ws_remove_menu_item(menu, before);
 }
 

@@ -5,6 +5,7 @@
 #include "kx_export.h"
 #include "ws/draw/ws_font.h"
 
+#include <optional>
 #include <string>
 
 // The low 24 bits are red, green and blue, unless a bit above them names a colour of the system.
@@ -22,10 +23,16 @@ constexpr bool FN_IsTransparent(FN_COLOR color) {
     return color & FN_COLOR_TRANSPARENT;
 }
 
+// The transparent bit is dropped: whoever honours it asks first.
 WsColor FN_ResMapColor(FN_COLOR color);
+KX_API WsColor FN_ResGetColor(FN_COLOR color); // the same for other modules
+
+// A brush outside the cache, from a colour that is mapped already or transparent.
+WsOwned FN_CreateFillBrush(FN_COLOR color);
 
 // Gives one reference back; false when the cache doesn't have the handle.
 bool FN_ResRelease(COB_THIS* ctx, OsHandle handle);
+KX_API bool FN_ResDestroy(COB_THIS* ctx, OsHandle handle); // the same for other modules
 
 // One reference to an object of the cache. It ends before its session does.
 class FN_RESOURCE {
@@ -50,12 +57,45 @@ private:
     OsHandle handle_ = OS_NO_HANDLE;
 };
 
-// A name that is unknown gives an empty result. The window is the one for which the object is wanted.
-FN_RESOURCE FN_ResCreateBrush(COB_THIS* ctx, FN_COLOR color);
-FN_RESOURCE FN_ResCreateFont(COB_THIS* ctx, const WsLogFont& description);
-FN_RESOURCE FN_ResCreateCursor(COB_THIS* ctx, OsHandle window, const std::u16string& name);
-FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name);
-FN_RESOURCE FN_ResLoadSmallIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name);
+FN_RESOURCE FN_ResCreateBrush(COB_THIS* ctx, FN_COLOR color);       // It takes what FN_CreateFillBrush takes.
+FN_RESOURCE FN_ResCreateFont(COB_THIS* ctx, WsLogFont description); // A height below 0 is in points.
+
+// --- Images by name ----------------------------------------------------------------------------------------
+// A name is a stock one (stock/fnstock.h), or that of an entry of the application's libraries, or of a file.
+// One that is unknown gives an empty result. The window is the one for which an icon is wanted, or 0.
+
+enum class FN_NAMES { All, StockOnly };
+
+FN_RESOURCE FN_ResCreateCursor(COB_THIS* ctx, const std::u16string& name);
+FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name,
+                           FN_NAMES names = FN_NAMES::All);
+FN_RESOURCE FN_ResLoadSmallIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name,
+                                FN_NAMES names = FN_NAMES::All);
+KX_API FN_RESOURCE FN_ResCreateIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name);
+WsOwned FN_ResCopyIcon(WsIcon icon);
+
+// Bitmaps keep the alpha of their pictures, and stock ones are clear round their subject. An icon's file is
+// no bitmap.
+KX_API FN_RESOURCE FN_ResCreateBitmap(COB_THIS* ctx, const std::u16string& name);
+
+// These three are for the faces of buttons. In the first, light grey has become the face's colour; the second
+// shows an icon on that colour, and is never shared; the third tries both with a stock name.
+KX_API FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name,
+                                        FN_NAMES names = FN_NAMES::All);
+KX_API FN_RESOURCE FN_ResCreateBitmapFromIcon(COB_THIS* ctx, const std::u16string& name, WsSize size,
+                                              FN_NAMES names = FN_NAMES::All);
+FN_RESOURCE FN_ResCreateStockBitmap(COB_THIS* ctx, const std::u16string& name, WsSize icon_size);
+
+// The colour that stands for "nothing" in the cached bitmap of that name; 0 when there is none.
+KX_API FN_COLOR FN_ResGetTransColor(COB_THIS* ctx, const std::u16string& name, bool for_buttons);
+
+// The bytes of a picture in the application's libraries, or else in a file.
+std::optional<std::string> FN_ResLoadLibraryPicture(COB_THIS* ctx, const std::u16string& name);
+
+// What a stock name shows, as a picture or else as an icon, in that size; empty for any other name.
+WsSurface FN_ResStockImage(COB_THIS* ctx, const std::u16string& name, WsSize size);
+
+// --- Image lists -------------------------------------------------------------------------------------------
 
 // How pictures go into an image list. A width or height of 0 is that of the first picture.
 struct FN_PICTURE_FORMAT {

@@ -37,8 +37,7 @@ static OB_OBJECT* application_of(COB_THIS* ctx) {
 
 uint32_t fnSignalError(COB_THIS* ctx, uint32_t) {
     rt_call_error_callback(ctx, nullptr, false);
-    FN_FireEvent(ctx, application_of(ctx), 0, 0, FN_STANDARD_EVENT, slots::application::on_systemerror);
-    rtReturnValFree(ctx);
+    FN_FireEvent(ctx, application_of(ctx), {}, FN_STANDARD_EVENT, slots::application::on_systemerror);
     return fn_return(ctx, int16_t{1});
 }
 

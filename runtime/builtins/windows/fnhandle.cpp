@@ -1,4 +1,5 @@
 #include "classes/queries/obclassinfo.h"
+#include "controls/menus/fnmenu.h"
 #include "engine/calls/fncall.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -11,7 +12,7 @@ static intptr_t handle_of(COB_THIS* ctx, OB_OBJECT* object, bool previous) {
         return 0;
     switch (ob_get_obinst_system_class(ctx, object)) {
     case classes::application: return ws_address(previous ? task->previous_instance : task->start_instance);
-    case classes::menu: return KX_NOT_BUILT(ctx, "the handle of a menu", 0);
+    case classes::menu: return FN_MenuBarOf(ctx, object);
     case classes::rowboardchild: return KX_NOT_BUILT(ctx, "the handle of a child Rowboard", 0);
     case classes::datastore: return 0;
     }

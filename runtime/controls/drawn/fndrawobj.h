@@ -1,7 +1,26 @@
-// Lines, ovals and rectangles, which their container paints.
+// Drawing objects: lines, ovals and rectangles. They have no window; their container paints them in the order
+// of its control array. A line's x and y are where it begins, and its width and height where it ends.
 #pragma once
 
-#include "ws/ws_window.h"
+#include "host/descriptors/fnctldata.h"
+
+bool FN_IsDrawObject(const FN_CTLDATA& ctl);
 
 void FN_PaintDrawObjects(WsWindow container, WsDc dc);
+KX_API void FN_DrawLine(FN_CTLDATA& ctl, WsDc dc);
+KX_API void FN_DrawRectangle(FN_CTLDATA& ctl, WsDc dc); // also ovals and round rectangles
+
+// It reaches the controls that lie over the object too, since they may show it through.
+void FN_DrawObjInvalidate(FN_CTLDATA& ctl);
+
+// Each shows its change at once. Places and sizes are pixels.
+void FN_DrawObjShow(FN_CTLDATA& ctl, bool write_field);
+void FN_DrawObjHide(FN_CTLDATA& ctl, bool write_field);
+void FN_DrawObjMove(FN_CTLDATA& ctl, WsPoint place, bool write_fields);
+void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields);
+
+// The objects follow their container's scrolling; their fields don't.
 void FN_DrawObjScroll(WsWindow container, WsPoint by);
+
+// The field updater of all four classes.
+void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field);

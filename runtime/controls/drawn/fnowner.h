@@ -1,15 +1,37 @@
-// The controls that the engine draws itself, or that host another engine. Other classes are left alone.
+// The controls that the engine draws itself, or that host another engine: each moment of their life goes to
+// the routine of their class. Other classes are left alone.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
+#include "ws/ws_records.h"
 
 // Loads what the control shows, and again whenever that changes.
-void FN_OwnerInit(FN_CTLDATA& ctl);
-
+KX_API void FN_OwnerInit(FN_CTLDATA& ctl);
 void FN_OwnerFree(FN_CTLDATA& ctl);
+
+// Fits the image of a picture control to the size that its descriptor now has.
+void FN_OwnerResize(FN_CTLDATA& ctl);
+
+// The own size of a picture's image, or the size of an animation's player; it is empty when there is none.
+WsSize FN_OwnerNaturalSize(FN_CTLDATA& ctl);
+
+// Draws the control, or one of its items, into the item's rectangle. False when it is not the engine's to
+// draw.
+KX_API bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item);
 
 // The answers of a container to WM_DRAWITEM, WM_MEASUREITEM and WM_DELETEITEM, for controls and menus alike.
 // False leaves the message to default processing.
-bool FN_WindowDrawItem(WsWindow window, const struct WsDrawItem& item);
-bool FN_WindowMeasureItem(WsWindow window, struct WsMeasureItem& item);
-bool FN_WindowDeleteItem(WsWindow window, const struct WsDeleteItem& item);
+bool FN_WindowDrawItem(WsWindow window, const WsDrawItem& item);
+bool FN_WindowMeasureItem(WsWindow window, WsMeasureItem& item);
+bool FN_WindowDeleteItem(WsWindow window, const WsDeleteItem& item);
+
+// Gives the control a tip in the tooltip of its window, or changes its text. An empty text does nothing.
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text);
+
+// --- For the window procedures -----------------------------------------------------------------------------
+
+// For WM_MOUSEMOVE and WM_MOUSELEAVE of a command or picture button. It asks for the latter by itself.
+void FN_ButtonSetHot(FN_CTLDATA& ctl, bool hot);
+
+// Adds the coloured border after default processing of WM_NCPAINT.
+KX_API void FN_StaticTextNCPaint(FN_CTLDATA& ctl);

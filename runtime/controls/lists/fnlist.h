@@ -7,3 +7,5 @@
 void FN_DropDownSetWidth(FN_CTLDATA& ctl);
 
 void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& ctl);
+
+int32_t FN_ListBoxHitTestAtCursor(FN_CTLDATA& ctl); // The item from 1, or -1.

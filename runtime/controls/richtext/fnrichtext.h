@@ -3,4 +3,15 @@
 
 #include "host/descriptors/fnctldata.h"
 
+struct OsModule;
+
+// It comes from the engine's own folder only. While it isn't there, every call tries again.
 void FN_RtcLoad();
+void FN_RtcUnload();
+OsModule* FN_RtcModule(); // null while it isn't loaded
+
+// A host hands in the module that it has loaded itself.
+KX_API void FN_RTCRBSetInstHandle(OsModule* module);
+
+// The control answers it with the address of a word for each argument of the event that it is reporting.
+constexpr uint32_t FN_RTC_EVENT_RECORD = 3097;

@@ -6,7 +6,7 @@
 
 // Gives a new window the record that its kind has: its own, its frame's or none, with the application's
 // settings and the renderer of its menu.
-void FN_ToolBarAttach(FN_CTLDATA& window, uint32_t control_count);
+void FN_ToolBarAttach(FN_CTLDATA& window);
 
 // Once the window has its menu: builds the groups from it, lays them out and makes room for them.
 void FN_ToolBarBuild(FN_CTLDATA& window);
@@ -26,3 +26,14 @@ void FN_ToolBarRefreshColors(FN_CTLDATA& window);
 // For WM_DESTROY, and for the window's last message.
 void FN_ToolBarDestroyWindowGroups(FN_CTLDATA& window);
 void FN_ToolBarDetach(FN_CTLDATA& window);
+
+// True while the bars are moving the window's controls.
+bool FN_ToolBarIsLayingOut(const FN_CTLDATA& window);
+
+// What a bar reports to its window by WM_COMMAND.
+constexpr uint16_t FN_FIRST_TOOLBAR_CODE = 100;
+constexpr uint16_t FN_LAST_TOOLBAR_CODE = 115;
+void FN_ToolBarCommand(WsWindow bar, uint16_t code, uintptr_t wparam);
+
+// The room that docked bars take at the left and the top of the client area.
+WsPoint FN_ToolBarClientOffset(const FN_CTLDATA& window);

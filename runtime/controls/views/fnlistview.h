@@ -2,8 +2,22 @@
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
+#include "ws/controls/views/ws_list_view.h"
 
 // Pictures count from 1.
 void FN_ListViewAppendItem(FN_CTLDATA& ctl, const std::u16string& label, int32_t picture);
 
 void FN_ListViewSort(FN_CTLDATA& ctl);
+
+// --- For notifications -------------------------------------------------------------------------------------
+
+int32_t FN_ListViewHitTestAtCursor(FN_CTLDATA& ctl); // The item from 1, or -1.
+
+// These come before the event, if there is one.
+void FN_ListViewGetDispInfo(FN_CTLDATA& ctl, WsListItemNotify& notice);
+void FN_ListViewKeyDown(FN_CTLDATA& ctl, uint32_t key);
+void FN_ListViewDragMoveItems(FN_CTLDATA& ctl);
+
+// These come after it.
+void FN_ListViewEndLabelEdit(FN_CTLDATA& ctl, const WsListItemNotify& notice);
+KX_API void FN_ListViewDeleteItem(FN_CTLDATA& ctl, const WsListNotify& notice);

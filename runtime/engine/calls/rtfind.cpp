@@ -114,8 +114,12 @@ void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const ch
 
     *out_group = scope;
     *out_handle = ob_type_reference(ctx, scope, name);
-    if (*out_handle == OB_NO_CLASS) {
-        *out_group = group;
+    if (*out_handle != OB_NO_CLASS)
+        return;
+
+    // A nested class that descends from a user's class may declare members of its own.
+    *out_group = group;
+    *out_handle = scope != group ? ob_type_reference(ctx, group, name) : OB_NO_CLASS;
+    if (*out_handle == OB_NO_CLASS)
         *out_handle = inherit_class(ctx, group, handle, primary, name);
-    }
 }

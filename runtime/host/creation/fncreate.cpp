@@ -48,7 +48,7 @@ constexpr Decorations REAL = {WS_SIZING_FRAME,    WS_BORDER_WIDTH,        WS_FIX
                               WS_MENU_BAR_HEIGHT, WS_EDGE_WIDTH};
 
 bool docks(enums::windowtype type) {
-    return type == enums::windowtype::mdidock || type == enums::windowtype::mdidockhelp;
+    return FN_WindowKindOf(type) == FN_WNDKIND::DockingFrame;
 }
 
 WsCreation plain_creation(const FN_CTLDATA& ctl, WsWindow parent) {

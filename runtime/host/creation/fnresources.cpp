@@ -59,6 +59,7 @@ WsBrush transparent_background(FN_CTLDATA& ctl, WsDc dc) {
         is_drop_down(ctl) && !backdrop.edit_is_asking ? backdrop.list_brush : backdrop.brush;
     if (!brush)
         return is_edit(ctl) || is_drop_down(ctl) ? 0 : ws_null_brush();
+    ws_set_brush_origin(dc, ws_viewport_origin(dc)); // It may be printing into another control's backdrop.
     ws_select_brush(dc, brush);
     return brush;
 }
@@ -116,7 +117,7 @@ void FN_CtlResCreateBrush(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlResCreateCursor(FN_CTLDATA& ctl) {
-    ctl.cursor = FN_ResCreateCursor(ctl.context, ctl.hwnd, ctl.pointerName);
+    ctl.cursor = FN_ResCreateCursor(ctl.context, ctl.pointerName);
 }
 
 void FN_CtlResCreateFont(FN_CTLDATA& ctl, bool redraw) {

@@ -41,10 +41,7 @@ WsWindowProc procedure_for(FN_CTLDATA& ctl) {
     case treeview: return FN_TreeViewWnd;
     case tab: return FN_TabControlWnd;
     case hprogressbar: case vprogressbar: return FN_ProgressBarWnd;
-    case hscrollbar: return FN_HScrollBarWnd;
-    case vscrollbar: return FN_VScrollBarWnd;
-    case htrackbar: return FN_HTrackBarWnd;
-    case vtrackbar: return FN_VTrackBarWnd;
+    case hscrollbar: case vscrollbar: case htrackbar: case vtrackbar: return FN_SliderWnd;
     case monthcalendar: return FN_MonthCalendarWnd;
     case datepicker: return FN_DatePickerWnd;
     case inkedit: return FN_InkEditWnd;

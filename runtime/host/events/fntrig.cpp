@@ -4,31 +4,191 @@
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obenum.h"
-#include "core/context/objapi.h"
-#include "core/context/obmemory.h"
-#include "engine/calls/rtargs.h"
-#include "engine/calls/rthost.h"
-#include "h/kxbuiltins.h"
+#include "engine/calls/fncall.h"
 #include "host/events/fnfire.h"
 #include "host/requests/obrequest.h"
+#include "host/run/fnpump.h"
 #include "host/run/fnsession.h"
-#include "kx_trace.h"
-#include "numbers/enums.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
+
+#include <mutex>
+#include <unordered_map>
 
 namespace {
 
-class FN_POSTED_CALL_INFO final : public OB_REQUEST {
+// --- One call of an event ----------------------------------------------------------------------------------
+
+// It holds its instance, and belongs to the session's thread.
+class FN_POSTED_CALL {
 public:
-    explicit FN_POSTED_CALL_INFO(std::unique_ptr<FN_POSTED_CALL> call) : call_(std::move(call)) {}
-    int32_t execute(COB_THIS*) override { return call_->execute() == RT_FAILED ? KX_FAIL : KX_OK; }
+    // From the arguments of the built-in function that is running; nothing when one of them is null.
+    static std::optional<FN_POSTED_CALL> from_arguments(COB_THIS* ctx);
+
+    OB_OBJECT* instance() const { return instance_.get(); }
+
+    // The same call for an instance; nothing when that has no such event.
+    std::optional<FN_POSTED_CALL> resolved_for(OB_OBJECT* instance) const;
+
+    // It runs once. The result is RT_RAN too when events are suspended or the instance is gone.
+    RT_EXEC_RESULT execute();
+
+    void release() { instance_.release(ctx_); }
 
 private:
-    std::unique_ptr<FN_POSTED_CALL> call_;
+    struct Parameters {
+        uintptr_t word = 0;
+        intptr_t value = 0;
+        std::optional<std::u16string> text; // in place of the value: the script gets its address
+    };
+
+    explicit FN_POSTED_CALL(COB_THIS* ctx) : ctx_(ctx), instance_(ctx->curr_instance) {}
+    FN_FIRED fire();
+
+    COB_THIS* ctx_;
+    RootHolder instance_;
+    std::u16string name_;
+    bool standard_ = false; // The name is a value of `trigevent`, which means the system class's event.
+    uint32_t vtable_id_ = OB_NO_ID;
+    std::optional<Parameters> parameters_;
 };
 
-std::u16string text_of(COB_THIS* ctx, const OBDATA* argument) {
-    const auto* text = static_cast<const char16_t*>(ot_node_data(ctx, argument));
-    return text ? text : u"";
+std::optional<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx) {
+    FN_POSTED_CALL call(ctx);
+    FnArguments arguments(ctx);
+    const auto event = arguments.next<FnValue>();
+    call.standard_ = event.type() != OB_STRING;
+    if (!call.standard_)
+        call.name_ = event.as<FnText>();
+    else if (const char16_t* name =
+                 ob_get_enum_value_name(ctx, ctx->sys_group, type_id(enums::trigevent{}),
+                                        static_cast<uint16_t>(event.as<enums::trigevent>())))
+        call.name_ = name;
+    rt_wcs_lower(call.name_.data());
+
+    if (arguments.has_more()) {
+        Parameters& parameters = call.parameters_.emplace();
+        parameters.word = static_cast<uintptr_t>(arguments.next<FnLongPtr>());
+        const auto value = arguments.next<FnValue>();
+        if (value.type() == OB_STRING)
+            parameters.text = value.as<FnText>();
+        else
+            parameters.value = static_cast<intptr_t>(value.as<FnLongPtr>());
+    }
+    return call.instance_ && !arguments.met_null() ? std::optional(std::move(call)) : std::nullopt;
+}
+
+std::optional<FN_POSTED_CALL> FN_POSTED_CALL::resolved_for(OB_OBJECT* instance) const {
+    if (!instance)
+        return std::nullopt;
+    FN_POSTED_CALL call = *this;
+    call.instance_ = instance;
+    const OB_CLASS_KEY key =
+        standard_ ? ob_class_key(ctx_->sys_group_id, ob_get_obinst_system_class(ctx_, instance))
+                  : ob_get_obinst_class_hndl(ctx_, instance);
+    ob_get_event_token_id(ctx_, key, name_.c_str(), &call.vtable_id_);
+    return call.vtable_id_ < OB_NO_ID ? std::optional(std::move(call)) : std::nullopt;
+}
+
+RT_EXEC_RESULT FN_POSTED_CALL::execute() {
+    const RT_EXEC_RESULT result = FN_RtSuspended(ctx_) || !instance_ ? RT_RAN : fire().status;
+    release();
+    return result;
+}
+
+FN_FIRED FN_POSTED_CALL::fire() {
+    using Source = FN_EVENT_PARAMETERS::Source;
+    if (!parameters_)
+        return FN_FireEvent(ctx_, instance(), {}, FN_STANDARD_EVENT, vtable_id_);
+
+    auto& [word, value, text] = *parameters_;
+    const FN_EVENT_PARAMETERS given =
+        text ? FN_EVENT_PARAMETERS{word, ws_address(text->data()), Source::Text, text->size()}
+             : FN_EVENT_PARAMETERS{word, value, Source::Number};
+    FN_SetMessageParameters(ctx_, given.wparam, given.lparam);
+    uint32_t slot;
+    const uint32_t event =
+        ob_get_event_token_id(ctx_, ob_get_obinst_class_hndl(ctx_, instance()), name_.c_str(), &slot);
+    return FN_FireEvent(ctx_, instance(), given, event < OB_NO_ID ? event : FN_STANDARD_EVENT, vtable_id_);
+}
+
+// --- Requests ----------------------------------------------------------------------------------------------
+
+class FN_POSTED_CALL_INFO final : public OB_REQUEST {
+public:
+    explicit FN_POSTED_CALL_INFO(FN_POSTED_CALL call) : call_(std::move(call)) {
+        const std::lock_guard lock(waiting_lock_);
+        waiting_.emplace(&call_, os_thread_id());
+    }
+    ~FN_POSTED_CALL_INFO() override {
+        forget(&call_);
+        call_.release();
+    }
+
+    int32_t execute(COB_THIS*) override {
+        forget(&call_);
+        return call_.execute() == RT_FAILED ? KX_FAIL : KX_OK;
+    }
+
+    // True when that is the address of a call which this thread has queued, and which hasn't begun.
+    static bool is_waiting(const FN_POSTED_CALL* call) {
+        const std::lock_guard lock(waiting_lock_);
+        const auto found = waiting_.find(call);
+        return found != waiting_.end() && found->second == os_thread_id();
+    }
+
+private:
+    static void forget(const FN_POSTED_CALL* call) {
+        const std::lock_guard lock(waiting_lock_);
+        waiting_.erase(call);
+    }
+
+    static inline std::mutex waiting_lock_;
+    static inline auto& waiting_ =
+        *new std::unordered_map<const FN_POSTED_CALL*, uint32_t>; // It outlives all sessions.
+
+    FN_POSTED_CALL call_;
+};
+
+class FN_POSTMESSAGE final : public OB_REQUEST {
+public:
+    explicit FN_POSTMESSAGE(const WsMessage& message) : message_(message) {}
+
+    int32_t execute(COB_THIS*) override {
+        ws_send(message_.window, message_.number, message_.wparam, message_.lparam);
+        return KX_OK;
+    }
+
+private:
+    const WsMessage message_;
+};
+
+// --- What the four functions share -------------------------------------------------------------------------
+
+bool post(COB_THIS* ctx, const FN_POSTED_CALL& call, OB_OBJECT* instance) {
+    std::optional<FN_POSTED_CALL> resolved = call.resolved_for(instance);
+    return resolved && ob_add_request(ctx, new FN_POSTED_CALL_INFO(std::move(*resolved))) >= 0;
+}
+
+bool trigger(const FN_POSTED_CALL& call, OB_OBJECT* instance) {
+    std::optional<FN_POSTED_CALL> resolved = call.resolved_for(instance);
+    return resolved && resolved->execute() == RT_RAN;
+}
+
+int16_t trigger_result(bool ran) {
+    return ran ? 1 : -1;
+}
+
+FN_CTLLIST pages_of(COB_THIS* ctx, const FN_POSTED_CALL& call) {
+    const FN_CTLREF tab = FN_ActObjFromInstance(ctx, call.instance());
+    return tab ? tab->children : FN_CTLLIST{};
+}
+
+template <class Body>
+uint32_t with_call(COB_THIS* ctx, Body body) {
+    const std::optional<FN_POSTED_CALL> call = FN_POSTED_CALL::from_arguments(ctx);
+    return fn_return(ctx, call ? std::optional(body(*call)) : std::nullopt);
 }
 
 bool runs_events(OB_MODE mode) {
@@ -39,115 +199,55 @@ bool runs_events(OB_MODE mode) {
 
 } // namespace
 
-// --- The call ----------------------------------------------------------------------------------------------
-
-FN_POSTED_CALL::FN_POSTED_CALL(COB_THIS* ctx, OB_OBJECT* instance) : ctx_(ctx), instance_(instance) {
-    ob_insert_inst_ref_dbg(ctx, instance, &instance_);
-}
-
-FN_POSTED_CALL::~FN_POSTED_CALL() {
-    ob_clear_instance_ref(ctx_, &instance_);
-}
-
-std::unique_ptr<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx, uint32_t count) {
-    OB_OBJECT* instance = nullptr;
-    uint32_t null;
-    ot_get_curr_obinst_expr(ctx, &instance, &null);
-    const OBDATA* event = ot_get_next_evaled_arg(ctx);
-    if (!instance || !event || event->is_null())
-        return nullptr;
-
-    std::unique_ptr<FN_POSTED_CALL> call(new FN_POSTED_CALL(ctx, instance));
-    call->standard_ = event->type != OB_STRING;
-    if (!call->standard_)
-        call->name_ = text_of(ctx, event);
-    else if (const char16_t* name = ob_get_enum_value_name(ctx, ctx->sys_group, type_id(enums::trigevent{}),
-                                                           static_cast<uint16_t>(event->value)))
-        call->name_ = name;
-    if (count < 2)
-        return call;
-
-    Parameters& parameters = call->parameters_.emplace();
-    parameters.word = static_cast<uintptr_t>(ot_get_longptrarg(ctx, &null));
-    const OBDATA* value = ot_get_next_evaled_arg(ctx);
-    if (null || !value || value->is_null())
-        return nullptr;
-    if (value->type == OB_STRING)
-        parameters.text = text_of(ctx, value);
-    else
-        parameters.value = value->value;
-    return call;
-}
-
-bool FN_POSTED_CALL::resolve() {
-    const OB_CLASS_KEY key =
-        standard_ ? ob_class_key(ctx_->sys_group_id, ob_get_obinst_system_class(ctx_, instance_))
-                  : ob_get_obinst_class_hndl(ctx_, instance_);
-    ob_get_event_token_id(ctx_, key, rt_wcs_lower(name_.data()), &vtable_id_);
-    return vtable_id_ < OB_NO_ID;
-}
-
-uint32_t FN_POSTED_CALL::execute() {
-    if (FN_RtSuspended(ctx_) || !instance_)
-        return RT_RAN;
-    if (!parameters_)
-        return run_with_null_arguments();
-
-    const uintptr_t value =
-        parameters_->text ? reinterpret_cast<uintptr_t>(parameters_->text->c_str()) : parameters_->value;
-    FN_SetMessageParameters(ctx_, parameters_->word, value);
-    uint32_t slot;
-    const uint32_t event =
-        ob_get_event_token_id(ctx_, ob_get_obinst_class_hndl(ctx_, instance_), name_.c_str(), &slot);
-    if (event >= OB_NO_ID)
-        return run_with_null_arguments();
-    const uint32_t result = FN_FireEvent(ctx_, instance_, parameters_->word, value, event, vtable_id_);
-    rtReturnValFree(ctx_);
-    return result;
-}
-
-uint32_t FN_POSTED_CALL::run_with_null_arguments() {
-    const RT_CALL target = {0, instance_};
-    RT_ROUTINE_INFO info;
-    if (!rtRoutineInfo(ctx_, &target, vtable_id_, &info))
-        return RT_FAILED;
-    rtInitializeInfoForCall(ctx_, &info);
-    const uint32_t result = rtRoutineExec(ctx_, &target, info.arguments,
-                                          static_cast<uint32_t>(info.argument_count), vtable_id_, 1, 0);
-    rtReturnValFree(ctx_);
-    rtCleanupInfoAfterCall(ctx_, &info);
-    rtRoutineInfoFree(ctx_, &info);
-    return result;
-}
-
-bool FN_PostedCallQueue(COB_THIS* ctx, std::unique_ptr<FN_POSTED_CALL> call) {
-    return ob_add_request(ctx, new FN_POSTED_CALL_INFO(std::move(call))) >= 0;
-}
-
 // --- For scripts -------------------------------------------------------------------------------------------
 
-uint32_t fnPostEvent(COB_THIS* ctx, uint32_t count) {
-    std::unique_ptr<FN_POSTED_CALL> call = FN_POSTED_CALL::from_arguments(ctx, count);
-    if (!call) {
-        ot_set_return_null(ctx, OB_BOOL);
+uint32_t fnPostEvent(COB_THIS* ctx, uint32_t) {
+    return with_call(ctx, [&](const FN_POSTED_CALL& call) { return post(ctx, call, call.instance()); });
+}
+
+uint32_t fnTriggerEvent(COB_THIS* ctx, uint32_t) {
+    if (!runs_events(ctx->mode))
         return 1;
-    }
-    OBDATA queued =
-        ob_node(uint64_t{call->resolve() && FN_PostedCallQueue(ctx, std::move(call))}, OB_NEW_WORD, OB_BOOL);
-    ot_set_return_val(ctx, &queued);
+    return with_call(
+        ctx, [](const FN_POSTED_CALL& call) { return trigger_result(trigger(call, call.instance())); });
+}
+
+uint32_t fnTCTabPostEvent(COB_THIS* ctx, uint32_t) {
+    return with_call(ctx, [&](const FN_POSTED_CALL& call) {
+        bool last_queued = false;
+        for (const FN_CTLREF& page : pages_of(ctx, call))
+            last_queued = post(ctx, call, page->instance.get());
+        return last_queued;
+    });
+}
+
+uint32_t fnTCTabTriggerEvent(COB_THIS* ctx, uint32_t) {
+    return with_call(ctx, [&](const FN_POSTED_CALL& call) {
+        bool any_ran = false;
+        for (const FN_CTLREF& page : pages_of(ctx, call))
+            any_ran |= trigger(call, page->instance.get());
+        return trigger_result(any_ran);
+    });
+}
+
+// --- For the engine and its hosts --------------------------------------------------------------------------
+
+bool FN_PostToWindowThread(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    COB_THIS* ctx = FN_ActObjContext(window);
+    return ctx ? ob_add_request(ctx, new FN_POSTMESSAGE({window, number, wparam, lparam})) >= 0
+               : ws_post(window, number, wparam, lparam);
+}
+
+uint32_t FN_PostedRoutine(COB_THIS* ctx, OB_OBJECT* instance, intptr_t value) {
+    if (!ctx || !ctx->taskinfo)
+        return 0;
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
+    const WsWindow own = !ctl ? 0 : ctl->is(classes::window) ? ctl->hwnd : ctl->owner;
+    ws_post(own ? own : ctx->taskinfo->active_window, FN_WM_POSTED_ROUTINE, 0, value);
     return 1;
 }
 
-uint32_t fnTriggerEvent(COB_THIS* ctx, uint32_t count) {
-    if (!runs_events(ctx->mode))
-        return 1;
-    std::unique_ptr<FN_POSTED_CALL> call = FN_POSTED_CALL::from_arguments(ctx, count);
-    if (!call) {
-        ot_set_return_null(ctx, OB_INT);
-        return 1;
-    }
-    const bool ran = call->resolve() && call->execute() == RT_RAN;
-    OBDATA result = ob_node(uint64_t{static_cast<uint16_t>(ran ? 1 : -1)}, OB_NEW_WORD, OB_INT);
-    ot_set_return_val(ctx, &result);
-    return 1;
+uint32_t fnHandleTriggerEventMsg(intptr_t address) {
+    auto* call = ws_record<FN_POSTED_CALL>(address);
+    return FN_POSTED_CALL_INFO::is_waiting(call) ? FN_POSTED_CALL(std::move(*call)).execute() : RT_FAILED;
 }

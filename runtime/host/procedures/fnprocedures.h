@@ -27,10 +27,7 @@ FN_PROCEDURE FN_ListViewWnd;
 FN_PROCEDURE FN_TreeViewWnd;
 FN_PROCEDURE FN_TabControlWnd;
 FN_PROCEDURE FN_ProgressBarWnd;
-FN_PROCEDURE FN_HScrollBarWnd;
-FN_PROCEDURE FN_VScrollBarWnd;
-FN_PROCEDURE FN_HTrackBarWnd;
-FN_PROCEDURE FN_VTrackBarWnd;
+FN_PROCEDURE FN_SliderWnd; // scroll bars and track bars
 FN_PROCEDURE FN_MonthCalendarWnd;
 FN_PROCEDURE FN_DatePickerWnd;
 FN_PROCEDURE FN_InkEditWnd;

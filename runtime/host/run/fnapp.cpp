@@ -81,8 +81,7 @@ int32_t run_close_event(COB_THIS* ctx, FN_TASKINFO& task) {
         if (task.message) // or the event couldn't choose that very number
             ob_set_longptr_field(ctx, task.message, fields::message::longparm, left_by_scripts());
         task.event_longparm = 0;
-        FN_FireEvent(ctx, task.application, 0, 0, FN_STANDARD_EVENT, slots::application::on_close);
-        rtReturnValFree(ctx);
+        FN_FireEvent(ctx, task.application, {}, FN_STANDARD_EVENT, slots::application::on_close);
     }
     return static_cast<int32_t>(left_by_scripts());
 }

@@ -56,12 +56,11 @@ void FN_EvtTimerWnd(WsWindow, uint32_t, uint32_t id, uint32_t time) {
     RT_HOST_FRAME frame;
     rt_host_call_begin(ctx, &frame);
     FN_TriggerEventByVtableId(ctx, task.application, slots::application::on_idle);
-    rtReturnValFree(ctx);
     rt_host_call_end(ctx, &frame);
 }
 
 void start_idle_timer(COB_THIS* ctx, FN_TASKINFO& task, uint32_t seconds) {
-    task.last_activity = os_tick_ms();
+    task.last_activity = ws_tick_ms();
     task.idle_seconds = seconds;
     if (!task.idle_timer) {
         task.idle_timer = ws_timer_set(0, 0, SECOND, FN_EvtTimerWnd);

@@ -1,11 +1,14 @@
 #include "host/run/fnpump.h"
 
 #include "engine/calls/fncall.h"
+#include "host/procedures/fnactivity.h"
 #include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/errors.h"
-#include "os/os_thread.h"
+#include "ole/fnolewindow.h"
 #include "shr/files/shr_profile.h"
+#include "ws/ws_input.h"
+#include "ws/ws_mdi.h"
+#include "ws/ws_menu.h"
 
 namespace {
 
@@ -16,6 +19,15 @@ bool is_user_activity(COB_THIS* ctx, const WsMessage& message) {
         return FN_IsRealMouseMove(ctx, message);
     return (message.number >= WM_KEYFIRST && message.number <= WM_KEYLAST) ||
            (message.number >= WM_MOUSEFIRST && message.number <= WM_MOUSELAST);
+}
+
+// True when OLE or a table of accelerators has taken the message.
+bool is_intercepted(COB_THIS* ctx, const WsMessage& message) {
+    const FN_TASKINFO& task = *ctx->taskinfo;
+    return FN_OlePreTranslateMessage(ctx, message) ||
+           (task.active_window && task.accelerators &&
+            ws_translate_accelerator(task.active_window, task.accelerators, message)) ||
+           (task.mdi_client && ws_translate_mdi_accelerator(task.mdi_client, message));
 }
 
 bool is_for_thread(const WsMessage& message, uint32_t number) {
@@ -31,6 +43,16 @@ bool take_loop_exit(FN_TASKINFO& task) {
 
 } // namespace
 
+// A minimum runtime has no task.
+void FN_DeliverMessage(COB_THIS* ctx, const WsMessage& message) {
+    if (ctx->taskinfo && is_user_activity(ctx, message))
+        FN_RecordActivityTime(ctx);
+    if (ctx->taskinfo && is_intercepted(ctx, message))
+        return;
+    ws_translate(message);
+    ws_dispatch(message);
+}
+
 RT_StandardDispatchHandler::RT_StandardDispatchHandler(COB_THIS* ctx, bool polls) : polls_(polls) {
     outer_ = ob_set_windows_dispatch_handler(ctx, this);
 }
@@ -42,16 +64,14 @@ RT_StandardDispatchHandler::~RT_StandardDispatchHandler() {
 
 int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
     COB_THIS* ctx = session_;
-    FN_TASKINFO* task = ctx->taskinfo; // a minimum runtime has none
+    FN_TASKINFO* task = ctx->taskinfo;
     WsMessage message;
     *out = {ws_peek(&message, WsPeek::Remove)};
     if (out->got_message) {
-        if (task && is_user_activity(ctx, message) && task->idle_timer)
-            task->last_activity = os_tick_ms();
         if (message.number == WM_QUIT || (polls_ && is_for_thread(message, WM_USER)))
             out->exit = true;
-        else if (!is_for_thread(message, FN_WM_POSTED_ROUTINE) && !FN_TranslateMessage(ctx, message))
-            ws_dispatch(message);
+        else if (!is_for_thread(message, FN_WM_POSTED_ROUTINE))
+            FN_DeliverMessage(ctx, message);
     }
     if (task && take_loop_exit(*task))
         out->exit = true;
@@ -69,7 +89,7 @@ static bool dispatch_waiting_messages(COB_THIS* ctx) {
             ws_post_quit(static_cast<int32_t>(message.wparam));
             break;
         }
-        ws_dispatch(message);
+        FN_DeliverMessage(ctx, message);
     }
     return any;
 }

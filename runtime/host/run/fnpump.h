@@ -2,8 +2,13 @@
 #pragma once
 
 #include "host/requests/obdispatch.h"
+#include "ws/ws_message.h"
 
 constexpr uint32_t FN_WM_POSTED_ROUTINE = 0x808; // for the thread: only wakes it
+
+// What every loop does with a message that it has retrieved: OLE and the accelerators may take it, and
+// otherwise a key's character is queued and the message goes to its window.
+KX_API void FN_DeliverMessage(COB_THIS* ctx, const WsMessage& message);
 
 // It is the session's handler while it lives, in place of that of the loop further out.
 class RT_StandardDispatchHandler final : public OB_DISPATCH_HANDLER {

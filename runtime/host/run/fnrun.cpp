@@ -80,7 +80,9 @@ int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
             ob_run_dispatch_loop(ctx, 1, 1);
     } while (ctx->taskinfo->restart);
     ob_run_dispatch_loop(ctx, 1, 1);
-    return FN_AppClose(ctx, 1);
+    const int32_t exit_code = FN_AppClose(ctx, 1);
+    FN_DestroyAllWindows(ctx);
+    return exit_code;
 }
 
 int32_t report_failed_start(COB_THIS* ctx) {

@@ -1,6 +1,7 @@
 #include "host/run/fnsession.h"
 
 #include "classes/queries/obclassinfo.h"
+#include "controls/richtext/fnrichtext.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
 #include "host/descriptors/fnclassdata.h"
@@ -57,6 +58,7 @@ void leave_window_classes() {
         return;
     for (const WindowClass& each : WINDOW_CLASSES)
         ws_unregister_class(each.name);
+    FN_RtcUnload();
 }
 
 } // namespace

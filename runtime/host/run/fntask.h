@@ -6,6 +6,7 @@
 #include "os/os_thread.h"
 #include "ws/ws_message.h"
 
+#include <optional>
 #include <vector>
 
 struct OsModule;
@@ -54,9 +55,11 @@ struct FN_TASKINFO {
     uint32_t idle_timer = 0; // while the Idle event is asked for
     uint32_t idle_seconds = 0;
     uint32_t last_activity = 0;
-    WsPoint last_mouse_move;
+    std::optional<WsPoint> last_mouse_move;   // as the pump saw it
+    std::optional<WsPoint> last_control_move; // as a window procedure saw it
 
     // Windows.
+    std::shared_ptr<struct FN_RESCACHE> resources;
     std::shared_ptr<struct FN_ACTIVE_OBJECTS> active_objects;
     WsWindow active_window = 0;
     WsWindow mdi_client = 0;    // of the active frame
@@ -64,5 +67,6 @@ struct FN_TASKINFO {
     WsWindow event_window = 0;  // Functions that are called without a window take this one.
     WsWindow helper_window = 0; // the host's, in a helper application
     uint32_t response_windows = 0;
+    std::shared_ptr<struct FN_MENUS> menus;
     bool in_menu_event = false;
 };

@@ -65,13 +65,6 @@ void FN_CloseAllWindows(COB_THIS* ctx, bool silently);
 // Ends all active objects at once and without events, as the session is ending.
 void FN_DestroyAllWindows(COB_THIS* ctx);
 
-// --- For the message pump ----------------------------------------------------------------------------------
-
-bool FN_IsRealMouseMove(COB_THIS* ctx, const WsMessage& move); // it has moved, or a button is down
-// Offers the message to OLE and the accelerator tables, and is true when one of them has taken it. Otherwise
-// a key's character is queued.
-bool FN_TranslateMessage(COB_THIS* ctx, const WsMessage& message);
-
 // --- For hosts ---------------------------------------------------------------------------------------------
 
 KX_API WsWindow FN_RtActiveWnd(COB_THIS* ctx);

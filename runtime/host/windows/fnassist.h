@@ -9,6 +9,6 @@ void FN_AccessibleAnnotate(WsWindow window, intptr_t object);
 // The answer of a Rowboard control to WM_GETOBJECT.
 intptr_t FN_RowboardAccessible(WsWindow window, intptr_t object);
 
-// For WM_SETFOCUS and WM_IME_NOTIFY. The field is the class's `imemode`.
+// For WM_SETFOCUS and WM_IME_NOTIFY. The field is the class's `init_imemode`.
 void FN_CtlApplyImeMode(WsWindow window, uint32_t field);
 void FN_CtlImeNotify(WsWindow window, uint32_t field, uintptr_t wparam);

@@ -1,5 +1,6 @@
 // What hosts may ask about the windows of a running application.
 #include "controls/menus/fnmenu.h"
+#include "controls/menus/fnmenuitem.h"
 #include "core/context/objapi.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -41,15 +42,9 @@ WsMenu FN_RtWndMenu(WsWindow window) {
 }
 
 const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, WsMenu menu) {
-    constexpr uint16_t POPUP = 0x0010;
-    constexpr uint16_t SEPARATOR = 0x0800; // also set when the menu has closed, with all the others
-    const auto which = static_cast<uint16_t>(wparam);
-    const auto flags = static_cast<uint16_t>(wparam >> 16);
-    COB_THIS* ctx = FN_ActObjContext(window);
-    if (!ctx || flags & SEPARATOR)
+    const FN_MENUREF item = FN_MenuItemFromSelection(FN_ActObjContext(window), window, wparam, menu);
+    if (!item || !item->menu_object)
         return nullptr;
-    OB_OBJECT* item =
-        flags & POPUP ? FN_MenuItemFromPopup(ctx, window, menu, which) : FN_MenuItemFromId(ctx, which);
-    return item ? static_cast<const char16_t*>(ob_get_ptr_field(ctx, item, fields::menu::microhelp))
-                : nullptr;
+    return static_cast<const char16_t*>(
+        ob_get_ptr_field(item->context, item->menu_object.get(), fields::menu::microhelp));
 }

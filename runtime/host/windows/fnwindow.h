@@ -3,6 +3,7 @@
 
 #include "host/windows/fnwndinfo.h"
 #include "uis/uis_dock.h"
+#include "ws/ws_position.h"
 
 intptr_t FN_WindowWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 
@@ -25,16 +26,22 @@ struct FN_SHEET_PLACE {
 [[nodiscard]] bool FN_SheetOpen(COB_THIS* ctx, OB_OBJECT* instance, WsWindow frame,
                                 const FN_SHEET_PLACE& place);
 
-// The work of WM_CREATE. When the controls can't be made it destroys the window, and is false.
-[[nodiscard]] bool FN_WindowOnCreate(WsWindow window, const WsCreation& creation);
+// The work of WM_CREATE, which gives the window's descriptor. When the controls can't be made it destroys the
+// window, and gives null.
+FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation);
 
-// Registers and subclasses those of a container's controls that aren't listed yet, and their own, as controls
-// of the window object. It gives their number.
-uint32_t FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container);
+// Registers and subclasses a container's new controls, and their own, as controls of the window object.
+void FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container);
+
+// Tells all tabs in the container that their window is complete, unless they have been told already.
+void FN_SendTabInit(FN_CTLDATA& container);
 
 void FN_WindowShow(COB_THIS* ctx, WsWindow window);
 
-uint32_t FN_AnimationFlags(enums::windowanimationstyle style, bool showing);
+// The effect that the window's fields ask for; nothing without a style or without a time.
+enum class FN_ANIMATION { Open, Close };
+std::optional<WsAnimation> FN_WindowAnimation(const FN_CTLDATA& window, FN_ANIMATION which);
+uint32_t FN_AnimationFlags(enums::windowanimationstyle style);
 
 // Empties the three fields of the message object in which parameters travel between windows.
 void FN_MessageClearParms(COB_THIS* ctx);

@@ -16,7 +16,7 @@ enum FN_PRIVATE_MESSAGE : uint32_t {
     FN_WM_LAST_DRAG = 2052,
     FN_WM_POSTED_EVENT = 2053,
     FN_WM_TAB_INIT = 2057,
-    FN_WM_DESTROY_MENU_BAR = 2058,
+    FN_WM_DESTROY_MENU_BAR = 2058, // The bar is laid out anew.
     FN_WM_DESTROY_MENU = 2059,
     FN_WM_PAINT_BACKGROUND = 2060,
     FN_WM_REDRAWN = 2061, // A control posts it to its parent; wparam is the control.
@@ -61,7 +61,23 @@ struct FN_WINDOW_CREATION {
     FN_CTLREF ctl;
     WsMenu menu = 0;
     int32_t window_list_position = ANY_POSITION;
+    WsWindow frame = 0; // With one, the window becomes a sheet.
+    // A host that has the window in its own frame gives the menu for the window list.
+    std::function<WsMenu(WsWindow)> ask_host = {};
 };
+
+// The kind of a window that isn't opened as a sheet.
+constexpr FN_WNDKIND FN_WindowKindOf(enums::windowtype type) {
+    using enum enums::windowtype;
+    if (type <= response)
+        return static_cast<FN_WNDKIND>(type);
+    return type == mdidock || type == mdidockhelp ? FN_WNDKIND::DockingFrame : FN_WNDKIND::Frame;
+}
+
+// A host that has taken a window into its own keeps a record in the window's first word.
+inline bool FN_IsHosted(WsWindow window) {
+    return ws_window_word(window, 0);
+}
 
 // Null for what is no window object. The record is the descriptor's: hold that across anything that can run
 // a script.

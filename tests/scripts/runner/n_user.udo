@@ -14,11 +14,11 @@ type prototypes
 subroutine user_settle () library "kxvm126.dll"
 subroutine user_wait (ulong ms) library "kxvm126.dll"
 subroutine user_meanwhile () library "kxvm126.dll"
-subroutine user_press (ulong code, ulong held) library "kxvm126.dll"
+subroutine user_press (ulong held) library "kxvm126.dll"
 subroutine user_write (string text) library "kxvm126.dll"
 subroutine user_move (longptr target, long x, long y) library "kxvm126.dll"
 subroutine user_button (boolean secondary, boolean down, boolean again) library "kxvm126.dll"
-subroutine user_hold (ulong code, boolean down) library "kxvm126.dll"
+subroutine user_hold (boolean down) library "kxvm126.dll"
 subroutine user_wheel (longptr target, long notches) library "kxvm126.dll"
 function long user_width (longptr target) library "kxvm126.dll"
 function long user_height (longptr target) library "kxvm126.dll"
@@ -33,6 +33,7 @@ function string user_dialogs () library "kxvm126.dll"
 end prototypes
 
 type variables
+keycode chosen_key // The runner reads it here, since no enumerated value can be passed to it.
 constant ulong SHIFT = 1, CTRL = 2, ALT = 4
 end variables
 
@@ -52,11 +53,18 @@ user_meanwhile()
 end subroutine
 
 public subroutine take_step ();
-korvobject target, nothing
+korvobject target, nothing, no_objects[]
+string name, no_names[]
 steps_taken++
 target = step_objects[steps_taken]
+name = step_events[steps_taken]
 step_objects[steps_taken] = nothing
-target.TriggerEvent(step_events[steps_taken])
+if steps_taken = UpperBound(step_objects) then
+    step_objects = no_objects
+    step_events = no_names
+    steps_taken = 0
+end if
+target.TriggerEvent(name)
 end subroutine
 
 // All instances share one log. Reading it empties it.
@@ -73,15 +81,17 @@ return seen
 end function
 
 public subroutine press (keycode code);
-user_press(Long(code), 0)
+press(code, 0)
 end subroutine
 
 public subroutine press (keycode code, ulong held);
-user_press(Long(code), held)
+chosen_key = code
+user_press(held)
 end subroutine
 
 public subroutine hold (keycode code, boolean down);
-user_hold(Long(code), down)
+chosen_key = code
+user_hold(down)
 end subroutine
 
 public subroutine write (string text);

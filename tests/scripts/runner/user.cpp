@@ -2,6 +2,7 @@
 
 #include "classes/instances/obrtclass.h"
 #include "engine/calls/rtargs.h"
+#include "host/run/fnpump.h"
 #include "host/windows/fnactobj.h"
 #include "shr/text/shr_text.h"
 #include "support/running_session.h"
@@ -19,8 +20,7 @@ public:
         constexpr uint32_t YIELD_TAKES_MESSAGES = 0x1;
         ctx->flags |= YIELD_TAKES_MESSAGES;
         accelerate = [ctx](const WsMessage& message) {
-            if (!FN_TranslateMessage(ctx, message))
-                ws_dispatch(message);
+            FN_DeliverMessage(ctx, message);
             return true;
         };
         present = this;
@@ -35,6 +35,12 @@ public:
         do
             settle();
         while (!ctx_->pending_exception && !ctx_->stop && execute_request(ctx_));
+    }
+
+    // It is the first variable of the n_user that is calling.
+    uint32_t chosen_key() const {
+        OB_OBJECT* caller = ctx_->curr_instance;
+        return ob_get_int_field(ctx_, caller, ob_get_first_user_field(ctx_, caller));
     }
 
     void take_next_step() const {
@@ -110,8 +116,8 @@ KX_API void user_meanwhile() {
     user().meanwhile([] { user().take_next_step(); });
 }
 
-KX_API void user_press(uint32_t key, uint32_t held) {
-    user().press(key, modifiers(held));
+KX_API void user_press(uint32_t held) {
+    user().press(user().chosen_key(), modifiers(held));
     user().finish();
 }
 
@@ -132,8 +138,8 @@ KX_API void user_button(int16_t right, int16_t down, int16_t again) {
     user().finish();
 }
 
-KX_API void user_hold(uint32_t key, int16_t down) {
-    user().door.key(key, down);
+KX_API void user_hold(int16_t down) {
+    user().door.key(user().chosen_key(), down);
     user().finish();
 }
 

@@ -1,0 +1,40 @@
+#include "os/os_desktop.h"
+
+#include "os/os_path.h"
+#include "os/os_process.h"
+
+#include <sys/utsname.h>
+
+#include <cstdio>
+#include <filesystem>
+
+namespace {
+
+constexpr char OPENER[] = "xdg-open";
+
+// A single letter before the colon is a drive.
+bool has_scheme(std::string_view url) {
+    constexpr std::string_view ALLOWED = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+-.";
+    constexpr size_t LETTERS = 52;
+    const size_t end = url.find_first_not_of(ALLOWED);
+    return end != url.npos && end > 1 && url[end] == ':' && ALLOWED.find(url[0]) < LETTERS;
+}
+
+} // namespace
+
+bool os_open_link(const std::string& url) {
+    return has_scheme(url) && os_start_program({OPENER, url});
+}
+
+bool os_open_document(const std::string& path) {
+    const std::string found = os_search_path(path);
+    std::error_code error;
+    return std::filesystem::is_regular_file(found, error) && os_start_program({OPENER, found});
+}
+
+OsVersion os_system_version() {
+    OsVersion version;
+    if (utsname system; uname(&system) == 0)
+        std::sscanf(system.release, "%u.%u", &version.major, &version.minor);
+    return version;
+}

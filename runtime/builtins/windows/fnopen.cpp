@@ -1,0 +1,288 @@
+// The functions by which scripts open and close windows and sheets. A parameter travels into a window, and an
+// answer out of it, through three fields of the global message object.
+#include "classes/instances/obcreate.h"
+#include "classes/queries/obclassinfo.h"
+#include "core/values/otassign.h"
+#include "engine/calls/fncall.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
+#include "numbers/classes.h"
+#include "numbers/errors.h"
+#include "numbers/fields.h"
+
+namespace {
+
+constexpr int16_t DONE = 1;
+constexpr int16_t FAILED = -1;
+
+FN_CTLREF open_window(COB_THIS* ctx, OB_OBJECT* instance) {
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
+    return ctl && ctl->is(classes::window) ? ctl : nullptr;
+}
+
+// --- Parameters --------------------------------------------------------------------------------------------
+
+// A text, a number or an object. It is a copy, since the argument may be one of the message object's fields.
+class Parameter {
+public:
+    Parameter() = default;
+    explicit Parameter(const FnValue& value) : null_(value.is_null()), object_(value.as<OB_OBJECT*>()) {
+        if (value.type() == OB_STRING)
+            text_ = value.as<FnText>();
+        else if (value.is_number())
+            number_ = value.as<double>();
+    }
+
+    bool is_null() const { return null_; }
+
+    void put_into_message(COB_THIS* ctx) const {
+        OB_OBJECT* message = ctx->taskinfo ? ctx->taskinfo->message : nullptr;
+        if (!message)
+            return;
+        double* number = null_ ? nullptr : ob_alloc_double(ctx);
+        if (number)
+            *number = number_;
+        ob_set_ptr_field(ctx, message, fields::message::doubleparm, number);
+        ob_set_ptr_field(ctx, message, fields::message::stringparm,
+                         null_ ? nullptr : ob_dup_string(ctx, text_.c_str()));
+        ob_set_obinst_field(ctx, message, fields::message::korvobjectparm, object_.get());
+    }
+
+    // An object that nothing holds any more but the arguments of the running function ends now.
+    void release(COB_THIS* ctx) {
+        const uint32_t outer = std::exchange(ctx->release_skip, ctx->args.count);
+        object_.release(ctx);
+        ctx->release_skip = outer;
+    }
+
+private:
+    bool null_ = false;
+    std::u16string text_;
+    double number_ = 0;
+    RootHolder object_;
+};
+
+// --- What all openers share --------------------------------------------------------------------------------
+
+enum class With { Nothing, Parameter };
+
+// One call of an opener, which begins: variable {, parameter} {, class name}.
+class Opening {
+public:
+    Opening(COB_THIS* context, With with)
+        : arguments(context), ctx(context), variable_(ot_arg_packet(ot_get_next_lvalue_arg(ctx))) {
+        const FnValue held = FnRef(ctx, variable_).value();
+        variable_is_null_ = held.is_null();
+        held_ = held.as<OB_OBJECT*>();
+        if (with == With::Parameter)
+            parameter_.emplace(arguments.next<FnNullable<FnValue>>().value);
+        if (arguments.has_more() && arguments.peek().type() == OB_STRING)
+            class_name_ = arguments.next<FnText>();
+    }
+
+    FnArguments arguments;
+
+    void ignore_held_window() { held_.reset(); }
+
+    // The relative is the parent or the frame, if one was given. `bring_forward` is for a window that is open
+    // already, and `open` for a new instance.
+    uint32_t run(std::optional<OB_OBJECT*> relative, auto bring_forward, auto open) {
+        if (variable_is_null_ || arguments.met_null())
+            return fn_return(ctx, FAILED, true);
+        const bool opened = attempt(relative, bring_forward, open);
+        if (parameter_)
+            parameter_->release(ctx);
+        return fn_return(ctx, opened ? DONE : FAILED, parameter_ && parameter_->is_null());
+    }
+
+private:
+    bool attempt(std::optional<OB_OBJECT*> relative, auto bring_forward, auto open) {
+        const FN_CTLREF existing = open_window(ctx, held_.get());
+        if (held_ && !existing)
+            return false;
+        const FN_CTLREF above = relative ? open_window(ctx, *relative) : nullptr;
+        if (relative && !above) {
+            rt_error(ctx, errors::null_object);
+            return false;
+        }
+        if (existing) {
+            bring_forward(existing->hwnd);
+            return true;
+        }
+        const WsWindow above_window = above ? above->hwnd : 0;
+        if (parameter_)
+            parameter_->put_into_message(ctx);
+        RootHolder instance = class_name_
+                                  ? ot_create_obinst_with_name(ctx, variable_, class_name_->c_str(), nullptr)
+                                  : ot_create_obinst_at_lval(ctx, variable_, nullptr);
+        const bool opened = instance && ob_get_obinst_system_class(ctx, instance.get()) == classes::window &&
+                            open(instance, above_window);
+        if (!opened)
+            ob_destroy_obinst(ctx, instance.get());
+        instance.release(ctx);
+        return opened;
+    }
+
+    COB_THIS* const ctx;
+    OB_REFPAK* const variable_;
+    bool variable_is_null_;
+    WeakHolder held_;
+    std::optional<Parameter> parameter_;
+    std::optional<std::u16string> class_name_;
+};
+
+// --- Windows -----------------------------------------------------------------------------------------------
+
+uint32_t open_as_window(COB_THIS* ctx, With with) {
+    Opening opening(ctx, with);
+    auto parent = opening.arguments.next<std::optional<OB_OBJECT*>>();
+    WsWindow host = 0;
+    if (opening.arguments.has_more()) { // The development environment adds a marker, for its own window.
+        parent.reset();
+        if (opening.arguments.next<FnNullable<FnText>>().value == u"__KORVEX_IDE__" && ctx->taskinfo)
+            host = ctx->taskinfo->helper_window;
+    }
+    return opening.run(parent, ws_bring_to_top, [&](const RootHolder& instance, WsWindow above) {
+        if (with == With::Nothing)
+            FN_MessageClearParms(ctx);
+        return instance && FN_WindowOpen(ctx, instance.get(), above ? above : host);
+    });
+}
+
+// --- Sheets ------------------------------------------------------------------------------------------------
+
+// It reads what follows the frame. An MDI frame takes the first two sides for arrangements.
+FN_SHEET_PLACE read_place(FnArguments& arguments, UisForm form) {
+    FN_SHEET_PLACE place = {.docking = {form}};
+    if (form == UisForm::Plain) {
+        place.window_list_position = arguments.next<std::optional<int16_t>>().value_or(0) - 1;
+        place.arrangement = arguments.next<std::optional<enums::arrangeopen>>().value_or(place.arrangement);
+        return place;
+    }
+    if (form == UisForm::Docked) {
+        const auto side = arguments.next<FnNullable<enums::windowdockposition>>();
+        place.docking.side = side.null ? UisSide::Left : static_cast<UisSide>(side.value);
+        if (place.docking.side <= UisSide::Right)
+            place.arrangement = static_cast<enums::arrangeopen>(place.docking.side);
+    }
+    place.docking.id = arguments.next<FnNullable<FnText>>().value;
+    if (const auto flag = arguments.next<FnNullable<bool>>(); form == UisForm::Document && !flag.null)
+        place.docking.document_flag = flag.value;
+    return place;
+}
+
+void activate_sheet(WsWindow sheet) {
+    if (uis_dock_get_manager(sheet))
+        uis_dock_set_focus(sheet);
+    else
+        ws_send(ws_parent(sheet), WM_MDIACTIVATE, sheet);
+}
+
+uint32_t open_as_sheet(COB_THIS* ctx, With with, UisForm form) {
+    Opening opening(ctx, with);
+    if (form == UisForm::FromState)
+        opening.ignore_held_window();
+    OB_OBJECT* frame = opening.arguments.next<OB_OBJECT*>();
+    FN_SHEET_PLACE place = read_place(opening.arguments, form);
+    return opening.run(frame, activate_sheet, [&](const RootHolder& instance, WsWindow above) {
+        place.docking.target = uis_dock_get_manager(above) ? above : 0;
+        place.docking.class_name = ob_get_obinst_class_name(ctx, instance.get());
+        return FN_SheetOpen(ctx, instance.get(), above, place);
+    });
+}
+
+// --- Closing -----------------------------------------------------------------------------------------------
+
+// A window whose closequery event is running is being closed already.
+int16_t close_with(const FN_CTLREF& window, const Parameter& answer) {
+    const WsWindow handle = window->hwnd;
+    answer.put_into_message(window->context);
+    return FN_WindowInfo(*window)->in_close_query || !ws_send(handle, WM_CLOSE) ? DONE : FAILED;
+}
+
+bool owns_running_event(const FN_CTLDATA& window) {
+    WsWindow above = ws_parent(window.context->taskinfo->event_window);
+    while (above && above != window.hwnd)
+        above = ws_parent(above);
+    return above;
+}
+
+} // namespace
+
+void FN_MessageClearParms(COB_THIS* ctx) {
+    Parameter().put_into_message(ctx);
+}
+
+uint32_t fnOpenWnd(COB_THIS* ctx, uint32_t) {
+    return open_as_window(ctx, With::Nothing);
+}
+
+uint32_t fnOpenWithParm(COB_THIS* ctx, uint32_t) {
+    return open_as_window(ctx, With::Parameter);
+}
+
+uint32_t fnOpenSheet(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Nothing, UisForm::Plain);
+}
+
+uint32_t fnOpenSheetWithParm(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Parameter, UisForm::Plain);
+}
+
+uint32_t fnOpenSheetDocked(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Nothing, UisForm::Docked);
+}
+
+uint32_t fnOpenSheetWithParmDocked(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Parameter, UisForm::Docked);
+}
+
+uint32_t fnOpenSheetAsDocument(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Nothing, UisForm::Document);
+}
+
+uint32_t fnOpenSheetWithParmAsDocument(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Parameter, UisForm::Document);
+}
+
+uint32_t fnOpenSheetInTabGroup(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Nothing, UisForm::TabGroup);
+}
+
+uint32_t fnOpenSheetWithParmInTabGroup(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Parameter, UisForm::TabGroup);
+}
+
+uint32_t fnOpenSheetFromDockingState(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Nothing, UisForm::FromState);
+}
+
+uint32_t fnOpenSheetWithParmFromDockingState(COB_THIS* ctx, uint32_t) {
+    return open_as_sheet(ctx, With::Parameter, UisForm::FromState);
+}
+
+// The two batched openers are reserved names: they open nothing, and are declared without a result.
+uint32_t fnOpenSheetBatchedFromDockingState(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [] {});
+}
+
+uint32_t fnOpenSheetBatchedWithParmFromDockingState(COB_THIS* ctx, uint32_t count) {
+    return fnOpenSheetBatchedFromDockingState(ctx, count);
+}
+
+uint32_t fnCloseWnd(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [=](OB_OBJECT* instance) {
+        const FN_CTLREF window = open_window(ctx, instance);
+        return !window ? FAILED : FN_WindowInfo(*window)->in_close_query ? DONE : close_with(window, {});
+    });
+}
+
+uint32_t fnCloseWithReturn(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [=](OB_OBJECT* instance, FnNullable<FnValue> answer) -> FnNullable<int16_t> {
+        const FN_CTLREF window = open_window(ctx, instance);
+        const bool may_close =
+            window && FN_WindowInfo(*window)->kind == FN_WNDKIND::Response && !owns_running_event(*window);
+        return {may_close ? close_with(window, Parameter(answer.value)) : FAILED, answer.null};
+    });
+}

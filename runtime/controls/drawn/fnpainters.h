@@ -1,0 +1,28 @@
+// The painters of the classes, for FN_OwnerDraw.
+#pragma once
+
+#include "host/descriptors/fnclassdata.h"
+#include "ws/draw/ws_text.h"
+#include "ws/ws_records.h"
+
+void FN_DrawButton(FN_CTLDATA& ctl, const WsDrawItem& item);
+void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item);
+void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item);
+void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item);
+
+// --- What they share ---------------------------------------------------------------------------------------
+
+// The current frame of the control's image, if it has one.
+void FN_DrawImage(FN_CTLDATA& ctl, WsDc dc, WsPoint place, uint8_t opacity);
+
+constexpr uint32_t FN_AlignmentFormat(enums::alignment alignment) {
+    return alignment == enums::alignment::center  ? DT_CENTER
+           : alignment == enums::alignment::right ? DT_RIGHT
+                                                  : DT_LEFT;
+}
+
+// Mnemonics aren't underlined while the control says that they are hidden.
+inline uint32_t FN_PrefixFormat(const FN_CTLDATA& ctl) {
+    constexpr intptr_t UISF_HIDEACCEL = 2;
+    return ctl.send(WM_QUERYUISTATE) & UISF_HIDEACCEL ? uint32_t{DT_HIDEPREFIX} : 0;
+}

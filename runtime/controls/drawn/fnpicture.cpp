@@ -1,0 +1,114 @@
+#include "controls/drawn/fnpicture.h"
+
+#include "builtins/resources/stock/fnstock.h"
+#include "controls/drawn/fnowner.h"
+#include "controls/drawn/fnpainters.h"
+#include "controls/drawn/fntranslucent.h"
+#include "host/run/fnsession.h"
+#include "numbers/classes.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+
+namespace {
+
+// An empty size stands for the picture's own.
+std::optional<WsPicture> load(COB_THIS* ctx, std::u16string name, WsSize size) {
+    name.erase(name.find_last_not_of(u' ') + 1);
+    if (name.ends_with(u'!')) {
+        const WsSize drawn = size.empty() ? FN_STOCK_PICTURE_SIZE : size;
+        if (std::optional<WsPicture> stock = WsPicture::from_surface(FN_ResStockImage(ctx, name, drawn)))
+            return stock;
+    }
+    const std::optional<std::string> bytes = FN_ResLoadLibraryPicture(ctx, name);
+    std::optional<WsPicture> image = bytes ? WsPicture::from_bytes(ws_bytes_of(*bytes)) : std::nullopt;
+    if (image)
+        image->set_size(size);
+    return image;
+}
+
+void fit_button(FN_CTLDATA& ctl, WsSize image) {
+    const WsSize size = WsRect::of(image).inset(-FN_PICTURE_BUTTON_BORDER).size();
+    if (size == ctl.rect().size())
+        return;
+    ctl.width = size.width;
+    ctl.height = size.height;
+    ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+void draw_empty_frame(const WsDrawItem& item) {
+    const WsOwned pen(ws_create_pen(PS_DOT, 1, ws_color(COLOR_WINDOWFRAME)));
+    ws_select_pen(item.dc, pen);
+    ws_rectangle(item.dc, item.rect);
+}
+
+// What lies behind the control is asked for each time, so it is never out of date.
+void paint_behind_image(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    const WsPicture& image = *ctl.state<FN_PICTURE_STATE>().image;
+    const bool covers_all = ctl.transparency < 1 && !image.has_transparency() &&
+                            WsRect::at(item.rect.origin(), image.size()).contains(item.rect);
+    const bool is_drawn_on_parent = ws_dc_window(item.dc) == ws_parent(ctl.hwnd);
+    if (!covers_all && !is_drawn_on_parent)
+        FN_PaintBackdrop(ctl.hwnd, item.dc);
+}
+
+} // namespace
+
+void FN_PictureLoad(FN_CTLDATA& ctl) {
+    FN_PictureFree(ctl);
+    const auto& data = ctl.data<FN_PICTURE_DATA>();
+    const bool is_button = ctl.is(classes::picturebutton);
+    const WsRect room = ws_client_rect(ctl.hwnd).inset(is_button ? FN_PICTURE_BUTTON_BORDER : 0);
+    std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
+    image = load(ctl.context, is_button && ctl.style & WS_DISABLED ? data.disabled_name : data.name,
+                 data.original_size ? WsSize{} : room.size());
+    FN_CtlSetTip(ctl, data.tip);
+    if (is_button && data.original_size && image)
+        fit_button(ctl, image->own_size());
+}
+
+void FN_PictureFree(FN_CTLDATA& ctl) {
+    if (std::exchange(ctl.state<FN_PICTURE_STATE>().image, std::nullopt))
+        ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
+}
+
+// The painter draws the frame with all that lies behind and over it, and sets the timer again.
+void FN_PictureStartTimer(FN_CTLDATA& ctl) {
+    ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
+    if (std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image) {
+        image->next_frame();
+        ws_invalidate(ctl.hwnd, WsErase::No);
+    }
+}
+
+void FN_PictureAnimate(FN_CTLDATA& ctl) {
+    const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
+    if (image && image->frame_count() > 1 && image->delay_ms() && FN_RtActive(ctl.context))
+        ws_timer_set(ctl.hwnd, FN_PICTURE_TIMER, image->delay_ms());
+}
+
+void FN_DrawImage(FN_CTLDATA& ctl, WsDc dc, WsPoint place, uint8_t opacity) {
+    const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
+    if (!image)
+        return;
+    if (!ctl.data<FN_PICTURE_DATA>().map_3d_colors)
+        return image->draw(dc, place, {.opacity = opacity});
+    const WsOwned mapped(ws_create_bitmap(image->image()));
+    ws_map_button_colors(mapped);
+    ws_draw_bitmap(dc, WsRect::at(place, image->size()), mapped);
+}
+
+void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    ws_intersect_clip(item.dc, item.rect);
+    if (ctl.state<FN_PICTURE_STATE>().image) {
+        paint_behind_image(ctl, item);
+        FN_DrawImage(ctl, item.dc, item.rect.origin(), FN_Opacity(ctl.transparency));
+    } else {
+        draw_empty_frame(item);
+    }
+    const auto& data = ctl.data<FN_PICTURE_DATA>();
+    if (data.invert)
+        ws_invert_rect(item.dc, item.rect);
+    if (data.focus_rectangle && item.state & ODS_FOCUS)
+        ws_draw_focus_rect(item.dc, item.rect.inset(1));
+    FN_PictureAnimate(ctl);
+}

@@ -1,0 +1,32 @@
+// The maps from messages and notifications to the system events of numbers/events.h.
+#pragma once
+
+#include "host/descriptors/fnctldata.h"
+
+constexpr uint32_t FN_UNMAPPED = 0xFFFF; // There is no event for it.
+
+// Below WM_USER a message means the same to all. From there on each family of windows has its own map.
+enum class FN_MESSAGE_MAP { None, Custom, Button, DropDown, Edit, ListBox, Rowboard };
+
+// Windows and user objects have the custom events.
+uint32_t FN_MessageEvent(uint32_t message, FN_MESSAGE_MAP map = FN_MESSAGE_MAP::Custom);
+
+// The first is for the code of a WM_COMMAND or a scroll message, the second for that of a WM_NOTIFY.
+uint32_t FN_CommandEvent(FN_CTLKIND kind, uint16_t code);
+uint32_t FN_NotifyEvent(FN_CTLKIND kind, int32_t code);
+
+// The codes of WM_COMMAND that the engine makes beside those of the window layer's controls.
+enum FN_COMMAND_CODE : uint16_t {
+    FN_BN_SETFOCUS = 16, // These two serve all that use the buttons' map.
+    FN_BN_KILLFOCUS = 17,
+    FN_SBN_SETFOCUS = 19,
+    FN_SBN_KILLFOCUS = 20,
+    FN_CBN_MODIFIED = 19,
+    FN_REN_MODIFIED = 7,
+    FN_EN_MODIFIED = 1548,
+    FN_DRAG_CODES = 90, // Drop, enter, leave and within, for the kinds without such codes of their own.
+    FN_INK_EDIT_KILLFOCUS = 312,
+    FN_INK_SETFOCUS = 514,
+    FN_ACN_START = 680,
+    FN_ACN_STOP = 681,
+};

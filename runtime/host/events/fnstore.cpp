@@ -1,0 +1,96 @@
+#include "host/events/fnstore.h"
+
+#include "builtins/values/fnunits.h"
+#include "controls/toolbars/fntoolbar.h"
+#include "host/descriptors/fnclassdata.h"
+#include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "uis/uis_dock.h"
+#include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/lists/ws_combo_box.h"
+#include "ws/ws_position.h"
+
+static void store_in_units(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
+    const auto units = [](int32_t pixels, FN_CONVERSION direction) {
+        return std::clamp<int32_t>(FN_ConvertUnits(pixels, direction), INT16_MIN, INT16_MAX);
+    };
+    ctl.fields().set_integer(first_field, units(across, FN_X_PIXELS_TO_UNITS));
+    ctl.fields().set_integer(first_field + 1, units(down, FN_Y_PIXELS_TO_UNITS));
+}
+
+// A field that is null stays so while the control is empty.
+static void store_text(FN_CTLDATA& ctl, uint32_t field, const std::u16string& text) {
+    if (!text.empty() || !ctl.fields().text(field).empty())
+        ctl.fields().set_text(field, text);
+}
+
+static bool is_of_kind(FN_CTLDATA& ctl, FN_WNDKIND kind) {
+    const FN_WNDINFO* info = FN_WindowInfo(ctl);
+    return info && info->kind == kind;
+}
+
+// The window from whose client area the position counts; 0 is the screen.
+static WsWindow reference_window(FN_CTLDATA& ctl) {
+    if (!(ws_style(ctl.hwnd) & WS_CHILD))
+        return 0;
+    const bool is_docked = is_of_kind(ctl, FN_WNDKIND::DockableSheet) &&
+                           uis_dock_window_state(ctl.hwnd) != UisDockState::Floating;
+    return is_docked ? uis_dock_get_manager(ctl.hwnd) : ws_parent(ctl.hwnd);
+}
+
+void FN_CtlStoreChecked(FN_CTLDATA& ctl, uintptr_t state) {
+    if (ctl.is(classes::radiobutton))
+        return ctl.fields().set_flag(fields::radiobutton::checked, state);
+    ctl.fields().set_flag(fields::checkbox::checked, state);
+    ctl.fields().set_flag(fields::checkbox::thirdstate, state == BST_INDETERMINATE);
+}
+
+void FN_CtlStoreText(FN_CTLDATA& ctl, const std::u16string& text) {
+    static_assert(fields::singlelineedit::text == fields::multilineedit::text &&
+                  fields::singlelineedit::text == fields::dropdownlistbox::text);
+    store_text(ctl, fields::singlelineedit::text, text);
+}
+
+void FN_CtlStoreTextField(FN_CTLDATA& ctl, uint32_t field, std::u16string text) {
+    ctl.text = std::move(text);
+    store_text(ctl, field, ctl.text);
+}
+
+void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index) {
+    const intptr_t length = index < 0 ? CB_ERR : ctl.send(CB_GETLBTEXTLEN, index);
+    if (length < 0)
+        return;
+    std::u16string text(length, 0);
+    ctl.send(CB_GETLBTEXT, index, text.data());
+    FN_CtlStoreText(ctl, text);
+}
+
+void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible) {
+    ctl.style = visible ? ctl.style | WS_VISIBLE : ctl.style & ~WS_VISIBLE;
+    ctl.fields().set_flag(fields::graphicobject::visible, visible);
+}
+
+void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type) {
+    using enum enums::windowstate;
+    ctl.fields().set_choice(fields::window::windowstate, size_type == SIZE_MINIMIZED   ? minimized
+                                                         : size_type == SIZE_MAXIMIZED ? maximized
+                                                                                       : normal);
+}
+
+void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x) {
+    const WsWindow reference = reference_window(ctl);
+    WsPoint place = ws_map_rect(0, reference, ws_window_rect(ctl.hwnd)).origin();
+    if (const FN_CTLREF parent = FN_ActObjFromHwnd(reference); parent && parent->is(classes::window)) {
+        if (!FN_ToolBarIsLayingOut(*parent))
+            place = place - FN_ToolBarClientOffset(*parent);
+        else if (!is_of_kind(*parent, FN_WNDKIND::Frame))
+            return; // The bars are shifting the controls, whose own places stay.
+    }
+    store_in_units(ctl, x, place.x, place.y);
+}
+
+void FN_CtlStoreSize(FN_CTLDATA& ctl, uint32_t width) {
+    const WsSize size = ws_window_rect(ctl.hwnd).size();
+    store_in_units(ctl, width, size.width, size.height);
+}

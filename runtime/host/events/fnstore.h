@@ -1,0 +1,21 @@
+// The way from a live window back into the fields of its object. The stores are plain: no update follows.
+#pragma once
+
+#include "host/descriptors/fnctldata.h"
+
+// Of a check box or a radio button, as BM_SETCHECK gives it.
+void FN_CtlStoreChecked(FN_CTLDATA& ctl, uintptr_t state);
+
+// The first is for edits and drop-down lists. The second also makes it the descriptor's text.
+void FN_CtlStoreText(FN_CTLDATA& ctl, const std::u16string& text);
+void FN_CtlStoreTextField(FN_CTLDATA& ctl, uint32_t field, std::u16string text);
+
+// A drop-down list's item becomes its text. An index that isn't there changes nothing.
+void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index);
+
+void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible);
+void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type); // SIZE_...
+
+// Each takes the number of the first of its two fields. A position doesn't count the parent's toolbars.
+void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x);
+void FN_CtlStoreSize(FN_CTLDATA& ctl, uint32_t width);

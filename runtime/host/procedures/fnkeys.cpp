@@ -1,0 +1,219 @@
+#include "host/procedures/fnkeys.h"
+
+#include "controls/tabs/fntab.h"
+#include "host/creation/fncontrol.h"
+#include "host/events/fntrig.h"
+#include "host/procedures/fnradio.h"
+#include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "ole/fnolewindow.h"
+#include "rowboard/fnrowboard.h"
+#include "shr/text/shr_text.h"
+#include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/lists/ws_combo_box.h"
+#include "ws/controls/tabs/ws_tab.h"
+#include "ws/ws_input.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+
+using namespace classes;
+
+namespace {
+
+bool is_usable(WsWindow control) {
+    return ws_is_enabled(control) && ws_is_visible(control);
+}
+
+// --- The Tab key -------------------------------------------------------------------------------------------
+
+void tab_from(FN_CTLDATA& ctl) {
+    if (ctl.is(radiobutton) && !ctl.tabOrder) {
+        if (const FN_CTLREF box = FN_ActObjFromHwnd(ctl.state<FN_RADIO_GROUP>().group_box))
+            return tab_from(*box);
+    }
+    WsWindow next = ws_key_is_down(VK_SHIFT) ? ctl.prevTabWnd : ctl.nextTabWnd;
+    if (const FN_WNDINFO* window = next ? nullptr : FN_ActObjWindowInfo(ctl.owner))
+        next = window->first_in_ring;
+    if (const FN_CTLREF target = FN_ActObjFromHwnd(next);
+        target && target->is(rowboard) && next != ctl.hwnd) {
+        target->send(FN_RBM_SCROLL_LINE_HOME);
+        ws_invalidate(next);
+    }
+    if (next)
+        ws_set_focus(next);
+}
+
+FN_CTLREF FN_FindFirstTab(const FN_CTLDATA& container) {
+    for (const FN_CTLREF& child : container.children) {
+        if (child->is(tab))
+            return child;
+        if (const FN_CTLREF inner = child->is(userobject) ? FN_FindFirstTab(*child) : nullptr)
+            return inner;
+    }
+    return nullptr;
+}
+
+FN_CTLREF tab_round(FN_CTLDATA& ctl) {
+    FN_CTLREF at = ctl.shared_from_this();
+    while (at && !at->is(window, tab))
+        at = FN_ActObjFromHwnd(ws_parent(at->hwnd));
+    return at && at->is(window) ? FN_FindFirstTab(*at) : at;
+}
+
+// --- Mnemonics ---------------------------------------------------------------------------------------------
+
+// Two ampersands stand for one, and mark nothing.
+char16_t marked_character(std::u16string_view text) {
+    for (size_t at = text.find(u'&'); at < text.size() && at + 1 < text.size();
+         at = text.find(u'&', at + 2)) {
+        if (text[at + 1] != u'&')
+            return text[at + 1] == u' ' ? 0 : text[at + 1];
+    }
+    return 0;
+}
+
+// Offers the character to each control that can be used, until `take` or a Rowboard takes it.
+bool offer(const FN_CTLDATA& container, char16_t character, bool (*take)(FN_CTLDATA&, char16_t)) {
+    return std::ranges::any_of(FN_CTLLIST(container.children), [&](const FN_CTLREF& child) {
+        return is_usable(child->hwnd) &&
+               (take(*child, character) || (child->is(rowboard) && child->send(FN_RBM_MNEMONIC, character)) ||
+                offer(*child, character, take));
+    });
+}
+
+bool take_accelerator(FN_CTLDATA& ctl, char16_t character) {
+    if (shr_lower_unit(ctl.accelerator) != character)
+        return false;
+    ws_set_focus(ctl.hwnd);
+    return true;
+}
+
+bool take_mnemonic(FN_CTLDATA& ctl, char16_t character) {
+    if (!ctl.is(checkbox, commandbutton, groupbox, picturebutton, radiobutton, statichyperlink, statictext) ||
+        shr_lower_unit(marked_character(ctl.text)) != character)
+        return false;
+    ws_set_focus(ctl.hwnd);
+    if (!ctl.is(groupbox, radiobutton) && ctl.alive()) {
+        FN_PostToWindowThread(ctl.hwnd, WM_KEYDOWN, VK_SPACE);
+        FN_PostToWindowThread(ctl.hwnd, WM_KEYUP, VK_SPACE);
+    }
+    return true;
+}
+
+// --- Default buttons ---------------------------------------------------------------------------------------
+
+void move_default(WsWindow owner, WsWindow to) {
+    FN_WNDINFO* window = FN_ActObjWindowInfo(owner);
+    if (!window || !window->declared_default)
+        return;
+    if (const WsWindow before = std::exchange(window->current_default, to); before != to)
+        FN_SetButtonDefault(before, false);
+    FN_SetButtonDefault(to, true);
+}
+
+} // namespace
+
+bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message) {
+    const uintptr_t key = message.wparam;
+    if (key == VK_TAB && !ws_key_is_down(VK_CONTROL)) {
+        tab_from(ctl);
+        return true;
+    }
+    if (key == VK_TAB && FN_CtrlTabNextPage(ctl))
+        return true;
+    if (ctl.is(radiobutton) && key >= VK_LEFT && key <= VK_DOWN) {
+        if (const WsWindow next = FN_RadioGroupNext(ctl, key))
+            ws_set_focus(next);
+        return true;
+    }
+    if (ctl.is(olecustomcontrol) && (key == VK_RETURN || key == VK_ESCAPE) && FN_OleControlEatsKey(ctl, key))
+        return true;
+    return ws_send(ws_parent(ctl.hwnd), message.number, key, message.lparam);
+}
+
+bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
+    const FN_CTLREF tabs = tab_round(ctl);
+    const int32_t count = tabs ? tabs->send(TCM_GETITEMCOUNT) : 0;
+    if (count < 2)
+        return false;
+    const bool backwards = ws_key_is_down(VK_SHIFT);
+    int32_t index = tabs->send(TCM_GETCURSEL);
+    for (int32_t steps = 0; steps < count; ++steps) {
+        index = backwards ? (index > 0 ? index : count) - 1 : (index + 1) % count;
+        WsTabItem item = {.mask = TCIF_VISIBLE | TCIF_DISABLED};
+        if (tabs->send(TCM_GETITEM, index, &item) && item.visible && !item.disabled) {
+            FN_TabSetCurSel(*tabs, index);
+            break;
+        }
+    }
+    return true;
+}
+
+bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
+    const FN_CTLREF owner = FN_ActObjFromHwnd(ctl.is(window) ? ctl.hwnd : ctl.owner);
+    const char16_t lower = shr_lower_unit(character);
+    return owner && lower && (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic));
+}
+
+bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {
+    const FN_WNDINFO& info = *FN_WindowInfo(window);
+    const WsWindow button = key == VK_RETURN   ? info.current_default
+                            : key == VK_ESCAPE ? info.cancel_button
+                                               : 0;
+    if (!is_usable(button) || ws_key_is_down(VK_CONTROL))
+        return false;
+    ws_send(button, WM_KEYDOWN, VK_SPACE);
+    ws_post(button, WM_CHAR, u' ');
+    ws_post(button, WM_KEYUP, VK_SPACE);
+    return true;
+}
+
+bool FN_WindowHasDefaultButton(WsWindow control) {
+    for (WsWindow above = ws_parent(control); above; above = ws_parent(above)) {
+        if (const FN_WNDINFO* window = FN_ActObjWindowInfo(above))
+            return is_usable(window->current_default);
+    }
+    return false;
+}
+
+void FN_SetButtonDefault(WsWindow window, bool is_default) {
+    const FN_CTLREF button = FN_ActObjFromHwnd(window);
+    if (!button || !button->is(commandbutton, picturebutton))
+        return;
+    auto& data = button->data<FN_BUTTON_DATA>();
+    data.is_default = is_default;
+    button->fields().set_flag(fields::commandbutton::default_, is_default);
+    if (button->is(commandbutton) && !data.flat) {
+        button->style = is_default ? button->style | BS_DEFPUSHBUTTON : button->style & ~BS_DEFPUSHBUTTON;
+        button->send(BM_SETSTYLE, button->style & BS_TYPEMASK, true);
+    }
+    ws_invalidate(window);
+    FN_CtlRedrawNotify(window);
+}
+
+void FN_DefaultButtonFocusGot(FN_CTLDATA& button) {
+    move_default(button.owner, button.hwnd);
+}
+
+void FN_DefaultButtonFocusLost(FN_CTLDATA& button, WsWindow next) {
+    FN_CTLREF taker = FN_ActObjFromHwnd(next);
+    if (!taker) // It may be the edit of a drop-down list.
+        taker = FN_ActObjFromHwnd(ws_parent(next));
+    const FN_WNDINFO* window = FN_ActObjWindowInfo(button.owner);
+    if (window && taker && taker->owner == button.owner &&
+        !taker->is(classes::window, commandbutton, picturebutton))
+        move_default(button.owner, window->declared_default);
+}
+
+void FN_CloseDropDowns(WsWindow window) {
+    for (const WsWindow child : ws_children(window)) {
+        const FN_CTLREF ctl = FN_ActObjFromHwnd(child);
+        if (ws_is_of_class(child, WS_COMBO_BOX_CLASS) && ws_style(child) & CBS_DROPDOWN)
+            ws_send(child, CB_SHOWDROPDOWN, false);
+        else if (ctl && ctl->is(rowboard))
+            ctl->send(FN_RBM_CLOSE_DROP_DOWN);
+        else if (ctl && ctl->is(tab, userobject))
+            FN_CloseDropDowns(child);
+    }
+}

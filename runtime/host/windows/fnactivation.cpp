@@ -1,0 +1,85 @@
+// What follows the active window and the active sheet: the focus, the shortcuts, the frame's menu and
+// toolbars.
+#include "controls/toolbars/fntoolbar.h"
+#include "host/descriptors/fnclassdata.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnrelatives.h"
+#include "host/windows/fnwindow.h"
+#include "ole/fninplace.h"
+#include "ws/ws_input.h"
+#include "ws/ws_paint.h"
+
+namespace {
+
+// The switch is posted, since a sheet is often activated from inside the menu that is to go.
+void show_menu_of(FN_CTLDATA& chosen, FN_CTLDATA& sheet, WsWindow client) {
+    const FN_WNDINFO& shown = *FN_WindowInfo(chosen);
+    const FN_WNDINFO& own = *FN_WindowInfo(sheet);
+    const WsMessage order = &chosen != &sheet && shown.menu == own.menu
+                                ? WsMessage{client, WM_MDIREFRESHMENU}
+                                : WsMessage{client, WM_MDISETMENU, shown.menu, shown.window_list_menu};
+    for (const WsMessage& message : {order, WsMessage{ws_parent(client), FN_WM_DESTROY_MENU_BAR}}) {
+        if (own.switch_menu_at_once)
+            ws_send(message.window, message.number, message.wparam, message.lparam);
+        else
+            ws_post(message.window, message.number, message.wparam, message.lparam);
+    }
+}
+
+// What a frame remembers may lie in a sheet that has lost the activation since.
+WsWindow focus_target(FN_CTLDATA& window) {
+    const WsWindow control = FN_WindowInfo(window)->remembered_control;
+    const WsWindow client = FN_FrameClient(window.hwnd);
+    const bool is_stale = client && ws_is_descendant(control, client) &&
+                          !ws_is_descendant(control, FN_ActiveSheet(window.hwnd));
+    return is_stale ? client : control;
+}
+
+} // namespace
+
+void FN_WindowActivated(FN_CTLDATA& window) {
+    if (!window.alive())
+        return;
+    FN_TASKINFO& task = *window.context->taskinfo;
+    const FN_WNDINFO& info = *FN_WindowInfo(window);
+    task.active_window = window.hwnd;
+    if (!info.is_sheet() || !FN_IsHosted(window.hwnd))
+        task.mdi_client = FN_FrameClient(window.hwnd);
+    const FN_WNDINFO* sheet = FN_ActObjWindowInfo(FN_ActiveSheet(window.hwnd));
+    task.accelerators = sheet ? sheet->accelerators : info.accelerators;
+}
+
+void FN_RestoreFocus(FN_CTLDATA& window) {
+    const WsWindow control = focus_target(window);
+    if (!control || control == ws_focus() ||
+        (control != window.hwnd && !ws_is_descendant(control, window.hwnd)))
+        return;
+    ws_update_window(window.hwnd);
+    if (FN_IsHosted(window.hwnd)) {
+        ws_post(window.hwnd, FN_WM_SET_FOCUS, control);
+        return;
+    }
+    ws_set_focus(control);
+    if (!ws_is_of_class(control, FN_RICH_TEXT_CLASS))
+        ws_invalidate(control, WsErase::No);
+}
+
+void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated) {
+    COB_THIS* ctx = sheet.context;
+    const WsWindow window = sheet.hwnd;
+    const bool wins = activated == window;
+    if (!wins)
+        FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Document, false);
+
+    const FN_CTLREF frame = FN_SheetFrame(sheet); // A host's frame has no descriptor.
+    FN_CTLDATA* chosen = wins ? &sheet : activated ? nullptr : frame.get();
+    if (chosen) {
+        show_menu_of(*chosen, sheet, frame ? FN_FrameClient(frame->hwnd) : ws_parent(window));
+        if (frame)
+            FN_ToolBarFollowSheet(*frame, *chosen);
+        ctx->taskinfo->accelerators = FN_WindowInfo(*chosen)->accelerators;
+    }
+    if (wins)
+        FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Document, true);
+}

@@ -1,0 +1,177 @@
+// How a window object ends: it is asked, it is told, and after its window's last message all that it had is
+// freed.
+#include "builtins/dde/fndde.h"
+#include "classes/instances/obcreate.h"
+#include "controls/toolbars/fntoolbar.h"
+#include "host/events/fnfire.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnrelatives.h"
+#include "host/windows/fntabring.h"
+#include "host/windows/fnwindow.h"
+#include "numbers/classes.h"
+#include "ole/fninplace.h"
+#include "ws/ws_menu.h"
+
+#include <algorithm>
+
+namespace {
+
+using enum FN_WNDKIND;
+
+// --- Asking ------------------------------------------------------------------------------------------------
+
+// A window that has ended while it was asked has refused nothing.
+bool refuses(WsWindow window) {
+    return !ws_send(window, WM_QUERYENDSESSION) && ws_is_window(window);
+}
+
+bool a_rowboard_refuses(WsWindow container) {
+    return std::ranges::any_of(ws_children(container), [](WsWindow child) {
+        const FN_CTLREF ctl = FN_ActObjFromHwnd(child);
+        if (ctl && ctl->is(classes::userobject))
+            return a_rowboard_refuses(child);
+        const bool has_engine = ws_window_word(child, 0);
+        return ctl && ctl->kind == FN_CTLKIND::Rowboard && has_engine && refuses(child);
+    });
+}
+
+bool a_child_window_refuses(FN_CTLDATA& window) {
+    return std::ranges::any_of(FN_CollectWindows(window.context, window.hwnd), [&](WsWindow owned) {
+        return ws_is_descendant(owned, window.hwnd) && refuses(owned);
+    });
+}
+
+// --- Telling -----------------------------------------------------------------------------------------------
+
+bool can_take_over(WsWindow window) {
+    return ws_is_visible(window) && ws_is_enabled(window) && !ws_is_minimized(window);
+}
+
+// Only a top-level window takes what it owns with it when it is destroyed.
+void close_owned_windows(FN_CTLDATA& owner) {
+    const bool is_child = ws_style(owner.hwnd) & WS_CHILD;
+    for (const WsWindow owned : FN_CollectWindows(owner.context, owner.hwnd)) {
+        FN_WindowClosing(owned);
+        if (is_child && !(ws_style(owned) & WS_CHILD))
+            ws_destroy_window(owned);
+    }
+}
+
+// --- Freeing -----------------------------------------------------------------------------------------------
+
+void dispatch_waiting(WsWindow window, uint32_t number) {
+    for (WsMessage message; window && ws_peek(&message, WsPeek::Remove, {window, number, number});)
+        ws_dispatch(message);
+}
+
+template <class Member>
+bool another_window_has(FN_CTLDATA& window, Member FN_WNDINFO::*member) {
+    return std::ranges::any_of(FN_CollectWindows(window.context), [&](WsWindow each) {
+        const FN_WNDINFO* other = FN_ActObjWindowInfo(each);
+        return each != window.hwnd && other && other->*member == FN_WindowInfo(window)->*member;
+    });
+}
+
+// The frame goes on showing a sheet's menu when it has none to show instead.
+void take_menu_from_frame(WsMenu menu, FN_CTLDATA& frame) {
+    FN_WNDINFO& info = *FN_WindowInfo(frame);
+    if (ws_window_menu(frame.hwnd) == menu && !info.destroying)
+        ws_set_window_menu(frame.hwnd, info.menu);
+}
+
+// Frames and sheets share menus and shortcuts, which end with the last window that has them. The bar that a
+// window shows ends with that window by itself.
+void free_menu(FN_CTLDATA& window) {
+    const FN_CTLREF frame = FN_SheetFrame(window);
+    const WsWindow shower = FN_WindowInfo(window)->is_sheet() ? window.owner : window.hwnd;
+    dispatch_waiting(FN_FrameClient(shower), WM_MDISETMENU);
+    dispatch_waiting(shower, FN_WM_DESTROY_MENU_BAR);
+    dispatch_waiting(shower, FN_WM_DESTROY_MENU);
+
+    const FN_WNDINFO& info = *FN_WindowInfo(window);
+    if (info.menu && !another_window_has(window, &FN_WNDINFO::menu)) {
+        if (frame)
+            take_menu_from_frame(info.menu, *frame);
+        if (ws_window_menu(shower) != info.menu)
+            ws_destroy_menu(info.menu);
+    }
+    if (info.accelerators && !another_window_has(window, &FN_WNDINFO::accelerators))
+        ws_destroy_accelerators(info.accelerators);
+}
+
+} // namespace
+
+bool FN_WindowCloseQuery(FN_CTLDATA& window, const WsMessage& message) {
+    bool& is_asked = FN_WindowInfo(window)->in_close_query;
+    const bool was_asked = std::exchange(is_asked, true);
+    const bool script_refuses = FN_WndFireMessageEvent(window, message, events::kxm_closequery).value_or(0);
+    is_asked = was_asked;
+    if (!window.alive())
+        return false;
+    return script_refuses || a_rowboard_refuses(window.hwnd) ||
+           (window.alive() && a_child_window_refuses(window));
+}
+
+bool FN_WindowClose(FN_CTLDATA& window) {
+    static const uint32_t document_closes = ws_register_message(u"OCM_ActiveXDocClose");
+    const WsWindow handle = window.hwnd;
+    if (!FN_RowboardOleDeactivate(window.context, handle) ||
+        !FN_OleDeactivateInPlace(window.context, handle, WM_CLOSE))
+        return false;
+    FN_SendToDescendants(handle, {0, document_closes});
+    if (refuses(handle))
+        return false;
+    if (const std::optional<WsAnimation> animation = FN_WindowAnimation(window, FN_ANIMATION::Close))
+        ws_animate_window(handle, *animation);
+    FN_WindowClosing(handle);
+    return true;
+}
+
+void FN_WindowClosing(WsWindow window) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    FN_WNDINFO* info = ctl ? FN_WindowInfo(*ctl) : nullptr;
+    if (!info || std::exchange(info->destroying, true))
+        return;
+    FN_CtlTriggerEvent(*ctl, events::kxm_close);
+    if (ctl->alive())
+        close_owned_windows(*ctl);
+    if (!ctl->alive())
+        return;
+
+    ws_destroy_window(std::exchange(info->tooltip, 0));
+    FN_DdeTerminateAll(*ctl);
+    if (info->kind == Response)
+        FN_EnableOtherWindows(ctl->context, window, true);
+    if (can_take_over(ws_owner(window)))
+        ws_bring_to_top(ws_owner(window));
+    if (info->kind == Child)
+        FN_RefocusActiveWindow(*ctl);
+    FN_OleDeactivateInPlace(ctl->context, window);
+}
+
+void FN_WindowEndSession(FN_CTLDATA& window) {
+    for (const WsWindow owned : FN_CollectWindows(window.context, window.hwnd))
+        FN_WndTriggerEvent(owned, 0, 0, events::kxm_close);
+}
+
+bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
+    COB_THIS* ctx = window.context;
+    FN_TASKINFO& task = *ctx->taskinfo;
+    const WsWindow handle = window.hwnd;
+    const FN_WNDINFO last_state = *FN_WindowInfo(window);
+    if (last_state.kind == Response && !last_state.destroying) // It has been destroyed from outside.
+        FN_EnableOtherWindows(ctx, handle, true);
+    free_menu(window);
+    FN_ToolBarDetach(window);
+    if (!task.restart)
+        ob_destroy_obinst(ctx, window.instance.get());
+
+    const bool was_last = FN_ActObjReleaseWindow(ctx, handle);
+    if (task.loop_nesting && last_state.open_complete && (was_last || last_state.kind == Response)) {
+        ++task.pending_exits;
+        task.exit_loop |= was_last;
+        ws_post(0, WM_NULL);
+    }
+    return was_last;
+}
