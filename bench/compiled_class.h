@@ -22,7 +22,8 @@ public:
     COB_THIS* const ctx = ob_mgr_init(nullptr, heap);
     OB_CLASS_KEY key;
 
-    explicit CompiledClass(const std::string& members) {
+    // The head is the ancestor's name, and after it any lines of the type's own block.
+    explicit CompiledClass(const std::string& members, const std::string& head = "nonvisualobject") {
         const std::u16string path = file_.u16string();
         const char16_t* library = path.c_str();
         ob_set_mode(ctx, OB_MODE_DEPLOYED);
@@ -33,7 +34,7 @@ public:
         ctx->gc_interval = UINT32_MAX;
         ob_open_typedef_group(ctx, u"kxvm126.dll", u"_typedef.grp", 0);
         const OB_ENTRY_SOURCE source = {
-            u"n_bench.udo", shr_from_utf8("global type n_bench from nonvisualobject\nend type\n" + members)};
+            u"n_bench.udo", shr_from_utf8("global type n_bench from " + head + "\nend type\n" + members)};
         if (!ob_compile_sources(ctx, library, {&source, 1}))
             throw std::invalid_argument(shr_to_utf8(ob_cm_error_report(ctx)));
         uint16_t group;

@@ -41,7 +41,10 @@ public:
 };
 using DbStatementPtr = std::unique_ptr<DbStatement>;
 
+enum class DbDialect { Standard, Sqlite, Postgres };
+
 struct DbTraits {
+    DbDialect dialect = DbDialect::Standard;
     std::vector<std::u16string> row_address; // These columns find a row of a table again.
     bool named_cursors = false;              // The database knows "where current of" itself.
     bool named_markers = false;              // It takes ":1" and "@Parm1" as well as "?".

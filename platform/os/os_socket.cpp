@@ -294,6 +294,14 @@ uint32_t os_own_user() {
     return geteuid();
 }
 
+std::string os_own_user_name() {
+    passwd entry;
+    passwd* found = nullptr;
+    char texts[4096];
+    getpwuid_r(os_own_user(), &entry, texts, sizeof texts, &found);
+    return found ? found->pw_name : "";
+}
+
 std::optional<uint32_t> os_find_user(const std::string& name_or_number) {
     if (const std::optional<uint32_t> number = whole_number(name_or_number))
         return number;

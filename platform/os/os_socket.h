@@ -96,5 +96,6 @@ private:
 std::optional<uint32_t> os_guarded_folder_owner(const std::string& path);
 
 uint32_t os_own_user();
+std::string os_own_user_name(); // empty when it has none
 std::optional<uint32_t> os_find_user(const std::string& name_or_number);
 std::string os_computer_name(); // empty when it is unknown

@@ -21,6 +21,7 @@ bool ws_set_foreground_window(WsWindow window);
 // not be disabled; 0 takes the focus away. The result is the window that had it.
 WsWindow ws_focus();
 WsWindow ws_set_focus(WsWindow window);
+bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it.
 
 // --- Keys --------------------------------------------------------------------------------------------------
 

@@ -31,6 +31,11 @@ struct WsAccessible {
 std::optional<WsAccessible> ws_accessible(WsWindow window); // nothing until it is set
 bool ws_set_accessible(WsWindow window, std::optional<WsAccessible> facts);
 
+constexpr int32_t OBJID_WINDOW = 0;
+constexpr uint32_t EVENT_OBJECT_NAMECHANGE = 0x800C;
+constexpr uint32_t EVENT_OBJECT_DESCRIPTIONCHANGE = 0x800D;
+constexpr uint32_t EVENT_OBJECT_ACCELERATORCHANGE = 0x8012;
+
 struct WsAccessibleEvent {
     uint32_t event = 0;
     WsWindow window = 0;

@@ -1,54 +1,93 @@
-// Values on their way between the sessions of this process. In this form they belong to no session and no
-// heap, so either side may end while they travel.
+// Values on their way between sessions. In this form they belong to no session and no heap, so either side
+// may end while they travel. A transport between processes writes its bytes from this form, and reads them
+// into it.
 //
-// Structures and arrays travel as copies. Other objects stay where they are: the
-// receiver gets a proxy, or the object itself when it comes home.
+// Structures and arrays travel as copies. Other objects stay where they are, and the receiver gets a proxy.
+// Within the process an object that comes home is itself again.
 #pragma once
 
-#include "distrib/obsession.h"
+#include "distrib/obremotesession.h"
 
+#include <span>
+
+class SMI_ERROR;
+
+// A transport's reader makes flags and data as the type demands, and bounds that fit the items. It can't know
+// the classes: those are checked when the value arrives.
 struct OB_MARSHALED {
-    enum Form { WORD, DATA, OBJECT, STRUCTURE, ARRAY };
+    enum Form : uint8_t { WORD, DATA, OBJECT, STRUCTURE, ARRAY };
 
     Form form = WORD;
     uint16_t flags = OB_NULL;
-    uint16_t type = OB_VOID;
+    uint16_t type = OB_VOID; // a class's handle means nothing to the receiver
     uint32_t declared = 0;
-    uint64_t word = 0;         // of an array: its elements' flags
-    std::string data;          // what lay out of line
-    OB_FOREIGN_CLASS class_of; // also an array's element type; of an object, the class of its variable
-    Counted<OB_REMOTE_REFERENCE> reference; // null for an invalid object
-    std::vector<OB_MARSHALED> items;        // fields or elements
-    std::vector<OB_BOUNDS> bounds;          // none for an unbounded array
+    uint64_t word = 0;              // of an array: its elements' flags; of a peer's object: its id
+    std::string data;               // what lay out of line
+    std::span<const uint8_t> bytes; // what follows that: a blob's bytes, in a message that outlives the value
+    OB_FOREIGN_CLASS class_of;      // also an array's element type
+    OB_FOREIGN_CLASS as_class;      // of the variable or field; it serves a receiver who lacks the other
+    std::vector<OB_MARSHALED> items; // fields or elements
+    std::vector<OB_BOUNDS> bounds;   // none for an unbounded array
+
+    // An object has one of these, unless it is null or invalid.
+    Counted<OB_REMOTE_REFERENCE> reference; // it lives in this process
+    Counted<OB_IREMOTE_SESSION> session;    // it is a peer's
+
+    bool isNull() const { return form != ARRAY && flags & OB_NULL; }
+    bool isInvalidObject() const { return form == OBJECT && !reference && !session; }
 };
 
+// Where a value leaves or enters a session.
+struct OB_BORDER {
+    OB_BORDER(COB_THIS* ctx, SMI_ERROR* fault = nullptr) : ctx(ctx), fault(fault) {}
+
+    // Outside the process proxies are exported like other objects, and nothing that arrives is trusted.
+    bool isOutside() const { return fault; }
+
+    COB_THIS* ctx;
+    SMI_ERROR* fault; // receives why a value was refused; null when the other side is in this process
+};
+
+// --- Out ---------------------------------------------------------------------------------------------------
+
 // The value stays the caller's; its class is read in the group. False for one that can't travel.
-bool ob_marshal(COB_THIS* ctx, const OBDATA& value, uint16_t group, OB_MARSHALED* out);
+[[nodiscard]] bool ob_marshal(OB_BORDER border, const OBDATA& value, uint16_t group, OB_MARSHALED* out);
 // Field by field, like a structure.
-bool ob_marshal_copy(COB_THIS* ctx, OB_OBJECT* object, OB_MARSHALED* out);
+[[nodiscard]] bool ob_marshal_copy(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out);
 // With what its declaration says, so that the receiver can have a variable like it.
-bool ob_marshal_variable(COB_THIS* ctx, const OB_REFPAK& packet, OB_MARSHALED* out);
+[[nodiscard]] bool ob_marshal_variable(OB_BORDER border, const OB_REFPAK& packet, OB_MARSHALED* out);
+
+// --- In ----------------------------------------------------------------------------------------------------
+
+// What the receiver expects. A value from outside is converted to that, or refused.
+struct OB_DECLARED {
+    OB_CLASS_KEY type = ob_class_key(OB_NO_GROUP, OB_ANY);
+    bool array = false;
+};
+OB_DECLARED ob_declared_field(COB_THIS* ctx, OB_OBJECT* object, const OBDATA& field);
+
+// Into a cell that has nothing; false for a value that the session can't have, or without memory. The cell is
+// to be freed in any case.
+[[nodiscard]] bool ob_unmarshal(OB_BORDER border, const OB_MARSHALED& value, OB_DECLARED declared,
+                                OBDATA* cell, uint16_t* group, OB_HOLDER_KIND holder);
 
 // A value that has arrived. It holds its instance, and is freed with what is left in it. Both can run
 // scripts, so it is made and ended on a call level, and the collector is paused until it is where it can be
 // seen.
 class ArrivedValue {
 public:
-    explicit ArrivedValue(COB_THIS* ctx) : ctx_(ctx) {}
+    explicit ArrivedValue(OB_BORDER border) : border_(border) {}
     ~ArrivedValue();
     ArrivedValue(const ArrivedValue&) = delete;
     ArrivedValue& operator=(const ArrivedValue&) = delete;
 
-    bool receive(const OB_MARSHALED& value);
+    [[nodiscard]] bool receive(const OB_MARSHALED& value, OB_DECLARED declared = {}) {
+        return ob_unmarshal(border_, value, declared, &cell, &group, OB_HOLDER_ROOT);
+    }
 
     OBDATA cell = ob_node(uint64_t{0}, OB_NULL, OB_VOID);
     uint16_t group = OB_NO_GROUP; // in which its class is read
 
 private:
-    COB_THIS* const ctx_;
+    const OB_BORDER border_;
 };
-
-// Into a cell that has nothing; false for a class that the session doesn't know, or without memory. The cell
-// is to be freed in any case.
-bool ob_unmarshal(COB_THIS* ctx, const OB_MARSHALED& value, OBDATA* cell, uint16_t* group,
-                  OB_HOLDER_KIND holder);

@@ -2,46 +2,160 @@
 
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/routines/obproto.h"
+#include "classes/routines/obprotoquery.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
 #include "kx_trace.h"
 
-#include <deque>
+#include <list>
 
-// --- In the object's session -------------------------------------------------------------------------------
+// --- The frame ---------------------------------------------------------------------------------------------
+
+namespace {
+
+uint32_t general_error(OB_REQUEST_KIND kind) {
+    const bool is_access = kind == OB_REQUEST_KIND::GetProperty || kind == OB_REQUEST_KIND::SetProperty;
+    return is_access ? errors::ole_access_failed : errors::ole_call_failed;
+}
+
+const char16_t* shown(const std::u16string& member_name) {
+    return member_name.empty() ? u"<unknown>" : member_name.c_str();
+}
+
+std::optional<OB_REMOTE_ERROR> take_error(COB_THIS* ctx, OB_CALLER caller) {
+    if (!ctx->pending_exception)
+        return std::nullopt;
+    OB_REMOTE_ERROR error;
+    if (const char16_t* name = nullptr; ctx->pending_exception->getClassName(&name) >= 0 && name)
+        error.class_name = name;
+    const bool is_thrown = rt_pending_error(ctx) == RT_NO_RUNTIME_ERROR;
+    const std::u16string message = is_thrown ? rt_pending_error_text(ctx) : u"";
+    if (is_thrown && caller == OB_CALLER::InProcess &&
+        !ob_marshal_copy(ctx, ctx->pending_exception, &error.copy))
+        error.copy = {};
+    rt_take_pending_error(ctx, &error.record);
+    error.record.context = nullptr;
+    if (is_thrown && caller == OB_CALLER::Outside)
+        error.record.text = message.empty() ? error.class_name : error.class_name + u": " + message;
+    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", error.record.text.c_str());
+    return error;
+}
+
+// A record that needs no script to run.
+OB_REMOTE_ERROR general_failure(COB_THIS* ctx, const OB_IMARSHALING& operation, int32_t refusal) {
+    OB_REMOTE_ERROR error = {refusal};
+    if (operation.fault.getErrorCode() < 0) {
+        error.record = operation.fault.getRuntimeError();
+        return error;
+    }
+    const uint32_t id = general_error(operation.kind);
+    error.record.text = rt_format_message(id, std::array{ShrValue(shown(operation.member_name))});
+    error.record.number = static_cast<int16_t>(rt_normalize_error_id(ctx, id));
+    return error;
+}
+
+} // namespace
+
+void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind,
+                      const std::u16string& member_name) {
+    if (ctx->pending_exception)
+        return;
+    if (refusal == KX_FAIL)
+        _rt_formatted_error(ctx, general_error(kind), shown(member_name));
+    else if (refusal == KX_BAD_POINTER)
+        rt_error(ctx, errors::null_object);
+    else
+        rt_report_call_failure(ctx, refusal);
+}
+
+std::optional<OB_REMOTE_ERROR> ob_work_for(COB_THIS* ctx, OB_CALLER caller,
+                                           const std::function<void()>& work) {
+    RT_HOST_FRAME frame;
+    rt_host_call_begin(ctx, &frame);
+    const uint32_t errors_to_caller = std::exchange(ctx->errors_to_caller, 1);
+    const uint32_t unattended = std::exchange(ctx->unattended, 1);
+    work();
+    std::optional<OB_REMOTE_ERROR> error = take_error(ctx, caller);
+    ctx->errors_to_caller = errors_to_caller;
+    ctx->unattended = unattended;
+    rt_host_call_end(ctx, &frame);
+    return error;
+}
+
+OB_OBJECT_REQUEST::OB_OBJECT_REQUEST(OB_IMARSHALING& marshaler)
+    : OB_REQUEST(marshaler.is_synchronous ? SYNCHRONOUS : REMOTE), marshaler(&marshaler) {
+    if (marshaler.sequence_number)
+        sequence_number = marshaler.sequence_number;
+    marshaler.sequence_number = sequence_number;
+}
+
+// A caller in this process raises a refusal himself, so that it tells his own line.
+int32_t OB_OBJECT_REQUEST::execute(COB_THIS* ctx) {
+    OB_IMARSHALING& operation = *marshaler;
+    int32_t status = KX_FAIL;
+    std::optional<OB_REMOTE_ERROR> error =
+        ob_work_for(ctx, operation.is_outside ? OB_CALLER::Outside : OB_CALLER::InProcess, [&] {
+            status = perform(ctx, operation.target ? operation.target->getObject() : nullptr);
+            if (status < 0 && status != KX_FAIL && operation.is_outside)
+                ob_raise_refusal(ctx, status, operation.kind, operation.member_name);
+        });
+    ob_get_local_session(ctx)->checkPrincipal();
+    if (!error && status < 0)
+        error = general_failure(ctx, operation, status);
+    if (error)
+        operation.writeErrorReply(std::move(*error));
+    else
+        operation.writeReply();
+    return KX_OK;
+}
+
+int32_t OB_OBJECT_REQUEST::abort(COB_THIS* ctx) {
+    return marshaler->writeErrorReply(general_failure(ctx, *marshaler, KX_FAIL));
+}
+
+// --- Calls -------------------------------------------------------------------------------------------------
 
 namespace {
 
 // The arguments of a call, with the variables behind those passed by reference.
 class ArrivedArguments {
 public:
-    explicit ArrivedArguments(COB_THIS* ctx) : ctx_(ctx) {}
+    // The arguments of a checked call are compared with the routine's parameters.
+    ArrivedArguments(OB_BORDER border, bool is_checked) : border_(border), is_checked_(is_checked) {}
     ~ArrivedArguments() {
         for (OBDATA& cell : cells) {
             if (cell.is_packet())
-                rtReferenceArgFree(ctx_, &cell);
+                rtReferenceArgFree(border_.ctx, &cell);
             else
-                rtDataFree(ctx_, &cell);
+                rtDataFree(border_.ctx, &cell);
         }
     }
 
-    bool receive(const std::vector<OB_OBJECT_OPERATION::Argument>& arguments) {
-        const CollectorPause pause(ctx_);
+    // The parameters are given when the routine is known and the caller isn't trusted.
+    bool receive(const std::vector<OB_MARSHALED_ARGUMENT>& arguments,
+                 std::span<const OB_DECLARED> parameters) {
+        const CollectorPause pause(border_.ctx);
         cells.resize(arguments.size());
         for (size_t i = 0; i < cells.size(); ++i) {
-            if (!receive(arguments[i], &cells[i]))
+            if (!receive(arguments[i], i < parameters.size() ? &parameters[i] : nullptr, &cells[i]))
                 return false;
         }
         return true;
     }
 
-    bool send_back(std::vector<OB_OBJECT_OPERATION::Argument>& arguments) const {
+    bool send_back(std::vector<OB_MARSHALED_ARGUMENT>& arguments) const {
         auto variable = variables_.begin();
         for (auto& [value, by_reference] : arguments) {
-            if (by_reference && !ob_marshal(ctx_, variable->cell, variable->group, &value))
+            if (!by_reference)
+                continue;
+            OB_FOREIGN_CLASS as_class = std::move(value.as_class);
+            if (!ob_marshal(border_, variable->cell, variable->group, &value))
                 return false;
-            variable += by_reference;
+            if (border_.isOutside())
+                value.as_class = std::move(as_class);
+            ++variable;
         }
         return true;
     }
@@ -49,134 +163,181 @@ public:
     std::vector<OBDATA> cells;
 
 private:
-    bool receive(const OB_OBJECT_OPERATION::Argument& argument, OBDATA* cell) {
-        if (uint16_t group; !argument.by_reference)
-            return ob_unmarshal(ctx_, argument.value, cell, &group, OB_HOLDER_ROOT);
-        ArrivedValue& variable = variables_.emplace_back(ctx_);
-        return variable.receive(argument.value) &&
-               rtReferenceArgCreate(ctx_, cell, &variable.cell, variable.group);
+    bool receive(const OB_MARSHALED_ARGUMENT& argument, const OB_DECLARED* parameter, OBDATA* cell) {
+        const OB_DECLARED declared = parameter ? *parameter : OB_DECLARED{};
+        if (!argument.by_reference)
+            return receive_value(argument.value, declared, cell);
+        ArrivedValue& variable = variables_.emplace_back(border_);
+        if (!variable.receive(argument.value, declared))
+            return false;
+        if (parameter && ob_key_type(declared.type) == OB_ANY && !declared.array) {
+            variable.cell.declared = OB_DECLARED_ANY;
+        } else if (parameter && variable.cell.is_object()) {
+            variable.cell.type = ob_key_type(declared.type);
+            variable.group = ob_key_group(declared.type);
+        }
+        return rtReferenceArgCreate(border_.ctx, cell, &variable.cell, variable.group);
     }
 
-    COB_THIS* const ctx_;
-    std::deque<ArrivedValue> variables_;
+    // A cell without an instance or an array doesn't tell in which group its class is read, but a packet
+    // does.
+    bool receive_value(const OB_MARSHALED& value, OB_DECLARED declared, OBDATA* cell) {
+        uint16_t group;
+        if (!ob_unmarshal(border_, value, declared, cell, &group, OB_HOLDER_ROOT))
+            return false;
+        const bool tells_group = cell->is_array() || (cell->is_object() && cell->instance);
+        if (!is_checked_ || ob_handle_kind(cell->type) != OB_HANDLE_GROUP || tells_group)
+            return true;
+        return rtReferenceArgCreate(border_.ctx, cell, &plain_values_.emplace_back(*cell), group);
+    }
+
+    const OB_BORDER border_;
+    const bool is_checked_;
+    std::list<ArrivedValue> variables_;
+    std::list<OBDATA> plain_values_; // which own nothing
 };
 
-// A call by slot is one that the compiler has checked.
-bool invoke(COB_THIS* ctx, OB_OBJECT* const& object, OB_OBJECT_OPERATION& call) {
-    ArrivedArguments arguments(ctx);
-    if (!arguments.receive(call.arguments) || !object)
-        return false;
-    const auto count = static_cast<uint32_t>(arguments.cells.size());
-    OBDATA* cells = arguments.cells.data();
-    ctx->call_return = nullptr;
-    const int32_t status =
-        call.member == OB_BY_NAME
-            ? ob_invoke_checked(ctx, object, OB_BY_NAME, call.name.c_str(), call.event, count, cells, nullptr)
-            : object->invokeStatic(nullptr, call.member, count, cells, nullptr);
-    if (status < 0) {
-        call.refusal = status == KX_FAIL || ctx->stop ? KX_OK : status; // those are no fault of the call
-        return false;
+std::vector<OB_DECLARED> parameters_of(COB_THIS* ctx, OB_OBJECT* object, uint32_t vtable_id) {
+    OB_GROUP* group;
+    uint16_t handle = ob_get_obinst_class(ctx, object, &group);
+    const OB_PROTO_ENTRY* entry = ob_get_prototype(ctx, &group, &handle, vtable_id);
+    std::vector<OB_DECLARED> parameters;
+    for (uint32_t i = 0; entry && i < entry->prototype->argument_count(); ++i) {
+        const OB_ARGUMENT& parameter = ob_proto_arguments(group, entry->prototype)[i];
+        if (parameter.passing() != OB_VARIABLE_LIST)
+            parameters.push_back({ob_class_key(group->id, parameter.type), parameter.is_array()});
     }
-    uint16_t group;
-    const OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
-    const bool sent =
-        !result || result->node.type == OB_VOID || ob_marshal(ctx, result->node, group, &call.result);
-    rtReturnValFree(ctx);
-    return sent && arguments.send_back(call.arguments);
+    return parameters;
 }
 
-bool set_property(COB_THIS* ctx, OB_OBJECT* const& object, const OB_OBJECT_OPERATION& operation) {
-    const CollectorPause pause(ctx);
-    ArrivedValue value(ctx);
-    if (!value.receive(operation.arguments.front().value) || !object)
-        return false;
-    if (!operation.item)
-        return object->setProperty(operation.member, &value.cell) >= 0;
-    const uint32_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object));
-    OBDATA* element = ot_get_field_item_lv(ctx, object, operation.member, *operation.item);
-    return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false);
-}
-
-// The object is given by its holder, since scripts may destroy it meanwhile.
-bool perform_on(COB_THIS* ctx, OB_OBJECT* const& object, OB_OBJECT_OPERATION& operation) {
-    if (operation.kind == OB_OBJECT_OPERATION::DESTROY)
-        return !object || ob_destroy_rtinst(ctx, object);
-    if (!object) {
-        operation.refusal = KX_BAD_POINTER;
-        return false;
-    }
-    if (operation.kind == OB_OBJECT_OPERATION::INVOKE)
-        return invoke(ctx, object, operation);
-    if (operation.kind == OB_OBJECT_OPERATION::SET_PROPERTY)
-        return set_property(ctx, object, operation);
-    OBDATA field;
-    return object->getProperty(operation.member, &field) >= 0 &&
-           ob_marshal(ctx, field, ob_key_group(ob_get_obinst_class_hndl(ctx, object)), &operation.result);
-}
-
-void take_error(COB_THIS* ctx, OB_OBJECT_OPERATION& operation) {
-    if (!ctx->pending_exception)
-        return;
-    OB_OBJECT_OPERATION::Error& error = operation.error.emplace();
-    if (const char16_t* name = nullptr; ctx->pending_exception->getClassName(&name) >= 0 && name)
-        error.class_name = name;
-    if (rt_pending_error(ctx) == RT_NO_RUNTIME_ERROR &&
-        !ob_marshal_copy(ctx, ctx->pending_exception, &error.copy))
-        error.copy = {};
-    rt_take_pending_error(ctx, &error.record);
-    error.record.context = nullptr;
-    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", error.record.text.c_str());
-}
-
-// What the scripts leave uncaught is the caller's affair, and doesn't end this session.
-int32_t perform(COB_THIS* ctx, OB_OBJECT_OPERATION& operation) {
-    OB_LOCAL_SESSION& session = *operation.target->session;
-    RT_HOST_FRAME frame;
-    rt_host_call_begin(ctx, &frame);
-    const uint32_t errors_to_caller = std::exchange(ctx->errors_to_caller, 1);
-    const uint32_t unattended = std::exchange(ctx->unattended, 1);
-    const bool done = perform_on(ctx, session.findObject(operation.target->id), operation);
-    take_error(ctx, operation);
-    ctx->errors_to_caller = errors_to_caller;
-    ctx->unattended = unattended;
-    rt_host_call_end(ctx, &frame);
-    session.checkPrincipal();
-    return done || operation.error || operation.refusal ? KX_OK : KX_FAIL;
-}
-
-class SentOperation final : public OB_LOCAL_REQUEST {
+class OB_OREQ_INVOKE final : public OB_OBJECT_REQUEST {
 public:
-    explicit SentOperation(OB_OBJECT_OPERATION operation) : operation(std::move(operation)) {}
-    OB_OBJECT_OPERATION operation;
+    explicit OB_OREQ_INVOKE(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
 
 private:
-    int32_t serve(COB_THIS* ctx) override { return perform(ctx, operation); }
+    // Within the process a call by slot is one that the compiler has checked.
+    int32_t perform(COB_THIS* ctx, const WeakHolder& object) override {
+        if (!object)
+            return KX_BAD_POINTER;
+        OB_IMARSHALING& call = *marshaler;
+        const bool by_name = call.member == OB_BY_NAME;
+        const bool is_checked = by_name || call.is_outside;
+        ArrivedArguments arguments(call.border(ctx), is_checked);
+        const std::vector<OB_DECLARED> parameters = call.is_outside && !by_name
+                                                        ? parameters_of(ctx, object.get(), call.member)
+                                                        : std::vector<OB_DECLARED>();
+        if (!arguments.receive(call.arguments, parameters) || !object)
+            return KX_FAIL;
+
+        const auto count = static_cast<uint32_t>(arguments.cells.size());
+        OBDATA* cells = arguments.cells.data();
+        ctx->call_return = nullptr;
+        const int32_t status =
+            is_checked ? ob_invoke_checked(ctx, object.get(), call.member, call.member_name.c_str(),
+                                           call.is_event, count, cells, nullptr)
+                       : object->invokeStatic(nullptr, call.member, count, cells, nullptr);
+        if (status < 0)
+            return ctx->stop ? KX_FAIL : status; // that is no fault of the call
+        if (!call.is_synchronous) {
+            rtReturnValFree(ctx);
+            return KX_OK;
+        }
+        return send_result(ctx) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
+    }
+
+    bool send_result(COB_THIS* ctx) {
+        uint16_t group;
+        const OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
+        const bool sent = !result || result->node.type == OB_VOID ||
+                          ob_marshal(marshaler->border(ctx), result->node, group, &marshaler->result);
+        rtReturnValFree(ctx);
+        return sent;
+    }
 };
 
-class PostedOperation final : public OB_REQUEST {
+// --- Fields ------------------------------------------------------------------------------------------------
+
+class OB_OREQ_SET_PROP final : public OB_OBJECT_REQUEST {
 public:
-    explicit PostedOperation(OB_OBJECT_OPERATION operation)
-        : OB_REQUEST(REMOTE), operation_(std::move(operation)) {}
-    int32_t execute(COB_THIS* ctx) override { return perform(ctx, operation_); }
+    explicit OB_OREQ_SET_PROP(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
 
 private:
-    OB_OBJECT_OPERATION operation_;
+    int32_t perform(COB_THIS* ctx, const WeakHolder& object) override {
+        return !object ? KX_BAD_POINTER : store(ctx, object) ? KX_OK : KX_FAIL;
+    }
+
+    bool store(COB_THIS* ctx, const WeakHolder& object) {
+        OB_IMARSHALING& operation = *marshaler;
+        OB_DECLARED declared;
+        if (operation.is_outside) {
+            OBDATA field;
+            if (object->getProperty(operation.member, &field) < 0 || !object)
+                return false;
+            declared = ob_declared_field(ctx, object.get(), field);
+        }
+        const CollectorPause pause(ctx);
+        ArrivedValue value(operation.border(ctx));
+        if (!value.receive(operation.arguments.front().value, declared) || !object)
+            return false;
+        if (!operation.item)
+            return object->setProperty(operation.member, &value.cell) >= 0;
+        const uint32_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object.get()));
+        OBDATA* element = ot_get_field_item_lv(ctx, object.get(), operation.member, *operation.item);
+        return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false);
+    }
+};
+
+class OB_OREQ_GET_PROP final : public OB_OBJECT_REQUEST {
+public:
+    explicit OB_OREQ_GET_PROP(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
+
+private:
+    int32_t perform(COB_THIS* ctx, const WeakHolder& object) override {
+        if (!object)
+            return KX_BAD_POINTER;
+        const uint16_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object.get()));
+        OBDATA field;
+        const bool is_read = object->getProperty(marshaler->member, &field) >= 0 &&
+                             ob_marshal(marshaler->border(ctx), field, group, &marshaler->result);
+        return is_read ? KX_OK : KX_FAIL;
+    }
+};
+
+// --- The end -----------------------------------------------------------------------------------------------
+
+class OB_OREQ_DESTROY final : public OB_OBJECT_REQUEST {
+public:
+    explicit OB_OREQ_DESTROY(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
+
+private:
+    int32_t perform(COB_THIS* ctx, const WeakHolder& object) override {
+        if ((object && !ob_destroy_rtinst(ctx, object.get())) || ctx->pending_exception)
+            return KX_FAIL;
+        marshaler->releaseTargetReference();
+        return KX_OK;
+    }
+};
+
+class OB_OREQ_RELEASE final : public OB_OBJECT_REQUEST {
+public:
+    explicit OB_OREQ_RELEASE(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
+
+private:
+    int32_t perform(COB_THIS* ctx, const WeakHolder&) override {
+        marshaler->releaseTargetReference();
+        ob_get_local_session(ctx)->releaseUnreferenced();
+        return KX_OK;
+    }
 };
 
 } // namespace
 
-// --- In the caller's ---------------------------------------------------------------------------------------
-
-int32_t ob_send_operation(COB_THIS* ctx, OB_OBJECT_OPERATION* operation) {
-    const Counted<OB_LOCAL_SESSION> session = operation->target->session;
-    const Counted request(new SentOperation(std::move(*operation)));
-    const int32_t result = request->exchange(ctx, session->queue());
-    if (result >= 0)
-        *operation = std::move(request->operation);
-    return result;
-}
-
-int32_t ob_post_operation(OB_OBJECT_OPERATION operation) {
-    const Counted<OB_LOCAL_SESSION> session = operation.target->session;
-    return session->queue().add(new PostedOperation(std::move(operation)));
+Counted<OB_OBJECT_REQUEST> OB_OBJECT_REQUEST::create(OB_IMARSHALING& marshaler) {
+    switch (marshaler.kind) {
+    case OB_REQUEST_KIND::Invoke: return new OB_OREQ_INVOKE(marshaler);
+    case OB_REQUEST_KIND::SetProperty: return new OB_OREQ_SET_PROP(marshaler);
+    case OB_REQUEST_KIND::GetProperty: return new OB_OREQ_GET_PROP(marshaler);
+    case OB_REQUEST_KIND::Destroy: return new OB_OREQ_DESTROY(marshaler);
+    default: return new OB_OREQ_RELEASE(marshaler);
+    }
 }

@@ -1,38 +1,32 @@
-// Operations on an object of another session. The caller fills one in and sends it; the object's session
-// performs it and writes the outcome into it, which the caller may read once it has the reply.
+// The requests that perform an operation on an object for another session. All that they know lies in their
+// marshaler. A synchronous one is answered exactly once, whatever becomes of it.
 #pragma once
 
-#include "distrib/obmarshal.h"
-#include "engine/errors/rterror.h"
+#include "distrib/obmarshaling.h"
 
-#include <optional>
+#include <functional>
 
-struct OB_OBJECT_OPERATION {
-    enum Kind { INVOKE, SET_PROPERTY, GET_PROPERTY, DESTROY };
-    struct Argument {
-        OB_MARSHALED value; // by reference: what the variable is to have afterwards, too
-        bool by_reference = false;
-    };
-    struct Error {
-        RT_ERROR_STRUCT record;
-        std::u16string class_name;
-        OB_MARSHALED copy; // of an exception that is no RuntimeError, and tells more than a record can
-    };
+class OB_OBJECT_REQUEST : public OB_REQUEST {
+public:
+    // Of the marshaler's kind, and synchronous if that is. The marshaler gets its sequence number.
+    static Counted<OB_OBJECT_REQUEST> create(OB_IMARSHALING& marshaler);
 
-    Kind kind;
-    Counted<OB_REMOTE_REFERENCE> target;
-    uint32_t member = 0; // a vtable id or OB_BY_NAME; a field
-    std::u16string name = {};
-    uint32_t event = 0;
-    std::vector<Argument> arguments = {};
-    std::optional<uint32_t> item = {}; // of an array field, when that alone is set
+    int32_t execute(COB_THIS* ctx) final;
+    int32_t abort(COB_THIS* ctx) final;
+    void cancel(COB_THIS* ctx) final { abort(ctx); }
 
-    OB_MARSHALED result = {};
-    int32_t refusal = KX_OK;         // why no script ran; KX_BAD_POINTER: the object has been destroyed
-    std::optional<Error> error = {}; // that nobody caught there
+    const Counted<OB_IMARSHALING> marshaler;
+
+protected:
+    explicit OB_OBJECT_REQUEST(OB_IMARSHALING& marshaler);
+
+private:
+    // A failure is a refusal, unless it leaves an exception. The object is null once it has been destroyed.
+    virtual int32_t perform(COB_THIS* ctx, const WeakHolder& object) = 0;
 };
 
-// Waits for the outcome. After a failure the operation has none: the other session is gone or couldn't do it.
-int32_t ob_send_operation(COB_THIS* ctx, OB_OBJECT_OPERATION* operation);
-// Nobody hears of the outcome.
-int32_t ob_post_operation(OB_OBJECT_OPERATION operation);
+// Runs scripts for a caller elsewhere, on a level of their own. What they leave uncaught is his affair, and
+// doesn't end this session: it is given back. The copy of an exception is made for a caller in this process.
+enum class OB_CALLER { InProcess, Outside };
+std::optional<OB_REMOTE_ERROR> ob_work_for(COB_THIS* ctx, OB_CALLER caller,
+                                           const std::function<void()>& work);

@@ -6,110 +6,232 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
-#include "core/context/objapi.h"
 #include "core/values/otassign.h"
+#include "distrib/oborequest.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
 #include "h/obremote.h"
+#include "host/requests/obexchange.h"
+#include "host/requests/obshared.h"
+#include "kx_trace.h"
 #include "numbers/classes.h"
-#include "numbers/errors.h"
+
+// --- Operations --------------------------------------------------------------------------------------------
+
+// Once it has been sent, the proxy may be gone: calls that come in during the wait can destroy it. So an
+// operation has all that it needs itself.
+class OB_OBJECT_REMOTE::Operation {
+public:
+    Operation(OB_OBJECT_REMOTE& proxy, OB_REQUEST_KIND kind, uint32_t member = 0)
+        : ctx_(proxy.session), home_(proxy.home_), kind_(kind),
+          marshaler_(home_->createMarshaler(*proxy.own_session_)) {
+        if (!marshaler_)
+            return;
+        marshaler_->kind = kind;
+        marshaler_->object_id = proxy.object_id_;
+        marshaler_->object_class = proxy.class_key();
+        marshaler_->member = member;
+    }
+
+    static Operation by_slot(OB_OBJECT_REMOTE& proxy, uint32_t vtable_id, const char16_t* action);
+    static Operation by_name(OB_OBJECT_REMOTE& proxy, uint32_t event, const char16_t* name,
+                             const char16_t* action);
+
+    OB_IMARSHALING* marshaler() const { return marshaler_.get(); } // null when there is no way any more
+
+    bool post() {
+        marshaler_->is_synchronous = false;
+        const Counted<OB_OBJECT_REQUEST> request = OB_OBJECT_REQUEST::create(*marshaler_);
+        return marshaler_->writeRequest() >= 0 && home_->postRequest(*request) >= 0;
+    }
+
+    // `take` brings the outcome into this session, and tells whether it could.
+    template <class Take>
+    bool send(Take take) {
+        const auto fail = [&](int32_t failure) {
+            const int32_t handled = ctx_->pending_exception ? KX_FAIL : marshaler_->handleFailure(failure);
+            return handled < 0 ? handled : take() ? KX_OK : KX_FAIL;
+        };
+        const Counted<OB_OBJECT_REQUEST> request = OB_OBJECT_REQUEST::create(*marshaler_);
+        int32_t written;
+        while ((written = marshaler_->writeRequest()) < 0) {
+            if (const int32_t handled = fail(written); handled != OB_SEND_AGAIN)
+                return handled >= 0;
+        }
+        const auto conclude = [&](int32_t status, OB_REQUEST* reply) {
+            home_->callCompleted();
+            status = marshaler_->readReply(status, reply);
+            return status < 0 ? fail(status) : take() ? KX_OK : fail(KX_FAIL);
+        };
+        return ob_exchange(
+                   ctx_, *request, [&] { return home_->postRequest(*request); }, conclude) >= 0;
+    }
+    bool send() {
+        return send([] { return true; });
+    }
+
+    int32_t store(OBDATA* value) {
+        const uint16_t group = ob_get_value_class_info(ctx_, value).group;
+        return outcome(marshaler_ &&
+                       ob_marshal(marshaler_->border(ctx_), *value, group,
+                                  &marshaler_->arguments.emplace_back().value) &&
+                       send());
+    }
+    int32_t call(uint32_t count, OBDATA* arguments, OBDATA* result);
+    int32_t call_posted(uint32_t count, OBDATA* arguments);
+
+    // The session's own error stands, if it has one.
+    int32_t outcome(bool done) const {
+        if (!done)
+            ob_raise_refusal(ctx_, KX_FAIL, kind_, routine_);
+        return done ? KX_OK : KX_FAIL;
+    }
+
+private:
+    void name_routine(const OB_OBJECT_REMOTE& proxy, const char16_t* name, const char16_t* action);
+    bool marshal_arguments(const RT_ARGUMENTS& given, bool posted);
+    bool assign_back(const RT_ARGUMENTS& given);
+    bool take_result(OBDATA* out);
+
+    COB_THIS* const ctx_;
+    const Counted<OB_IREMOTE_SESSION> home_;
+    const OB_REQUEST_KIND kind_;
+    const Counted<OB_IMARSHALING> marshaler_;
+    std::u16string routine_;
+    OB_DECLARED returned_;
+};
+
+// --- Its life ----------------------------------------------------------------------------------------------
 
 namespace {
 
-using Operation = OB_OBJECT_OPERATION;
-
-constexpr char16_t UNKNOWN[] = u"<unknown>";
-
-// The session's own error stands, if it has one.
-int32_t fail(COB_THIS* ctx, uint32_t error, const char16_t* member) {
-    if (!ctx->pending_exception)
-        _rt_formatted_error(ctx, error, member);
-    return KX_FAIL;
+OB_RUNTIME_CLASS* runtime_class(COB_THIS* ctx, OB_CLASS_KEY key) {
+    return ob_names_class(ob_key_type(key))
+               ? ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key))
+               : nullptr;
 }
 
-void raise_here(COB_THIS* ctx, Operation::Error& error) {
-    ArrivedValue exception(ctx);
-    if (error.copy.form == OB_MARSHALED::STRUCTURE && exception.receive(error.copy)) {
-        rt_make_pending(ctx, exception.cell.instance);
-        return ob_clear_instance_ref_no_del(ctx, &exception.cell.instance);
-    }
-    error.record.context = ctx;
-    rt_error_using_struct(ctx, &error.record, error.class_name.empty() ? nullptr : error.class_name.c_str());
-}
-
-// False after a failure, which is raised as far as the other session has told of it.
-bool send(COB_THIS* ctx, Operation* operation) {
-    if (ob_send_operation(ctx, operation) < 0)
-        return false;
-    if (operation->error)
-        raise_here(ctx, *operation->error);
-    else if (operation->refusal == KX_BAD_POINTER)
-        rt_error(ctx, errors::null_object);
-    else if (operation->refusal)
-        rt_report_call_failure(ctx, operation->refusal);
-    return !operation->error && !operation->refusal;
+// Structures and enumerated values are never behind a proxy, whatever a peer says.
+OB_CLASS_KEY class_for_proxy(COB_THIS* ctx, const std::u16string& name) {
+    const OB_CLASS_KEY key = OB_FOREIGN_CLASS(name).find(ctx);
+    const bool fits = ob_names_class(ob_key_type(key)) && !ob_is_class_enum(ctx, key) &&
+                      !obIsClassAutoinstantiate(ctx, key);
+    return fits ? key : OB_NO_CLASS_KEY;
 }
 
 } // namespace
 
-// --- Its life ----------------------------------------------------------------------------------------------
+OB_OBJECT_REMOTE::OB_OBJECT_REMOTE(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32_t object_id)
+    : OB_OBJECT_SYSTEM(ctx), own_session_(ob_get_local_session(ctx)), home_(&home), object_id_(object_id) {}
 
-OB_OBJECT_REMOTE::OB_OBJECT_REMOTE(COB_THIS* ctx, Counted<OB_REMOTE_REFERENCE> reference,
-                                   OB_RUNTIME_CLASS* type)
-    : OB_OBJECT_SYSTEM(ctx), reference(std::move(reference)), own_session_(ob_get_local_session(ctx)),
-      class_(type) {}
+int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, OB_REMOTE_REFERENCE& reference, OB_OBJECT** out) {
+    OB_LOCAL_SESSION* own = ob_get_local_session(ctx);
+    if (!own)
+        return KX_FAIL;
+    std::unique_ptr<OB_OBJECT_REMOTE> proxy(
+        new OB_OBJECT_REMOTE(ctx, *own->getRemoteSession(*reference.session), reference.id));
+    proxy->reference_ = &reference;
+    proxy->class_name_ = reference.type.name();
+    return initialize(std::move(proxy), reference.type.find(ctx), out);
+}
 
-int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, Counted<OB_REMOTE_REFERENCE> reference, OB_OBJECT** out) {
-    const OB_CLASS_KEY key = reference->type.find(ctx);
-    if (ob_key_type(key) == OB_NO_CLASS || !ob_get_local_session(ctx))
+int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32_t object_id,
+                                 std::u16string class_name, const std::u16string& as_class_name,
+                                 OB_OBJECT** out) {
+    std::unique_ptr<OB_OBJECT_REMOTE> proxy(new OB_OBJECT_REMOTE(ctx, home, object_id));
+    const OB_CLASS_KEY actual = class_for_proxy(ctx, class_name);
+    proxy->class_name_ = std::move(class_name);
+    return initialize(std::move(proxy),
+                      actual != OB_NO_CLASS_KEY ? actual : class_for_proxy(ctx, as_class_name), out);
+}
+
+int32_t OB_OBJECT_REMOTE::initialize(std::unique_ptr<OB_OBJECT_REMOTE> proxy, OB_CLASS_KEY type,
+                                     OB_OBJECT** out) {
+    COB_THIS* ctx = proxy->session;
+    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_REMOTE::create");
+    proxy->class_ = runtime_class(ctx, type);
+    if (!proxy->class_ || !proxy->own_session_)
         return KX_FAIL;
-    OB_RUNTIME_CLASS* type =
-        ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-    if (!type)
-        return KX_FAIL;
-    std::unique_ptr<OB_OBJECT_REMOTE> proxy(new OB_OBJECT_REMOTE(ctx, std::move(reference), type));
-    if (!ob_add_to_instance_list(ctx, type->group, proxy.get()))
+    if (!ob_add_to_instance_list(ctx, proxy->class_->group, proxy.get()))
         return KX_OUT_OF_MEMORY;
     if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, key, proxy->serial);
-    proxy->own_session_->addObject(proxy.get());
+        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, type, proxy->serial);
+    proxy->home_->addObject(proxy.get());
+    const char16_t* seen_as = proxy->class_name_ == proxy->class_->name ? u"" : proxy->class_->name;
+    kx_trace(ctx, OB_TRACE_CLASSES,
+             u"In OB_OBJECT_REMOTE::initialize, Actual Class:     %s As Class:\t%s\n"
+             u"%I                       Obinst id: %#08lX\n",
+             proxy->class_name_.c_str(), seen_as, proxy->serial);
     if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_EXIT, key, proxy->serial);
+        ob_trace_create(ctx, OB_ACTIVITY_EXIT, type, proxy->serial);
     *out = proxy.release();
     return KX_OK;
 }
 
-// An object whose session is gone is destroyed already.
-int32_t OB_OBJECT_REMOTE::destroy(bool release, bool) {
+int32_t OB_OBJECT_REMOTE::destroy(bool release, bool force) {
     if (std::exchange(ending_, true))
         return KX_OK;
-    COB_THIS* ctx = session;
-    own_session_->removeObject(this);
-    rt_nested(ctx, [&] {
-        const OB_CLASS_KEY key = ob_class_key(class_->group->id, class_->handle);
-        if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
-            ob_trace_destroy(ctx, OB_ACTIVITY_ENTRY, key, serial);
-        if (Operation operation = {Operation::DESTROY, reference}; !release)
-            send(ctx, &operation);
-        releaseHolders();
-        ob_forget_rtinst_in_stack(ctx, this);
-        ob_remove_from_instance_list(ctx, class_->group, this);
-        ob_forget_in_eval_stack(ctx, this, {});
-        for (auto& [field, copy] : copies_) {
-            ob_forget_in_eval_stack(ctx, this, {&copy, 1});
-            ot_free_out_node(ctx, &copy);
-        }
-        if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
-            ob_trace_destroy(ctx, OB_ACTIVITY_EXIT, key, serial);
-        delete this;
+    home_->removeObject(this);
+    bool ends = true;
+    rt_nested(session, [&] {
+        ends = tell_home(release) || force;
+        if (ends)
+            return deinitialize();
+        ending_ = false;
+        home_->addObject(this);
     });
-    return KX_OK;
+    return ends ? KX_OK : KX_FAIL;
+}
+
+// An object of this process is released with its reference. One that can't be reached any more is gone.
+bool OB_OBJECT_REMOTE::tell_home(bool release) {
+    if (release && reference_)
+        return true;
+    Operation operation(*this, release ? OB_REQUEST_KIND::Release : OB_REQUEST_KIND::Destroy);
+    return !operation.marshaler() || (release ? operation.post() : operation.send());
+}
+
+void OB_OBJECT_REMOTE::deinitialize() {
+    COB_THIS* ctx = session;
+    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_REMOTE::deinitialize");
+    const OB_CLASS_KEY key = class_key();
+    if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
+        ob_trace_destroy(ctx, OB_ACTIVITY_ENTRY, key, serial);
+    kx_trace(ctx, OB_TRACE_CLASSES,
+             u"In OB_OBJECT_REMOTE::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
+             class_name_.c_str(), serial);
+    releaseHolders();
+    ob_forget_rtinst_in_stack(ctx, this);
+    ob_remove_from_instance_list(ctx, class_->group, this);
+    ob_forget_in_eval_stack(ctx, this, {});
+    for (auto& [field, copy] : copies_) {
+        ob_forget_in_eval_stack(ctx, this, {&copy, 1});
+        ot_free_out_node(ctx, &copy);
+    }
+    if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
+        ob_trace_destroy(ctx, OB_ACTIVITY_EXIT, key, serial);
+    delete this;
+}
+
+void OB_OBJECT_REMOTE::markReferences() {
+    home_->markUsed();
+    for (const auto& [field, copy] : copies_)
+        ob_mark_value_references(session, &copy);
 }
 
 // --- Its class ---------------------------------------------------------------------------------------------
+
+int32_t OB_OBJECT_REMOTE::changeClass(const char16_t* class_name) {
+    OB_RUNTIME_CLASS* type = runtime_class(session, class_for_proxy(session, class_name));
+    if (!type || type == class_)
+        return type ? KX_OK : KX_FAIL;
+    ob_remove_from_instance_list(session, class_->group, this);
+    class_ = type;
+    return ob_add_to_instance_list(session, class_->group, this) ? KX_OK : KX_OUT_OF_MEMORY;
+}
 
 int32_t OB_OBJECT_REMOTE::getClassRef(OB_RUNTIME_CLASS** out) {
     *out = class_;
@@ -117,7 +239,7 @@ int32_t OB_OBJECT_REMOTE::getClassRef(OB_RUNTIME_CLASS** out) {
 }
 
 int32_t OB_OBJECT_REMOTE::getClassName(const char16_t** out) {
-    *out = class_->name;
+    *out = class_name_.c_str();
     return KX_OK;
 }
 
@@ -139,23 +261,38 @@ int32_t OB_OBJECT_REMOTE::getBaseFieldCount(uint32_t* out) {
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
-OBDATA* OB_OBJECT_REMOTE::keep_copy(uint32_t field, const OB_MARSHALED& value) {
+// Like a field of an instance here, the copy has its declared class as the proxy's group knows it.
+OBDATA* OB_OBJECT_REMOTE::keep_copy(OB_BORDER border, uint32_t field, const OB_MARSHALED& value) {
     const CollectorPause pause(session);
+    OB_DECLARED declared;
+    if (class_->image && field < class_->field_count)
+        declared = ob_declared_field(session, this, class_->image[field]);
     OBDATA* copy = &copies_[field];
     ot_free_out_node(session, copy);
-    uint16_t group;
-    return ob_unmarshal(session, value, copy, &group, OB_HOLDER_TRACED) ? copy : nullptr;
+    if (uint16_t group; !ob_unmarshal(border, value, declared, copy, &group, OB_HOLDER_TRACED))
+        return nullptr;
+    if (ob_names_class(ob_key_type(declared.type)))
+        copy->type = class_->image[field].type;
+    return copy;
 }
 
+// A debugger looks at fields whenever it likes, so while one is attached they read as null, unless the
+// application has shared objects.
 int32_t OB_OBJECT_REMOTE::getFieldLvalue(uint32_t index, OBDATA** out) {
     COB_THIS* ctx = session;
-    OB_OBJECT* alive = this; // calls that come in during the wait can destroy it
-    ob_insert_weak_ref(ctx, this, &alive);
-    Operation operation = {Operation::GET_PROPERTY, reference, index};
-    *out = send(ctx, &operation) && alive ? keep_copy(index, operation.result) : nullptr;
-    ob_clear_instance_ref_no_del(ctx, &alive);
-    if (!*out)
-        fail(ctx, errors::ole_access_failed, UNKNOWN);
+    *out = nullptr;
+    if (ctx->debugger && !ob_has_shared_directory(ctx)) {
+        SMI_ERROR unused;
+        *out = keep_copy({ctx, &unused}, index, {});
+        return *out != nullptr;
+    }
+    const WeakHolder alive = this;
+    Operation operation(*this, OB_REQUEST_KIND::GetProperty, index);
+    OB_IMARSHALING* read = operation.marshaler();
+    operation.outcome(read && operation.send([&] {
+        *out = alive ? keep_copy(read->border(ctx), index, read->result) : nullptr;
+        return *out != nullptr;
+    }));
     return *out != nullptr;
 }
 
@@ -166,7 +303,22 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
 }
 
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
-    return store(index, std::nullopt, value);
+    return Operation(*this, OB_REQUEST_KIND::SetProperty, index).store(value);
+}
+
+// Where the transport can't, the whole array is read and written back.
+bool OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, OBDATA* value) {
+    Operation operation(*this, OB_REQUEST_KIND::SetProperty, field);
+    if (OB_IMARSHALING* marshaler = operation.marshaler(); marshaler && marshaler->canSetItem()) {
+        marshaler->item = item;
+        return operation.store(value) >= 0;
+    }
+    COB_THIS* ctx = session;
+    const WeakHolder alive = this;
+    OBDATA* element = ot_get_field_item_lv(ctx, this, field, item);
+    const bool is_set =
+        element && alive && ot_set_lvalue(ctx, class_->group->id, element, value, false) && alive;
+    return (is_set ? operation.store(&copies_[field]) : operation.outcome(false)) >= 0;
 }
 
 bool ob_is_remote_instance(OB_OBJECT* instance) {
@@ -174,29 +326,17 @@ bool ob_is_remote_instance(OB_OBJECT* instance) {
 }
 
 bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value) {
-    return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->store(packet.field, packet.item, value) >= 0;
-}
-
-int32_t OB_OBJECT_REMOTE::store(uint32_t field, std::optional<uint32_t> item, OBDATA* value) {
-    COB_THIS* ctx = session;
-    Operation operation = {
-        .kind = Operation::SET_PROPERTY, .target = reference, .member = field, .item = item};
-    const uint16_t group = ob_get_value_class_info(ctx, value).group;
-    const bool done =
-        ob_marshal(ctx, *value, group, &operation.arguments.emplace_back().value) && send(ctx, &operation);
-    return done ? KX_OK : fail(ctx, errors::ole_access_failed, UNKNOWN);
-}
-
-void OB_OBJECT_REMOTE::markReferences() {
-    for (const auto& [field, copy] : copies_)
-        ob_mark_value_references(session, &copy);
+    return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->setItem(packet.field, packet.item, value);
 }
 
 // --- Calls -------------------------------------------------------------------------------------------------
-// Once one is sent, the proxy may be gone.
 
 namespace {
 
+constexpr char16_t CALLING[] = u"Executing remote function";
+constexpr char16_t POSTING[] = u"Executing POSTED remote function";
+
+// Result sets and the objects of a request broker descend from that class too.
 bool may_travel(COB_THIS* ctx, const OBDATA& argument) {
     if (!argument.is_object() || argument.is_null() || !argument.instance)
         return true;
@@ -206,125 +346,145 @@ bool may_travel(COB_THIS* ctx, const OBDATA& argument) {
            ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, classes::nonvisualobject, nullptr);
 }
 
-bool marshal_arguments(COB_THIS* ctx, const RT_ARGUMENTS& given, bool posted, Operation* call) {
-    for (uint32_t i = 0; i < given.count; ++i) {
-        const OBDATA& argument = *rt_argument(given, i);
-        const uint16_t group = rt_argument_group(given, i);
-        auto& [value, by_reference] = call->arguments.emplace_back();
-        // By name, all variables come as packets: the routine isn't known yet.
-        by_reference = argument.is_packet() && !(posted && call->member == OB_BY_NAME);
-        if (by_reference && posted) {
-            rt_error(ctx, errors::reference_in_posted_call);
-            return false;
-        }
-        if (!may_travel(ctx, argument)) {
-            rt_error(ctx, errors::not_nonvisual);
-            return false;
-        }
-        if (!(argument.is_packet() ? ob_marshal_variable(ctx, *argument.packet, &value)
-                                   : ob_marshal(ctx, argument, group, &value)))
-            return false;
-    }
-    return true;
+RT_ARGUMENTS given_arguments(COB_THIS* ctx, uint32_t count, OBDATA* arguments) {
+    return arguments ? RT_ARGUMENTS{arguments, sizeof(OBDATA), count} : rt_stacked_arguments(ctx, count);
 }
 
-bool assign_back(COB_THIS* ctx, const RT_ARGUMENTS& given, const Operation& call) {
+} // namespace
+
+void OB_OBJECT_REMOTE::Operation::name_routine(const OB_OBJECT_REMOTE& proxy, const char16_t* name,
+                                               const char16_t* action) {
+    routine_ = name ? name : u"";
+    if (marshaler_)
+        marshaler_->member_name = routine_;
+    ot_dbg_funccall(ctx_, action, proxy.class_->group, proxy.class_->handle, routine_.c_str());
+}
+
+auto OB_OBJECT_REMOTE::Operation::by_slot(OB_OBJECT_REMOTE& proxy, uint32_t vtable_id, const char16_t* action)
+    -> Operation {
+    Operation call(proxy, OB_REQUEST_KIND::Invoke, vtable_id);
+    call.name_routine(proxy, ob_get_routine_name(call.ctx_, proxy.class_key(), vtable_id), action);
+    OB_CLASS_REF owner = *proxy.class_;
+    const OB_PROTO_ENTRY* entry = ob_get_prototype(call.ctx_, &owner.group, &owner.handle, vtable_id);
+    if (entry && entry->prototype->return_type != OB_VOID)
+        call.returned_ = {ob_class_key(owner.group->id, entry->prototype->return_type)};
+    return call;
+}
+
+auto OB_OBJECT_REMOTE::Operation::by_name(OB_OBJECT_REMOTE& proxy, uint32_t event, const char16_t* name,
+                                          const char16_t* action) -> Operation {
+    Operation call(proxy, OB_REQUEST_KIND::Invoke, OB_BY_NAME);
+    call.name_routine(proxy, name, action);
+    if (call.marshaler_)
+        call.marshaler_->is_event = event;
+    return call;
+}
+
+bool OB_OBJECT_REMOTE::Operation::marshal_arguments(const RT_ARGUMENTS& given, bool posted) {
+    for (uint32_t i = 0; marshaler_ && i < given.count; ++i) {
+        const OBDATA& argument = *rt_argument(given, i);
+        auto& [value, by_reference] = marshaler_->arguments.emplace_back();
+        // By name, all variables come as packets: the routine isn't known yet.
+        by_reference = argument.is_packet() && !(posted && marshaler_->member == OB_BY_NAME);
+        if (by_reference && posted) {
+            rt_error(ctx_, errors::reference_in_posted_call);
+            return false;
+        }
+        if (!may_travel(ctx_, argument)) {
+            rt_error(ctx_, errors::not_nonvisual);
+            return false;
+        }
+        const OB_BORDER border = marshaler_->border(ctx_);
+        if (!(argument.is_packet() ? ob_marshal_variable(border, *argument.packet, &value)
+                                   : ob_marshal(border, argument, rt_argument_group(given, i), &value)))
+            return false;
+    }
+    return bool(marshaler_);
+}
+
+bool OB_OBJECT_REMOTE::Operation::assign_back(const RT_ARGUMENTS& given) {
     for (uint32_t i = 0; i < given.count; ++i) {
-        if (ArrivedValue value(ctx); call.arguments[i].by_reference &&
-                                     !(value.receive(call.arguments[i].value) &&
-                                       ot_assign_ref_any(ctx, rt_argument(given, i)->packet, &value.cell)))
+        if (!marshaler_->arguments[i].by_reference)
+            continue;
+        OB_REFPAK* variable = rt_argument(given, i)->packet;
+        const OB_DECLARED declared = {ob_class_key(variable->group, variable->type),
+                                      variable->type != OB_ANY && variable->flags & OB_IS_ARRAY};
+        ArrivedValue value(marshaler_->border(ctx_));
+        if (!value.receive(marshaler_->arguments[i].value, declared) ||
+            !ot_assign_ref_any(ctx_, variable, &value.cell))
             return false;
     }
     return true;
 }
 
 // As the result of a call that has just come back, or else into `out`.
-bool take_result(COB_THIS* ctx, const OB_MARSHALED& result, OBDATA* out) {
+bool OB_OBJECT_REMOTE::Operation::take_result(OBDATA* out) {
     OB_VALUE_SLOT slot;
     uint16_t group;
-    if (!ob_unmarshal(ctx, result, &slot.node, &group, OB_HOLDER_WEAK)) {
-        rtDataFree(ctx, &slot.node);
+    if (!ob_unmarshal(marshaler_->border(ctx_), marshaler_->result, returned_, &slot.node, &group,
+                      OB_HOLDER_WEAK)) {
+        rtDataFree(ctx_, &slot.node);
         return false;
     }
     const OBDATA value = slot.node;
     if (value.is_object())
-        ob_clear_instance_ref_no_del(ctx, &slot.node.instance);
+        ob_clear_instance_ref_no_del(ctx_, &slot.node.instance);
     slot.node = value;
     if (out) {
         *out = value;
         return true;
     }
-    if (!ob_set_curr_rtinst_and_return(ctx, nullptr)) {
-        rtDataFree(ctx, &slot.node);
+    if (!ob_set_curr_rtinst_and_return(ctx_, nullptr)) {
+        rtDataFree(ctx_, &slot.node);
         return false;
     }
-    ot_set_return_from_slot(ctx, &slot, group);
-    ob_unset_curr_rtinst_and_return(ctx);
+    ot_set_return_from_slot(ctx_, &slot, group);
+    ob_unset_curr_rtinst_and_return(ctx_);
     return true;
 }
 
-RT_ARGUMENTS given_arguments(COB_THIS* ctx, uint32_t count, OBDATA* arguments) {
-    return arguments ? RT_ARGUMENTS{arguments, sizeof(OBDATA), count} : rt_stacked_arguments(ctx, count);
-}
-
-int32_t call(COB_THIS* ctx, Operation operation, uint32_t count, OBDATA* arguments, OBDATA* result) {
-    const RT_ARGUMENTS given = given_arguments(ctx, count, arguments);
-    const std::u16string name = operation.name;
-    bool done = false;
-    rt_nested(ctx, [&] {
-        OuterException outer(ctx);
-        const bool marshaled = marshal_arguments(ctx, given, false, &operation);
-        ob_drop_arguments(ctx, given);
-        if (marshaled && send(ctx, &operation)) {
-            const CollectorPause pause(ctx);
-            done = assign_back(ctx, given, operation) && take_result(ctx, operation.result, result);
-        }
-        if (!done)
-            fail(ctx, errors::ole_call_failed, name.c_str());
+int32_t OB_OBJECT_REMOTE::Operation::call(uint32_t count, OBDATA* arguments, OBDATA* result) {
+    const RT_ARGUMENTS given = given_arguments(ctx_, count, arguments);
+    int32_t status = KX_FAIL;
+    rt_nested(ctx_, [&] {
+        OuterException outer(ctx_);
+        const bool marshaled = marshal_arguments(given, false);
+        ob_drop_arguments(ctx_, given);
+        status = outcome(marshaled && send([&] {
+                             const CollectorPause pause(ctx_);
+                             return assign_back(given) && take_result(result);
+                         }));
         outer.restore();
     });
-    return done ? KX_OK : KX_FAIL;
+    return status;
 }
 
-int32_t post(COB_THIS* ctx, Operation operation, uint32_t count, OBDATA* arguments) {
-    const RT_ARGUMENTS given = given_arguments(ctx, count, arguments);
-    const std::u16string name = operation.name;
-    const bool marshaled = marshal_arguments(ctx, given, true, &operation);
-    ob_drop_arguments(ctx, given);
-    if (!marshaled || ob_post_operation(std::move(operation)) < 0)
-        return fail(ctx, errors::ole_call_failed, name.c_str());
-    rt_skip_call(ctx, OB_VOID);
+int32_t OB_OBJECT_REMOTE::Operation::call_posted(uint32_t count, OBDATA* arguments) {
+    const RT_ARGUMENTS given = given_arguments(ctx_, count, arguments);
+    const bool marshaled = marshal_arguments(given, true);
+    ob_drop_arguments(ctx_, given);
+    if (!marshaled || !post())
+        return outcome(false);
+    rt_skip_call(ctx_, OB_VOID);
     return KX_OK;
-}
-
-} // namespace
-
-Operation OB_OBJECT_REMOTE::call_by_slot(uint32_t vtable_id) const {
-    const char16_t* name =
-        ob_get_routine_name(session, ob_class_key(class_->group->id, class_->handle), vtable_id);
-    return {Operation::INVOKE, reference, vtable_id, name ? name : UNKNOWN};
-}
-
-Operation OB_OBJECT_REMOTE::call_by_name(uint32_t event, const char16_t* name) const {
-    return {Operation::INVOKE, reference, OB_BY_NAME, name, event};
 }
 
 int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint32_t vtable_id, uint32_t count,
                                        OBDATA* arguments, OBDATA* result) {
-    return call(session, call_by_slot(vtable_id), count, arguments, result);
+    return Operation::by_slot(*this, vtable_id, CALLING).call(count, arguments, result);
 }
 
 int32_t OB_OBJECT_REMOTE::invokeDynamic(OB_RUNTIME_CLASS*, uint32_t event, const char16_t* name,
                                         uint32_t count, OBDATA* arguments, OBDATA* result) {
-    return call(session, call_by_name(event, name), count, arguments, result);
+    return Operation::by_name(*this, event, name, CALLING).call(count, arguments, result);
 }
 
 int32_t OB_OBJECT_REMOTE::invokeStaticAsync(OB_RUNTIME_CLASS*, uint32_t vtable_id, uint32_t count,
                                             OBDATA* arguments) {
-    return post(session, call_by_slot(vtable_id), count, arguments);
+    return Operation::by_slot(*this, vtable_id, POSTING).call_posted(count, arguments);
 }
 
 int32_t OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, uint32_t event, const char16_t* name,
                                              uint32_t count, OBDATA* arguments) {
-    return post(session, call_by_name(event, name), count, arguments);
+    return Operation::by_name(*this, event, name, POSTING).call_posted(count, arguments);
 }

@@ -1,10 +1,11 @@
 #include "distrib/obsession.h"
 
+#include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/kxthread.h"
-#include "core/context/objapi.h"
+#include "distrib/obremotesession.h"
 #include "engine/calls/rthost.h"
 #include "h/obremote.h"
 #include "host/requests/obdispatch.h"
@@ -13,6 +14,9 @@
 #include "shr/services/shr_process.h"
 
 // --- Its life ----------------------------------------------------------------------------------------------
+
+OB_LOCAL_SESSION::OB_LOCAL_SESSION(COB_THIS* ctx)
+    : id_(shr_next_unique_id()), queue_(ctx->request_queue), context_(ctx) {}
 
 OB_LOCAL_SESSION* ob_get_local_session(COB_THIS* ctx) {
     if (!ctx->session_object && ctx->request_queue) {
@@ -72,9 +76,10 @@ void ob_detach_local_session(COB_THIS* ctx) {
     ctx->session_object = nullptr;
     session->context_ = nullptr;
     session->principal_alive_ = false;
-    for (auto& [id, object] : session->objects_)
-        ob_clear_instance_ref_no_del(ctx, &object);
-    session->objects_.clear();
+    {
+        const std::lock_guard guard(session->exports_lock_);
+        session->exports_.clear();
+    }
     if (session->own_heap_)
         ob_process_mgr().RemoveSession(session);
     session->Release();
@@ -85,25 +90,92 @@ OB_LOCAL_SESSION::~OB_LOCAL_SESSION() {
         shr_heap_destroy(own_heap_);
 }
 
+bool OB_LOCAL_SESSION::isUnattached() const {
+    return exports_.empty() && remote_sessions_.empty() && inbound_sessions_.empty();
+}
+
+COB_THIS* ob_session_context(OB_ISESSION* session) {
+    auto* local = dynamic_cast<OB_ILOCAL_SESSION*>(session);
+    return local ? local->getContext() : nullptr;
+}
+
 // --- Its objects -------------------------------------------------------------------------------------------
 
+int32_t OB_LOCAL_SESSION::createInstance(const char16_t* class_name, OB_OBJECT** out) {
+    OBDATA made;
+    const int32_t result = ob_create_object_using(context_, &made, nullptr, class_name);
+    *out = made.instance;
+    return result;
+}
+
+// An object that was destroyed may have left its address to another.
 Counted<OB_REMOTE_REFERENCE> OB_LOCAL_SESSION::referenceObject(OB_OBJECT* object) {
+    uint32_t& id = ids_[object];
+    if (findObject(id) == object) {
+        if (Counted<OB_REMOTE_REFERENCE> known = findReference(id))
+            return known;
+    }
     const Counted reference(
         new OB_REMOTE_REFERENCE(this, {context_, ob_get_obinst_class_hndl(context_, object)}));
-    ob_insert_instance_ref(context_, object, &(objects_[reference->id] = object));
+    id = reference->id;
+    const std::lock_guard guard(exports_lock_);
+    exports_[id] = {reference.get(), object, object};
     return reference;
 }
 
-OB_OBJECT* const& OB_LOCAL_SESSION::findObject(uint32_t id) const {
-    static OB_OBJECT* const NONE = nullptr;
-    const auto found = objects_.find(id);
-    return found == objects_.end() ? NONE : found->second;
+Counted<OB_REMOTE_REFERENCE> OB_LOCAL_SESSION::findReference(uint32_t id) {
+    const std::lock_guard guard(exports_lock_);
+    const auto found = exports_.find(id);
+    return Counted<OB_REMOTE_REFERENCE>::tryHold(found == exports_.end() ? nullptr : found->second.reference);
 }
 
-void OB_LOCAL_SESSION::releaseObject(uint32_t id) {
-    if (auto entry = objects_.extract(id)) // the holder stays where it is
-        ob_clear_instance_ref(context_, &entry.mapped());
-    if (principal_ && objects_.empty())
+OB_OBJECT* OB_LOCAL_SESSION::findObject(uint32_t id) const {
+    const auto found = exports_.find(id);
+    return found == exports_.end() ? nullptr : found->second.object.get();
+}
+
+namespace {
+
+class ReleaseUnreferenced final : public OB_REQUEST {
+public:
+    ReleaseUnreferenced() : OB_REQUEST(REMOTE) {}
+
+    int32_t execute(COB_THIS* ctx) override {
+        RT_HOST_FRAME frame;
+        rt_host_call_begin(ctx, &frame);
+        ob_get_local_session(ctx)->releaseUnreferenced();
+        rt_host_call_end(ctx, &frame);
+        return KX_OK;
+    }
+};
+
+} // namespace
+
+void OB_LOCAL_SESSION::unlistReference(uint32_t id) {
+    std::unique_lock guard(exports_lock_);
+    const auto found = exports_.find(id);
+    if (found == exports_.end())
+        return;
+    found->second.reference = nullptr;
+    unreferenced_.push_back(id);
+    guard.unlock();
+    queue_->add(new ReleaseUnreferenced);
+}
+
+void OB_LOCAL_SESSION::releaseUnreferenced() {
+    std::unique_lock guard(exports_lock_);
+    for (const uint32_t id : std::exchange(unreferenced_, {})) {
+        auto entry = exports_.extract(id);
+        if (!entry)
+            continue;
+        guard.unlock();
+        if (const auto known = ids_.find(entry.mapped().address); known != ids_.end() && known->second == id)
+            ids_.erase(known);
+        entry.mapped().object.release(context_);
+        guard.lock();
+    }
+    guard.unlock();
+    if (principal_ && exports_.empty())
         close();
 }
 
@@ -117,38 +189,23 @@ void OB_LOCAL_SESSION::checkPrincipal() {
         principal_alive_ = findObject(principal_) != nullptr;
 }
 
-void OB_LOCAL_SESSION::releaseObjects() {
-    while (!proxies_.empty())
-        (*proxies_.begin())->destroy(true, true);
-}
-
-// --- References --------------------------------------------------------------------------------------------
-
-namespace {
-
-class OB_OREQ_RELEASE final : public OB_REQUEST {
-public:
-    explicit OB_OREQ_RELEASE(uint32_t object) : OB_REQUEST(REMOTE), object_(object) {}
-
-    int32_t execute(COB_THIS* ctx) override {
-        RT_HOST_FRAME frame;
-        rt_host_call_begin(ctx, &frame);
-        ob_get_local_session(ctx)->releaseObject(object_);
-        rt_host_call_end(ctx, &frame);
-        return KX_OK;
-    }
-
-private:
-    const uint32_t object_;
-};
-
-} // namespace
-
 OB_REMOTE_REFERENCE::OB_REMOTE_REFERENCE(OB_LOCAL_SESSION* session, OB_FOREIGN_CLASS type)
     : session(session), id(shr_next_unique_id()), type(std::move(type)) {}
 
-OB_REMOTE_REFERENCE::~OB_REMOTE_REFERENCE() {
-    session->queue().add(new OB_OREQ_RELEASE(id));
+// --- Other sessions ----------------------------------------------------------------------------------------
+
+Counted<OB_REMOTE_SESSION> OB_LOCAL_SESSION::getRemoteSession(OB_LOCAL_SESSION& target) {
+    for (OB_REMOTE_SESSION* known : remote_sessions_) {
+        if (&known->getTarget() == &target)
+            return known;
+    }
+    return remote_sessions_.emplace_back(new OB_REMOTE_SESSION(*this, target));
+}
+
+void OB_LOCAL_SESSION::releaseObjects() {
+    const std::vector<Counted<OB_REMOTE_SESSION>> held(remote_sessions_.begin(), remote_sessions_.end());
+    for (const Counted<OB_REMOTE_SESSION>& session : held)
+        session->releaseObjects();
 }
 
 // --- Classes -----------------------------------------------------------------------------------------------
@@ -161,9 +218,5 @@ OB_FOREIGN_CLASS::OB_FOREIGN_CLASS(COB_THIS* ctx, OB_CLASS_KEY key) : key_(key),
 OB_CLASS_KEY OB_FOREIGN_CLASS::find(COB_THIS* ctx) const {
     if (ob_handle_kind(ob_key_type(key_)) == OB_HANDLE_SYSTEM)
         return ob_class_key(ctx->sys_group_id, ob_key_type(key_));
-    return !*this || ctx->group_loader == loader_ ? key_ : ob_class_by_name(ctx, name_.c_str());
-}
-
-COB_THIS* ob_session_context(OB_ISESSION* session) {
-    return session->getOwningContext();
+    return !*this || (loader_ && ctx->group_loader == loader_) ? key_ : ob_class_by_name(ctx, name());
 }

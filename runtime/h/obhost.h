@@ -24,8 +24,8 @@ KX_API void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend);
 KX_API void FN_RtTerminate(COB_THIS* ctx, uint32_t flag);
 
 // These follow a store through a packet, and bring the new value into the live control of a system object.
-int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
-int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
+KX_API int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
+KX_API int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
 
 // Tells the user of an error that nobody caught.
 KX_API uint32_t rt_show_message(const char16_t* text, const char16_t* caption, bool system_modal);

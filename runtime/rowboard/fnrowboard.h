@@ -1,12 +1,42 @@
-// Rowboards and DataStores, as the window system calls them.
+// Rowboards and DataStores, as the rest of the engine calls them. Their script functions are written with
+// fnrbcall.h.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
 
+struct OsModule;
+
+// --- The row engine ----------------------------------------------------------------------------------------
+
+// Gives the module, which stays until the process ends; null when it can't be had, and the next call tries
+// again.
+OsModule* FN_RowboardEngineLoad();
+void FN_RowboardEngineUnload();
+
+KX_API uint32_t FN_GetDataStoreHWNDUsage(); // 1 when DataStores get a window
+
+// --- Objects -----------------------------------------------------------------------------------------------
+
+// The engine object and the window of a Rowboard, a DataStore or a child Rowboard; 0 where there is none.
+KX_API OsHandle FN_RowboardEngineObject(COB_THIS* ctx, OB_OBJECT* instance);
+KX_API WsWindow FN_RBGetHandle(COB_THIS* ctx, OB_OBJECT* instance);
+
 // Has the row engine make its object and the window, if one is due. False leaves the control a plain window.
 bool FN_RowboardCreateControl(FN_CTLDATA& ctl, const WsCreation& creation);
 
+// Both move the control onto another engine object, and end its old one with the window and the `rbobject`.
+// The first makes the window; when none comes it destroys the new object, and nothing else changes.
+KX_API bool FN_RowboardReplaceObject(FN_CTLDATA& ctl, OsHandle object);
+KX_API void FN_RowboardChange(COB_THIS* ctx, OB_OBJECT* instance, WsWindow window, OsHandle object);
+
+void FN_RowboardSetEventMask(FN_CTLDATA& ctl, OsHandle object);
 void FN_RowboardDataStoreMessage(FN_CTLDATA& ctl, const WsMessage& message);
+
+KX_API intptr_t fndsNotify(WsWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam,
+                           COB_THIS* ctx, OB_OBJECT* instance);
+
+// For a script that answers the event of such a window. False when the engine refuses.
+bool FN_RBSetActionCode(COB_THIS* ctx, WsWindow rowboard, int32_t code);
 
 // --- Messages and notifications ----------------------------------------------------------------------------
 

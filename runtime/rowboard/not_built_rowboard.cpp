@@ -11,3 +11,11 @@
 [[gnu::weak]] void FN_RowboardDataStoreMessage(FN_CTLDATA&, const WsMessage&) {
     KX_NOT_BUILT_SILENT("messages to DataStores");
 }
+
+[[gnu::weak]] WsWindow FN_RBGetHandle(COB_THIS* ctx, OB_OBJECT*) {
+    return KX_NOT_BUILT(ctx, "the row engine's window of an object", 0);
+}
+
+[[gnu::weak]] bool FN_RBSetActionCode(COB_THIS* ctx, WsWindow, int32_t) {
+    return KX_NOT_BUILT(ctx, "action codes for the row engine", false);
+}

@@ -224,18 +224,6 @@ TEST_F(Search, BySignature) {
 
 // --- Methods by name ---------------------------------------------------------------------------------------
 
-class OwnSession final : public OB_ISESSION {
-public:
-    explicit OwnSession(COB_THIS* ctx) : ctx_(ctx) {}
-    int32_t QueryInterface(const KX_GUID&, void**) override { return KX_NO_INTERFACE; }
-    uint32_t AddRef() override { return 1; }
-    uint32_t Release() override { return 1; }
-    COB_THIS* getOwningContext() override { return ctx_; }
-
-private:
-    COB_THIS* ctx_;
-};
-
 TEST_F(Search, MethodsForCallersOutside) {
     const uint16_t handle = declare({"private pay(int) long", "pay(string) long", "pay(int, ...) long",
                                      "once(blob, int)", "event ue_paid(dec)"});
@@ -258,14 +246,14 @@ TEST_F(Search, MethodsForCallersOutside) {
     EXPECT_EQ(method.status, OB_NAME_UNKNOWN);
 
     PlainInstance instance(ctx, {});
-    OwnSession own(ctx);
-    EXPECT_EQ(ob_find_method_by_name_ex(&own, &instance, u"once", true, &method), OB_NO_ROUTINE);
+    const Counted own(new OB_LOCAL_SESSION(ctx));
+    EXPECT_EQ(ob_find_method_by_name_ex(own.get(), &instance, u"once", true, &method), OB_NO_ROUTINE);
     instance.type = ob_get_runtime_class(ctx, group, handle);
-    EXPECT_EQ(ob_find_method_by_name_ex(&own, &instance, u"ONCE", true, &method), KX_OK);
+    EXPECT_EQ(ob_find_method_by_name_ex(own.get(), &instance, u"ONCE", true, &method), KX_OK);
     EXPECT_EQ(method.vtable_id, FIRST + 3u);
-    EXPECT_EQ(ob_find_method_by_name_ex(&own, &instance, u"pay", true, &method), OB_NAME_NOT_UNIQUE);
+    EXPECT_EQ(ob_find_method_by_name_ex(own.get(), &instance, u"pay", true, &method), OB_NAME_NOT_UNIQUE);
     EXPECT_EQ(method.prototype, nullptr);
-    EXPECT_EQ(ob_find_method_by_name_ex(&own, &instance, u"owe", true, &method), OB_NO_ROUTINE);
+    EXPECT_EQ(ob_find_method_by_name_ex(own.get(), &instance, u"owe", true, &method), OB_NO_ROUTINE);
 
     OB_ROUTINE_LOOKUP lookup;
     EXPECT_EQ(ob_lookup_routine_by_name(ctx, &instance, u"Pay", &lookup), KX_OK);

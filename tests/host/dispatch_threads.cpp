@@ -115,7 +115,7 @@ TEST_F(Dispatch, CallsNest) {
                });
     });
     EXPECT_EQ(result, 111);
-    EXPECT_EQ(ob_activate_session(other->getOwningContext()), KX_FAIL);
+    EXPECT_EQ(ob_activate_session(other->getContext()), KX_FAIL);
 }
 
 TEST_F(Dispatch, AnAbortEndsAllWaits) {

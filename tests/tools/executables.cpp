@@ -2,6 +2,7 @@
 #include "groups/storage/obexeinfo.h"
 #include "os/os_module.h"
 #include "shr/files/shr_library.h"
+#include "ws/draw/ws_surface.h"
 
 #include <gtest/gtest.h>
 
@@ -88,6 +89,25 @@ TEST_F(Executables, WithoutWindowsMapNoGraphicsLibrary) {
     for (const char* library :
          {"kxgfx", "libcairo", "libpango", "libgdk", "libglib", "libfontconfig", "libX11"})
         EXPECT_FALSE(outcome.tells(library)) << library;
+}
+
+TEST_F(Executables, BringTheirApplicationsIcon) {
+    const char* const script = R"(Open(w_main)
+        w_main.p_1.originalsize = true
+        result = w_main.p_1.width
+        Close(w_main))";
+    write("w_main.srw", R"(global type w_main from window
+        end type
+        type p_1 from picture within w_main
+        integer width = 200
+        integer height = 200
+        string picturename = "AppIcon!"
+        end type)");
+    build(script);
+    EXPECT_EQ(shell("DISPLAY= ./app").status, 200);
+    write("app.ico", ws_encode_png(WsSurface({8, 8})));
+    build(script);
+    EXPECT_EQ(shell("DISPLAY= ./app").status, 64); // a small icon's 16 pixels
 }
 
 // The command line says what the main window does once the application's open event is over.

@@ -1,4 +1,5 @@
 // Descriptors: fields in, styles and class data out; and the controls that are made from them.
+#include "builtins/resources/fncache.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fngraphdata.h"
 #include "host/windows/fnactobj.h"
@@ -52,6 +53,19 @@ private:
     FN_CTLLIST made_;
     WsWindow parent_ = 0;
 };
+
+TEST_F(Descriptors, ControlsShareTheirResourcesAndGiveThemAllBack) {
+    const std::string values =
+        "integer textsize = -9\nstring pointer = \"Cross!\"\nstring picturename[] = {\"Save!\", \"Window!\"}";
+    const FN_CTLREF first = create("picturelistbox", values);
+    const FN_CTLREF second = create("picturelistbox", values);
+    EXPECT_TRUE(first->font && first->backBrush && first->cursor);
+    EXPECT_EQ(FN_ResCache(ctx).entries.size(), 3u);
+    FN_CtlFreeAll({first});
+    EXPECT_EQ(FN_ResCache(ctx).entries.size(), 3u);
+    FN_CtlFreeAll({second});
+    EXPECT_TRUE(FN_ResCache(ctx).entries.empty());
+}
 
 TEST_F(Descriptors, FieldsBecomeStyles) {
     const struct {

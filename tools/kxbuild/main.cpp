@@ -1,7 +1,8 @@
 // Builds an executable from the sources in a folder: kxbuild FOLDER [-o FILE]
 //
 // Every object of the folder and its subfolders goes in, also those that scripts only name in a text.
-// Pictures and other resources are looked for from the folder on.
+// Pictures and other resources are looked for from the folder on. NAME.ico beside NAME.sra is the
+// application's icon.
 #include "classes/types/obancest.h"
 #include "core/context/obcontext.h"
 #include "core/context/obentryname.h"
@@ -9,6 +10,7 @@
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
 #include "numbers/classes.h"
+#include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -206,6 +208,11 @@ bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const 
     return built;
 }
 
+std::string read_icon(const Project& project) {
+    std::ifstream in(fs::path(project.application).replace_extension(".ico"), std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
 fs::path default_output(const Project& project) {
     const fs::path name = project.application.stem();
     if (std::error_code error; !fs::equivalent(name, project.folder, error))
@@ -234,8 +241,13 @@ void build(const Project& project, fs::path output) {
     if (!compile(session.get(), project, library.c_str()))
         fail(output, "not built");
     check_application(session.get(), project);
+    const std::string icon = read_icon(project);
+    const std::u16string executable = wide(fs::absolute(output)); // Linking changes the working folder.
     if (!link(session.get(), project, library.c_str(), output))
         fail(output, "not built");
+    if (!icon.empty() &&
+        !shr_resource_store(executable.c_str(), ShrResourceKind::Icon, SHR_APPLICATION_ICON, icon))
+        fail(output, "can't take the application's icon");
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "host/run/fnrun.h"
 #include "os/os_launcher.h"
 #include "os/os_process.h"
+#include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
 #include <cstdio>
@@ -54,5 +55,5 @@ int main(int count, char** arguments) {
     if (!run)
         return NO_ENGINE;
     const std::u16string command_line = shr_from_utf8(os_command_line({arguments + 1, arguments + count}));
-    return os_exit_status(run(nullptr, nullptr, command_line.c_str(), SHOW_NORMAL, 0, 0));
+    return os_exit_status(run(nullptr, nullptr, command_line.c_str(), SHOW_NORMAL, SHR_APPLICATION_ICON, 0));
 }

@@ -281,6 +281,7 @@ public:
         query(*this, u"set standard_conforming_strings = on");
         traits_.backslash_escapes = traits_.named_cursors = false;
         traits_.quoted_booleans = traits_.blobs_as_texts = traits_.procedures->arrays = true;
+        traits_.dialect = DbDialect::Postgres;
         traits_.row_address = {u"tableoid", u"ctid", u"xmin"};
     }
 

@@ -112,6 +112,7 @@ const char* begin_text_for(Text lock) {
 
 SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     : begin_text_(begin_text_for(login.lock)) {
+    traits_.dialect = DbDialect::Sqlite;
     traits_.row_address = {u"_rowid_"};
     traits_.named_markers = traits_.decimals_as_doubles = true;
 

@@ -17,6 +17,8 @@ constexpr ShrResourceKind SHR_RESOURCE_KINDS[] = {ShrResourceKind::Text, ShrReso
                                                   ShrResourceKind::Icon, ShrResourceKind::Cursor,
                                                   ShrResourceKind::Menu};
 
+constexpr uint32_t SHR_APPLICATION_ICON = 1; // the number of an executable's own icon
+
 const char* shr_resource_kind_name(ShrResourceKind kind);
 
 // Nothing when the module has no such resource. Each call reads the file: who asks often keeps the answer.

@@ -167,6 +167,10 @@ WsWindow ws_focus() {
     return if_alive(ws_own_queue().focus);
 }
 
+bool ws_focus_is_within(WsWindow window) {
+    return window && (ws_focus() == window || ws_is_descendant(ws_focus(), window));
+}
+
 WsWindow ws_set_focus(WsWindow window) {
     const WsWindow before = ws_focus();
     if (window && (!ws_is_own(window) || !ws_takes_input(window)))

@@ -1,6 +1,7 @@
 // The queues of the threads: giving messages, taking them in their order, and waiting for them.
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
+#include "ws/ws_posted_text.h"
 #include "ws/ws_test_door.h"
 
 // --- Queues ------------------------------------------------------------------------------------------------
@@ -95,12 +96,29 @@ bool append(WsQueue& queue, WsMessage message) {
     return true;
 }
 
+bool append_with_text(WsWindowRecord& window, uint32_t number, uintptr_t wparam, std::u16string_view text) {
+    const auto& copy = window.posted_texts.emplace_back(std::make_unique<std::u16string>(text));
+    return append(*window.queue, {window.handle, number, wparam, ws_address(copy->data())});
+}
+
+// The text must outlive a window that ends while it handles the message.
+std::unique_ptr<std::u16string> take_posted_text(WsWindowRecord& window, intptr_t lparam) {
+    const auto found = std::ranges::find(window.posted_texts, lparam,
+                                         [](const auto& text) { return ws_address(text->data()); });
+    if (found == window.posted_texts.end())
+        return nullptr;
+    std::unique_ptr<std::u16string> text = std::move(*found);
+    window.posted_texts.erase(found);
+    return text;
+}
+
 intptr_t call_procedure(const WsMessage& message) {
     auto lock = ws_lock();
-    const WsWindowRecord* window = ws_find_window(message.window);
+    WsWindowRecord* window = ws_find_window(message.window);
     if (!window || window->queue != own_queue)
         return 0;
     const WsWindowProc procedure = window->procedure;
+    const auto text = take_posted_text(*window, message.lparam);
     const auto watcher = ws_shared().watcher;
     lock.unlock();
     if (watcher)
@@ -143,6 +161,17 @@ bool ws_post(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam
     }
     const WsWindowRecord* record = ws_find_window(window);
     return record && append(*record->queue, {window, number, wparam, lparam});
+}
+
+bool ws_post_text(WsWindow window, uint32_t number, uintptr_t wparam, std::u16string_view text) {
+    const auto lock = ws_lock();
+    if (is_broadcast(window)) {
+        for (WsWindowRecord* each : ws_shared().top_levels)
+            append_with_text(*each, number, wparam, text);
+        return true;
+    }
+    WsWindowRecord* record = ws_find_window(window);
+    return record && append_with_text(*record, number, wparam, text);
 }
 
 bool ws_post_thread(uint32_t thread, uint32_t number, uintptr_t wparam, intptr_t lparam) {

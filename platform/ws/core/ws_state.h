@@ -35,6 +35,7 @@ struct WsWindowRecord {
     WsIcon big_icon = 0;
     std::vector<uintptr_t> words;
     std::vector<std::pair<std::u16string, uintptr_t>> properties;
+    std::vector<std::unique_ptr<std::u16string>> posted_texts; // of messages that it hasn't handled yet
     std::vector<std::pair<std::type_index, std::shared_ptr<void>>> attachments;
 
     WsWindowRecord* parent = nullptr;

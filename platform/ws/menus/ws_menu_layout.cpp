@@ -202,11 +202,13 @@ void paint_plain_item(const Cell& cell, const WsPainter& painter, bool selected)
 }
 
 void paint_arrow(const Cell& cell, const WsPainter& painter) {
+    // A middle grey shows on whatever an owner has drawn.
+    const WsColorIndex usual = cell.item.type & MF_OWNERDRAW ? COLOR_GRAYTEXT : COLOR_GLYPH;
     const bool mirrored = cell.item.type & MF_RIGHTORDER;
     const WsPoint corner = {mirrored ? cell.rect.left : cell.rect.right - ARROW_WIDTH, cell.rect.top};
     painter.glyph(mirrored ? WsGlyph::ArrowLeft : WsGlyph::ArrowRight,
                   WsRect::at(corner, {ARROW_WIDTH, cell.rect.height()}),
-                  ws_color(cell.item.state & MF_GRAYED ? COLOR_LINE : COLOR_GLYPH));
+                  ws_color(cell.item.state & MF_GRAYED ? COLOR_LINE : usual));
 }
 
 } // namespace

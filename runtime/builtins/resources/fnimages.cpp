@@ -44,8 +44,10 @@ bool names_a_gif(std::u16string name) {
 
 WsIcon application_icon(COB_THIS* ctx, WsSize size) {
     const FN_TASKINFO& task = *ctx->taskinfo;
+    if (const WsIcon given = size == WS_SMALL_ICON_SIZE ? task.small_icon : task.large_icon)
+        return ws_copy_icon(given);
     std::optional<std::string>& bytes = FN_ResCache(ctx).application_icon;
-    if (!bytes && task.start_instance)
+    if (!bytes && task.run_flags & FN_RUN_IS_EXECUTABLE)
         bytes = shr_resource_find(task.start_instance, ShrResourceKind::Icon, task.icon_id).value_or("");
     return bytes && !bytes->empty() ? ws_load_icon(ws_bytes_of(*bytes), size) : 0;
 }

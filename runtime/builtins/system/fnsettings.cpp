@@ -1,4 +1,5 @@
 // What applications remember: in initialization files, and in the registry.
+#include "builtins/values/fnarrays.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
@@ -79,15 +80,6 @@ bool fits(Type type, FnValue value) {
     }
 }
 
-bool assign_texts(COB_THIS* ctx, const FnRef& variable, const Texts& texts) {
-    const auto count = static_cast<uint32_t>(texts.size());
-    OB_NARRAY* array =
-        ot_array_create_cells(ctx, ob_class_key(OB_NO_GROUP, OB_STRING), OB_NEW_POINTER, nullptr, count);
-    for (uint32_t i = 0; array && i < count; ++i)
-        *ob_narray_cell(array, i) = ob_node(ob_dup_string(ctx, texts[i].c_str()), OB_NEW_POINTER, OB_STRING);
-    return variable.set(FnNewArray<OB_STRING>{array});
-}
-
 // An empty text ends the list.
 Texts split_list(const std::string& bytes) {
     Texts texts;
@@ -101,7 +93,7 @@ bool assign(COB_THIS* ctx, const FnRef& variable, const ShrSetting& setting) {
     if (!fits(setting.type, value))
         return false;
     if (setting.type == Type::TextList)
-        return assign_texts(ctx, variable, split_list(setting.bytes));
+        return variable.set(fn_new_texts(ctx, split_list(setting.bytes)));
     if (setting.type == Type::Binary)
         return variable.set(FnBytes(setting.bytes));
     if (!value.is_number())
@@ -157,7 +149,7 @@ uint32_t list(COB_THIS* ctx, const char16_t* display_name, ShrSettingNames (*nam
     return fn_call_outside(ctx, display_name, [&](FnText key, FnRef variable) {
         const auto path = full_key(key);
         const ShrSettingNames names = path ? names_in(*path) : std::nullopt;
-        return result_of(names && assign_texts(ctx, variable, *names));
+        return result_of(names && variable.set(fn_new_texts(ctx, *names)));
     });
 }
 

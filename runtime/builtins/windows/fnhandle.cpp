@@ -3,8 +3,8 @@
 #include "engine/calls/fncall.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
-#include "kx_trace.h"
 #include "numbers/classes.h"
+#include "rowboard/fnrowboard.h"
 
 static intptr_t handle_of(COB_THIS* ctx, OB_OBJECT* object, bool previous) {
     const FN_TASKINFO* task = ctx->taskinfo;
@@ -13,7 +13,7 @@ static intptr_t handle_of(COB_THIS* ctx, OB_OBJECT* object, bool previous) {
     switch (ob_get_obinst_system_class(ctx, object)) {
     case classes::application: return ws_address(previous ? task->previous_instance : task->start_instance);
     case classes::menu: return FN_MenuBarOf(ctx, object);
-    case classes::rowboardchild: return KX_NOT_BUILT(ctx, "the handle of a child Rowboard", 0);
+    case classes::rowboardchild: return FN_RBGetHandle(ctx, object);
     case classes::datastore: return 0;
     }
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, object);

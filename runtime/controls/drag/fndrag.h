@@ -2,10 +2,12 @@
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
-#include "ws/ws_window.h"
 
 // Removes all that shows of a drag under way. False when there is none.
 bool FN_DragCleanup(WsWindow window);
+
+// While a drag is under way, its cursor becomes the control's drag icon.
+void FN_DragIconChanged(FN_CTLDATA& ctl);
 
 // --- For the procedures of controls. Points are in the control's client area. -----------------------------
 

@@ -1,6 +1,10 @@
 #include "controls/drag/fndrag.h"
 #include "kx_trace.h"
 
+[[gnu::weak]] void FN_DragIconChanged(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("drag and drop");
+}
+
 [[gnu::weak]] bool FN_DragCleanup(WsWindow) {
     KX_NOT_BUILT_SILENT("ending a drag");
     return false;

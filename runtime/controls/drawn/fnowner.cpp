@@ -102,10 +102,13 @@ bool FN_WindowDeleteItem(WsWindow, const WsDeleteItem& item) {
 }
 
 void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text) {
-    if (text.empty() || !FN_RtActive(ctl.context))
+    if (!FN_RtActive(ctl.context))
         return;
     const WsWindow frame = FN_FindFrameWindow(ctl.hwnd);
     const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, ctl.hwnd, ws_client_rect(ctl.hwnd),
                              text.c_str()};
-    ws_send(FN_GetTooltipWindow(frame), TTM_ADDTOOL, 0, ws_address(&tool));
+    if (!text.empty())
+        ws_send(FN_GetTooltipWindow(frame), TTM_ADDTOOL, 0, ws_address(&tool));
+    else if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))
+        ws_send(info->tooltip, TTM_DELTOOL, 0, ws_address(&tool));
 }

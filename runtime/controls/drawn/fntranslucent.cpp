@@ -6,6 +6,8 @@
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 
+#include <map>
+
 namespace {
 
 constexpr uint32_t ERASED_CLIENT = PRF_CLIENT | PRF_ERASEBKGND;
@@ -21,6 +23,12 @@ void paint_blended(FN_CTLDATA& ctl, WsWindow window, WsDc dc, uint32_t print_fla
     buffer.copyToFront();
     ws_print_window(window, buffer.front(), print_flags);
     buffer.blendTo(dc, {}, ctl.transparency);
+}
+
+void ask_for_backdrop(WsWindow window, WsDc dc, WsSize size) {
+    const WsSavedDc saved(dc);
+    ws_intersect_clip(dc, WsRect::of(size));
+    ws_send(ws_parent(window), FN_WM_PAINT_BACKGROUND, dc, window);
 }
 
 uint32_t print_flags(FN_PRINTED printed) {
@@ -42,10 +50,26 @@ void FN_BlendBuffer::blendTo(WsDc target, WsPoint place, int32_t transparency) c
     ws_copy_bits(target, rect().moved(place), behind(), {});
 }
 
+// The controls behind this one may ask for their backdrops in turn. Each is painted once and kept until the
+// first request is answered, or the work would double with every control in a pile.
+void FN_PaintBackdrop(WsWindow window, WsDc dc, WsSize size) {
+    using Backdrops = std::map<std::tuple<WsWindow, int32_t, int32_t>, WsOffscreen>;
+    thread_local Backdrops* nested = nullptr;
+    if (nested) {
+        const auto [kept, is_new] = nested->try_emplace({window, size.width, size.height}, size);
+        if (is_new)
+            ask_for_backdrop(window, kept->second.dc(), size);
+        ws_copy_bits(dc, WsRect::of(size), kept->second.dc(), {});
+        return;
+    }
+    Backdrops backdrops;
+    nested = &backdrops;
+    ask_for_backdrop(window, dc, size);
+    nested = nullptr;
+}
+
 void FN_PaintBackdrop(WsWindow window, WsDc dc) {
-    const WsSavedDc saved(dc);
-    ws_intersect_clip(dc, ws_client_rect(window));
-    ws_send(ws_parent(window), FN_WM_PAINT_BACKGROUND, dc, window);
+    FN_PaintBackdrop(window, dc, ws_client_rect(window).size());
 }
 
 void FN_PaintTranslucentText(FN_CTLDATA& ctl, WsWindow window, WsDc dc) {

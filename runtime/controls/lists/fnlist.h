@@ -1,11 +1,40 @@
-// List boxes and drop-down lists.
+// List boxes and drop-down lists, with and without pictures. Items count from 0 here, and from 1 in scripts.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
 
+// What the two families do alike, each under numbers of its own.
+struct FN_LIST_MESSAGES {
+    uint32_t add;
+    uint32_t insert;
+    uint32_t remove;
+    uint32_t reset;
+    uint32_t count;
+    uint32_t find;
+    uint32_t select;
+    uint32_t select_by_text;
+    uint32_t text;
+    uint32_t text_length;
+    uint32_t set_data;
+    uint32_t height;
+    uint32_t set_height;
+    uint32_t picture_width_field; // The height and the mask colour follow it.
+};
+const FN_LIST_MESSAGES& FN_ListMessages(const FN_CTLDATA& list);
+
+bool FN_IsDropDown(const FN_CTLDATA& ctl);
+
+std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item); // It is empty for a wrong item.
+
+// Makes the items as high as the pictures. False when they were high enough.
+bool FN_ListFitPictures(FN_CTLDATA& list);
+
+// From characters to the steps in which lists and edits take them.
+std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
+
 // These make room for the widest item.
-void FN_DropDownSetWidth(FN_CTLDATA& ctl);
+void FN_DropDownSetWidth(FN_CTLDATA& list);
+void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& list);
 
-void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& ctl);
-
-int32_t FN_ListBoxHitTestAtCursor(FN_CTLDATA& ctl); // The item from 1, or -1.
+// The item, counted from 1, on which the pointer was at the last message; -1 beyond the last one.
+int32_t FN_ListBoxHitTestAtCursor(FN_CTLDATA& list);

@@ -8,6 +8,7 @@
 #include "controls/toolbars/fntoolbarmenu.h"
 #include "core/values/otassign.h"
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnclassdata.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
@@ -123,8 +124,9 @@ void switch_over(FN_CTLDATA& window, const Bar& old, const Bar& bar) {
 void store_menu_object(FN_CTLDATA& window, OB_OBJECT* object) {
     if (!window.instance)
         return;
-    window.fields().set_text(Window::menuname,
-                             object ? ob_get_obinst_class_name(window.context, object) : u"");
+    std::u16string& name = window.data<FN_WINDOW_DATA>().menu_name;
+    name = object ? ob_get_obinst_class_name(window.context, object) : u"";
+    window.fields().set_text(Window::menuname, name);
     ob_set_obinst_field(window.context, window.instance.get(), Window::menuid, object);
 }
 

@@ -6,6 +6,12 @@
 // Gives a new page its tab.
 void FN_TabInsertPage(FN_CTLDATA& page);
 
+// Brings a page's tab into line with the descriptor, after that field has changed.
+void FN_TabUpdatePage(FN_CTLDATA& page, uint32_t field);
+
+// Makes the controls of the pages that were waiting to be shown.
+void FN_TabCreateAllPages(FN_CTLDATA& tab);
+
 // Moves all pages into the room that the tabs leave.
 KX_API void FN_TabResize(FN_CTLDATA& tab);
 

@@ -2,6 +2,14 @@
 
 #include "kx_trace.h"
 
+[[gnu::weak]] void FN_TabUpdatePage(FN_CTLDATA&, uint32_t) {
+    KX_NOT_BUILT_SILENT("tab pages");
+}
+
+[[gnu::weak]] void FN_TabCreateAllPages(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("tab pages");
+}
+
 [[gnu::weak]] void FN_TabInsertPage(FN_CTLDATA&) {
     KX_NOT_BUILT_SILENT("tab pages");
 }

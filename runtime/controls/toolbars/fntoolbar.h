@@ -37,3 +37,6 @@ void FN_ToolBarCommand(WsWindow bar, uint16_t code, uintptr_t wparam);
 
 // The room that docked bars take at the left and the top of the client area.
 WsPoint FN_ToolBarClientOffset(const FN_CTLDATA& window);
+
+bool FN_ToolBarIsFrameBar(const FN_CTLDATA& window);      // It is a frame, and has bars of its own.
+WsRect FN_ToolBarDockThickness(const FN_CTLDATA& window); // Each member is what the bars take at that side.

@@ -15,3 +15,13 @@
     KX_NOT_BUILT_SILENT("toolbars");
     return {};
 }
+
+[[gnu::weak]] bool FN_ToolBarIsFrameBar(const FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("toolbars");
+    return false;
+}
+
+[[gnu::weak]] WsRect FN_ToolBarDockThickness(const FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("toolbars");
+    return {};
+}

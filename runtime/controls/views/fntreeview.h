@@ -4,6 +4,8 @@
 #include "host/descriptors/fnctldata.h"
 #include "ws/controls/views/ws_tree_view.h"
 
+void FN_TreeViewSort(FN_CTLDATA& ctl); // all levels, by its sort type
+
 // --- For notifications -------------------------------------------------------------------------------------
 
 // Both give an item's handle as scripts have it, or 0.

@@ -2,6 +2,10 @@
 
 #include "kx_trace.h"
 
+[[gnu::weak]] void FN_TreeViewSort(FN_CTLDATA&) {
+    KX_NOT_BUILT_SILENT("sorting trees");
+}
+
 [[gnu::weak]] int32_t FN_TreeViewItemHandle(FN_CTLDATA&, WsTreeHandle) {
     KX_NOT_BUILT_SILENT("the items of a tree");
     return 0;

@@ -198,6 +198,7 @@ public:
     virtual void addObject(KX_UNKNOWN& object) = 0;
     virtual void removeObject(KX_UNKNOWN& object) = 0;
     virtual void removeAllObjects() = 0;
+    virtual bool hasObject(KX_UNKNOWN& object) = 0;
 
 protected:
     ~SMI_ICONNECTION() = default;

@@ -364,21 +364,26 @@ RT_ERROR_STRUCT SMI_CONNECTION::getRuntimeError() {
 
 void SMI_CONNECTION::addObject(KX_UNKNOWN& object) {
     const std::lock_guard guard(lock_);
-    kept_objects_.emplace_back(&object);
+    kept_objects_.emplace(&object, &object);
 }
 
 void SMI_CONNECTION::removeObject(KX_UNKNOWN& object) {
     Counted<KX_UNKNOWN> released;
     const std::lock_guard guard(lock_);
-    const auto kept = std::ranges::find(kept_objects_, &object, &Counted<KX_UNKNOWN>::get);
+    const auto kept = kept_objects_.find(&object);
     if (kept != kept_objects_.end()) {
-        released = std::move(*kept);
+        released = std::move(kept->second);
         kept_objects_.erase(kept);
     }
 }
 
 void SMI_CONNECTION::removeAllObjects() {
-    std::vector<Counted<KX_UNKNOWN>> released;
+    decltype(kept_objects_) released;
     const std::lock_guard guard(lock_);
     released.swap(kept_objects_);
+}
+
+bool SMI_CONNECTION::hasObject(KX_UNKNOWN& object) {
+    const std::lock_guard guard(lock_);
+    return kept_objects_.contains(&object);
 }

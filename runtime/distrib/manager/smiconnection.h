@@ -4,6 +4,7 @@
 #include "distrib/manager/smicommon.h"
 
 #include <map>
+#include <unordered_map>
 
 class SMI_LISTENER;
 class SMI_SERVICE_MANAGER;
@@ -40,6 +41,7 @@ public:
     void addObject(KX_UNKNOWN& object) override;
     void removeObject(KX_UNKNOWN& object) override;
     void removeAllObjects() override;
+    bool hasObject(KX_UNKNOWN& object) override;
 
     void attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener);
     void markLinkDown() { is_link_up_ = false; } // requests are refused until there is a new link
@@ -84,5 +86,5 @@ private:
     Counted<SMI_LISTENER> listener_;
     Counted<SMI_IREPLY_HANDLER> reply_handler_;
     Services services_;
-    std::vector<Counted<KX_UNKNOWN>> kept_objects_;
+    std::unordered_multimap<KX_UNKNOWN*, Counted<KX_UNKNOWN>> kept_objects_;
 };

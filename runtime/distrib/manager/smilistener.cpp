@@ -215,7 +215,7 @@ int32_t SMI_LISTENER::createSession(Counted<OB_LOCAL_SESSION>* session) {
         *session = made;
     else if (made)
         made->close();
-    traceCall(texts::trace_create_session, static_cast<const void*>(session->get()), smi_outcome(result),
-              result);
+    traceCall(texts::trace_create_session, *session ? (*session)->getSessionId() : OB_NO_SESSION,
+              smi_outcome(result), result);
     return result;
 }

@@ -18,6 +18,12 @@ KX_API std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* conta
 // The field that lists the controls of such a class.
 std::optional<uint32_t> FN_ControlArrayField(uint16_t class_id);
 
+// A response window can't be sized, and neither it nor a frame has scroll bars of its own.
+void FN_FitStylesToType(enums::windowtype type, uint32_t* style, uint32_t* ex_style);
+
+// One of the fields that tell how a docking frame looks, with its colour mapped.
+uint32_t FN_DockingValue(const FN_FIELDS& window, uint32_t field);
+
 // What a window's decorations add to its size: as applications reckon them, and as they are on this screen.
 // A stored size has the first, so that it means the same client area everywhere.
 KX_API WsSize FN_NormalizeWindowSize(uint32_t style, uint32_t ex_style, bool has_menu);
@@ -104,8 +110,7 @@ KX_API void FN_CtlFreeAll(FN_CTLLIST controls);
 // Paints the control now, and has its parent repaint what shows it through.
 bool FN_CtlRedrawNotify(WsWindow window);
 
-void FN_CtlSetRedrawChildren(FN_CTLDATA& ctl, bool on); // It reaches the visible ones.
-bool FN_IsNativeUserObject(FN_CTLDATA& ctl);            // Its class comes from an extension module.
+bool FN_IsNativeUserObject(FN_CTLDATA& ctl); // Its class comes from an extension module.
 WsWindow FN_FindChildByClass(WsWindow parent, std::u16string_view class_name);
 
 // --- Colours -----------------------------------------------------------------------------------------------

@@ -65,11 +65,8 @@ WsCreation plain_creation(const FN_CTLDATA& ctl, WsWindow parent) {
 
 UisAppearance docking_appearance(const FN_FIELDS& window) {
     UisAppearance appearance;
-    for (uint32_t index = 0; index < appearance.size(); ++index) {
-        const uint32_t field = UIS_FIRST_APPEARANCE_FIELD + index;
-        const bool is_color = ob_get_field_type(window.ctx, window.instance, field) == OB_LONG;
-        appearance[index] = is_color ? FN_ResMapColor(window.color(field)) : window.integer(field);
-    }
+    for (uint32_t index = 0; index < appearance.size(); ++index)
+        appearance[index] = FN_DockingValue(window, UIS_FIRST_APPEARANCE_FIELD + index);
     return appearance;
 }
 
@@ -87,12 +84,7 @@ WsWindow create_window_object(FN_CTLDATA& ctl, WsCreation creation) {
     creation.parameter = &record;
     creation.ex_style = ctl.exStyle;
     creation.style &= ~WS_VISIBLE;
-    if (window.type == enums::windowtype::response) {
-        creation.style &= ~(WS_MAXIMIZEBOX | WS_MINIMIZEBOX | WS_THICKFRAME);
-        creation.ex_style |= WS_EX_DLGMODALFRAME;
-    }
-    if (window.type >= enums::windowtype::response)
-        creation.style &= ~(WS_HSCROLL | WS_VSCROLL);
+    FN_FitStylesToType(window.type, &creation.style, &creation.ex_style);
     creation.rect =
         WsRect::at({ctl.x, ctl.y}, FN_RealWindowSize({ctl.width, ctl.height}, creation.style,
                                                      creation.ex_style, !window.menu_name.empty()));
@@ -240,6 +232,20 @@ std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, W
     if (parent && class_id != classes::tab && !FN_RtActive(ctx))
         FN_WindowShow(ctx, parent);
     return controls;
+}
+
+void FN_FitStylesToType(enums::windowtype type, uint32_t* style, uint32_t* ex_style) {
+    if (type == enums::windowtype::response) {
+        *style &= ~(WS_MAXIMIZEBOX | WS_MINIMIZEBOX | WS_THICKFRAME);
+        *ex_style |= WS_EX_DLGMODALFRAME;
+    }
+    if (type >= enums::windowtype::response)
+        *style &= ~(WS_HSCROLL | WS_VSCROLL);
+}
+
+uint32_t FN_DockingValue(const FN_FIELDS& window, uint32_t field) {
+    const bool is_color = ob_get_field_type(window.ctx, window.instance, field) == OB_LONG;
+    return is_color ? FN_ResMapColor(window.color(field)) : window.integer(field);
 }
 
 WsSize FN_NormalizeWindowSize(uint32_t style, uint32_t ex_style, bool has_menu) {

@@ -1,4 +1,5 @@
 // The brush, cursor, font and icons of a control, and the colours with which it paints.
+#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -18,13 +19,9 @@ bool is_edit(const FN_CTLDATA& ctl) {
     return ctl.is(singlelineedit, multilineedit, editmask);
 }
 
-bool is_drop_down(const FN_CTLDATA& ctl) {
-    return ctl.is(dropdownlistbox, dropdownpicturelistbox);
-}
-
 // These are edited or chosen from, and have the system's colours while they are disabled.
 bool is_field(const FN_CTLDATA& ctl) {
-    return is_edit(ctl) || is_drop_down(ctl) || ctl.is(datepicker, listview, treeview);
+    return is_edit(ctl) || FN_IsDropDown(ctl) || ctl.is(datepicker, listview, treeview);
 }
 
 bool has_colored_text(const FN_CTLDATA& ctl) {
@@ -56,9 +53,9 @@ WsBrush transparent_background(FN_CTLDATA& ctl, WsDc dc) {
     ws_set_back_mode(dc, WsBackMode::Transparent);
     const auto& backdrop = ctl.state<FN_BACKDROP>();
     const WsBrush brush =
-        is_drop_down(ctl) && !backdrop.edit_is_asking ? backdrop.list_brush : backdrop.brush;
+        FN_IsDropDown(ctl) && !backdrop.edit_is_asking ? backdrop.list_brush : backdrop.brush;
     if (!brush)
-        return is_edit(ctl) || is_drop_down(ctl) ? 0 : ws_null_brush();
+        return is_edit(ctl) || FN_IsDropDown(ctl) ? 0 : ws_null_brush();
     ws_set_brush_origin(dc, ws_viewport_origin(dc)); // It may be printing into another control's backdrop.
     ws_select_brush(dc, brush);
     return brush;
@@ -102,7 +99,7 @@ void FN_CtlResCreateBrush(FN_CTLDATA& ctl) {
     const WsColor back = FN_ResMapColor(ctl.backColor);
     if (ctl.is(tab)) {
         ctl.send(TCM_SETBKCOLOR, 0, FN_IsTransparent(ctl.backColor) ? ctl.backColor : back);
-        ctl.send(TCM_SETTEXTBKCOLOR, 0, back);
+        ctl.send(TCM_SETTEXTBKCOLOR, 0, FN_IsTransparent(ctl.backColor) ? ws_color(COLOR_BTNFACE) : back);
         ctl.send(TCM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
     } else if (ctl.is(listview)) {
         const WsListBackground no_picture = {.flags = LVBKIF_TYPE_WATERMARK};
@@ -123,9 +120,9 @@ void FN_CtlResCreateCursor(FN_CTLDATA& ctl) {
 void FN_CtlResCreateFont(FN_CTLDATA& ctl, bool redraw) {
     ctl.font = ctl.logFont.height == FN_NO_FONT ? FN_RESOURCE() : FN_ResCreateFont(ctl.context, ctl.logFont);
     ctl.send(WM_SETFONT, ctl.font, redraw);
-    const WsWindow edit = is_edit(ctl)        ? ctl.hwnd
-                          : is_drop_down(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS)
-                                              : 0;
+    const WsWindow edit = is_edit(ctl)         ? ctl.hwnd
+                          : FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS)
+                                               : 0;
     ws_send(edit, EM_SETMARGINS, EC_LEFTMARGIN | EC_RIGHTMARGIN, 0);
 }
 
@@ -150,7 +147,7 @@ WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc, uint32_t messa
         ctl = FN_ActObjFromHwnd(ws_combo_of_list(child));
     if (!ctl)
         return 0;
-    if (is_drop_down(*ctl))
+    if (FN_IsDropDown(*ctl))
         ctl->state<FN_BACKDROP>().edit_is_asking = message == WM_CTLCOLOREDIT;
     const FN_CTLREF parent = borrows_background(*ctl) ? FN_ActObjFromHwnd(ws_parent(ctl->hwnd)) : nullptr;
     return parent ? background(*ctl, *parent, dc) : FN_CtlColor(*ctl, dc);

@@ -101,16 +101,9 @@ void FN_EditMaskInit(FN_CTLDATA& ctl) {
 
 // --- Lists -------------------------------------------------------------------------------------------------
 
-struct ListMessages {
-    uint32_t add;
-    uint32_t set_data;
-    uint32_t get_height;
-    uint32_t set_height;
-    uint32_t picture_width_field;
-};
-
 // True when the list has items that may be wider than it is.
-bool fill_list(FN_CTLDATA& ctl, const ListMessages& messages) {
+bool fill_list(FN_CTLDATA& ctl) {
+    const FN_LIST_MESSAGES& messages = FN_ListMessages(ctl);
     const auto& list = ctl.data<FN_LIST_DATA>();
     for (size_t item = 0; item < list.items.size(); ++item) {
         const intptr_t index = ctl.send(messages.add, 0, list.items[item].c_str());
@@ -122,16 +115,14 @@ bool fill_list(FN_CTLDATA& ctl, const ListMessages& messages) {
         pictures.images.reset();
         load_pictures(ctl, list.pictures, messages.picture_width_field, pictures.images);
         pictures.size = ws_image_list_size(pictures.images);
-        if (ctl.send(messages.get_height) < pictures.size.height)
-            ctl.send(messages.set_height, 0, pictures.size.height);
+        FN_ListFitPictures(ctl);
     }
     return !list.items.empty() && ctl.style & WS_HSCROLL;
 }
 
 void FN_DropDownInit(FN_CTLDATA& ctl) {
     FN_CtlApplyLimit(ctl);
-    if (fill_list(ctl, {CB_ADDSTRING, CB_SETITEMDATA, CB_GETITEMHEIGHT, CB_SETITEMHEIGHT,
-                        fields::dropdownpicturelistbox::picturewidth}))
+    if (fill_list(ctl))
         FN_DropDownSetWidth(ctl);
     if (!ctl.text.empty() && !ws_set_window_text(FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS), ctl.text))
         FN_DropDownSelect(ctl, ctl.text);
@@ -140,8 +131,7 @@ void FN_DropDownInit(FN_CTLDATA& ctl) {
 
 void FN_ListBoxInit(FN_CTLDATA& ctl) {
     FN_CtlApplyTabStops(ctl);
-    if (fill_list(ctl, {LB_ADDSTRING, LB_SETITEMDATA, LB_GETITEMHEIGHT, LB_SETITEMHEIGHT,
-                        fields::picturelistbox::picturewidth}))
+    if (fill_list(ctl))
         FN_ListBoxSetHorizontalExtent(ctl);
     scroll_to_reading_side(ctl);
 }
@@ -285,12 +275,9 @@ void FN_CtlApplyLimit(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl) {
-    constexpr int32_t STEPS_PER_CHARACTER = 4;
     const bool lists = ctl.is(classes::listbox, classes::picturelistbox);
-    std::vector<int32_t> stops =
-        lists ? ctl.data<FN_LIST_DATA>().tab_stops : ctl.data<FN_EDIT_DATA>().tab_stops;
-    for (int32_t& stop : stops)
-        stop *= STEPS_PER_CHARACTER;
+    const std::vector<int32_t> stops =
+        FN_MakeTabStops(lists ? ctl.data<FN_LIST_DATA>().tab_stops : ctl.data<FN_EDIT_DATA>().tab_stops);
     ctl.send(lists ? uint32_t{LB_SETTABSTOPS} : EM_SETTABSTOPS, stops.size(), stops.data());
 }
 

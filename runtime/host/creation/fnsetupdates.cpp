@@ -94,7 +94,7 @@ void FN_MonthCalAutoSize(FN_CTLDATA& ctl) {
     const int32_t edges = has_edge ? 2 * WS_EDGE_WIDTH : 0;
     ctl.width = least.width() + 2 * WS_BORDER_WIDTH + edges;
     ctl.height = least.height() + edges;
-    ws_move_window(ctl.hwnd, ctl.rect());
+    ws_set_window_pos(ctl.hwnd, 0, ctl.rect(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     ws_invalidate(ctl.hwnd);
     FN_CtlRedrawNotify(ctl.hwnd);
 }

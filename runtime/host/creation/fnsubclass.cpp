@@ -107,13 +107,6 @@ bool FN_CtlRedrawNotify(WsWindow window) {
     return parent && ws_post(parent, FN_WM_REDRAWN, window);
 }
 
-void FN_CtlSetRedrawChildren(FN_CTLDATA& ctl, bool on) {
-    for (const FN_CTLREF& child : FN_CTLLIST(ctl.children)) {
-        if (child->style & WS_VISIBLE)
-            child->send(WM_SETREDRAW, on);
-    }
-}
-
 bool FN_IsNativeUserObject(FN_CTLDATA& ctl) {
     return ctl.is(classes::userobject) &&
            ctl.data<FN_USER_OBJECT_DATA>().type == enums::userobjects::customvisual && ctl.instance &&

@@ -211,7 +211,7 @@ FN_FILLER::FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_
     if (!ctl_.is(classes::inkedit, classes::inkpicture))
         ctl_.tabOrder = integer(Control::taborder);
     if (!ctl_.is(classes::animation))
-        ctl_.transparency = integer(Control::transparency);
+        ctl_.transparency = std::clamp(integer(Control::transparency), 0, FN_INVISIBLE);
 }
 
 void FN_FILLER::apply_border(enums::border kind) const {

@@ -202,6 +202,7 @@ WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size);
 WsLogFont FN_FieldGetCalendarFont(const FN_FIELDS& fields, uint32_t text_size);
 
 constexpr int32_t FN_NO_FONT = -1;
+constexpr int32_t FN_INVISIBLE = 100; // the greatest transparency
 
 // A text of the application object; it is empty unless the application runs.
 KX_API std::u16string FN_FieldGetAppString(COB_THIS* ctx, uint32_t field);

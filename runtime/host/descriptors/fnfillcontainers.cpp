@@ -18,12 +18,6 @@ FN_SCROLL_DATA scroll_steps(const FN_FIELDS& in) {
             in.integer(Class::unitspercolumn), in.integer(Class::columnsperpage)};
 }
 
-// The children of a translucent container don't draw themselves: it prints them.
-void wake_children_when_opaque(FN_CTLDATA& ctl) {
-    if (ctl.transparency > 0 && !ctl.fields().integer(fields::dragobject::transparency))
-        FN_CtlSetRedrawChildren(ctl, true);
-}
-
 // A live window keeps the bits that no field tells, such as WS_MINIMIZE.
 void fill_window_style(FN_CTLDATA& ctl, const FN_FIELDS& in) {
     using Class = fields::window;
@@ -93,7 +87,6 @@ void FN_FieldGetWindow(FN_CTLDATA& ctl) {
 
 void FN_FieldGetUserObject(FN_CTLDATA& ctl) {
     using Class = fields::userobject;
-    wake_children_when_opaque(ctl);
     const FN_FILLER in(ctl, FN_USER_OBJECT_CLASS, 0);
     auto& object = ctl.data<FN_USER_OBJECT_DATA>();
     object.type = in.choice<enums::userobjects>(Class::objecttype);
@@ -129,7 +122,6 @@ void FN_FieldGetMDIClient(FN_CTLDATA& ctl) {
 
 void FN_FieldGetTab(FN_CTLDATA& ctl) {
     using Class = fields::tab;
-    wake_children_when_opaque(ctl);
     const FN_FILLER in(ctl, WS_TAB_CLASS, CONTAINER_STYLE);
     in.read_common<Class>();
     in.style_if(Class::fixedwidth, TCS_FIXEDWIDTH);

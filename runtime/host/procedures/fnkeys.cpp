@@ -179,10 +179,11 @@ bool FN_WindowHasDefaultButton(WsWindow control) {
 
 void FN_SetButtonDefault(WsWindow window, bool is_default) {
     const FN_CTLREF button = FN_ActObjFromHwnd(window);
-    if (!button || !button->is(commandbutton, picturebutton))
+    if (!button || !button->is(commandbutton, picturebutton, olecustomcontrol))
         return;
     auto& data = button->data<FN_BUTTON_DATA>();
     data.is_default = is_default;
+    static_assert(fields::olecustomcontrol::default_ == fields::commandbutton::default_);
     button->fields().set_flag(fields::commandbutton::default_, is_default);
     if (button->is(commandbutton) && !data.flat) {
         button->style = is_default ? button->style | BS_DEFPUSHBUTTON : button->style & ~BS_DEFPUSHBUTTON;

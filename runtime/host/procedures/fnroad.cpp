@@ -42,12 +42,12 @@ WsWindow fading_container(const FN_CTLDATA& ctl) {
 // selves.
 void paint_with_children(const FN_CTLMESSAGE& message) {
     const WsWindow window = message.window;
-    const uint32_t clipping = ws_style(window) & WS_CLIPCHILDREN;
-    ws_set_style(window, ws_style(window) & ~WS_CLIPCHILDREN);
+    if (ws_style(window) &
+        WS_CLIPCHILDREN) // It stays off, since a change of style has a control paint again.
+        ws_set_style(window, ws_style(window) & ~WS_CLIPCHILDREN);
     if (!message.dc())
         ws_invalidate(window, WsErase::No);
     FN_PaintTranslucentOverParent(message.ctl, window, message.dc(), FN_PRINTED::WithChildren);
-    ws_set_style(window, ws_style(window) | clipping);
     for (const WsWindow child : message.dc() ? std::vector<WsWindow>{} : ws_children(window))
         ws_redraw_window(child, RDW_VALIDATE | RDW_FRAME | RDW_ALLCHILDREN);
 }
@@ -222,6 +222,6 @@ WsOwned FN_CreateBackdropBrush(const FN_CTLDATA& ctl, WsSize size) {
     if (size.empty())
         return {};
     const WsOffscreen behind(size);
-    ws_send(ws_parent(ctl.hwnd), FN_WM_PAINT_BACKGROUND, behind.dc(), ctl.hwnd);
+    FN_PaintBackdrop(ctl.hwnd, behind.dc(), size);
     return WsOwned(ws_create_pattern_brush(behind.bitmap()));
 }

@@ -1,7 +1,7 @@
 #include "host/requests/obrequest.h"
 
 #include "distrib/obsession.h"
-#include "host/requests/obdispatch.h"
+#include "host/requests/obexchange.h"
 #include "shr/services/shr_process.h"
 #include "shr/text/shr_text.h"
 
@@ -31,22 +31,12 @@ OB_LOCAL_REQUEST::~OB_LOCAL_REQUEST() = default;
 
 int32_t OB_LOCAL_REQUEST::exchange(COB_THIS* sender, OB_REQUEST_QUEUE& target) {
     sender_ = sender->request_queue;
-    if (!sender_ || !sender_->isOwnerThread())
-        return KX_FAIL;
-    int32_t result;
-    id = sender_->currentId();
-    do {
-        sender_->expectReply(sequence_number);
-        if (result = target.add(this); result < 0) {
-            sender_->forgetReply(sequence_number);
-        } else {
-            Counted<OB_REQUEST> reply;
-            result = ob_wait_for_reply(sender, &reply);
-            if (result >= 0)
-                result = reply->execute(sender);
-        }
-    } while (result == OB_SEND_AGAIN);
-    return result;
+    const auto post = [&] {
+        return target.add(this);
+    };
+    return ob_exchange(sender, *this, post, [&](int32_t status, OB_REQUEST* reply) {
+        return status < 0 ? status : reply->execute(sender);
+    });
 }
 
 int32_t OB_LOCAL_REQUEST::reply(int32_t result) {

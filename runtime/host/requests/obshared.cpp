@@ -6,7 +6,7 @@
 #include "core/context/obcontext.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
-#include "distrib/obproxy.h"
+#include "distrib/obmarshal.h"
 #include "engine/calls/rthost.h"
 #include "h/kxbuiltins.h"
 #include "host/run/fntask.h"
@@ -87,33 +87,14 @@ OB_SHARED_DIRECTORY* directory_of(COB_THIS* ctx) {
 
 // --- Creation ----------------------------------------------------------------------------------------------
 
-class OB_SHAREDCREATE_REQUEST final : public OB_LOCAL_REQUEST {
-public:
-    explicit OB_SHAREDCREATE_REQUEST(std::u16string class_name) : class_name_(std::move(class_name)) {}
-
-    Counted<OB_REMOTE_REFERENCE> result;
-
-private:
-    int32_t serve(COB_THIS* ctx) override {
-        rt_nested(ctx, [&] {
-            if (OB_OBJECT * object; rt_create_obinst(ctx, class_name_.c_str(), &object)) {
-                result = ob_get_local_session(ctx)->referenceObject(object);
-                result->session->setPrincipal(*result);
-            }
-        });
-        return result ? KX_OK : KX_FAIL;
-    }
-
-    const std::u16string class_name_;
-};
-
 Counted<OB_REMOTE_REFERENCE> create_in_new_session(COB_THIS* ctx, const std::u16string& class_name) {
     Counted<OB_LOCAL_SESSION> session;
     if (ob_process_mgr().CreateSessionLikeMain(&session) < 0)
         return nullptr;
-    const Counted request(new OB_SHAREDCREATE_REQUEST(class_name));
-    if (session->activate() >= 0 && request->exchange(ctx, session->queue()) >= 0)
-        return std::move(request->result);
+    if (session->activate() >= 0) {
+        if (auto object = ob_create_in_session(ctx, *session, class_name, OB_CREATED_AS::Principal))
+            return object;
+    }
     session->close();
     return nullptr;
 }
@@ -207,4 +188,9 @@ uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
 void ob_clear_shared_objects(COB_THIS* ctx) {
     if (OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx))
         directory->clear();
+}
+
+bool ob_has_shared_directory(COB_THIS* ctx) {
+    const SessionLock lock(ctx);
+    return ctx->taskinfo && ctx->taskinfo->family->shared_objects;
 }

@@ -7,3 +7,6 @@
 
 // Unregisters all at the end of the run; does nothing for a session with a parent.
 KX_API void ob_clear_shared_objects(COB_THIS* ctx);
+
+bool ob_has_shared_directory(
+    COB_THIS* ctx); // whether a script of the application has asked for shared objects

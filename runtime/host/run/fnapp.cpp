@@ -117,10 +117,12 @@ uint32_t FN_AppCreate(COB_THIS* ctx, OB_CLASS_KEY application_class) {
 }
 
 uint32_t FN_AppOpen(COB_THIS* ctx, OB_CLASS_KEY application_class) {
-    if (!FN_AppCreate(ctx, application_class) || ctx->stop)
-        return 0;
-    OBDATA command_line =
-        ob_node(ob_dup_string(ctx, ctx->taskinfo->command_line.c_str()), OB_NEW_POINTER, OB_STRING);
+    return FN_AppCreate(ctx, application_class) && !ctx->stop &&
+           FN_AppFireOpen(ctx, ctx->taskinfo->command_line);
+}
+
+bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument) {
+    OBDATA command_line = ob_node(ob_dup_string(ctx, argument.c_str()), OB_NEW_POINTER, OB_STRING);
     RT_StandardDispatchHandler pump(ctx);
     const RT_CALL application = {0, ctx->taskinfo->application};
     return rtRoutineExec(ctx, &application, &command_line, 1, slots::application::on_open, 1, 0) == RT_RAN;
@@ -168,6 +170,13 @@ uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
     return 0;
 }
 
+void FN_AppServe(COB_THIS* ctx) {
+    if (FN_ActObjCountWindows(ctx))
+        FN_AppMessageLoop(ctx);
+    else
+        ob_run_dispatch_loop(ctx, 1, 1);
+}
+
 uint32_t FN_RunMessageLoop(COB_THIS* ctx) {
     return FN_AppMessageLoop(ctx);
 }
@@ -179,4 +188,9 @@ uint32_t fnRestart(COB_THIS* ctx, uint32_t) {
         ctx->taskinfo->restart = true;
     FN_CloseAllWindows(ctx, true);
     return fn_return(ctx, int16_t{1});
+}
+
+uint32_t fnGetApplication(COB_THIS* ctx, uint32_t) {
+    return fn_return(ctx,
+                     FnObject<classes::application>{ctx->taskinfo ? ctx->taskinfo->application : nullptr});
 }

@@ -74,10 +74,7 @@ void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
 int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
     do {
         FN_AppOpen(ctx, application_class);
-        if (FN_ActObjCountWindows(ctx))
-            FN_AppMessageLoop(ctx);
-        else
-            ob_run_dispatch_loop(ctx, 1, 1);
+        FN_AppServe(ctx);
     } while (ctx->taskinfo->restart);
     ob_run_dispatch_loop(ctx, 1, 1);
     const int32_t exit_code = FN_AppClose(ctx, 1);

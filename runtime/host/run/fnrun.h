@@ -5,6 +5,8 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <string>
+
 struct OsModule;
 
 // --- Executables -------------------------------------------------------------------------------------------
@@ -33,6 +35,12 @@ KX_API uint32_t FN_AppCreate(COB_THIS* ctx, OB_CLASS_KEY application_class);
 KX_API uint32_t FN_AppOpen(COB_THIS* ctx, OB_CLASS_KEY application_class); // creates it too
 KX_API int32_t FN_AppClose(COB_THIS* ctx, uint32_t run_close_event);       // gives the exit code
 KX_API void FN_AppRelease(COB_THIS* ctx); // what the session has for it; part of FN_AppClose
+
+// The open event alone, with that argument. False when it has no script or fails.
+bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument);
+
+// Runs the message loop when windows are open, and else only what was posted.
+void FN_AppServe(COB_THIS* ctx);
 
 // Serve requests and messages until the loop is told to end; they nest. The result is 0.
 KX_API uint32_t FN_AppMessageLoop(COB_THIS* ctx);

@@ -144,7 +144,7 @@ uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
     FN_Uninit(ctx);
     ob_mgr_terminate(ctx);
     shr_trace_destroy(trace);
-    rt_add_task(session && session->parent ? session->parent->getOwningContext() : nullptr);
+    rt_add_task(session && session->parent ? session->parent->getContext() : nullptr);
     return 1;
 }
 

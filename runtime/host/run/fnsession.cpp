@@ -1,6 +1,5 @@
 #include "host/run/fnsession.h"
 
-#include "classes/queries/obclassinfo.h"
 #include "controls/richtext/fnrichtext.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
@@ -13,8 +12,6 @@
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnwindow.h"
 #include "kx_trace.h"
-#include "numbers/classes.h"
-#include "rowboard/sql/rtdb_transaction.h"
 #include "ws/draw/ws_icon.h"
 
 #include <mutex>
@@ -128,16 +125,4 @@ uint32_t FN_RtRespCnt(COB_THIS* ctx) {
 
 void FN_RtTerminate(COB_THIS* ctx, uint32_t flag) {
     FN_CloseAllWindows(ctx, flag);
-}
-
-int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t) {
-    if (ob_get_obinst_system_class(ctx, instance) == classes::transaction)
-        return FN_FieldUpdateTransaction(ctx, instance, field);
-    KX_NOT_BUILT_SILENT("bringing a field's new value to its control");
-    return 1;
-}
-
-int32_t FN_FieldItemUpdate(COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
-    KX_NOT_BUILT_SILENT("bringing an item's new value to its control");
-    return 1;
 }

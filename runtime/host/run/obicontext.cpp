@@ -1,6 +1,35 @@
 #include "host/run/obicontext.h"
 
-#include "kx_trace.h"
+#include "classes/types/obancest.h"
+#include "engine/errors/rterror.h"
+#include "numbers/classes.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+
+// It is enough that the name of a service begins with one of these.
+static const char16_t* class_for_service(std::u16string_view name) {
+    constexpr std::pair<std::u16string_view, const char16_t*> SERVICES[] = {
+        {u"ContextInformation", u"contextinformation"},
+        {u"CORBACurrent", u"corbacurrent"},
+        {u"Environment", u"environmentservice"},
+        {u"ErrorLogging", u"errorlogging"},
+        {u"Internet", u"inet"},
+        {u"Keyword", u"contextkeyword"},
+        {u"Service", u"service"},
+        {u"TransactionServer", u"transactionserver"}};
+    for (const auto& [beginning, class_name] : SERVICES) {
+        if (shr_names_equal(name.substr(0, beginning.size()), beginning))
+            return class_name;
+    }
+    return nullptr;
+}
+
+static bool names_kind_of(COB_THIS* ctx, const char16_t* class_name, uint16_t system_class) {
+    const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
+    return ob_key_type(key) != OB_NO_CLASS &&
+           ob_is_class_descendant(ctx, ob_class_key(ctx->sys_group_id, system_class), key, nullptr);
+}
 
 int32_t OB_CONTEXT::QueryInterface(const KX_GUID&, void** out) {
     *out = nullptr;
@@ -17,9 +46,15 @@ uint32_t OB_CONTEXT::Release() {
     return 0;
 }
 
-int32_t OB_CONTEXT::GetService(COB_THIS* ctx, const char16_t*, OB_OBJECT*, OB_OBJECT** out) {
+int32_t OB_CONTEXT::GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT*, OB_OBJECT** out) {
     *out = nullptr;
-    return KX_NOT_BUILT(ctx, "context services", KX_FAIL);
+    std::u16string lowered = name;
+    std::ranges::transform(lowered, lowered.begin(), shr_lower_unit);
+    const bool names_class = names_kind_of(ctx, lowered.c_str(), classes::service);
+    const char16_t* chosen = names_class ? lowered.c_str() : class_for_service(name);
+    if (!chosen || (ctx->service_flags & OB_SERVICE_NO_INTERNET && names_kind_of(ctx, chosen, classes::inet)))
+        return KX_FAIL;
+    return rt_create_obinst(ctx, chosen, out) ? KX_OK : KX_FAIL;
 }
 
 OB_ICONTEXT* ob_create_default_context() {

@@ -30,7 +30,7 @@ int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION
     OsModule* instance = instance_;
     guard.unlock();
     Counted<OB_LOCAL_SESSION> session;
-    if (ob_create_local_session(instance, settings, host ? host->getOwningContext() : nullptr, &session) < 0)
+    if (ob_create_local_session(instance, settings, host ? host->getContext() : nullptr, &session) < 0)
         return KX_FAIL;
     guard.lock();
     if (host && host != main_.get()) {
@@ -47,7 +47,7 @@ int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out) {
     const Counted<OB_LOCAL_SESSION> main = main_;
     const OB_SESSION_SETTINGS settings = main_settings_;
     guard.unlock();
-    return main && main->getOwningContext() ? create(settings, main.get(), out) : KX_FAIL;
+    return main && main->getContext() ? create(settings, main.get(), out) : KX_FAIL;
 }
 
 int32_t OB_PROCESS::CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out) {

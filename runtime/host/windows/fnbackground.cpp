@@ -1,6 +1,7 @@
 #include "host/windows/fnbackground.h"
 
 #include "controls/drawn/fndrawobj.h"
+#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -16,12 +17,8 @@
 
 namespace {
 
-bool is_drop_down(const FN_CTLDATA& ctl) {
-    return ctl.is(classes::dropdownlistbox, classes::dropdownpicturelistbox);
-}
-
 bool drops_its_list(const FN_CTLDATA& ctl) {
-    return is_drop_down(ctl) && ws_style(ctl.hwnd) & CBS_DROPDOWN;
+    return FN_IsDropDown(ctl) && ws_style(ctl.hwnd) & CBS_DROPDOWN;
 }
 
 bool erase(const FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
@@ -36,7 +33,7 @@ bool erase(const FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
 
 // A drop-down list asks for one of its parts at a time.
 WsWindow asking_part(FN_CTLDATA& ctl) {
-    const std::optional<WsComboParts> parts = is_drop_down(ctl) ? ws_combo_parts(ctl.hwnd) : std::nullopt;
+    const std::optional<WsComboParts> parts = FN_IsDropDown(ctl) ? ws_combo_parts(ctl.hwnd) : std::nullopt;
     const WsWindow part = !parts ? 0 : ctl.state<FN_BACKDROP>().edit_is_asking ? parts->edit : parts->list;
     return ws_is_visible(part) ? part : ctl.hwnd;
 }
@@ -69,7 +66,7 @@ bool FN_CtlEraseBkgnd(WsWindow window, WsDc dc) {
     if (!ctl)
         return false;
     const FN_CTLREF parent =
-        is_drop_down(*ctl) && !drops_its_list(*ctl) ? FN_ActObjFromHwnd(ws_parent(window)) : nullptr;
+        FN_IsDropDown(*ctl) && !drops_its_list(*ctl) ? FN_ActObjFromHwnd(ws_parent(window)) : nullptr;
     return erase(*ctl, parent ? *parent : *ctl, dc);
 }
 

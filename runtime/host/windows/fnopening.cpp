@@ -4,6 +4,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/run/fnrun.h"
 #include "host/run/fntask.h"
+#include "host/updates/fnupdate.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
@@ -33,15 +34,6 @@ uint32_t show_command(FN_CTLDATA& ctl) {
     case enums::windowstate::maximized: return SW_SHOWMAXIMIZED;
     default: return SW_SHOW;
     }
-}
-
-void apply_transparency(FN_CTLDATA& ctl) {
-    constexpr int32_t INVISIBLE = 100;
-    const int32_t transparency = std::min(ctl.fields().integer(fields::window::transparency), INVISIBLE);
-    if (transparency <= 0)
-        return;
-    ws_set_ex_style(ctl.hwnd, ws_ex_style(ctl.hwnd) | WS_EX_LAYERED);
-    ws_set_window_opacity(ctl.hwnd, (INVISIBLE - transparency) * WS_OPAQUE / INVISIBLE);
 }
 
 // Showing activates a window, and that brings it to the foreground.
@@ -234,7 +226,7 @@ void FN_WindowShow(COB_THIS* ctx, WsWindow window) {
         command == SW_SHOW || command == SW_SHOWMAXIMIZED || command == SW_SHOWMINIMIZED;
     const auto animation = with_effects ? FN_WindowAnimation(*ctl, FN_ANIMATION::Open) : std::nullopt;
     if (with_effects)
-        apply_transparency(*ctl);
+        FN_FieldUpdateWindowTransparency(*ctl);
     if (animation)
         ws_animate_window(window, *animation);
     ws_show_window(window, command);

@@ -26,7 +26,7 @@ KX_EXTENSION_STATE* new_runtime(const OB_SESSION_SETTINGS& settings) {
     Counted<OB_LOCAL_SESSION> runtime;
     if (ob_process_mgr().CreateSession(settings, &runtime) < 0)
         return nullptr;
-    KX_EXTENSION_STATE& state = kx_extension_state(runtime->getOwningContext());
+    KX_EXTENSION_STATE& state = kx_extension_state(runtime->getContext());
     state.hosted = runtime;
     if (!rt_get_current_this())
         rt_add_task(state.ctx);

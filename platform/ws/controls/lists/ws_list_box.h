@@ -51,6 +51,7 @@ enum WsListBoxMessage : uint32_t {
     LB_SETITEMHEIGHT = 0x01A0, // lparam: the height of every item
     LB_GETITEMHEIGHT = 0x01A1,
     LB_FINDSTRINGEXACT = 0x01A2,
+    LB_SETBARS = 0x01B8, // wparam: a style, whose scroll bars take the place of those it was created with
 };
 
 constexpr int32_t LB_OKAY = 0;

@@ -200,6 +200,10 @@ std::optional<intptr_t> WsListControl::on_message(const WsMessage& message) {
         *ws_record<WsRect>(lparam) = to_client(item_rect(index));
         return true;
     case LB_GETITEMHEIGHT: return item_height_;
+    case LB_SETBARS:
+        bars_ = static_cast<uint32_t>(index) & BARS;
+        update_scrolling();
+        return LB_OKAY;
     case LB_SETITEMHEIGHT:
         if (lparam < 1 || lparam > HIGHEST_ITEM)
             return LB_ERR;

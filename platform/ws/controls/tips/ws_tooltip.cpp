@@ -116,6 +116,7 @@ class Tooltip : public WsControl {
         case TTM_GETTOOLINFO:
         case TTM_UPDATETIPTEXT:
             return message.lparam && on_tool_message(message.number, *ws_record<WsToolInfo>(message.lparam));
+        case TTM_SHOWTEXT: return message.lparam && show_text(*ws_record<const WsToolInfo>(message.lparam));
         case TTM_GETTOOLCOUNT: return tools_.size();
         case TTM_SETMAXTIPWIDTH: return std::exchange(max_width_, static_cast<int32_t>(message.lparam));
         case TTM_POP: hide(); return 0;
@@ -206,6 +207,18 @@ class Tooltip : public WsControl {
         tell(tool.key, TTN_SHOW, head);
         if (shown_)
             display(text);
+    }
+
+    bool show_text(const WsToolInfo& info) {
+        const std::u16string text = text_of(info).value_or(u"");
+        leave();
+        if (text.empty())
+            return false;
+        shown_ = true;
+        pointer_ = {info.rect.center().x, info.rect.bottom - POINTER_HEIGHT};
+        ws_timer_set(window(), TIMER, SHOWN_MS);
+        display(text);
+        return true;
     }
 
     // The tool stays the current one, so its tip doesn't come again before the pointer has been elsewhere.

@@ -37,6 +37,8 @@ enum WsTooltipMessage : uint32_t {
     TTM_NEWTOOLRECT = 0x0434,
     TTM_GETTOOLINFO = 0x0435, // It fills in the flags and the rectangle.
     TTM_UPDATETIPTEXT = 0x0439,
+    // It needs no tool: the text is shown at once and for some seconds, under the rectangle of the screen.
+    TTM_SHOWTEXT = 0x0440,
 };
 
 // The codes of WM_NOTIFY.

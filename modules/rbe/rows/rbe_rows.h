@@ -1,0 +1,144 @@
+// A set of rows in its three buffers. Several objects may share one. Nothing here runs a script.
+//
+// A buffer is a list of slots, so rows move without their values. Rows and columns count from 1, and those
+// given must exist.
+#pragma once
+
+#include "rbe/rows/rbe_column.h"
+
+#include <span>
+
+namespace rbe {
+
+// What has happened in the current buffer.
+struct RowChange {
+    enum Kind {
+        Inserted,
+        Removed,
+        Values,
+        Selection,
+        Rearranged, // Any row may be anywhere, or gone.
+    };
+
+    Kind kind;
+    int32_t first = 1;
+    int32_t count = 0;
+};
+
+// An observer is told when the change is complete. It may read the rows, and runs no script.
+class RowObserver {
+public:
+    virtual void rows_changed(const RowChange& change) = 0;
+
+protected:
+    ~RowObserver() = default;
+};
+
+// By this a row is found again after a script has run.
+struct RowMark {
+    uint32_t epoch = 0; // No two sets have the same, and a reset begins another.
+    int32_t id = 0;
+    int32_t row = 0; // where it was
+
+    bool is_same_row(const RowMark& other) const { return epoch == other.epoch && id == other.id; }
+};
+
+constexpr RbBuffer BUFFERS[] = {RbBuffer::Current, RbBuffer::Deleted, RbBuffer::Filtered};
+
+constexpr bool is_new(RbState state) {
+    return state == RbState::New || state == RbState::NewModified;
+}
+
+constexpr bool is_modified(RbState state) {
+    return state == RbState::Modified || state == RbState::NewModified;
+}
+
+class Rows {
+public:
+    explicit Rows(std::vector<Column> columns);
+
+    // --- Reading -------------------------------------------------------------------------------------------
+
+    RbColumn column_count() const { return static_cast<RbColumn>(columns_.size()); }
+    const Column& column(RbColumn number) const { return columns_[number - 1]; }
+    bool has_columns_of(const Rows& other) const; // by their types
+
+    // These take any numbers: a buffer that doesn't exist has no rows.
+    int32_t count(RbBuffer buffer = RbBuffer::Current) const {
+        return buffer <= RbBuffer::Filtered ? static_cast<int32_t>(slots(buffer).size()) : 0;
+    }
+    bool has(int32_t row, RbBuffer buffer = RbBuffer::Current) const {
+        return row >= 1 && row <= count(buffer);
+    }
+    int32_t row_of_id(int32_t id, RbBuffer buffer) const; // 0 for none
+
+    const std::vector<Slot>& slots(RbBuffer buffer) const { return buffers_[static_cast<size_t>(buffer)]; }
+    Slot slot(int32_t row, RbBuffer buffer = RbBuffer::Current) const { return slots(buffer)[row - 1]; }
+
+    int32_t id(Slot slot) const { return heads_[slot].id; }
+    RbState state(Slot slot) const { return heads_[slot].state; }
+    bool is_selected(Slot slot) const { return heads_[slot].selected; }
+
+    RowMark mark(int32_t row, RbBuffer buffer = RbBuffer::Current) const; // also of a row that isn't there
+    int32_t find(const RowMark& mark, RbBuffer buffer = RbBuffer::Current) const; // 0 when it has gone
+
+    uint32_t epoch() const { return epoch_; }
+    uint64_t version() const { return version_; } // It changes with every value and every move.
+
+    // --- Making rows ---------------------------------------------------------------------------------------
+    // A row that is made or taken stands in no buffer. It is placed or dropped before any script runs.
+
+    Slot make(RbState state); // All its items are null.
+    // The row may be one of this set. Its state, its changes and its retrieved values come with it.
+    Slot make_copy(const Rows& from, Slot original);
+
+    // These write without telling anybody, and leave the row's state alone. The value has the column's type.
+    void load(Slot slot, RbColumn column, const Value& value) { columns_[column - 1].store(slot, value); }
+    void load_change(Slot slot, RbColumn column, const Value& value); // What was there is the retrieved one.
+
+    // A row outside the buffer as `before` appends. It gives the number of the first.
+    int32_t place(std::span<const Slot> made, RbBuffer buffer = RbBuffer::Current, int32_t before = 0);
+    std::vector<Slot> take(int32_t first, int32_t last, RbBuffer buffer);
+    void drop(std::span<const Slot> taken);
+
+    // --- Changing rows -------------------------------------------------------------------------------------
+
+    // These three work in the current buffer, and make the item and its row modified.
+    void set(int32_t row, RbColumn column, const Value& value);
+    void set_text(int32_t row, RbColumn column, TextView text);
+    void select(int32_t first, int32_t last, bool selected);
+
+    void set_state(Slot slot, RbState state); // Unless it is a modified one, the row's changes are settled.
+    void set_changed(Slot slot, RbColumn column, bool changed);
+
+    // Both lists together hold the slots that the two buffers held.
+    void arrange(std::vector<Slot> current, std::vector<Slot> filtered);
+    void settle_all(); // The rows are as the database has them, and the deleted ones go.
+    void reset();
+    void replace_by(Rows&& other); // It has the same columns. The observers stay.
+
+    void tell(const RowChange& change);
+
+    std::vector<RowObserver*> observers;
+
+private:
+    struct Head {
+        int32_t id;
+        RbState state;
+        bool selected;
+    };
+
+    std::vector<Slot>& list(RbBuffer buffer) { return buffers_[static_cast<size_t>(buffer)]; }
+    void make_modified(Slot slot);
+
+    std::vector<Column> columns_;
+    std::vector<Head> heads_;
+    size_t room_ = 0; // The columns have so many slots.
+    std::vector<Slot> free_;
+    std::array<std::vector<Slot>, std::size(BUFFERS)> buffers_;
+    int32_t last_id_ = 0;
+    uint32_t epoch_;
+    uint64_t version_ = 0;
+};
+
+} // namespace rbe

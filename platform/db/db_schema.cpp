@@ -1,0 +1,110 @@
+#include "db/db_schema.h"
+
+#include "db/db_link.h"
+#include "db/db_sqltext.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+DbDialect dialect_of(const DBI_CONNECTION* connection) {
+    return connection->link ? connection->link->traits().dialect : DbDialect::Standard;
+}
+
+// Each has the table's name as its one parameter, and gives name, key and generated.
+Text columns_query(DbDialect dialect) {
+    switch (dialect) {
+    case DbDialect::Sqlite: // A key of one column that is declared `integer` is the row's id.
+        return u"select name, pk > 0, hidden > 1 or (pk > 0 and lower(type) = 'integer' and not exists "
+               u"(select 1 from pragma_index_list(?1) where origin = 'pk')) from pragma_table_xinfo(?1)";
+    case DbDialect::Postgres:
+        return u"select attname::text, (exists (select 1 from pg_index where indrelid = attrelid and "
+               u"indisprimary and attnum = any(indkey)))::int, (attidentity <> '' or attgenerated <> '' or "
+               u"pg_get_serial_sequence(attrelid::regclass::text, attname) is not null)::int from "
+               u"pg_attribute "
+               u"where attrelid = to_regclass(quote_ident(cast(? as text))) and attnum > 0 and not "
+               u"attisdropped "
+               u"order by attnum";
+    case DbDialect::Standard: break;
+    }
+    return u"select c.column_name, (select count(*) from information_schema.table_constraints t join "
+           u"information_schema.key_column_usage k on k.constraint_name = t.constraint_name and k.table_name "
+           u"= "
+           u"t.table_name where t.constraint_type = 'PRIMARY KEY' and t.table_name = c.table_name and "
+           u"k.column_name = c.column_name), 0 from information_schema.columns c where c.table_name = ? "
+           u"order by c.ordinal_position";
+}
+
+} // namespace
+
+std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text table) {
+    DBI_PARAMS parameters(1);
+    parameters[0].value = std::u16string(table);
+    shr_dbi_op_817(connection, columns_query(dialect_of(connection)), std::move(parameters), {});
+    if (connection->status.succeeded())
+        shr_dbi_dispatch(connection, DBI_RUN);
+
+    std::vector<DbTableColumn> columns;
+    DBI_COLUMN row[] = {{DBI_VARCHAR, {}}, {DBI_LONG, {}}, {DBI_LONG, {}}};
+    const auto is_set = [&](size_t index) {
+        const auto* number = std::get_if<int64_t>(&row[index].value);
+        return number && *number;
+    };
+    while (connection->status.succeeded()) {
+        shr_dbi_op_741(connection, row);
+        shr_dbi_fetch_next(connection);
+        if (connection->status.succeeded())
+            columns.push_back({db_to_text(row[0].value), is_set(1), is_set(2)});
+    }
+    shr_dbi_end_statement(connection);
+    if (connection->status.failed())
+        return {};
+    connection->status = {};
+    return columns;
+}
+
+std::u16string db_quote_name(Text name) {
+    return db_quote(name, u'"');
+}
+
+std::u16string db_quote_table(Text name) {
+    const size_t point = name.find(u'.');
+    return point == Text::npos
+               ? db_quote_name(name)
+               : db_quote_name(name.substr(0, point)) + u'.' + db_quote_table(name.substr(point + 1));
+}
+
+bool db_can_return(const DBI_CONNECTION* connection) {
+    return dialect_of(connection) != DbDialect::Standard;
+}
+
+std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {
+    const DbDialect dialect = dialect_of(connection);
+    switch (type) {
+    case DBI_CHAR:
+    case DBI_VARCHAR: return dialect == DbDialect::Standard ? u"varchar(4000)" : u"text";
+    case DBI_BYTE:
+    case DBI_INTEGER: return u"smallint";
+    case DBI_UINT:
+    case DBI_PROCEDURE_LONG:
+    case DBI_LONG: return u"integer";
+    case DBI_ULONG:
+    case DBI_LONGLONG: return u"bigint";
+    case DBI_BOOLEAN: return u"boolean";
+    case DBI_REAL: return u"real";
+    case DBI_FLOAT:
+    case DBI_DOUBLE: return u"double precision";
+    case DBI_DATE: return u"date";
+    case DBI_TIME: return u"time";
+    case DBI_DATETIME: return u"timestamp";
+    case DBI_BLOB: return dialect == DbDialect::Postgres ? u"bytea" : u"blob";
+    case DBI_MONEY:
+    case DBI_DECIMAL: break;
+    }
+    if (dialect == DbDialect::Sqlite) // As a number it would keep only 15 digits.
+        return u"decimal text";
+    if (!scale && dialect == DbDialect::Postgres)
+        return u"numeric";
+    constexpr uint8_t USUAL_SCALE = 10;
+    return u"numeric(38, " + db_to_text(int64_t{scale.value_or(USUAL_SCALE)}) + u")";
+}

@@ -1,0 +1,25 @@
+// What clients that write their own statements need to know of tables, names and types.
+#pragma once
+
+#include "db/dbi.h"
+
+struct DbTableColumn {
+    std::u16string name;
+    bool is_key;       // It is part of the primary key.
+    bool is_generated; // The database gives it its value.
+};
+
+// The table's name is without quotes. There are no columns when it doesn't exist, or after an error, which
+// the status tells. The connection's own statement ends.
+std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, std::u16string_view table);
+
+// A name in quotes; the second takes points as parting schema and table.
+std::u16string db_quote_name(std::u16string_view name);
+std::u16string db_quote_table(std::u16string_view name);
+
+// Tells whether an INSERT can end in "returning", and so give what was generated.
+bool db_can_return(const DBI_CONNECTION* connection);
+
+// How CREATE TABLE declares a column that keeps every value of that type.
+std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type,
+                              std::optional<uint8_t> scale = std::nullopt);

@@ -1,0 +1,191 @@
+#include "shr/services/shr_http.h"
+
+#include "os/os_module.h"
+
+#include <curl/curl.h>
+#include <strings.h>
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace {
+
+// --- The library -------------------------------------------------------------------------------------------
+
+// clang-format off
+#define CLIENT_FUNCTIONS(X) \
+    X(curl_easy_cleanup) X(curl_easy_getinfo) X(curl_easy_init) X(curl_easy_perform) X(curl_easy_setopt) \
+    X(curl_free) X(curl_global_init) X(curl_url) X(curl_url_cleanup) X(curl_url_get) X(curl_url_set)
+// clang-format on
+
+struct Client {
+#define MEMBER(name) decltype(&::name) name = nullptr;
+    CLIENT_FUNCTIONS(MEMBER)
+#undef MEMBER
+};
+
+std::optional<Client> load_client() {
+    OsModule* module = os_module_load(u"libcurl.so.4");
+    if (!module)
+        return std::nullopt;
+    Client client;
+#define FIND(name)                                                                                           \
+    if (!(client.name = reinterpret_cast<decltype(client.name)>(os_module_symbol(module, #name))))           \
+        return std::nullopt;
+    CLIENT_FUNCTIONS(FIND)
+#undef FIND
+    return client.curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK ? std::optional(client) : std::nullopt;
+}
+
+const std::optional<Client>& client() {
+    static const std::optional<Client> loaded = load_client();
+    return loaded;
+}
+
+// --- Addresses ---------------------------------------------------------------------------------------------
+
+class Url {
+public:
+    // Blanks and what isn't ASCII get their escapes.
+    bool parse(const std::string& text) {
+        constexpr size_t LONGEST = 4095;
+        constexpr unsigned FLAGS = CURLU_NON_SUPPORT_SCHEME | CURLU_ALLOW_SPACE | CURLU_URLENCODE;
+        return text.size() <= LONGEST && set(CURLUPART_URL, text.c_str(), FLAGS);
+    }
+
+    bool set_port(uint16_t port) {
+        return set(CURLUPART_PORT, port ? std::to_string(port).c_str() : nullptr);
+    }
+    std::string scheme() const { return get(CURLUPART_SCHEME); } // in lower case
+    std::string text() const { return get(CURLUPART_URL); }
+
+private:
+    bool set(CURLUPart part, const char* value, unsigned flags = 0) {
+        return client()->curl_url_set(parts_.get(), part, value, flags) == CURLUE_OK;
+    }
+
+    std::string get(CURLUPart part) const {
+        char* value = nullptr;
+        client()->curl_url_get(parts_.get(), part, &value, 0);
+        const std::unique_ptr<char, void (*)(void*)> owned(value, client()->curl_free);
+        return value ? value : "";
+    }
+
+    const std::unique_ptr<CURLU, void (*)(CURLU*)> parts_{client()->curl_url(), client()->curl_url_cleanup};
+};
+
+// --- One exchange ------------------------------------------------------------------------------------------
+
+class Exchange {
+public:
+    Exchange(const Url& url, const char* agent) {
+        constexpr long MOST_REDIRECTS = 20;
+        constexpr long SILENT_SECONDS = 60;
+        constexpr char SCHEMES[] = "http,https";
+        set(CURLOPT_URL, url.text().c_str());
+        set(CURLOPT_USERAGENT, agent);
+        set(CURLOPT_PROTOCOLS_STR, SCHEMES);
+        set(CURLOPT_REDIR_PROTOCOLS_STR, SCHEMES);
+        set(CURLOPT_FOLLOWLOCATION, 1L);
+        set(CURLOPT_MAXREDIRS, MOST_REDIRECTS);
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_CONNECTTIMEOUT, SILENT_SECONDS);
+        set(CURLOPT_LOW_SPEED_TIME, SILENT_SECONDS);
+        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        set(CURLOPT_WRITEFUNCTION, &take);
+        set(CURLOPT_WRITEDATA, &body_);
+    }
+
+    // An option that the library refuses fails the exchange, since it may be one that keeps it safe.
+    template <class Value>
+    void set(CURLoption option, Value value) {
+        prepared_ = prepared_ && client()->curl_easy_setopt(handle_.get(), option, value) == CURLE_OK;
+    }
+
+    void add_header(std::string_view line) { headers_.emplace_back(line); }
+
+    // One that has nothing behind its colon keeps the library from sending its own.
+    void add_unless_given(std::string_view line) {
+        const size_t name_length = line.find(':') + 1;
+        for (const std::string& given : headers_) {
+            if (strncasecmp(given.c_str(), line.data(), name_length) == 0)
+                return;
+        }
+        add_header(line);
+    }
+
+    ShrHttpAnswer run() {
+        std::vector<curl_slist> chain(headers_.size());
+        for (size_t index = 0; index < chain.size(); ++index)
+            chain[index] = {headers_[index].data(), index + 1 < chain.size() ? &chain[index + 1] : nullptr};
+        set(CURLOPT_HTTPHEADER, chain.empty() ? nullptr : chain.data());
+        if (!prepared_)
+            return {ShrHttpError::NoSession};
+        if (client()->curl_easy_perform(handle_.get()) == CURLE_OK)
+            return {ShrHttpError::None, std::move(body_)};
+        long status = 0;
+        client()->curl_easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &status);
+        return {status ? ShrHttpError::Incomplete : ShrHttpError::NoAnswer};
+    }
+
+private:
+    // Taking less than is offered ends the exchange.
+    static size_t take(char* bytes, size_t, size_t count, void* target) noexcept try {
+        constexpr size_t LARGEST_BODY = INT32_MAX;
+        auto& body = *static_cast<std::string*>(target);
+        if (count > LARGEST_BODY - body.size())
+            return 0;
+        body.append(bytes, count);
+        return count;
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+
+    const std::unique_ptr<CURL, void (*)(CURL*)> handle_{client()->curl_easy_init(),
+                                                         client()->curl_easy_cleanup};
+    bool prepared_ = handle_ != nullptr;
+    std::vector<std::string> headers_;
+    std::string body_;
+};
+
+} // namespace
+
+ShrHttpAnswer shr_http_get(const std::string& text, const char* agent) {
+    if (!client())
+        return {ShrHttpError::NoLibrary};
+    Url url;
+    if (!url.parse(text))
+        return {ShrHttpError::BadUrl};
+    if (url.scheme() != "http" && url.scheme() != "https")
+        return {ShrHttpError::WrongScheme};
+    Exchange exchange(url, agent);
+    exchange.add_header("Cache-Control: no-cache");
+    return exchange.run();
+}
+
+ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent) {
+    if (!client())
+        return {ShrHttpError::NoLibrary};
+    Url url;
+    if (!url.parse(post.url))
+        return {ShrHttpError::BadUrl};
+    if (url.scheme() != "http")
+        return {ShrHttpError::WrongScheme};
+    if (!url.set_port(post.port))
+        return {ShrHttpError::BadUrl};
+
+    Exchange exchange(url, agent);
+    exchange.set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_0});
+    exchange.set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(post.data.size()));
+    exchange.set(CURLOPT_POSTFIELDS, post.data.empty() ? "" : post.data.data());
+    for (std::string_view rest = post.headers; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find_first_of("\r\n"));
+        if (!line.empty())
+            exchange.add_header(line);
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    }
+    exchange.add_unless_given("Accept: image/gif, image/x-xbitmap, image/jpeg, image/pjpeg, */*");
+    exchange.add_unless_given("Content-Type:");
+    return exchange.run();
+}

@@ -1,0 +1,31 @@
+#include "builtins/values/fnarrays.h"
+
+#include "classes/queries/obvarinfo.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/context/obowned.h"
+
+FnNewArray<OB_STRING> fn_new_texts(COB_THIS* ctx, std::span<const std::u16string> texts) {
+    const auto count = static_cast<uint32_t>(texts.size());
+    OB_NARRAY* array =
+        ot_array_create_cells(ctx, ob_class_key(OB_NO_GROUP, OB_STRING), OB_NEW_POINTER, nullptr, count);
+    for (uint32_t i = 0; array && i < count; ++i)
+        *ob_narray_cell(array, i) = ob_node(ob_dup_string(ctx, texts[i].c_str()), OB_NEW_POINTER, OB_STRING);
+    return {array};
+}
+
+// The compiler has instructions for the bounds; these two serve calls that are resolved at run time.
+template <int32_t OB_ARRAY_INFO::Dimension::*BOUND>
+static int32_t bound_of(COB_THIS* ctx, FnNotNullRef array, std::optional<int16_t> dimension) {
+    const PoolPtr<OB_ARRAY_INFO> info = ob_own(ctx, ob_get_array_info(ctx, &array.value().cell()));
+    const auto index = static_cast<uint32_t>(dimension.value_or(1) - 1);
+    return info && index < info->dimensions ? info->bounds()[index].*BOUND : -1;
+}
+
+uint32_t fnLowerBound(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, bound_of<&OB_ARRAY_INFO::Dimension::lower>);
+}
+
+uint32_t fnUpperBound(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, bound_of<&OB_ARRAY_INFO::Dimension::upper>);
+}

@@ -1,0 +1,90 @@
+// Tests of values, and other small functions that need nothing but their arguments.
+#include "builtins/values/fntests.h"
+
+#include "engine/calls/fncall.h"
+#include "shr/text/shr_bidi.h"
+#include "shr/values/shr_scan.h"
+
+#include <algorithm>
+
+uint32_t fnIsNull(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnNullable<FnValue> value) { return value.null; });
+}
+
+uint32_t fnIsNumber(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnText text) { return shr_is_number_text(text); });
+}
+
+uint32_t fnIsDate(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnText text) { return shr_datetime_parse(text, SHR_DATE).has_value(); });
+}
+
+uint32_t fnIsTime(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnText text) { return shr_datetime_parse(text, SHR_TIME).has_value(); });
+}
+
+uint32_t fnRgb(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](int16_t red, int16_t green, int16_t blue) -> int32_t {
+        return (red & 0xFF) | (green & 0xFF) << 8 | (blue & 0xFF) << 16;
+    });
+}
+
+uint32_t fnSizeOf(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnValue) { return int32_t{0}; });
+}
+
+// --- Text that runs from right to left ---------------------------------------------------------------------
+// The functions for Arabic and for Hebrew don't tell the two apart.
+
+uint32_t fnReverse(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [](FnText text) { return std::u16string(text.rbegin(), text.rend()); });
+}
+
+static bool begins_right_to_left(const char16_t* text) {
+    return shr_bidi_text_test(*text);
+}
+
+static bool is_all_right_to_left(FnText text) {
+    return std::ranges::all_of(text, shr_bidi_text_test);
+}
+
+static bool is_right_to_left_and_digits(FnText text) {
+    return std::ranges::all_of(
+        text, [](char16_t unit) { return shr_bidi_text_test(unit) || (unit >= u'0' && unit <= u'9'); });
+}
+
+static bool has_right_to_left(FnText text) {
+    return std::ranges::any_of(text, shr_bidi_text_test);
+}
+
+uint32_t fnIsArabic(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, begins_right_to_left);
+}
+
+uint32_t fnIsHebrew(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, begins_right_to_left);
+}
+
+uint32_t fnIsAllArabic(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, is_all_right_to_left);
+}
+
+uint32_t fnIsAllHebrew(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, is_all_right_to_left);
+}
+
+uint32_t fnIsArabicAndNumbers(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, is_right_to_left_and_digits);
+}
+
+uint32_t fnIsHebrewAndNumbers(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, is_right_to_left_and_digits);
+}
+
+uint32_t fnAnyArabic(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, has_right_to_left);
+}
+
+uint32_t fnAnyHebrew(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, has_right_to_left);
+}

@@ -1,0 +1,177 @@
+// What is seen of windows and controls, and which of them has the focus.
+#include "builtins/values/fnunits.h"
+#include "controls/drawn/fndrawobj.h"
+#include "controls/drawn/fnowner.h"
+#include "controls/drawn/fnpicture.h"
+#include "controls/fnctlcall.h"
+#include "controls/menus/fnmenu.h"
+#include "controls/tabs/fntab.h"
+#include "host/creation/fncontrol.h"
+#include "host/windows/fnmicrohelp.h"
+#include "host/windows/fntabring.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "ole/fnolesettings.h"
+#include "uis/uis_dock.h"
+#include "ws/ws_input.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+
+namespace {
+
+bool is_of_kind(FN_CTLDATA& ctl, FN_WNDKIND kind) {
+    const FN_WNDINFO* info = FN_WindowInfo(ctl);
+    return info && info->kind == kind;
+}
+
+// --- Showing and hiding ------------------------------------------------------------------------------------
+
+uint32_t show_command(const FN_CTLDATA& ctl) {
+    if (!ctl.is(classes::window))
+        return SW_SHOW;
+    switch (ctl.fields().choice<enums::windowstate>(fields::window::windowstate)) {
+    case enums::windowstate::minimized: return SW_SHOWMINIMIZED;
+    case enums::windowstate::maximized: return SW_SHOWMAXIMIZED;
+    default: return SW_SHOW;
+    }
+}
+
+void show_window(FN_CTLDATA& ctl, bool visible) {
+    const uint32_t command = visible ? show_command(ctl) : SW_HIDE;
+    const bool loses_focus = !visible && ws_focus_is_within(ctl.hwnd);
+    ctl.fields().set_flag(fields::graphicobject::visible, visible);
+    ctl.style = visible ? ctl.style | WS_VISIBLE : ctl.style & ~WS_VISIBLE;
+    if (visible)
+        ws_bring_to_top(ctl.hwnd);
+    if (ctl.state<FN_USER_OBJECT_STATE>().is_tab_page) {
+        FN_TabUpdatePage(ctl, fields::graphicobject::visible);
+    } else {
+        ws_show_window(ctl.hwnd, command);
+        FN_CtlRedrawNotify(ctl.hwnd);
+    }
+    if (!ctl.alive() || ctl.is(classes::window))
+        return;
+    const WsWindow first = FN_LinkControlGroup(ctl.owner);
+    if (loses_focus)
+        ws_set_focus(first);
+}
+
+bool show_or_hide(COB_THIS* ctx, OB_OBJECT* object, bool visible) {
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, object);
+    if (!ctl)
+        return FN_MenuShowOrHide(ctx, object, visible);
+    if (is_of_kind(*ctl, FN_WNDKIND::Sheet) ||
+        (ctl->is(classes::olecustomcontrol) && KXROI_ControlGetInvisibleAtRuntime(*ctl)))
+        return false;
+    if (!FN_IsDrawObject(*ctl))
+        show_window(*ctl, visible);
+    else if (visible)
+        FN_DrawObjShow(*ctl, true);
+    else
+        FN_DrawObjHide(*ctl, true);
+    return true;
+}
+
+int16_t set_redraw(FN_CTLDATA& ctl, bool on) {
+    if (!(ctl.style & WS_VISIBLE))
+        return -1;
+    ctl.send(WM_SETREDRAW, on);
+    if (on)
+        ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN | RDW_UPDATENOW | RDW_FRAME);
+    return 1;
+}
+
+// --- The focus ---------------------------------------------------------------------------------------------
+
+int16_t set_focus(FN_CTLDATA& ctl) {
+    if (FN_WNDINFO* owner = FN_ActObjWindowInfo(ctl.owner); owner && ws_is_descendant(ctl.hwnd, ctl.owner))
+        owner->remembered_control = ctl.hwnd;
+    if (is_of_kind(ctl, FN_WNDKIND::DockableSheet))
+        uis_dock_set_focus(ctl.hwnd);
+    else
+        ws_set_focus(ctl.hwnd);
+    return fn_status(ws_focus_is_within(ctl.hwnd));
+}
+
+// The focus may lie in a part of a control.
+std::optional<FnObject<classes::graphicobject>> focused_object(COB_THIS* ctx) {
+    for (WsWindow window = ws_focus(); window; window = ws_parent(window)) {
+        if (const FN_CTLREF ctl = FN_ActObjFindByHwnd(ctx, window))
+            return {{ctl->instance.get()}};
+    }
+    return std::nullopt;
+}
+
+FnObject<classes::window> parent_window(FN_CTLDATA& window) {
+    const WsWindow parent = ws_parent(window.hwnd);
+    const FN_CTLREF found =
+        FN_ActObjFindByHwnd(window.context, FN_WindowInfo(window)->is_sheet() ? ws_parent(parent) : parent);
+    return {found ? found->instance.get() : nullptr};
+}
+
+// --- Pictures ----------------------------------------------------------------------------------------------
+
+// It leaves an image of the control on its parent, until that is painted again.
+int16_t draw(FN_CTLDATA& ctl, int16_t x, int16_t y) {
+    const WsPoint place = {FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS),
+                           FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS)};
+    const WsOwned dc = ws_client_dc(ws_parent(ctl.hwnd));
+    FN_OwnerDraw(ctl, {.dc = dc, .rect = WsRect::at(place, ws_client_rect(ctl.hwnd).size())});
+    return 1;
+}
+
+int16_t set_picture(FN_CTLDATA& ctl, FnBytes bytes) {
+    std::optional<WsPicture> image = WsPicture::from_bytes(ws_bytes_of(bytes));
+    if (!image)
+        return -1;
+    auto& picture = ctl.data<FN_PICTURE_DATA>();
+    const WsSize size = picture.original_size ? image->own_size() : ws_client_rect(ctl.hwnd).size();
+    image->set_size(size);
+    FN_OwnerFree(ctl);
+    ctl.state<FN_PICTURE_STATE>().image = std::move(image);
+    picture.name.clear();
+    if (picture.original_size)
+        ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER);
+    ws_invalidate(ctl.hwnd, WsErase::No);
+    FN_CtlRedrawNotify(ctl.hwnd);
+    return 1;
+}
+
+} // namespace
+
+uint32_t fnShow(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [ctx](FnThis self) { return fn_status(show_or_hide(ctx, self.instance, true)); });
+}
+
+uint32_t fnHide(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, [ctx](FnThis self) { return fn_status(show_or_hide(ctx, self.instance, false)); });
+}
+
+uint32_t fnSetRedraw(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(ctx, set_redraw);
+}
+
+uint32_t fnSetMicroHelp(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(
+        ctx, [](FN_CTLDATA& window, FnText text) { return fn_status(FN_SetMicroHelp(window.hwnd, text)); });
+}
+
+uint32_t fnSetFocus(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(ctx, set_focus);
+}
+
+uint32_t fnGetFocus(COB_THIS* ctx, uint32_t) {
+    return fn_call(ctx, focused_object);
+}
+
+uint32_t fnParentWindow(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(ctx, parent_window);
+}
+
+uint32_t fnDraw(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(ctx, draw);
+}
+
+uint32_t fnSetPicture(COB_THIS* ctx, uint32_t) {
+    return fn_call_control(ctx, set_picture);
+}

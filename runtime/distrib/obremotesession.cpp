@@ -1,0 +1,87 @@
+#include "distrib/obremotesession.h"
+
+#include "distrib/obmarshaling.h"
+#include "distrib/obproxy.h"
+#include "engine/calls/rtroutine.h"
+#include "shr/services/shr_process.h"
+
+void OB_IREMOTE_SESSION::releaseObjects() {
+    const Counted held(this);
+    while (!proxies_.empty())
+        (*proxies_.begin())->destroy(true, true);
+}
+
+// --- Within the process ------------------------------------------------------------------------------------
+
+namespace {
+
+// Tells a session that another one has opened a way to it, or has dropped that.
+template <void (OB_LOCAL_SESSION::*note)(uint32_t)>
+class InboundNotice final : public OB_REQUEST {
+public:
+    explicit InboundNotice(uint32_t session) : OB_REQUEST(REMOTE), session_(session) {}
+
+    int32_t execute(COB_THIS* ctx) override {
+        (ob_get_local_session(ctx)->*note)(session_);
+        return KX_OK;
+    }
+
+private:
+    const uint32_t session_;
+};
+using OB_INPROCCONNECT_REQUEST = InboundNotice<&OB_LOCAL_SESSION::addInboundSession>;
+using OB_INPROCDISCONNECT_REQUEST = InboundNotice<&OB_LOCAL_SESSION::removeInboundSession>;
+
+class OB_SHAREDCREATE_REQUEST final : public OB_LOCAL_REQUEST {
+public:
+    OB_SHAREDCREATE_REQUEST(std::u16string class_name, OB_CREATED_AS role)
+        : class_name_(std::move(class_name)), role_(role) {}
+
+    Counted<OB_REMOTE_REFERENCE> result;
+
+private:
+    int32_t serve(COB_THIS* ctx) override {
+        rt_nested(ctx, [&] {
+            OB_OBJECT* object;
+            if (!rt_create_obinst(ctx, class_name_.c_str(), &object))
+                return;
+            result = ob_get_local_session(ctx)->referenceObject(object);
+            if (role_ == OB_CREATED_AS::Principal)
+                result->session->setPrincipal(*result);
+        });
+        return result ? KX_OK : KX_FAIL;
+    }
+
+    const std::u16string class_name_;
+    const OB_CREATED_AS role_;
+};
+
+} // namespace
+
+Counted<OB_REMOTE_REFERENCE> ob_create_in_session(COB_THIS* ctx, OB_LOCAL_SESSION& session,
+                                                  std::u16string class_name, OB_CREATED_AS role) {
+    const Counted request(new OB_SHAREDCREATE_REQUEST(std::move(class_name), role));
+    return request->exchange(ctx, session.queue()) >= 0 ? std::move(request->result) : nullptr;
+}
+
+OB_REMOTE_SESSION::OB_REMOTE_SESSION(OB_LOCAL_SESSION& own, OB_LOCAL_SESSION& target)
+    : id_(shr_next_unique_id()), own_(&own), target_(&target) {
+    target_->queue().add(new OB_INPROCCONNECT_REQUEST(own_->getSessionId()));
+}
+
+OB_REMOTE_SESSION::~OB_REMOTE_SESSION() {
+    target_->queue().add(new OB_INPROCDISCONNECT_REQUEST(own_->getSessionId()));
+    std::erase(own_->remote_sessions_, this);
+}
+
+int32_t OB_REMOTE_SESSION::createInstance(const char16_t* class_name, OB_OBJECT** out) {
+    *out = nullptr;
+    COB_THIS* ctx = own_->getContext();
+    const Counted<OB_REMOTE_REFERENCE> object =
+        ob_create_in_session(ctx, *target_, class_name, OB_CREATED_AS::Ordinary);
+    return object ? OB_OBJECT_REMOTE::create(ctx, *object, out) : KX_FAIL;
+}
+
+Counted<OB_IMARSHALING> OB_REMOTE_SESSION::createMarshaler(OB_LOCAL_SESSION& caller) {
+    return target_->createMarshaler(caller);
+}

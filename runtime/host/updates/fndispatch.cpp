@@ -1,0 +1,142 @@
+// From an assigned field to the updater of its object's class.
+#include "h/obhost.h"
+
+#include "classes/queries/obclassinfo.h"
+#include "controls/drawn/fndrawobj.h"
+#include "controls/menus/fnmenu.h"
+#include "host/run/fnsession.h"
+#include "host/updates/fnupdaters.h"
+#include "host/windows/fnactobj.h"
+#include "rowboard/fnsettings.h"
+#include "rowboard/sql/rtdb_transaction.h"
+#include "ws/ws_stored_state.h"
+
+namespace {
+
+using Control = fields::dragobject;
+
+FN_UPDATER* updater_of(uint16_t class_id) {
+    using namespace classes;
+    switch (class_id) {
+    // clang-format off
+    case window: return FN_FieldUpdateWindow;
+    case userobject: return FN_FieldUpdateUserObject;
+    case mdiclient: return FN_FieldUpdateMDIClient;
+    case tab: return FN_FieldUpdateTab;
+    case checkbox: return FN_FieldUpdateCheckBox;
+    case radiobutton: return FN_FieldUpdateRadioButton;
+    case commandbutton: return FN_FieldUpdateCommandButton;
+    case picturebutton: return FN_FieldUpdatePictureButton;
+    case groupbox: return FN_FieldUpdateGroupBox;
+    case statictext: case statichyperlink: return FN_FieldUpdateStaticText;
+    case picture: case picturehyperlink: return FN_FieldUpdatePicture;
+    case animation: return FN_FieldUpdateAnimation;
+    case singlelineedit: return FN_FieldUpdateSingleLineEdit;
+    case multilineedit: return FN_FieldUpdateMultiLineEdit;
+    case editmask: return FN_FieldUpdateEditMask;
+    case richtextedit: return FN_FieldUpdateRichText;
+    case listbox: case picturelistbox: return FN_FieldUpdateListBox;
+    case dropdownlistbox: case dropdownpicturelistbox: return FN_FieldUpdateDropDownListBox;
+    case listview: return FN_FieldUpdateListView;
+    case treeview: return FN_FieldUpdateTreeView;
+    case hscrollbar: case vscrollbar: return FN_FieldUpdateScrollBar;
+    case htrackbar: case vtrackbar: return FN_FieldUpdateTrackBar;
+    case hprogressbar: case vprogressbar: return FN_FieldUpdateProgressBar;
+    case monthcalendar: return FN_FieldUpdateMonthCalendar;
+    case datepicker: return FN_FieldUpdateDatePicker;
+    case inkedit: return FN_FieldUpdateInkEdit;
+    case inkpicture: return FN_FieldUpdateInkPicture;
+    case rowboard: return FN_FieldUpdateRowboard;
+    case datastore: return FN_FieldUpdateDataStore;
+    case graph: return FN_FieldUpdateGraph;
+    case olecontrol: case olecustomcontrol: return FN_FieldUpdateOleControl;
+    case line: case oval: case rectangle: case roundrectangle: return FN_FieldUpdateDrawObject;
+    default: return nullptr;
+        // clang-format on
+    }
+}
+
+// In these classes the numbers of the accessible name and description belong to other fields.
+bool lacks_accessible_texts(const FN_CTLDATA& ctl) {
+    return ctl.is(classes::mdiclient, classes::datastore) || FN_IsDrawObject(ctl);
+}
+
+void update_control(COB_THIS* ctx, OB_OBJECT* instance, FN_UPDATER* updater, uint32_t field) {
+    const FN_CTLREF ctl = updater ? FN_ActObjFromInstance(ctx, instance) : nullptr;
+    if (!ctl)
+        return;
+    updater(*ctl, field);
+    if (lacks_accessible_texts(*ctl))
+        return;
+    if (field == Control::accessiblename)
+        FN_NotifyCtlWinEvent(*ctl, EVENT_OBJECT_NAMECHANGE);
+    else if (field == Control::accessibledescription)
+        FN_NotifyCtlWinEvent(*ctl, EVENT_OBJECT_DESCRIPTIONCHANGE);
+}
+
+void update_graph_part(COB_THIS* ctx, OB_OBJECT* instance, void (*updater)(FN_CTLDATA&, uint32_t part)) {
+    uint32_t part = 0;
+    if (const FN_CTLREF graph = FN_ActObjFindGraphOwner(ctx, instance, &part))
+        updater(*graph, part);
+}
+
+void FN_FieldUpdatePipeline(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
+    if (field == fields::pipeline::dataobject)
+        FN_PipelineLoadSyntax(ctx, instance);
+}
+
+void update(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id, uint32_t field) {
+    switch (class_id) {
+    case classes::application: return FN_FieldUpdateApplication(ctx, instance, field);
+    case classes::pipeline: return FN_FieldUpdatePipeline(ctx, instance, field);
+    case classes::menu:
+    case classes::menucascade: return FN_FieldUpdateMenu(ctx, instance, field);
+    case classes::graxis: return update_graph_part(ctx, instance, FN_FieldUpdateGraphAxis);
+    case classes::grdispattr: return update_graph_part(ctx, instance, FN_FieldUpdateGraphDispAttr);
+    default: return update_control(ctx, instance, updater_of(class_id), field);
+    }
+}
+
+} // namespace
+
+int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t) {
+    const uint16_t class_id = ob_get_obinst_system_class(ctx, instance);
+    if (class_id == classes::transaction) // It can be connected in a session that runs no application.
+        return FN_FieldUpdateTransaction(ctx, instance, field);
+    if (FN_RtActive(ctx))
+        update(ctx, instance, class_id, field);
+    return !ctx->pending_exception;
+}
+
+int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t) {
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
+    if (ctl && ctl->is(classes::listbox, classes::picturelistbox, classes::multilineedit))
+        updater_of(ctl->classId)(*ctl, field);
+    return !ctx->pending_exception;
+}
+
+bool FN_UpdateByRows(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS rows) {
+    for (const FN_UPDATE_ROW& row : rows) {
+        if (!row.fields.has(field))
+            continue;
+        for (const FN_UPDATE_STEP& step : row.steps) {
+            if (ctl.instance)
+                step(ctl, field);
+        }
+        return true;
+    }
+    return false;
+}
+
+bool FN_UpdateInherited(FN_CTLDATA& ctl, uint32_t field) {
+    static constexpr FN_UPDATE_ROW ROWS[] = {
+        {Control::visible, {FN_FieldUpdateVisible}},
+        {FN_FIELD_SET::run(Control::x, Control::height), {FN_FieldUpdatePosition}},
+        {Control::taborder, {FN_FieldUpdateTabOrder}},
+        {Control::dragicon, {FN_FieldUpdateDragIcon}},
+        {Control::dragauto, {FN_FieldGetDragInfo}},
+        {Control::bringtotop, {FN_FieldUpdateBringToTop}},
+        {Control::transparency, {FN_FieldUpdateTransparency}},
+    };
+    return FN_UpdateByRows(ctl, field, ROWS);
+}

@@ -1,0 +1,281 @@
+#include "host/updates/fnrecreate.h"
+
+#include "classes/instances/obcreate.h"
+#include "controls/drawn/fndrawobj.h"
+#include "controls/drawn/fnowner.h"
+#include "controls/lists/fnlist.h"
+#include "host/creation/fncontrol.h"
+#include "host/procedures/fnradio.h"
+#include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnrelatives.h"
+#include "host/windows/fntabring.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "rowboard/fnsettings.h"
+#include "ws/controls/lists/ws_combo_box.h"
+#include "ws/controls/lists/ws_list_box.h"
+#include "ws/controls/text/ws_edit.h"
+#include "ws/ws_input.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+
+using namespace classes;
+
+namespace {
+
+bool is_edit(const FN_CTLDATA& ctl) {
+    return ctl.is(singlelineedit, multilineedit, editmask);
+}
+
+bool can_be_recreated(FN_CTLDATA& ctl) {
+    if (ctl.is(userobject))
+        return ctl.data<FN_USER_OBJECT_DATA>().type != enums::userobjects::customvisual;
+    return !ctl.is(window, tab, mdiclient) && !FN_IsDrawObject(ctl);
+}
+
+// --- Lists -------------------------------------------------------------------------------------------------
+
+struct ListMessages {
+    uint32_t count, reset, text_length, text, add, get_data, set_data, get_height, set_height;
+};
+
+constexpr ListMessages LIST_BOX = {LB_GETCOUNT,    LB_RESETCONTENT,  LB_GETTEXTLEN,
+                                   LB_GETTEXT,     LB_ADDSTRING,     LB_GETITEMDATA,
+                                   LB_SETITEMDATA, LB_GETITEMHEIGHT, LB_SETITEMHEIGHT};
+constexpr ListMessages DROP_DOWN = {CB_GETCOUNT,    CB_RESETCONTENT,  CB_GETLBTEXTLEN,
+                                    CB_GETLBTEXT,   CB_ADDSTRING,     CB_GETITEMDATA,
+                                    CB_SETITEMDATA, CB_GETITEMHEIGHT, CB_SETITEMHEIGHT};
+
+// The items are added, so a list that sorts puts them into its own order.
+void FN_CopyListItems(WsWindow from, FN_CTLDATA& to, const ListMessages& messages) {
+    to.send(messages.reset);
+    const intptr_t count = ws_send(from, messages.count);
+    std::u16string text;
+    for (intptr_t item = 0; item < count; ++item) {
+        text.assign(std::max<intptr_t>(ws_send(from, messages.text_length, item), 0), u'\0');
+        ws_send(from, messages.text, item, reinterpret_cast<intptr_t>(text.data()));
+        if (const intptr_t index = to.send(messages.add, 0, text.c_str()); index >= 0)
+            to.send(messages.set_data, index, ws_send(from, messages.get_data, item));
+    }
+    if (to.is(picturelistbox, dropdownpicturelistbox))
+        to.send(messages.set_height, 0, ws_send(from, messages.get_height));
+}
+
+// What was typed need be no item's text, and is then left as it is.
+void restore_choice(FN_CTLDATA& ctl) {
+    constexpr uintptr_t FROM_THE_START = -1;
+    if (ctl.text.empty())
+        return;
+    if (ctl.send(CB_FINDSTRINGEXACT, FROM_THE_START, ctl.text.c_str()) != CB_ERR ||
+        !ws_set_window_text(FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS), ctl.text))
+        FN_DropDownSelect(ctl, ctl.text);
+}
+
+void copy_list(WsWindow from, FN_CTLDATA& to) {
+    const bool scrolls_across = to.style & WS_HSCROLL;
+    if (to.is(listbox, picturelistbox)) {
+        FN_CopyListItems(from, to, LIST_BOX);
+        if (scrolls_across)
+            FN_ListBoxSetHorizontalExtent(to);
+    } else if (FN_IsDropDown(to)) {
+        FN_CopyListItems(from, to, DROP_DOWN);
+        if (scrolls_across)
+            FN_DropDownSetWidth(to);
+        restore_choice(to);
+    }
+}
+
+// --- The exchange ------------------------------------------------------------------------------------------
+
+// All that the new window takes over from the old one. Neither has a descriptor while both exist, so that
+// nothing which they tell their parent becomes an event.
+class Exchange {
+public:
+    explicit Exchange(FN_CTLDATA& ctl)
+        : ctl_(ctl), old_(ctl.hwnd), in_front_(ws_previous_sibling(old_)), rect_(ws_rect_in_parent(old_)),
+          id_(ws_window_id(old_)), focused_(ws_focus_is_within(old_)), redraws_(ws_redraw_is_on(old_)) {
+        if (is_edit(ctl) || FN_IsDropDown(ctl))
+            text_ = ws_window_text(old_);
+        if (is_edit(ctl)) {
+            ctl.send(EM_GETSEL, reinterpret_cast<uintptr_t>(&selection_start_), &selection_end_);
+            modified_ = ctl.send(EM_GETMODIFY);
+        }
+    }
+
+    void detach_old() {
+        FN_CtlSetTip(ctl_, u"");
+        FN_OwnerFree(ctl_);
+        FN_CtlUnsubclass(ctl_);
+        FN_ActObjSetWindow(ctl_, 0);
+    }
+
+    // The focus would otherwise pass through the parent to another control.
+    void destroy_old() {
+        if (ws_focus_is_within(old_))
+            ws_set_focus(0);
+        ws_destroy_window(old_);
+    }
+
+    void keep_old() {
+        attach(old_);
+        FN_OwnerInit(ctl_);
+    }
+
+    // The window is made hidden, and where the old one is now: its parent may have been scrolled.
+    bool create_new() {
+        FN_FieldGetRefresh(ctl_);
+        ctl_.text = text_.value_or(ctl_.text);
+        const uint32_t style = std::exchange(ctl_.style, ctl_.style & ~WS_VISIBLE);
+        const bool created = create_keeping_pictures();
+        ctl_.style = style;
+        if (!created || !ctl_.alive())
+            return false;
+        if (old_)
+            take_over();
+        return true;
+    }
+
+    void finish() {
+        const WsWindow window = ctl_.hwnd;
+        if (focused_)
+            ws_set_focus(window);
+        destroy_old();
+        if (!ctl_.alive())
+            return;
+        attach(window);
+        if (!window)
+            return;
+        hand_over_roles();
+        if (ctl_.style & WS_VISIBLE) {
+            ws_set_window_pos(window, 0, {},
+                              SWP_SHOWWINDOW | SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+            FN_CtlRedrawNotify(window);
+        }
+        if (ctl_.tabOrder)
+            FN_LinkControlGroup(ctl_.owner);
+    }
+
+private:
+    void attach(WsWindow window) {
+        FN_ActObjSetWindow(ctl_, window);
+        FN_CtlSubclass(ctl_);
+    }
+
+    // Scripts may have added pictures to those that a list's fields name.
+    bool create_keeping_pictures() {
+        FN_LIST_PICTURES* const pictures = ctl_.classExt.find<FN_LIST_PICTURES>();
+        FN_LIST_PICTURES kept = pictures ? std::move(*pictures) : FN_LIST_PICTURES{};
+        const bool created = FN_CtlCreate(ctl_, ctl_.parentWnd);
+        if (kept.images && ctl_.alive())
+            *pictures = std::move(kept);
+        return created;
+    }
+
+    void take_over() {
+        ws_set_window_id(ctl_.hwnd, id_);
+        ws_set_window_pos(ctl_.hwnd, in_front_, rect_, SWP_NOSIZE | SWP_NOACTIVATE);
+        if (!redraws_)
+            ctl_.send(WM_SETREDRAW, false);
+        copy_list(old_, ctl_);
+        if (is_edit(ctl_)) {
+            ctl_.send(EM_SETSEL, selection_start_, selection_end_);
+            ctl_.send(EM_SETMODIFY, modified_);
+        }
+    }
+
+    void hand_over_roles() {
+        const auto replace = [this](WsWindow& role) {
+            if (old_ && role == old_)
+                role = ctl_.hwnd;
+        };
+        if (FN_WNDINFO* info = FN_ActObjWindowInfo(ctl_.owner)) {
+            for (WsWindow* role : {&info->first_in_ring, &info->remembered_control, &info->cancel_button,
+                                   &info->declared_default, &info->current_default})
+                replace(*role);
+        }
+        if (focused_)
+            FN_SetRememberedControl(ctl_.hwnd);
+        if (!ctl_.is(groupbox))
+            return;
+        for (const WsWindow sibling : ws_children(ctl_.parentWnd)) {
+            if (const FN_CTLREF radio = FN_ActObjFromHwnd(sibling); radio && radio->is(radiobutton))
+                replace(radio->state<FN_RADIO_GROUP>().group_box);
+        }
+    }
+
+    FN_CTLDATA& ctl_;
+    const WsWindow old_;
+    const WsWindow in_front_;
+    const WsRect rect_;
+    const uint16_t id_;
+    const bool focused_;
+    const bool redraws_;
+    std::optional<std::u16string> text_;
+    uint32_t selection_start_ = 0;
+    uint32_t selection_end_ = 0;
+    bool modified_ = false;
+};
+
+// These classes never have two windows at once.
+void FN_CtlRecreateEdit(FN_CTLDATA& ctl) {
+    Exchange exchange(ctl);
+    exchange.detach_old();
+    exchange.destroy_old();
+    if (ctl.alive() && exchange.create_new())
+        exchange.finish();
+}
+
+bool recreate(FN_CTLDATA& ctl) {
+    Exchange exchange(ctl);
+    exchange.detach_old();
+    const bool created = exchange.create_new();
+    if (created)
+        exchange.finish();
+    else if (ctl.alive())
+        exchange.keep_old();
+    return created;
+}
+
+// The row engine puts a new instance into the field `object`, and the one before ends with the old control.
+void recreate_rowboard(FN_CTLDATA& ctl) {
+    COB_THIS* ctx = ctl.context;
+    const uint32_t field = ctl.is(rowboard) ? fields::rowboard::object : fields::datastore::object;
+    RootHolder object(ctl.fields().object(field));
+    void* engine_object = object && !ctl.hwnd ? ob_get_underlying_object(ctx, object.get()) : nullptr;
+    if (recreate(ctl)) {
+        if (object)
+            ob_destroy_obinst(ctx, object.get());
+        if (engine_object)
+            FN_RowboardDestroyObject(ctx, engine_object);
+    }
+    object.release(ctx);
+}
+
+} // namespace
+
+void FN_CtlRecreateControl(FN_CTLDATA& ctl) {
+    if (!ctl.instance || !can_be_recreated(ctl))
+        return;
+    if (ctl.is(multilineedit, editmask))
+        FN_CtlRecreateEdit(ctl);
+    else if (ctl.is(rowboard, datastore))
+        recreate_rowboard(ctl);
+    else
+        recreate(ctl);
+}
+
+void FN_CtlRecreate(COB_THIS* ctx, WsWindow window) {
+    if (const FN_CTLREF ctl = FN_ActObjFindByHwnd(ctx, window))
+        FN_CtlRecreateControl(*ctl);
+}
+
+void FN_ReplaceRememberedControl(COB_THIS* ctx, WsWindow before, WsWindow after) {
+    const WsWindow client = FN_FrameClient(ctx->taskinfo->active_window);
+    if (!client)
+        return;
+    for (const WsWindow sheet : ws_children(client)) {
+        if (FN_WNDINFO* info = FN_ActObjWindowInfo(sheet); info && info->remembered_control == before)
+            info->remembered_control = after;
+    }
+}

@@ -1,0 +1,14 @@
+// Some styles are fixed when a window is made. For those a control gets a new window, and stays the same to
+// scripts and to the user: it keeps its descriptor with the class extension, its id, its place, its rank, the
+// focus, its roles, its items and its typed text. It hears no event of the exchange.
+#pragma once
+
+#include "host/descriptors/fnctldata.h"
+
+// When the new window can't be made the old one stays, but an edit of several lines or with a mask is left
+// without any. Drawing objects, and what has controls or sheets of its own, are left alone.
+void FN_CtlRecreateControl(FN_CTLDATA& ctl);
+KX_API void FN_CtlRecreate(COB_THIS* ctx, WsWindow window);
+
+// Tells the sheets of the active frame that a control to which their focus would return has been replaced.
+void FN_ReplaceRememberedControl(COB_THIS* ctx, WsWindow before, WsWindow after);

@@ -1,0 +1,300 @@
+#include "host/updates/fnupdate.h"
+
+#include "classes/queries/obclassinfo.h"
+#include "classes/queries/obvarinfo.h"
+#include "controls/drag/fndrag.h"
+#include "controls/drawn/fnowner.h"
+#include "controls/lists/fnlist.h"
+#include "controls/toolbars/fntoolbar.h"
+#include "engine/errors/rterror.h"
+#include "host/updates/fnupdaters.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fntabring.h"
+#include "numbers/errors.h"
+#include "ole/fnolesettings.h"
+#include "rowboard/fnrowboard.h"
+#include "rowboard/fnsettings.h"
+#include "ws/controls/lists/ws_combo_box.h"
+#include "ws/controls/text/ws_edit_mask.h"
+#include "ws/ws_border.h"
+#include "ws/ws_input.h"
+#include "ws/ws_menu.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+#include "ws/ws_stored_state.h"
+
+#include <algorithm>
+
+namespace {
+
+using Control = fields::dragobject;
+
+constexpr uint32_t REDRAW_WITH_FRAME = RDW_INVALIDATE | RDW_ERASE | RDW_FRAME;
+
+constexpr uint32_t with_bits(uint32_t word, uint32_t bits, uint32_t mask) {
+    return (word & ~mask) | (bits & mask);
+}
+
+// A control has joined or left its window's tab ring. One that leaves with the focus hands it to the first.
+void relink(FN_CTLDATA& ctl, bool left_with_focus) {
+    if (!ctl.alive())
+        return;
+    const WsWindow first = FN_LinkControlGroup(ctl.owner);
+    if (left_with_focus)
+        ws_set_focus(first);
+}
+
+WsPoint toolbar_offset(WsWindow parent) {
+    const FN_CTLREF window = FN_ActObjFromHwnd(parent);
+    return window && window->is(classes::window) ? FN_ToolBarClientOffset(*window) : WsPoint{};
+}
+
+void fit_contents(FN_CTLDATA& ctl) {
+    if (ctl.is(classes::picture, classes::picturehyperlink))
+        FN_OwnerResize(ctl);
+    else if (ctl.is(classes::picturebutton))
+        FN_OwnerInit(ctl);
+    else if (ctl.is(classes::olecustomcontrol))
+        KXROI_ControlSetResizeFlag(ctl, true);
+}
+
+void show_new_frame(FN_CTLDATA& ctl, uint32_t redraw_flags) {
+    ws_frame_changed(ctl.hwnd);
+    ws_redraw_window(ctl.hwnd, redraw_flags);
+}
+
+// Its boxes need a system menu to appear, but a Rowboard that didn't ask for one mustn't be closed by it.
+void restyle_rowboard(FN_CTLDATA& ctl, uint32_t style) {
+    const bool lends_menu = style & (WS_MINIMIZEBOX | WS_MAXIMIZEBOX) && !(style & WS_SYSMENU) &&
+                            (style & WS_CAPTION) == WS_CAPTION;
+    style |= lends_menu ? WS_SYSMENU : 0;
+    style &= style & FN_ROWBOARD_DATA::SPLIT_SCROLLING ? ~WS_VSCROLL : ~0u;
+    ws_set_style(ctl.hwnd, style);
+    FN_RowboardStyleChanged(ctl);
+    if (style & WS_SYSMENU)
+        ws_enable_menu_item(ws_system_menu(ctl.hwnd), ws_by_command(SC_CLOSE), !lends_menu);
+}
+
+std::u16string field_name(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
+    uint32_t count = 0;
+    OB_VAR_INFO* const records = ob_get_obinst_all_field_info(ctx, instance, &count, true);
+    const std::span all(records, count);
+    const auto found = std::ranges::find(all, field, &OB_VAR_INFO::index);
+    const std::u16string name = found == all.end() ? u"" : found->name;
+    ob_free_memory(ctx, records);
+    return name;
+}
+
+} // namespace
+
+void FN_Refill(FN_CTLDATA& ctl) {
+    FN_FieldGetRefresh(ctl);
+}
+
+void FN_Repaint(FN_CTLDATA& ctl) {
+    ws_invalidate(ctl.hwnd);
+    FN_CtlRedrawNotify(ctl.hwnd);
+}
+
+// --- Place and order ---------------------------------------------------------------------------------------
+
+void FN_FieldUpdateVisible(FN_CTLDATA& ctl) {
+    const bool visible = ctl.fields().flag(Control::visible);
+    const bool loses_focus = !visible && ws_focus_is_within(ctl.hwnd);
+    ctl.style = with_bits(ctl.style, visible ? WS_VISIBLE : 0, WS_VISIBLE);
+    if (visible)
+        ws_bring_to_top(ctl.hwnd);
+    ws_show_window(ctl.hwnd, visible ? SW_SHOW : SW_HIDE);
+    FN_CtlRedrawNotify(ctl.hwnd);
+    if (ctl.tabOrder)
+        relink(ctl, loses_focus);
+}
+
+void FN_FieldUpdateEnabled(FN_CTLDATA& ctl, uint32_t field) {
+    const bool enabled = ctl.fields().flag(field);
+    const bool loses_focus = !enabled && ws_focus_is_within(ctl.hwnd);
+    ctl.style = with_bits(ctl.style, enabled ? 0 : WS_DISABLED, WS_DISABLED);
+    if (ctl.is(classes::picturebutton))
+        FN_OwnerInit(ctl);
+    ws_enable_window(ctl.hwnd, enabled);
+    if (ctl.tabOrder)
+        relink(ctl, loses_focus);
+}
+
+void FN_FieldUpdateTabOrder(FN_CTLDATA& ctl) {
+    ctl.tabOrder = ctl.fields().integer(Control::taborder);
+    relink(ctl, !ctl.tabOrder && ws_focus_is_within(ctl.hwnd));
+}
+
+void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.bringToTop = ctl.fields().flag(field);
+    ws_set_window_pos(ctl.hwnd, ctl.bringToTop ? WS_TO_TOP : WS_TO_BOTTOM, {}, SWP_NOSIZE | SWP_NOMOVE);
+}
+
+void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
+    const WsSize before = {ctl.width, ctl.height};
+    FN_FieldGetPosition(ctl, ctl.is(classes::mdiclient) ? fields::mdiclient::x : Control::x);
+    const WsSize size = {ctl.width, ctl.height};
+    ws_move_window(ctl.hwnd, WsRect::at(WsPoint{ctl.x, ctl.y} + toolbar_offset(ctl.parentWnd), size));
+    if (size != before && ctl.alive())
+        fit_contents(ctl);
+    if (ctl.is(classes::userobject) && FN_IsTransparent(ctl.backColor))
+        FN_RedrawTransparentChildren(ctl.hwnd);
+    FN_Repaint(ctl);
+}
+
+// --- Looks -------------------------------------------------------------------------------------------------
+
+void FN_FieldUpdateFont(FN_CTLDATA& ctl) {
+    FN_Refill(ctl);
+    FN_CtlResCreateFont(ctl, true);
+}
+
+void FN_FieldUpdatePointer(FN_CTLDATA& ctl, uint32_t field) {
+    FN_FieldGetPointer(ctl, field);
+    FN_CtlResCreateCursor(ctl);
+}
+
+void FN_FieldUpdateDragIcon(FN_CTLDATA& ctl) {
+    FN_FieldGetDragInfo(ctl);
+    FN_DragIconChanged(ctl);
+}
+
+void FN_FieldUpdateIcon(FN_CTLDATA& ctl) {
+    const uint32_t field = ctl.is(classes::window) ? fields::window::icon : fields::rowboard::icon;
+    ctl.data<FN_ICON_DATA>().name = FN_FieldGetIconName(ctl.fields(), field);
+    FN_CtlResLoadIcons(ctl);
+    if (ws_is_minimized(ctl.hwnd))
+        FN_Repaint(ctl);
+}
+
+void FN_FieldUpdateTextColor(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.textColor = ctl.fields().color(field);
+    FN_Repaint(ctl);
+}
+
+void FN_FieldUpdateBackColor(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.backColor = ctl.fields().color(field);
+    FN_CtlResCreateBrush(ctl);
+    if (ctl.is(classes::window, classes::userobject))
+        FN_RedrawTransparentChildren(ctl.hwnd);
+    FN_Repaint(ctl);
+}
+
+void FN_FieldUpdateTransparency(FN_CTLDATA& ctl) {
+    FN_Refill(ctl);
+    if (!ctl.transparency && ctl.style & WS_CLIPCHILDREN) // A container drops it while it is translucent.
+        ws_set_style(ctl.hwnd, ws_style(ctl.hwnd) | WS_CLIPCHILDREN);
+    ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME | RDW_ALLCHILDREN);
+}
+
+void FN_FieldUpdateBorder(FN_CTLDATA& ctl, uint32_t border, uint32_t resizable, uint32_t border_style) {
+    const FN_FIELDS in = ctl.fields();
+    ctl.borderKind = !in.flag(border)                  ? enums::border::noborder
+                     : resizable && in.flag(resizable) ? enums::border::resizeborder
+                                                       : in.choice<enums::border>(border_style);
+    const auto kind = static_cast<uint32_t>(ctl.borderKind);
+    ctl.style = shr_apply_border_style(ctl.style, kind);
+    ctl.exStyle = shr_apply_border_exstyle(ctl.exStyle, kind);
+    shr_ctl_op_630(ctl.hwnd, kind);
+    if (ctl.is(classes::picture, classes::picturehyperlink))
+        FN_OwnerResize(ctl);
+    ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME); // Two kinds may have the same bits and another look.
+}
+
+void FN_FieldUpdateStyles(FN_CTLDATA& ctl) {
+    // The fields don't tell these. A window is hidden during its open event, and disabled by a response
+    // window.
+    constexpr uint32_t STATES = WS_VISIBLE | WS_DISABLED | WS_MINIMIZE | WS_MAXIMIZE | WS_POPUP;
+    ctl.exStyle = ws_ex_style(ctl.hwnd); // A window's filler changes only the bits that it has fields for.
+    FN_Refill(ctl);
+    uint32_t style = with_bits(ctl.style, ws_style(ctl.hwnd), STATES);
+    uint32_t ex_style = ctl.exStyle;
+    if (ctl.is(classes::window))
+        FN_FitStylesToType(ctl.data<FN_WINDOW_DATA>().type, &style, &ex_style);
+    ws_set_ex_style(ctl.hwnd, ex_style);
+    if (ctl.is(classes::rowboard))
+        restyle_rowboard(ctl, style);
+    else
+        ws_set_style(ctl.hwnd, style);
+    show_new_frame(ctl, REDRAW_WITH_FRAME);
+}
+
+void FN_FieldUpdateStyleBits(FN_CTLDATA& ctl, uint32_t bits, uint32_t mask) {
+    ctl.style = with_bits(ctl.style, bits, mask);
+    ws_set_style(ctl.hwnd, with_bits(ws_style(ctl.hwnd), bits, mask));
+    if (ctl.is(classes::rowboard))
+        FN_RowboardStyleChanged(ctl);
+    show_new_frame(ctl, REDRAW_WITH_FRAME);
+}
+
+void FN_FieldUpdateExStyleBits(FN_CTLDATA& ctl, uint32_t bits, uint32_t mask) {
+    ctl.exStyle = with_bits(ctl.exStyle, bits, mask);
+    ws_set_ex_style(ctl.hwnd, with_bits(ws_ex_style(ctl.hwnd), bits, mask));
+    show_new_frame(ctl, REDRAW_WITH_FRAME | RDW_ALLCHILDREN);
+}
+
+void FN_RedrawTransparentChildren(WsWindow container) {
+    if (!container)
+        return;
+    for (const WsWindow window : ws_children(container)) {
+        const FN_CTLREF child = FN_ActObjFromHwnd(window);
+        if (!child)
+            continue;
+        const bool transparent = FN_IsTransparent(child->backColor);
+        if (transparent && child->is(classes::graph)) {
+            BGR_SetBkColor(*child, 0); // It fetches the background anew only when its colour changes.
+            BGR_SetBkColor(*child, child->backColor);
+        }
+        if (transparent || FN_IsDropDown(*child) || child->is(classes::commandbutton, classes::picturebutton))
+            FN_Repaint(*child);
+    }
+}
+
+// --- Contents ----------------------------------------------------------------------------------------------
+
+void FN_FieldUpdateText(FN_CTLDATA& ctl, uint32_t field) {
+    const std::u16string text = ctl.fields().text(field);
+    const WsWindow target = FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : ctl.hwnd;
+    if (FN_IsDropDown(ctl) && !target)
+        return FN_DropDownSelect(ctl, text);
+    ctl.text = text;
+    if (ctl.is(classes::editmask)) {
+        shr_editmask_op_653(target, text.c_str());
+        return;
+    }
+    ws_set_window_text(target, text);
+    FN_CtlRedrawNotify(target);
+}
+
+void FN_FieldUpdateLimit(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.data<FN_EDIT_DATA>().limit = ctl.fields().integer(field);
+    FN_CtlApplyLimit(ctl);
+}
+
+void FN_FieldUpdateAccelerator(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.accelerator = ctl.fields().integer(field);
+    FN_NotifyCtlWinEvent(ctl, EVENT_OBJECT_ACCELERATORCHANGE);
+}
+
+void FN_FieldUpdateTip(FN_CTLDATA& ctl, uint32_t field) {
+    FN_Refill(ctl);
+    FN_CtlSetTip(ctl, ctl.fields().text(field));
+}
+
+// --- Telling -----------------------------------------------------------------------------------------------
+
+void FN_NotifyCtlWinEvent(const FN_CTLDATA& ctl, uint32_t event) {
+    if (ctl.hwnd)
+        ws_log_accessible_event({.event = event, .window = ctl.hwnd, .object = OBJID_WINDOW});
+}
+
+void FN_FieldNotAssignable(FN_CTLDATA& ctl, uint32_t field) {
+    constexpr size_t LONGEST = 255;
+    COB_THIS* ctx = ctl.context;
+    std::u16string what(
+        std::u16string_view(ob_get_obinst_class_name(ctx, ctl.instance.get())).substr(0, LONGEST));
+    if (const std::u16string name = field_name(ctx, ctl.instance.get(), field); !name.empty())
+        what += u'.' + name.substr(0, LONGEST);
+    _rt_formatted_error(ctx, errors::field_not_assignable, what.c_str());
+}

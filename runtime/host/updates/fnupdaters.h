@@ -1,0 +1,194 @@
+// The updaters of the classes, and the tables in which they are written: a row names some fields, and the
+// steps that follow an assignment to any of them. Most rows begin with FN_Refill, so that the class's filler
+// alone knows how a field gets into the descriptor.
+#pragma once
+
+#include "host/creation/fncontrol.h"
+#include "host/updates/fnrecreate.h"
+#include "host/updates/fnupdate.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+
+#include <span>
+
+using FN_UPDATER = void(FN_CTLDATA& ctl, uint32_t field);
+
+FN_UPDATER FN_FieldUpdateWindow;
+FN_UPDATER FN_FieldUpdateUserObject;
+FN_UPDATER FN_FieldUpdateMDIClient;
+FN_UPDATER FN_FieldUpdateTab;
+
+FN_UPDATER FN_FieldUpdateCheckBox;
+FN_UPDATER FN_FieldUpdateRadioButton;
+FN_UPDATER FN_FieldUpdateCommandButton;
+FN_UPDATER FN_FieldUpdatePictureButton;
+FN_UPDATER FN_FieldUpdateGroupBox;
+FN_UPDATER FN_FieldUpdateStaticText;
+FN_UPDATER FN_FieldUpdatePicture;
+FN_UPDATER FN_FieldUpdateAnimation;
+
+FN_UPDATER FN_FieldUpdateSingleLineEdit;
+FN_UPDATER FN_FieldUpdateMultiLineEdit;
+FN_UPDATER FN_FieldUpdateEditMask;
+FN_UPDATER FN_FieldUpdateRichText;
+FN_UPDATER FN_FieldUpdateListBox;
+FN_UPDATER FN_FieldUpdateDropDownListBox;
+FN_UPDATER FN_FieldUpdateListView;
+FN_UPDATER FN_FieldUpdateTreeView;
+
+// Each of these three serves the horizontal and the vertical class, whose fields have the same numbers.
+FN_UPDATER FN_FieldUpdateScrollBar;
+FN_UPDATER FN_FieldUpdateTrackBar;
+FN_UPDATER FN_FieldUpdateProgressBar;
+FN_UPDATER FN_FieldUpdateMonthCalendar;
+FN_UPDATER FN_FieldUpdateDatePicker;
+
+FN_UPDATER FN_FieldUpdateInkEdit;
+FN_UPDATER FN_FieldUpdateInkPicture;
+FN_UPDATER FN_FieldUpdateRowboard;
+FN_UPDATER FN_FieldUpdateDataStore;
+FN_UPDATER FN_FieldUpdateGraph;
+FN_UPDATER FN_FieldUpdateOleControl;
+
+// These two take the FN_GRAPH_PART whose object has changed.
+void FN_FieldUpdateGraphAxis(FN_CTLDATA& graph, uint32_t part);
+void FN_FieldUpdateGraphDispAttr(FN_CTLDATA& graph, uint32_t part);
+
+void FN_FieldUpdateApplication(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
+
+// --- Tables ------------------------------------------------------------------------------------------------
+
+class FN_FIELD_SET {
+public:
+    constexpr FN_FIELD_SET(uint32_t field) { add(field); }
+    constexpr FN_FIELD_SET(std::initializer_list<uint32_t> fields) {
+        for (const uint32_t field : fields)
+            add(field);
+    }
+
+    static constexpr FN_FIELD_SET run(uint32_t first, uint32_t last) {
+        FN_FIELD_SET set(first);
+        while (first < last)
+            set.add(++first);
+        return set;
+    }
+
+    constexpr bool has(uint32_t field) const {
+        return field / BITS < std::size(words_) && words_[field / BITS] >> field % BITS & 1;
+    }
+
+private:
+    static constexpr uint32_t BITS = 64;
+
+    constexpr void add(uint32_t field) { words_[field / BITS] |= uint64_t{1} << field % BITS; }
+
+    uint64_t words_[2] = {};
+};
+
+// A function of the descriptor, which may take the number of the assigned field too.
+class FN_UPDATE_STEP {
+public:
+    constexpr FN_UPDATE_STEP() = default;
+
+    template <class Function>
+    constexpr FN_UPDATE_STEP(Function function) {
+        if constexpr (std::is_invocable_v<Function, FN_CTLDATA&>)
+            plain_ = function;
+        else
+            with_field_ = function;
+    }
+
+    void operator()(FN_CTLDATA& ctl, uint32_t field) const {
+        if (plain_)
+            plain_(ctl);
+        else if (with_field_)
+            with_field_(ctl, field);
+    }
+
+private:
+    void (*plain_)(FN_CTLDATA&) = nullptr;
+    FN_UPDATER* with_field_ = nullptr;
+};
+
+// A row without steps keeps its fields from the treatment that other classes give them.
+struct FN_UPDATE_ROW {
+    FN_FIELD_SET fields;
+    FN_UPDATE_STEP steps[3] = {};
+};
+using FN_UPDATE_ROWS = std::span<const FN_UPDATE_ROW>;
+
+// Takes the steps of the first row that has the field, as long as the control lives. False without such a
+// row.
+bool FN_UpdateByRows(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS rows);
+
+// The same with the rows for the fields that all controls inherit.
+bool FN_UpdateInherited(FN_CTLDATA& ctl, uint32_t field);
+
+// --- Steps -------------------------------------------------------------------------------------------------
+
+void FN_Refill(FN_CTLDATA& ctl);
+void FN_Repaint(FN_CTLDATA& ctl);
+
+constexpr uint32_t FN_CLASS_STYLES = 0xFFFF; // The bits above these mean the same in all windows.
+
+// These refill the descriptor, and give the window the bits that it then has under the mask.
+template <uint32_t MASK>
+void FN_FollowStyle(FN_CTLDATA& ctl) {
+    FN_Refill(ctl);
+    FN_FieldUpdateStyleBits(ctl, ctl.style & MASK, MASK);
+}
+
+template <uint32_t MASK>
+void FN_FollowExStyle(FN_CTLDATA& ctl) {
+    FN_Refill(ctl);
+    FN_FieldUpdateExStyleBits(ctl, ctl.exStyle & MASK, MASK);
+}
+
+// For `korvtiptext`: the tip is added, changed or removed.
+void FN_FieldUpdateTip(FN_CTLDATA& ctl, uint32_t field);
+
+template <class Class>
+constexpr FN_FIELD_SET FN_FONT_FIELDS = FN_FIELD_SET::run(Class::textsize, Class::underline);
+
+// Updates a control by its own rows. A field that has none is treated as it is in every class that has it.
+template <class Class>
+void FN_UpdateControl(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS rows) {
+    if (FN_UpdateByRows(ctl, field, rows) || FN_UpdateInherited(ctl, field))
+        return;
+    const auto shared = [&](FN_FIELD_SET fields, FN_UPDATE_STEP step) {
+        if (fields.has(field))
+            step(ctl, field);
+    };
+    if constexpr (requires { Class::textsize; })
+        shared(FN_FONT_FIELDS<Class>, FN_FieldUpdateFont);
+    if constexpr (requires { Class::pointer; })
+        shared(Class::pointer, FN_FieldUpdatePointer);
+    if constexpr (requires { Class::textcolor; })
+        shared(Class::textcolor, FN_FieldUpdateTextColor);
+    if constexpr (requires { Class::backcolor; })
+        shared(Class::backcolor, FN_FieldUpdateBackColor);
+    if constexpr (requires { Class::enabled; })
+        shared(Class::enabled, FN_FieldUpdateEnabled);
+    if constexpr (requires { Class::text; })
+        shared(Class::text, FN_FieldUpdateText);
+    if constexpr (requires { Class::limit; })
+        shared(Class::limit, FN_FieldUpdateLimit);
+    if constexpr (requires { Class::accelerator; })
+        shared(Class::accelerator, FN_FieldUpdateAccelerator);
+    if constexpr (requires { Class::korvtiptext; })
+        shared(Class::korvtiptext, FN_FieldUpdateTip);
+    if constexpr (requires { Class::border; }) {
+        shared({Class::border, Class::borderstyle}, [](FN_CTLDATA& bordered) {
+            FN_FieldUpdateBorder(bordered, Class::border, 0, Class::borderstyle);
+        });
+    }
+}
+
+// The row of a class whose border can be a sizing frame too.
+template <class Class>
+constexpr FN_UPDATE_ROW FN_SIZING_BORDER_ROW = {
+    {Class::border, Class::resizable, Class::borderstyle},
+    {[](FN_CTLDATA& ctl) {
+        FN_FieldUpdateBorder(ctl, Class::border, Class::resizable, Class::borderstyle);
+    }},
+};

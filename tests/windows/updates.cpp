@@ -1,0 +1,297 @@
+// An assignment to a field of a live control must leave it as it would have been made with that value.
+#include "classes/queries/obvarinfo.h"
+#include "h/obhost.h"
+#include "host/updates/fnrecreate.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "support/source_library.h"
+#include "ws/controls/lists/ws_list_box.h"
+#include "ws/controls/tips/ws_tooltip.h"
+#include "ws/ws_numbers.h"
+#include "ws/ws_paint.h"
+#include "ws/ws_position.h"
+#include "ws/ws_stored_state.h"
+#include "ws/ws_test_door.h"
+
+#include <variant>
+
+namespace {
+
+using Value = std::variant<int32_t, std::u16string>;
+
+struct Subject {
+    std::string ancestor;
+    std::string values = "";
+    // These count only when the control is made, change its size for good, or need a component that it lacks.
+    std::string left_out = "";
+};
+
+void PrintTo(const Subject& subject, std::ostream* out) {
+    *out << subject.ancestor;
+}
+
+// All that the user and the window layer can tell of a control.
+struct Appearance {
+    std::string facts;
+    WsSurface picture;
+};
+
+class Updates : public SourceLibrary {
+protected:
+    void TearDown() override {
+        FN_DestroyAllWindows(ctx);
+        windows_.clear();
+    }
+
+    void declare(const Subject& subject) {
+        start_application();
+        const std::string place = subject.ancestor == "line" ? "integer endx = 400\ninteger endy = 200\n"
+                                                             : "integer width = 400\ninteger height = 288\n";
+        compile(
+            {{u"w_a.win", "global type w_a from window\ninteger width = 600\ninteger height = 500\nend type\n"
+                          "type first from listbox within w_a\ninteger taborder = 1\nend type\n"
+                          "type it from " +
+                              subject.ancestor + " within w_a\n" + place + subject.values + "\nend type\n"}});
+    }
+
+    OB_OBJECT* make() { return windows_.emplace_back(ob_create_obinst(ctx, key(u"w_a"))).get(); }
+
+    FN_FIELDS control_of(OB_OBJECT* window) {
+        return {ctx, FN_FIELDS{ctx, window}.objects(fields::window::control).back().get()};
+    }
+
+    OB_OBJECT* open(OB_OBJECT* window) {
+        EXPECT_TRUE(FN_WindowOpen(ctx, window, 0));
+        settle();
+        return window;
+    }
+
+    FN_CTLREF descriptor_of(OB_OBJECT* window) {
+        return FN_ActObjFromInstance(ctx, control_of(window).instance);
+    }
+
+    Appearance appearance_of(OB_OBJECT* window) {
+        const WsWindow frame = FN_ActObjFromInstance(ctx, window)->hwnd;
+        const FN_CTLREF ctl = descriptor_of(window);
+        settle();
+        const WsRect rect = ws_rect_in_parent(ctl->hwnd);
+        std::ostringstream facts;
+        facts << rect.left << ' ' << rect.top << ' ' << rect.width() << ' ' << rect.height() << " style "
+              << std::hex << ws_style(ctl->hwnd) << ' ' << ws_ex_style(ctl->hwnd) << " id "
+              << ws_window_id(ctl->hwnd) << " font " << ctl->send(WM_GETFONT) << " pointer " << ctl->cursor
+              << " key " << ctl->accelerator << " tips "
+              << ws_send(FN_ActObjWindowInfo(frame)->tooltip, TTM_GETTOOLCOUNT) << " drags " << ctl->dragAuto;
+        const WsRect client = ws_client_screen_rect(frame);
+        WsSurface inside(client.size());
+        inside.copy({}, door_.picture(frame),
+                    WsRect::at(client.origin() - ws_window_rect(frame).origin(), client.size()));
+        return {facts.str(), std::move(inside)};
+    }
+
+    Value read(const FN_FIELDS& in, uint32_t field) {
+        const uint32_t type = ob_get_field_type(ctx, in.instance, field);
+        return type == OB_STRING ? Value(in.text(field))
+               : type == OB_LONG ? in.long_value(field)
+                                 : in.integer(field);
+    }
+
+    void store(const FN_FIELDS& in, uint32_t field, const Value& value) {
+        if (const auto* text = std::get_if<std::u16string>(&value))
+            in.set_text(field, *text);
+        else if (ob_get_field_type(ctx, in.instance, field) == OB_LONG)
+            in.set_long(field, std::get<int32_t>(value));
+        else
+            in.set_integer(field, std::get<int32_t>(value));
+    }
+
+    void assign(OB_OBJECT* window, uint32_t field, const Value& value) {
+        store(control_of(window), field, value);
+        EXPECT_TRUE(FN_FieldUpdate(ctx, control_of(window).instance, field, 0));
+    }
+
+    static void settle() {
+        for (WsMessage message; ws_peek(&message, WsPeek::Remove);)
+            ws_dispatch(message);
+    }
+
+    WsTestDoor door_;
+
+private:
+    std::vector<RootHolder> windows_;
+};
+
+class EveryField : public Updates, public testing::WithParamInterface<Subject> {
+protected:
+    // These are its texts, numbers, switches and choices.
+    std::vector<OB_VAR_INFO> assignable_fields(OB_OBJECT* instance) {
+        uint32_t count = 0;
+        OB_VAR_INFO* all = ob_get_obinst_field_info(ctx, instance, &count, true);
+        std::vector<OB_VAR_INFO> found(all, all + count);
+        ob_free_memory(ctx, all);
+        std::erase_if(found, [](const OB_VAR_INFO& field) {
+            const bool plain = field.enum_name || field.type == OB_STRING || field.type == OB_INT ||
+                               field.type == OB_LONG || field.type == OB_BOOL;
+            return !plain || field.value.is_array() ||
+                   (' ' + GetParam().left_out + ' ').find(' ' + shr_to_utf8(field.name) + ' ') !=
+                       std::string::npos;
+        });
+        return found;
+    }
+
+    static Value another_value(const OB_VAR_INFO& field, const Value& now) {
+        constexpr int32_t BOX = 2, RAISED = 6;
+        const std::string name = shr_to_utf8(field.name);
+        if (field.type == OB_STRING)
+            return name == "pointer"        ? u"Cross!"
+                   : name == "facename"     ? u"Serif"
+                   : name.ends_with("name") ? u"Save!"
+                                            : u"12";
+        const int32_t number = std::get<int32_t>(now);
+        if (field.enum_name)
+            return name == "borderstyle" ? (number == BOX ? RAISED : BOX) : number == 1 ? 2 : 1;
+        if (field.type != OB_INT)
+            return field.type == OB_BOOL ? !number : 0x3060C0;
+        return name == "textsize" ? -13 : name.ends_with("weight") ? 700 : number + 24;
+    }
+};
+
+TEST_P(EveryField, IsShownAsInAFreshControl) {
+    declare(GetParam());
+    OB_OBJECT* live = open(make());
+    const Appearance at_first = appearance_of(live);
+    const std::vector<OB_VAR_INFO> fields = assignable_fields(control_of(live).instance);
+    ASSERT_GE(fields.size(), 9u);
+    for (const OB_VAR_INFO& field : fields) {
+        SCOPED_TRACE(shr_to_utf8(field.name));
+        const Value before = read(control_of(live), field.index);
+        const Value value = another_value(field, before);
+        assign(live, field.index, value);
+        const Appearance updated = appearance_of(live);
+
+        OB_OBJECT* fresh = make();
+        store(control_of(fresh), field.index, value);
+        const Appearance made = appearance_of(open(fresh));
+        EXPECT_EQ(updated.facts, made.facts);
+        EXPECT_TRUE(updated.picture == made.picture);
+        ws_send(FN_ActObjFromInstance(ctx, fresh)->hwnd, WM_CLOSE);
+
+        assign(live, field.index, before);
+        const Appearance restored = appearance_of(live);
+        ASSERT_EQ(restored.facts, at_first.facts);
+        ASSERT_TRUE(restored.picture == at_first.picture);
+    }
+}
+
+const std::string WORDS = "string text = \"345\"\nlong backcolor = 16777215\n";
+const std::string ITEMS = "string item[] = {\"12\", \"one\", \"two\"}\nlong backcolor = 16777215\n";
+const std::string RANGE = "integer maxposition = 100\ninteger position = 50\n";
+const std::string PICTURES = "textsize facename picturewidth pictureheight picturemaskcolor";
+
+const Subject SUBJECTS[] = {
+    {"checkbox", WORDS + "boolean threestate = true"},
+    {"radiobutton", WORDS},
+    {"commandbutton", "string text = \"Press\""},
+    {"picturebutton", "string text = \"Press\"\nstring picturename = \"Open!\"", "originalsize"},
+    {"groupbox", WORDS},
+    {"statictext", WORDS + "boolean border = true", "righttoleft"},
+    {"statichyperlink", WORDS, "righttoleft"},
+    {"picture", "string picturename = \"Open!\"\nboolean border = true", "originalsize"},
+    {"picturehyperlink", "string picturename = \"Open!\"", "originalsize"},
+    {"animation"},
+    {"singlelineedit", WORDS},
+    {"multilineedit", WORDS},
+    {"editmask", "string mask = \"###\"\nlong backcolor = 16777215\nmaskdatatype maskdatatype = numericmask!",
+     "mask maskdatatype hscrollbar vscrollbar autohscroll autovscroll"},
+    {"richtextedit"},
+    {"listbox", ITEMS},
+    {"picturelistbox", ITEMS + "string picturename[] = {\"Open!\"}\ninteger itempictureindex[] = {1, 1, 1}",
+     PICTURES},
+    {"dropdownlistbox", ITEMS + "string text = \"two\"", "border showlist"},
+    {"dropdownpicturelistbox", ITEMS + "boolean allowedit = true", "border " + PICTURES},
+    {"listview", "long backcolor = 16777215"},
+    {"treeview", "long backcolor = 16777215"},
+    {"tab"},
+    {"userobject", "boolean border = true", "objecttype"},
+    {"hscrollbar", RANGE, "height stdheight"},
+    {"vscrollbar", RANGE, "width stdwidth"},
+    {"htrackbar", RANGE},
+    {"vtrackbar", RANGE},
+    {"hprogressbar", RANGE},
+    {"vprogressbar", RANGE},
+    {"monthcalendar", "", "autosize"},
+    {"datepicker", "", "showupdown valueset"},
+    {"rowboard"},
+    {"graph"},
+    {"olecontrol", "", "visible resizable"},
+    {"olecustomcontrol", "",
+     "visible textsize weight fontcharset fontpitch fontfamily facename italic underline"},
+    {"inkedit", "", "enabled"},
+    {"inkpicture", "", "enabled korvtiptext"},
+    {"line"},
+    {"oval"},
+    {"rectangle"},
+    {"roundrectangle"},
+};
+
+INSTANTIATE_TEST_SUITE_P(, EveryField, testing::ValuesIn(SUBJECTS),
+                         [](const auto& tested) { return tested.param.ancestor; });
+
+TEST_F(Updates, ANewListHasTheItemsAndTheRankOfTheOld) {
+    declare({"listbox", "boolean sorted = false\nstring item[] = {\"gone\", \"b\"}"});
+    OB_OBJECT* window = open(make());
+    const FN_CTLREF list = descriptor_of(window);
+    list->send(LB_DELETESTRING, 0);
+    list->send(LB_SETITEMDATA, list->send(LB_ADDSTRING, 0, u"a"), 7);
+    const WsWindow old = list->hwnd, in_front = ws_previous_sibling(old);
+    const WsWindow behind =
+        ws_create_window({.class_name = WS_LIST_BOX_CLASS, .style = WS_CHILD, .parent = list->parentWnd});
+    ws_scroll_window(list->parentWnd, {0, -5});
+
+    assign(window, fields::listbox::sorted, true);
+    EXPECT_FALSE(ws_is_window(old));
+    EXPECT_EQ(ws_children(list->parentWnd), (std::vector{in_front, list->hwnd, behind}));
+    EXPECT_EQ(ws_rect_in_parent(list->hwnd).top, -5);
+    EXPECT_EQ(list->send(LB_GETCOUNT), 2);
+    EXPECT_EQ(list->send(LB_FINDSTRINGEXACT, -1, u"a"), 0);
+    EXPECT_EQ(list->send(LB_GETITEMDATA, 0), 7);
+}
+
+TEST_F(Updates, AListGivesUpABarThatItWasNotShowing) {
+    declare({"listbox", "boolean vscrollbar = true"});
+    OB_OBJECT* window = open(make());
+    assign(window, fields::listbox::vscrollbar, false);
+    const FN_CTLREF list = descriptor_of(window);
+    for (int32_t item = 0; item < 50; ++item)
+        list->send(LB_ADDSTRING, 0, u"item");
+    EXPECT_FALSE(ws_style(list->hwnd) & WS_VSCROLL);
+}
+
+TEST_F(Updates, AControlStaysWhenItsNewWindowCannotBeMade) {
+    declare({"userobject", "userobjects objecttype = vbxvisual!\nstring classname = \"edit\""});
+    OB_OBJECT* window = open(make());
+    const FN_CTLREF object = descriptor_of(window);
+    const WsWindow old = object->hwnd;
+    const WsWindowProc procedure = ws_window_proc(old);
+    store(control_of(window), fields::userobject::classname, u"no such class");
+    FN_CtlRecreate(ctx, old);
+    EXPECT_EQ(FN_ActObjFromHwnd(old), object);
+    EXPECT_EQ(ws_window_proc(old), procedure);
+    EXPECT_EQ(static_cast<WsWindow>(control_of(window).long_value(fields::userobject::hwnd)), old);
+}
+
+TEST_F(Updates, AssistiveProgramsHearOfNamesAndKeys) {
+    using Edit = fields::singlelineedit;
+    declare({"singlelineedit"});
+    OB_OBJECT* window = open(make());
+    ws_take_accessible_events();
+    assign(window, Edit::accessiblename, u"Name");
+    assign(window, Edit::accessibledescription, u"Yours");
+    assign(window, Edit::accelerator, 'n');
+    const WsWindow edit = descriptor_of(window)->hwnd;
+    EXPECT_EQ(ws_take_accessible_events(),
+              (std::vector<WsAccessibleEvent>{{0x800C, edit, 0}, {0x800D, edit, 0}, {0x8012, edit, 0}}));
+}
+
+} // namespace
