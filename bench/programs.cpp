@@ -1,4 +1,4 @@
-// The interpreter beside Lua on the same programs (programs.cases, programs.lua): the processor time of one
+// The interpreter beside Lua on the same programs (*.cases, programs.lua): the processor time of one
 // pass in the fast copy of the loop, the slow one and Lua, each the best of some runs that take turns. It
 // fails when their results differ.
 //
@@ -47,6 +47,16 @@ constexpr Program PROGRAMS[] = {
     {"any_sort", 100'000, 1e5, "element"},
     {"dynamic_call", 2'000'000, 2e6, "call"},
     {"throw", 1'000'000, 1e6, "throw"},
+    {"states", 2'000'000, 2e6, "step"},
+    {"letters", 500'000, 5e5, "letter"},
+    {"split", 200'000, 12e5, "field"},
+    {"sort_records", 50'000, 5e4, "record"},
+    {"hash_map", 200'000, 2e5, "update"},
+    {"trees", 200, 2e5, "node"},
+    {"formats", 300'000, 3e5, "line"},
+    {"matrices", 40, 864e4, "product"},
+    {"append_blob", 80'000, 8e4, "statement", false},
+    {"deep_calls", 200'000, 2e5, "round"},
 };
 
 using Result = std::optional<int64_t>;
@@ -55,8 +65,10 @@ class Engine : public RunningSession {
 public:
     Engine() {
         std::vector<OB_ENTRY_SOURCE> entries;
-        for (const Source& source : Table(KX_BENCH_FOLDER "/programs.cases").sources)
-            entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
+        for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases"}) {
+            for (const Source& source : Table(table).sources)
+                entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
+        }
         if (!ob_compile_sources(ctx, library(), entries))
             throw std::runtime_error(shr_to_utf8(ob_cm_error_report(ctx)));
         ctx->clear_new_data = 0; // as while an executable runs

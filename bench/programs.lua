@@ -177,3 +177,185 @@ function throw(n)
     end
     return caught
 end
+
+-- The twins of those in business.cases.
+
+local function next_state(state, action)
+    if state == "draft" then
+        if action == "submit" then return "submitted" end
+    elseif state == "submitted" then
+        if action == "approve" then return "approved" end
+        if action == "reject" then return "draft" end
+    elseif state == "approved" then
+        if action == "ship" then return "shipped" end
+    elseif state == "shipped" then
+        if action == "pay" then return "closed" end
+    else
+        return "draft"
+    end
+    return state
+end
+
+function states(n)
+    local actions = {"submit", "reject", "submit", "approve", "wait", "ship", "pay"}
+    local state, closed = "draft", 0
+    for i = 1, n do
+        state = next_state(state, actions[i % 7 + 1])
+        if state == "closed" then closed = closed + 1 end
+    end
+    return closed
+end
+
+local Customer = {}
+Customer.__index = Customer
+function Customer:set_name(given, family) self.first_name, self.last_name = given, family end
+function Customer:set_city(name) self.city = name end
+function Customer:full_name() return self.first_name .. " " .. self.last_name end
+function Customer:address(salutation)
+    local heading = salutation .. " " .. self:full_name()
+    if self.city ~= "" then heading = heading .. ", " .. self.city end
+    return heading
+end
+
+function letters(n)
+    local names, cities = {"Ann", "Benjamin", "Chloe", "Dimitri", "Eve"}, {"Osaka", "", "Rotterdam"}
+    local customer, total = setmetatable({}, Customer), 0
+    for i = 1, n do
+        customer:set_name(names[i % 5 + 1], names[i * 3 % 5 + 1])
+        customer:set_city(cities[i % 3 + 1])
+        total = total + #customer:address("Dear")
+    end
+    return total
+end
+
+function split(n)
+    local record, total = "10432;Widget, large;17;2450;Rotterdam;7", 0
+    for _ = 1, n do
+        local start, column = 1, 0
+        repeat
+            local stop = record:find(";", start, true) or #record + 1
+            local field = record:sub(start, stop - 1)
+            column = column + 1
+            if column == 2 or column == 5 then total = total + #field
+            else total = (total + tonumber(field)) % 1000003 end
+            start = stop + 1
+        until start > #record
+    end
+    return total
+end
+
+local function sort_people(people, low, high)
+    local i, j, pivot = low, high, people[(low + high) // 2].name
+    while i <= j do
+        while people[i].name < pivot do i = i + 1 end
+        while people[j].name > pivot do j = j - 1 end
+        if i <= j then
+            people[i], people[j] = people[j], people[i]
+            i, j = i + 1, j - 1
+        end
+    end
+    if low < j then sort_people(people, low, j) end
+    if i < high then sort_people(people, i, high) end
+end
+
+function sort_records(n)
+    local people, total = {}, 0
+    for i = 1, n do people[i] = {name = "name" .. i * 7919 % 100003, age = i % 60 + 18, salary = i * 1.5} end
+    sort_people(people, 1, n)
+    for i = 1, n do total = (total * 31 + people[i].age) % 1000003 end
+    return total
+end
+
+local Map = {}
+Map.__index = Map
+function Map:bucket(name)
+    local code = 0
+    for i = 1, #name do code = (code * 31 + name:byte(i)) % 4096 end
+    return code + 1
+end
+function Map:find(name)
+    local at = self.heads[self:bucket(name)]
+    while at > 0 and self.names[at] ~= name do at = self.chain[at] end
+    return at
+end
+function Map:get(name)
+    local at = self:find(name)
+    if at == 0 then return 0 end
+    return self.counts[at]
+end
+function Map:put(name, count)
+    local at = self:find(name)
+    if at == 0 then
+        at = #self.names + 1
+        local head = self:bucket(name)
+        self.names[at], self.chain[at], self.heads[head] = name, self.heads[head], at
+    end
+    self.counts[at] = count
+end
+
+function hash_map(n)
+    local stock = setmetatable({names = {}, counts = {}, chain = {}, heads = {}}, Map)
+    for i = 1, 4096 do stock.heads[i] = 0 end
+    for i = 1, n do
+        local article = "item" .. i * 37 % 5000
+        stock:put(article, stock:get(article) + i % 7)
+    end
+    return stock:get("item37")
+end
+
+local Branch = {}
+Branch.__index = Branch
+function Branch:add(number)
+    if number < self.amount then
+        if self.lower then self.lower:add(number) else self.lower = setmetatable({amount = number}, Branch) end
+    elseif self.higher then self.higher:add(number)
+    else self.higher = setmetatable({amount = number}, Branch) end
+end
+
+local function tree_sum(branch)
+    if not branch then return 0 end
+    return (tree_sum(branch.lower) + branch.amount + tree_sum(branch.higher)) % 1000003
+end
+
+function trees(n)
+    local total = 0
+    for pass = 1, n do
+        local root = setmetatable({amount = 500}, Branch)
+        for i = 1, 1000 do root:add((i * 619 + pass) % 1009) end
+        total = (total + tree_sum(root)) % 1000003
+    end
+    return total
+end
+
+function formats(n)
+    local total = 0
+    for i = 1, n do total = total + #(string.format("%06d", i) .. " " .. string.format("%.2f", i * 0.25)) end
+    return total
+end
+
+function matrices(n)
+    local a, b, c = {}, {}, {}
+    for i = 1, 60 do
+        a[i], b[i], c[i] = {}, {}, {}
+        for j = 1, 60 do a[i][j], b[i][j] = i + j + 0.0, i - j + 0.0 end
+    end
+    for pass = 1, n do
+        for i = 1, 60 do
+            for j = 1, 60 do
+                local sum = 0.0
+                for k = 1, 60 do sum = sum + a[i][k] * b[k][j] end
+                c[i][j] = sum + pass
+            end
+        end
+    end
+    return math.tointeger(c[17][23])
+end
+
+local function descend(depth, n, label)
+    if depth > 0 then return descend(depth - 1, n, label) + 0 end
+    local branch
+    for i = 1, n do branch, label = setmetatable({}, Branch), tostring(i) end
+    return #label
+end
+
+function deep_calls(n) return descend(1000, n, "") end

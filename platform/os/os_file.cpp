@@ -192,6 +192,12 @@ int64_t OsFile::size() const {
     return !is_stream_ && fstat(descriptor_, &status) == 0 ? status.st_size : -1;
 }
 
+bool OsFile::is_at(const std::string& path) const {
+    struct stat own, named;
+    return fstat(descriptor_, &own) == 0 && stat(path.c_str(), &named) == 0 && own.st_dev == named.st_dev &&
+           own.st_ino == named.st_ino;
+}
+
 // --- Files by name -----------------------------------------------------------------------------------------
 
 bool os_is_stream(const std::string& path) {
@@ -266,15 +272,43 @@ OsError os_move_file(const std::string& from, const std::string& to) {
     return error;
 }
 
+// The new file gets the owner and the rights of the old one, if there is one.
+static OsError take_place(OsFile& next, const std::string& next_path, const std::string& path,
+                          std::string_view content) {
+    bool has_rights = true;
+    if (struct stat status; stat(path.c_str(), &status) == 0) {
+        std::ignore = fchown(next.descriptor(), status.st_uid, status.st_gid); // not everybody may
+        has_rights = fchmod(next.descriptor(), status.st_mode & ACCESSPERMS) == 0;
+    }
+    if (has_rights && next.write(content) && fdatasync(next.descriptor()) == 0 &&
+        rename(next_path.c_str(), path.c_str()) == 0)
+        return OsError::None;
+    const OsError error = last_error();
+    next.close();
+    unlink(next_path.c_str());
+    return error;
+}
+
+OsError os_replace_file(const std::string& linked_path, std::string_view content, OsFile* next,
+                        OsAccess denied) {
+    std::error_code unknown;
+    const fs::path path = fs::weakly_canonical(fs::absolute(linked_path, unknown), unknown);
+    if (path.empty() || os_is_stream(path))
+        return OsError::NoPath;
+    uint64_t chance = 0;
+    std::ignore = getentropy(&chance, sizeof chance);
+    const std::string next_path = path.parent_path() / (".kx-new-" + std::to_string(chance));
+    const OsError error = next->open(next_path, OS_READ_WRITE, denied, OsCreation::OnlyIfMissing);
+    return error == OsError::None ? take_place(*next, next_path, path, content) : error;
+}
+
 // Until it is closed. Who had the turn before may have put another file in its place.
-static bool open_in_turn(OsFile& file, const std::string& path, struct stat& status) {
-    struct stat named;
+static bool open_in_turn(OsFile& file, const std::string& path) {
     do {
         if (file.open(path, OS_READ_WRITE) != OsError::None || file.is_stream() ||
-            TEMP_FAILURE_RETRY(flock(file.descriptor(), LOCK_EX)) != 0 ||
-            fstat(file.descriptor(), &status) != 0 || stat(path.c_str(), &named) != 0)
+            TEMP_FAILURE_RETRY(flock(file.descriptor(), LOCK_EX)) != 0)
             return false;
-    } while (named.st_ino != status.st_ino);
+    } while (!file.is_at(path));
     return true;
 }
 
@@ -282,9 +316,8 @@ bool os_edit_file(const std::string& linked_path, const std::function<bool(std::
     std::error_code error;
     const std::string path = fs::canonical(linked_path, error);
     OsFile file, next;
-    struct stat status;
     std::string content;
-    if (!open_in_turn(file, path, status) || !file.read(content) || !edit(content))
+    if (!open_in_turn(file, path) || !file.read(content) || !edit(content))
         return false;
 
     const std::string next_path = path + ".kx-new";
@@ -294,10 +327,5 @@ bool os_edit_file(const std::string& linked_path, const std::function<bool(std::
         return file.seek(0, OsOrigin::Beginning) == 0 && file.write(content) &&
                ftruncate(file.descriptor(), std::ssize(content)) == 0;
     }
-    std::ignore = fchown(next.descriptor(), status.st_uid, status.st_gid); // not everybody may
-    if (fchmod(next.descriptor(), status.st_mode & ACCESSPERMS) == 0 && next.write(content) &&
-        fdatasync(next.descriptor()) == 0 && rename(next_path.c_str(), path.c_str()) == 0)
-        return true;
-    unlink(next_path.c_str());
-    return false;
+    return take_place(next, next_path, path, content) == OsError::None;
 }

@@ -55,6 +55,7 @@ public:
     int64_t seek(int64_t offset, OsOrigin origin);
     int64_t position() { return seek(0, OsOrigin::Current); }
     int64_t size() const;
+    bool is_at(const std::string& path) const; // It no longer is when another file has taken its place.
 
 private:
     int descriptor_ = -1;
@@ -70,6 +71,11 @@ std::string os_file_head(const std::string& path, size_t count);
 [[nodiscard]] OsError os_copy_file(const std::string& from, const std::string& to, bool replace);
 [[nodiscard]] OsError os_move_file(const std::string& from,
                                    const std::string& to); // or a folder; nothing is replaced
+
+// Writes a new file beside the path and moves it there; a failure leaves the old one whole. `next` is the new
+// file, open for reading and writing, and has denied others what it says from before they could find it.
+[[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
+                                      OsAccess denied);
 
 // Has `edit` change the content of a file, unless it answers false. Edits take turns, and readers find the
 // old content or the new one, whole; only in a folder that takes no new files is it written over in place.

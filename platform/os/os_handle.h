@@ -26,6 +26,9 @@ enum class OsHandleKind : uint16_t {
     Font,
     ImageList,
     Picture,
+    PrintJob,
+    TransferBlock,
+    MailSession,
 };
 
 constexpr OsHandle OS_NO_HANDLE = 0;

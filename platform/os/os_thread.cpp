@@ -87,6 +87,20 @@ void os_threads_join_all() {
     }
 }
 
+bool os_run_with_stack(size_t bytes, std::function<void()> body) {
+    const auto run = [](void* given) -> void* {
+        (*static_cast<std::function<void()>*>(given))();
+        return nullptr;
+    };
+    pthread_attr_t attributes;
+    pthread_t thread;
+    pthread_attr_init(&attributes);
+    const bool started = pthread_attr_setstacksize(&attributes, bytes) == 0 &&
+                         pthread_create(&thread, &attributes, run, &body) == 0;
+    pthread_attr_destroy(&attributes);
+    return started && pthread_join(thread, nullptr) == 0;
+}
+
 static uintptr_t low_stack_mark() {
     constexpr size_t RESERVE = 512 * 1024;
     pthread_attr_t attributes;

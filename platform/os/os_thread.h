@@ -14,6 +14,9 @@ uint32_t os_thread_start(std::function<void()> body);
 // Returns when all threads started here have ended, but the calling one; also those that start meanwhile.
 void os_threads_join_all();
 
+// Runs the body on a thread with that much stack, and waits for it. False when the system has none to give.
+[[nodiscard]] bool os_run_with_stack(size_t bytes, std::function<void()> body);
+
 // Whether the calling thread has so little stack left that it had better begin no more scripts.
 bool os_stack_is_low();
 

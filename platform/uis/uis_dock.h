@@ -17,6 +17,10 @@ WsWindow uis_dock_op_3(WsWindow frame); // It gives the frame's client, which th
 
 void uis_dockframe_set_field(WsWindow frame, uint32_t field, uint32_t value);
 
+// The first says whether a window is a frame that docks the controls opened in it, and the second docks one.
+bool uis_dock_op_10(WsWindow window);
+void uis_dock_op_11(WsWindow frame, WsWindow control, WsPoint place);
+
 // These place the client.
 void uis_dock_move(WsWindow frame, WsPoint to);
 void uis_dock_resize(WsWindow frame, WsSize to);

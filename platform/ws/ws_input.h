@@ -43,6 +43,7 @@ void ws_set_caret_rect(WsWindow window, const WsRect& rect);
 
 WsPoint ws_pointer_position(); // on the screen, now
 WsPoint ws_message_position(); // the same at the last message that the thread has retrieved
+void ws_set_pointer_position(WsPoint point);
 
 // While a window has the capture it gets all the thread's mouse messages, as those of its client area and
 // without any activation. It is told of the loss by WM_CAPTURECHANGED, and before that by WM_CANCELMODE when

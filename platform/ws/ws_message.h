@@ -89,8 +89,8 @@ intptr_t ws_dispatch(const WsMessage& message);
 enum class WsWake { OnEvent, OnEventOrMessage };
 enum class WsWoken { Event, Message, Timeout, Failed };
 // Sent messages are handled in every wait, or two threads with related windows could block each other. The
-// event may be null. After a failure errno tells why.
-WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms = OS_FOREVER);
+// event may be null. After a failure errno tells why. A posted message wakes only if it passes the filter.
+WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms = OS_FOREVER, const WsFilter& filter = {});
 
 // The loop of everything modal in this layer: it retrieves, translates and dispatches the thread's messages
 // until `done` says so. A message that `handled` takes goes no further, also when a ws_peek inside the

@@ -16,6 +16,7 @@
 #include "numbers/classes.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -143,10 +144,11 @@ private:
             return true;
         const size_t size = value_.data.size() + value_.bytes.size();
         cell_->data = obReallocDebug(ctx_, nullptr, size, ctx_->lvalue_subpool);
-        if (cell_->data)
-            std::ranges::copy(value_.bytes,
-                              std::ranges::copy(value_.data, static_cast<uint8_t*>(cell_->data)).out);
-        return cell_->data;
+        if (!cell_->data)
+            return false;
+        std::memcpy(cell_->data, value_.data.data(), value_.data.size());
+        std::ranges::copy(value_.bytes, static_cast<uint8_t*>(cell_->data) + value_.data.size());
+        return true;
     }
 
     // --- Arrays ---

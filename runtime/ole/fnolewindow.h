@@ -21,8 +21,9 @@ constexpr char16_t FN_OLE_DOCUMENT_CLOSE[] = u"OCM_ActiveXDocClose";
 bool FN_OleControlIsActive(FN_CTLDATA& ctl);
 bool FN_OleControlIsDocument(FN_CTLDATA& ctl);
 void FN_OleControlActivate(FN_CTLDATA& ctl);
-void FN_OleControlTakeFocus(FN_CTLDATA& ctl); // A custom control gets it, if it allows that.
-void FN_OleControlBeginDrag(FN_CTLDATA& ctl); // It begins only where that is automatic.
+void FN_OleControlTakeFocus(FN_CTLDATA& ctl);     // A custom control gets it, if it allows that.
+void FN_OleControlBeginDrag(FN_CTLDATA& ctl);     // It begins only where that is automatic.
+int16_t KXROI_ControlDoDragDrop(FN_CTLDATA& ctl); // It gives the result of the script's `drag`.
 void FN_OleControlAmbientChanged(FN_CTLDATA& ctl, uint32_t property);
 bool FN_OleControlEatsKey(FN_CTLDATA& ctl, uintptr_t key); // Enter or Escape
 

@@ -46,3 +46,8 @@
     KX_NOT_BUILT_SILENT("the objects of OLE controls");
     return std::nullopt;
 }
+
+[[gnu::weak]] int16_t KXROI_ControlDoDragDrop(FN_CTLDATA& ctl) {
+    constexpr int16_t NO_OBJECT = -99;
+    return KX_NOT_BUILT(ctl.context, "dragging an OLE control's object", NO_OBJECT);
+}

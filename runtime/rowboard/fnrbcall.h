@@ -26,6 +26,9 @@ auto fn_rb(Position, Arguments... arguments) {
     return Position::call(FN_RowboardFunctions(Position::interface), arguments...);
 }
 
+// Makes it what FN_RowboardEngineObject finds.
+void FN_RowboardSetEngineObject(COB_THIS* ctx, OB_OBJECT* instance, RbHandle object);
+
 // --- What a script gets of the engine's answer -------------------------------------------------------------
 
 using FN_RB_MAPPING = int32_t (*)(int32_t answer);
@@ -51,6 +54,18 @@ FnNewText fn_rb_text(COB_THIS* ctx, int32_t length, Fetch fetch) {
     if (made.text && length > 0 && fetch(made.text, static_cast<uint32_t>(length) + 1) < 0)
         made.text[0] = 0;
     return made;
+}
+
+// The same where both positions take the same arguments, and the second then the buffer.
+template <class Measure, class Fetch, class... Arguments>
+FnNewText fn_rb_text(COB_THIS* ctx, Measure measure, Fetch fetch, RbHandle object, Arguments... arguments) {
+    return fn_rb_text(ctx, fn_rb(measure, object, arguments...), [&](char16_t* text, uint32_t size) {
+        return fn_rb(fetch, object, arguments..., text, size);
+    });
+}
+
+inline FnText fn_rb_lent(const char16_t* text) {
+    return text ? text : u"";
 }
 
 // --- Arguments ---------------------------------------------------------------------------------------------
@@ -96,9 +111,12 @@ template <class Result, class... Parameters>
 uint32_t fn_rb_run(COB_THIS* ctx, const Result& without_object, const auto& body) {
     FnRbArguments arguments(ctx);
     const std::tuple<RbHandle, Parameters...> values{arguments.object, arguments.next<Parameters>()...};
-    if (arguments.met_null())
-        return fn_return(ctx, without_object, true);
-    return arguments.object ? fn_return(ctx, std::apply(body, values)) : fn_return(ctx, without_object);
+    if (arguments.object && !arguments.met_null())
+        return fn_return(ctx, std::apply(body, values));
+    if constexpr (std::same_as<Result, FnNewText>)
+        return fn_return(ctx, u"", arguments.met_null());
+    else
+        return fn_return(ctx, without_object, arguments.met_null());
 }
 
 // A text's default, FnNewText{}, is the empty text.
@@ -123,6 +141,12 @@ uint32_t fn_rb_forward(COB_THIS* ctx,
         return static_cast<Result>(mapping(fn_rb(position, object, values...)));
     });
 }
+
+// A whole function of that kind, as a line of a table.
+#define FN_RB_FORWARD(function, Result, position, mapping, without_object)                                   \
+    uint32_t function(COB_THIS* ctx, uint32_t) {                                                             \
+        return fn_rb_forward<Result>(ctx, rbpos::position, fn_rb_##mapping, without_object);                 \
+    }
 
 // --- Protected sessions ------------------------------------------------------------------------------------
 

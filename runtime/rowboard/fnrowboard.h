@@ -26,7 +26,7 @@ bool FN_RowboardCreateControl(FN_CTLDATA& ctl, const WsCreation& creation);
 
 // Both move the control onto another engine object, and end its old one with the window and the `rbobject`.
 // The first makes the window; when none comes it destroys the new object, and nothing else changes.
-KX_API bool FN_RowboardReplaceObject(FN_CTLDATA& ctl, OsHandle object);
+KX_API bool FN_RowboardReplaceObject(COB_THIS* ctx, OB_OBJECT* instance, OsHandle object);
 KX_API void FN_RowboardChange(COB_THIS* ctx, OB_OBJECT* instance, WsWindow window, OsHandle object);
 
 void FN_RowboardSetEventMask(FN_CTLDATA& ctl, OsHandle object);

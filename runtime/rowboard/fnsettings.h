@@ -10,9 +10,6 @@ void FN_RowboardStyleChanged(FN_CTLDATA& ctl); // The engine gets the descriptor
 void FN_RowboardSetTransparency(FN_CTLDATA& ctl, int32_t percent);
 void FN_RowboardSetToolBarActivation(FN_CTLDATA& ctl, int32_t activation);
 
-// Hands back the engine object of a DataStore that has no window.
-void FN_RowboardDestroyObject(COB_THIS* ctx, void* engine_object);
-
 // --- Graphs ------------------------------------------------------------------------------------------------
 
 enum class BGR_AXIS { Series, Category, Values };

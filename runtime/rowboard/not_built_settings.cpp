@@ -1,24 +1,13 @@
 #include "rowboard/fnsettings.h"
 
 #include "kx_trace.h"
-
-[[gnu::weak]] void FN_RowboardStyleChanged(FN_CTLDATA&) {
-    KX_NOT_BUILT_SILENT("the row engine object of a control");
-}
-
-[[gnu::weak]] void FN_RowboardSetTransparency(FN_CTLDATA&, int32_t) {
-    KX_NOT_BUILT_SILENT("the row engine object of a control");
-}
-
-[[gnu::weak]] void FN_RowboardSetToolBarActivation(FN_CTLDATA&, int32_t) {
-    KX_NOT_BUILT_SILENT("the row engine object of a control");
-}
-
-[[gnu::weak]] void FN_RowboardDestroyObject(COB_THIS*, void*) {
-    KX_NOT_BUILT_SILENT("the row engine object of a control");
-}
+#include "rowboard/fnrowboard.h"
 
 [[gnu::weak]] void BGR_SetTransparency(FN_CTLDATA&, int32_t) {
+    KX_NOT_BUILT_SILENT("the row engine object of a control");
+}
+
+[[gnu::weak]] void BGR_SetBkColor(FN_CTLDATA&, FN_COLOR) {
     KX_NOT_BUILT_SILENT("the row engine object of a control");
 }
 

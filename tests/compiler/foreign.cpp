@@ -218,7 +218,7 @@ TEST_F(Foreign, ARemoteProcedureGoesToTheTransaction) {
           "function long total (ref long n, string s) rpcfunc alias for \"dbo.total\"\nend prototypes\n"}}));
     const RT_ROUTINE total = routine(key(u"n_trans"), slot(key(u"n_trans"), u"total"));
     EXPECT_EQ(shr_to_utf8(ob_proto_alias(total.group, &total.prototype())), "dbo.total");
-    EXPECT_NE(call(0).find("remote procedures"), std::string::npos);
+    EXPECT_EQ(call(0), shr_to_utf8(kx_message(errors::transaction_not_connected)));
 }
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "support/running_session.h"
 #include "support/working_folder.h"
 #include "trace_file.h"
+#include "watching.h"
 
 #include <csignal>
 #include <future>
@@ -26,19 +27,6 @@ using Connection = Counted<SMI_ICONNECTION>;
 constexpr uint8_t SERVICE = 3;
 constexpr size_t BEYOND_SOCKET_BUFFERS = 6'000'000;
 enum Order : uint8_t { ECHO, IGNORE, FAIL, ECHO_AND_CLOSE, STOP_SERVER };
-
-bool eventually(const std::function<bool()>& condition) {
-    for (const OsDeadline deadline(120'000); !condition();
-         std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
-        if (!deadline.remaining())
-            return false;
-    }
-    return true;
-}
-
-size_t open_descriptors() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-}
 
 Bytes pattern(size_t size, unsigned seed = 0) {
     Bytes bytes(size);

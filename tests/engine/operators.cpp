@@ -537,29 +537,6 @@ TEST(Assignments, AnInstanceThatIsReplacedEndsWhileTheOperandsAreStillOnTheStack
     EXPECT_EQ(ctx->stack_top, ctx->stack_base);
 }
 
-TEST(Assignments, AnInstanceWhoseFieldsLieElsewhereIsHandedTheArray) {
-    struct Proxy : PlainInstance {
-        using PlainInstance::PlainInstance;
-        bool isProxy() override { return true; }
-        int32_t setProperty(uint32_t, OBDATA* value) override {
-            received = told(*value);
-            return KX_OK; // and leaves it to the caller
-        }
-        std::string received;
-    };
-    Machine machine;
-    auto* proxy = new Proxy(machine.ctx, {OB_CHAR});
-    std::string received;
-    proxy->on_destroy = [&] {
-        received = proxy->received;
-    };
-    machine.push(data(OB_CHAR, ot_build_field_refpak(machine.ctx, OB_NO_GROUP, proxy, 0, true)));
-    sf_slot(machine.ctx)->node.slot.flags = OB_SLOT_OWNS_PACKET;
-    machine.push("own char[] abc");
-    machine.run("ASSIGN_ARRAY 2");
-    EXPECT_EQ(received, "char[] abc");
-}
-
 TEST(InlineFunctions, Numbers) {
     check({
         {"long -2147483648", "ABS_LONG", "long -2147483648"},

@@ -1,11 +1,11 @@
 // Executables, delivered libraries, reports and generated classes, from real sources.
-#include "core/context/kxcounted.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obdeliver.h"
 #include "groups/building/obexecutable.h"
 #include "groups/building/obinterface.h"
 #include "groups/loading/obprepare.h"
 #include "groups/reports/obreport.h"
+#include "kx_counted.h"
 #include "kxi.h"
 #include "numbers/classes.h"
 #include "support/source_library.h"

@@ -204,13 +204,62 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
 
 TEST_F(Executables, AreMadeOfAllExamples) {
     for (const fs::path& example : fs::directory_iterator(KX_EXAMPLES)) {
-        if (!fs::is_directory(example) || example.filename() == "extension") // That one needs its module.
+        // These two need a module and a second process, and have tests of their own.
+        if (!fs::is_directory(example) || example.filename() == "extension" || example.filename() == "remote")
             continue;
         const Outcome built = kxbuild("'" + example.string() + "' -o example");
         EXPECT_EQ(built.errors, "");
+        const auto is_window = [](const fs::path& file) {
+            return file.extension() == ".srw";
+        };
+        if (std::any_of(fs::directory_iterator(example), {}, is_window)) // It would wait for a user.
+            continue;
         const Outcome outcome = shell("./example >output && test -s output && rm example");
         EXPECT_EQ(outcome.status, 0) << example << outcome.errors;
     }
+}
+
+TEST_F(Executables, ServeEachOther) {
+    EXPECT_EQ(kxbuild("'" KX_EXAMPLES "/remote/server' -o server").errors, "");
+    EXPECT_EQ(kxbuild("'" KX_EXAMPLES "/remote/client' -o client").errors, "");
+    const std::string pipe = folder.filename();
+    const Outcome outcome = shell("./server " + pipe + " & ./client " + pipe + " >&2 && wait $!");
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.errors, "stranger gets error 50\n"
+                              "4 apples cost 1.40, and 6 are left.\n"
+                              "The server says: Only 6 apples are left.\n"
+                              "2 clients; the other one is customer.\n"
+                              "customer gets error 75\n"
+                              "manager gets error 75\n");
+}
+
+// One program is both. The first client halts while it is connected, and the second one's call kills the
+// server.
+TEST_F(Executables, OutliveTheirPeers) {
+    write("n_doom.sru", R"(global type n_doom from nonvisualobject
+                           end type
+                           type prototypes
+                           function long raise (long signal) library "libc.so.6" alias for "raise"
+                           function long serve (string d, string l, string a, string o, string t, ulong i) &
+                               library "kxvm126.dll" alias for "DKXStartServer"
+                           end prototypes
+                           public function long die (); return raise(9)
+                           end function)");
+    build(R"(connection link
+             n_doom doom
+             if commandline = "server" then
+                 doom = create n_doom
+                 doom.serve("NamedPipes", "", "doom", "PipeFolder=pipes", "", 0)
+                 Sleep(300)
+             end if
+             link = create connection
+             link.driver = "NamedPipes"; link.application = "doom"; link.options = "PipeFolder=pipes"
+             do until link.ConnectToServer() = 0; Sleep(0); loop
+             link.CreateInstance(doom)
+             if commandline = "halt" then halt
+             try; doom.die(); catch (runtimeerror e); result = e.number; end try)");
+    const Outcome outcome = shell("./app server & ./app halt && ./app");
+    EXPECT_EQ(outcome.status, 55) << outcome.errors;
 }
 
 TEST_F(Executables, LeaveATraceThatCanBeReadElsewhere) {

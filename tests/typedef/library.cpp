@@ -131,8 +131,7 @@ TEST_F(SystemTypes, EveryClassCanBeginAndEnd) {
             ob_destroy_obinst(ctx, instance);
         const std::string text = shr_to_utf8(rt_pending_error_text(ctx));
         if (rt_take_error(ctx)) {
-            const bool needs_row_engine = text.find("kxrbe126.dll") != text.npos;
-            EXPECT_TRUE(needs_row_engine || text.find("Not built yet: ") != text.npos) << handle << text;
+            EXPECT_TRUE(text.find("Not built yet: ") != text.npos) << handle << text;
         }
         EXPECT_EQ(ctx->stack_top, ctx->stack_base) << handle;
     }

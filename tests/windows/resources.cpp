@@ -3,6 +3,7 @@
 #include "builtins/resources/stock/fnsketch.h"
 #include "builtins/resources/stock/fnstock.h"
 #include "support/source_library.h"
+#include "support/working_folder.h"
 #include "ws/draw/ws_image_list.h"
 
 #include <fstream>
@@ -13,7 +14,7 @@ namespace {
 constexpr WsColor RED = ws_rgb(255, 0, 0);
 constexpr WsColor GREY = ws_rgb(192, 192, 192);
 
-class Resources : public SourceLibrary {
+class Resources : public WorkingFolder, public SourceLibrary {
 protected:
     void SetUp() override { start_application(); }
     void TearDown() override { EXPECT_EQ(cached(), 0u); }

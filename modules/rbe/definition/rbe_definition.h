@@ -8,6 +8,7 @@
 #include "rbe/rows/rbe_value.h"
 #include "shr/values/shr_display.h"
 
+#include <map>
 #include <memory>
 
 namespace rbe {
@@ -75,7 +76,8 @@ struct Item {
     std::variant<std::monostate, ShrNumberFormat, ShrDateFormat, ShrTextFormat> format; // That, compiled.
 
     // Fields.
-    Text stored; // The table's column; without one the field isn't written.
+    Text stored;             // The table's column; without one the field isn't written.
+    bool is_boolean = false; // It is a long, and the database has true and false for it.
     bool generated = false;
     bool locked = false;
     bool needed = false;
@@ -132,6 +134,8 @@ struct Definition {
     Expression keep;
     Margins margins;
 
+    std::map<Text, uint32_t> lines; // Where the words of the whole stood in the text.
+
     // It came in a state buffer or a report file, and so calls no global functions.
     bool is_foreign = false;
 
@@ -143,8 +147,15 @@ struct Definition {
 };
 using DefinitionPtr = std::shared_ptr<const Definition>;
 
+// The words for types are those of the text.
+TextView type_word(const Item& item);
+bool is_name_unit(char16_t unit);
+
 Definition read_definition(TextView text);
 Text write_definition(const Definition& definition);
+
+// Adds a field to a definition that has only fields. Its name is one made from the title, and unique.
+Item& add_field(Definition& definition, TextView title, RbType type);
 
 // Compiles the expressions and formats anew, and checks what refers to what.
 void complete(Definition& definition);

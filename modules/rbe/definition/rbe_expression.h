@@ -3,16 +3,57 @@
 
 #include "rbe/definition/rbe_definition.h"
 
+#include <functional>
 #include <span>
 
 namespace rbe {
 
 class Object;
 
+// It gives nothing for arguments that it can't take. Unless it takes nulls, one makes the result null.
+struct Function {
+    TextView name;
+    uint8_t least, most;
+    std::optional<Value> (*apply)(std::span<const Value> arguments);
+    bool takes_nulls = false;
+};
+
+// The operators are among them, by their signs.
+const Function* find_function(TextView name);
+
+struct Node {
+    enum Kind {
+        Literal,
+        Item,
+        Parameter,
+        Call,
+        Global,
+        And,
+        Or,
+        If,
+        RowNumber,
+        Sum,
+        Count,
+        Min,
+        Max,
+        Average
+    };
+
+    Kind kind;
+    Value value = {};    // a literal's, or the name of a global function
+    RbColumn number = 0; // of an item, or of a parameter from 0
+    const Function* function = nullptr;
+    std::vector<Node> operands = {};
+    uint32_t height = 1;
+};
+
 // --- Compiling: each throws a Mistake ----------------------------------------------------------------------
 
 Expression compile(const Definition& definition, TextView text);
 std::vector<SortKey> compile_order(const Definition& definition, TextView text);
+
+// Visits a tree's nodes, the outer ones first.
+void walk(const Node& tree, const std::function<void(const Node&)>& visit);
 
 // --- Evaluating --------------------------------------------------------------------------------------------
 

@@ -4,6 +4,8 @@
 
 #include "rbe/object/rbe_object.h"
 
+class FnValue;
+
 namespace rbe {
 
 // --- Values and their texts --------------------------------------------------------------------------------
@@ -37,6 +39,9 @@ bool passes_test(Object& object, int32_t row, RbColumn field, const Value& value
 
 // Makes a new row with the fields' start values, in the object's set or in one like it.
 Slot make_new_row(const Definition& definition, Rows& rows);
+
+// A script's value; an object, an array or a blob gives nothing.
+std::optional<Value> value_of(const FnValue& given);
 
 // --- The current cell --------------------------------------------------------------------------------------
 

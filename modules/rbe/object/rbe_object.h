@@ -104,13 +104,17 @@ public:
     Rows& rows() const { return *rows_; }
     Rows empty_rows() const; // a set with the same columns, to be filled aside
 
+    // While it stays the same, so do the object's life, its definition and its rows.
+    using Stamp = std::pair<uint64_t, uint64_t>;
+    Stamp stamp() const { return {revision_, rows_->version()}; }
+
     void share_with(Object& secondary);
     void stop_sharing(); // A primary keeps the rows, and a secondary is left with none.
 
     // The first rows of the groups of a level, ascending. A change of values alone doesn't move them.
     const std::vector<int32_t>& group_starts(int32_t level);
-    RowRange group_of(int32_t row, int32_t level);
-    void count_groups_anew(); // in all that share the rows
+    RowRange group_of(int32_t row, int32_t level); // The level 0 has all rows.
+    void count_groups_anew();                      // in all that share the rows
 
     // The object whose rows are the choices of that field, made when it is first wanted; null without one.
     Object* child(RbColumn field);
@@ -146,6 +150,7 @@ public:
 
     // The `rbobject` of an item, or with 0 of the whole. Unless a script has it, nobody holds it yet.
     OB_OBJECT* member(RbColumn item);
+    uintptr_t member_word(RbColumn item) const; // By this an `rbobject` finds its item.
 
     struct Notification {
         std::array<intptr_t, 6> arguments = {};
@@ -185,6 +190,7 @@ private:
 
     uint32_t holds_ = 0;
     RbHandle handle_ = 0;
+    uint64_t revision_ = 0;
     DefinitionPtr definition_;
     std::shared_ptr<Rows> rows_;
     bool is_secondary_ = false;
@@ -192,6 +198,7 @@ private:
     Object* parent_ = nullptr;
     std::map<RbColumn, Hold> children_;
     Cell cursor_;
+    RowMark cursor_mark_;
     RowMark announced_;
     std::map<RbColumn, WeakHolder> members_;
     std::unique_ptr<DatabaseState> database_;
@@ -209,5 +216,8 @@ inline Hold::~Hold() {
 }
 
 void register_window_class();
+
+// A set of rows for the fields of that definition.
+Rows rows_for(const Definition& definition);
 
 } // namespace rbe

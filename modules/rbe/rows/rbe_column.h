@@ -48,7 +48,6 @@ private:
     void mark_changed(Slot slot, bool changed);
     void settle(Slot slot); // The value becomes the retrieved one.
     void clear(Slot slot);
-    void clear_all();
 
     size_t width() const { return type == RbType::Decimal ? 2 : 1; }
     bool is_kept(Slot slot, bool retrieved) const { return retrieved && flags_[slot] & KEPT; }
@@ -61,7 +60,7 @@ private:
     }
     uint64_t add_text(TextView text);
     void drop_value(Slot slot);
-    void close_gaps();
+    void close_gaps(); // It waits until half of the texts' block is unused.
 
     std::vector<uint8_t> flags_;
     std::vector<uint64_t> words_;

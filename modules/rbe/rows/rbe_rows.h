@@ -89,12 +89,13 @@ public:
     // A row that is made or taken stands in no buffer. It is placed or dropped before any script runs.
 
     Slot make(RbState state); // All its items are null.
-    // The row may be one of this set. Its state, its changes and its retrieved values come with it.
+    // The original may be a row of this set. Its state, its changes and its retrieved values come with it.
     Slot make_copy(const Rows& from, Slot original);
+    void copy_over(Slot slot, const Rows& from, Slot original); // Nobody is told.
 
     // These write without telling anybody, and leave the row's state alone. The value has the column's type.
     void load(Slot slot, RbColumn column, const Value& value) { columns_[column - 1].store(slot, value); }
-    void load_change(Slot slot, RbColumn column, const Value& value); // What was there is the retrieved one.
+    void load_item(Slot slot, RbColumn column, const Value& retrieved, const Value& value, bool changed);
 
     // A row outside the buffer as `before` appends. It gives the number of the first.
     int32_t place(std::span<const Slot> made, RbBuffer buffer = RbBuffer::Current, int32_t before = 0);
@@ -113,9 +114,10 @@ public:
 
     // Both lists together hold the slots that the two buffers held.
     void arrange(std::vector<Slot> current, std::vector<Slot> filtered);
-    void settle_all(); // The rows are as the database has them, and the deleted ones go.
+    void settle(Slot slot); // The row is as the database has it; one that is merely new stays so.
     void reset();
     void replace_by(Rows&& other); // It has the same columns. The observers stay.
+    void load_selection(Slot slot, bool selected) { heads_[slot].selected = selected; }
 
     void tell(const RowChange& change);
 
@@ -129,7 +131,6 @@ private:
     };
 
     std::vector<Slot>& list(RbBuffer buffer) { return buffers_[static_cast<size_t>(buffer)]; }
-    void make_modified(Slot slot);
 
     std::vector<Column> columns_;
     std::vector<Head> heads_;

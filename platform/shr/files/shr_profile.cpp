@@ -105,3 +105,7 @@ bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16stri
 int32_t shr_profile_get_int(ShrProfileKey name, int32_t otherwise) {
     return shr_profile_read_int(os_search_path("kx.ini"), name, otherwise);
 }
+
+std::u16string shr_profile_get_string(ShrProfileKey name, std::u16string_view otherwise) {
+    return shr_profile_read(os_search_path("kx.ini"), name).value_or(std::u16string(otherwise));
+}

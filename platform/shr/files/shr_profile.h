@@ -24,3 +24,4 @@ int32_t shr_profile_read_int(const std::string& path, ShrProfileKey name, int32_
 
 // A switch of the engine itself, from the "kx.ini" on the search path.
 int32_t shr_profile_get_int(ShrProfileKey name, int32_t otherwise);
+std::u16string shr_profile_get_string(ShrProfileKey name, std::u16string_view otherwise);

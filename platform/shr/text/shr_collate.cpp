@@ -5,6 +5,7 @@
 #include "shr/text/shr_unit_table.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 namespace {
@@ -252,6 +253,20 @@ int sign_of_difference(T a, T b) {
     return a < b ? -1 : a > b;
 }
 
+// Most texts first differ in two plain letters or digits, whose ranks decide at once.
+int compare_plain(char16_t a, char16_t b) {
+    constexpr char16_t PLAIN = 0x80;
+    static const auto RANKS = [] {
+        std::array<uint32_t, PLAIN> ranks;
+        for (char16_t unit = 0; unit < PLAIN; ++unit) {
+            const char16_t text[] = {unit, 0};
+            ranks[unit] = Reader(text).next().rank;
+        }
+        return ranks;
+    }();
+    return a < PLAIN && b < PLAIN ? sign_of_difference(RANKS[a], RANKS[b]) : 0;
+}
+
 } // namespace
 
 int shr_collate(const char16_t* a, const char16_t* b) {
@@ -263,6 +278,9 @@ int shr_collate(const char16_t* a, const char16_t* b) {
         if (a[i++] == 0) {
             return 0;
         }
+    }
+    if (const int by_rank = compare_plain(a[i], b[i])) {
+        return by_rank;
     }
     const int by_unit = sign_of_difference(a[i], b[i]);
     // What stands before the letter with the first difference is the same in both texts.

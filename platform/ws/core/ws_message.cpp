@@ -246,9 +246,11 @@ bool find_message(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage
 }
 
 // How long the thread may sleep before there is something to retrieve.
-uint32_t ms_to_next_message(WsQueue& queue) {
+uint32_t ms_to_next_message(WsQueue& queue, const WsFilter& filter = {}) {
     const auto lock = ws_lock();
-    const bool ready = !queue.posted.empty() || queue.quit || !queue.input.empty() || ws_needs_paint(queue);
+    WsMessage posted;
+    const bool ready = find_posted(queue, filter, WsPeek::Keep, &posted) || queue.quit ||
+                       !queue.input.empty() || ws_needs_paint(queue);
     return ready ? 0 : ws_ms_to_next_tick(queue);
 }
 
@@ -323,7 +325,7 @@ intptr_t ws_dispatch(const WsMessage& message) {
     return 0;
 }
 
-WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms) {
+WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms, const WsFilter& filter) {
     WsQueue& queue = ws_own_queue();
     OsEvent* const events[] = {&queue.news, event};
     const uint32_t start = os_tick_ms();
@@ -332,7 +334,8 @@ WsWoken ws_wait(OsEvent* event, WsWake wake, uint32_t ms) {
         flush_if_painted(queue);
         if (event && event->take())
             return WsWoken::Event;
-        const uint32_t quiet = wake == WsWake::OnEventOrMessage ? ms_to_next_message(queue) : OS_FOREVER;
+        const uint32_t quiet =
+            wake == WsWake::OnEventOrMessage ? ms_to_next_message(queue, filter) : OS_FOREVER;
         if (quiet == 0)
             return WsWoken::Message;
         // A test that stands in for the user takes its next step.

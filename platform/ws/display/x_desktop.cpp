@@ -71,6 +71,9 @@ public:
     void set_cursor(const WsCursorShape& shape) override {
         post([=](XSession& session) { session.set_cursor(shape); });
     }
+    void move_pointer(WsPoint point) override {
+        post([=](XSession& session) { session.mouse.move(point); });
+    }
     void hold_pointer(bool held) override {
         post([=](XSession& session) { session.mouse.hold(held); });
     }

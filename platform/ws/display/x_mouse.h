@@ -15,6 +15,7 @@ public:
     void report_leaving();
 
     void hold(bool held);
+    void move(WsPoint point) { XWarpPointer(x.display, None, x.root, 0, 0, 0, 0, point.x, point.y); }
 
     // The cursor for all our windows. It lasts until the next change.
     Cursor cursor() const { return current; }

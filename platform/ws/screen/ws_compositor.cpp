@@ -4,6 +4,8 @@
 #include "ws/graphics/ws_graphics.h"
 #include "ws/screen/ws_memory_screen.h"
 #include "ws/ws_clipboard.h"
+#include "ws/ws_drag_image.h"
+#include "ws/ws_input.h"
 #include "ws/ws_screen.h"
 
 #include <cstdio>
@@ -20,6 +22,8 @@ struct Screen {
     bool is_desktop = false;
     bool has_warned = false;
     std::vector<WsWindow> order; // as the display has the windows, from the bottom up
+    std::shared_ptr<const WsSurface> drag_image;
+    WsRect drag_rect; // It is empty without the image.
 
     const std::shared_ptr<WsDisplay>& current() const { return substitute ? substitute : own; }
 };
@@ -91,6 +95,21 @@ void take_off_display(Record& window) {
     std::erase(screen().order, window.handle);
     window.displayed.reset();
     window.surface.reset();
+}
+
+// The drag image is in the window's picture only while the display copies that. It is under the pixel lock
+// too.
+void present(const Record& window, const WsRect& part) {
+    WsSurface& picture = *window.surface;
+    const WsRect dragged = screen().drag_rect.moved(-window.rect.origin());
+    const WsRect covered = dragged.intersected(part);
+    if (covered.empty())
+        return ws_display()->present(window.handle, picture, part);
+    const WsSurface beneath = picture.part(covered);
+    picture.blend(covered.origin(), *screen().drag_image, covered.moved(-dragged.origin()));
+    ws_display()->present(window.handle, picture, part);
+    picture.copy(covered.origin(), beneath, beneath.bounds());
+    picture.take_damage();
 }
 
 void warn_once_if_unseen() {
@@ -172,11 +191,29 @@ void ws_flush() {
             continue;
         const WsPixelLock pixels;
         if (const WsRect part = window->surface->take_damage(); !part.empty())
-            ws_display()->present(window->handle, *window->surface, part);
+            present(*window, part);
     }
 }
 
 // --- What others ask of it ---------------------------------------------------------------------------------
+
+void ws_set_drag_image(std::shared_ptr<const WsSurface> image, WsPoint corner) {
+    const auto lock = ws_lock();
+    const WsRect rect = image ? WsRect::at(corner, image->size()) : WsRect{};
+    const WsRect changed = std::exchange(screen().drag_rect, rect).united(rect);
+    screen().drag_image = std::move(image);
+    const WsPixelLock pixels;
+    for (const Record* window : ws_shared().top_levels) {
+        if (window->displayed)
+            window->surface->damage(changed.moved(-window->rect.origin()));
+    }
+}
+
+void ws_set_pointer_position(WsPoint point) {
+    const auto lock = lock_display();
+    ws_shared().pointer = point;
+    ws_display()->move_pointer(point);
+}
 
 WsSize ws_screen_size() {
     const auto lock = lock_display();

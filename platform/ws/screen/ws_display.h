@@ -55,6 +55,8 @@ public:
 
     virtual void set_cursor(const WsCursorShape& shape) = 0; // It holds over all our windows.
 
+    virtual void move_pointer(WsPoint point) = 0; // It need not be reported.
+
     // While it is held, the mouse is reported also where no window of ours is.
     virtual void hold_pointer(bool held) = 0;
 

@@ -26,6 +26,7 @@ public:
     void activate(WsWindow) override {}
     void set_icon(WsWindow, const WsSurface&) override {}
     void set_cursor(const WsCursorShape&) override {}
+    void move_pointer(WsPoint) override {}
     void hold_pointer(bool) override {}
     bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }
     void set_caret(WsWindow, const WsRect&) override {}

@@ -1,15 +1,12 @@
-// The functions by which scripts open and close windows and sheets. A parameter travels into a window, and an
-// answer out of it, through three fields of the global message object.
+// The functions by which scripts open and close windows and sheets.
+#include "builtins/windows/fnopener.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
-#include "core/values/otassign.h"
-#include "engine/calls/fncall.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
-#include "numbers/fields.h"
 
 namespace {
 
@@ -21,79 +18,21 @@ FN_CTLREF open_window(COB_THIS* ctx, OB_OBJECT* instance) {
     return ctl && ctl->is(classes::window) ? ctl : nullptr;
 }
 
-// --- Parameters --------------------------------------------------------------------------------------------
-
-// A text, a number or an object. It is a copy, since the argument may be one of the message object's fields.
-class Parameter {
+// One call of a function that opens a window.
+class Opening : public FN_OPENER {
 public:
-    Parameter() = default;
-    explicit Parameter(const FnValue& value) : null_(value.is_null()), object_(value.as<OB_OBJECT*>()) {
-        if (value.type() == OB_STRING)
-            text_ = value.as<FnText>();
-        else if (value.is_number())
-            number_ = value.as<double>();
-    }
-
-    bool is_null() const { return null_; }
-
-    void put_into_message(COB_THIS* ctx) const {
-        OB_OBJECT* message = ctx->taskinfo ? ctx->taskinfo->message : nullptr;
-        if (!message)
-            return;
-        double* number = null_ ? nullptr : ob_alloc_double(ctx);
-        if (number)
-            *number = number_;
-        ob_set_ptr_field(ctx, message, fields::message::doubleparm, number);
-        ob_set_ptr_field(ctx, message, fields::message::stringparm,
-                         null_ ? nullptr : ob_dup_string(ctx, text_.c_str()));
-        ob_set_obinst_field(ctx, message, fields::message::korvobjectparm, object_.get());
-    }
-
-    // An object that nothing holds any more but the arguments of the running function ends now.
-    void release(COB_THIS* ctx) {
-        const uint32_t outer = std::exchange(ctx->release_skip, ctx->args.count);
-        object_.release(ctx);
-        ctx->release_skip = outer;
-    }
-
-private:
-    bool null_ = false;
-    std::u16string text_;
-    double number_ = 0;
-    RootHolder object_;
-};
-
-// --- What all openers share --------------------------------------------------------------------------------
-
-enum class With { Nothing, Parameter };
-
-// One call of an opener, which begins: variable {, parameter} {, class name}.
-class Opening {
-public:
-    Opening(COB_THIS* context, With with)
-        : arguments(context), ctx(context), variable_(ot_arg_packet(ot_get_next_lvalue_arg(ctx))) {
-        const FnValue held = FnRef(ctx, variable_).value();
-        variable_is_null_ = held.is_null();
-        held_ = held.as<OB_OBJECT*>();
-        if (with == With::Parameter)
-            parameter_.emplace(arguments.next<FnNullable<FnValue>>().value);
-        if (arguments.has_more() && arguments.peek().type() == OB_STRING)
-            class_name_ = arguments.next<FnText>();
-    }
-
-    FnArguments arguments;
+    Opening(COB_THIS* context, FN_WITH with) : FN_OPENER(context, with), with_(with) {}
 
     void ignore_held_window() { held_.reset(); }
 
     // The relative is the parent or the frame, if one was given. `bring_forward` is for a window that is open
     // already, and `open` for a new instance.
     uint32_t run(std::optional<OB_OBJECT*> relative, auto bring_forward, auto open) {
-        if (variable_is_null_ || arguments.met_null())
+        if (met_null())
             return fn_return(ctx, FAILED, true);
         const bool opened = attempt(relative, bring_forward, open);
-        if (parameter_)
-            parameter_->release(ctx);
-        return fn_return(ctx, opened ? DONE : FAILED, parameter_ && parameter_->is_null());
+        finish();
+        return fn_return(ctx, opened ? DONE : FAILED, parameter().is_null());
     }
 
 private:
@@ -111,11 +50,9 @@ private:
             return true;
         }
         const WsWindow above_window = above ? above->hwnd : 0;
-        if (parameter_)
-            parameter_->put_into_message(ctx);
-        RootHolder instance = class_name_
-                                  ? ot_create_obinst_with_name(ctx, variable_, class_name_->c_str(), nullptr)
-                                  : ot_create_obinst_at_lval(ctx, variable_, nullptr);
+        if (with_ == FN_WITH::Parameter)
+            parameter().put_into_message(ctx);
+        RootHolder instance = create(nullptr);
         const bool opened = instance && ob_get_obinst_system_class(ctx, instance.get()) == classes::window &&
                             open(instance, above_window);
         if (!opened)
@@ -124,17 +61,12 @@ private:
         return opened;
     }
 
-    COB_THIS* const ctx;
-    OB_REFPAK* const variable_;
-    bool variable_is_null_;
-    WeakHolder held_;
-    std::optional<Parameter> parameter_;
-    std::optional<std::u16string> class_name_;
+    const FN_WITH with_;
 };
 
 // --- Windows -----------------------------------------------------------------------------------------------
 
-uint32_t open_as_window(COB_THIS* ctx, With with) {
+uint32_t open_as_window(COB_THIS* ctx, FN_WITH with) {
     Opening opening(ctx, with);
     auto parent = opening.arguments.next<std::optional<OB_OBJECT*>>();
     WsWindow host = 0;
@@ -144,7 +76,7 @@ uint32_t open_as_window(COB_THIS* ctx, With with) {
             host = ctx->taskinfo->helper_window;
     }
     return opening.run(parent, ws_bring_to_top, [&](const RootHolder& instance, WsWindow above) {
-        if (with == With::Nothing)
+        if (with == FN_WITH::Nothing)
             FN_MessageClearParms(ctx);
         return instance && FN_WindowOpen(ctx, instance.get(), above ? above : host);
     });
@@ -179,7 +111,7 @@ void activate_sheet(WsWindow sheet) {
         ws_send(ws_parent(sheet), WM_MDIACTIVATE, sheet);
 }
 
-uint32_t open_as_sheet(COB_THIS* ctx, With with, UisForm form) {
+uint32_t open_as_sheet(COB_THIS* ctx, FN_WITH with, UisForm form) {
     Opening opening(ctx, with);
     if (form == UisForm::FromState)
         opening.ignore_held_window();
@@ -195,7 +127,7 @@ uint32_t open_as_sheet(COB_THIS* ctx, With with, UisForm form) {
 // --- Closing -----------------------------------------------------------------------------------------------
 
 // A window whose closequery event is running is being closed already.
-int16_t close_with(const FN_CTLREF& window, const Parameter& answer) {
+int16_t close_with(const FN_CTLREF& window, const FN_PARAMETER& answer) {
     const WsWindow handle = window->hwnd;
     answer.put_into_message(window->context);
     return FN_WindowInfo(*window)->in_close_query || !ws_send(handle, WM_CLOSE) ? DONE : FAILED;
@@ -210,56 +142,52 @@ bool owns_running_event(const FN_CTLDATA& window) {
 
 } // namespace
 
-void FN_MessageClearParms(COB_THIS* ctx) {
-    Parameter().put_into_message(ctx);
-}
-
 uint32_t fnOpenWnd(COB_THIS* ctx, uint32_t) {
-    return open_as_window(ctx, With::Nothing);
+    return open_as_window(ctx, FN_WITH::Nothing);
 }
 
 uint32_t fnOpenWithParm(COB_THIS* ctx, uint32_t) {
-    return open_as_window(ctx, With::Parameter);
+    return open_as_window(ctx, FN_WITH::Parameter);
 }
 
 uint32_t fnOpenSheet(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Nothing, UisForm::Plain);
+    return open_as_sheet(ctx, FN_WITH::Nothing, UisForm::Plain);
 }
 
 uint32_t fnOpenSheetWithParm(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Parameter, UisForm::Plain);
+    return open_as_sheet(ctx, FN_WITH::Parameter, UisForm::Plain);
 }
 
 uint32_t fnOpenSheetDocked(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Nothing, UisForm::Docked);
+    return open_as_sheet(ctx, FN_WITH::Nothing, UisForm::Docked);
 }
 
 uint32_t fnOpenSheetWithParmDocked(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Parameter, UisForm::Docked);
+    return open_as_sheet(ctx, FN_WITH::Parameter, UisForm::Docked);
 }
 
 uint32_t fnOpenSheetAsDocument(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Nothing, UisForm::Document);
+    return open_as_sheet(ctx, FN_WITH::Nothing, UisForm::Document);
 }
 
 uint32_t fnOpenSheetWithParmAsDocument(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Parameter, UisForm::Document);
+    return open_as_sheet(ctx, FN_WITH::Parameter, UisForm::Document);
 }
 
 uint32_t fnOpenSheetInTabGroup(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Nothing, UisForm::TabGroup);
+    return open_as_sheet(ctx, FN_WITH::Nothing, UisForm::TabGroup);
 }
 
 uint32_t fnOpenSheetWithParmInTabGroup(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Parameter, UisForm::TabGroup);
+    return open_as_sheet(ctx, FN_WITH::Parameter, UisForm::TabGroup);
 }
 
 uint32_t fnOpenSheetFromDockingState(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Nothing, UisForm::FromState);
+    return open_as_sheet(ctx, FN_WITH::Nothing, UisForm::FromState);
 }
 
 uint32_t fnOpenSheetWithParmFromDockingState(COB_THIS* ctx, uint32_t) {
-    return open_as_sheet(ctx, With::Parameter, UisForm::FromState);
+    return open_as_sheet(ctx, FN_WITH::Parameter, UisForm::FromState);
 }
 
 // The two batched openers are reserved names: they open nothing, and are declared without a result.
@@ -283,6 +211,6 @@ uint32_t fnCloseWithReturn(COB_THIS* ctx, uint32_t) {
         const FN_CTLREF window = open_window(ctx, instance);
         const bool may_close =
             window && FN_WindowInfo(*window)->kind == FN_WNDKIND::Response && !owns_running_event(*window);
-        return {may_close ? close_with(window, Parameter(answer.value)) : FAILED, answer.null};
+        return {may_close ? close_with(window, FN_PARAMETER(answer.value)) : FAILED, answer.null};
     });
 }

@@ -1,6 +1,6 @@
 #include "classes/calls/obframe.h"
 
-#include "classes/calls/obrtstack.h"
+#include "classes/calls/obstackindex.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obroutlist.h"
 #include "core/context/obcurent.h"
@@ -140,7 +140,7 @@ uint32_t ob_get_frame_line(COB_THIS* ctx, const OB_ROUTINE_FRAME* frame) {
 // --- Instances and return slots ----------------------------------------------------------------------------
 
 // Room for more frames behind the last one; null without memory.
-static OB_RTINST_FRAME* add_frames(COB_THIS* ctx, OB_RTINST_STACK* stack) {
+static OB_RTINST_FRAME* add_frames(COB_THIS* ctx, OB_RTINST_STACK* stack, uint32_t number) {
     auto* block = shr_new_record<OB_RTINST_BLOCK>(ctx->heap, ctx->session_subpool);
     if (!block)
         return nullptr;
@@ -148,6 +148,8 @@ static OB_RTINST_FRAME* add_frames(COB_THIS* ctx, OB_RTINST_STACK* stack) {
     stack->blocks = block;
     for (uint32_t i = 0; i + 1 < std::size(block->frames); ++i)
         block->frames[i].next = &block->frames[i + 1];
+    for (OB_RTINST_FRAME& frame : block->frames)
+        frame.number = number++;
     return block->frames;
 }
 
@@ -155,7 +157,7 @@ static OB_RTINST_STACK* ob_create_rtinst_stack(COB_THIS* ctx) {
     auto* stack = shr_new_record<OB_RTINST_STACK>(ctx->heap, ctx->session_subpool);
     if (!stack)
         return nullptr;
-    stack->first = stack->unused = add_frames(ctx, stack);
+    stack->first = stack->unused = add_frames(ctx, stack, 0);
     if (!stack->first) {
         shr_subpool_free(ctx->heap, stack);
         return nullptr;
@@ -169,12 +171,13 @@ OB_VALUE_SLOT* ob_set_curr_rtinst_and_return(COB_THIS* ctx, OB_OBJECT* instance)
         return nullptr;
     OB_RTINST_FRAME* frame = stack->unused;
     if (!frame->next)
-        frame->next = add_frames(ctx, stack);
+        frame->next = add_frames(ctx, stack, frame->number + 1);
     if (!frame->next)
         return nullptr;
     stack->unused = frame->next;
 
     frame->below = stack->top;
+    frame->stack_top = ctx->stack_top;
     frame->instance = ctx->curr_instance;
     frame->native_frame = ctx->native_frame;
     frame->native_count = ctx->native_call_kind;
@@ -203,8 +206,11 @@ OB_RTINST_FRAME* ob_leave_rtinst_frame(COB_THIS* ctx) {
 
 OB_VALUE_SLOT* ob_unset_curr_rtinst_and_return(COB_THIS* ctx) {
     ctx->call_return = ctx->return_value;
-    if (OB_RTINST_FRAME* frame = ob_leave_rtinst_frame(ctx))
+    if (OB_RTINST_FRAME* frame = ob_leave_rtinst_frame(ctx)) {
         ctx->rtinst_stack->unused = frame;
+        if (frame->number < ctx->rtinst_stack->index_limit) [[unlikely]]
+            ob_shorten_stack_index(ctx->rtinst_stack);
+    }
     return ctx->return_value;
 }
 
@@ -226,6 +232,7 @@ void ob_free_rtinst_stack(COB_THIS* ctx) {
     OB_RTINST_STACK* stack = std::exchange(ctx->rtinst_stack, nullptr);
     if (!stack)
         return;
+    ob_free_stack_index(stack);
     while (OB_RTINST_BLOCK* block = stack->blocks) {
         stack->blocks = block->older;
         shr_subpool_free(ctx->heap, block);

@@ -9,6 +9,8 @@ struct OB_RTINST_FRAME {
     OB_OBJECT* instance;    // this and the native frame: those of the caller
     OBDATA* native_frame;
     uint32_t native_count;
+    uint32_t number;          // in storage, from 0
+    OB_VALUE_SLOT* stack_top; // when the call began
     OB_VALUE_SLOT result;
 };
 
@@ -23,6 +25,8 @@ struct OB_RTINST_STACK {
     OB_RTINST_FRAME* unused;
     OB_RTINST_FRAME* top; // null when no call is in progress
     OB_RTINST_BLOCK* blocks;
+    struct OB_STACK_INDEX* index; // obstackindex.h
+    uint32_t index_limit;
 };
 
 // Gives the context what the top frame has set aside, and makes the frame below the top one. Returns the

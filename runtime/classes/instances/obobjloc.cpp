@@ -1,6 +1,7 @@
 #include "classes/instances/obobjloc.h"
 
 #include "classes/calls/obframe.h"
+#include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
@@ -96,7 +97,9 @@ int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
 // --- The end -----------------------------------------------------------------------------------------------
 
 void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span<const OBDATA> fields) {
-    for (OB_VALUE_SLOT* slot = ctx->stack_base; slot < ctx->stack_top; ++slot) {
+    OB_VALUE_SLOT* const first = std::min(ob_search_stacks(ctx, instance).slot,
+                                          ob_search_stacks(ctx, fields.data(), fields.size_bytes()).slot);
+    for (OB_VALUE_SLOT* slot = first; slot < ctx->stack_top; ++slot) {
         OBDATA& node = slot->node;
         const bool leads_to_it = node.slot.flags & OB_SLOT_LVALUE
                                      ? node.cell >= fields.data() && node.cell < fields.data() + fields.size()

@@ -11,18 +11,21 @@
 
 OB_RUNTIME_CLASS::OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor_handle,
                                    ShrSubpool subpool)
-    : OB_CLASS_REF{group, handle}, is_menu(handle == classes::menu) {
+    : OB_CLASS_REF{group, handle}, is_menu(handle == classes::menu),
+      is_structure(handle == classes::structure) {
     if (const char16_t* declared = ob_declared_name(group, handle))
         name = ob_dup_string_in_subpool(ctx, declared, subpool);
     if (const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, handle)) {
         field_count = type->class_decl ? type->class_decl->image_fields : 0u;
         image = type->image;
+        is_automatic = type->decl->flags & OB_DECL_AUTOMATIC;
     }
     if (ancestor_handle != OB_NO_CLASS)
         ancestor = ob_get_runtime_class(ctx, group, ancestor_handle);
     if (ancestor) {
         depth = ancestor->depth + 1;
         is_menu |= ancestor->is_menu;
+        is_structure |= ancestor->is_structure;
     }
 }
 

@@ -1,7 +1,7 @@
 // The instances that the session's stacks refer to.
 #include "classes/calls/obframe.h"
 
-#include "classes/calls/obrtstack.h"
+#include "classes/calls/obstackindex.h"
 #include "classes/instances/obobjloc.h"
 #include "groups/loading/obcollect.h"
 #include "kx_trace.h"
@@ -12,12 +12,13 @@
 
 namespace {
 
-// Calls `visit` for each word that holds the current instance, now or when a call has returned.
+// Calls `visit` for each word that holds the current instance, now or when a call has returned. This and the
+// next look at the frames from `from` on.
 template <class Visit>
-void for_each_instance(COB_THIS* ctx, Visit visit) {
+void for_each_instance(COB_THIS* ctx, OB_RTINST_FRAME* from, Visit visit) {
     visit(ctx->curr_instance);
     if (const OB_RTINST_STACK* stack = ctx->rtinst_stack) {
-        for (OB_RTINST_FRAME* frame = stack->first; frame != stack->unused; frame = frame->next)
+        for (OB_RTINST_FRAME* frame = from; frame != stack->unused; frame = frame->next)
             visit(frame->instance);
     }
 }
@@ -25,7 +26,7 @@ void for_each_instance(COB_THIS* ctx, Visit visit) {
 // Calls `visit` for each result and for the cells of compiled code, until it returns true; tells whether it
 // did.
 template <class Visit>
-bool any_cell(COB_THIS* ctx, Visit visit) {
+bool any_cell(COB_THIS* ctx, OB_RTINST_FRAME* from, Visit visit) {
     const auto any_native_cell = [&](OBDATA* first, uint32_t count) {
         for (OBDATA& cell : std::span(first, first ? count : 0)) {
             if (cell.type != OB_VOID && visit(&cell))
@@ -37,7 +38,7 @@ bool any_cell(COB_THIS* ctx, Visit visit) {
         (ctx->call_return && visit(&ctx->call_return->node)))
         return true;
     if (const OB_RTINST_STACK* stack = ctx->rtinst_stack) {
-        for (OB_RTINST_FRAME* frame = stack->first; frame != stack->unused; frame = frame->next) {
+        for (OB_RTINST_FRAME* frame = from; frame != stack->unused; frame = frame->next) {
             if (visit(&frame->result.node) || any_native_cell(frame->native_frame, frame->native_count))
                 return true;
         }
@@ -48,11 +49,12 @@ bool any_cell(COB_THIS* ctx, Visit visit) {
 } // namespace
 
 void ob_forget_rtinst_in_stack(COB_THIS* ctx, OB_OBJECT* instance) {
-    for_each_instance(ctx, [&](OB_OBJECT*& word) {
+    OB_RTINST_FRAME* const from = ob_search_stacks(ctx, instance).frame;
+    for_each_instance(ctx, from, [&](OB_OBJECT*& word) {
         if (word == instance)
             word = nullptr;
     });
-    any_cell(ctx, [&](OBDATA* cell) {
+    any_cell(ctx, from, [&](OBDATA* cell) {
         if (cell->instance == instance)
             cell->instance = nullptr;
         return false;
@@ -60,19 +62,21 @@ void ob_forget_rtinst_in_stack(COB_THIS* ctx, OB_OBJECT* instance) {
 }
 
 uint32_t ob_is_rtinst_in_stack(COB_THIS* ctx, const OB_OBJECT* instance) {
+    OB_RTINST_FRAME* const from = ob_search_stacks(ctx, instance).frame;
     bool found = false;
-    for_each_instance(ctx, [&](const OB_OBJECT* held) { found |= held == instance; });
-    return found || any_cell(ctx, [&](const OBDATA* cell) { return cell->instance == instance; });
+    for_each_instance(ctx, from, [&](const OB_OBJECT* held) { found |= held == instance; });
+    return found || any_cell(ctx, from, [&](const OBDATA* cell) { return cell->instance == instance; });
 }
 
 // --- For the collector -------------------------------------------------------------------------------------
 
 void ob_mark_references_in_rtinst_stack(COB_THIS* ctx) {
-    for_each_instance(ctx, [](OB_OBJECT* instance) {
+    OB_RTINST_FRAME* const from = ctx->rtinst_stack ? ctx->rtinst_stack->first : nullptr;
+    for_each_instance(ctx, from, [](OB_OBJECT* instance) {
         if (instance)
             instance->markUsed();
     });
-    any_cell(ctx, [&](const OBDATA* cell) {
+    any_cell(ctx, from, [&](const OBDATA* cell) {
         ob_mark_value_references(ctx, cell);
         return false;
     });

@@ -1,4 +1,5 @@
-// List views.
+// List views, as the window system sees them. The control has only the pictures, states and places of its
+// items; it asks here for their texts.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
@@ -7,17 +8,24 @@
 // Pictures count from 1.
 void FN_ListViewAppendItem(FN_CTLDATA& ctl, const std::u16string& label, int32_t picture);
 
-void FN_ListViewSort(FN_CTLDATA& ctl);
+void FN_ListViewSort(FN_CTLDATA& ctl); // by its sort type
+
+// A view that is sorted by text puts off sorting what is appended, so that filling it costs one sort. Its
+// procedure calls this first, and the sort is done before any message that could show the order.
+void FN_ListViewCatchUp(FN_CTLDATA& ctl, uint32_t message);
 
 // --- For notifications -------------------------------------------------------------------------------------
 
 int32_t FN_ListViewHitTestAtCursor(FN_CTLDATA& ctl); // The item from 1, or -1.
 
 // These come before the event, if there is one.
-void FN_ListViewGetDispInfo(FN_CTLDATA& ctl, WsListItemNotify& notice);
+KX_API void FN_ListViewGetDispInfo(FN_CTLDATA& ctl, WsListItemNotify& notice);
 void FN_ListViewKeyDown(FN_CTLDATA& ctl, uint32_t key);
 void FN_ListViewDragMoveItems(FN_CTLDATA& ctl);
 
 // These come after it.
 void FN_ListViewEndLabelEdit(FN_CTLDATA& ctl, const WsListItemNotify& notice);
 KX_API void FN_ListViewDeleteItem(FN_CTLDATA& ctl, const WsListNotify& notice);
+
+// No class declares this built-in function. It changes nothing, and fails.
+KX_API uint32_t fnLVDataSource(COB_THIS* ctx, uint32_t count);

@@ -1,6 +1,7 @@
 #include "core/context/objapi.h"
 
 #include "classes/calls/obframe.h"
+#include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obenum.h"
@@ -295,7 +296,7 @@ uint32_t ob_is_inst_held_by_runtime(COB_THIS* ctx, OB_OBJECT* instance) {
         return 1;
     if (ctx->stack_base) {
         const OB_VALUE_SLOT* end = ctx->stack_top - ctx->release_skip;
-        for (const OB_VALUE_SLOT* slot = ctx->stack_base; slot < end; ++slot) {
+        for (const OB_VALUE_SLOT* slot = ob_search_stacks(ctx, instance).slot; slot < end; ++slot) {
             if (slot->node.instance == instance)
                 return 1;
         }

@@ -1,5 +1,6 @@
 #include "core/values/otdeferred.h"
 
+#include "classes/calls/obstackindex.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
 
@@ -16,15 +17,20 @@ namespace {
 
 constexpr uint32_t RELEASE_INTERVAL = 256; // for a block that runs long
 
-bool has_element(const OB_NARRAY* array, const OBDATA* cell) {
+// Whether `test` holds for one of the runs of cells in which the array's elements lie.
+bool any_run(const OB_NARRAY* array, auto test) {
     if (array->kind == OB_NARRAY_STATIC)
-        return cell >= ob_narray_cell(array, 0) && cell < ob_narray_cell(array, array->count);
+        return test(ob_narray_cell(array, 0), array->count);
     for (uint32_t block = 0; block < array->dynamic->numBlocks; ++block) {
-        const OBDATA* cells = ob_narray_cell(array, ob_block_start(block));
-        if (cell >= cells && cell < cells + ob_block_size(block))
+        if (test(ob_narray_cell(array, ob_block_start(block)), ob_block_size(block)))
             return true;
     }
     return false;
+}
+
+bool has_element(const OB_NARRAY* array, const OBDATA* cell) {
+    return any_run(array,
+                   [=](const OBDATA* cells, size_t count) { return cell >= cells && cell < cells + count; });
 }
 
 // The cell that the slot is about to assign to.
@@ -37,8 +43,14 @@ const OBDATA* target_of(const OBDATA& slot) {
                                                                                         : nullptr;
 }
 
-bool is_borrowed(const COB_THIS* ctx, const OBDATA* node) {
-    return std::any_of(ctx->stack_base, ctx->stack_top, [&](const OB_VALUE_SLOT& slot) {
+bool is_borrowed(COB_THIS* ctx, const OBDATA* node) {
+    OB_VALUE_SLOT* first = ob_search_stacks(ctx, node->data).slot;
+    const auto may_have_target = [&](const OBDATA* cells, size_t count) {
+        return ob_search_stacks(ctx, cells, count * sizeof *cells).slot < first;
+    };
+    if (first != ctx->stack_base && node->is_array() && any_run(node->array, may_have_target))
+        first = ctx->stack_base;
+    return std::any_of(first, ctx->stack_top, [&](const OB_VALUE_SLOT& slot) {
         if (slot.node.value == node->value)
             return &slot.node != node;
         const OBDATA* target = node->is_array() ? target_of(slot.node) : nullptr;
@@ -51,10 +63,16 @@ void keep(COB_THIS* ctx, RT_DEFERRED* entry) {
     entry->next = std::exchange(ctx->deferred, entry);
 }
 
+// What a slot owns is lent only to the call that it is an argument of, and freed after that.
+bool is_temporary(const COB_THIS* ctx, const OBDATA* node) {
+    const auto* slot = reinterpret_cast<const OB_VALUE_SLOT*>(node);
+    return !node->is_array() && slot >= ctx->stack_base && slot < ctx->stack_base + ctx->stack_capacity;
+}
+
 } // namespace
 
 bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node) {
-    if (!ctx->run || !is_borrowed(ctx, node))
+    if (!ctx->run || is_temporary(ctx, node) || !is_borrowed(ctx, node))
         return false;
     // Without memory for the entry the data stays until the session ends.
     if (auto* entry = shr_new_record<RT_DEFERRED>(ctx->heap, ctx->lvalue_subpool)) {

@@ -92,7 +92,7 @@ char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a, const char16_t* b) {
 
 // Looking for the block takes no longer than measuring has.
 size_t ot_text_length(COB_THIS* ctx, const char16_t* text) {
-    constexpr size_t SHORT = 32, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
+    constexpr size_t SHORT = 256, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
     if (const size_t length = shr_str_prefix(text, SHORT).size(); length < SHORT)
         return length;
     uint32_t* note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, LATEST_BLOCKS);
@@ -163,6 +163,20 @@ OB_BLOB* ot_binary_cat(COB_THIS* ctx, const OB_BLOB* a, const OB_BLOB* b) {
         std::memcpy(blob->bytes() + a->size, b->bytes(), b->size);
     }
     return blob;
+}
+
+bool ot_append_blob(COB_THIS* ctx, OB_BLOB** blob, const OB_BLOB* suffix) {
+    const size_t size = size_t{(*blob)->size} + suffix->size;
+    const size_t needed = sizeof(OB_BLOB) + size;
+    if (needed > shr_block_size(*blob)) {
+        void* larger = obReallocDebug(ctx, *blob, needed + size / 2, ctx->lvalue_subpool);
+        if (!larger)
+            return false;
+        *blob = static_cast<OB_BLOB*>(larger);
+    }
+    std::memcpy((*blob)->bytes() + (*blob)->size, suffix->bytes(), suffix->size);
+    (*blob)->size = static_cast<uint32_t>(size);
+    return true;
 }
 
 static char16_t swapped(char16_t unit) {

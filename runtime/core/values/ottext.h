@@ -39,3 +39,4 @@ size_t ot_text_length(COB_THIS* ctx, const char16_t* text); // of any text; a va
 void ot_forget_text_length(COB_THIS* ctx, const char16_t* text);
 // To a block of the caller's, which may move and gets room to spare. False, with no change, without memory.
 bool ot_append_text(COB_THIS* ctx, char16_t** text, const char16_t* suffix);
+bool ot_append_blob(COB_THIS* ctx, OB_BLOB** blob, const OB_BLOB* suffix);

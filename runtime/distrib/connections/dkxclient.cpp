@@ -165,9 +165,9 @@ int32_t DKX_ConnectionClient::connect() {
         if (isConnected())
             return error.setErrorV(SMI_ALREADY_CONNECTED, CONNECTED_TWICE);
         is_local_ = shr_names_equal(setting(SMI_DRIVER_NAME), u"Local");
-        DKX_SESSION_SERVICE::of(*link)->beginLink(is_local_);
         if (const int32_t status = link->connect(); status < 0)
             return dkx_link_failure(*link, status, &error);
+        DKX_SESSION_SERVICE::of(*link)->beginLink(is_local_);
         const int32_t status = openSession(request, error);
         if (status < 0)
             link->disconnect();

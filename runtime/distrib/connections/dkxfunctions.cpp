@@ -270,20 +270,53 @@ uint32_t DKXDriverErrorCodeGet(COB_THIS* ctx, uint32_t) {
     });
 }
 
-#define DKX_PROPERTY(Name, property)                                                                         \
-    uint32_t DKX##Name##Set(COB_THIS* ctx, uint32_t) {                                                       \
-        return put_property(ctx, property);                                                                  \
-    }                                                                                                        \
-    uint32_t DKX##Name##Get(COB_THIS* ctx, uint32_t) {                                                       \
-        return get_property(ctx, property);                                                                  \
-    }
-DKX_PROPERTY(ConnectString, SMI_CONNECT_STRING)
-DKX_PROPERTY(UserID, SMI_USER_ID)
-DKX_PROPERTY(Password, SMI_PASSWORD)
-DKX_PROPERTY(DriverName, SMI_DRIVER_NAME)
-DKX_PROPERTY(LocationName, SMI_LOCATION)
-DKX_PROPERTY(ApplicationName, SMI_APPLICATION_NAME)
-#undef DKX_PROPERTY
+uint32_t DKXConnectStringSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_CONNECT_STRING);
+}
+
+uint32_t DKXConnectStringGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_CONNECT_STRING);
+}
+
+uint32_t DKXUserIDSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_USER_ID);
+}
+
+uint32_t DKXUserIDGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_USER_ID);
+}
+
+uint32_t DKXPasswordSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_PASSWORD);
+}
+
+uint32_t DKXPasswordGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_PASSWORD);
+}
+
+uint32_t DKXDriverNameSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_DRIVER_NAME);
+}
+
+uint32_t DKXDriverNameGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_DRIVER_NAME);
+}
+
+uint32_t DKXLocationNameSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_LOCATION);
+}
+
+uint32_t DKXLocationNameGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_LOCATION);
+}
+
+uint32_t DKXApplicationNameSet(COB_THIS* ctx, uint32_t) {
+    return put_property(ctx, SMI_APPLICATION_NAME);
+}
+
+uint32_t DKXApplicationNameGet(COB_THIS* ctx, uint32_t) {
+    return get_property(ctx, SMI_APPLICATION_NAME);
+}
 
 // Each setting that the text lists becomes a property too.
 uint32_t DKXOptionsSet(COB_THIS* ctx, uint32_t) {

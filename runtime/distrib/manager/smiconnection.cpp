@@ -4,6 +4,7 @@
 #include "distrib/manager/smimanager.h"
 #include "distrib/manager/smireplies.h"
 #include "engine/errors/rterror.h"
+#include "os/os_thread.h"
 
 constexpr int32_t UNREADABLE_HEADER = 525; // the number with which the text of that error ends
 constexpr uint32_t NO_SEQUENCE_NUMBER = 0xFFFFFFFF;
@@ -57,7 +58,12 @@ int32_t SMI_CONNECTION::QueryInterface(const KX_GUID& interface, void** out) {
 
 // --- The link ----------------------------------------------------------------------------------------------
 
+// The news of an old link's loss must not reach the waits and services of the new one.
 int32_t SMI_CONNECTION::connect() {
+    std::unique_lock guard(lock_);
+    loss_told_.wait(guard, [&] { return telling_loss_.value_or(os_thread_id()) == os_thread_id(); });
+    guard.unlock();
+
     const SMI_ADDRESS address(*this);
     address.trace(*this, texts::trace_connect, SMI_BEGUN, 0);
     properties_->traceProperties(getTrace());
@@ -125,6 +131,7 @@ void SMI_CONNECTION::connectionLost(const Link& link, SMI_LINK_END how) {
         return;
     markLinkDown();
     const bool is_client = !listener_;
+    telling_loss_ = os_thread_id();
     guard.unlock();
 
     link.handler->owner.cut();
@@ -134,6 +141,10 @@ void SMI_CONNECTION::connectionLost(const Link& link, SMI_LINK_END how) {
     getReplyHandler()->cancelAll();
     for (const auto& [id, service] : services())
         service->connectionLost(is_client, how);
+
+    guard.lock();
+    telling_loss_.reset();
+    loss_told_.notify_all();
 }
 
 void SMI_CONNECTION::breakLink() {

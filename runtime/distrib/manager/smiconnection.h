@@ -3,6 +3,7 @@
 
 #include "distrib/manager/smicommon.h"
 
+#include <condition_variable>
 #include <map>
 #include <unordered_map>
 
@@ -83,6 +84,8 @@ private:
 
     // These are under the lock. What leaves them is released outside it.
     Link link_;
+    std::optional<uint32_t> telling_loss_; // the thread that has taken a lost link, until it has told of it
+    std::condition_variable_any loss_told_;
     Counted<SMI_LISTENER> listener_;
     Counted<SMI_IREPLY_HANDLER> reply_handler_;
     Services services_;

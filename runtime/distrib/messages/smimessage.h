@@ -7,8 +7,8 @@
 // What a driver needs of a message is inline, so that a driver in another module can use it too.
 #pragma once
 
-#include "core/context/kxcounted.h"
 #include "distrib/state/smierr.h"
+#include "kx_counted.h"
 #include "shr/values/shr_datetime.h"
 #include "shr/values/shr_decimal.h"
 

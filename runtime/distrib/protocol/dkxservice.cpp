@@ -103,7 +103,6 @@ bool DKX_SESSION_SERVICE::attachSession(OB_LOCAL_SESSION& session) {
 }
 
 void DKX_SESSION_SERVICE::beginLink(bool is_local) {
-    link->disconnect();
     is_local_ = is_local;
     ++link_number_;
     is_accepting_ = true;

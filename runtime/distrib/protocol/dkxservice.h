@@ -25,7 +25,7 @@ public:
 
     // False when it has one, or is closing. Replies go to that session's queue from now on.
     bool attachSession(OB_LOCAL_SESSION& session);
-    // On a client's end, before each new link. With the local driver the client is his own server.
+    // On a client's end, for each new link. With the local driver the client is his own server.
     void beginLink(bool is_local);
 
 private:

@@ -140,9 +140,11 @@ private:
             return false;
         if (!parameter.is_array())
             return bind_value(given.empty() ? u"" : given.front(), parameter.type, cell);
-        OB_GROUP* group = ob_group_data(ctx_, method_.group);
-        *cell = ob_node(ob_init_array(ctx_, *next_bounds_++, group, parameter.type, true), OB_NEW_ARRAY,
-                        parameter.type);
+        const OB_ARRAYDEF* bounds = *next_bounds_++;
+        *cell = ob_node(nullptr, OB_NEW_ARRAY, parameter.type);
+        cell->array =
+            bounds ? ob_init_array(ctx_, bounds, ob_group_data(ctx_, method_.group), parameter.type, true)
+                   : ot_array_create_unbounded(ctx_, ob_class_key(method_.group, parameter.type), 0);
         for (uint32_t i = 0; cell->array && i < given.size(); ++i) {
             if (cell->array->kind != OB_NARRAY_DYNAMIC && i >= cell->array->used())
                 break;

@@ -5,8 +5,8 @@
 // Lines bring their own ends, and name objects by their ids.
 #pragma once
 
-#include "core/context/kxcounted.h"
 #include "distrib/state/smierr.h"
+#include "kx_counted.h"
 #include "os/os_file.h"
 
 #include <optional>

@@ -59,7 +59,10 @@ void FnOutput::put(T number, bool null) {
 }
 
 void FnOutput::put(FnText text, bool null) {
-    put(null ? FnNewText{} : fn_join(ctx_, {text}), null);
+    const FnNewText copy = null ? FnNewText{} : fn_new_text(ctx_, text.size());
+    if (copy.text)
+        text.copy(copy.text, text.size());
+    put(copy, null);
 }
 
 void FnOutput::put(FnNewText made, bool null) {
@@ -83,6 +86,13 @@ void FnOutput::put_moment(const ShrDateTime& moment, uint16_t type, bool null) {
 }
 
 void FnOutput::return_it() {
+    const OBDATA& node = slot_.node;
+    if ((node.type == OB_LONG || node.type == OB_STRING) &&
+        ctx_->return_value->node.storage() != OB_KIND_POINTER) {
+        sf_set(ctx_->return_value, node.value, node.flags, node.type);
+        ctx_->return_value->node.slot.flags = RT_SLOT_RETURNED;
+        return;
+    }
     ot_set_return_from_slot(ctx_, &slot_,
                             ob_is_class_type(slot_.node.type) ? ctx_->sys_group_id : OB_NO_GROUP);
 }
@@ -141,6 +151,28 @@ ShrDateTime FnValue::moment() const {
     if (const void* data = is_moment() && !is_null() ? ot_node_data(ctx_, cell_) : nullptr)
         std::memcpy(&moment, data, sizeof moment); // constants lie at any address
     return moment;
+}
+
+// Takes the next argument if it is a value of just that form, and isn't null.
+const OBDATA* FnArguments::next_if(uint16_t type, uint16_t flags) {
+    constexpr uint16_t FORM = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    const OBDATA* cell = ctx_->args.first && has_more() ? rt_argument(ctx_->args, ctx_->args.next) : nullptr;
+    if (!cell || cell->type != type || (cell->flags & FORM) != (flags & FORM) || cell->is_packet())
+        return nullptr;
+    ++ctx_->args.next;
+    return cell;
+}
+
+int32_t FnArguments::read(std::type_identity<int32_t> type) {
+    const OBDATA* cell = next_if(OB_LONG, OB_NEW_LONG);
+    return cell ? static_cast<int32_t>(cell->value) : read<int32_t>(type);
+}
+
+FnText FnArguments::read(std::type_identity<FnText> type) {
+    const OBDATA* cell = next_if(OB_STRING, OB_NEW_POINTER);
+    if (!cell)
+        return read<FnText>(type);
+    return cell->text ? FnText(cell->text, ot_text_length(ctx_, cell->text)) : u"";
 }
 
 #define NUMBER(T)                                                                                            \

@@ -9,15 +9,19 @@
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
+#include "engine/errors/rttrial.h"
 #include "engine/external/rtexternal.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "engine/instructions/sfpush.h"
 #include "engine/loop/rtsites.h"
+#include "engine/loop/rttextcells.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "numbers/errors.h"
 
 #include <functional>
+#include <span>
 
 namespace {
 
@@ -192,6 +196,41 @@ uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instan
                                                   instance, rt_stacked_arguments(ctx, count)));
     const RT_ROUTINE routine = site.routine; // other calls can take the site's place
     return rt_conclude_call(ctx, run_in_place(ctx, routine, instance, rt_stacked_arguments(ctx, count)));
+}
+
+bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* arguments, uint32_t count,
+                      uint32_t temporaries, uint16_t as) {
+    for (const OB_VALUE_SLOT& argument : std::span(arguments, count)) {
+        const OBDATA& node = argument.node;
+        if (node.is_array() || node.is_packet() || ob_is_class_type(node.type) ||
+            node.storage() == OB_KIND_CONSTANT)
+            return false;
+    }
+    OB_VALUE_SLOT returned, converted;
+    sf_set(&returned, uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_ANY);
+    OB_VALUE_SLOT* const outer = std::exchange(ctx->return_value, &returned);
+    const Trial trial(ctx);
+    const ArgumentScope scope(ctx, {&arguments->node, sizeof *arguments, count});
+    bool is_done = site.pure_function(ctx, count) && !trial.has_failed();
+    const bool is_as_it_stands =
+        as == OB_VOID && (returned.node.type == OB_STRING || returned.node.type == OB_LONG);
+    if (is_done && !is_as_it_stands) {
+        ctx->call_return = &returned;
+        is_done = sf_take_result(ctx, &converted, as) && !trial.has_failed();
+        ctx->call_return = nullptr;
+    }
+    ctx->return_value = outer;
+    if (!is_done) [[unlikely]] {
+        ot_free_val_ptr(ctx, &returned.node);
+        return false;
+    }
+    if (temporaries)
+        rt_free_temporaries(ctx, arguments, temporaries);
+    if (is_as_it_stands)
+        sf_set(arguments, returned.node.value, returned.node.flags, returned.node.type);
+    else
+        sf_move(arguments, &converted);
+    return true;
 }
 
 uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t count, uint32_t flags) {

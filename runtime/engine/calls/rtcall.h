@@ -29,6 +29,12 @@ uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, u
 bool rt_suits_site(COB_THIS* ctx, const RT_CALL_SITE& site, uint32_t count);
 uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instance, uint32_t count);
 
+// Calls a pure built-in function (h/kxpure.h) without a word to the context, and puts its result in the place
+// of the first argument; `as` is as below. The arguments of the set `temporaries` are freed. Where an error
+// would be raised, nothing is changed and the result is false: the call is then made again, the ordinary way.
+bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* arguments, uint32_t count,
+                      uint32_t temporaries, uint16_t as);
+
 uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status); // with the result of an invocation
 // Moves `call_return` into the slot, as the opcode with that suffix does; OB_VOID stands for none.
 uint32_t sf_take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as);

@@ -7,6 +7,7 @@
 #include "core/context/obroutine.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rtexcept.h"
+#include "engine/errors/rttrial.h"
 #include "groups/building/obcompiler.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
@@ -111,6 +112,8 @@ bool compiler_evaluates(const COB_THIS* ctx) {
 }
 
 uint32_t raise(COB_THIS* ctx, uint32_t id, const char16_t* text) {
+    if (Trial::note_error(ctx))
+        return 0;
     if (ctx->mode == OB_MODE_EVALUATE && compiler_evaluates(ctx))
         return 0;
     RT_ERROR_STRUCT record;

@@ -1,5 +1,5 @@
-// `s += x` and `s = s + x` where the text lies, so that a text is built in linear time. Each stands for the
-// instructions from the join to the assignment, and `operands` are those from the one that drops the two
+// `s += x` and `s = s + x` where the text or blob lies, so that it is built in linear time. Each stands for
+// the instructions from the join to the assignment, and `operands` are those from the one that drops the two
 // texts. 1 when it has done their work, 0 with nothing changed when they must do it.
 #pragma once
 

@@ -150,7 +150,9 @@ uint32_t push_pooled(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scr
 }
 
 uint32_t push_enum(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
-    sf_set(sf_push(ctx), operands[0], OB_NEW_ENUM, operands[1], ctx->sys_group_id);
+    const bool is_own = ob_handle_kind(operands[1]) == OB_HANDLE_GROUP;
+    sf_set(sf_push(ctx), operands[0], OB_NEW_ENUM, operands[1],
+           is_own ? id_of(ctx->curr_group) : ctx->sys_group_id);
     return 1;
 }
 

@@ -6,12 +6,16 @@
 // through and with the same outcome. One that returns unseen has cost neither that nor the way back.
 //
 // Only *plain* scripts are called so: those whose variables can be made and ended without anybody noticing,
-// being numbers, truth values, characters and, but for the parameters, references to objects.
+// being numbers, truth values, characters, texts and references to objects. While a call is unseen, a text
+// that its argument only borrows is lent on to the parameter, a local text that is still empty has no block,
+// and an instance is held by its argument's slot alone. Entering gives the variables what is theirs.
 #pragma once
 
 #include "classes/calls/obframe.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtrun.h"
+
+#include <vector>
 
 struct RT_CALLEE;
 
@@ -47,6 +51,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     RT_INNER_CALL* next; // among the callee's spare ones; while calls are being entered, the one that it made
     RT_CALLEE* callee;   // who gets the record back, if `era` still is that of the session's call sites
     uint32_t era;
+    bool has_texts;
 
     // Once it is entered.
     OB_CLASS_KEY called; // these three for the execution trace
@@ -68,9 +73,23 @@ struct RT_CALLEE {
     const OB_LOOKUP_ENTRY* declared;
     uint32_t variable_count;
     RT_INNER_CALL* spare = nullptr;
+
+    struct Parameter {
+        const OB_RUNTIME_CLASS* type; // of an object
+        bool is_read_only;
+    };
+    std::vector<Parameter> parameters = {};
+    bool has_only_numbers = true; // References that are no parameters count as such.
 };
 
-bool rt_is_plain_script(const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry);
+bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
+
+// Gives the variables of a call their first values, whatever the callee's are. False, with no change to the
+// arguments, unless they are of just their parameters' types and none is null.
+bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments);
+// Frees the texts that an unseen call has, and its caller's temporaries.
+void rt_free_texts(COB_THIS* ctx, RT_INNER_CALL* call);
+
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee); // from the plain allocator, or null
 
 // Enters the unseen calls up to that one, and gives it back. Without memory it raises the error and gives the

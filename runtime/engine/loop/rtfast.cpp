@@ -5,13 +5,20 @@
 #include "classes/instances/obobjloc.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obcurent.h"
+#include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
+#include "core/values/ottext.h"
 #include "engine/calls/rtcall.h"
 #include "engine/debugger/rtdbging.h"
+#include "engine/errors/rterror.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
+#include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
+#include "numbers/errors.h"
+#include "shr/text/shr_text.h"
 
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -273,6 +280,81 @@ struct Machine {
         return next();
     }
 
+    // --- Texts (rttextcells.h) -----------------------------------------------------------------------------
+
+    // The accumulator lies in memory for the call alone, and in a register otherwise.
+    RT_INLINE auto keeping_real(auto call) {
+        volatile const double kept = real;
+        const auto result = call();
+        real = kept;
+        return result;
+    }
+
+    RT_INLINE bool load_length() {
+        const OBDATA* text = cell(step->a);
+        COB_THIS* const session = ctx;
+        return rt_holds_text(text) && accumulate(static_cast<int32_t>(
+                                          keeping_real([=] { return ot_text_length(session, text->text); })));
+    }
+    RT_INLINE bool load_first_unit() {
+        return rt_holds_text(cell(step->a)) && accumulate(static_cast<int16_t>(*cell(step->a)->text));
+    }
+    template <bool SAME, bool ENDS>
+    RT_INLINE bool compare_texts() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        if (!rt_holds_text(a) || !rt_holds_text(b)) [[unlikely]]
+            return false;
+        const char16_t *left = a->text, *right = b->text;
+        for (; *left == *right && *left; ++left)
+            ++right;
+        const bool holds = (*left == *right) == SAME;
+        return ENDS ? branch(step, holds) : accumulate(holds);
+    }
+    RT_INLINE bool load_order() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        return rt_holds_text(a) && rt_holds_text(b) &&
+               accumulate(keeping_real([=] { return shr_collate(a->text, b->text); }));
+    }
+
+    RT_INLINE RT_TEXT_OPERAND text_a() const { return {cell(step->a), step->store.consumes_a}; }
+    RT_INLINE RT_TEXT_OPERAND text_b() const { return {cell(step->b), step->store.consumes_b}; }
+    RT_INLINE bool stores_into_local() const {
+        const auto* target = reinterpret_cast<const uint8_t*>(cell(step->c));
+        return static_cast<size_t>(target - block->bases.address[RT_LOCALS]) < step->store.locals_size;
+    }
+    RT_INLINE RT_BORROWERS borrowers() const {
+        return {stores_into_local() ? slots() : nullptr, slots() + step->store.depth};
+    }
+    RT_INLINE bool ended(bool done) {
+        forget();
+        return next(done);
+    }
+    RT_INLINE bool join() { return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b())); }
+    RT_INLINE bool assign_text() {
+        const bool outlives_call =
+            step->a.base == RT_LITERALS || (step->a.base == RT_LOCALS && !rt_owns_text(cell(step->a)));
+        if (outlives_call && !block->is_entered && step->c.base == RT_LOCALS)
+            return ended(rt_lend_text(ctx, cell(step->c), cell(step->a), borrowers()));
+        return ended(rt_assign_text(ctx, cell(step->c), text_a(), borrowers()));
+    }
+    RT_INLINE bool assign_joined() {
+        return ended(rt_assign_joined(ctx, cell(step->c), text_a(), text_b(), borrowers()));
+    }
+
+    // --- Instances (rtinstancecells.h) ---------------------------------------------------------------------
+
+    RT_INLINE RT_INSTANCE_TARGET instance_target() const {
+        return {cell(step->c), group(step->b), block->is_entered || !stores_into_local(), borrowers()};
+    }
+    RT_INLINE bool assign_instance(bool copies) {
+        return ended(!is_watched() && rt_assign_instance(ctx, instance_target(), cell(step->a), copies));
+    }
+    RT_INLINE bool assign_new() {
+        return ended(!is_watched() && running_group() &&
+                     rt_assign_new_instance(ctx, instance_target(),
+                                            rt_known_class(ctx, running_group(), step->a.offset)));
+    }
+
     // --- Jumps ---------------------------------------------------------------------------------------------
 
     RT_INLINE bool is_stopped() const { return ctx->stop.load(std::memory_order_relaxed); }
@@ -399,7 +481,9 @@ struct Machine {
         return packet && packet->kind == OB_REFPAK_CELL && found(packet->cell, packet->group);
     }
 
-    RT_INLINE bool find_target() { return found(cell(step->a)->cell, OB_NO_GROUP); }
+    RT_INLINE bool find_target() {
+        return !cell(step->a)->is_packet() && found(cell(step->a)->cell, OB_NO_GROUP);
+    }
 
     // The handlers see to an instance that lives on the stack alone, and to a number that may be out of date.
     template <bool STORES>
@@ -420,9 +504,20 @@ struct Machine {
                                                                     : array->bounds()[0].upper);
     }
 
-    RT_INLINE bool dimension() {
-        const uint32_t steps = static_cast<uint32_t>(whole) - step->range.first;
-        return steps < step->range.count && accumulate(static_cast<int32_t>(steps * step->range.stride));
+    // The handler ends an instance that nothing else holds.
+    RT_INLINE bool load_is_valid() {
+        const OBDATA* object = cell(step->a);
+        return rt_holds_reference(object) && accumulate(object->instance != nullptr);
+    }
+
+    RT_INLINE bool dimension(int32_t subscript, uint32_t position) {
+        const uint32_t steps = static_cast<uint32_t>(subscript) - step->range.first;
+        return steps < step->range.count &&
+               accumulate(static_cast<int32_t>(position + steps * step->range.stride));
+    }
+    RT_INLINE bool dimension_of_cell(uint32_t position) {
+        int32_t subscript;
+        return read<LONG>(cell(step->a), &subscript) && dimension(subscript, position);
     }
 
     RT_INLINE bool find_item(int32_t subscript) {
@@ -443,10 +538,8 @@ struct Machine {
             return false;
         if (position == array->dynamic->usedSize && ob_append_word_element(array))
             return true;
-        volatile const double kept = real; // in memory for this call alone, and in a register otherwise
-        const bool grown = ob_dynarray_grow(ctx, array->dynamic, position + 1, true);
-        real = kept;
-        return grown;
+        COB_THIS* const session = ctx;
+        return keeping_real([=] { return ob_dynarray_grow(session, array->dynamic, position + 1, true); });
     }
     RT_INLINE bool find_item() {
         int32_t subscript;
@@ -463,7 +556,7 @@ struct Machine {
         return ctx->trace_on || rt_is_debugged(ctx) || shr_trace_wanted(ctx->trace);
     }
 
-    // False unless the arguments are of just their parameters' types, and none is null.
+    // It is rt_set_variables for a callee that has only numbers.
     RT_INLINE static bool set_variables(OB_LOOKUP_ENTRY* variable, const RT_CALLEE* callee,
                                         const OB_VALUE_SLOT* argument, uint32_t count) {
         const OB_LOOKUP_ENTRY* const end = variable + callee->variable_count;
@@ -494,8 +587,11 @@ struct Machine {
         OB_VALUE_SLOT* scratch = slot(step->b);
         const uint32_t count = step->call_site.count;
         if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
-            !set_variables(call->variables(), callee, scratch - count, count)) [[unlikely]]
+            !(mostly(callee->has_only_numbers)
+                  ? set_variables(call->variables(), callee, scratch - count, count)
+                  : rt_set_variables(*callee, call->variables(), scratch - count))) [[unlikely]]
             return false;
+        forget();
         callee->spare = call->next;
         call->bases.address[RT_SLOTS] = reinterpret_cast<uint8_t*>(scratch + 1);
         call->caller = block;
@@ -506,13 +602,37 @@ struct Machine {
         return true;
     }
 
+    RT_INLINE bool call_pure(const RT_CALL_SITE* site) {
+        const RT_STEP::CallSite& call = step->call_site;
+        const bool is_done =
+            site && site->pure_function && call.steps_taken && !is_watched() &&
+            rt_try_pure_call(ctx, *site, slot(step->a), call.count, call.temporaries, call.result);
+        forget();
+        step += is_done ? call.steps_taken : 0;
+        return is_done;
+    }
+
+    // Any other callee gets its arguments as the code would have made them.
+    RT_INLINE bool copy_arguments() {
+        OB_VALUE_SLOT* const arguments = slot(step->b) - step->call_site.count;
+        for (uint32_t set = step->call_site.uncopied; set; set &= set - 1) {
+            OBDATA* argument = &arguments[std::countr_zero(set)].node;
+            if (!rt_holds_text(argument) || rt_owns_text(argument))
+                continue;
+            argument->flags = OB_NEW_POINTER;
+            if (!ot_dup_node_data(ctx, argument))
+                return rt_error(ctx, errors::out_of_memory);
+        }
+        return true;
+    }
+
     // Of a call that has ended well in the context.
     RT_INLINE bool take_result() {
         const RT_STEP::CallSite& site = step->call_site;
         OB_VALUE_SLOT* const scratch = block->run->scratch;
         if (!rt_simply_goes_on(ctx, sf_take_result(ctx, scratch, site.result))) [[unlikely]]
             return false;
-        if (!site.steps_taken) {
+        if (!site.steps_taken || site.temporaries) {
             step += site.steps;
             return true;
         }
@@ -525,6 +645,9 @@ struct Machine {
     // Gives the caller's slot for the result.
     RT_INLINE OB_VALUE_SLOT* return_unseen() {
         RT_INNER_CALL* call = inner_call();
+        if (call->has_texts) [[unlikely]]
+            rt_free_texts(ctx, call);
+        forget();
         rt_give_back(call);
         block = call->caller;
         step = call->step + call->step->call_site.steps_taken;
@@ -540,10 +663,30 @@ struct Machine {
         sf_set(return_unseen(), value, flags, type, group);
         return true;
     }
+    // A text that would end with the call moves to the caller. One that outlives it is copied, or only lent.
+    RT_INLINE bool return_text(OBDATA* result) {
+        if (!returns_as(OB_VOID))
+            return next();
+        const bool is_own = step->a.base == RT_SLOTS || step->a.base == RT_LOCALS;
+        char16_t* text = result->text;
+        uint16_t flags = OB_NEW_POINTER;
+        if (is_own && rt_owns_text(result))
+            result->flags |= OB_BORROWED;
+        else if (step->a.base != RT_SLOTS && !(result->flags & OB_REFERENCE) &&
+                 inner_call()->step->call_site.is_used_at_once)
+            flags |= OB_BORROWED;
+        else if (!(text = ob_dup_string(ctx, text)))
+            return ended(true);
+        sf_set(return_unseen(), text, flags, OB_STRING);
+        return true;
+    }
     RT_INLINE bool return_cell() {
-        const OBDATA* result = cell(step->a);
-        if (holds_word(result))
+        OBDATA* result = cell(step->a);
+        if (holds_word(result) ||
+            (result->is_object() && !ob_subkind(result->flags) && rt_holds_reference(result)))
             return return_word(result->value, result->flags, result->type, group(step->b));
+        if (rt_holds_text(result))
+            return return_text(result);
         double number;
         if (!returns_as(OB_DOUBLE) || !read<DOUBLE>(result, &number) || !is_in_range(number))
             return next();
@@ -566,6 +709,13 @@ struct Machine {
         ctx->pc = step->pc;
         ctx->stack_top = slots() + step->a.offset;
         const uint32_t result = step->call.handler(ctx, step->call.operands, block->run->scratch);
+        forget();
+        return result;
+    }
+    RT_INLINE uint32_t call_aloof() {
+        ctx->pc = step->pc;
+        ctx->stack_top = slots() + step->a.offset;
+        const uint32_t result = step->call.handler(ctx, step->call.operands, nullptr);
         forget();
         return result;
     }
@@ -621,6 +771,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     uint32_t result;
     const RT_CALL_SITE* site;
     OB_OBJECT_LOCAL* receiver;
+    OB_VALUE_SLOT* top;
 
 resume:
     run = machine.block->run;
@@ -674,6 +825,17 @@ TRANSFER:
     result = machine.call_handler();
     goto settle;
 
+ALOOF:
+    result = machine.call_aloof();
+    if (machine.next(mostly(result) && !ctx->pending_exception))
+        DISPATCH;
+    top = ctx->stack_top;
+    if (!machine.enter())
+        goto fail;
+    ctx->pc = machine.step->pc;
+    ctx->stack_top = top;
+    goto settle;
+
 SHORTCUT:
     if (!machine.enter())
         goto fail;
@@ -693,6 +855,8 @@ CALL_CLASS:
     machine.forget();
     if (machine.call_unseen(site = machine.find_site(nullptr), receiver = nullptr)) [[likely]]
         DISPATCH;
+    if (machine.call_pure(site))
+        DISPATCH;
     goto call;
 
 CALL_OBJECT:
@@ -706,6 +870,9 @@ call:
         goto fail;
     ctx->pc = machine.step->pc;
     ctx->stack_top = machine.slot(machine.step->b);
+    if (!machine.copy_arguments() || ctx->pending_exception)
+        goto fail;
+    machine.forget();
     if (machine.next(!site || !rt_suits_site(ctx, *site, machine.step->call_site.count)))
         DISPATCH;
     result = rt_call_site(ctx, *site, receiver, machine.step->call_site.count);
@@ -747,7 +914,23 @@ call:
     STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
     STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
     STEP(SQUARE_ROOT,   square_root())
-    STEP(DIMENSION,     dimension())
+    STEP(LOAD_LENGTH,   load_length())
+    STEP(LOAD_FIRST_UNIT, load_first_unit())
+    STEP(LOAD_IS_VALID, load_is_valid())
+    STEP(LOAD_SAME,     compare_texts<true, false>())
+    STEP(LOAD_DIFFERENT, compare_texts<false, false>())
+    STEP(IF_SAME,       compare_texts<true, true>())
+    STEP(IF_DIFFERENT,  compare_texts<false, true>())
+    STEP(LOAD_ORDER,    load_order())
+    STEP(JOIN,          join())
+    STEP(ASSIGN_TEXT,   assign_text())
+    STEP(ASSIGN_JOINED, assign_joined())
+    STEP(ASSIGN_REFERENCE, assign_instance(false))
+    STEP(ASSIGN_INSTANCE, assign_instance(true))
+    STEP(ASSIGN_NEW,    assign_new())
+    STEP(DIMENSION,     dimension(machine.whole, 0))
+    STEP(LOAD_DIMENSION, dimension_of_cell(0))
+    STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))
     STEP(FIND_SHARED,   find_shared())
     STEP(FIND_GLOBAL,   find_global())
     STEP(FIND_ARGUMENT, find_argument())

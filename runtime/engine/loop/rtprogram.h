@@ -9,6 +9,9 @@
 // change that a replay can meet is an array grown up to a target's subscript: no step before that has read a
 // size.
 //
+// Texts are read where they lie too. A step that makes, stores or frees a text or an instance is the last of
+// its stretch.
+//
 // A *shortcut* is a step that does the work of the instructions behind it and passes over their steps. Where
 // it can't, it changes nothing and leaves them to go on.
 #pragma once
@@ -39,6 +42,7 @@ enum RT_BASE : uint16_t {
 #define RT_SIMPLE_STEPS(X)                                                                                       \
     X(HANDLER)       /* of the instruction before `pc`, with a.offset slots on the stack */                      \
     X(TRANSFER)      /* the same for one after which the context's pc tells where to go on */                    \
+    X(ALOOF)         /* the same for one that needs nothing but its slots, and fails only without memory */      \
     X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
     X(CALL_CLASS) X(CALL_OBJECT) /* shortcuts for the `call_site` before `pc`, whose slots are a up to b */      \
     X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of an unseen call: a, the accumulator */    \
@@ -57,7 +61,15 @@ enum RT_BASE : uint16_t {
     X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
     X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
     X(SQUARE_ROOT)                                                                                               \
+    X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) /* of a */                                                \
+    X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
+    X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
+    X(JOIN)          /* the texts a and b into the slot c, as `store` says */                                    \
+    X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
+    X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
+    X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset */                                     \
     X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
+    X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
     X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
     X(FIND_ARGUMENT) /* what the packet in a refers to, as c */                                                  \
     X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
@@ -115,10 +127,18 @@ struct RT_STEP {
 
     struct CallSite {
         const uint16_t* behind;
-        uint16_t count;      // of arguments
-        uint16_t result;     // the type that the opcode's suffix names, or OB_VOID
-        uint8_t steps;       // up to the one behind the call's handler
-        uint8_t steps_taken; // up to the one that finds the result in the place of the call's slots, or 0
+        uint8_t count;        // of arguments
+        uint8_t result;       // the type that the opcode's suffix names, or OB_VOID
+        uint8_t uncopied;     // a bit for each argument that borrows a text which the code would have copied
+        uint8_t temporaries;  // and for each that the code frees afterwards
+        bool is_used_at_once; // The result may borrow its text, since nothing runs before that is read.
+        uint8_t steps;        // up to the one behind the call's handler
+        uint8_t steps_taken;  // up to the one that finds the result in the place of the call's slots, or 0
+    };
+    struct Store {
+        bool consumes_a, consumes_b;
+        uint16_t depth;       // of the target's slot
+        uint32_t locals_size; // in bytes
     };
 
     RT_ACTION action;
@@ -129,6 +149,7 @@ struct RT_STEP {
         Branch branch;
         Range range;
         CallSite call_site;
+        Store store;
         RT_FIELD_RECORD* field;
     };
 };

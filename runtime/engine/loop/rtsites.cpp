@@ -1,6 +1,8 @@
 #include "engine/loop/rtsites.h"
 
 #include "classes/routines/obroutlist.h"
+#include "engine/external/rtexternal.h"
+#include "h/kxpure.h"
 
 #include <utility>
 
@@ -9,16 +11,17 @@ static const RT_PROGRAM* translation_of(const OB_ROUTINE_ENTRY* routine) {
         std::atomic_ref(routine->pcode->prepared).load(std::memory_order_acquire));
 }
 
-RT_CALLEE* CallSites::callee_for(const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry) {
+RT_CALLEE* CallSites::callee_for(COB_THIS* ctx, const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry) {
     const OB_LOOKUP* variables = entry->variables.lookup;
-    const RT_CALLEE callee = {routine, entry, translation_of(entry), variables->entries, variables->used};
-    if (callee.program->locals > callee.variable_count || !rt_is_plain_script(routine, entry))
+    RT_CALLEE callee = {routine, entry, translation_of(entry), variables->entries, variables->used};
+    if (callee.program->locals > callee.variable_count || !rt_prepare_callee(ctx, &callee))
         return nullptr;
-    return &callees_.try_emplace({routine.called, routine.vtable_id}, callee).first->second;
+    return &callees_.try_emplace({routine.called, routine.vtable_id}, std::move(callee)).first->second;
 }
 
-// A script is translated when it first runs: the call after that is remembered.
-void CallSites::remember(RT_CALL_SITE site) {
+// A script is translated when it first runs, and a built-in function bound: the call after that is
+// remembered.
+void CallSites::remember(COB_THIS* ctx, RT_CALL_SITE site) {
     if (generation_ != ob_code_generation())
         forget();
     const RT_ROUTINE& routine = site.routine;
@@ -26,7 +29,12 @@ void CallSites::remember(RT_CALL_SITE site) {
         const OB_ROUTINE_ENTRY* entry = ob_fetch_routine(routine.type, routine.prototype().routine, nullptr);
         if (!entry || !entry->record->in_use || !entry->pcode || !translation_of(entry))
             return;
-        site.callee = callee_for(routine, entry);
+        site.callee = callee_for(ctx, routine, entry);
+    } else if (routine.entry && routine.group == ctx->sys_group && !routine.is_script()) {
+        const auto function = reinterpret_cast<OB_NATIVE_FUNCTION>(ot_bound_dll_function(ctx, routine.entry));
+        if (!function)
+            return;
+        site.pure_function = kx_is_pure_builtin(function) ? function : nullptr;
     }
     sites_[index(site.behind, site.receiver)] = site;
 }
@@ -82,6 +90,6 @@ void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, cons
     if (!ctx->call_sites)
         ctx->call_sites = std::make_shared<CallSites>();
     ctx->call_sites->remember(
-        {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
+        ctx, {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
 } catch (const std::bad_alloc&) {
 }

@@ -8,11 +8,12 @@
 #include <map>
 
 struct RT_CALL_SITE {
-    const uint16_t* behind;           // the instruction
-    const OB_RUNTIME_CLASS* receiver; // the class of the instance; null for a call without one
-    RT_CALLEE* callee;                // of a plain script
-    RT_ROUTINE routine;               // without an entry: it must be looked for each time
-    bool is_by_types;                 // found by name, for arguments of just the declared types
+    const uint16_t* behind;                     // the instruction
+    const OB_RUNTIME_CLASS* receiver;           // the class of the instance; null for a call without one
+    RT_CALLEE* callee;                          // of a plain script
+    RT_ROUTINE routine;                         // without an entry: it must be looked for each time
+    bool is_by_types;                           // found by name, for arguments of just the declared types
+    OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
 };
 
 class CallSites {
@@ -28,7 +29,7 @@ public:
         return is_it && generation_ == ob_code_generation() ? &site : nullptr;
     }
     // The functions that can forget are called only while no call is unseen.
-    void remember(RT_CALL_SITE site);
+    void remember(COB_THIS* ctx, RT_CALL_SITE site);
 
     // False without memory, and when calls are nested too deeply: the further ones take the ordinary road.
     bool add_spare(COB_THIS* ctx, RT_CALLEE* callee);
@@ -41,7 +42,7 @@ private:
     static uintptr_t index(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) {
         return (reinterpret_cast<uintptr_t>(behind) / 4 ^ reinterpret_cast<uintptr_t>(receiver) / 16) % SITES;
     }
-    RT_CALLEE* callee_for(const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry);
+    RT_CALLEE* callee_for(COB_THIS* ctx, const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry);
     void free_spares();
     void forget();
 

@@ -25,6 +25,8 @@ public:
 protected:
     using enum RT_ACTION;
 
+    static constexpr uint32_t MAX_OFFSET = 0x10000; // of an operand
+
     // How an assignment names its target.
     enum Mode : uint16_t { DIRECT = 0, THROUGH_PACKET = 1, ENDING_PACKET = 2 };
 
@@ -49,6 +51,27 @@ protected:
     RT_PLACE& place(uint32_t pc) { return verified_.places[pc / 2]; }
     uint32_t behind(uint32_t pc) const { return pc + 2 + 2 * rt_semfun_args_index(block_->code[pc / 2]); }
 
+    // The instruction at `pc`, if it is one of these.
+    const uint16_t* instruction(uint32_t pc, std::initializer_list<RT_OPCODE> opcodes) const {
+        const uint16_t* word = block_->code + pc / 2;
+        return pc < block_->code_size && std::ranges::count(opcodes, word[0]) ? word : nullptr;
+    }
+    // The instruction at `pc`, if nothing but the one being translated leads to it.
+    const uint16_t* joinable(uint32_t pc) {
+        return pc == pc_ || (pc < block_->code_size && !place(pc).is_target) ? block_->code + pc / 2
+                                                                             : nullptr;
+    }
+    // Where the instruction lies that takes the slot at `index` with those above it; the code's end when a
+    // jump leads into the way, or a result might come to lie there first.
+    uint32_t taker_of(uint32_t index) {
+        for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached; pc = behind(pc)) {
+            const uint32_t depth = behind(pc) < block_->code_size ? place(behind(pc)).depth : 0;
+            if (depth <= index + 1)
+                return depth == index ? pc : block_->code_size;
+        }
+        return block_->code_size;
+    }
+
     RT_STEP& add(RT_ACTION action, RT_OPERAND a = {}, RT_OPERAND b = {}, RT_OPERAND c = {}) {
         open_operation_.reset();
         return steps_.emplace_back(RT_STEP{action, static_cast<uint16_t>(start_), a, b, c, {}});
@@ -62,6 +85,11 @@ protected:
             stack_[i] = {Value::STACKED, slot_at(i)};
         place(pc).step = static_cast<uint32_t>(steps_.size());
         open_operation_.reset();
+    }
+
+    bool finish() {
+        begin_stretch(next_);
+        return true;
     }
 
     bool has_step(RT_ACTION action) { // in the stretch so far

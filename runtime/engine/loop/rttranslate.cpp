@@ -1,9 +1,7 @@
 // From p-code to steps: what each instruction becomes.
-#include "engine/calls/rtcall.h"
-#include "engine/instructions/sfappend.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
-#include "engine/loop/rtstretch.h"
+#include "engine/loop/rthandlersteps.h"
 
 #include <algorithm>
 
@@ -12,15 +10,13 @@ namespace {
 using enum RT_NUMBER;
 using enum RT_OPERATION;
 
-constexpr uint32_t MAX_OFFSET = 0x10000;
-
 constexpr uint16_t type_code(RT_NUMBER type) {
     return type == INT ? OB_INT : type == LONG ? OB_LONG : OB_DOUBLE;
 }
 
-class Translator : public StretchWriter {
+class Translator : public HandlerWriter {
 public:
-    using StretchWriter::StretchWriter;
+    using HandlerWriter::HandlerWriter;
 
     // False when more packets have turned out to be needed.
     bool translate() {
@@ -32,7 +28,7 @@ public:
                 continue;
             if (place(pc_).is_target)
                 cut_here();
-            if (stack_.size() >= RT_FOLLOWED_SLOTS || !translate_typed(word))
+            if (stack_.size() >= RT_FOLLOWED_SLOTS || is_passed_over() || !translate_typed(word))
                 call_handlers(word);
         }
         cut_here();
@@ -41,126 +37,6 @@ public:
     }
 
 private:
-    // --- Handlers and their shortcuts ----------------------------------------------------------------------
-
-    // The instruction at `pc`, if it is one of these.
-    const uint16_t* instruction(uint32_t pc, std::initializer_list<RT_OPCODE> opcodes) const {
-        const uint16_t* word = block_->code + pc / 2;
-        return pc < block_->code_size && std::ranges::count(opcodes, word[0]) ? word : nullptr;
-    }
-
-    void call_handlers(const uint16_t* word) {
-        if (word[0] == SM_STORE_RETURN_VAL && instruction(next_, {SM_RETURN}) && size() < RT_FOLLOWED_SLOTS)
-            shorten_return(word[1]);
-        const std::optional<Call> call = call_here();
-        if (call && pass_values_for_packets(*call))
-            return;
-        cut_here();
-        if (call)
-            add_call(*call, false);
-        shorten_join();
-        const bool transfers =
-            instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
-        add_handler(transfers ? TRANSFER : HANDLER, next_, {rt_semfun_table[word[0]], word + 1});
-        begin_stretch(next_);
-    }
-
-    RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call) {
-        RT_STEP& step = add(action, {0, static_cast<uint16_t>(size())});
-        step.pc = static_cast<uint16_t>(pc);
-        step.call = call;
-        return step;
-    }
-
-    void shorten_return(bool has_value) {
-        if (!has_value) {
-            add(RETURN_NOTHING);
-        } else if (value(1).is_promised(SPILL_LONG) && value(1).type == OB_LONG) {
-            add(RETURN_LONG);
-        } else {
-            if (!value(1).is_plain())
-                cut_here();
-            add(RETURN_CELL, value(1).cell, value(1).group);
-        }
-    }
-
-    struct Call {
-        bool is_of_class;
-        uint16_t count;
-        uint16_t flags;
-        OB_VALUE_TYPE result;
-        uint32_t end;
-    };
-
-    std::optional<Call> call_here() {
-        struct Opcodes {
-            RT_OPCODE of_class, of_object;
-            OB_VALUE_TYPE result;
-        };
-        constexpr Opcodes CALLS[] = {{SM_CLASS_CALL, SM_DOTFUNCCALL, OB_VOID},
-                                     {SM_CLASS_CALL_DOUBLE, SM_DOTFUNCCALL_DOUBLE, OB_DOUBLE},
-                                     {SM_CLASS_CALL_LONGLONG, SM_DOTFUNCCALL_LONGLONG, OB_LONGLONG},
-                                     {SM_CLASS_CALL_DEC, SM_DOTFUNCCALL_DEC, OB_DEC},
-                                     {SM_CLASS_CALL_ANY, SM_DOTFUNCCALL_ANY, OB_ANY}};
-        const bool is_of_class = instruction(pc_, {SM_PUSH_FUNC_CLASS}) && joinable(next_);
-        const uint32_t pc = is_of_class ? next_ : pc_;
-        for (const auto [of_class, of_object, result] : CALLS) {
-            const uint16_t* word = instruction(pc, {is_of_class ? of_class : of_object});
-            if (word && size() * sizeof(OB_VALUE_SLOT) < MAX_OFFSET)
-                return Call{is_of_class, word[3 - is_of_class], word[4 - is_of_class], result, behind(pc)};
-        }
-        return std::nullopt;
-    }
-
-    void add_call(const Call& call, bool lacks_packets) {
-        const uint32_t slots = call.count + !call.is_of_class;
-        const auto steps = static_cast<uint8_t>(2 + call.is_of_class);
-        uint32_t taken = steps + 1, pc = call.end;
-        for (; lacks_packets && taken < UINT8_MAX && instruction(pc, {SM_FREE_REF_PAK_N}); pc = behind(pc))
-            ++taken;
-        const uint16_t* taking = instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT});
-        RT_STEP& step =
-            add(call.is_of_class ? CALL_CLASS : CALL_OBJECT, slot_at(size() - slots), slot_at(size()));
-        step.pc = static_cast<uint16_t>(call.end);
-        step.call_site = {block_->code + call.end / 2, call.count, call.result, steps,
-                          static_cast<uint8_t>(taking && (!slots || taking[1] == slots) ? taken : 0)};
-    }
-
-    // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
-    // make it so, the replay makes the packets.
-    bool pass_values_for_packets(const Call& call) {
-        if (call.is_of_class || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
-            return false;
-        const uint32_t first = size() - call.count;
-        const auto is_packet = [](const Value& value) {
-            return value.mode != DIRECT;
-        };
-        if (first < start_depth_ || std::none_of(stack_.begin() + first, stack_.end(), is_packet))
-            return false;
-        make_way(start_depth_, size());
-        for (uint32_t index = size(); index-- > 0;) {
-            if (index >= first && is_packet(stack_[index]))
-                stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ARGUMENT};
-            keep_promise(index);
-        }
-        add_call(call, true);
-        add(REPLAY);
-        return finish();
-    }
-
-    void shorten_join() {
-        const bool updates = instruction(pc_, {SM_DUP_STACKED_LVALUE});
-        const uint32_t join = updates ? next_ : pc_;
-        const uint16_t* drop = instruction(join, {SM_CAT_STRING})
-                                   ? instruction(behind(join), {SM_POP_POP, SM_FREE_POP})
-                                   : nullptr;
-        if (!drop || !instruction(behind(behind(join)), {SM_ASSIGN_STRING}) || pc_ < shortened_until_)
-            return;
-        shortened_until_ = behind(behind(behind(join)));
-        add_handler(SHORTCUT, shortened_until_, {updates ? sf_append_to_target : sf_append_to_itself, drop})
-            .b.offset = static_cast<uint16_t>(3 + updates);
-    }
-
     // --- Instructions --------------------------------------------------------------------------------------
     // These are false, and have added nothing that matters, when the handler has to do it.
 
@@ -209,6 +85,24 @@ private:
         case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
         case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
 
+        case SM_EQ_STRING: return compare_texts(word, EQ);
+        case SM_NE_STRING: return compare_texts(word, NE);
+        case SM_LT_STRING: return compare_texts(word, LT);
+        case SM_LE_STRING: return compare_texts(word, LE);
+        case SM_GT_STRING: return compare_texts(word, LT, SWAPPED);
+        case SM_GE_STRING: return compare_texts(word, LE, SWAPPED);
+        case SM_LEN_STRING: return !word[1] && examine(LOAD_LENGTH, LONG, OB_LONG);
+        case SM_ASC: return !word[1] && examine(LOAD_FIRST_UNIT, INT, OB_INT);
+        case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
+        case SM_ASSIGN_STRING: return assign_text(word[1]);
+        case SM_CAT_STRING: return join();
+        case SM_DUP_STACKED_LVALUE: return append();
+
+        case SM_ASSIGN_OBINST: return assign_instance(ASSIGN_REFERENCE, word[1]);
+        case SM_ASSIGN_ANCESTOR: return assign_instance(ASSIGN_INSTANCE, word[1]);
+        case SM_CREATE_EXT_OBJ: return create(sf_long_operand(word + 1));
+        case SM_ISVALID: return examine(LOAD_IS_VALID, INT, OB_BOOL);
+
         case SM_ADD_ANY: return operate_on_any(ADD);
         case SM_SUB_ANY: return operate_on_any(SUB);
         case SM_MULT_ANY: return operate_on_any(MULT);
@@ -245,9 +139,9 @@ private:
         case SM_DOT: return field(PUSH_VALUE);
         case SM_DOT_DOUBLE: return field(PUSH_DOUBLE);
         case SM_DOT_ANY: return field(PUSH_ANY);
-        case SM_DOT_LV: return word[1] && may_promise_packet() && field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+        case SM_DOT_LV: return word[1] && field_to_store();
 
-        case SM_UPPERBOUND: return word[1] == 1 && !word[2] && upper_bound();
+        case SM_UPPERBOUND: return word[1] == 1 && !word[2] && examine(LOAD_UPPER_BOUND, LONG, OB_LONG);
         case SM_CALC_UNBOUNDED_ARRAY_BOUND: return index(next_, {1, INT32_MAX, 1, false});
         case SM_CALC_SIMPLE_ARRAY_BOUND: return index(next_, range(1, sf_long_operand(word + 1), 1));
         case SM_ARRAY_BOUND_INFO: return add_dimension(word);
@@ -281,6 +175,8 @@ private:
 
     bool push_local(uint32_t id, RT_ACTION how) {
         const auto cell = local(id);
+        if (cell && how == PUSH_LVALUE)
+            local_targets_[taker_of(size())] = *cell;
         return cell && push({Value::IN_CELL, *cell, how});
     }
 
@@ -338,9 +234,13 @@ private:
         return finish();
     }
 
+    // Whether the constant lies in the pool of a group that isn't always the same.
+    bool may_differ(uint32_t reference) const {
+        return verified_.changes_group && reference & OB_GROUP_CONST;
+    }
+
     bool push_pooled(uint32_t reference, uint16_t type) {
-        const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
-        const void* data = may_differ ? nullptr : sf_find_literal(ctx_, reference, type);
+        const void* data = may_differ(reference) ? nullptr : sf_find_literal(ctx_, reference, type);
         if (!data)
             return false;
         if (type == OB_STRING)
@@ -438,6 +338,107 @@ private:
         return true;
     }
 
+    // A number that a step tells of the topmost value takes its place.
+    bool examine(RT_ACTION action, RT_NUMBER type, uint16_t code) {
+        if (!value(1).is_plain())
+            return false;
+        free_accumulator(type, size() - 1, size());
+        add(action, value(1).cell);
+        value(1) = accumulated(type, code);
+        return true;
+    }
+
+    // --- Texts ---------------------------------------------------------------------------------------------
+
+    // The instruction's operands say which texts it frees.
+    bool compare_texts(const uint16_t* word, RT_OPERATION test, bool swapped = false) {
+        const auto zero = literal(0, LONG);
+        if (word[1] || word[2] || !value(1).is_plain() || !value(2).is_plain() || !zero)
+            return false;
+        free_accumulator(LONG, size() - 2, size());
+        if (test == EQ || test == NE) {
+            add(test == EQ ? LOAD_SAME : LOAD_DIFFERENT, value(2).cell, value(1).cell);
+            stack_.pop_back();
+            value(1) = accumulated(INT, OB_BOOL);
+            open_operation_ = {test == EQ ? IF_SAME : IF_DIFFERENT, true};
+            open_operation_index_ = size() - 1;
+            return true;
+        }
+        add(LOAD_ORDER, value(swapped ? 1 : 2).cell, value(swapped ? 2 : 1).cell);
+        value(2) = accumulated(LONG, OB_LONG);
+        value(1) = *zero;
+        return add_open_operation(test, LONG, false);
+    }
+
+    // A text that is stored, returned or passed next needs no copy: whoever keeps a borrowed one copies it.
+    bool spare_copy() {
+        return value(1).is_plain() &&
+               (instruction(next_, {SM_ASSIGN_STRING, SM_STORE_RETURN_VAL}) || lend_to_call());
+    }
+
+    struct Drop {
+        bool frees_left, frees_right;
+        uint32_t end;
+    };
+    // The instruction at `pc`, if it is the one that puts a joined text in the place of its parts.
+    std::optional<Drop> drop_at(uint32_t pc) {
+        if (!joinable(pc) || !instruction(pc, {SM_POP_POP, SM_POP_FREE, SM_FREE_POP, SM_FREE_FREE}))
+            return std::nullopt;
+        return Drop{instruction(pc, {SM_POP_FREE, SM_FREE_FREE}) != nullptr,
+                    instruction(pc, {SM_FREE_POP, SM_FREE_FREE}) != nullptr, behind(pc)};
+    }
+
+    void add_text_step(RT_ACTION action, const Value& a, const Value& b, Drop drop, RT_OPERAND c,
+                       uint32_t depth) {
+        RT_STEP::Store& store = add_store(action, a.cell, b.cell, c, depth);
+        store.consumes_a = drop.frees_left && a.where == Value::STACKED;
+        store.consumes_b = drop.frees_right && b.where == Value::STACKED;
+        next_ = drop.end;
+    }
+
+    bool assign_text(uint16_t mode) {
+        if (!value(1).is_plain() || !can_store(2, mode))
+            return false;
+        add_text_step(ASSIGN_TEXT, value(1), {}, {true, false, next_}, target(2).cell, size() - 2);
+        return finish();
+    }
+
+    // With the assignment behind it, if there is one. A packet as its target is left to the shortcut.
+    bool join() {
+        std::optional<Drop> drop = drop_at(next_);
+        if (!drop || !value(1).is_plain() || !value(2).is_plain())
+            return false;
+        if (const uint16_t* store = instruction(drop->end, {SM_ASSIGN_STRING});
+            store && joinable(drop->end)) {
+            if (!can_store(3, store[1], drop->end))
+                return false;
+            const RT_OPERAND cell = target(3, drop->end).cell;
+            drop->end = behind(drop->end);
+            add_text_step(ASSIGN_JOINED, value(2), value(1), *drop, cell, size() - 3);
+            return finish();
+        }
+        const uint32_t left = size() - 2;
+        make_way(left, size());
+        for (uint32_t index = left; index-- > 0;)
+            keep_promise(index);
+        add_text_step(JOIN, value(2), value(1), *drop, slot_at(left), left);
+        return finish();
+    }
+
+    // The four instructions of `s += x`.
+    bool append() {
+        std::optional<Drop> drop =
+            joinable(next_) && instruction(next_, {SM_CAT_STRING}) ? drop_at(behind(next_)) : std::nullopt;
+        const uint16_t* store =
+            drop && joinable(drop->end) ? instruction(drop->end, {SM_ASSIGN_STRING}) : nullptr;
+        if (!store || drop->frees_left || !value(1).is_plain() || !can_store(2, store[1], drop->end))
+            return false;
+        const Value text = target(2, drop->end);
+        drop->end = behind(drop->end);
+        add_text_step(ASSIGN_JOINED, text, value(1), *drop, text.cell, size() - 2);
+        return finish();
+    }
+
     // --- Values of any type --------------------------------------------------------------------------------
 
     // Steps on ANY tell a cell's type by looking at it.
@@ -493,23 +494,55 @@ private:
     // --- Stores and jumps ----------------------------------------------------------------------------------
 
     // Whether a step can store into the target that lies so far below the top, and end the stretch.
+    // The instruction that stores lies at `pc`.
+    bool can_store(uint32_t below_top, uint16_t mode, uint32_t pc) {
+        return value(below_top).mode == (direct_stores_.contains(pc) ? uint16_t{DIRECT} : mode) &&
+               is_last(below_top);
+    }
     bool can_store(uint32_t below_top, uint16_t mode) {
-        return value(below_top).mode == mode && is_last(below_top);
+        return can_store(below_top, mode, pc_);
     }
 
-    // The cell of an l-value.
+    // The cell of the l-value that the instruction at `pc` takes.
     Value target(uint32_t below_top) {
+        return target(below_top, pc_);
+    }
+    Value target(uint32_t below_top, uint32_t pc) {
         Value lvalue = value(below_top);
-        if (lvalue.where == Value::STACKED) {
+        if (const auto known = local_targets_.find(pc);
+            lvalue.where == Value::STACKED && known != local_targets_.end()) {
+            lvalue.cell = known->second;
+        } else if (lvalue.where == Value::STACKED) {
             add(FIND_TARGET, lvalue.cell, {}, found_at(size() - below_top));
             lvalue.cell = steps_.back().c;
         }
         return lvalue;
     }
 
-    bool finish() {
-        begin_stretch(next_);
-        return true;
+    RT_STEP::Store& add_store(RT_ACTION action, RT_OPERAND a, RT_OPERAND b, RT_OPERAND c, uint32_t depth) {
+        const OB_LOOKUP* locals = ctx_->curr_routine ? ctx_->curr_routine->variables.lookup : nullptr;
+        return add(action, a, b, c).store = {
+                   false, false, static_cast<uint16_t>(depth),
+                   static_cast<uint32_t>(locals ? locals->used * sizeof(OB_LOOKUP_ENTRY) : 0)};
+    }
+
+    bool assign_instance(RT_ACTION action, uint16_t mode) {
+        if (!value(1).is_plain() || !can_store(2, mode))
+            return false;
+        add_store(action, value(1).cell, value(2).group, target(2).cell, size() - 2);
+        return finish();
+    }
+
+    // Only together with the assignment behind it.
+    bool create(uint32_t reference) {
+        const uint16_t* store = joinable(next_) ? instruction(next_, {SM_ASSIGN_OBINST}) : nullptr;
+        const auto* record =
+            may_differ(reference) ? nullptr : rt_find_record<RT_CLASS_RECORD>(ctx_, reference);
+        if (!store || !record || !can_store(1, store[1], next_))
+            return false;
+        add_store(ASSIGN_NEW, {0, record->handle}, value(1).group, target(1).cell, size() - 1);
+        next_ = behind(next_);
+        return finish();
     }
 
     bool assign(RT_NUMBER type, uint16_t mode) {
@@ -580,8 +613,7 @@ private:
             return false;
         const auto reference =
             static_cast<uint32_t>(literals_[name.cell.offset / sizeof(OB_VALUE_SLOT)].value);
-        const bool may_differ = verified_.changes_group && reference & OB_GROUP_CONST;
-        auto* record = may_differ ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
+        auto* record = may_differ(reference) ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
         if (!record)
             return false;
         make_way(index, size());
@@ -602,17 +634,26 @@ private:
         return true;
     }
 
+    // A target that has to wait on the stack needs no packet when it is a field of the running instance, and
+    // goes to a plain assignment.
+    bool field_to_store() {
+        if (may_promise_packet())
+            return field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+        const uint32_t taker = taker_of(size() - 2);
+        if (!value(2).is_promised(PUSH_THIS) ||
+            !instruction(taker, {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
+                                 SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE}) ||
+            !field(PUSH_LVALUE))
+            return false;
+        direct_stores_.insert(taker);
+        return true;
+    }
+
     // --- Arrays --------------------------------------------------------------------------------------------
 
     static RT_STEP::Range range(uint32_t first, uint32_t last, uint32_t stride) {
         const bool is_empty = static_cast<int32_t>(last) < static_cast<int32_t>(first);
         return {first, is_empty ? 0 : last - first + 1, stride, false};
-    }
-
-    // The instruction at `pc`, if nothing but the one being translated leads to it.
-    const uint16_t* joinable(uint32_t pc) {
-        return pc == pc_ || (pc < block_->code_size && !place(pc).is_target) ? block_->code + pc / 2
-                                                                             : nullptr;
     }
 
     // Together with the instruction at `pc`, if that is one that indexes.
@@ -651,15 +692,6 @@ private:
         return true;
     }
 
-    bool upper_bound() {
-        if (!value(1).is_plain())
-            return false;
-        free_accumulator(LONG, size() - 1, size());
-        add(LOAD_UPPER_BOUND, value(1).cell);
-        value(1) = accumulated(LONG, OB_LONG);
-        return true;
-    }
-
     // The bounds of a dimension, together with the instruction that takes them.
     bool add_dimension(const uint16_t* bounds) {
         const uint16_t* word = joinable(next_);
@@ -670,21 +702,21 @@ private:
         if (adds &&
             (value(2).where != Value::ACCUMULATED || value(2).type != OB_ULONG || size() - 2 < start_depth_))
             return false;
-        free_accumulator(LONG, size() - 1, size());
-        load(value(1), LONG);
-        add(DIMENSION).range =
+        free_accumulator(LONG, size() - 1 - adds, size());
+        const RT_ACTION action = adds                                   ? ADD_DIMENSION
+                                 : value(1).where == Value::ACCUMULATED ? DIMENSION
+                                                                        : LOAD_DIMENSION;
+        add(action, value(1).cell).range =
             range(sf_long_operand(bounds + 3), sf_long_operand(bounds + 1), sf_long_operand(word + 1));
-        if (adds) {
-            add_operation(ADD, LONG, value(2), accumulated(LONG, OB_ULONG));
-            open_operation_.reset();
+        if (adds)
             stack_.pop_back();
-        }
         value(1) = accumulated(LONG, OB_ULONG);
         next_ = behind(next_);
         return true;
     }
 
-    uint32_t shortened_until_ = 0;
+    std::map<uint32_t, RT_OPERAND> local_targets_; // by the instruction that takes the l-value
+    std::set<uint32_t> direct_stores_; // the assignments whose target is a cell, whatever they say
 };
 
 } // namespace

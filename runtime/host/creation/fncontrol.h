@@ -11,6 +11,9 @@
 // Makes the window and gives it its resources and contents. False when a class that needs a window got none.
 KX_API bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent);
 
+// What the window of any class is made from.
+WsCreation FN_CtlCreation(const FN_CTLDATA& ctl, WsWindow parent);
+
 // Describes the controls of a window, user object or tab, and with a parent creates them there. When one
 // fails, nothing is left of any.
 KX_API std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, WsWindow parent);

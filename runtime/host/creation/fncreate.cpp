@@ -51,18 +51,6 @@ bool docks(enums::windowtype type) {
     return FN_WindowKindOf(type) == FN_WNDKIND::DockingFrame;
 }
 
-WsCreation plain_creation(const FN_CTLDATA& ctl, WsWindow parent) {
-    return {
-        .class_name = ctl.className,
-        .title = ctl.text,
-        .style = ctl.style,
-        .ex_style = ctl.exStyle & ~WS_EX_LAYOUTRTL, // The set-up adds it, when the control has its parts.
-        .rect = ctl.rect(),
-        .parent = parent,
-        .instance = reinterpret_cast<uintptr_t>(FN_GetExeInstance(ctl.context)),
-    };
-}
-
 UisAppearance docking_appearance(const FN_FIELDS& window) {
     UisAppearance appearance;
     for (uint32_t index = 0; index < appearance.size(); ++index)
@@ -128,8 +116,10 @@ WsWindow create_edit_mask(FN_CTLDATA& ctl, WsCreation creation) {
 
 WsWindow create_user_object(FN_CTLDATA& ctl, WsCreation creation) {
     const enums::userobjects type = ctl.data<FN_USER_OBJECT_DATA>().type;
-    if (type == enums::userobjects::externalvisual)
+    if (type == enums::userobjects::externalvisual) {
         creation.style = FN_ExternalObjectClass(ctl);
+        creation.class_name = ctl.className;
+    }
     if (!FN_IsNativeUserObject(ctl))
         return ws_create_window(creation);
     auto* native = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
@@ -184,11 +174,23 @@ bool create_listed(FN_CTLDATA& ctl, WsWindow parent) {
 
 } // namespace
 
+WsCreation FN_CtlCreation(const FN_CTLDATA& ctl, WsWindow parent) {
+    return {
+        .class_name = ctl.className,
+        .title = ctl.text,
+        .style = ctl.style,
+        .ex_style = ctl.exStyle & ~WS_EX_LAYOUTRTL, // The set-up adds it, when the control has its parts.
+        .rect = ctl.rect(),
+        .parent = parent,
+        .instance = reinterpret_cast<uintptr_t>(FN_GetExeInstance(ctl.context)),
+    };
+}
+
 bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent) {
     ctl.parentWnd = parent;
     if (ctl.is(classes::line, classes::oval, classes::rectangle, classes::roundrectangle))
         return true;
-    const WsCreation creation = plain_creation(ctl, parent);
+    const WsCreation creation = FN_CtlCreation(ctl, parent);
     if (ctl.is(classes::window))
         return create_window_object(ctl, creation);
 

@@ -24,8 +24,6 @@
 
 namespace {
 
-constexpr char16_t ON_DEMAND_PROPERTY[] = u"CreateOnDemand"; // A tab has it while it makes its pages.
-
 void scroll_to_reading_side(FN_CTLDATA& ctl) {
     if (ctl.style & WS_HSCROLL && ctl.exStyle & WS_EX_RTLREADING)
         ws_set_scroll_position(ctl.hwnd, WsBar::Horizontal, ws_scroll_state(ctl.hwnd, WsBar::Horizontal).max);
@@ -57,7 +55,7 @@ void FN_UserObjectInit(FN_CTLDATA& ctl) {
     state.is_tab_page = ws_is_of_class(ctl.parentWnd, WS_TAB_CLASS);
     if (state.is_tab_page)
         FN_TabInsertPage(ctl);
-    if (ws_property(ctl.parentWnd, ON_DEMAND_PROPERTY) || !FN_RtActive(ctl.context))
+    if (ws_property(ctl.parentWnd, FN_ON_DEMAND_PROPERTY) || !FN_RtActive(ctl.context))
         return;
     create_children(ctl);
     state.has_controls = true;
@@ -66,9 +64,9 @@ void FN_UserObjectInit(FN_CTLDATA& ctl) {
 void FN_TabInit(FN_CTLDATA& ctl) {
     if (!FN_RtActive(ctl.context))
         return;
-    ws_set_property(ctl.hwnd, ON_DEMAND_PROPERTY, ctl.data<FN_TABINFO>().create_on_demand);
+    ws_set_property(ctl.hwnd, FN_ON_DEMAND_PROPERTY, ctl.data<FN_TABINFO>().create_on_demand);
     create_children(ctl);
-    ws_remove_property(ctl.hwnd, ON_DEMAND_PROPERTY);
+    ws_remove_property(ctl.hwnd, FN_ON_DEMAND_PROPERTY);
 }
 
 // --- Buttons and edits -------------------------------------------------------------------------------------

@@ -31,12 +31,11 @@ void FN_MonthCalInit(FN_CTLDATA& ctl) {
     if (WsTimeRange selection; ctl.send(MCM_GETSELRANGE, 0, &selection))
         ctl.state<FN_CALENDAR_SELECTION>() = {ws_date_time(selection.first), ws_date_time(selection.last)};
     FN_MonthCalAutoSize(ctl);
-    FN_MonthCalClearDayState(ctl);
+    FN_MonthCalApplyDayState(ctl);
 }
 
 void FN_DatePickerInit(FN_CTLDATA& ctl) {
-    const ShrDateTime now = shr_datetime_now();
-    ctl.state<FN_PICKER_TODAY>().date = shr_datetime_set(now.year(), now.month(), now.day, 0, 0, 0, 0);
+    ctl.state<FN_PICKER_TODAY>().date = FN_DateCopyDatePart(shr_datetime_now());
     FN_DatePickerApplyFormat(ctl);
     FN_DatePickerApplyRange(ctl);
     FN_DatePickerCalendarFont(ctl);

@@ -68,8 +68,14 @@ bool fires_system_events(COB_THIS* ctx) {
 
 void fire_on_children(FN_CTLDATA& container, uint32_t event);
 
+// A destructor's script can close its control or the window, and so begin a second round of destructors.
+struct Destructor {
+    bool has_run = false;
+};
+
 void fire_on_tree(FN_CTLDATA& ctl, uint32_t event) {
-    FN_CtlTriggerEvent(ctl, event);
+    if (event != events::kxm_destructor || !std::exchange(ctl.state<Destructor>().has_run, true))
+        FN_CtlTriggerEvent(ctl, event);
     fire_on_children(ctl, event);
 }
 
@@ -152,10 +158,10 @@ void FN_FireEventTree(WsWindow window, uint32_t event) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
     if (!ctl)
         return;
-    if (!ctl->is(classes::window))
-        FN_CtlTriggerEvent(*ctl, event);
-    if (!ctl->is(classes::tab) || !ctl->data<FN_TABINFO>().create_on_demand)
+    if (ctl->is(classes::window))
         fire_on_children(*ctl, event);
+    else
+        fire_on_tree(*ctl, event);
 }
 
 // --- By message --------------------------------------------------------------------------------------------

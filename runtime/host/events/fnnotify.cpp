@@ -160,12 +160,7 @@ intptr_t run_command_event(FN_CTLDATA& ctl, const WsMessage& message, uint32_t e
 
 // --- WM_NOTIFY ---------------------------------------------------------------------------------------------
 
-// It lies in a month calendar's class extension.
-struct CalendarLatch {
-    bool in_date_changed = false;
-};
-
-void begin_automatic_drag(const FN_CTLDATA& ctl, WsPoint point) {
+void begin_automatic_drag(FN_CTLDATA& ctl, WsPoint point) {
     if (ctl.alive() && FN_CtlDragAuto(ctl))
         FN_DragBegin(ctl, point);
 }
@@ -194,7 +189,7 @@ uint32_t prepare_tree_view(FN_CTLDATA& ctl, intptr_t record, uint32_t event) {
         event = FN_TreeViewItemExpanding(ctl, *ws_record<WsTreeNotify>(record), event);
         repaint_if_transparent(ctl);
         break;
-    case TVN_GETDISPINFO: FN_TreeViewGetDispInfo(ctl, *ws_record<WsTreeItemNotify>(record)); break;
+    case TVN_GETDISPINFO: FN_TreeViewGetDispInfo(*ws_record<WsTreeItemNotify>(record)); break;
     case TVN_KEYDOWN: FN_TreeViewKeyDown(ctl, ws_record<WsKeyNotify>(record)->key); break;
     case TVN_BEGINDRAG:
     case TVN_BEGINRDRAG: {
@@ -214,7 +209,7 @@ uint32_t prepare_calendar(FN_CTLDATA& ctl, intptr_t record, uint32_t event) {
     if (event != kxm_mcdatechanged)
         return event;
     const bool changed = FN_MonthCalSelChange(ctl, ws_record<WsCalendarNotify>(record)->selection);
-    return changed && !ctl.state<CalendarLatch>().in_date_changed ? event : FN_UNMAPPED;
+    return changed && !ctl.state<FN_CALENDAR_EVENTS>().in_users_change ? event : FN_UNMAPPED;
 }
 
 uint32_t prepare_date_picker(FN_CTLDATA& ctl, intptr_t record, uint32_t event) {
@@ -258,7 +253,7 @@ intptr_t finish_notice(FN_CTLDATA& ctl, intptr_t record, uint32_t event, intptr_
     case kxm_dtpdropdown: FN_DatePickerDropDown(ctl); break;
     case kxm_dtpvaluechanged:
     case kxm_dtpuserstring: return 0;
-    case kxm_mcdatechanged: ctl.state<CalendarLatch>().in_date_changed = false; break;
+    case kxm_mcdatechanged: ctl.state<FN_CALENDAR_EVENTS>().in_users_change = false; break;
     }
     return result;
 }
@@ -296,11 +291,15 @@ intptr_t FN_CtlNotify(const WsMessage& message) {
     const uint32_t event = prepare_notice(*ctl, message);
     intptr_t result =
         ctl->kind == FN_CTLKIND::TreeView ? ctl->send(WM_NOTIFY, message.wparam, message.lparam) : 0;
-    if (event == FN_UNMAPPED || !can_fire(*ctl))
+    if (event == FN_UNMAPPED)
         return result;
+    if (!can_fire(*ctl)) { // An item's record ends all the same.
+        const bool item_goes = event == kxm_lvndeleteitem || event == kxm_tvndeleteitem;
+        return item_goes ? finish_notice(*ctl, message.lparam, event, result) : result;
+    }
 
     if (event == kxm_mcdatechanged)
-        ctl->state<CalendarLatch>().in_date_changed = true;
+        ctl->state<FN_CALENDAR_EVENTS>().in_users_change = true;
     FN_ResetMessageResult(ctl->context);
     if (const FN_FIRED fired = FN_CtlTriggerEvent(*ctl, event, message.wparam, message.lparam); fired.ran())
         result = fired.value;

@@ -138,6 +138,11 @@ FN_ANSWER as_all_classes(const FN_CTLTRAITS& traits, const FN_CTLMESSAGE& messag
     return std::nullopt;
 }
 
+// A view drags its items, and itself says when the user has begun to.
+bool drags_on_press(const FN_CTLDATA& ctl) {
+    return FN_CtlDragAuto(ctl) && !ctl.is(classes::listview, classes::treeview);
+}
+
 // A character that isn't typed into the control may stand for another one.
 bool takes_characters(const FN_CTLMESSAGE& message) {
     return !message.ctl.is(classes::rowboard) && message.as(WM_GETDLGCODE).pass_on() & DLGC_WANTCHARS;
@@ -194,20 +199,20 @@ bool FN_CtlCommonMessage(const FN_CTLMESSAGE& message) {
         return message.number == WM_MOUSEMOVE && FN_DragMove(ctl, message.mouse());
     case WM_LBUTTONDOWN:
         FN_RecordActivityTime(ctl.context);
-        if (!FN_CtlDragAuto(ctl))
+        if (!drags_on_press(ctl))
             return false;
         FN_DragBegin(ctl, message.mouse());
         return true;
-    case WM_LBUTTONDBLCLK: return FN_CtlDragAuto(ctl);
+    case WM_LBUTTONDBLCLK: return drags_on_press(ctl);
     case WM_LBUTTONUP:
-    case WM_RBUTTONUP: FN_DragEnd(ctl); return false;
+    case WM_RBUTTONUP: FN_DragEnd(ctl.context); return false;
     case WM_RBUTTONDOWN:
     case WM_MBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
     case WM_NCRBUTTONDOWN:
     case WM_NCMBUTTONDOWN: FN_RecordActivityTime(ctl.context); return false;
-    case WM_CANCELMODE: FN_DragAbort(ctl); return false;
-    case WM_CAPTURECHANGED: FN_DragCheckCapture(ctl); return false;
+    case WM_CANCELMODE: FN_DragAbort(ctl.context); return false;
+    case WM_CAPTURECHANGED: FN_DragCheckCapture(ctl.context); return false;
     default: return false;
     }
 }

@@ -1,11 +1,11 @@
 // The procedures of list views, trees, bars and the controls for dates.
 #include "controls/drawn/fntranslucent.h"
+#include "controls/views/fnlistview.h"
+#include "controls/views/fntreeview.h"
 #include "host/procedures/fnprocedures.h"
 #include "host/procedures/fnroad.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
-#include "ws/controls/views/ws_list_view.h"
-#include "ws/controls/views/ws_tree_view.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
@@ -64,6 +64,7 @@ void install_backdrop(FN_CTLDATA& ctl) {
 
 FN_ANSWER list_view(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
+    FN_ListViewCatchUp(ctl, message.number);
     if (message.number == WM_ERASEBKGND && FN_IsTransparent(ctl.backColor))
         install_backdrop(ctl);
     return message.number == WM_PAINT && ctl.transparency > 0 ? FN_ANSWER(paint_view(message)) : std::nullopt;
@@ -79,6 +80,7 @@ void report_double_click_beside_items(const FN_CTLMESSAGE& message) {
 }
 
 FN_ANSWER tree_view(const FN_CTLMESSAGE& message) {
+    FN_TreeViewCatchUp(message.ctl, message.number);
     const bool is_transparent = FN_IsTransparent(message.ctl.backColor);
     const bool shows_through = is_transparent || message.ctl.transparency > 0;
     switch (message.number) {

@@ -6,8 +6,8 @@
 // known as nested, and is served while he waits for the reply.
 #pragma once
 
-#include "core/context/kxcounted.h"
 #include "h/obhost.h"
+#include "kx_counted.h"
 
 constexpr int32_t OB_SEND_AGAIN = static_cast<int32_t>(0x80040C60); // a transport has mended its failure
 constexpr int32_t OB_NO_REPLY = static_cast<int32_t>(0x80040C70);   // the wait ended without one

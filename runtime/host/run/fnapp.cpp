@@ -149,6 +149,7 @@ void FN_AppRelease(COB_THIS* ctx) {
     FN_FileCloseAll(ctx);
     FN_StopIdleTimer(*task);
     task->mail.reset();
+    task->print_jobs.reset();
     task->running = false;
 }
 

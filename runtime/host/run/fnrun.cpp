@@ -144,6 +144,7 @@ int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {
     const int32_t exit_code = run_session(trace, heap, executable, *info);
     shr_trace_destroy(trace);
     shr_heap_destroy(heap);
+    KXROI_EndMasterRuntimes();
     ob_destroy_group_loader_factory();
     FN_ProcessMgrDelete();
     return exit_code;

@@ -1,4 +1,5 @@
 #include "host/run/fnsession.h"
+#include "rowboard/fnrowboard.h"
 
 #include "controls/richtext/fnrichtext.h"
 #include "core/context/obcontext.h"
@@ -12,6 +13,7 @@
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnwindow.h"
 #include "kx_trace.h"
+#include "ole/kxroi.h"
 #include "ws/draw/ws_icon.h"
 
 #include <mutex>
@@ -58,6 +60,22 @@ void leave_window_classes() {
     FN_RtcUnload();
 }
 
+// The application server has entered for its components.
+void enter_ole(FN_TASKINFO& task) {
+    if (KXROI_HostKind() == KXROI_HOST::ApplicationServer)
+        return;
+    com_enter();
+    task.ole_thread = os_thread_id();
+}
+
+// A session that ends on another thread leaves its entry to the end of the first one.
+void leave_ole(FN_TASKINFO& task) {
+    for (; task.ole_initialisations; --task.ole_initialisations)
+        KXROI_Term();
+    if (task.ole_thread == os_thread_id())
+        com_leave();
+}
+
 } // namespace
 
 uint32_t FN_DllAttach(OsModule*) {
@@ -66,6 +84,7 @@ uint32_t FN_DllAttach(OsModule*) {
 }
 
 uint32_t FN_DllDetach(OsModule*) {
+    FN_RowboardEngineUnload();
     KX_NOT_BUILT_SILENT("unregistering the colour controls");
     return 1;
 }
@@ -80,7 +99,8 @@ FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal) {
     task->executable = executable;
     task->minimal = minimal;
     use_window_classes();
-    KX_NOT_BUILT_SILENT("preparing the thread for OLE, and starting the server for test tools");
+    enter_ole(*task);
+    KX_NOT_BUILT_SILENT("starting the server for test tools");
     ob_at_context_end(
         ctx, [](COB_THIS* ending, void*) { FN_Uninit(ending); }, nullptr);
     return task;
@@ -92,6 +112,7 @@ void FN_Uninit(COB_THIS* ctx) {
     if (!task)
         return;
     leave_window_classes();
+    leave_ole(*task);
     ob_stop_timers(ctx);
     FN_StopIdleTimer(*task);
     ob_clear_instance_ref_no_del(ctx, &task->application);

@@ -49,6 +49,11 @@ struct FN_TASKINFO {
     // What ends with the application, by its own destructor.
     std::shared_ptr<struct FN_FILE_TABLE> files;
     std::shared_ptr<struct FN_MAIL_SESSIONS> mail;
+    std::shared_ptr<struct FN_PRINT_JOBS> print_jobs;
+
+    // OLE.
+    uint32_t ole_thread = OS_NO_THREAD; // that has entered the component layer for the session
+    uint32_t ole_initialisations = 0;   // the uses that its controls have taken with KXROI_Init
 
     // Message loops.
     uint32_t loop_nesting = 0;
@@ -72,5 +77,7 @@ struct FN_TASKINFO {
     std::shared_ptr<class FN_RESOURCE> named_cursor;
     uint32_t response_windows = 0;
     std::shared_ptr<struct FN_MENUS> menus;
+    std::shared_ptr<struct FN_DRAG> drag;
+    std::shared_ptr<struct FN_DDE_TASK> dde;
     bool in_menu_event = false;
 };

@@ -12,7 +12,6 @@
 #include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
-#include "rowboard/fnsettings.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit.h"
@@ -242,13 +241,8 @@ void recreate_rowboard(FN_CTLDATA& ctl) {
     COB_THIS* ctx = ctl.context;
     const uint32_t field = ctl.is(rowboard) ? fields::rowboard::object : fields::datastore::object;
     RootHolder object(ctl.fields().object(field));
-    void* engine_object = object && !ctl.hwnd ? ob_get_underlying_object(ctx, object.get()) : nullptr;
-    if (recreate(ctl)) {
-        if (object)
-            ob_destroy_obinst(ctx, object.get());
-        if (engine_object)
-            FN_RowboardDestroyObject(ctx, engine_object);
-    }
+    if (recreate(ctl) && object)
+        ob_destroy_obinst(ctx, object.get());
     object.release(ctx);
 }
 

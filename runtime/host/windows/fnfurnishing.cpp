@@ -52,27 +52,10 @@ void give_button_roles(FN_WNDINFO& window, FN_CTLDATA& button) {
         FN_SetButtonDefault(button.hwnd, false);
 }
 
-void init_by_class(FN_CTLDATA& window, FN_CTLDATA& ctl) {
-    switch (ctl.classId) {
-    case classes::commandbutton:
-    case classes::picturebutton: give_button_roles(*FN_WindowInfo(window), ctl); break;
-    case classes::tab:
-        FN_WindowInitControls(window, ctl);
-        FN_TabResize(ctl);
-        if (tabs_are_told_early())
-            FN_PostToWindowThread(ctl.hwnd, FN_WM_TAB_INIT);
-        break;
-    case classes::userobject:
-        FN_WindowInitControls(window, ctl);
-        if (ctl.data<FN_USER_OBJECT_DATA>().type == enums::userobjects::customvisual)
-            FN_SetScrollRanges(ctl.hwnd);
-        break;
-    case classes::animation:
-        if (const std::u16string file = ctl.data<FN_ANIMATION_DATA>().name; !file.empty())
-            ws_send(FN_FindChildByClass(ctl.hwnd, WS_ANIMATE_CLASS), ACM_OPEN, 0, ws_address(file.c_str()));
-        break;
-    }
-}
+// It lies in a tab's class extension.
+struct TabInit {
+    bool sent = false;
+};
 
 // --- What depends on the kind ------------------------------------------------------------------------------
 
@@ -189,6 +172,28 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     return ctl.alive() ? record->ctl : nullptr;
 }
 
+void FN_WindowInitControl(FN_CTLDATA& window, FN_CTLDATA& ctl) {
+    switch (ctl.classId) {
+    case classes::commandbutton:
+    case classes::picturebutton: give_button_roles(*FN_WindowInfo(window), ctl); break;
+    case classes::tab:
+        FN_WindowInitControls(window, ctl);
+        FN_TabResize(ctl);
+        if (tabs_are_told_early())
+            FN_PostToWindowThread(ctl.hwnd, FN_WM_TAB_INIT);
+        break;
+    case classes::userobject:
+        FN_WindowInitControls(window, ctl);
+        if (ctl.data<FN_USER_OBJECT_DATA>().type == enums::userobjects::customvisual)
+            FN_SetScrollRanges(ctl.hwnd);
+        break;
+    case classes::animation:
+        if (const std::u16string file = ctl.data<FN_ANIMATION_DATA>().name; !file.empty())
+            ws_send(FN_FindChildByClass(ctl.hwnd, WS_ANIMATE_CLASS), ACM_OPEN, 0, ws_address(file.c_str()));
+        break;
+    }
+}
+
 void FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container) {
     uint16_t next_id = FIRST_CONTROL_ID;
     const auto take_id = [&] {
@@ -209,7 +214,7 @@ void FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container) {
             has_radio_buttons = true;
         else
             ws_set_window_id(ctl->hwnd, ctl->is(classes::mdiclient) ? FN_MDI_CLIENT_ID : take_id());
-        init_by_class(window, *ctl);
+        FN_WindowInitControl(window, *ctl);
         FN_CtlSubclass(*ctl);
     }
     if (has_radio_buttons)
@@ -219,9 +224,8 @@ void FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container) {
 void FN_SendTabInit(FN_CTLDATA& container) {
     if (tabs_are_told_early())
         return;
-    for (const FN_CTLREF& ctl : FN_CTLLIST(container.children)) {
+    for (const FN_CTLREF& ctl : FN_CTLLIST(container.children))
         FN_SendTabInit(*ctl);
-        if (ctl->is(classes::tab))
-            ctl->send(FN_WM_TAB_INIT);
-    }
+    if (container.is(classes::tab) && !std::exchange(container.state<TabInit>().sent, true))
+        container.send(FN_WM_TAB_INIT);
 }

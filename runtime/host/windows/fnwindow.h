@@ -32,8 +32,10 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation);
 
 // Registers and subclasses a container's new controls, and their own, as controls of the window object.
 void FN_WindowInitControls(FN_CTLDATA& window, FN_CTLDATA& container);
+void FN_WindowInitControl(FN_CTLDATA& window, FN_CTLDATA& ctl); // the rest, for one that is registered
 
-// Tells all tabs in the container that their window is complete, unless they have been told already.
+// Tells all tabs, the container among them, that their window is complete, unless they have been told
+// already.
 void FN_SendTabInit(FN_CTLDATA& container);
 
 void FN_WindowShow(COB_THIS* ctx, WsWindow window);

@@ -329,7 +329,7 @@ private:
             FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Frame, active);
         if (!active) {
             FN_WindowRememberFocus(ctl);
-            FN_DragCleanup(window);
+            FN_DragAbort(ctx);
             fire(events::kxm_deactivate);
             return;
         }

@@ -2,11 +2,11 @@
 // they hold. The two session interfaces are faces of this one record.
 #pragma once
 
-#include "core/context/kxcounted.h"
 #include "core/context/kxthread.h"
 #include "core/context/obowned.h"
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
+#include "kx_counted.h"
 #include "native/extensions/kxvalue.h"
 #include "native/extensions/kxvexa.h"
 #include "os/os_guard.h"

@@ -2,7 +2,7 @@
 // that it has named. They last until the end of its run.
 #pragma once
 
-#include "core/context/kxcounted.h"
+#include "kx_counted.h"
 #include "kx_types.h"
 #include "kxi.h"
 

@@ -4,7 +4,7 @@
 // comes as an object with one reference, the caller's, or as null for a null cell.
 #pragma once
 
-#include "core/context/kxcounted.h"
+#include "kx_counted.h"
 #include "shr/values/shr_datetime.h"
 #include "shr/values/shr_decimal.h"
 

@@ -2,7 +2,7 @@
 // ways in which results pass through out-parameters.
 #pragma once
 
-#include "core/context/kxcounted.h"
+#include "kx_counted.h"
 #include "kxi.h"
 
 #include <atomic>

@@ -50,27 +50,6 @@ void rtdb_trans_unregister(COB_THIS* ctx, const std::shared_ptr<RTDB_TRANS>& tra
 
 // --- Connecting --------------------------------------------------------------------------------------------
 
-DBI_LOGIN login_of(COB_THIS* ctx, OB_OBJECT* transaction) {
-    const auto text = [&](uint32_t number) {
-        return rtdb_text_field(ctx, transaction, number);
-    };
-    DBI_LOGIN login;
-    login.dbms = text(field::dbms);
-    login.servername = text(field::servername);
-    login.logid = text(field::logid);
-    login.logpass = text(field::logpass);
-    login.dbparm = text(field::dbparm);
-    login.database = text(field::database);
-    login.userid = text(field::userid);
-    login.dbpass = text(field::dbpass);
-    login.lock = text(field::lock);
-    if (is_true(ctx, ctx->appl_instance, fields::application::freedblibraries))
-        login.flags |= DBI_FREE_LIBRARIES;
-    if (ctx->service_flags)
-        login.flags |= DBI_NO_FILES;
-    return login;
-}
-
 DbiConnectionPtr log_in(const DBI_LOGIN& login) {
     DbiConnectionPtr connection =
         shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm, login.flags);
@@ -83,7 +62,7 @@ DbiConnectionPtr log_in(const DBI_LOGIN& login) {
 
 // Gives null when the pool has none.
 Connection connection_for(COB_THIS* ctx, OB_OBJECT* transaction) {
-    const DBI_LOGIN login = login_of(ctx, transaction);
+    const DBI_LOGIN login = rtdb_login_of(ctx, transaction);
     if (const std::shared_ptr<RTDB_TRANS_POOL> pool = rtdb_root_pool(ctx))
         return pool->rtdb_pool_take(login, log_in);
     if (const uintptr_t handle = ob_get_longptr_field(ctx, transaction, field::adoconnectionhandle))
@@ -229,6 +208,27 @@ void rtdb_disconnect_all(COB_THIS* ctx) {
     const SessionLock lock(ctx);
     if (const std::shared_ptr<RTDB_TRANS_POOL> pool = std::exchange(ctx->sql->pool, nullptr))
         pool->close();
+}
+
+DBI_LOGIN rtdb_login_of(COB_THIS* ctx, OB_OBJECT* transaction) {
+    const auto text = [&](uint32_t number) {
+        return rtdb_text_field(ctx, transaction, number);
+    };
+    DBI_LOGIN login;
+    login.dbms = text(field::dbms);
+    login.servername = text(field::servername);
+    login.logid = text(field::logid);
+    login.logpass = text(field::logpass);
+    login.dbparm = text(field::dbparm);
+    login.database = text(field::database);
+    login.userid = text(field::userid);
+    login.dbpass = text(field::dbpass);
+    login.lock = text(field::lock);
+    if (is_true(ctx, ctx->appl_instance, fields::application::freedblibraries))
+        login.flags |= DBI_FREE_LIBRARIES;
+    if (ctx->service_flags)
+        login.flags |= DBI_NO_FILES;
+    return login;
 }
 
 void rtdb_set_transaction(COB_THIS* ctx, OB_OBJECT* transaction, DBI_CONNECTION* connection,

@@ -51,6 +51,9 @@ KX_API RTDB_TRANS* rtdb_transaction_resolve(COB_THIS* ctx, OB_OBJECT* transactio
 // The connection may also be one of the transaction's statement connections.
 KX_API OB_OBJECT* rtdb_transaction_reverse_resolve(COB_THIS* ctx, const DBI_CONNECTION* connection);
 
+// What the fields of a transaction object say, within the rights of the session.
+DBI_LOGIN rtdb_login_of(COB_THIS* ctx, OB_OBJECT* transaction);
+
 // Lends the object a connection that stays the caller's, or with null takes it back.
 KX_API void rtdb_set_transaction(COB_THIS* ctx, OB_OBJECT* transaction, DBI_CONNECTION* connection,
                                  bool autocommit);

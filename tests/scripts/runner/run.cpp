@@ -9,6 +9,7 @@
 #include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
 #include "numbers/classes.h"
+#include "rowboard/fnrbcall.h"
 #include "show.h"
 #include "support/default_transaction.h"
 #include "support/running_session.h"
@@ -50,9 +51,30 @@ std::u16string application_of(const Table& table, const Case& test) {
     return RunningSession::DEFAULT_APPLICATION;
 }
 
+// Gives the mistake, if the definition has one.
+std::string add_rowboard(COB_THIS* ctx, const char16_t* library, const Source& source) {
+    if (!FN_RowboardEngineLoad())
+        return "the row engine can't be loaded";
+    RbErrors errors = {};
+    const RbHandle object = fn_rb(rbpos::create, shr_from_utf8(source.text).c_str(), &errors, ctx);
+    fn_rb(rbpos::save_entry, object, library,
+          shr_from_utf8(source.entry.substr(0, source.entry.rfind('.'))).c_str());
+    fn_rb(rbpos::destroy, object);
+    return shr_to_utf8(errors.data());
+}
+
 // Into the first library. A source without an entry is a case's body.
-std::vector<Message> compile(const Libraries& libraries, const std::vector<Source>& sources,
+std::vector<Message> compile(const Libraries& libraries, const std::vector<Source>& all,
                              const std::u16string& application) {
+    const RunningSession session(libraries);
+    std::vector<Source> sources;
+    for (const Source& source : all) {
+        if (!source.entry.ends_with(".srd"))
+            sources.push_back(source);
+        else if (const std::string mistake = add_rowboard(session.ctx, libraries.front(), source);
+                 !mistake.empty())
+            return {{source.entry + " 0:0", mistake, source.line}};
+    }
     std::vector<OB_ENTRY_SOURCE> entries;
     for (const Source& source : sources) {
         const bool is_body = source.entry.empty();
@@ -60,7 +82,6 @@ std::vector<Message> compile(const Libraries& libraries, const std::vector<Sourc
                            shr_from_utf8(is_body ? std::string(BEFORE_BODY) + source.text + "end function\n"
                                                  : source.text)});
     }
-    const RunningSession session(libraries);
     // Scripts see the application's global variables.
     const bool is_own = std::ranges::count(entries, application + u".apl", &OB_ENTRY_SOURCE::entry);
     const bool is_default = application == RunningSession::DEFAULT_APPLICATION;

@@ -28,6 +28,8 @@ class Static : public WsControl {
     }
 
     void paint(WsPainter& painter) override {
+        if ((style() & SS_TYPEMASK) == SS_WHITERECT)
+            return painter.fill(client_rect(), ws_color(COLOR_WINDOW));
         painter.fill_brush(client_rect(), ask_colors(painter.dc(), WM_CTLCOLORSTATIC));
         if (paints_text())
             painter.text(text(), client_rect(), ws_label_color(look(), painter.text_color()), format());

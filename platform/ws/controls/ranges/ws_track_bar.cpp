@@ -36,6 +36,10 @@ class TrackBar : public WsControl {
             max_ = ws_unpack_point(lparam).y;
             set_position(position_);
             return 0;
+        case TBM_SETSEL:
+            marked_ = ws_unpack_point(lparam);
+            invalidate();
+            return 0;
         case TBM_SETTICFREQ:
             tick_frequency_ = std::min<uintptr_t>(message.wparam, UINT16_MAX);
             invalidate();
@@ -96,6 +100,10 @@ class TrackBar : public WsControl {
         const WsRect room = band();
         const WsRect channel = room.centered({room.width(), CHANNEL});
         const WsColor accent = ws_color(enabled() ? COLOR_ACCENT : COLOR_GRAYTEXT);
+        if (const int32_t first = std::max(marked_.x, min_), last = std::min(marked_.y, max_); first < last)
+            painter.rounded_box(
+                turned(WsRect{x_of(first), channel.top, x_of(last), channel.bottom}.inset(0, -CHANNEL)),
+                ws_mix(accent, ws_color(COLOR_WINDOW), 70));
         painter.rounded_box(turned(channel), ws_color(COLOR_LINE), WS_NO_COLOR, CHANNEL / 2);
         painter.rounded_box(turned(WsRect{channel.left, channel.top, x_of(position_), channel.bottom}),
                             accent, WS_NO_COLOR, CHANNEL / 2);
@@ -219,6 +227,7 @@ class TrackBar : public WsControl {
     int32_t min_ = 0;
     int32_t max_ = 100;
     int32_t position_ = 0;
+    WsPoint marked_; // from x to y
     int32_t page_ = 0;
     int32_t line_ = 1;
     int32_t tick_frequency_ = 1;

@@ -22,6 +22,7 @@ enum WsTrackBarMessage : uint32_t {
     TBM_GETRANGEMAX = 0x0402,
     TBM_SETPOS = 0x0405,      // lparam: the position, which is cut to the range
     TBM_SETRANGE = 0x0406,    // lparam: {minimum, maximum}, both signed
+    TBM_SETSEL = 0x040A,      // lparam: {first, last}, both signed; that part of the channel is marked
     TBM_SETTICFREQ = 0x0414,  // wparam
     TBM_SETPAGESIZE = 0x0415, // lparam; until then a page is a fifth of the range
     TBM_GETPAGESIZE = 0x0416,

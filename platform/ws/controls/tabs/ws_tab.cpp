@@ -66,6 +66,7 @@ class TabControl : public WsControl {
         case TCM_SETBKCOLOR: return change(back_color_, lparam);
         case TCM_SETTEXTBKCOLOR: return change(tab_color_, lparam);
         case TCM_SETTEXTCOLOR: return change(text_color_, lparam);
+        case TCM_ADOPTIMAGELIST: adopted_images_.reset(lparam); [[fallthrough]];
         case TCM_SETIMAGELIST: return change(images_, lparam);
         case TCM_GETIMAGELIST: return images_;
         case TCM_REMOVEIMAGE: return remove_image(index);
@@ -446,6 +447,7 @@ class TabControl : public WsControl {
     int32_t hot_ = -1;
     int32_t first_shown_ = 0;
     WsImageList images_ = 0;
+    WsOwned adopted_images_;
     WsColor back_color_ = WS_NO_COLOR;
     WsColor tab_color_ = WS_NO_COLOR;
     WsColor text_color_ = WS_NO_COLOR;

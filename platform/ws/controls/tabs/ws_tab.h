@@ -49,8 +49,9 @@ enum WsTabMessage : uint32_t {
     TCM_REMOVEIMAGE = 0x132A, // wparam: the image; those of all tabs are renumbered
     TCM_GETITEM = 0x133C,     // lparam of these three: WsTabItem
     TCM_SETITEM = 0x133D,
-    TCM_INSERTITEM = 0x133E, // It is answered with the real index, or -1.
-    TCM_SETSTYLE = 0x1364,   // lparam: the combined style
+    TCM_INSERTITEM = 0x133E,     // It is answered with the real index, or -1.
+    TCM_SETSTYLE = 0x1364,       // lparam: the combined style
+    TCM_ADOPTIMAGELIST = 0x1365, // lparam: a list that ends with the control, or with the next that comes so
 };
 
 constexpr uint32_t TCIF_TEXT = 0x0001;

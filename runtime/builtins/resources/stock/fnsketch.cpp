@@ -41,7 +41,8 @@ std::vector<double> numbers_in(std::string_view text) {
     std::vector<double> numbers;
     while (!text.empty()) {
         const std::string_view digits = take(text, ',');
-        const auto read = std::from_chars(digits.begin(), digits.end(), numbers.emplace_back());
+        [[maybe_unused]] const auto read =
+            std::from_chars(digits.begin(), digits.end(), numbers.emplace_back());
         KX_ASSERT(read.ptr == digits.end());
     }
     return numbers;

@@ -1,0 +1,246 @@
+#include "rbe/database/rbe_database.h"
+
+#include "db/db_schema.h"
+#include "db/db_sqltext.h"
+#include "rbe/rbe_operations.h"
+
+#include <algorithm>
+
+namespace rbe {
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+void Statement::add(Value value, RbType type, bool is_boolean) {
+    text += u'?';
+    DBI_PARAM& parameter = parameters.emplace_back();
+    parameter.type = is_boolean ? DBI_INTEGER : database_type(type);
+    parameter.boolean = is_boolean;
+    parameter.value =
+        is_boolean && !is_null(value) ? int64_t{compare(value, int64_t{0}) != 0} : std::move(value);
+}
+
+void add_where(Statement& statement, const Definition& definition, const Rows& rows, Slot slot, Check check) {
+    TextView joint = u" where ";
+    for (RbColumn number = 1; definition.has_field(number); ++number) {
+        const Item& field = definition.item(number);
+        const Column& column = rows.column(number);
+        const bool is_checked = check == Check::All || (check == Check::Changed && column.is_changed(slot));
+        if (field.stored.empty() || (!is_checked && !std::ranges::count(definition.key, number)))
+            continue;
+        statement.text.append(std::exchange(joint, u" and ")).append(db_quote_name(field.stored));
+        statement.text += column.is_null(slot, true) ? u" is null" : u" = ";
+        if (!column.is_null(slot, true))
+            statement.add(column.value(slot, true), field.type, field.is_boolean);
+    }
+}
+
+bool replace_parameters(TextView query, Statement& statement,
+                        const std::function<bool(const Text&)>& replace) {
+    const std::vector<DbToken> tokens = db_scan(query);
+    size_t copied = 0;
+    for (size_t index = 1; index < tokens.size(); ++index) {
+        const DbToken &colon = tokens[index - 1], &name = tokens[index];
+        const bool is_cast = colon.begin > 0 && query[colon.begin - 1] == u':';
+        if (!colon.is(u":") || is_cast || name.kind != DbToken::Word || name.begin != colon.end() ||
+            name.text[0] <= u'9')
+            continue;
+        statement.text += query.substr(copied, colon.begin - copied);
+        copied = name.end();
+        if (!replace(lowered(name.text)))
+            return false;
+    }
+    statement.text += query.substr(copied);
+    return true;
+}
+
+// --- One call's work ---------------------------------------------------------------------------------------
+
+Work::Work(Object& object, Purpose purpose) : object_(object), state_(object.database()), purpose_(purpose) {
+    state_.is_busy = true;
+    state_.is_cancelled = false;
+    state_.error = {};
+    state_.preview.clear();
+    at_row(0, RbBuffer::Current);
+}
+
+Work::~Work() {
+    state_.is_busy = false;
+    at_row(0, RbBuffer::Current);
+}
+
+bool Work::connect() {
+    lent_ = state_.connection;
+    if (!lent_ && !state_.login) {
+        fail(u"no connection");
+        return false;
+    }
+    if (!lent_) {
+        const DBI_LOGIN& login = *state_.login;
+        own_ = shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm,
+                               login.flags);
+        if (own_->status.succeeded())
+            shr_dbi_op_720(own_.get(), login.database, login.userid, login.dbpass, login.lock);
+        if (own_->status.succeeded())
+            shr_dbi_dispatch(own_.get(), DBI_CONNECTED);
+        if (own_->status.succeeded())
+            shr_dbi_begin_transaction(own_.get());
+        if (!own_->status.succeeded()) {
+            fail(own_->status);
+            return false;
+        }
+    }
+    statement_ = shr_dbi_op_738(lent_ ? lent_.get() : own_.get());
+    return true;
+}
+
+bool Work::commit() {
+    if (!own_)
+        return true;
+    at_row(0, RbBuffer::Current);
+    shr_dbi_end_statement(connection());
+    shr_dbi_commit(own_.get());
+    if (own_->status.failed())
+        fail(own_->status);
+    return !own_->status.failed();
+}
+
+bool Work::can_go_on() const {
+    return object_.can_go_on() && (!statement_ || state_.connection == lent_);
+}
+
+void Work::at_row(int32_t row, RbBuffer buffer) {
+    state_.row = row;
+    state_.buffer = buffer;
+}
+
+Work::Outcome Work::preview(Statement& statement) {
+    constexpr int32_t STOP = 1, SKIP = 2;
+    state_.preview = statement.text;
+    state_.is_previewing = true;
+    const int32_t answer = object_.notify(
+        RbEvent::SqlPreview, {purpose_, statement.kind, statement.text, state_.buffer, state_.row});
+    state_.is_previewing = false;
+    if (answer == STOP || !can_go_on())
+        return Outcome::Stopped;
+    if (state_.preview != statement.text) { // The script's text gets as many of the values as it has markers.
+        statement.text = state_.preview;
+        const size_t markers = std::ranges::count(db_scan(statement.text), u"?", &DbToken::text);
+        statement.parameters.resize(std::min(markers, statement.parameters.size()));
+    }
+    return answer == SKIP ? Outcome::Skipped : Outcome::Done;
+}
+
+Work::Outcome Work::run(Statement statement) {
+    shr_dbi_op_817(connection(), statement.text, std::move(statement.parameters), {});
+    if (!connection()->status.failed())
+        shr_dbi_dispatch(connection(), DBI_RUN);
+    return connection()->status.failed() ? fail(connection()->status) : Outcome::Done;
+}
+
+bool Work::fetch(std::span<DBI_COLUMN> row) {
+    shr_dbi_op_741(connection(), row);
+    shr_dbi_fetch_next(connection());
+    return connection()->status.succeeded();
+}
+
+Work::Outcome Work::fail(const DBI_STATUS& status) {
+    constexpr int32_t SKIP = 2;
+    state_.error = status;
+    const int32_t answer = object_.notify(
+        RbEvent::DbError, {status.db_code, status.text, state_.preview, state_.buffer, state_.row});
+    return answer == SKIP && can_go_on() ? Outcome::Tolerated : Outcome::Stopped;
+}
+
+// --- Connections -------------------------------------------------------------------------------------------
+
+void hear_disconnect(Object& object, const DBI_CONNECTION* connection) {
+    std::shared_ptr<DBI_CONNECTION>& own = object.database().connection;
+    if (own && own->parent == connection)
+        own.reset();
+    for (const auto& [field, child] : object.children()) {
+        if (child)
+            hear_disconnect(*child, connection);
+    }
+}
+
+int32_t op::forget_connection(Object& object) {
+    object.database().connection.reset();
+    object.database().login.reset();
+    return 1;
+}
+
+int32_t op::set_connection(Object& object, DBI_CONNECTION* connection) {
+    if (!connection)
+        return RB_FAILED;
+    forget_connection(object);
+    object.database().connection = shr_dbi_op_738(connection);
+    return 1;
+}
+
+int32_t op::set_login(Object& object, const DBI_LOGIN* login, uintptr_t ado_handle) {
+    if (ado_handle)
+        return RB_FAILED;
+    forget_connection(object);
+    object.database().login = *login;
+    return 1;
+}
+
+namespace {
+
+template <class Setting>
+TextView setting(const Object& object, Setting DBI_LOGIN::*member) {
+    const std::optional<DBI_LOGIN>& login = object.database().login;
+    return login ? TextView(*login.*member) : TextView();
+}
+
+} // namespace
+
+#define SETTING(name)                                                                                        \
+    int32_t op::name##_length(Object& object) {                                                              \
+        return static_cast<int32_t>(setting(object, &DBI_LOGIN::name).size());                               \
+    }                                                                                                        \
+    int32_t op::name(Object& object, char16_t* text, uint32_t size) {                                        \
+        return hand_over(setting(object, &DBI_LOGIN::name), text, size);                                     \
+    }
+SETTING(dbms)
+SETTING(logid)
+SETTING(logpass)
+SETTING(servername)
+SETTING(database)
+SETTING(userid)
+SETTING(dbpass)
+SETTING(dbparm)
+#undef SETTING
+
+// --- What the events of a call may ask and do --------------------------------------------------------------
+
+int32_t op::db_error_length(Object& object) {
+    return static_cast<int32_t>(object.database().error.text.size());
+}
+
+int32_t op::db_error(Object& object, char16_t* text, uint32_t size) {
+    hand_over(object.database().error.text, text, size);
+    return object.database().error.db_code;
+}
+
+const char16_t* op::preview(Object& object) {
+    return object.database().preview.c_str();
+}
+
+int32_t op::set_preview(Object& object, const char16_t* sql) {
+    if (object.database().is_previewing)
+        object.database().preview = sql;
+    return outcome(object.database().is_previewing);
+}
+
+void op::updating(Object& object, int32_t* row, int32_t* buffer) {
+    *row = object.database().row;
+    *buffer = static_cast<int32_t>(object.database().buffer);
+}
+
+int32_t op::cancel(Object& object) {
+    object.database().is_cancelled = true;
+    return 1;
+}
+
+} // namespace rbe

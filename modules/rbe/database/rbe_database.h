@@ -1,0 +1,89 @@
+// How an object reaches its database: what it keeps between its calls, and one call's work.
+#pragma once
+
+#include "db/dbi.h"
+#include "rbe/object/rbe_object.h"
+
+namespace rbe {
+
+struct DatabaseState {
+    // A statement connection of the script's, which can still be asked when that has gone. Without one the
+    // object connects by itself with the login, for each call anew.
+    std::shared_ptr<DBI_CONNECTION> connection;
+    std::optional<DBI_LOGIN> login;
+
+    DBI_STATUS error;
+    Text preview; // the statement that runs, or ran last
+    bool is_busy = false;
+    bool is_previewing = false;
+    bool is_cancelled = false;
+    int32_t row = 0; // that is being written
+    RbBuffer buffer = RbBuffer::Current;
+};
+
+// The connection is about to go: the object and its children forget it.
+void hear_disconnect(Object& object, const DBI_CONNECTION* connection);
+
+struct Statement {
+    // These have the values of the scripts' `sqlpreviewtype`.
+    enum Kind { Select, Insert, Delete, Update };
+
+    Kind kind;
+    Text text;
+    DBI_PARAMS parameters = {};
+
+    void add(Value value, RbType type, bool is_boolean = false); // a marker with its value
+};
+
+// The statement that finds a row as it was retrieved gets its WHERE.
+void add_where(Statement& statement, const Definition& definition, const Rows& rows, Slot slot, Check check);
+
+// Gives the text with what `replace` writes in the place of each ":name"; it stops when that answers false.
+bool replace_parameters(TextView query, Statement& statement,
+                        const std::function<bool(const Text& name)>& replace);
+
+// One Retrieve, Update or ReselectRow. The object is busy meanwhile.
+class Work {
+public:
+    // These have the values of the scripts' `sqlpreviewfunction`.
+    enum Purpose { Retrieve, Update, Reselect };
+
+    enum class Outcome {
+        Done,
+        Skipped,   // by `sqlpreview`
+        Tolerated, // It failed, and `dberror` wants the work to go on.
+        Stopped,
+    };
+
+    Work(Object& object, Purpose purpose);
+    ~Work(); // On a connection of its own, what isn't committed is rolled back.
+    Work(const Work&) = delete;
+    Work& operator=(const Work&) = delete;
+
+    bool connect();
+    bool commit();          // It leaves a script's connection alone.
+    bool can_go_on() const; // The object lives, and still has this connection.
+    DBI_CONNECTION* connection() const { return statement_.get(); }
+
+    // The row, if there is one, is what the events are told. `preview` lets the script see and change a
+    // statement before it is run.
+    void at_row(int32_t row, RbBuffer buffer);
+    Outcome preview(Statement& statement);
+    Outcome run(Statement statement);
+    // False at the end of the rows, and after an error, which the connection's status tells.
+    bool fetch(std::span<DBI_COLUMN> row);
+
+    // These report by `dberror`.
+    Outcome fail(const DBI_STATUS& status);
+    Outcome fail(Text text) { return fail({DBI_OWN_ERROR, DBI_FAILED, std::move(text)}); }
+
+private:
+    Object& object_;
+    DatabaseState& state_;
+    const Purpose purpose_;
+    std::shared_ptr<DBI_CONNECTION> lent_;
+    DbiConnectionPtr own_;
+    DbiConnectionPtr statement_;
+};
+
+} // namespace rbe

@@ -1,0 +1,247 @@
+// Retrieve and ReselectRow.
+#include "db/db_schema.h"
+#include "rbe/database/rbe_database.h"
+#include "rbe/object/rbe_arrange.h"
+#include "rbe/rbe_operations.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rbe {
+namespace {
+
+using Outcome = Work::Outcome;
+
+// --- Arguments ---------------------------------------------------------------------------------------------
+
+// Without a declared type a whole number is an integer, which every database takes in the place of one.
+std::optional<Value> argument_value(Value value, RbType given, RbType declared) {
+    if (auto* moment = std::get_if<ShrDateTime>(&value))
+        *moment = marked(*moment, given);
+    if (declared != RbType::None)
+        return convert(std::move(value), declared);
+    const auto* number = std::get_if<double>(&value);
+    return number && *number == std::trunc(*number) ? convert(value, RbType::Long).value_or(value) : value;
+}
+
+// Gives what is wrong, if anything is.
+std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement& statement) {
+    const Definition& definition = object.definition();
+    const std::vector<Parameter>& parameters = definition.parameters;
+    if (definition.query.empty())
+        return u"no query";
+    std::vector<std::vector<Value>> values;
+    object.parameters.clear();
+    for (size_t index = 0; index < parameters.size(); ++index) {
+        if (index == arguments.size())
+            return u"no argument for " + parameters[index].name;
+        const RbArgument& argument = arguments[index];
+        values.emplace_back();
+        for (const Value& given : argument.values) {
+            std::optional<Value> value = argument_value(given, argument.type, parameters[index].type);
+            if (!value)
+                return u"the argument for " + parameters[index].name + u" has the wrong type";
+            values.back().push_back(std::move(*value));
+        }
+        object.parameters.push_back(argument.is_array ? Value() : values.back().front());
+    }
+    object.totals.clear();
+
+    std::optional<Text> problem;
+    replace_parameters(definition.query, statement, [&](const Text& name) {
+        const size_t index = std::ranges::find(parameters, name, &Parameter::name) - parameters.begin();
+        if (index == parameters.size()) {
+            problem = u"unknown parameter " + name;
+            return false;
+        }
+        const RbType declared = parameters[index].type;
+        for (const Value& value : values[index]) {
+            statement.text += &value == &values[index].front() ? u"" : u", ";
+            statement.add(value, declared != RbType::None ? declared
+                                 : is_null(value)         ? arguments[index].type
+                                                          : type_of(value));
+        }
+        statement.text += values[index].empty() ? u"null" : u"";
+        return true;
+    });
+    return problem;
+}
+
+// --- Rows --------------------------------------------------------------------------------------------------
+
+// The empty children that have no database of their own use their parent's.
+void retrieve_children(Object& object, const Work& work) {
+    for (RbColumn field = 1; object.definition().has_field(field) && !object.parent(); ++field) {
+        const Hold child(object.child(field));
+        if (!child || child->rows().count() || !child->definition().parameters.empty())
+            continue;
+        DatabaseState& state = child->database();
+        const bool borrows = !state.connection && !state.login;
+        if (borrows)
+            state.connection = shr_dbi_op_738(work.connection());
+        op::retrieve(*child, false, nullptr);
+        if (borrows)
+            state.connection.reset();
+    }
+}
+
+class Fetcher {
+public:
+    Fetcher(Object& object, Work& work) : object_(object), work_(work) {
+        for (RbColumn number = 1; number <= object.rows().column_count(); ++number)
+            row_.push_back({database_type(object.rows().column(number).type), {}});
+    }
+
+    // No script sees the rows before they are all there. A lost connection may run one, so they are made
+    // aside.
+    bool fetch_all() {
+        Rows aside = object_.empty_rows();
+        std::vector<Slot> made;
+        while (work_.fetch(row_))
+            made.push_back(load(aside));
+        if (!ended_well())
+            return false;
+        Rows& rows = object_.rows();
+        if (std::ranges::none_of(BUFFERS, [&](RbBuffer buffer) { return rows.count(buffer); })) {
+            aside.place(made);
+            rows.replace_by(std::move(aside));
+            return true;
+        }
+        for (Slot& slot : made)
+            slot = rows.make_copy(aside, slot);
+        rows.place(made);
+        return true;
+    }
+
+    bool fetch_each() {
+        constexpr int32_t STOP = 1;
+        const uint32_t epoch = object_.rows().epoch();
+        while (!object_.database().is_cancelled && work_.fetch(row_)) {
+            const Slot slot = load(object_.rows());
+            const int32_t answer = object_.notify(RbEvent::RetrieveRow, {object_.rows().place({&slot, 1})});
+            if (!work_.can_go_on() || object_.rows().epoch() != epoch)
+                return false;
+            if (answer == STOP)
+                break;
+        }
+        return ended_well();
+    }
+
+private:
+    Slot load(Rows& rows) const {
+        const Slot slot = rows.make(RbState::Unchanged);
+        for (RbColumn number = 1; const DBI_COLUMN& item : row_)
+            rows.load(slot, number++, item.value);
+        return slot;
+    }
+
+    bool ended_well() {
+        if (!work_.connection()->status.failed())
+            return true;
+        work_.fail(work_.connection()->status);
+        return false;
+    }
+
+    Object& object_;
+    Work& work_;
+    DBI_COLUMNS row_;
+};
+
+bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
+    constexpr int32_t STOP = 1, APPEND = 2;
+    Work work(object, Work::Retrieve);
+    if (!work.connect())
+        return false;
+    const int32_t start = object.notify(RbEvent::RetrieveStart);
+    if (start == STOP || !work.can_go_on())
+        return false;
+    retrieve_children(object, work);
+
+    Statement select = {Statement::Select, {}};
+    if (const std::optional<Text> problem = bind(object, arguments, select)) {
+        work.fail(*problem);
+        return false;
+    }
+    if (const Outcome previewed = work.preview(select); previewed != Outcome::Done)
+        return previewed == Outcome::Skipped;
+    if (work.run(std::move(select)) != Outcome::Done)
+        return false;
+    if (shr_dbi_op_739(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
+        work.fail(u"the query doesn't have a column for each field");
+        return false;
+    }
+    if (start != APPEND)
+        object.rows().reset();
+    Fetcher fetcher(object, work);
+    if (!(row_events ? fetcher.fetch_each() : fetcher.fetch_all()) || !work.commit())
+        return false;
+    shr_dbi_end_statement(work.connection());
+    object.notify(RbEvent::RetrieveEnd, {object.rows().count()});
+    return object.can_go_on();
+}
+
+} // namespace
+
+int32_t op::retrieve(Object& object, bool row_events, const RbArguments* arguments) {
+    if (object.database().is_busy)
+        return RB_FAILED;
+    if (!read_rows(object, row_events, arguments ? *arguments : RbArguments())) {
+        object.announce_current_row();
+        return RB_FAILED;
+    }
+    const int32_t retrieved = object.rows().count();
+    if (object.definition().keep)
+        apply_filter(object);
+    apply_sort(object);
+    object.put_cursor({std::min(object.rows().count(), 1), object.cursor().column});
+    object.announce_current_row();
+    object.say(number_text(retrieved) + u" rows retrieved");
+    return object.alive() ? object.rows().count() : RB_FAILED;
+}
+
+int32_t op::reselect_row(Object& object, int32_t row) {
+    row = row ? row : object.cursor().row;
+    const DefinitionPtr definition = object.kept_definition();
+    if (object.database().is_busy || definition->table.empty() || !object.rows().has(row) ||
+        is_new(object.rows().state(object.rows().slot(row))))
+        return RB_FAILED;
+
+    Statement select = {Statement::Select, u"select "};
+    std::vector<RbColumn> fields;
+    DBI_COLUMNS items;
+    for (RbColumn number = 1; definition->has_field(number); ++number) {
+        const Item& field = definition->item(number);
+        if (field.stored.empty())
+            continue;
+        select.text += (fields.empty() ? u"" : u", ") + db_quote_name(field.stored);
+        fields.push_back(number);
+        items.push_back({database_type(field.type), {}});
+    }
+    select.text += u" from " + db_quote_table(definition->table);
+    add_where(select, *definition, object.rows(), object.rows().slot(row), Check::Key);
+
+    const RowMark mark = object.rows().mark(row);
+    Work work(object, Work::Reselect);
+    work.at_row(row, RbBuffer::Current);
+    if (!work.connect() || work.preview(select) != Outcome::Done ||
+        work.run(std::move(select)) != Outcome::Done)
+        return RB_FAILED;
+    if (!work.fetch(items)) {
+        const DBI_STATUS& status = work.connection()->status;
+        work.fail(status.failed() ? status : DBI_STATUS{DBI_OWN_ERROR, DBI_FAILED, u"row not found"});
+        return RB_FAILED;
+    }
+    Rows& rows = object.rows();
+    row = rows.find(mark);
+    if (!row)
+        return RB_FAILED;
+    for (size_t index = 0; index < fields.size(); ++index)
+        rows.load(rows.slot(row), fields[index], items[index].value);
+    rows.set_state(rows.slot(row), RbState::Unchanged);
+    if (row == object.cursor().row)
+        object.set_edit(std::nullopt);
+    rows.tell({RowChange::Values, row, 1});
+    return 1;
+}
+
+} // namespace rbe

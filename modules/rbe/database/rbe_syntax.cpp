@@ -1,0 +1,104 @@
+// SyntaxFromSQL: a definition made from what the database tells of a query.
+#include "db/db_schema.h"
+#include "db/db_sqltext.h"
+#include "rbe/database/rbe_database.h"
+#include "rbe/definition/rbe_words.h"
+#include "rbe/rbe_operations.h"
+
+#include <algorithm>
+
+namespace rbe {
+namespace {
+
+void check(const DBI_CONNECTION* connection) {
+    if (connection->status.failed())
+        throw Mistake{connection->status.text};
+}
+
+// The query's parameters count as null, and are noted in their order.
+DBI_DESCRIPTIONS describe(DBI_CONNECTION* connection, Definition& definition) {
+    Statement statement = {Statement::Select, {}};
+    replace_parameters(definition.query, statement, [&](const Text& name) {
+        if (!std::ranges::count(definition.parameters, name, &Parameter::name))
+            definition.parameters.push_back({name, RbType::None});
+        statement.text += u"null";
+        return true;
+    });
+    shr_dbi_describe(connection, statement.text);
+    check(connection);
+    if (connection->description.empty())
+        throw Mistake{u"the statement gives no rows"};
+    return connection->description;
+}
+
+void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, Definition& definition) {
+    const Text& table = columns.front().table;
+    const std::vector<DbToken> tokens = db_scan(definition.query);
+    if (table.empty() || db_find(tokens, u"join") || db_find(tokens, u"union") ||
+        std::ranges::count(columns, table, &DBI_DESCRIPTION::table) != std::ssize(columns))
+        return;
+    Definition writing = definition;
+    for (const DbTableColumn& column : db_table_columns(connection, table)) {
+        const auto found = std::ranges::find(columns, column.name, &DBI_DESCRIPTION::origin);
+        if (found == columns.end()) {
+            if (column.is_key)
+                return;
+            continue;
+        }
+        const auto number = static_cast<RbColumn>(found - columns.begin() + 1);
+        writing.item(number).stored = found->type == DBI_BLOB ? Text() : column.name;
+        writing.item(number).generated = column.is_generated;
+        if (column.is_key)
+            writing.key.push_back(number);
+    }
+    check(connection);
+    const auto is_stored = [&](RbColumn field) {
+        return !writing.item(field).stored.empty();
+    };
+    writing.table = table;
+    if (!writing.key.empty() && std::ranges::all_of(writing.key, is_stored))
+        definition = std::move(writing);
+}
+
+// Where the presentation declares any parameter, it declares them all, in the order of Retrieve's arguments.
+bool declares_parameters(TextView presentation) {
+    for (Clauses lines(presentation); !lines.at_end(); lines.up_to(u'\n')) {
+        if (lines.skip(u"parameter"))
+            return true;
+    }
+    return false;
+}
+
+Text syntax_for(DBI_CONNECTION* connection, TextView sql, TextView presentation) {
+    Definition definition;
+    definition.query = trimmed(sql);
+    const DBI_DESCRIPTIONS columns = describe(connection, definition);
+    for (const DBI_DESCRIPTION& column : columns) {
+        Item& field = add_field(definition, column.name, field_type(column.type));
+        if (column.type == DBI_LONGLONG)
+            field.places = 0;
+        else if (column.scale.value_or(0) > 0) // Drivers tell 0 also where any number of places is allowed.
+            field.places = column.scale;
+        field.is_boolean = column.type == DBI_BOOLEAN;
+    }
+    add_writing(connection, columns, definition);
+    if (declares_parameters(presentation))
+        definition.parameters.clear();
+    const Text text = write_definition(definition) + Text(presentation);
+    read_definition(text);
+    return text;
+}
+
+} // namespace
+
+char16_t* op::syntax_from_sql(COB_THIS* ctx, DBI_CONNECTION* connection, const char16_t* sql,
+                              const char16_t* presentation, RbErrors* errors) {
+    try {
+        return ob_dup_string(ctx, syntax_for(shr_dbi_op_738(connection).get(), sql, presentation).c_str());
+    } catch (const Mistake& mistake) {
+        hand_over(mistake.told(), errors);
+        return nullptr;
+    }
+}
+
+} // namespace rbe

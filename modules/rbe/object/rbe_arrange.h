@@ -1,0 +1,13 @@
+// The filter and the order of an object's definition, applied to its rows. No event is fired, but expressions
+// may run scripts: when one of those changes the rows, they are left as they are and the answer is false.
+#pragma once
+
+#include "rbe/object/rbe_object.h"
+
+namespace rbe {
+
+// Rows that come back take their place by the order, or without one by their ids.
+bool apply_filter(Object& object);
+bool apply_sort(Object& object);
+
+} // namespace rbe

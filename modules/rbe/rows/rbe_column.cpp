@@ -1,0 +1,175 @@
+#include "rbe/rows/rbe_column.h"
+
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace rbe {
+namespace {
+
+constexpr uint64_t SIGN_BIT = uint64_t{1} << 63;
+
+ShrDecimal decimal_at(const uint64_t* words) {
+    ShrDecimal decimal;
+    std::memcpy(&decimal, words, sizeof decimal);
+    return decimal;
+}
+
+uint64_t rank_of(double number) {
+    const auto bits = std::bit_cast<uint64_t>(number + 0.0); // The sum has no negative zero.
+    return bits & SIGN_BIT ? ~bits : bits | SIGN_BIT;
+}
+
+} // namespace
+
+// --- Reading -----------------------------------------------------------------------------------------------
+
+Value Column::value(Slot slot, bool retrieved) const {
+    if (is_null(slot, retrieved))
+        return {};
+    const uint64_t* words = words_of(slot, retrieved);
+    switch (type) {
+    case RbType::String: return Text(text_at(*words));
+    case RbType::Number: return std::bit_cast<double>(*words);
+    case RbType::Real: return static_cast<float>(std::bit_cast<double>(*words));
+    case RbType::Decimal: return decimal_at(words);
+    case RbType::Long:
+    case RbType::ULong: return static_cast<int64_t>(*words);
+    default: return marked(unpack(*words), type);
+    }
+}
+
+double Column::number(Slot slot, bool retrieved) const {
+    const uint64_t* words = words_of(slot, retrieved);
+    switch (type) {
+    case RbType::Long:
+    case RbType::ULong: return static_cast<double>(static_cast<int64_t>(*words));
+    case RbType::Decimal: return shr_dec_to_double(decimal_at(words));
+    default: return std::bit_cast<double>(*words);
+    }
+}
+
+int Column::compare(Slot a, Slot b) const {
+    if (is_null(a) || is_null(b))
+        return is_null(b) - is_null(a);
+    if (type == RbType::String)
+        return text(a) == text(b) ? 0 : shr_collate(text(a).data(), text(b).data());
+    if (type == RbType::Decimal)
+        return shr_dec_compare(decimal_at(words_of(a, false)), decimal_at(words_of(b, false)));
+    return (rank(a) > rank(b)) - (rank(a) < rank(b));
+}
+
+uint64_t Column::rank(Slot slot) const {
+    if (is_null(slot))
+        return 0;
+    return rb_is_number(type) ? rank_of(number(slot)) : rb_is_moment(type) ? words_[slot] + 1 : 1;
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+void Column::make_room(size_t slots) {
+    words_.resize(slots * width());
+    flags_.resize(slots);
+}
+
+void Column::store(Slot slot, const Value& value) {
+    if (const auto* text = std::get_if<Text>(&value))
+        return store_text(slot, *text);
+    drop_value(slot);
+    uint64_t* words = &words_[slot * width()];
+    if (const auto* integer = std::get_if<int64_t>(&value)) {
+        *words = *integer;
+    } else if (const auto* number = std::get_if<double>(&value)) {
+        *words = std::bit_cast<uint64_t>(*number);
+    } else if (const auto* real = std::get_if<float>(&value)) {
+        *words = std::bit_cast<uint64_t>(double{*real});
+    } else if (const auto* moment = std::get_if<ShrDateTime>(&value)) {
+        *words = pack(*moment);
+    } else if (const auto* given = std::get_if<ShrDecimal>(&value)) {
+        ShrDecimal decimal = *given;
+        if (places && decimal.scale != *places)
+            shr_dec_round(&decimal, *places);
+        std::memcpy(words, &decimal, sizeof decimal);
+    } else {
+        return;
+    }
+    flags_[slot] |= PRESENT;
+}
+
+void Column::store_text(Slot slot, TextView text) {
+    close_gaps();
+    const uint64_t word = add_text(text);
+    drop_value(slot);
+    words_[slot] = word;
+    flags_[slot] |= PRESENT;
+}
+
+void Column::keep_retrieved(Slot slot) {
+    if (flags_[slot] & KEPT)
+        return;
+    if (kept_.size() < words_.size())
+        kept_.resize(words_.size());
+    std::copy_n(&words_[slot * width()], width(), &kept_[slot * width()]);
+    flags_[slot] |= flags_[slot] & PRESENT ? KEPT | KEPT_PRESENT : KEPT;
+}
+
+void Column::mark_changed(Slot slot, bool changed) {
+    flags_[slot] = changed ? flags_[slot] | CHANGED : flags_[slot] & ~CHANGED;
+}
+
+void Column::settle(Slot slot) {
+    if (type == RbType::String && flags_[slot] & KEPT_PRESENT)
+        unused_units_ += text_at(kept_[slot]).size() + 1;
+    flags_[slot] &= PRESENT;
+}
+
+void Column::clear(Slot slot) {
+    settle(slot);
+    drop_value(slot);
+}
+
+// --- The block of texts ------------------------------------------------------------------------------------
+
+uint64_t Column::add_text(TextView text) {
+    const size_t offset = texts_.size();
+    if (offset + text.size() >= UINT32_MAX)
+        throw std::bad_alloc();
+    texts_.insert(texts_.end(), text.begin(), text.end());
+    texts_.push_back(0);
+    return std::bit_cast<uint64_t>(
+        TextPlace{static_cast<uint32_t>(offset), static_cast<uint32_t>(text.size())});
+}
+
+// A text that is also the retrieved one is counted as unused too early, which only brings the tidying on.
+void Column::drop_value(Slot slot) {
+    if (type == RbType::String && flags_[slot] & PRESENT)
+        unused_units_ += text_at(words_[slot]).size() + 1;
+    flags_[slot] &= ~PRESENT;
+}
+
+void Column::close_gaps() {
+    constexpr size_t LEAST_GAIN = 4096;
+    if (unused_units_ < std::max({LEAST_GAIN, texts_.size() / 2, flags_.size()}))
+        return;
+    const auto each_text = [this](auto visit) {
+        for (size_t slot = 0; slot < flags_.size(); ++slot) {
+            if (flags_[slot] & PRESENT)
+                visit(words_[slot]);
+            if (flags_[slot] & KEPT_PRESENT)
+                visit(kept_[slot]);
+        }
+    };
+    size_t needed = 0;
+    each_text([&](uint64_t word) { needed += text_at(word).size() + 1; });
+    std::vector<char16_t> old;
+    old.reserve(needed);
+    old.swap(texts_);
+    each_text([&](uint64_t& word) {
+        const auto place = std::bit_cast<TextPlace>(word);
+        word = add_text({&old[place.offset], place.length});
+    });
+    unused_units_ = 0;
+}
+
+} // namespace rbe

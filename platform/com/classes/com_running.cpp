@@ -1,0 +1,126 @@
+#include "com/com_running.h"
+
+#include "com/com_classes.h"
+#include "com/com_storage.h"
+#include "com/com_thread.h"
+#include "os/os_path.h"
+#include "shr/text/shr_text.h"
+
+#include <filesystem>
+
+static std::string full_path(std::u16string_view file) {
+    return os_full_path(shr_to_utf8(file));
+}
+
+static bool is_file(std::u16string_view file) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(full_path(file), error);
+}
+
+static Counted<KX_UNKNOWN> running_for(std::u16string_view file) {
+    return com_thread().running.find(IID_NULL, full_path(file));
+}
+
+uint32_t com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object) {
+    return com_thread().running.add(class_id, {}, object);
+}
+
+uint32_t com_register_running(std::u16string_view file, KX_UNKNOWN* object) {
+    return com_thread().running.add(IID_NULL, full_path(file), object);
+}
+
+bool com_revoke_running(uint32_t cookie) {
+    return com_thread().running.remove(cookie);
+}
+
+int32_t com_running_object(const KX_GUID& class_id, Counted<KX_UNKNOWN>* out) {
+    *out = com_thread().running.find(class_id);
+    return *out ? S_OK : MK_E_UNAVAILABLE;
+}
+
+int32_t com_class_of_file(std::u16string_view file, KX_GUID* out) {
+    *out = IID_NULL;
+    if (!is_file(file))
+        return MK_E_CANTOPENFILE;
+    if (const std::u16string path(file); com_is_storage(path.c_str()) == S_OK) {
+        Counted<IStorage> storage;
+        if (com_storage_open(path.c_str(), STGM_READ | STGM_SHARE_DENY_NONE, &storage) < 0)
+            return MK_E_CANTOPENFILE;
+        if (com_read_class(storage.get(), out) >= 0 && *out != IID_NULL)
+            return S_OK;
+    }
+    const std::u16string extension =
+        shr_from_utf8(std::filesystem::path(full_path(file)).extension().native());
+    const auto prog_id = extension.empty() ? std::nullopt : com_registry_text(extension);
+    *out = com_class_of_prog_id(prog_id.value_or(u"")).value_or(IID_NULL);
+    return *out != IID_NULL ? S_OK : MK_E_INVALIDEXTENSION;
+}
+
+// --- Monikers ----------------------------------------------------------------------------------------------
+
+int32_t ComMoniker::parse(std::u16string_view name, ComMoniker* out) {
+    *out = {};
+    // A file's name may have a "!" too, so the longest one that is there counts.
+    const auto is_there = [name](size_t length) {
+        return is_file(name.substr(0, length)) || running_for(name.substr(0, length));
+    };
+    const size_t shortest = std::min(name.find(u'!'), name.size());
+    size_t end = name.size();
+    while (end > shortest && !is_there(end))
+        end = name.rfind(u'!', end - 1);
+    if (!end)
+        return MK_E_SYNTAX;
+
+    ComMoniker read = {std::u16string(name.substr(0, end))};
+    for (size_t at = end; at < name.size();) {
+        const size_t next = std::min(name.find_first_of(u"!\\", at + 1), name.size());
+        if (read.items.emplace_back(name.substr(at + 1, next - at - 1)).empty())
+            return MK_E_SYNTAX;
+        at = next;
+    }
+    *out = std::move(read);
+    return is_there(end) ? S_OK : MK_E_CANTOPENFILE;
+}
+
+ComMoniker ComMoniker::compose(std::u16string item) const {
+    ComMoniker longer = *this;
+    longer.items.push_back(std::move(item));
+    return longer;
+}
+
+std::u16string ComMoniker::display_name() const {
+    std::u16string name = file;
+    for (const std::u16string& item : items)
+        name += u'!' + item;
+    return name;
+}
+
+static int32_t load_file(const std::u16string& file, Counted<KX_UNKNOWN>& object) {
+    KX_GUID class_id;
+    Counted<IPersistFile> loader;
+    int32_t result = com_class_of_file(file, &class_id);
+    if (result >= 0)
+        result = com_create(class_id, nullptr, CLSCTX_INPROC_SERVER, IPersistFile::IID, com_receive(loader));
+    if (result >= 0)
+        result = com_guarded([&] { return loader->Load(file.c_str(), STGM_READ); });
+    object = loader.get();
+    return result;
+}
+
+int32_t ComMoniker::bind(const KX_GUID& interface, void** out) const {
+    *out = nullptr;
+    Counted<KX_UNKNOWN> object = running_for(file);
+    if (const int32_t result = object ? S_OK : load_file(file, object); result < 0)
+        return result;
+    for (const std::u16string& item : items) {
+        const auto container = com_query<IOleItemContainer>(object.get());
+        if (!container)
+            return E_NOINTERFACE;
+        void** inner = com_receive(object);
+        const int32_t result =
+            com_guarded([&] { return container->GetObject(item.c_str(), IID_IUnknown, inner); });
+        if (result < 0)
+            return result;
+    }
+    return object ? com_guarded([&] { return object->QueryInterface(interface, out); }) : E_NOINTERFACE;
+}

@@ -1,0 +1,73 @@
+// What the interfaces of components answer. A failure is negative.
+#pragma once
+
+#include "kx_errors.h"
+
+// clang-format off
+constexpr int32_t
+    S_OK                      = KX_OK,
+    S_FALSE                   = 1,
+    E_FAIL                    = KX_FAIL,
+    E_NOINTERFACE             = KX_NO_INTERFACE,
+    E_POINTER                 = KX_BAD_POINTER,
+    E_OUTOFMEMORY             = KX_OUT_OF_MEMORY,
+    E_NOTIMPL                 = int32_t(0x80004001),
+    E_UNEXPECTED              = int32_t(0x8000FFFF),
+    E_ACCESSDENIED            = int32_t(0x80070005),
+    E_INVALIDARG              = int32_t(0x80070057),
+    RPC_E_FAULT               = int32_t(0x80010104),
+
+    DISP_E_UNKNOWNINTERFACE   = int32_t(0x80020001),
+    DISP_E_MEMBERNOTFOUND     = int32_t(0x80020003),
+    DISP_E_PARAMNOTFOUND      = int32_t(0x80020004),
+    DISP_E_TYPEMISMATCH       = int32_t(0x80020005),
+    DISP_E_UNKNOWNNAME        = int32_t(0x80020006),
+    DISP_E_NONAMEDARGS        = int32_t(0x80020007),
+    DISP_E_BADVARTYPE         = int32_t(0x80020008),
+    DISP_E_EXCEPTION          = int32_t(0x80020009),
+    DISP_E_OVERFLOW           = int32_t(0x8002000A),
+    DISP_E_BADINDEX           = int32_t(0x8002000B),
+    DISP_E_ARRAYISLOCKED      = int32_t(0x8002000D),
+    DISP_E_BADPARAMCOUNT      = int32_t(0x8002000E),
+    DISP_E_PARAMNOTOPTIONAL   = int32_t(0x8002000F),
+
+    TYPE_E_INVDATAREAD        = int32_t(0x80028018),
+    TYPE_E_UNSUPFORMAT        = int32_t(0x80028019),
+    TYPE_E_LIBNOTREGISTERED   = int32_t(0x8002801D),
+    TYPE_E_ELEMENTNOTFOUND    = int32_t(0x8002802B),
+    TYPE_E_AMBIGUOUSNAME      = int32_t(0x8002802C),
+    TYPE_E_NAMECONFLICT       = int32_t(0x8002802D),
+    TYPE_E_IOERROR            = int32_t(0x80028CA2),
+    TYPE_E_CANTLOADLIBRARY    = int32_t(0x80029C4A),
+
+    STG_E_INVALIDFUNCTION     = int32_t(0x80030001),
+    STG_E_FILENOTFOUND        = int32_t(0x80030002),
+    STG_E_PATHNOTFOUND        = int32_t(0x80030003),
+    STG_E_TOOMANYOPENFILES    = int32_t(0x80030004),
+    STG_E_ACCESSDENIED        = int32_t(0x80030005),
+    STG_E_INSUFFICIENTMEMORY  = int32_t(0x80030008),
+    STG_E_INVALIDPOINTER      = int32_t(0x80030009),
+    STG_E_WRITEFAULT          = int32_t(0x8003001D),
+    STG_E_READFAULT           = int32_t(0x8003001E),
+    STG_E_SHAREVIOLATION      = int32_t(0x80030020),
+    STG_E_FILEALREADYEXISTS   = int32_t(0x80030050),
+    STG_E_INVALIDPARAMETER    = int32_t(0x80030057),
+    STG_E_MEDIUMFULL          = int32_t(0x80030070),
+    STG_E_INVALIDNAME         = int32_t(0x800300FC),
+    STG_E_REVERTED            = int32_t(0x80030102),
+    STG_E_DOCFILECORRUPT      = int32_t(0x80030109),
+
+    OLE_E_ADVISENOTSUPPORTED  = int32_t(0x80040003),
+    OLE_E_NOTRUNNING          = int32_t(0x80040005),
+    DV_E_FORMATETC            = int32_t(0x80040064),
+    CLASS_E_NOAGGREGATION     = int32_t(0x80040110),
+    CLASS_E_CLASSNOTAVAILABLE = int32_t(0x80040111),
+    REGDB_E_WRITEREGDB        = int32_t(0x80040151),
+    REGDB_E_CLASSNOTREG       = int32_t(0x80040154),
+    MK_E_UNAVAILABLE          = int32_t(0x800401E3),
+    MK_E_SYNTAX               = int32_t(0x800401E4),
+    MK_E_INVALIDEXTENSION     = int32_t(0x800401E6),
+    MK_E_CANTOPENFILE         = int32_t(0x800401EA),
+    CO_E_DLLNOTFOUND          = int32_t(0x800401F8),
+    CO_E_ERRORINDLL           = int32_t(0x800401F9);
+// clang-format on

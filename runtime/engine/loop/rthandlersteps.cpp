@@ -1,0 +1,187 @@
+#include "engine/loop/rthandlersteps.h"
+
+#include "engine/calls/rtcall.h"
+#include "engine/instructions/sfappend.h"
+
+constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
+
+void HandlerWriter::call_handlers(const uint16_t* word) {
+    const bool returns_next = next_ == block_->code_size || instruction(next_, {SM_RETURN});
+    const bool returns = word[0] == SM_STORE_RETURN_VAL && returns_next && size() < RT_FOLLOWED_SLOTS;
+    if (returns && word[1])
+        shorten_return();
+    const std::optional<Call> call = call_at(pc_);
+    if (call && pass_values_for_packets(*call))
+        return;
+    cut_here();
+    if (returns && !word[1])
+        add(RETURN_NOTHING);
+    if (call)
+        add_call(*call, false);
+    shorten_join();
+    const bool transfers = instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
+    const bool is_aloof = instruction(pc_, {SM_EQ_STRING,
+                                            SM_NE_STRING,
+                                            SM_LT_STRING,
+                                            SM_LE_STRING,
+                                            SM_GT_STRING,
+                                            SM_GE_STRING,
+                                            SM_LT_CHAR,
+                                            SM_LE_CHAR,
+                                            SM_GT_CHAR,
+                                            SM_GE_CHAR,
+                                            SM_COPY_CONST_STRING,
+                                            SM_COPY_LVALUE_STRING,
+                                            SM_CNV_CHAR_TO_STRING,
+                                            SM_CNV_STRING_TO_CHAR,
+                                            SM_LEN_STRING,
+                                            SM_LEN_BINARY,
+                                            SM_ASC,
+                                            SM_UPPER,
+                                            SM_LOWER,
+                                            SM_ISNUMBER,
+                                            SM_ISDATE,
+                                            SM_ISTIME,
+                                            SM_MIN_LONG,
+                                            SM_MAX_LONG,
+                                            SM_ABS_LONG,
+                                            SM_MIN_DOUBLE,
+                                            SM_MAX_DOUBLE,
+                                            SM_ABS_DOUBLE,
+                                            SM_INT});
+    add_handler(transfers  ? TRANSFER
+                : is_aloof ? ALOOF
+                           : HANDLER,
+                next_, {rt_semfun_table[word[0]], word + 1});
+    begin_stretch(next_);
+}
+
+RT_STEP& HandlerWriter::add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call) {
+    RT_STEP& step = add(action, {0, static_cast<uint16_t>(size())});
+    step.pc = static_cast<uint16_t>(pc);
+    step.call = call;
+    return step;
+}
+
+// --- Calls -------------------------------------------------------------------------------------------------
+
+std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
+    struct Opcodes {
+        RT_OPCODE of_class, of_object;
+        OB_VALUE_TYPE result;
+    };
+    constexpr Opcodes CALLS[] = {{SM_CLASS_CALL, SM_DOTFUNCCALL, OB_VOID},
+                                 {SM_CLASS_CALL_DOUBLE, SM_DOTFUNCCALL_DOUBLE, OB_DOUBLE},
+                                 {SM_CLASS_CALL_LONGLONG, SM_DOTFUNCCALL_LONGLONG, OB_LONGLONG},
+                                 {SM_CLASS_CALL_DEC, SM_DOTFUNCCALL_DEC, OB_DEC},
+                                 {SM_CLASS_CALL_ANY, SM_DOTFUNCCALL_ANY, OB_ANY}};
+    if (place(pc).depth * sizeof(OB_VALUE_SLOT) >= MAX_OFFSET)
+        return std::nullopt;
+    const bool is_of_class = instruction(pc, {SM_PUSH_FUNC_CLASS}) && joinable(behind(pc));
+    if (is_of_class)
+        pc = behind(pc);
+    for (const auto [of_class, of_object, result] : CALLS) {
+        const uint16_t* word = instruction(pc, {is_of_class ? of_class : of_object});
+        if (word && word[3 - is_of_class] <= UINT8_MAX)
+            return Call{is_of_class, word[3 - is_of_class], word[4 - is_of_class], result, behind(pc)};
+    }
+    return std::nullopt;
+}
+
+bool HandlerWriter::lend_to_call() {
+    const uint32_t index = size() - 1;
+    for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached && place(pc).depth > index;
+         pc = behind(pc)) {
+        if (const std::optional<Call> call = call_at(pc)) {
+            const uint32_t argument = index - (place(pc).depth - call->count);
+            if (call->flags || argument >= MARKED_ARGUMENTS)
+                return false;
+            uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
+            return true;
+        }
+        if (behind(pc) >= block_->code_size || place(behind(pc)).depth <= index + 1) // It has taken the text.
+            return false;
+    }
+    return false;
+}
+
+void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
+    const uint32_t slots = call.count + !call.is_of_class;
+    const auto steps = static_cast<uint8_t>(2 + call.is_of_class);
+    uint32_t taken = steps + 1, pc = call.end;
+    uint8_t temporaries = 0;
+    for (; taken < UINT8_MAX && joinable(pc); pc = behind(pc), ++taken) {
+        const uint16_t* freeing = instruction(pc, {lacks_packets ? SM_FREE_REF_PAK_N : SM_FREE_NODE_N});
+        if (!freeing || (!lacks_packets && uint32_t{call.count} - freeing[1] >= MARKED_ARGUMENTS))
+            break;
+        if (!lacks_packets)
+            temporaries |= static_cast<uint8_t>(1 << (call.count - freeing[1]));
+    }
+    const uint16_t* taking =
+        joinable(pc) ? instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT}) : nullptr;
+    const bool is_taken = taking && (!slots || taking[1] == slots);
+    const bool is_used_at_once =
+        is_taken &&
+        instruction(behind(pc), {SM_ASSIGN_STRING, SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING,
+                                 SM_LE_STRING, SM_GT_STRING, SM_GE_STRING, SM_LEN_STRING});
+    RT_STEP& step =
+        add(call.is_of_class ? CALL_CLASS : CALL_OBJECT, slot_at(size() - slots), slot_at(size()));
+    step.pc = static_cast<uint16_t>(call.end);
+    step.call_site = {.behind = block_->code + call.end / 2,
+                      .count = static_cast<uint8_t>(call.count),
+                      .result = static_cast<uint8_t>(call.result),
+                      .uncopied = uncopied_[call.end],
+                      .temporaries = temporaries,
+                      .is_used_at_once = is_used_at_once,
+                      .steps = steps,
+                      .steps_taken = static_cast<uint8_t>(is_taken ? taken : 0)};
+}
+
+// A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
+// make it so, the replay makes the packets.
+bool HandlerWriter::pass_values_for_packets(const Call& call) {
+    if (call.is_of_class || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
+        return false;
+    const uint32_t first = size() - call.count;
+    const auto is_packet = [](const Value& value) {
+        return value.mode != DIRECT;
+    };
+    if (first < start_depth_ || std::none_of(stack_.begin() + first, stack_.end(), is_packet))
+        return false;
+    make_way(start_depth_, size());
+    for (uint32_t index = size(); index-- > 0;) {
+        if (index >= first && is_packet(stack_[index]))
+            stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ARGUMENT};
+        keep_promise(index);
+    }
+    add_call(call, true);
+    add(REPLAY);
+    return finish();
+}
+
+void HandlerWriter::shorten_return() {
+    if (value(1).is_promised(SPILL_LONG) && value(1).type == OB_LONG) {
+        add(RETURN_LONG);
+    } else {
+        if (!value(1).is_plain())
+            cut_here();
+        add(RETURN_CELL, value(1).cell, value(1).group);
+    }
+}
+
+// --- Appending ---------------------------------------------------------------------------------------------
+
+void HandlerWriter::shorten_join() {
+    const bool updates = instruction(pc_, {SM_DUP_STACKED_LVALUE});
+    const uint32_t join = updates ? next_ : pc_;
+    const bool of_blobs = instruction(join, {SM_CAT_BINARY});
+    const uint16_t* drop = of_blobs || instruction(join, {SM_CAT_STRING})
+                               ? instruction(behind(join), {SM_POP_POP, SM_FREE_POP})
+                               : nullptr;
+    if (!drop || !instruction(behind(behind(join)), {of_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING}) ||
+        is_passed_over())
+        return;
+    shortened_until_ = behind(behind(behind(join)));
+    add_handler(SHORTCUT, shortened_until_, {updates ? sf_append_to_target : sf_append_to_itself, drop})
+        .b.offset = static_cast<uint16_t>(3 + updates);
+}

@@ -1,0 +1,39 @@
+// The steps of the instructions that are left to their handlers, and the shortcuts that stand before them.
+#pragma once
+
+#include "engine/loop/rtstretch.h"
+
+#include <map>
+
+class HandlerWriter : public StretchWriter {
+public:
+    using StretchWriter::StretchWriter;
+
+protected:
+    void call_handlers(const uint16_t* word);
+
+    // A shortcut counts the steps that it passes over, so each instruction there must have exactly one.
+    bool is_passed_over() const { return pc_ < shortened_until_; }
+
+    // True when the topmost text is an argument of the very next call, which is then told that it is no copy.
+    bool lend_to_call();
+
+private:
+    struct Call {
+        bool is_of_class;
+        uint16_t count;
+        uint16_t flags;
+        OB_VALUE_TYPE result;
+        uint32_t end;
+    };
+
+    std::optional<Call> call_at(uint32_t pc);
+    RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
+    void add_call(const Call& call, bool lacks_packets);
+    bool pass_values_for_packets(const Call& call);
+    void shorten_return();
+    void shorten_join();
+
+    uint32_t shortened_until_ = 0;
+    std::map<uint32_t, uint8_t> uncopied_; // by the end of the call
+};

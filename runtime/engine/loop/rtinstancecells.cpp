@@ -1,0 +1,143 @@
+#include "engine/loop/rtinstancecells.h"
+
+#include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
+#include "classes/types/obtype.h"
+#include "core/context/objapi.h"
+#include "core/symbols/obglbsym.h"
+#include "core/values/otassign.h"
+#include "engine/errors/rttrial.h"
+#include "groups/loading/obgrptab.h"
+#include "numbers/slots.h"
+
+#include <algorithm>
+#include <cstring>
+
+OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
+    if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
+        group = ctx->sys_group;
+    const OB_LOOKUP_ENTRY* entry = ob_class_table_entry(group, handle);
+    if (entry && (entry->node.flags & OB_ENTRY_KIND) == OB_ENTRY_EXTERNAL) {
+        OB_GLBSYM_ENTRY* symbol = ob_glbsym_entry(group->globals, static_cast<uint16_t>(entry->node.value));
+        if (!symbol || !ob_glbsym_state(*symbol).is_resolved())
+            return nullptr;
+        group = ob_group_data(ctx, symbol->group);
+        handle = symbol->id;
+    }
+    const OB_TYPE_DESCRIPT* type = group ? ob_declared_descriptor(group, handle) : nullptr;
+    return type ? type->runtime_class.load(std::memory_order_acquire) : nullptr;
+}
+
+namespace {
+
+// --- References --------------------------------------------------------------------------------------------
+
+bool can_let_go(const RT_INSTANCE_TARGET& target) {
+    const OBDATA* cell = target.cell;
+    return rt_holds_reference(cell) && !(cell->flags & OB_REFERENCE) && !ot_is_any(cell) &&
+           (!target.is_holder || !cell->instance || cell->instance->holderCount() > 1);
+}
+
+bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OB_RUNTIME_CLASS* type) {
+    OB_GROUP* group = ob_group_data(ctx, target.group);
+    return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
+}
+
+void refer(const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
+    OB_OBJECT** word = &target.cell->instance;
+    if (*word && target.is_holder)
+        (*word)->removeReference(word);
+    *word = instance;
+    if (instance && target.is_holder)
+        instance->insertReference(word, OB_HOLDER_TRACED);
+}
+
+// Whether making an instance needs nothing of the running call, and runs no script.
+bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    const auto makes_instances = [](const OBDATA& field) {
+        return ob_names_class(field.type) &&
+               (field.is_array() || ob_subkind(field.flags) == OB_CLASS_AUTOMATIC);
+    };
+    return !ctx->clear_new_data && !type->is_menu && type->ignoresEvent(ctx, slots::korvobject::on_create) &&
+           ob_get_nested_class(ctx, type->group, type->handle) == OB_NO_CLASS &&
+           std::none_of(type->image, type->image + type->field_count, makes_instances);
+}
+
+// --- Structures --------------------------------------------------------------------------------------------
+
+bool can_overwrite(COB_THIS* ctx, const OBDATA* field, const OBDATA* value, RT_BORROWERS borrowers) {
+    if (field->type != value->type || field->is_array() || value->is_array() || field->type == OB_BINARY ||
+        field->storage() != value->storage() || field->storage() == OB_KIND_CONSTANT)
+        return false;
+    if (field->storage() != OB_KIND_POINTER)
+        return true;
+    if (field->type == OB_STRING)
+        return rt_holds_text(value) && rt_can_replace_text(ctx, field, borrowers);
+    const bool is_number = field->type == OB_DOUBLE || field->type == OB_LONGLONG || field->type == OB_DEC;
+    const bool is_moment = field->type == OB_DATE || field->type == OB_TIME || field->type == OB_DATETIME;
+    return field->data && value->data && field->flags == value->flags && !(field->flags & OB_BORROWED) &&
+           (is_number || (is_moment && !rt_may_be_borrowed(ctx, field->data, borrowers)));
+}
+
+// Without memory a text keeps its old value, and the result is false.
+bool overwrite(COB_THIS* ctx, OBDATA* field, const OBDATA* value) {
+    if (field->type == OB_STRING)
+        return rt_copy_text(ctx, field, value->text);
+    if (field->storage() == OB_KIND_POINTER)
+        std::memcpy(field->data, value->data, ob_type_info(field->type).data_size);
+    else
+        *field = *value;
+    return true;
+}
+
+OB_OBJECT* parent_of(OB_OBJECT_LOCAL* instance) {
+    OB_OBJECT* parent = nullptr;
+    instance->getParent(&parent);
+    return parent;
+}
+
+// Nobody can tell that the target has kept its instance, since nobody else refers to it.
+bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
+    OB_OBJECT_LOCAL* kept = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
+    OB_RUNTIME_CLASS* type = value->runtimeClass();
+    if (!kept || kept == value || kept->runtimeClass() != type || kept->holderCount() != 1 ||
+        !target.is_holder || target.cell->flags & OB_REFERENCE || ctx->clear_new_data ||
+        parent_of(kept) != parent_of(value) || !type->is_structure ||
+        rt_may_be_borrowed(ctx, kept, target.borrowers))
+        return false;
+    for (uint32_t i = 0; kept->field(i); ++i) {
+        if (!value->field(i) || !can_overwrite(ctx, kept->field(i), value->field(i), target.borrowers))
+            return false;
+    }
+    for (uint32_t i = 0; kept->field(i); ++i) {
+        if (!overwrite(ctx, kept->field(i), value->field(i)))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value, bool copies) {
+    if (!rt_holds_reference(value))
+        return false;
+    OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
+    if (instance && instance->runtimeClass()->is_automatic)
+        return copies && copy_structure(ctx, target, instance);
+    if (!can_let_go(target) || (instance && !accepts(ctx, target, instance->runtimeClass())))
+        return false;
+    refer(target, instance);
+    return true;
+}
+
+bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type) {
+    if (!type || !target.is_holder || !can_let_go(target) || !accepts(ctx, target, type) ||
+        !begins_quietly(ctx, type))
+        return false;
+    const Trial trial(ctx);
+    OB_OBJECT* instance = nullptr;
+    if (OB_OBJECT_LOCAL::create(ctx, type->group, type->handle, nullptr, &instance) < 0)
+        return false;
+    refer(target, instance);
+    return true;
+}

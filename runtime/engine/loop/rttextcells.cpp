@@ -1,0 +1,136 @@
+#include "engine/loop/rttextcells.h"
+
+#include "classes/calls/obstackindex.h"
+#include "core/context/obmemory.h"
+#include "core/values/ottext.h"
+#include "core/values/ottools.h"
+#include "engine/instructions/sfhandler.h"
+#include "shr/text/shr_text.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace {
+
+bool is_temporary(RT_TEXT_OPERAND operand) {
+    return operand.is_consumed && rt_owns_text(operand.cell);
+}
+
+void use_up(COB_THIS* ctx, RT_TEXT_OPERAND operand) {
+    if (is_temporary(operand))
+        shr_subpool_free(ctx->heap, operand.cell->text);
+}
+
+char16_t* joined(COB_THIS* ctx, const char16_t* left, const char16_t* right) {
+    const size_t first = shr_str_length(left), second = shr_str_length(right) + 1;
+    auto* text = shr_alloc_array<char16_t>(ctx->heap, first + second, ctx->lvalue_subpool);
+    if (text) {
+        std::memcpy(text, left, first * sizeof *text);
+        std::memcpy(text + first, right, second * sizeof *text);
+    }
+    return text;
+}
+
+void replace(COB_THIS* ctx, OBDATA* target, char16_t* text) {
+    if (target->text && rt_owns_text(target))
+        shr_subpool_free(ctx->heap, target->text);
+    target->text = text;
+    target->flags &= ~(OB_BORROWED | OB_NULL);
+}
+
+} // namespace
+
+// Among too many slots it isn't looked for: the handlers enter the calls in progress, and those get indexed.
+bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers) {
+    constexpr ptrdiff_t MOST_SLOTS = 256;
+    OB_VALUE_SLOT* first = borrowers.first ? borrowers.first : ob_search_stacks(ctx, data).slot;
+    return borrowers.end - first > MOST_SLOTS ||
+           std::any_of(first, borrowers.end,
+                       [=](const OB_VALUE_SLOT& slot) { return slot.node.data == data; });
+}
+
+bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers) {
+    return target->type == OB_STRING && target->storage() == OB_KIND_POINTER &&
+           !(target->flags & (OB_REFERENCE | OB_IS_ARRAY)) &&
+           (!target->text || target->flags & OB_BORROWED ||
+            !rt_may_be_borrowed(ctx, target->text, borrowers));
+}
+
+// A short block is used again. A long one would keep too much.
+bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
+    constexpr size_t SHORT_BLOCK = 256;
+    const size_t size = (shr_str_length(text) + 1) * sizeof *text;
+    const size_t room = target->text && rt_owns_text(target) ? shr_block_size(target->text) : 0;
+    if (size > room || room > SHORT_BLOCK) {
+        void* block = shr_subpool_alloc(ctx->heap, size, ctx->lvalue_subpool);
+        if (!block)
+            return false;
+        replace(ctx, target, static_cast<char16_t*>(block));
+    } else if (uint32_t* length = shr_block_note(target->text)) {
+        *length = 0;
+    }
+    std::memcpy(target->text, text, size);
+    target->flags &= ~OB_NULL;
+    return true;
+}
+
+bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
+    if (!rt_holds_text(value) || !rt_can_replace_text(ctx, target, borrowers))
+        return false;
+    replace(ctx, target, value->text);
+    target->flags |= OB_BORROWED;
+    return true;
+}
+
+bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+    if (!rt_holds_text(value.cell))
+        return false;
+    if (value.cell->text == target->text)
+        return rt_holds_text(target);
+    if (!rt_can_replace_text(ctx, target, borrowers))
+        return false;
+    if (!is_temporary(value))
+        return rt_copy_text(ctx, target, value.cell->text);
+    replace(ctx, target, value.cell->text);
+    return true;
+}
+
+bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right) {
+    char16_t* text = rt_holds_text(left.cell) && rt_holds_text(right.cell)
+                         ? joined(ctx, left.cell->text, right.cell->text)
+                         : nullptr;
+    if (!text)
+        return false;
+    use_up(ctx, left);
+    use_up(ctx, right);
+    sf_set(result, text, OB_NEW_POINTER, OB_STRING);
+    return true;
+}
+
+bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
+                      RT_BORROWERS borrowers) {
+    if (!rt_holds_text(left.cell) || !rt_holds_text(right.cell) ||
+        !rt_can_replace_text(ctx, target, borrowers))
+        return false;
+    if (left.cell->text == target->text && right.cell->text != target->text && rt_owns_text(target)) {
+        if (!ot_append_text(ctx, &target->text, right.cell->text))
+            return false;
+    } else if (char16_t* text = joined(ctx, left.cell->text, right.cell->text)) {
+        use_up(ctx, left);
+        replace(ctx, target, text);
+    } else {
+        return false;
+    }
+    use_up(ctx, right);
+    return true;
+}
+
+void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
+    for (; set; set &= set - 1) {
+        const OBDATA& node = arguments[std::countr_zero(set)].node;
+        if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
+            ot_owns_data(ctx, &node))
+            shr_subpool_free(ctx->heap, node.data);
+    }
+}

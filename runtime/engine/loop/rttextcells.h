@@ -1,0 +1,47 @@
+// What the steps do with the cells and slots that hold texts. None of it raises an error: a result of false
+// means that nothing was changed, and that the handlers have to do it.
+#pragma once
+
+#include "core/values/ottools.h"
+#include "kx_context.h"
+
+// A text that isn't null, whoever owns it.
+inline bool rt_holds_text(const OBDATA* cell) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    const bool is_text = cell->type == OB_STRING && (cell->flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
+    return __builtin_expect(is_text && !cell->is_packet() && cell->text, true);
+}
+
+inline bool rt_owns_text(const OBDATA* cell) {
+    return !(cell->flags & (OB_BORROWED | OB_REFERENCE));
+}
+
+// An operand, and whether the instruction uses it up. Only a slot's own text can be used up.
+struct RT_TEXT_OPERAND {
+    OBDATA* cell;
+    bool is_consumed;
+};
+
+// The slots that may have borrowed a target's text end here. They begin at `first` when the target is one of
+// the running routine's own variables, and else that is null.
+struct RT_BORROWERS {
+    OB_VALUE_SLOT* first;
+    OB_VALUE_SLOT* end;
+};
+
+bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers);
+bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers);
+bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text); // into one that can be replaced
+
+// A variable of an unseen call only borrows a text that outlives the call.
+bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
+bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right);
+
+// Where the left text is the target's own, it grows in its place.
+bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
+                      RT_BORROWERS borrowers);
+
+// Frees what the arguments of a call still own, for each bit of the set. They are no arrays, and an instance
+// among them has a holder.
+void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set);

@@ -1,0 +1,118 @@
+#include "ole/floor/kxoleservices.h"
+
+#include "numbers/texts.h"
+#include "ole/client/kxroidsp.h"
+#include "shr/files/shr_resource.h"
+#include "ws/controls/buttons/ws_button.h"
+#include "ws/dialogs/ws_dialog.h"
+#include "ws/draw/ws_picture.h"
+#include "ws/ws_screen.h"
+
+#include <cmath>
+
+std::optional<std::u16string> KXOLE_GetDefaultValueString(COB_THIS* ctx, OB_OBJECT* instance) {
+    const Counted object(KXROI_ConnectedObject(ctx, instance));
+    ComValue value;
+    if (!object || com_default_value(object.get(), &value) < 0 || value.type != VT_BSTR)
+        return std::nullopt;
+    return value.text ? value.text : u"";
+}
+
+int32_t KXROI_FillInInitInfo(const uint32_t* object, uint32_t* information) {
+    constexpr size_t TESTED_WORD = 14, FLAG_WORD = 3;
+    if (!object || !information)
+        return -1;
+    information[FLAG_WORD] = object[TESTED_WORD] == 0;
+    return 0;
+}
+
+// --- Units -------------------------------------------------------------------------------------------------
+
+constexpr int32_t HIMETRIC_PER_INCH = 2540;
+
+// One that is out of range is -1.
+static int32_t scale(int32_t value, int32_t times, int32_t by) {
+    const int64_t scaled = std::llround(static_cast<double>(value) * times / by);
+    return std::in_range<int32_t>(scaled) ? static_cast<int32_t>(scaled) : -1;
+}
+
+int32_t KXOLE_PixelsToHimetricX(int32_t pixels) {
+    return scale(pixels, HIMETRIC_PER_INCH, WS_DENSITY_ACROSS);
+}
+
+int32_t KXOLE_PixelsToHimetricY(int32_t pixels) {
+    return scale(pixels, HIMETRIC_PER_INCH, WS_DENSITY_DOWN);
+}
+
+int32_t KXOLE_HimetricToPixelsX(int32_t length) {
+    return scale(length, WS_DENSITY_ACROSS, HIMETRIC_PER_INCH);
+}
+
+int32_t KXOLE_HimetricToPixelsY(int32_t length) {
+    return scale(length, WS_DENSITY_DOWN, HIMETRIC_PER_INCH);
+}
+
+// --- The dialog for an invalid link ------------------------------------------------------------------------
+
+namespace {
+
+class InvalidLinkDialog final : WsDialog {
+public:
+    uint16_t ask(WsWindow owner) {
+        static constexpr WsSize TEXT = {340, 44};
+        constexpr WsSize CLIENT = {TEXT.width + 2 * WS_DIALOG_MARGIN, TEXT.height + WS_DIALOG_GAP +
+                                                                          WS_DIALOG_BUTTON.height +
+                                                                          2 * WS_DIALOG_MARGIN};
+        constexpr auto button = [](int32_t from_right) {
+            const int32_t right =
+                TEXT.width + WS_DIALOG_MARGIN - from_right * (WS_DIALOG_BUTTON.width + WS_DIALOG_GAP);
+            const int32_t top = WS_DIALOG_MARGIN + TEXT.height + WS_DIALOG_GAP;
+            return WsRect{right - WS_DIALOG_BUTTON.width, top, right, top + WS_DIALOG_BUTTON.height};
+        };
+        if (!create(owner, kx_message(texts::ole_invalid_link_caption), CLIENT))
+            return IDOK;
+        add(u"static", 0,
+            {WS_DIALOG_MARGIN, WS_DIALOG_MARGIN, WS_DIALOG_MARGIN + TEXT.width,
+             WS_DIALOG_MARGIN + TEXT.height},
+            0, kx_message(texts::ole_invalid_link));
+        add(u"button", IDOK, button(1), WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
+        add(u"button", KXOLE_SHOW_LINKS, button(0), WS_TABSTOP, kx_message(texts::ole_links_button));
+        return run(IDOK) == KXOLE_SHOW_LINKS ? KXOLE_SHOW_LINKS : uint16_t{IDOK};
+    }
+
+private:
+    void on_command(uint16_t id, uint16_t code) override {
+        if (code == BN_CLICKED)
+            end(id);
+    }
+};
+
+} // namespace
+
+uint16_t KXOLE_InvalidLinkDialog(WsWindow owner) {
+    return InvalidLinkDialog().ask(owner);
+}
+
+// --- Stencils ----------------------------------------------------------------------------------------------
+
+HVCPPBITMAP HVCPPBITMAPINST::Acquire(OsModule* module, List& loaded, uint32_t resource) {
+    std::weak_ptr<const HVCPPBITMAPINST>& entry = loaded[{module, resource}];
+    if (HVCPPBITMAP shared = entry.lock())
+        return shared;
+    const std::optional<std::string> bytes = shr_resource_find(module, ShrResourceKind::Bitmap, resource);
+    const std::optional<WsPicture> picture =
+        bytes ? WsPicture::from_bytes(ws_bytes_of(*bytes)) : std::nullopt;
+    HVCPPBITMAP made = picture ? std::make_shared<HVCPPBITMAPINST>(picture->image()) : nullptr;
+    entry = made;
+    return made;
+}
+
+void HVCPPBITMAPINST::Draw(WsDc dc, WsPoint centre, WsSize size, WsColor color) const {
+    constexpr WsPixel BRIGHT_GREEN = 0x8000; // Green tells most of a pixel's brightness.
+    const WsPixel ink = ws_pixel(color == WS_NO_COLOR ? ws_text_color(dc) : color);
+    WsSurface stencil = image_;
+    for (WsPixel& pixel : stencil.pixels())
+        pixel = pixel & BRIGHT_GREEN ? WS_CLEAR_PIXEL : ink;
+    const WsPoint corner = {centre.x - size.width / 2, centre.y - size.height / 2};
+    ws_draw_surface(dc, {corner.x, corner.y, corner.x + size.width, corner.y + size.height}, stencil);
+}

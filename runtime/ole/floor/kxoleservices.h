@@ -1,0 +1,46 @@
+// Small services that the parts of the OLE layer share.
+#pragma once
+
+#include "kx_context.h"
+#include "kx_export.h"
+#include "ws/draw/ws_draw.h"
+#include "ws/ws_message.h"
+
+#include <map>
+#include <optional>
+
+struct OsModule;
+
+// The default property of a connected OLEObject, when that is a text.
+std::optional<std::u16string> KXOLE_GetDefaultValueString(COB_THIS* ctx, OB_OBJECT* instance);
+
+// Between pixels and hundredths of a millimetre, to the nearest. Every device has the screen's density.
+int32_t KXOLE_PixelsToHimetricX(int32_t pixels);
+int32_t KXOLE_PixelsToHimetricY(int32_t pixels);
+int32_t KXOLE_HimetricToPixelsX(int32_t length);
+int32_t KXOLE_HimetricToPixelsY(int32_t length);
+
+// Tells that the source of a link isn't available, and gives the button chosen: IDOK, or that for the links.
+constexpr uint16_t KXOLE_SHOW_LINKS = 2133;
+uint16_t KXOLE_InvalidLinkDialog(WsWindow owner);
+
+// For modules: sets the fourth word of the information to whether the fifteenth of the object is 0. The
+// result is 0, or -1 when one of the two is null.
+KX_API int32_t KXROI_FillInInitInfo(const uint32_t* object, uint32_t* information);
+
+// A bitmap resource as a stencil, which all who use it share.
+class HVCPPBITMAPINST {
+public:
+    using List = std::map<std::pair<OsModule*, uint32_t>, std::weak_ptr<const HVCPPBITMAPINST>>;
+
+    explicit HVCPPBITMAPINST(WsSurface image) : image_(std::move(image)) {}
+    // It is null when it can't be loaded.
+    static std::shared_ptr<const HVCPPBITMAPINST> Acquire(OsModule* module, List& loaded, uint32_t resource);
+
+    // Paints its dark pixels in the colour, or else in that of text, and leaves the others out.
+    void Draw(WsDc dc, WsPoint centre, WsSize size, WsColor color = WS_NO_COLOR) const;
+
+private:
+    WsSurface image_;
+};
+using HVCPPBITMAP = std::shared_ptr<const HVCPPBITMAPINST>;
