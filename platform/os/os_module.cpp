@@ -27,6 +27,7 @@ constexpr struct {
 } MODULE_FILES[] = {
     {"kxvm126.dll", ENGINE},
     {"HVDLL(vm)", ENGINE},
+    {"libzcc.dll", "libzcc.so"},
 };
 
 // Text that isn't well formed names no file, and is empty here.

@@ -98,6 +98,13 @@ Addresses resolve(const std::string& host, const std::string& service) {
     return {found, freeaddrinfo};
 }
 
+bool is_loopback(const addrinfo& address) {
+    if (address.ai_family == AF_INET6)
+        return IN6_IS_ADDR_LOOPBACK(&reinterpret_cast<const sockaddr_in6*>(address.ai_addr)->sin6_addr);
+    const uint32_t number = ntohl(reinterpret_cast<const sockaddr_in*>(address.ai_addr)->sin_addr.s_addr);
+    return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET;
+}
+
 std::optional<sockaddr_un> local_address(const std::string& path) {
     sockaddr_un address = {AF_UNIX, {}};
     if (path.size() >= sizeof address.sun_path)
@@ -153,11 +160,14 @@ OsSocket::~OsSocket() {
 
 // --- Opening -----------------------------------------------------------------------------------------------
 
-OsSocketResult OsSocket::connect_tcp(const std::string& host, const std::string& service, uint32_t ms) {
+OsSocketResult OsSocket::connect_tcp(const std::string& host, const std::string& service, uint32_t ms,
+                                     OsReach reach) {
     const OsDeadline deadline(ms);
     const Addresses addresses = resolve(host, service);
-    OsSocketResult result = failure(ENOENT);
+    OsSocketResult result = failure(addresses ? EACCES : ENOENT);
     for (const addrinfo* at = addresses.get(); at && !result; at = at->ai_next) {
+        if (reach == OsReach::ThisComputer && !is_loopback(*at))
+            continue;
         OsSocket made(new_socket(at->ai_family));
         result = made.descriptor_ < 0 ? failure()
                                       : connect_to(made.descriptor_, at->ai_addr, at->ai_addrlen, deadline);

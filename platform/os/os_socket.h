@@ -34,6 +34,8 @@ enum class OsSocketError {
     Other,
 };
 
+enum class OsReach { Anywhere, ThisComputer }; // The second allows loopback addresses only.
+
 struct [[nodiscard]] OsSocketResult {
     OsSocketError error = OsSocketError::None;
     int32_t system_error = 0; // for messages
@@ -58,7 +60,9 @@ public:
 
     // The service is a name or a port number, and the empty host is the loopback address. Each address of the
     // host is tried in turn. Small writes go out at once, and a peer that has vanished is noticed in the end.
-    OsSocketResult connect_tcp(const std::string& host, const std::string& service, uint32_t ms = OS_FOREVER);
+    // A host that has no address within reach is denied, and nothing is sent to it.
+    OsSocketResult connect_tcp(const std::string& host, const std::string& service, uint32_t ms = OS_FOREVER,
+                               OsReach reach = OsReach::Anywhere);
     OsSocketResult listen_tcp(const std::string& host, const std::string& service); // port 0: any free one
 
     OsSocketResult connect_local(const std::string& path, uint32_t ms = OS_FOREVER);

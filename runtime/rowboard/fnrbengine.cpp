@@ -1,6 +1,5 @@
 // The process's binding to the row engine, and the way from a script's instance to its engine object.
 #include "classes/queries/obclassinfo.h"
-#include "h/rtdb.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -70,11 +69,6 @@ RbFunctions* FN_RowboardFunctions(RbInterface interface) {
 
 uint32_t FN_GetDataStoreHWNDUsage() {
     return binding.data_store_windows;
-}
-
-bool FN_RowboardUses(COB_THIS* ctx, const char16_t* library, const char16_t* name,
-                     std::vector<std::u16string>* uses) {
-    return FN_RowboardEngineLoad() && fn_rb(rbpos::uses, ctx, library, name, uses) > 0;
 }
 
 // --- Objects -----------------------------------------------------------------------------------------------

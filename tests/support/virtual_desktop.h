@@ -2,6 +2,7 @@
 // and paste as a user would. `DISPLAY` names it while the object lives. It has no window manager.
 #pragma once
 
+#include "support/eventually.h"
 #include "ws/draw/ws_surface.h"
 
 #include <gtest/gtest.h>
@@ -13,17 +14,6 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <thread>
-
-// Asks until the answer is yes; false when that hasn't come after a long time.
-inline bool eventually(const std::function<bool()>& condition) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > deadline)
-            return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-    return true;
-}
 
 class VirtualDesktop {
 public:

@@ -184,4 +184,11 @@ TEST_F(WindowParts, TransparencyAndEffectsGoToTheWindowLayer) {
     EXPECT_EQ(ws_window_opacity(open("integer transparency = 50")->hwnd), 127);
 }
 
+TEST_F(WindowParts, StoringAnObjectInAFieldDoesNotOutdateTheHeirsOfTheClass) {
+    const FN_CTLREF window = open("");
+    group(u"w_0")->modified_time = 1000;
+    ob_set_obinst_field(ctx, window->instance.get(), fields::window::menuid, nullptr);
+    EXPECT_EQ(group(u"w_0")->modified_time, 1000);
+}
+
 } // namespace

@@ -5,6 +5,7 @@
 #include "groups/loading/obloader.h"
 #include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
+#include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
@@ -62,12 +63,20 @@ void write_system_types(const fs::path& folder, const std::u16string& library) {
 
 void compile_objects(const fs::path& folder, const std::u16string& library) {
     const std::map<fs::path, fs::path> compiled_as = {{".sra", ".apl"}, {".sru", ".udo"}};
-    std::vector<OB_ENTRY_SOURCE> sources;
-    for (const fs::path& file : std::set<fs::path>(fs::directory_iterator(folder), {}))
-        sources.push_back({file.filename().replace_extension(compiled_as.at(file.extension())).u16string(),
-                           read_text(file)});
-
     const Session session(library);
+    std::vector<OB_ENTRY_SOURCE> sources;
+    for (const fs::path& file : std::set<fs::path>(fs::directory_iterator(folder), {})) {
+        if (file.extension() != ".srd") {
+            sources.push_back(
+                {file.filename().replace_extension(compiled_as.at(file.extension())).u16string(),
+                 read_text(file)});
+            continue;
+        }
+        const std::u16string mistake =
+            FN_RowboardStore(session.ctx, library.c_str(), file.stem().u16string(), read_text(file));
+        require(mistake.empty(), "can't store", file.u16string() + u": " + mistake);
+    }
+
     require(ob_open_typedef_group(session.ctx, library.c_str(), TYPES_ENTRY, 0), "can't read", TYPES_ENTRY);
     const bool compiled = ob_compile_sources(session.ctx, library.c_str(), sources);
     require(compiled, "can't compile the objects:", ob_cm_error_report(session.ctx));

@@ -7,6 +7,7 @@ namespace rbe {
 namespace {
 
 constexpr std::string_view ENTRY_TAG = "KXRBO1\n";
+constexpr char16_t ENGINE_LIBRARY[] = u"kxvm126.dll";
 
 using Library = std::unique_ptr<ShrLibrary, void (*)(ShrLibrary*)>;
 
@@ -37,7 +38,9 @@ std::optional<Definition> load(const char16_t* path, TextView name) {
 } // namespace
 
 RbHandle op::by_name(const char16_t* const* libraries, uint32_t count, const char16_t* name, COB_THIS* ctx) {
-    for (const char16_t* library : std::span(libraries, count)) {
+    std::vector<const char16_t*> searched(libraries, libraries + count);
+    searched.push_back(ENGINE_LIBRARY);
+    for (const char16_t* library : searched) {
         std::optional<Definition> definition = load(library, name);
         if (Object* made = definition ? Object::make(ctx, std::move(*definition)) : nullptr) {
             set_libraries(*made, libraries, count);

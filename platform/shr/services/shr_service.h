@@ -16,3 +16,10 @@ protected:
 
 ShrComponentService* shr_get_component_service(ShrServiceKind kind);               // null outside a server
 void shr_set_component_service(ShrServiceKind kind, ShrComponentService* service); // it stays the server's
+
+// It is the state of the server that hosts the process, and 0 outside one.
+constexpr int32_t SHR_HOST_APPLICATION_SERVER = 1;
+inline int32_t shr_get_host_kind() {
+    ShrComponentService* service = shr_get_component_service(SHR_SERVICE_STATE);
+    return service ? service->state() : 0;
+}

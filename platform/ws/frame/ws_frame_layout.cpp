@@ -74,11 +74,12 @@ WsFrameLayout WsFrameLayout::of(WsWindow window) {
 
 void WsFrameLayout::divide_caption() {
     WsRect rest = caption;
+    const bool tool = ex_style & WS_EX_TOOLWINDOW;
+    const int32_t width = tool ? WS_TOOL_CAPTION_HEIGHT : BUTTON_WIDTH; // A narrow one can still be dragged.
     const auto add = [&](WsHit hit, uint32_t command) {
-        buttons.push_back({hit, command, cut(rest, WsDirection::Right, BUTTON_WIDTH)});
+        buttons.push_back({hit, command, cut(rest, WsDirection::Right, width)});
     };
     if (style & WS_SYSMENU) {
-        const bool tool = ex_style & WS_EX_TOOLWINDOW;
         add(HTCLOSE, SC_CLOSE);
         if (!tool && style & (WS_MINIMIZEBOX | WS_MAXIMIZEBOX)) {
             add(HTMAXBUTTON, style & WS_MAXIMIZE ? SC_RESTORE : SC_MAXIMIZE);

@@ -172,15 +172,6 @@ bool rebuild(FN_CTLDATA& window, OB_OBJECT* object, std::optional<int32_t> list_
     return true;
 }
 
-void make_room_for_toolbars(FN_CTLDATA& window, FN_TOOLBAR_ROOM room) {
-    FN_WNDINFO* info = window.alive() ? FN_WindowInfo(window) : nullptr;
-    if (!info || info->kind != FN_WNDKIND::Main)
-        return;
-    const bool before = std::exchange(info->setting_menu, true);
-    FN_ToolBarBuildFromMenu(window, room, true);
-    info->setting_menu = before;
-}
-
 bool change_menu(COB_THIS* ctx, OB_OBJECT* instance, OB_REFPAK* variable, int32_t position) {
     const FN_CTLREF window = FN_ActObjFromInstance(ctx, instance);
     if (!variable || !window || !(window->style & WS_CAPTION) ||
@@ -194,12 +185,10 @@ bool change_menu(COB_THIS* ctx, OB_OBJECT* instance, OB_REFPAK* variable, int32_
     if (ctx->taskinfo->in_menu_event)
         return false;
 
-    make_room_for_toolbars(*window, FN_TOOLBAR_ROOM::GiveBack);
-    const FN_CTLREF owner = window->alive() ? owner_of_bar(*window) : nullptr;
+    const FN_CTLREF owner = owner_of_bar(*window);
     const bool changed = owner && rebuild(*owner, object.get(), position - 1);
     if (changed && owner != window)
         store_menu_object(*window, object.get());
-    make_room_for_toolbars(*window, FN_TOOLBAR_ROOM::Take);
     ws_invalidate(window->hwnd);
     if (!changed && object)
         ob_destroy_obinst(ctx, object.get());

@@ -179,7 +179,11 @@ void FN_ToolBarInvalidate(
 
 // Places the groups and items of one bar window, and then tells of the groups that it had to push.
 void FN_ToolBarLayoutBar(fn_toolbar& record, WsWindow bar, int32_t y_offset = 0);
+void FN_ToolBarLayOutIfDue(fn_toolbar& record, WsWindow bar, int32_t y_offset = 0);
 void FN_ToolGroupChanged(fn_toolgroup& group); // Its window's next painting lays it out.
+
+// Where a docked group begins and ends along its row, as offsets count.
+std::pair<int32_t, int32_t> FN_ToolGroupExtent(const fn_toolbar& record, const fn_toolgroup& group);
 
 KX_API WsRect FN_ToolBarBorderSpace(const fn_toolbar& record); // Each member is that side's thickness.
 WsRect FN_ToolBarFrameClientRect(const fn_toolbar& record);    // what the bars leave, on the screen
@@ -307,7 +311,10 @@ constexpr char16_t FN_FLOAT_BAR_CLASS[] = u"FNFLOATBAR126";
 
 KX_API void FN_ToolBarMouse(const WsMessage& message); // It also takes WM_TIMER and WM_MOUSELEAVE.
 void FN_ToolBarCancelMode(WsWindow bar);
-void FN_ToolBarBeginDrag(fn_toolbar& record, const FN_TOOLGROUPREF& group, WsPoint on_screen);
+void FN_ToolBarDragBegin(fn_toolbar& record, const FN_TOOLGROUPREF& group, WsPoint on_screen);
+
+// Without an answer the message is served as for a docked bar.
+std::optional<intptr_t> FN_ToolBarFloatMessage(fn_toolbar& record, const WsMessage& message);
 
 void FN_ToolBarFloatCreate(fn_toolbar& record, const FN_TOOLGROUPREF& group);
 KX_API void FN_ToolBarSizeFloat(fn_toolbar& record, uint16_t id); // It fits the window to its items.

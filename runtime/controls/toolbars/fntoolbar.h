@@ -21,7 +21,6 @@ void FN_WindowToolBarActivate(FN_CTLDATA& window, bool active); // for WM_NCACTI
 void FN_ToolBarFollowSheet(FN_CTLDATA& frame, FN_CTLDATA& chosen);
 
 void FN_ToolBarClosePopup(FN_CTLDATA& window);
-void FN_ToolBarRefreshColors(FN_CTLDATA& window);
 
 // For WM_DESTROY, and for the window's last message.
 void FN_ToolBarDestroyWindowGroups(FN_CTLDATA& window);
@@ -30,13 +29,11 @@ void FN_ToolBarDetach(FN_CTLDATA& window);
 // True while the bars are moving the window's controls.
 bool FN_ToolBarIsLayingOut(const FN_CTLDATA& window);
 
-// What a bar reports to its window by WM_COMMAND.
-constexpr uint16_t FN_FIRST_TOOLBAR_CODE = 100;
-constexpr uint16_t FN_LAST_TOOLBAR_CODE = 115;
-void FN_ToolBarCommand(WsWindow bar, uint16_t code, uintptr_t wparam);
+// Takes a WM_COMMAND that none of the window's controls has sent: it may be what a bar reports.
+void FN_ToolBarCommand(const WsMessage& message);
 
 // The room that docked bars take at the left and the top of the client area.
 WsPoint FN_ToolBarClientOffset(const FN_CTLDATA& window);
 
-bool FN_ToolBarIsFrameBar(const FN_CTLDATA& window);      // It is a frame, and has bars of its own.
+bool FN_ToolBarIsFrameBar(const FN_CTLDATA& window);      // It is a frame that places its client itself.
 WsRect FN_ToolBarDockThickness(const FN_CTLDATA& window); // Each member is what the bars take at that side.

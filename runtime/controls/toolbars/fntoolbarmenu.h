@@ -10,11 +10,6 @@ struct rtmen;
 // records.
 void FN_ToolBarMenuItemChanged(const rtmen& item, uint32_t field);
 
-// The window has a new bar or none, and the records of the old one have ended. Its groups are removed, built
-// from the new records and destroyed where they stay empty, and it gets a renderer from its menu object.
+// The window has a new bar or none, and the records of the old one have ended. Its groups are filled anew and
+// destroyed where they stay empty; they get the look of its menu object, and the room that they need now.
 void FN_ToolBarMenuChanged(FN_CTLDATA& window);
-
-// Moves the controls and resizes a window that is no frame by the rows of its docked bars. Room is taken only
-// while its toolbars are visible; with `only_if_visible` that holds for giving it back too.
-enum class FN_TOOLBAR_ROOM { GiveBack = -1, Take = 1 };
-void FN_ToolBarBuildFromMenu(FN_CTLDATA& window, FN_TOOLBAR_ROOM room, bool only_if_visible);

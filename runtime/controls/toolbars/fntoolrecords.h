@@ -162,6 +162,7 @@ struct FN_TOOLMETRICS {
 
 // The left button is held on a bar window, which has the capture.
 struct FN_TOOLPRESS {
+    WsWindow bar = 0;
     FN_TOOLGROUPREF group = {};
     FN_TOOLITEMREF item = {}; // It is null for a disabled one.
     bool on_arrow = false;
@@ -203,6 +204,7 @@ struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {
     WsWindow tooltip = 0; // FN_ToolBarTipsControl makes it.
     std::vector<WsToolInfo> tools;
     WsWindow dropdown = 0;
+    uint32_t dropped_item = 0;  // the serial number of the item whose arrow was pressed last
     uint16_t current_group = 0; // the one that the mouse or the context menu is about
     FN_TOOLITEMREF hot_item;
     FN_TOOLPRESS press;

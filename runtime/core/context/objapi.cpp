@@ -88,7 +88,8 @@ void ob_set_obinst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_
     if (instance->getFieldLvalue(field, &cell) != 1)
         return;
     ot_assign_lvalue_obinst(ctx, cell, object, !object);
-    if (OB_GROUP* group = group_of(instance))
+    // A running application changes no class: a newer time would make the class's heirs look outdated.
+    if (OB_GROUP* group = group_of(instance); group && !ctx->runtime_on)
         ob_touch_group(ctx, group);
 }
 

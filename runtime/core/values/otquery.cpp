@@ -288,7 +288,8 @@ uint32_t ot_set_obinst_array_item(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
     OBDATA cell;
     if (!type || instance->getProperty(field, &cell) < 0 || !store_item(ctx, &cell, item, value))
         return 0;
-    ob_touch_group(ctx, type->group);
+    if (!ctx->runtime_on) // as in ob_set_obinst_field
+        ob_touch_group(ctx, type->group);
     return 1;
 }
 

@@ -15,7 +15,7 @@ enum Mode : uint16_t { DIRECT = 0, ENDING_PACKET = 2 };
 
 // Null when somebody is to hear of the store.
 OBDATA* cell_of(const OBDATA& target, uint16_t mode) {
-    if (mode == DIRECT || !target.value || target.slot.flags & OB_SLOT_LVALUE)
+    if (mode == DIRECT || !target.value || sf_leads_to_cell(target))
         return target.cell;
     const OB_REFPAK* packet = target.packet;
     if (packet->kind == OB_REFPAK_CELL)

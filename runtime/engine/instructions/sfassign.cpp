@@ -4,6 +4,7 @@
 // their owner; numbers are copied.
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
+#include "engine/instructions/sfappend.h"
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
 #include "groups/loading/obgrptab.h"
@@ -17,14 +18,13 @@ namespace {
 enum Mode : uint16_t { DIRECT = 0, THROUGH_PACKET = 1, ENDING_PACKET = 2 };
 
 // Calls `store` with the cell or the packet, and pops the instruction's slots only then: a store can run
-// scripts and the collector. No target is what an error leaves that was ignored. The fast copy of the loop
-// may have put a cell in the place of a packet that nobody would hear of.
+// scripts and the collector. No target is what an error leaves that was ignored.
 template <uint32_t SLOTS, class Store>
 uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
     const OBDATA target = sf_slot(ctx, SLOTS)->node;
-    const uint32_t result = !target.value ? rt_error(ctx, errors::null_object)
-                            : mode == DIRECT || target.slot.flags & OB_SLOT_LVALUE ? store(target.cell)
-                                                                                   : store(target.packet);
+    const uint32_t result = !target.value                                ? rt_error(ctx, errors::null_object)
+                            : mode == DIRECT || sf_leads_to_cell(target) ? store(target.cell)
+                                                                         : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
     ctx->stack_top -= SLOTS;

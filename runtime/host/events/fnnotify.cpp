@@ -265,8 +265,8 @@ intptr_t FN_CtlCommandNotify(const WsMessage& message) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(sender);
     const uint16_t code = code_of(message);
     if (!ctl || ctl->is(classes::window)) {
-        if (message.number == WM_COMMAND && code >= FN_FIRST_TOOLBAR_CODE && code <= FN_LAST_TOOLBAR_CODE)
-            FN_ToolBarCommand(sender, code, message.wparam);
+        if (message.number == WM_COMMAND)
+            FN_ToolBarCommand(message);
         return 0;
     }
     const uint32_t event =

@@ -100,33 +100,6 @@ void update_docking(FN_CTLDATA& ctl, uint32_t field) {
 
 // --- Toolbars ----------------------------------------------------------------------------------------------
 
-void update_toolbar_visible(FN_CTLDATA& ctl, uint32_t field) {
-    const bool visible = ctl.fields().flag(field);
-    const std::vector<uint32_t> groups = FN_ToolBarGroups(ctl);
-    if (groups.empty())
-        return;
-    if (FN_ToolGroupIsVisible(ctl, groups.front()) != visible &&
-        FN_WindowInfo(ctl)->kind != FN_WNDKIND::Sheet) {
-        FN_ToolBarChangeRoom(ctl, visible);
-        ws_invalidate(ctl.hwnd);
-    }
-    for (const uint32_t group : groups)
-        FN_ToolGroupShow(ctl, group, visible);
-}
-
-// The fields tell of the first group only.
-void update_toolbar_place(FN_CTLDATA& ctl, uint32_t field) {
-    const std::vector<uint32_t> groups = FN_ToolBarGroups(ctl);
-    if (groups.empty())
-        return;
-    const FN_FIELDS in = ctl.fields();
-    if (field == Window::toolbaralignment)
-        return FN_ToolGroupMove(ctl, groups.front(), in.choice<enums::toolbaralignment>(field));
-    FN_ToolBarSetFloatPos(ctl, groups.front(),
-                          WsRect::at({in.integer(Window::toolbarx), in.integer(Window::toolbary)},
-                                     {in.integer(Window::toolbarwidth), in.integer(Window::toolbarheight)}));
-}
-
 // The application's settings are for its frames, and without any for its main windows.
 template <class Action>
 void for_toolbar_windows(COB_THIS* ctx, Action action) {
@@ -171,8 +144,8 @@ void FN_FieldUpdateWindow(FN_CTLDATA& ctl, uint32_t field) {
               FN_SetScrollRanges(window.hwnd);
           }}},
         {Window::bringtotop, {FN_FieldUpdateBringToTop}},
-        {Window::toolbarvisible, {update_toolbar_visible}},
-        {FN_FIELD_SET::run(Window::toolbaralignment, Window::toolbarheight), {update_toolbar_place}},
+        {Window::toolbarvisible, {FN_ToolBarFieldChanged}},
+        {FN_FIELD_SET::run(Window::toolbaralignment, Window::toolbarheight), {FN_ToolBarFieldChanged}},
         {Window::clientedge, {FN_FollowExStyle<WS_EX_CLIENTEDGE>}},
         {Window::palettewindow, {FN_FollowExStyle<WS_EX_PALETTEWINDOW>}},
         {Window::contexthelp, {FN_FollowExStyle<WS_EX_CONTEXTHELP>}},

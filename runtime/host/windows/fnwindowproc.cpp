@@ -297,8 +297,7 @@ private:
 
     void destroy() {
         FN_FireEventTree(window, events::kxm_destructor);
-        if (info.is_frame() || info.is_sheet())
-            FN_ToolBarDestroyWindowGroups(ctl);
+        FN_ToolBarDestroyWindowGroups(ctl);
         ctl.send(WM_SETICON, ICON_BIG);
         ctl.send(WM_SETICON, ICON_SMALL);
     }
@@ -404,7 +403,6 @@ private:
     void follow_system_colors() {
         FN_CtlResCreate(ctl);
         FN_MenuApplyColors(window);
-        FN_ToolBarRefreshColors(ctl);
         for (const WsWindow child : ws_children(window)) {
             FN_MenuApplyColors(child);
             ws_send(child, message.number, wparam, lparam);

@@ -217,8 +217,7 @@ void KXROI_EndMasterRuntimes() {
 // --- Hosts and messages ------------------------------------------------------------------------------------
 
 KXROI_HOST KXROI_HostKind() {
-    ShrComponentService* service = shr_get_component_service(SHR_SERVICE_STATE);
-    return service ? KXROI_HOST(service->state()) : KXROI_HOST::InProcessServer;
+    return KXROI_HOST(shr_get_host_kind());
 }
 
 bool KXROI_IsServerHosted() {

@@ -9,7 +9,7 @@
 #include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
 #include "numbers/classes.h"
-#include "rowboard/fnrbcall.h"
+#include "rowboard/fnrblibrary.h"
 #include "show.h"
 #include "support/default_transaction.h"
 #include "support/running_session.h"
@@ -51,29 +51,21 @@ std::u16string application_of(const Table& table, const Case& test) {
     return RunningSession::DEFAULT_APPLICATION;
 }
 
-// Gives the mistake, if the definition has one.
-std::string add_rowboard(COB_THIS* ctx, const char16_t* library, const Source& source) {
-    if (!FN_RowboardEngineLoad())
-        return "the row engine can't be loaded";
-    RbErrors errors = {};
-    const RbHandle object = fn_rb(rbpos::create, shr_from_utf8(source.text).c_str(), &errors, ctx);
-    fn_rb(rbpos::save_entry, object, library,
-          shr_from_utf8(source.entry.substr(0, source.entry.rfind('.'))).c_str());
-    fn_rb(rbpos::destroy, object);
-    return shr_to_utf8(errors.data());
-}
-
 // Into the first library. A source without an entry is a case's body.
 std::vector<Message> compile(const Libraries& libraries, const std::vector<Source>& all,
                              const std::u16string& application) {
     const RunningSession session(libraries);
     std::vector<Source> sources;
     for (const Source& source : all) {
-        if (!source.entry.ends_with(".srd"))
+        if (!source.entry.ends_with(".srd")) {
             sources.push_back(source);
-        else if (const std::string mistake = add_rowboard(session.ctx, libraries.front(), source);
-                 !mistake.empty())
-            return {{source.entry + " 0:0", mistake, source.line}};
+            continue;
+        }
+        const std::u16string name = shr_from_utf8(source.entry.substr(0, source.entry.rfind('.')));
+        const std::u16string mistake =
+            FN_RowboardStore(session.ctx, libraries.front(), name, shr_from_utf8(source.text));
+        if (!mistake.empty())
+            return {{source.entry + " 0:0", shr_to_utf8(mistake), source.line}};
     }
     std::vector<OB_ENTRY_SOURCE> entries;
     for (const Source& source : sources) {

@@ -1,0 +1,91 @@
+// The request broker over the loopback address: a call beside a bare echo of as many bytes, and result sets
+// of growing size, whose time for each row should stay the same.
+#include "appserver/stubs/zeptables.h"
+#include "orb/zpserver.h"
+#include "os/os_module.h"
+#include "os/os_socket.h"
+
+#include <benchmark/benchmark.h>
+
+#include <thread>
+
+using namespace TabularResults;
+
+namespace {
+
+struct Source : ZepProxy<Source, "Source"> {
+    int32_t echo(int32_t number) const { return call<int32_t>(__func__, number); }
+    ResultSet rows() const { return call<ResultSet>(__func__); }
+};
+
+class Service : ZepService {
+public:
+    explicit Service(ResultSet table = {}) : table_(std::move(table)) {
+        int32_t code;
+        const auto start = reinterpret_cast<decltype(&new_ZepServer)>(
+            os_module_symbol(zep_library().module, "new_ZepServer"));
+        server_.reset(start(&code, this, nullptr));
+        const std::string location = "iiop://127.0.0.1:" + std::to_string(server_->port());
+        source = Source::_assume(CORBA_ORB_init().resolve_initial_references(location.c_str()));
+    }
+
+    Source source;
+
+private:
+    bool has_object(const std::string&) override { return true; }
+    void serve(ZepCall& call) override {
+        if (call.operation == "rows")
+            zep_write(call.stream, table_);
+        else
+            zep_write(call.stream, zep_read<int32_t>(call.stream));
+    }
+
+    const ResultSet table_;
+    std::unique_ptr<ZepServer> server_;
+};
+
+void bare_echo(benchmark::State& state) {
+    using Message = std::array<uint8_t, 96>;
+    OsSocket listener, client, served;
+    if (!listener.listen_tcp("", "0") || !client.connect_tcp("", std::to_string(listener.local_port())) ||
+        !listener.accept(&served))
+        return state.SkipWithError("no connection");
+    const std::jthread echo([&] {
+        for (Message message; served.receive(message) && served.send(message);) {
+        }
+    });
+    Message message{};
+    for (auto _ : state)
+        benchmark::DoNotOptimize(client.send(message) && client.receive(message));
+    client.shut_down();
+}
+BENCHMARK(bare_echo)->UseRealTime();
+
+void call(benchmark::State& state) {
+    const Service service;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(service.source.echo(1));
+}
+BENCHMARK(call)->UseRealTime();
+
+void result_set(benchmark::State& state) {
+    ResultSet table{static_cast<uint32_t>(state.range(0)), {}};
+    table.columns.set_length(3);
+    table.columns[0].data.type = ColumnType::Integer;
+    table.columns[1].data.type = ColumnType::VarChar;
+    table.columns[2].data.type = ColumnType::Decimal;
+    for (Column& column : table.columns) {
+        ColumnData::visit(column.data, [&](auto& values) { values.set_length(table.rowCount); });
+        column.nulls.set_length(table.rowCount);
+    }
+    std::ranges::fill(table.columns[1].data.charValues, ZepString("Somewhere by the Sea"));
+    std::ranges::fill(table.columns[2].data.decimalValues, BCD::Decimal{0, 2, 0x01, 0x23, 0x45});
+
+    const Service service(std::move(table));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(service.source.rows().rowCount);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(result_set)->RangeMultiplier(10)->Range(1'000, 100'000)->UseRealTime();
+
+} // namespace

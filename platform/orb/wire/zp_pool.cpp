@@ -1,0 +1,89 @@
+#include "orb/wire/zp_pool.h"
+
+#include <charconv>
+
+namespace zp {
+
+namespace {
+
+constexpr std::string_view PLAIN_SCHEME = "iiop://", SECURE_SCHEME = "iiops://";
+
+bool take_prefix(std::string_view& text, std::string_view prefix) {
+    const bool found = same_word(text.substr(0, prefix.size()), prefix);
+    if (found)
+        text.remove_prefix(prefix.size());
+    return found;
+}
+
+bool is_location(std::string_view text) {
+    return take_prefix(text, PLAIN_SCHEME) || take_prefix(text, SECURE_SCHEME);
+}
+
+Address parse_address(std::string_view text, bool secure) {
+    if (take_prefix(text, SECURE_SCHEME))
+        secure = true;
+    else if (take_prefix(text, PLAIN_SCHEME))
+        secure = false;
+
+    const size_t colon = text.rfind(':');
+    if (colon == text.npos)
+        throw Failure{ZEP_BAD_PARAM};
+    std::string_view host = text.substr(0, colon);
+    if (host.starts_with('[') && host.ends_with(']'))
+        host = host.substr(1, host.size() - 2);
+    uint16_t port = 0;
+    const char* end = text.data() + text.size();
+    const auto read = std::from_chars(text.data() + colon + 1, end, port);
+    if (read.ec != std::errc() || read.ptr != end || host.empty() || host.find('/') != host.npos)
+        throw Failure{ZEP_BAD_PARAM};
+    return {std::string(host), port, secure};
+}
+
+} // namespace
+
+std::string Address::text() const {
+    const bool has_colons = host.find(':') != host.npos;
+    return std::string(secure ? SECURE_SCHEME : PLAIN_SCHEME) + (has_colons ? '[' + host + ']' : host) + ':' +
+           std::to_string(port);
+}
+
+std::vector<Address> parse_location(std::string_view location) {
+    if (!is_location(location))
+        throw Failure{ZEP_BAD_PARAM};
+    std::vector<Address> addresses;
+    for (const std::string& item : split(location, ';'))
+        addresses.push_back(parse_address(item, !addresses.empty() && addresses.back().secure));
+    return addresses;
+}
+
+std::unique_ptr<Link> Pool::take_idle() {
+    const std::scoped_lock lock(lock_);
+    if (idle_.empty())
+        return nullptr;
+    std::unique_ptr<Link> link = std::move(idle_.back());
+    idle_.pop_back();
+    return link;
+}
+
+std::unique_ptr<Link> Pool::take() {
+    while (std::unique_ptr<Link> link = take_idle()) {
+        if (link->is_quiet())
+            return link;
+    }
+    auto link = std::make_unique<Link>();
+    const OsReach reach = address.secure || allow_plain_ ? OsReach::Anywhere : OsReach::ThisComputer;
+    const OsSocketResult result =
+        link->socket.connect_tcp(address.host, std::to_string(address.port), CONNECT_LIMIT_MS, reach);
+    if (!result)
+        throw Failure{result.error == OsSocketError::Denied ? ZEP_NO_PERMISSION : ZEP_COMM_FAILURE};
+    if (address.secure)
+        link->tls = Tls::connect(link->socket, address.host, address.port, CONNECT_LIMIT_MS);
+    return link;
+}
+
+void Pool::give_back(std::unique_ptr<Link> link) {
+    const std::scoped_lock lock(lock_);
+    idle_.push_back(std::move(link));
+}
+
+} // namespace zp
