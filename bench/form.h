@@ -22,6 +22,8 @@ public:
     }
     ~Form() { ws_destroy_window(window_); }
 
+    WsWindow window() const { return window_; }
+
     WsWindow add(const char16_t* name, uint32_t style, const WsRect& rect = {0, 0, 600, 400},
                  const char16_t* text = u"") {
         return ws_create_window({name, text, nullptr, style | WS_CHILD | WS_VISIBLE, 0, rect, window_});

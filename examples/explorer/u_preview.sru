@@ -1,4 +1,4 @@
-// A page that shows the beginning of a file.
+// A page that shows a formatted document, or the beginning of any other file.
 global type u_preview from userobject
 string text = "Preview"
 string picturename = "Preview!"
@@ -10,20 +10,26 @@ constant long MOST_BYTES = 16000
 blob bytes
 integer file
 
+if Match(Lower(path), "\.rtf$") or Match(Lower(path), "\.html?$") then
+    if rte_text.InsertDocument(path, true) = 1 then return
+end if
 file = FileOpen(path, streammode!, read!, shared!)
 FileReadEx(file, bytes, MOST_BYTES)
 FileClose(file)
-mle_text.text = String(bytes, encodingutf8!)
+rte_text.ClearAll()
+rte_text.ReplaceText(String(bytes, encodingutf8!))
+rte_text.SelectText(1, 1, 0, 0)
 end subroutine
 
 event resized;
-mle_text.Resize(newwidth, newheight)
+rte_text.Resize(newwidth, newheight)
 end event
 
-type mle_text from multilineedit within u_preview
+type rte_text from richtextedit within u_preview
 integer taborder = 10
 integer textsize = -9
-fontpitch fontpitch = fixed!
+string facename = "Courier New"
+integer undodepth = 0
 boolean border = false
 boolean displayonly = true
 boolean vscrollbar = true

@@ -60,6 +60,10 @@ enum class RbBuffer : uint16_t { Current, Deleted, Filtered };
 enum class RbState : uint16_t { Unchanged, Modified, New, NewModified };
 enum class RbBorder : uint16_t {};
 
+// A row's indicator is 0 for none, 1 for an arrow, or the address of a WsPicture, which is copied. Its
+// offsets are a packed point.
+constexpr uint32_t RB_NO_OFFSETS = 0xFFFFFFFF;
+
 enum class RbTransfer { Move = 1, Copy = 2 };
 enum class RbScroll { ToRow = 1315, NextRow, PriorRow, NextPage, PriorPage };
 

@@ -68,7 +68,7 @@ void leave_unanswered() {}
 
 struct Tables {
     RbOperation External[152] = {};
-    RbOperation Semantic[196] = {};
+    RbOperation Semantic[197] = {};
     RbFunctions external{External};
     RbFunctions semantic{Semantic};
 

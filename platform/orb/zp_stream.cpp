@@ -94,22 +94,14 @@ void begin_exception(ZepStream* stream) {
 }
 
 constexpr ZepStreamOps operations(uint32_t values_on_stream) {
+    // clang-format off
     return {values_on_stream,
 #define X(name, Type) read_plain<Type>, write_plain<Type>,
             ZEP_PLAIN_TYPES(X)
 #undef X
-                read_plain<char>,
-            write_char,
-            read_string,
-            write_string,
-            read_octets,
-            write_octets,
-            read_object,
-            write_object,
-            read_count,
-            end_arguments,
-            announce_results,
-            begin_exception};
+            read_plain<char>, write_char, read_string, write_string, read_octets, write_octets,
+            read_object, write_object, read_count, end_arguments, announce_results, begin_exception};
+    // clang-format on
 }
 constexpr ZepStreamOps USUAL_OPERATIONS = operations(1), DIVERTED_OPERATIONS = operations(0);
 

@@ -26,10 +26,10 @@
 enum ZepCode : int32_t {
     ZEP_OK = 0,
     ZEP_USER_EXCEPTION = 1,
+    ZEP_NO_SUCH_METHOD = 100, // A servant may end a call with this one; its caller gets BAD_OPERATION.
 #define X(code, name) ZEP_##name = code,
     ZEP_SYSTEM_EXCEPTIONS(X)
 #undef X
-        ZEP_NO_SUCH_METHOD = 100, // A servant may end a call with this one; its caller gets BAD_OPERATION.
 };
 
 // The name without any prefix. A code that names no exception counts as UNKNOWN.

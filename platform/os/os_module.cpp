@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstddef>
+#include <cstdio>
 #include <dlfcn.h>
 #include <filesystem>
 #include <link.h>
@@ -129,6 +130,15 @@ OsModule* open_system_file(const std::string& name, int flags) {
     return nullptr;
 }
 
+// A file that is there and can't be loaded is a fault of the installation, such as a symbol that nobody has.
+// Its callers would only tell that something is missing.
+OsModule* open_placed_file(const fs::path& file, int flags) {
+    OsModule* module = open_file(file, flags);
+    if (const char* reason = module || flags & RTLD_NOLOAD ? nullptr : dlerror())
+        std::fprintf(stderr, "A module can't be loaded: %s\n", reason);
+    return module;
+}
+
 enum class Search { Everywhere, PlacedOnly };
 
 OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Everywhere) {
@@ -149,7 +159,7 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
     for (const std::string& file : files) {
         const fs::path found = os_native_path(folder / file);
         if (std::error_code error; fs::exists(found, error))
-            return open_file(found, flags);
+            return open_placed_file(found, flags);
     }
     if (search == Search::PlacedOnly)
         return nullptr;

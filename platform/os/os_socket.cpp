@@ -243,6 +243,15 @@ OsSocketResult OsSocket::accept(OsSocket* client) {
     return {};
 }
 
+OsSocketResult OsSocket::connect_pair(OsSocket* other) {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        return failure(errno);
+    *this = OsSocket(ends[0]);
+    *other = OsSocket(ends[1]);
+    return {};
+}
+
 // --- Using -------------------------------------------------------------------------------------------------
 
 OsSocketResult OsSocket::send(Bytes first, Bytes second, uint32_t ms) {
@@ -258,6 +267,28 @@ OsSocketResult OsSocket::send(Bytes first, Bytes second, uint32_t ms) {
 OsSocketResult OsSocket::receive(std::span<uint8_t> room, uint32_t ms) {
     return transfer(*this, READABLE, ms,
                     [&](int flags) { return recv(descriptor_, room.data(), room.size(), flags); });
+}
+
+OsSocketResult OsSocket::send_all(std::string_view bytes, uint32_t ms) {
+    const OsDeadline deadline(ms);
+    for (Bytes rest(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()); !rest.empty();) {
+        const OsSocketResult sent = send(rest, {}, deadline.remaining());
+        if (!sent)
+            return sent;
+        rest = rest.subspan(sent.count);
+    }
+    return {.count = bytes.size()};
+}
+
+OsSocketResult OsSocket::receive_all(std::string& bytes, size_t count) {
+    bytes.resize(count);
+    for (std::span rest(reinterpret_cast<uint8_t*>(bytes.data()), count); !rest.empty();) {
+        const OsSocketResult received = receive(rest);
+        if (!received)
+            return received;
+        rest = rest.subspan(received.count);
+    }
+    return {.count = count};
 }
 
 bool OsSocket::wait(int readiness, uint32_t ms) {

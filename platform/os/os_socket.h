@@ -70,13 +70,18 @@ public:
     // ask for `peer_user`. The caller removes the file before he shuts the socket down.
     OsSocketResult listen_local(const std::string& path);
 
-    OsSocketResult accept(OsSocket* client); // waits for the next one
+    OsSocketResult accept(OsSocket* client);      // waits for the next one
+    OsSocketResult connect_pair(OsSocket* other); // The two are connected to each other.
 
     // --- Using ---
 
     // These move at least one byte, or fail. The two parts of a send go out as if they were one.
     OsSocketResult send(Bytes first, Bytes second = {}, uint32_t ms = OS_FOREVER);
     OsSocketResult receive(std::span<uint8_t> room, uint32_t ms = OS_FOREVER);
+
+    // These move all the bytes, or fail. What is received replaces the content of `bytes`.
+    OsSocketResult send_all(std::string_view bytes, uint32_t ms = OS_FOREVER);
+    OsSocketResult receive_all(std::string& bytes, size_t count);
 
     enum Readiness { READABLE = 1, WRITABLE = 2 };
     // Whether one of the given kinds of transfer would now succeed or fail without waiting.

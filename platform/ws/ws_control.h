@@ -92,6 +92,9 @@ public:
     static intptr_t procedure(const WsMessage& message, std::shared_ptr<WsControl> (*make)());
 
 protected:
+    // For a control that a procedure of its own keeps alive, and whose messages it gives to `handle`.
+    void serve(WsWindow window) { window_ = window; }
+
     // --- Handlers ------------------------------------------------------------------------------------------
     // One that gives false leaves its message to default processing.
 

@@ -4,11 +4,14 @@
 
 #include "host/descriptors/fnctldata.h"
 
+class KX_UNKNOWN;
+
 constexpr int32_t KXROI_VERB_SHOW = -1;
 constexpr int32_t KXROI_VERB_HIDE = -3;
 
 void KXROI_ControlDoVerb(FN_CTLDATA& ctl, int32_t verb);
 void KXROI_ControlSetDisplayName(FN_CTLDATA& ctl, const std::u16string& name);
+void KXROI_ControlGetIUnknown(FN_CTLDATA& ctl, KX_UNKNOWN** object);
 
 // These are for a control that holds a document.
 void KXROI_ControlSetDisplayType(FN_CTLDATA& ctl, enums::omdisplaytype type);

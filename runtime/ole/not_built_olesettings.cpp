@@ -38,3 +38,7 @@
 [[gnu::weak]] void KXROI_ControlAttributeChanged(FN_CTLDATA&, uint32_t) {
     KX_NOT_BUILT_SILENT("the objects of OLE controls");
 }
+
+[[gnu::weak]] void KXROI_ControlGetIUnknown(FN_CTLDATA& ctl, KX_UNKNOWN** object) {
+    *object = KX_NOT_BUILT(ctl.context, "the objects of OLE controls", nullptr);
+}

@@ -1,11 +1,19 @@
-// Rowboard objects in libraries.
+// Rowboard objects and pipeline definitions in libraries. Their sources are UTF-16.
 #pragma once
+
+#include "kx_export.h"
 
 #include <string>
 
 struct COB_THIS;
 
-// Checks a definition, and writes it as the entries "NAME.rbo" and "NAME.srd", which is its source in UTF-16.
-// It gives what is wrong, as "line 3: ..." for a mistake in the text, and after success the empty text.
-std::u16string FN_RowboardStore(COB_THIS* ctx, const char16_t* library, const std::u16string& name,
-                                const std::u16string& text, const char16_t* comment = nullptr);
+// Both give what is wrong, and after success the empty text.
+
+// Checks a definition, and writes it as the entries "NAME.rbo" and "NAME.srd", which is its source. A mistake
+// in the text is told as "line 3: ...".
+KX_API std::u16string FN_RowboardStore(COB_THIS* ctx, const char16_t* library, const std::u16string& name,
+                                       const std::u16string& text);
+
+// Writes the entry "NAME.srp". Its text is checked when it is started.
+KX_API std::u16string FN_PipelineStore(COB_THIS* ctx, const char16_t* library, const std::u16string& name,
+                                       const std::u16string& text);

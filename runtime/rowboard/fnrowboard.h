@@ -42,11 +42,15 @@ bool FN_RBSetActionCode(COB_THIS* ctx, WsWindow rowboard, int32_t code);
 
 enum FN_ROWBOARD_MESSAGE : uint32_t {
     FN_RBM_ESCAPE = 1302,
+    FN_RBM_SCROLL_HOME = 1324,
     FN_RBM_SCROLL_LINE_HOME = 1325,
+    FN_RBM_SCROLL_END = 1326,
+    FN_RBM_SCROLL_LINE_END = 1327,
     FN_RBM_CLOSE_DROP_DOWN = 1346,
     FN_RBM_PENDING_MNEMONIC = 1347, // It is answered with the character that FN_RBN_MNEMONIC told of.
     FN_RBM_MNEMONIC = 1349,         // wparam: a character in lower case; answers whether it was taken
-    FN_RBM_GET_OBJECT = 1367,       // as WM_GETOBJECT
+    FN_RBM_CANCEL_PRINT = 1351,
+    FN_RBM_GET_OBJECT = 1367, // as WM_GETOBJECT
     FN_RBM_GET_CHILD_OBJECT = 1368,
 };
 

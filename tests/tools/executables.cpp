@@ -162,6 +162,55 @@ TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
 }
 
 // A build reads each group in a mode of its own, and writes it anew.
+// The build makes the window and the DataStore once, without an application.
+TEST_F(Executables, BringTheirRowboardObjects) {
+    write("d_cities.srd", "rowboard 1\nquery \"select 7, '京都'\"\nfield id long\nfield name string\n");
+    write("d_items.srd", R"text(rowboard 1
+        query "select city, price
+               from item"
+        field city long, choices from d_cities show name store id
+        field price long
+        formula doubled long, is "f_twice(price)"
+    )text");
+    write("d_named.srd", "rowboard 1\nfield a long\n");
+    write("f_twice.srf", "global type f_twice from function_object\nend type\n"
+                         "global function long f_twice (long n);\nreturn 2 * n\nend function\n");
+    write("n_store.sru", "global type n_store from datastore\nstring dataobject = \"d_cities\"\nend type\n");
+    write("w_main.srw", R"(global type w_main from window
+        end type
+        type rb_1 from rowboard within w_main
+        string dataobject = "d_items"
+        end type)");
+    build(R"(rowboardchild cities
+             datastore store
+             sqlca.database = "shop.db"; sqlca.dbparm = "create=1"; sqlca.autocommit = true
+             connect;
+             execute immediate "create table item as select 7 city, 20 price";
+             Open(w_main)
+             w_main.rb_1.SetTransObject(sqlca); w_main.rb_1.Retrieve(); w_main.rb_1.GetChild("city", cities)
+             if cities.GetItemString(1, "name") = "京都" then result = w_main.rb_1.GetItemNumber(1, "doubled")
+             Close(w_main)
+             store = create n_store
+             result += store.InsertRow(0)
+             store.dataobject = "d_" + "named"
+             if store.Describe("fields") = "a" then result += 100)");
+    fs::remove_all(folder / "sources");
+    const Outcome outcome = shell("DISPLAY= ./app");
+    EXPECT_EQ(outcome.status, 141) << outcome.errors;
+}
+
+TEST_F(Executables, NeedSoundRowboardObjects) {
+    write("app.sra", application(""));
+    write("d_items.srd", "rowboard 1\n\nfield city lung\n");
+    EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:3:1: unknown"));
+    write("d_items.srd", "rowboard 1\nfield city long, choices from d_cities show name store id\n");
+    EXPECT_TRUE(kxbuild().tells("Rowboard d_cities が参照できません"));
+    write("d_cities.srd", "rowboard 1\nfield id long\nfield name string\n");
+    write("n_store.sru", "global type n_store from datastore\nstring dataobject = \"d_lost\"\nend type\n");
+    EXPECT_TRUE(kxbuild().tells("Rowboard d_lost が参照できません"));
+    EXPECT_FALSE(fs::exists(folder / "app"));
+}
+
 TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
     write("s_point.srs", "global type s_point from structure\nlong x\nstring label\nend type\n");
     write("e_mood.srs", "global type e_mood enumerated\ncalm!, eager! = 7\nend type\n");

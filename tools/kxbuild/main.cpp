@@ -10,6 +10,7 @@
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
 #include "numbers/classes.h"
+#include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
@@ -34,9 +35,23 @@ constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
 
 constexpr char LIBRARY_FILE[] = "application.kxl"; // in the temporary folder
 
-const std::map<fs::path, fs::path> COMPILED_AS = {
-    {".sra", ".apl"}, {".srf", ".fun"}, {".srm", ".men"}, {".srs", ".str"},
-    {".sru", ".udo"}, {".srw", ".win"}, {".srx", ".xxy"},
+using Store = decltype(&FN_RowboardStore);
+
+// What the sources of one extension become. The compiler takes all that have no other way into the library.
+struct Kind {
+    fs::path entry;
+    Store store = nullptr;
+};
+const std::map<fs::path, Kind> KINDS = {
+    {".sra", {".apl"}},
+    {".srf", {".fun"}},
+    {".srm", {".men"}},
+    {".srs", {".str"}},
+    {".sru", {".udo"}},
+    {".srw", {".win"}},
+    {".srx", {".xxy"}},
+    {".srd", {".rbo", FN_RowboardStore}},
+    {".srp", {".srp", FN_PipelineStore}},
 };
 
 [[noreturn]] void fail(const fs::path& file, const std::string& text) {
@@ -74,6 +89,14 @@ std::u16string read_source(const fs::path& file) {
     return text;
 }
 
+// The source of a Rowboard object or a pipeline.
+struct Definition {
+    fs::path file;
+    std::u16string entry;
+    std::u16string text;
+    Store store;
+};
+
 struct Project {
     explicit Project(const fs::path& source_folder) : folder(source_folder) {
         add_folder(folder);
@@ -101,21 +124,26 @@ struct Project {
         const std::string extension = shr_to_utf8(lowered(wide(file.extension())));
         if (!extension.starts_with(".sr") || extension.size() != 4)
             return;
-        if (!COMPILED_AS.contains(extension))
+        if (!KINDS.contains(extension))
             fail(file, "sources of this kind can't be compiled");
         if (extension == ".sra" && !application.empty())
             fail(file, "is a second application beside " + application.string());
         if (extension == ".sra")
             application = file;
-        const std::u16string entry = wide(file.filename().replace_extension(COMPILED_AS.at(extension)));
+        const Kind& kind = KINDS.at(extension);
+        const std::u16string entry = wide(file.filename().replace_extension(kind.entry));
         if (const auto [other, is_new] = files.emplace(lowered(entry), file); !is_new)
             fail(file, "is named like " + other->second.string() + ", but for case or folder");
-        sources.push_back({entry, read_source(file)});
+        if (kind.store)
+            definitions.push_back({file, entry, read_source(file), kind.store});
+        else
+            sources.push_back({entry, read_source(file)});
     }
 
     fs::path folder;
     fs::path application; // its source
     std::vector<OB_ENTRY_SOURCE> sources;
+    std::vector<Definition> definitions;
     std::map<std::u16string, fs::path> files; // by entry, lowered
 };
 
@@ -186,6 +214,23 @@ bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     return compiled;
 }
 
+bool store_definitions(COB_THIS* ctx, const Project& project, const char16_t* library) {
+    constexpr std::string_view LINE = "line ";
+    bool stored = true;
+    for (const auto& [file, entry, text, store] : project.definitions) {
+        std::string mistake = shr_to_utf8(store(ctx, library, wide(file.stem()), text));
+        if (mistake.empty())
+            continue;
+        stored = false;
+        if (mistake.starts_with(LINE))
+            mistake.insert(mistake.find(':'), ":1").erase(0, LINE.size());
+        else
+            mistake.insert(0, " ");
+        std::cerr << file.string() << ':' << mistake << '\n';
+    }
+    return stored;
+}
+
 void check_application(COB_THIS* ctx, const Project& project) {
     uint16_t handle;
     OB_GROUP* group = ob_get_appl_info(ctx, &handle);
@@ -200,6 +245,8 @@ bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const 
     std::vector<const char16_t*> entries;
     for (const char16_t* entry : ShrElements<char16_t>(objects))
         entries.push_back(entry);
+    for (const Definition& definition : project.definitions)
+        entries.push_back(definition.entry.c_str());
     OB_BUILD_RECORD record = {.output_file = output_file.c_str(), .more_entries = entries};
     const bool built = ob_create_executable(ctx, &record, nullptr, 0);
     ob_free_block_list(ctx, objects);
@@ -238,7 +285,8 @@ void build(const Project& project, fs::path output) {
                                                                  ob_close_build_session);
     if (!session)
         fail("kxbuild", "the engine's library kxvm126.kxl is missing or damaged");
-    if (!compile(session.get(), project, library.c_str()))
+    const bool compiled = compile(session.get(), project, library.c_str());
+    if (!store_definitions(session.get(), project, library.c_str()) || !compiled)
         fail(output, "not built");
     check_application(session.get(), project);
     const std::string icon = read_icon(project);

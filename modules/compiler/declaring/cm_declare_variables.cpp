@@ -109,17 +109,18 @@ public:
         const Type type = checker_.type(variable);
         if (type.is_automatic() && contains_owner(type, 0))
             fail(Fault::Declaration, variable.at, u"'", unit_.name_of(owner_), u"' can't contain itself");
-        if (const std::optional<Member> known = unit_.find_field(owner_, variable.name, OB_UNRESTRICTED)) {
+        const Text name = property ? stored_name(variable.name) : variable.name;
+        if (const std::optional<Member> known = unit_.find_field(owner_, name, OB_UNRESTRICTED)) {
             if (property && type.is_object() && known->type == type && !own_.contains(variable.name))
                 return; // a nested class that the ancestor has too
-            check_repetition(variable, type, property, *known);
+            check_repetition(variable, type, property, *known, name);
         }
         const std::optional<Node> value = initial_value(unit_, checker_, variable, type);
         const uint16_t declaration = static_cast<uint16_t>(
             variable.constant * OB_FIELD_CONSTANT | variable.indirect * OB_FIELD_INDIRECT |
             variable.read_access << 4 | variable.write_access << 6);
         const uint16_t flags = static_cast<uint16_t>(!property * OB_SHARED_KIND | variable.access << 14);
-        const uint32_t id = add(variable.name, variable.at, type, flags, declaration);
+        const uint32_t id = add(name, variable.at, type, flags, declaration);
         initialise(unit_, fields().lookup->entries[id].node, type, value);
         if (variable.indirect)
             declare_accessors(variable, id);
@@ -133,6 +134,13 @@ public:
 
 private:
     LookSymTable& fields() const { return Unit::descriptor(owner_)->fields; }
+
+    // Some properties of controls live in their windows, and take their first value from a field of the
+    // engine's.
+    Text stored_name(const Text& property) {
+        const Text field = join(u"\1init_", property == u"picturesasframe" ? u"pictureframe" : property);
+        return unit_.find_field(owner_, field, OB_UNRESTRICTED) ? field : property;
+    }
 
     // An instance of such a class would never be complete.
     bool contains_owner(const Type& type, uint32_t depth) {
@@ -153,8 +161,9 @@ private:
         return false;
     }
 
-    void check_repetition(const Variable& variable, const Type& type, bool property, const Member& known) {
-        if (own_.contains(variable.name))
+    void check_repetition(const Variable& variable, const Type& type, bool property, const Member& known,
+                          const Text& name) {
+        if (own_.contains(name))
             fail(Fault::Declaration, variable.at, u"'", variable.name, u"' is declared already");
         if (!property || known.constant || known.indirect || variable.constant || variable.indirect)
             fail(Fault::Declaration, variable.at, u"an ancestor declares '", variable.name, u"' already");

@@ -22,12 +22,12 @@ private:
     RowMark mark_;
 };
 
-void complain(Object& object, const Watch& watch, RbColumn column, const Text& text, bool has_the_type) {
+void complain(Object& object, const Watch& watch, RbColumn column, const Text& text, bool broke_the_rule) {
     constexpr int32_t NO_BOX = 1;
     if (object.notify(RbEvent::ItemError, {watch.row(), Member{column}, text}) == NO_BOX || !watch.row())
         return;
     const Item& field = object.definition().item(column);
-    const Text message = has_the_type && !field.complaint.empty()
+    const Text message = broke_the_rule && !field.complaint.empty()
                              ? field.complaint
                              : u"'" + text + u"' is not a valid value for " + field.title + u".";
     const Text title = FN_FieldGetAppString(object.ctx, fields::application::rbmessagetitle);
@@ -43,13 +43,14 @@ bool accept_text(Object& object, const Text& text) {
     const Value old = item_value(object, row, column);
     const bool is_same = text == plain_text(*object.culture, old) || (value && compare(*value, old) == 0);
 
-    int32_t answer = is_same ? RESTORE : value && passes_test(object, row, column, *value) ? 0 : REFUSE;
+    const bool broke_the_rule = !is_same && value && !passes_test(object, row, column, *value);
+    int32_t answer = is_same ? RESTORE : value && !broke_the_rule ? 0 : REFUSE;
     if (answer == 0 && watch.row())
         answer = object.notify(RbEvent::ItemChanged, {watch.row(), Member{column}, text});
     if (!watch.row())
         return false;
     if (answer == REFUSE) {
-        complain(object, watch, column, text, value.has_value());
+        complain(object, watch, column, text, broke_the_rule);
         return false;
     }
     if (answer != RESTORE)

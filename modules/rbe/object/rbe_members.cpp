@@ -25,18 +25,18 @@ public:
     uint32_t get_property() {
         if (!object_)
             return refuse();
+        if (item_ == NO_ITEM)
+            return lowered(name_) == u"name" ? fn_return(ctx_, u"rowboard") : refuse();
         if (const RbColumn item = item_ ? 0 : object_->definition().number_of(name_))
             return fn_return(ctx_, FnObject<classes::rbobject>{object_->member(item)});
         const std::optional<Text> told = describe_path(object_->definition(), path());
-        if (!told && !item_ && lowered(name_) == u"name") // The whole is what events name where no item is.
-            return fn_return(ctx_, u"rowboard");
         return told ? fn_return(ctx_, *told) : refuse();
     }
 
     uint32_t set_property() {
         const FnValue given = arguments_.next<FnValue>();
         const std::optional<Value> value = value_of(given);
-        if (!object_ || !value)
+        if (!object_ || !value || item_ == NO_ITEM)
             return refuse();
         const Text text = given.type() == OB_BOOL ? given.as<bool>() ? u"yes" : u"no" : db_to_text(*value);
         return finish(
@@ -124,7 +124,7 @@ private:
 } // namespace
 
 uintptr_t Object::member_word(RbColumn item) const {
-    return static_cast<uintptr_t>(item) << ITEM_SHIFT | handle();
+    return uintptr_t{static_cast<uint16_t>(item)} << ITEM_SHIFT | handle();
 }
 
 OB_OBJECT* Object::member(RbColumn item) {

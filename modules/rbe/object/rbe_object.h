@@ -38,7 +38,11 @@ private:
     Object* object_;
 };
 
-// An event's argument that is the `rbobject` of an item, or with 0 that of the whole.
+// Where an event has no item, its `rbobject` has only a name. The whole would give a field called "name"
+// instead.
+constexpr RbColumn NO_ITEM = -1;
+
+// An event's argument that is the `rbobject` of an item.
 struct Member {
     RbColumn item;
 };

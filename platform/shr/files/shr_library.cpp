@@ -80,6 +80,13 @@ bool shr_lib_exists(const char16_t* path) {
     return open_file(path, false, file) == 0;
 }
 
+ShrLibForm shr_lib_op_657(const char16_t* path) {
+    std::unique_ptr<ShrLibFile> file;
+    if (open_file(path, false, file) != 0)
+        return ShrLibForm::None;
+    return file->stands_alone() ? ShrLibForm::Unicode : ShrLibForm::InProgram;
+}
+
 int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
     return ShrLibFile::append(shr_native_path(path), text_or_none(comment));
 }

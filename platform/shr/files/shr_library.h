@@ -41,6 +41,9 @@ constexpr std::u16string_view shr_file_name_of(std::u16string_view path) {
                                      const char16_t* comment); // the comment may be null
 [[nodiscard]] int32_t shr_lib_delete_file(const char16_t* path);
 bool shr_lib_exists(const char16_t* path); // and can be read
+// No library of ours has the ANSI form.
+enum class ShrLibForm : int16_t { None, Ansi, Unicode, InProgram };
+ShrLibForm shr_lib_op_657(const char16_t* path);
 // Puts an empty library at the end of an existing file that has none.
 [[nodiscard]] int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
 

@@ -54,6 +54,7 @@ public:
     static int32_t open(const std::string& path, bool writable, std::unique_ptr<ShrLibFile>& out);
 
     bool writable() const { return writable_; }
+    bool stands_alone() const { return place_.start == 0; }
     bool is_same_file(const ShrLibFile& other) const;
 
     // The present directory. It stays as it is while the library changes.

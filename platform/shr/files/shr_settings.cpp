@@ -245,3 +245,11 @@ ShrSettingNames shr_settings_values(ShrSettingsKey key) {
         return names;
     });
 }
+
+std::optional<std::u16string> shr_settings_text(ShrSettingsKey key, std::u16string_view name) {
+    const std::optional<ShrSetting> setting = shr_settings_get(key, name);
+    if (!setting ||
+        (setting->type != ShrSettingType::Text && setting->type != ShrSettingType::ExpandableText))
+        return std::nullopt;
+    return shr_from_utf8(setting->bytes);
+}

@@ -30,6 +30,8 @@ struct ShrSetting {
 
 std::optional<ShrSetting> shr_settings_get(ShrSettingsKey key, std::u16string_view name);
 
+std::optional<std::u16string> shr_settings_text(ShrSettingsKey key, std::u16string_view name); // if it is one
+
 // Both make the key and those above it.
 [[nodiscard]] bool shr_settings_create_key(ShrSettingsKey key);
 [[nodiscard]] bool shr_settings_set(ShrSettingsKey key, std::u16string_view name, const ShrSetting& setting);

@@ -14,6 +14,7 @@ using ShrPrintJob = OsHandle; // 0: none
 
 constexpr int32_t SHR_PRINT_DENSITY = 1000; // units per inch
 constexpr WsSize SHR_PAPER_A4 = {8268, 11693};
+constexpr char16_t SHR_PDF_PRINTER[] = u"PDF"; // It is always there, and stores its jobs as files.
 
 // --- Jobs --------------------------------------------------------------------------------------------------
 
@@ -34,6 +35,9 @@ ShrPrintJob shr_print_open(const ShrPrintRequest& request);
 // and delivers the pages; a job without any succeeds and delivers nothing.
 [[nodiscard]] bool shr_print_close(ShrPrintJob job);
 bool shr_print_cancel(ShrPrintJob job);
+
+// Ends the job too, and gives its pages as the bytes of a PDF file instead of delivering them.
+std::optional<std::string> shr_print_take_pdf(ShrPrintJob job);
 
 bool shr_print_page(ShrPrintJob job); // ends the page, also a blank one
 bool shr_print_page_is_blank(ShrPrintJob job);
@@ -77,7 +81,7 @@ bool shr_print_oval(ShrPrintJob job, const WsRect& rect, int32_t thickness);
 // A width or height of 0 is the picture's own, as large as on the screen.
 bool shr_print_bitmap(ShrPrintJob job, const WsSurface& picture, const WsRect& rect);
 
-// The window's client area, or for 0 the screen.
+// The window's client area, or for 0 the screen with the process's own windows.
 enum class ShrSizeIn { PaperUnits, Pixels };
 bool shr_print_output(ShrPrintJob job, WsWindow window, const WsRect& rect, ShrSizeIn unit);
 

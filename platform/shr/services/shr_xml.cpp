@@ -8,6 +8,7 @@
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
 
+#include <libxml/HTMLparser.h>
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 #include <libxml/xmlschemas.h>
@@ -26,7 +27,7 @@ namespace {
     X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) X(xmlNewInputFromFile) \
     X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) \
     X(xmlSchemaValidateDoc) X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc) \
-    X(xmlValidateDocument)
+    X(xmlValidateDocument) X(htmlReadMemory)
 // clang-format on
 
 struct Parser {
@@ -167,6 +168,41 @@ std::optional<ShrXmlError> check(std::string_view bytes, const char* url, const 
     return parser() ? Check(options).run(bytes, url, encoding) : ShrXmlError{false, {}, {}};
 }
 
+// --- HTML --------------------------------------------------------------------------------------------------
+
+std::string text_of(const xmlChar* text) {
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+ShrHtmlToken opening_of(const xmlNode& element) {
+    ShrHtmlToken token = {ShrHtmlToken::Open, text_of(element.name)};
+    for (const xmlAttr* attribute = element.properties; attribute; attribute = attribute->next)
+        token.attributes[text_of(attribute->name)] =
+            text_of(attribute->children ? attribute->children->content : nullptr);
+    return token;
+}
+
+// It doesn't recurse, since the page decides how deep it goes.
+std::vector<ShrHtmlToken> tokens_of(const xmlNode* root) {
+    std::vector<ShrHtmlToken> tokens;
+    std::vector<const xmlNode*> open;
+    for (const xmlNode* node = root; node || !open.empty();) {
+        if (!node) {
+            tokens.push_back({ShrHtmlToken::Close, text_of(open.back()->name)});
+            node = open.back()->next;
+            open.pop_back();
+        } else if (node->type == XML_ELEMENT_NODE) {
+            tokens.push_back(opening_of(*node));
+            open.push_back(std::exchange(node, node->children));
+        } else {
+            if (node->type == XML_TEXT_NODE)
+                tokens.push_back({ShrHtmlToken::Text, text_of(node->content)});
+            node = node->next;
+        }
+    }
+    return tokens;
+}
+
 } // namespace
 
 std::u16string ShrXmlError::report() const {
@@ -188,4 +224,15 @@ std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const Sh
 
 std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text, const ShrXmlOptions& options) {
     return check(ShrEncoding(ShrEncoding::UTF8).without_mark(shr_to_utf8(text)), nullptr, "UTF-8", options);
+}
+
+std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view bytes, bool is_utf8) {
+    if (!parser() || !std::in_range<int>(bytes.size()))
+        return std::nullopt;
+    const int flags =
+        HTML_PARSE_NONET | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | (is_utf8 ? HTML_PARSE_IGNORE_ENC : 0);
+    const auto page = owned(parser()->htmlReadMemory(bytes.data(), static_cast<int>(bytes.size()), nullptr,
+                                                     is_utf8 ? "UTF-8" : nullptr, flags),
+                            parser()->xmlFreeDoc);
+    return page ? std::optional(tokens_of(parser()->xmlDocGetRootElement(page.get()))) : std::nullopt;
 }

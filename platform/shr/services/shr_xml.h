@@ -1,12 +1,14 @@
-// Checks XML documents. The parser is loaded when the first one comes.
+// Checks XML documents, and reads HTML. The parser is loaded when the first one comes.
 //
 // Nothing is fetched from a network, and no external entity becomes content. All that a document can have
 // read are the local files of its grammar (.dtd, .ent, .mod, .xsd), and those only when it is validated.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 enum class ShrXmlValidation : uint16_t {
     Never,
@@ -37,3 +39,13 @@ constexpr char16_t SHR_XML_ERROR_TITLE[] = u"XML パーサー エラー";
                                                             const ShrXmlOptions& options);
 [[nodiscard]] std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text,
                                                             const ShrXmlOptions& options);
+
+// A page in the order of its source. However careless that is, each element that opens also closes.
+struct ShrHtmlToken {
+    enum Kind { Open, Close, Text } kind;
+    std::string text; // An element's name is in lower case. All is UTF-8.
+    std::map<std::string, std::string> attributes = {};
+};
+
+// Unless the bytes are known to be UTF-8, the page itself says what they are.
+[[nodiscard]] std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view bytes, bool is_utf8);

@@ -1,5 +1,7 @@
 #include "shr/values/shr_datetime.h"
 
+#include "shr/values/shr_local_time.h"
+
 #include <chrono>
 #include <ctime>
 
@@ -58,13 +60,18 @@ uint32_t shr_date_day_of_week(const ShrDateTime& date) {
     return weekday{day_of(date)}.c_encoding();
 }
 
-ShrDateTime shr_datetime_now() {
-    const auto now = floor<microseconds>(system_clock::now());
-    const time_t second = system_clock::to_time_t(floor<seconds>(now));
+ShrDateTime shr_datetime_local(int64_t seconds_since_1970, uint32_t microsecond) {
+    const time_t second = seconds_since_1970;
     tm local = {};
     localtime_r(&second, &local);
     return shr_datetime_set(local.tm_year + 1900, static_cast<uint32_t>(local.tm_mon + 1),
                             static_cast<uint32_t>(local.tm_mday), static_cast<uint32_t>(local.tm_hour),
                             static_cast<uint32_t>(local.tm_min), static_cast<uint32_t>(local.tm_sec),
-                            static_cast<uint32_t>((now - floor<seconds>(now)).count()));
+                            microsecond);
+}
+
+ShrDateTime shr_datetime_now() {
+    const auto now = floor<microseconds>(system_clock::now());
+    return shr_datetime_local(system_clock::to_time_t(floor<seconds>(now)),
+                              static_cast<uint32_t>((now - floor<seconds>(now)).count()));
 }

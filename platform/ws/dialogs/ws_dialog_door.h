@@ -10,18 +10,18 @@
 #include <string>
 #include <vector>
 
-enum class WsDialogKind { Message, OpenFile, SaveFile, Folder, Color };
+enum class WsDialogKind { Message, OpenFile, SaveFile, Folder, Color, Form };
 
 struct WsDialogRequest {
     WsDialogKind kind = WsDialogKind::Message;
     std::u16string caption = {};
-    std::u16string text = {}; // the message, or the path that is offered first
+    std::u16string text = {}; // the message, the path that is offered first, or the values of a form
     uint32_t style = 0;
 };
 
 struct WsDialogAnswer {
     WsAnswer button = IDOK;
-    std::vector<std::u16string> paths = {};
+    std::vector<std::u16string> paths = {}; // For a form they are the values of its first fields.
     WsColor color = 0;
 };
 

@@ -9,10 +9,17 @@ int32_t wrapped(int32_t value, int32_t period) {
     return rest < 0 ? rest + period : rest;
 }
 
+WsPath outline_of(const WsRect& rect) {
+    const WsRect near = ws_within_reach(rect);
+    const double left = near.left, top = near.top, right = near.right, bottom = near.bottom;
+    return near.empty() ? WsPath()
+                        : WsPath().polygon({{left, top}, {right, top}, {right, bottom}, {left, bottom}});
+}
+
 } // namespace
 
 std::vector<WsRect> WsCanvas::claim(const WsRect& rect) const {
-    const WsRect area = ws_within_reach(rect).moved(offset()).intersected(surface().bounds());
+    const WsRect area = ws_within_reach(rect).moved(offset()).intersected(bounds());
     std::vector<WsRect> parts;
     for (const WsRect& allowed : state().clip.rects()) {
         const WsRect part = allowed.intersected(area);
@@ -24,9 +31,14 @@ std::vector<WsRect> WsCanvas::claim(const WsRect& rect) const {
     return parts;
 }
 
-void WsCanvas::fill(const WsRect& rect, WsColor color) const {
+void WsCanvas::fill(const WsRect& rect, WsColor color, uint8_t opacity) const {
     if (color == WS_NO_COLOR)
         return;
+    const WsPixel veil = ws_faded(ws_pixel(color), opacity);
+    if (is_page())
+        return fill(outline_of(rect), WsInk{veil});
+    if (opacity != WS_OPAQUE)
+        return for_each_pixel(rect, [&](WsPixel& pixel, WsPoint) { pixel = ws_over(veil, pixel); });
     for (const WsRect& part : claim(rect))
         surface().fill(part, ws_pixel(color));
 }
@@ -34,6 +46,8 @@ void WsCanvas::fill(const WsRect& rect, WsColor color) const {
 void WsCanvas::fill(const WsRect& rect, const WsBrushObject& brush) const {
     if (brush.tile.empty())
         return fill(rect, brush.color());
+    if (is_page())
+        return fill(outline_of(rect), brush);
     fill(rect, state().gap_color());
     const WsPoint origin = tile_origin();
     const WsSize size = brush.tile.size();
@@ -46,7 +60,7 @@ void WsCanvas::fill(const WsRect& rect, const WsBrushObject& brush) const {
 void WsCanvas::fill(const WsPath& path, const WsInk& ink) const {
     const std::vector<WsRect> parts = claim(path.bounds());
     if (!parts.empty() && ws_graphics())
-        ws_graphics()->fill({surface(), parts, offset()}, path, ink);
+        ws_graphics()->fill(raster(parts, offset()), path, ink);
 }
 
 void WsCanvas::fill(const WsPath& path, WsColor color) const {
@@ -67,5 +81,5 @@ void WsCanvas::stroke(const WsPath& path, WsColor color, const WsStroke& stroke)
     const auto reach = static_cast<int32_t>(std::ceil(stroke.width / 2));
     const std::vector<WsRect> parts = claim(path.bounds().inset(-reach));
     if (!parts.empty() && ws_graphics())
-        ws_graphics()->stroke({surface(), parts, offset()}, path, {ws_pixel(color)}, stroke);
+        ws_graphics()->stroke(raster(parts, offset()), path, {ws_pixel(color)}, stroke);
 }

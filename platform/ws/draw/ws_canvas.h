@@ -3,6 +3,7 @@
 
 #include "ws/draw/ws_dc.h"
 #include "ws/draw/ws_object_table.h"
+#include "ws/draw/ws_page.h"
 #include "ws/graphics/ws_graphics.h"
 
 // Coordinates from outside are cut to this distance, so that no sum of them overflows, here or in cairo.
@@ -39,7 +40,8 @@ struct WsDcObject : WsDrawObject {
     WsSurface* surface() const { return state.bitmap ? &state.bitmap->surface : own_surface.get(); }
     WsPoint offset() const { return origin + state.viewport_origin; }
 
-    std::shared_ptr<WsSurface> own_surface;
+    std::shared_ptr<WsSurface> own_surface; // It is empty in the DC of a page.
+    WsDcPage page;
     WsPoint origin;
     OsHandle window = 0;
     bool takes_bitmaps = false;
@@ -59,11 +61,21 @@ public:
     WsSurface& surface() const { return *dc->surface(); }
     WsPoint offset() const { return dc->offset(); } // from the coordinates of the call to the surface's
 
+    bool is_page() const { return dc->page.document != nullptr; }
+    WsRect bounds() const { return is_page() ? WsRect::of(dc->page.size) : surface().bounds(); }
+
+    // For the graphics module: what `claim` has given, and where the point 0, 0 lies on the surface.
+    WsRaster raster(std::span<const WsRect> parts, WsPoint origin) const {
+        return {surface(), parts, origin, dc->page.document.get(), dc->page.density};
+    }
+
     // The parts of the rectangle that may be drawn on, in the surface's coordinates. They count as damaged.
     std::vector<WsRect> claim(const WsRect& rect) const;
 
-    // Calls `change(pixel, point)` for each of those pixels, with its point on the surface.
+    // Calls `change(pixel, point)` for each of those pixels, with its point on the surface. A page has none.
     void for_each_pixel(const WsRect& rect, auto change) const {
+        if (is_page())
+            return;
         for (const WsRect& part : claim(rect)) {
             for (int32_t y = part.top; y < part.bottom; y++) {
                 WsPixel* row = surface().row(y);
@@ -73,7 +85,7 @@ public:
         }
     }
 
-    void fill(const WsRect& rect, WsColor color) const;
+    void fill(const WsRect& rect, WsColor color, uint8_t opacity = WS_OPAQUE) const;
     void fill(const WsRect& rect, const WsBrushObject& brush) const;
     void fill(const WsPath& path, WsColor color) const;
     void fill(const WsPath& path, const WsBrushObject& brush) const;

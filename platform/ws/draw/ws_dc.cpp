@@ -38,8 +38,7 @@ Value get(WsDc dc, Value WsDcState::*place, Value otherwise = {}) {
 // What of the DC's surface may be drawn on, in the coordinates of its calls.
 WsRegion visible_region(WsDc dc) {
     const WsCanvas canvas(dc);
-    return canvas ? canvas.state().clip.intersected(canvas.surface().bounds()).moved(-canvas.offset())
-                  : WsRegion();
+    return canvas ? canvas.state().clip.intersected(canvas.bounds()).moved(-canvas.offset()) : WsRegion();
 }
 
 WsRegion on_surface(const WsDcObject& dc, const WsRegion& region) {
@@ -59,6 +58,13 @@ WsDc ws_create_dc(WsDcTarget target) {
 WsDc ws_create_memory_dc() {
     const auto dc = make_dc(EVERYWHERE);
     dc->takes_bitmaps = true;
+    return WsDrawObject::open(WsDcObject::KIND, dc);
+}
+
+WsDc ws_create_page_dc(WsDcPage page) {
+    const auto dc = make_dc(WsRect::of(page.size));
+    dc->own_surface = std::make_shared<WsSurface>();
+    dc->page = std::move(page);
     return WsDrawObject::open(WsDcObject::KIND, dc);
 }
 
@@ -158,7 +164,7 @@ WsRect ws_clip_box(WsDc dc) {
 bool ws_rect_visible(WsDc dc, const WsRect& rect) {
     const WsCanvas canvas(dc);
     return canvas && canvas.state().clip.intersects(
-                         ws_within_reach(rect).moved(canvas.offset()).intersected(canvas.surface().bounds()));
+                         ws_within_reach(rect).moved(canvas.offset()).intersected(canvas.bounds()));
 }
 
 // --- Saving ------------------------------------------------------------------------------------------------

@@ -85,11 +85,11 @@ void draw_image(const WsCanvas& canvas, const WsRect& rect, const WsSurface& ima
     const WsSurface changed = as_it_is ? WsSurface() : restyled(image, style);
     const WsSurface& shown = as_it_is ? image : changed;
     const WsRect to = ws_within_reach(rect).moved(canvas.offset());
-    if (to.size() == shown.size()) {
+    if (to.size() == shown.size() && !canvas.is_page()) {
         for (const WsRect& part : parts)
             canvas.surface().blend(part.origin(), shown, part.moved(-to.origin()), style.opacity);
     } else if (ws_graphics()) {
-        ws_graphics()->draw_scaled({canvas.surface(), parts, to.origin()}, shown, to.size(), style.opacity);
+        ws_graphics()->draw_scaled(canvas.raster(parts, to.origin()), shown, to.size(), style.opacity);
     }
 }
 

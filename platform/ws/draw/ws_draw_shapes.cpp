@@ -92,8 +92,9 @@ void draw_lines(const WsCanvas& canvas, std::span<const WsPoint> points) {
     const WsPenObject& pen = *canvas.state().pen;
     if (pen.color == WS_NO_COLOR)
         return;
-    if (pen.width > 1)
-        return canvas.stroke(path_through(points, sharp_shift(pen.width)), pen.color, {double(pen.width)});
+    if (pen.width > 1 || canvas.is_page())
+        return canvas.stroke(path_through(points, sharp_shift(pen.width)), pen.color,
+                             {double(pen.width), pen.width > 1 ? dashes_of(PS_SOLID) : dashes_of(pen.style)});
     int64_t distance = 0;
     for (size_t i = 1; i < points.size(); i++)
         distance = thin_line(canvas, ws_within_reach(points[i - 1]), ws_within_reach(points[i]), distance);
@@ -126,13 +127,8 @@ void invert_dots(WsDc dc, const WsRect& rect, int32_t width) {
 // --- Fills -------------------------------------------------------------------------------------------------
 
 void ws_fill_color(WsDc dc, const WsRect& rect, WsColor color, uint8_t opacity) {
-    const WsCanvas canvas(dc);
-    if (!canvas || color == WS_NO_COLOR)
-        return;
-    if (opacity == WS_OPAQUE)
-        return canvas.fill(rect, color);
-    const WsPixel veil = ws_faded(ws_pixel(color), opacity);
-    canvas.for_each_pixel(rect, [&](WsPixel& pixel, WsPoint) { pixel = ws_over(veil, pixel); });
+    if (const WsCanvas canvas(dc); canvas)
+        canvas.fill(rect, color, opacity);
 }
 
 void ws_fill_rect(WsDc dc, const WsRect& rect, WsBrush brush) {

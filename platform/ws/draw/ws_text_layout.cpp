@@ -65,6 +65,11 @@ size_t WsTextLayout::previous_position(size_t position) const {
     return previous;
 }
 
+WsTextLayout::Unit WsTextLayout::unit(size_t position) const {
+    const WsShapedText::Place& place = shaped->places[position];
+    return {std::abs(place.advance), place.caret_stop, place.may_begin_line};
+}
+
 void WsTextLayout::draw(WsDc dc, WsPoint at, WsColor color) const {
     for (size_t line = 0; line < lines().size(); line++)
         draw_line(dc, line, ws_within_reach(at) + WsPoint{0, static_cast<int32_t>(line) * height}, color);
@@ -79,7 +84,7 @@ void WsTextLayout::draw_line(WsDc dc, size_t line, WsPoint at, WsColor color) co
     const std::vector<WsRect> parts =
         canvas.claim(WsRect::at(corner, {lines()[line].width, height}).inset(-overhang));
     if (!parts.empty())
-        shaped->draw_line({canvas.surface(), parts, corner + canvas.offset()}, line, ws_pixel(color), 0);
+        shaped->draw_line(canvas.raster(parts, corner + canvas.offset()), line, ws_pixel(color), 0);
 }
 
 void WsTextLayout::draw_line(WsDc dc, size_t line, WsPoint at, WsColor color,
@@ -106,7 +111,7 @@ void WsTextLayout::draw_turned(WsDc dc, WsPoint at, WsColor color, double degree
     const int32_t reach = lines().front().width + 2 * height;
     const std::vector<WsRect> parts = canvas.claim(WsRect::at(corner, {}).inset(-reach));
     if (!parts.empty())
-        shaped->draw_line({canvas.surface(), parts, corner + canvas.offset()}, 0, ws_pixel(color), degrees);
+        shaped->draw_line(canvas.raster(parts, corner + canvas.offset()), 0, ws_pixel(color), degrees);
 }
 
 // Where the two directions of writing meet, a stretch of the text is several stretches of the line.
@@ -118,8 +123,9 @@ WsRegion WsTextLayout::area_of(size_t line, size_t from, size_t to) const {
     WsRect stretch;
     for (size_t unit = std::max(std::min(from, to), row.start);
          unit < std::min(std::max(from, to), row.end()); unit++) {
-        const auto [x, advance, caret_stop] = shaped->places[unit];
-        const WsRect cell = {std::min(x, x + advance), 0, std::max(x, x + advance), height};
+        const WsShapedText::Place& place = shaped->places[unit];
+        const auto [left, right] = std::minmax({place.x, place.x + place.advance});
+        const WsRect cell = {left, 0, right, height};
         if (cell.left > stretch.right || cell.right < stretch.left)
             area.unite(std::exchange(stretch, {}));
         stretch = stretch.united(cell);

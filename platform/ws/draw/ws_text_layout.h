@@ -51,6 +51,14 @@ public:
     size_t next_position(size_t position) const;
     size_t previous_position(size_t position) const;
 
+    // For those who make their own lines. Both units of a surrogate pair have the character's width.
+    struct Unit {
+        int32_t width = 0;
+        bool caret_stop = false;
+        bool may_begin_line = false;
+    };
+    Unit unit(size_t position) const;
+
     // Only the characters are drawn, never a background.
     void draw(WsDc dc, WsPoint at, WsColor color) const;
     void draw_line(WsDc dc, size_t line, WsPoint at, WsColor color) const; // `at` is that line's own corner.

@@ -4,6 +4,7 @@
 #include "ws/frame/ws_scroll_bar.h"
 #include "ws/frame/ws_system_command.h"
 #include "ws/menus/ws_menu_layout.h"
+#include "ws/ws_border.h"
 #include "ws/ws_input.h"
 
 namespace {
@@ -48,10 +49,15 @@ public:
 private:
     bool is_field() const { return layout.style & WS_CHILD && layout.caption.empty(); }
 
+    bool has_focus() const {
+        const WsWindow focus = ws_focus();
+        return (ws_property(focus, WS_PART_OF_FIELD) ? ws_parent(focus) : focus) == window;
+    }
+
     void paint_field_edge(const WsRect& rect) const {
         const bool enabled = ws_is_enabled(window);
         painter.frame(rect.inset(1), ws_color(enabled && is_field() ? COLOR_WINDOW : COLOR_BTNFACE));
-        painter.field_outline(rect, {.disabled = !enabled, .focused = is_field() && ws_focus() == window});
+        painter.field_outline(rect, {.disabled = !enabled, .focused = is_field() && has_focus()});
     }
 
     void paint_border() const {
@@ -62,7 +68,7 @@ private:
         ws_draw_sides(painter.dc(), layout.whole, ws_color(lit ? COLOR_ACTIVEBORDER : COLOR_INACTIVEBORDER),
                       BF_RECT, width);
         if (is_field())
-            painter.field_outline(layout.whole, {.focused = ws_focus() == window});
+            painter.field_outline(layout.whole, {.focused = has_focus()});
         else
             painter.frame(layout.whole, ws_color(lit ? COLOR_WINDOWFRAME : COLOR_BTNSHADOW));
     }

@@ -26,6 +26,10 @@ class Graphics final : public WsGraphics {
         return decode_frames(type, bytes, frames);
     }
     std::string encode_png(const WsSurface& surface) override { return png_of(surface); }
+    std::unique_ptr<WsDocument> open_document(std::u16string_view title, double width,
+                                              double height) override {
+        return make_document(title, width, height);
+    }
     std::unique_ptr<WsDisplay> open_desktop(WsDisplayEvents& events) override {
         return open_x_desktop(events);
     }

@@ -1,18 +1,12 @@
 // What the files of the graphics module share.
 #pragma once
 
+#include "os/os_owned.h"
 #include "ws/graphics/ws_graphics.h"
 
 #include <cairo.h>
 #include <glib-object.h>
 
-// Owns what a C library has made, and ends it with that library's function.
-template <auto end>
-struct EndedBy {
-    void operator()(auto* object) const { end(object); }
-};
-template <class T, auto end>
-using Owned = std::unique_ptr<T, EndedBy<end>>;
 template <class T>
 using OwnedObject = Owned<T, g_object_unref>;
 
@@ -37,6 +31,11 @@ void fill_path(const WsRaster& raster, const WsPath& path, const WsInk& ink);
 void stroke_path(const WsRaster& raster, const WsPath& path, const WsInk& ink, const WsStroke& stroke);
 void draw_scaled_image(const WsRaster& raster, const WsSurface& image, WsSize size, uint8_t opacity);
 std::string png_of(const WsSurface& surface);
+
+// --- graphics_documents.cpp --------------------------------------------------------------------------------
+
+std::unique_ptr<WsDocument> make_document(std::u16string_view title, double width, double height);
+Cairo open_page(WsDocument& document, int32_t density);
 
 // --- graphics_faces.cpp ------------------------------------------------------------------------------------
 

@@ -29,7 +29,8 @@ void trace(cairo_t* cairo, const WsPath& path) {
 } // namespace
 
 Cairo open_cairo(const WsRaster& raster) {
-    Cairo cairo(cairo_create(wrap(raster.surface).get()));
+    Cairo cairo = raster.document ? open_page(*raster.document, raster.density)
+                                  : Cairo(cairo_create(wrap(raster.surface).get()));
     for (const WsRect& rect : raster.clip)
         cairo_rectangle(cairo.get(), rect.left, rect.top, rect.width(), rect.height());
     cairo_clip(cairo.get());

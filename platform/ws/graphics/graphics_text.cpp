@@ -81,8 +81,11 @@ public:
 
         int count = 0;
         const PangoLogAttr* attributes = pango_layout_get_log_attrs_readonly(layout.get(), &count);
-        for (int i = 0; i < count; i++)
-            places[paragraph.starts[i].position].caret_stop = attributes[i].is_cursor_position;
+        for (int i = 0; i < count; i++) {
+            Place& place = places[paragraph.starts[i].position];
+            place.caret_stop = attributes[i].is_cursor_position;
+            place.may_begin_line = attributes[i].is_line_break;
+        }
     }
 
     ~ShapedText() override {

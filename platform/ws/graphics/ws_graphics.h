@@ -7,11 +7,27 @@
 #include "ws/draw/ws_picture.h"
 #include "ws/draw/ws_text_layout.h"
 
+// The pages of a PDF file that is being made. One thread uses it at a time.
+class WsDocument {
+public:
+    static constexpr double POINTS_PER_INCH = 72;
+
+    virtual ~WsDocument() = default;
+    virtual void end_page() = 0;
+    virtual std::optional<std::string> finish() = 0; // the file's bytes; nothing is drawn afterwards
+
+    bool page_is_blank = true;
+};
+
 // Where to draw. The caller holds the pixel lock.
 struct WsRaster {
     WsSurface& surface;
     std::span<const WsRect> clip; // within the surface
     WsPoint origin;               // where the point 0, 0 of what is drawn lies on the surface
+
+    // With a document, its current page takes the place of the surface, and has so many units to the inch.
+    WsDocument* document = nullptr;
+    int32_t density = 0;
 };
 
 // What to draw with: one pixel, or a tile that repeats from a point of the surface.
@@ -33,6 +49,7 @@ public:
         int32_t x = 0;       // of the caret before this unit, on the unit's line
         int32_t advance = 0; // to the character's other side; below 0 where the writing runs to the left
         bool caret_stop = false;
+        bool may_begin_line = false;
     };
 
     virtual ~WsShapedText() = default;
@@ -73,6 +90,10 @@ public:
     // The type is "png", "jpeg" or "gif". No frames come back when it fails.
     virtual std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames) = 0;
     virtual std::string encode_png(const WsSurface& surface) = 0;
+
+    // The paper is measured in points.
+    virtual std::unique_ptr<WsDocument> open_document(std::u16string_view title, double width,
+                                                      double height) = 0;
 
     // Null when `DISPLAY` can't be opened. The events come from a thread of the display's own.
     virtual std::unique_ptr<WsDisplay> open_desktop(WsDisplayEvents& events) = 0;

@@ -2,11 +2,7 @@
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
-
-constexpr uint32_t WM_DDE_INITIATE = 992;
-constexpr uint32_t WM_DDE_TERMINATE = 993;
-constexpr uint32_t WM_DDE_ACK = 996;
-constexpr uint32_t WM_DDE_EXECUTE = 1000;
+#include "ws/ws_dde.h"
 
 // Takes any of the messages from WM_DDE_INITIATE to WM_DDE_EXECUTE.
 void FN_DdeOnMessage(FN_CTLDATA& window, const WsMessage& message);

@@ -53,12 +53,16 @@ namespace {
 using Type = ShrSettingType;
 using Texts = std::vector<std::u16string>;
 
-// With the whole name of its root, of which any beginning will do.
+// With the whole name of its root, of which any beginning will do. Those of the engine's own services must be
+// spelled out.
 std::optional<std::u16string> full_key(FnText key) {
     constexpr FnText ROOTS[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACHINE",    u"HKEY_USERS",
                                 u"HKEY_CURRENT_USER", u"HKEY_PERFORMANCE_DATA", u"HKEY_CURRENT_CONFIG",
                                 u"HKEY_DYN_DATA"};
+    constexpr FnText SERVICES[] = {u"Mail", u"Printing", u"Synchronisation"};
     const FnText given = key.substr(0, key.find(u'\\'));
+    if (std::ranges::any_of(SERVICES, [&](FnText root) { return shr_names_equal(given, root); }))
+        return std::u16string(key);
     for (const FnText root : ROOTS) {
         if (shr_names_equal(given, root.substr(0, given.size())))
             return std::u16string(root).append(key.substr(given.size()));

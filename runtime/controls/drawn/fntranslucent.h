@@ -29,7 +29,7 @@ private:
 };
 
 // Has the window's parent paint what lies behind it, into a DC that counts from the window's client area.
-void FN_PaintBackdrop(WsWindow window, WsDc dc);
+KX_API void FN_PaintBackdrop(WsWindow window, WsDc dc);
 void FN_PaintBackdrop(WsWindow window, WsDc dc, WsSize size); // for a part of another size than that area
 
 // --- Answers to WM_PAINT -----------------------------------------------------------------------------------

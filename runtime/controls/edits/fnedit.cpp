@@ -5,6 +5,7 @@
 #include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "shr/values/shr_scan.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -24,9 +25,10 @@ struct Selection {
     int32_t length() const { return static_cast<int32_t>(end - start); }
 };
 
-// It is 0 for a drop-down list in which the user can't type.
+// It is 0 for a drop-down list in which the user can't type. Such lists and Rowboards pass messages on to it.
 WsWindow edit_of(const FN_CTLDATA& ctl) {
-    return FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : ctl.hwnd;
+    return FN_IsDropDown(ctl) || ctl.is(classes::rowboard) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS)
+                                                           : ctl.hwnd;
 }
 
 Selection selection_of(const FN_CTLDATA& ctl) {
@@ -101,7 +103,7 @@ std::u16string caret_line(FN_CTLDATA& edit) {
     const intptr_t first = edit.send(EM_LINEINDEX, edit.send(EM_LINEFROMCHAR, AT_CARET));
     const intptr_t length = edit.send(EM_LINELENGTH, first);
     edit.send(EM_SCROLLCARET);
-    const std::u16string text = ws_window_text(edit.hwnd);
+    const std::u16string text = ws_window_text(edit_of(edit));
     return static_cast<size_t>(first) < text.size() ? text.substr(first, length) : u"";
 }
 
@@ -232,7 +234,8 @@ uint32_t fnEDITSelectedLine(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnEDITLineCount(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, [](FN_CTLDATA& edit) {
-        return static_cast<int32_t>(edit.send(WM_GETTEXTLENGTH) ? edit.send(EM_GETLINECOUNT) : 0);
+        return static_cast<int32_t>(ws_send(edit_of(edit), WM_GETTEXTLENGTH) ? edit.send(EM_GETLINECOUNT)
+                                                                             : 0);
     });
 }
 

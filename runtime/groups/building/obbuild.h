@@ -18,9 +18,10 @@ struct OB_BUILD_RECORD {
     const char16_t* source_library = nullptr; // of a dynamic library
 
     // For executables.
-    const ShrList* libraries = nullptr;                 // of OB_BUILD_LIBRARY; those not listed are built in
-    const char16_t* launcher = nullptr;                 // null: the one beside the engine
-    std::span<const char16_t* const> more_entries = {}; // needed although no reference leads to them
+    const ShrList* libraries = nullptr; // of OB_BUILD_LIBRARY; those not listed are built in
+    const char16_t* launcher = nullptr; // null: the one beside the engine
+    // These are needed although no reference leads to them: groups, Rowboard objects and pipelines.
+    std::span<const char16_t* const> more_entries = {};
 
     // Hears of the start and of each entry; 0 cancels the build.
     uint32_t (*progress)(OB_BUILD_RECORD* build) = nullptr;

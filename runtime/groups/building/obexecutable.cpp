@@ -14,10 +14,16 @@
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "shr/files/shr_build.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 
 namespace {
+
+// Such an entry is a source, and is copied as it is.
+bool is_pipeline(std::u16string_view entry) {
+    return shr_names_equal(ob_extension_of(entry), u".srp");
+}
 
 class ExecutableBuild {
 public:
@@ -36,7 +42,8 @@ public:
             built &= ob_check_compiler(ctx_, build_, ob_cm_gen_finish_up(ctx_, build_, !built, flags_));
         build_->compiler_output = nullptr;
         trace(u"Before writing out binaries");
-        built = built && (copy_binaries() || fail(errors::object_information_not_written)) &&
+        built = built &&
+                ((copy_binaries() && copy_pipelines()) || fail(errors::object_information_not_written)) &&
                 (draft_.complete() || ob_fail_build(ctx_, errors::executable_not_made));
         trace(u"Finished .exe generation");
         ob_loader_release_slots(ctx_, application_, false);
@@ -99,6 +106,11 @@ private:
 
     bool link_more_entries() {
         return std::ranges::all_of(build_->more_entries, [this](const char16_t* entry) {
+            if (shr_names_equal(ob_extension_of(entry), u".rbo"))
+                return ob_include_rowboard(ctx_, std::u16string(ob_object_name_of(entry)).c_str(), nullptr,
+                                           nullptr);
+            if (is_pipeline(entry))
+                return true;
             const char16_t* library = ob_first_library_with(ctx_, entry);
             const OB_GROUP* group =
                 library ? ob_group_load_by_name(ctx_, library, entry, OB_LOCK_NONE, false) : nullptr;
@@ -203,6 +215,15 @@ private:
             const std::u16string binary = std::u16string(ob_object_name_of(group.entry)) + u".bin";
             const int32_t result = shr_lib_copy_entry(binary.c_str(), group.library.c_str(), draft_.path());
             return result == 0 || result == SHR_LIB_NO_ENTRY;
+        });
+    }
+
+    bool copy_pipelines() const {
+        return std::ranges::all_of(build_->more_entries, [this](const char16_t* entry) {
+            return !is_pipeline(entry) ||
+                   std::ranges::any_of(ob_libraries_of(ctx_->lib_list), [&](const OB_LIBRARY* library) {
+                       return shr_lib_copy_entry(entry, library->name, draft_.path()) == 0;
+                   });
         });
     }
 

@@ -66,12 +66,6 @@ constexpr Filler FILLERS[] = {
 // The eight fields of a font, counted from the first.
 enum FontField : uint32_t { SIZE, WEIGHT, CHARSET, PITCH, FAMILY, FACE, ITALIC, UNDERLINE };
 
-uint8_t pitch_and_family(enums::fontpitch pitch, enums::fontfamily family) {
-    constexpr uint32_t FAMILY_SHIFT = 4;
-    return (pitch <= enums::fontpitch::variable ? static_cast<uint8_t>(pitch) : 0) |
-           (family <= enums::fontfamily::decorative ? static_cast<uint8_t>(family) << FAMILY_SHIFT : 0);
-}
-
 // The field is left with the units that its pixels give.
 int32_t read_pixels(const FN_FIELDS& fields, uint32_t field, FN_CONVERSION there, FN_CONVERSION back) {
     const int32_t units = fields.integer(field);
@@ -154,13 +148,19 @@ std::u16string FN_FieldGetIconName(const FN_FIELDS& fields, uint32_t icon) {
     return name.empty() ? u"appicon!" : name;
 }
 
+uint8_t FN_PitchAndFamily(enums::fontpitch pitch, enums::fontfamily family) {
+    constexpr uint32_t FAMILY_SHIFT = 4;
+    return (pitch <= enums::fontpitch::variable ? static_cast<uint8_t>(pitch) : 0) |
+           (family <= enums::fontfamily::decorative ? static_cast<uint8_t>(family) << FAMILY_SHIFT : 0);
+}
+
 WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size) {
     WsLogFont font;
     font.height = fields.integer(text_size + SIZE);
     font.weight = fields.integer(text_size + WEIGHT);
     font.charset = static_cast<uint8_t>(fields.integer(text_size + CHARSET));
-    font.pitch_and_family = pitch_and_family(fields.choice<enums::fontpitch>(text_size + PITCH),
-                                             fields.choice<enums::fontfamily>(text_size + FAMILY));
+    font.pitch_and_family = FN_PitchAndFamily(fields.choice<enums::fontpitch>(text_size + PITCH),
+                                              fields.choice<enums::fontfamily>(text_size + FAMILY));
     font.set_face(fields.text(text_size + FACE));
     font.italic = fields.flag(text_size + ITALIC);
     font.underline = fields.flag(text_size + UNDERLINE);

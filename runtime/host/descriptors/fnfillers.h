@@ -8,6 +8,8 @@
 // Runs the filler of the descriptor's class; false when it has none.
 bool FN_FieldGetDispatch(FN_CTLDATA& ctl);
 
+uint8_t FN_PitchAndFamily(enums::fontpitch pitch, enums::fontfamily family);
+
 void FN_FieldGetWindow(FN_CTLDATA& ctl);
 void FN_FieldGetUserObject(FN_CTLDATA& ctl);
 void FN_FieldGetMDIClient(FN_CTLDATA& ctl);

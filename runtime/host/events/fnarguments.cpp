@@ -233,7 +233,7 @@ void FN_EVENT_ARGUMENTS::fill() {
         return fill_date_picker();
     case kxm_renfileexists: case kxm_reninputfieldselected: case kxm_renprintfooter: case kxm_renprintheader:
     case kxm_renkey:
-        return fill_from_engine(is_native ? ws_record<intptr_t>(ctl_->send(FN_RTC_EVENT_RECORD)) : nullptr);
+        return fill_from_engine(is_native ? ws_record<intptr_t>(ctl_->send(RTC_EVENT_RECORD)) : nullptr);
     case kxm_precreatewindow:
         return put({0, 0, 0});
     case kxm_dbnotification: case kxm_dberror: case kxm_sqlpreview: // Their senders bring the arguments.

@@ -191,5 +191,6 @@ FN_ANSWER data_store(const FN_CTLMESSAGE& message) {
 FN_CONTROL_PROCEDURE(FN_InkEditWnd, .own_way = ink_edit, .map = FN_MESSAGE_MAP::Button)
 FN_CONTROL_PROCEDURE(FN_InkPictureWnd, .own_way = ink_picture, .map = FN_MESSAGE_MAP::Button)
 FN_CONTROL_PROCEDURE(FN_OleControlWnd, .own_way = ole_control, .map = FN_MESSAGE_MAP::Button)
-FN_CONTROL_PROCEDURE(FN_RowboardWnd, .own_way = rowboard, .map = FN_MESSAGE_MAP::Rowboard)
+FN_CONTROL_PROCEDURE(FN_RowboardWnd, .own_way = rowboard, .map = FN_MESSAGE_MAP::Rowboard,
+                     .fading = FN_FADING::OverParent)
 FN_CONTROL_PROCEDURE(FN_DataStoreWnd, .own_way = data_store, .map = FN_MESSAGE_MAP::Rowboard)

@@ -93,7 +93,7 @@ void FN_FieldUpdateRichText(FN_CTLDATA& ctl, uint32_t field) {
         {FN_FIELD_SET::run(Class::x, Class::height),
          {FN_FieldUpdatePosition,
           [](FN_CTLDATA& edit) {
-              edit.send(FN_RTC_MOVED);
+              edit.send(RTC_MOVED);
           }}},
         {Class::transparency,
          {FN_Refill,

@@ -41,7 +41,7 @@ void apply_graph_setting(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateRowboard(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::rowboard;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {Class::transparency, {tell_rowboard<FN_RowboardSetTransparency>}},
+        {Class::transparency, {FN_Refill, tell_rowboard<FN_RowboardSetTransparency>}},
         {{Class::titlebar, Class::controlmenu, Class::minbox, Class::maxbox, Class::hscrollbar,
           Class::vscrollbar, Class::hsplitscroll, Class::livescroll, Class::righttoleft},
          {FN_FieldUpdateStyles}},

@@ -86,6 +86,8 @@ void FN_SetRememberedControl(WsWindow control) {
 }
 
 void FN_WindowRememberFocus(FN_CTLDATA& window) {
-    if (ws_is_descendant(ws_focus(), window.hwnd) && FN_ActObjFromHwnd(ws_focus()))
-        FN_WindowInfo(window)->remembered_control = ws_focus();
+    const FN_CTLREF above = FN_ActObjFromHwnd(ws_parent(ws_focus())); // A Rowboard stands for its editor.
+    const WsWindow focus = above && above->is(classes::rowboard) ? above->hwnd : ws_focus();
+    if (ws_is_descendant(focus, window.hwnd) && FN_ActObjFromHwnd(focus))
+        FN_WindowInfo(window)->remembered_control = focus;
 }

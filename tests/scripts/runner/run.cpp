@@ -57,13 +57,16 @@ std::vector<Message> compile(const Libraries& libraries, const std::vector<Sourc
     const RunningSession session(libraries);
     std::vector<Source> sources;
     for (const Source& source : all) {
-        if (!source.entry.ends_with(".srd")) {
+        const auto store = source.entry.ends_with(".srd")   ? FN_RowboardStore
+                           : source.entry.ends_with(".srp") ? FN_PipelineStore
+                                                            : nullptr;
+        if (!store) {
             sources.push_back(source);
             continue;
         }
         const std::u16string name = shr_from_utf8(source.entry.substr(0, source.entry.rfind('.')));
         const std::u16string mistake =
-            FN_RowboardStore(session.ctx, libraries.front(), name, shr_from_utf8(source.text));
+            store(session.ctx, libraries.front(), name, shr_from_utf8(source.text));
         if (!mistake.empty())
             return {{source.entry + " 0:0", shr_to_utf8(mistake), source.line}};
     }

@@ -1,5 +1,5 @@
-// Linked into every test program: no display, the same few fonts on every machine, and what the sanitizers
-// are to overlook in the graphics libraries. Programs that a test starts inherit all of it.
+// Linked into every test program: no display, no printer, the same few fonts on every machine, and what the
+// sanitizers are to overlook in the graphics libraries. Programs that a test starts inherit all of it.
 #include <cstdlib>
 
 #define SANITIZER_HOOK extern "C" __attribute__((visibility("default"), no_sanitize("address", "thread")))
@@ -16,6 +16,7 @@ namespace {
 
 __attribute__((constructor)) void set_environment() {
     setenv("DISPLAY", "", true);
+    setenv("CUPS_SERVER", "/nonexistent", true);
     setenv("FONTCONFIG_FILE", KX_ENVIRONMENT "/fonts.conf", true);
     setenv("G_SLICE", "always-malloc", true); // GLib's own allocator would hide a layout that we leak.
     setenv("LSAN_OPTIONS", __lsan_default_options(), false);

@@ -5,21 +5,13 @@
 // without either.
 #pragma once
 
+#include "ws/controls/text/ws_text_places.h"
 #include "ws/draw/ws_text_layout.h"
 
 #include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
-
-struct WsTextRange {
-    size_t from = 0;
-    size_t to = 0;
-
-    bool operator==(const WsTextRange&) const = default;
-    size_t length() const { return to - from; }
-    bool empty() const { return from == to; }
-};
 
 struct WsTextShape {
     WsFont font = 0;
@@ -40,14 +32,14 @@ struct WsDocumentLine {
     size_t position_at(int32_t x) const;
 };
 
-class WsTextDocument {
+class WsTextDocument final : public WsTextPlaces {
 public:
     WsTextDocument();
 
     const WsTextShape& shape() const { return shape_; }
     void set_shape(WsTextShape shape); // All the text is broken into lines anew.
 
-    size_t length() const { return total_.position; }
+    size_t length() const override { return total_.position; }
     std::u16string text(WsTextRange range) const;
     std::u16string text() const { return text({0, length()}); }
 
@@ -56,12 +48,9 @@ public:
 
     // --- Places for the caret ------------------------------------------------------------------------------
 
-    size_t snap(size_t position) const; // It is cut to the text, and out of a surrogate pair or a CR LF.
-    size_t next(size_t position) const;
-    size_t previous(size_t position) const;
-    size_t next_word(size_t position) const;
-    size_t previous_word(size_t position) const;
-    WsTextRange word_at(size_t position) const;
+    size_t next(size_t position) const override;
+    size_t previous(size_t position) const override;
+    WsTextRange line_around(size_t position) const override { return line(line_of(position)).range; }
 
     // --- Lines ---------------------------------------------------------------------------------------------
 
@@ -85,7 +74,6 @@ private:
 
         std::u16string_view content() const { return {text.data(), content_length}; }
     };
-    enum class Kind { Blank, Word, Mark, Hiragana, Katakana, Ideograph };
 
     size_t paragraph_count() const { return before_.size() + after_.size(); }
     const Paragraph& paragraph(size_t index) const;
@@ -98,8 +86,8 @@ private:
     size_t count_lines(std::u16string_view content);
     WsTextLayout lay_out(std::u16string_view content) const;
     WsTextLayout layout(size_t index) const;
-    char16_t unit_at(size_t position) const;
-    Kind kind_at(size_t position) const;
+    char16_t unit_at(size_t position) const override;
+    bool concealed() const override { return shape_.concealed; }
 
     WsTextShape shape_;
 
@@ -113,10 +101,3 @@ private:
     mutable std::map<size_t, WsTextLayout> layouts_; // of some paragraphs that were lately asked for
     mutable int32_t widest_ = 0;
 };
-
-constexpr bool ws_is_high_surrogate(char16_t unit) {
-    return unit >= 0xD800 && unit < 0xDC00;
-}
-constexpr bool ws_is_low_surrogate(char16_t unit) {
-    return unit >= 0xDC00 && unit < 0xE000;
-}

@@ -37,9 +37,7 @@ std::u16string WsTextField::in_case(std::u16string_view text) const {
 void WsTextField::restate(std::u16string_view text) {
     const bool all_selected = !selection().empty() && selection().length() == document_.length();
     document_.replace({0, document_.length()}, text);
-    anchor_ = all_selected ? 0 : document_.snap(anchor_);
-    caret_ = all_selected ? document_.length() : document_.snap(caret_);
-    column_.reset();
+    put_selection(all_selected ? 0 : anchor(), all_selected ? document_.length() : caret());
     undo_.reset();
     invalidate();
     update_scrolling();
@@ -47,7 +45,7 @@ void WsTextField::restate(std::u16string_view text) {
 }
 
 void WsTextField::set_text(std::u16string_view text) {
-    anchor_ = caret_ = 0;
+    put_selection(0, 0);
     modified_ = false;
     restate(in_case(text));
     scroll_to({});
@@ -65,8 +63,7 @@ bool WsTextField::replace(WsTextRange range, std::u16string_view text, size_t ca
     const WsSize before = extent().content;
     invalidate_text(selection());
     const WsTextRange changed = document_.replace(range, text);
-    anchor_ = caret_ = document_.snap(caret);
-    column_.reset();
+    put_selection(caret, caret);
     modified_ = true;
     if (extent().content == before) {
         invalidate_text(changed);
@@ -121,30 +118,13 @@ void WsTextField::enter(std::u16string_view text, Source source) {
 }
 
 void WsTextField::erase(bool backwards, bool by_word) {
-    WsTextRange range = selection();
-    if (range.empty() && backwards)
-        range.from = by_word ? document_.previous_word(caret_) : document_.previous(caret_);
-    else if (range.empty())
-        range.to = by_word ? document_.next_word(caret_) : document_.next(caret_);
-    if (!range.empty())
+    if (const WsTextRange range = range_to_erase(backwards, by_word); !range.empty())
         replace(range, {}, range.from, Source::Command);
 }
 
-void WsTextField::select(size_t anchor, size_t caret) {
-    anchor = document_.snap(anchor);
-    caret = document_.snap(caret);
-    if (anchor == anchor_) {
-        invalidate_text({std::min(caret, caret_), std::max(caret, caret_)});
-    } else {
-        invalidate_text(selection());
-        invalidate_text({std::min(anchor, caret), std::max(anchor, caret)});
-    }
-    anchor_ = anchor;
-    caret_ = caret;
-    column_.reset();
+void WsTextField::on_selected() {
     if (undo_)
         undo_->open = false;
-    restart_caret();
 }
 
 // --- Clipboard and undo ------------------------------------------------------------------------------------
@@ -165,7 +145,7 @@ bool WsTextField::undo() {
         return false;
     const Undo last = *undo_;
     const size_t end = last.inserted.from + last.removed.size();
-    if (replace(last.inserted, last.removed, end, Source::Command) && caret_ == end)
+    if (replace(last.inserted, last.removed, end, Source::Command) && caret() == end)
         select(last.inserted.from, end);
     return true;
 }
@@ -230,7 +210,7 @@ std::optional<intptr_t> WsTextField::on_line_message(const WsMessage& message) {
     case EM_LINEINDEX:
         if (number >= document_.line_count())
             return -1;
-        return document_.line(number < 0 ? document_.line_of(caret_) : number).range.from;
+        return document_.line(number < 0 ? document_.line_of(caret()) : number).range.from;
     case EM_POSFROMCHAR:
         if (message.wparam > document_.length())
             return -1;
@@ -269,7 +249,7 @@ std::optional<intptr_t> WsTextField::on_message(const WsMessage& message) {
         return tell_selection(ws_record<uint32_t>(message.wparam), ws_record<uint32_t>(message.lparam));
     case EM_SETSEL:
         if (static_cast<int32_t>(message.wparam) == -1)
-            select(caret_, caret_);
+            select(caret(), caret());
         else
             select(static_cast<uint32_t>(message.wparam), static_cast<uint32_t>(message.lparam));
         return true;

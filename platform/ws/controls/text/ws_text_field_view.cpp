@@ -5,11 +5,6 @@
 namespace {
 
 constexpr int32_t PADDING = 2; // round the text, besides the margins
-constexpr int32_t CARET_WIDTH = 1;
-
-// The caret blinks for a while and then stays lit, so that an idle window needs no processor time.
-constexpr uint32_t BLINK_MS = 530;
-constexpr uint32_t BLINKS = 20;
 
 } // namespace
 
@@ -101,14 +96,9 @@ size_t WsTextField::position_at(WsPoint content) const {
 // --- Scrolling ---------------------------------------------------------------------------------------------
 
 void WsTextField::reveal_caret() {
-    const WsRect caret = caret_at(caret_);
-    if (caret.right > ws_scroll_state(window(), WsBar::Horizontal).max && bars_ & WS_HSCROLL)
+    if (caret_at(caret()).right > ws_scroll_state(window(), WsBar::Horizontal).max && bars_ & WS_HSCROLL)
         update_scrolling(); // The line has proved wider than its estimate.
-    reveal(caret);
-}
-
-void WsTextField::on_scrolled(WsPoint) {
-    place_caret();
+    WsTextEditor::reveal_caret();
 }
 
 void WsTextField::report_scrolling(WsPoint before) const {
@@ -119,46 +109,7 @@ void WsTextField::report_scrolling(WsPoint before) const {
         command(EN_VSCROLL);
 }
 
-void WsTextField::on_scroll(WsBar bar, uintptr_t wparam) {
-    const WsPoint before = scroll_origin();
-    WsScrolledControl::on_scroll(bar, wparam);
-    report_scrolling(before);
-}
-
-bool WsTextField::on_wheel(int32_t notches, const WsMouseEvent& event) {
-    const WsPoint before = scroll_origin();
-    const bool taken = WsScrolledControl::on_wheel(notches, event);
-    report_scrolling(before);
-    return taken;
-}
-
-// --- The caret ---------------------------------------------------------------------------------------------
-
-void WsTextField::place_caret() const {
-    if (focused())
-        ws_set_caret_rect(window(), to_client(caret_at(caret_)));
-}
-
-void WsTextField::restart_caret() {
-    caret_lit_ = focused();
-    if (!caret_lit_) {
-        ws_timer_kill(window(), CARET_TIMER);
-        return;
-    }
-    blinks_left_ = BLINKS;
-    ws_timer_set(window(), CARET_TIMER, BLINK_MS);
-    invalidate(to_client(caret_at(caret_)));
-    place_caret();
-}
-
-void WsTextField::on_timer(uint32_t id) {
-    if (id != CARET_TIMER)
-        return WsScrolledControl::on_timer(id);
-    caret_lit_ = !caret_lit_;
-    invalidate(to_client(caret_at(caret_)));
-    if (--blinks_left_ == 0)
-        ws_timer_kill(window(), CARET_TIMER);
-}
+// --- Focus and pointer -------------------------------------------------------------------------------------
 
 void WsTextField::on_focus(bool gained, WsWindow) {
     restart_caret();
@@ -202,6 +153,5 @@ void WsTextField::paint(WsPainter& painter) {
         const WsPoint corner = to_client(WsRect::at({indent(line), row * metrics_.height}, {})).origin();
         line.layout.draw_line(painter.dc(), line.index, corner, color, part);
     }
-    if (caret_lit_ && focused() && selection().empty())
-        painter.fill(to_client(caret_at(caret_)), color);
+    paint_caret(painter, color);
 }

@@ -3,56 +3,7 @@
 #pragma once
 
 #include "ws/draw/ws_picture.h"
-
-// Reads numbers from bytes. Once it has run past their end it has failed for good, and gives zeros.
-class WsByteReader {
-public:
-    explicit WsByteReader(std::span<const uint8_t> bytes) : rest(bytes) {}
-
-    bool failed() const { return overrun; }
-    std::span<const uint8_t> remaining() const { return rest; }
-
-    std::span<const uint8_t> take(uint64_t count) {
-        overrun = overrun || count > rest.size();
-        const std::span<const uint8_t> taken = rest.first(overrun ? 0 : count);
-        rest = rest.subspan(overrun ? rest.size() : count);
-        return taken;
-    }
-
-    // Takes the text, if the bytes begin with it.
-    bool take_mark(std::string_view mark) {
-        const auto same = [](uint8_t byte, char letter) {
-            return byte == static_cast<uint8_t>(letter);
-        };
-        if (rest.size() < mark.size() || !std::ranges::equal(rest.first(mark.size()), mark, same))
-            return false;
-        take(mark.size());
-        return true;
-    }
-
-    uint32_t big_endian(size_t count) {
-        uint32_t value = 0;
-        for (uint8_t byte : take(count))
-            value = value << 8 | byte;
-        return value;
-    }
-
-    uint32_t little_endian(size_t count) {
-        uint32_t value = 0;
-        int shift = 0;
-        for (uint32_t byte : take(count))
-            value |= byte << std::exchange(shift, shift + 8);
-        return value;
-    }
-
-    uint8_t u8() { return little_endian(1); }
-    uint16_t u16() { return little_endian(2); }
-    uint32_t u32() { return little_endian(4); }
-
-private:
-    std::span<const uint8_t> rest;
-    bool overrun = false;
-};
+#include "ws/ws_byte_reader.h"
 
 // Each gives nothing for bytes that are damaged or of another type.
 

@@ -1,0 +1,158 @@
+#include "rbe/grid/rbe_editor.h"
+
+#include "ws/controls/common/ws_drop_down.h"
+#include "ws/controls/lists/ws_list_box.h"
+#include "ws/controls/lists/ws_list_control.h"
+#include "ws/controls/text/ws_edit.h"
+#include "ws/ws_border.h"
+
+namespace rbe {
+namespace {
+
+constexpr uint32_t READING_STYLES = WS_EX_RIGHT | WS_EX_RTLREADING | WS_EX_LEFTSCROLLBAR;
+
+intptr_t plain_edit(WsWindow edit, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    static const WsWindowProc procedure = ws_find_class(WS_EDIT_CLASS)->procedure;
+    return procedure(edit, number, wparam, lparam);
+}
+
+intptr_t editor_procedure(WsWindow edit, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    const WsWindow grid = ws_parent(edit);
+    switch (number) {
+    case WM_NCHITTEST: return HTTRANSPARENT;
+    case WM_KEYDOWN:
+    case WM_CHAR:
+    case WM_SYSKEYDOWN:
+    case WM_SYSCHAR:
+    case WM_MOUSEWHEEL: return ws_send(grid, number, wparam, lparam);
+    }
+    const intptr_t answer = plain_edit(edit, number, wparam, lparam);
+    if (number == WM_SETFOCUS || number == WM_KILLFOCUS)
+        ws_send(grid, GRID_FOCUS_MOVED, number == WM_SETFOCUS ? edit : wparam);
+    if (number == WM_LBUTTONUP) // The edit has had the capture.
+        ws_send(grid, number, wparam, ws_pack(ws_unpack_point(lparam) + ws_rect_in_parent(edit).origin()));
+    return answer;
+}
+
+constexpr char16_t LIST_CLASS[] = u"kxrb126list";
+
+// The mark follows the pointer, as in a menu.
+class DroppedList final : public WsListControl {
+public:
+    WsWindow grid = 0;
+
+private:
+    WsBrush background(WsDc dc) const override {
+        return static_cast<WsBrush>(ws_default_proc(window(), WM_CTLCOLORLISTBOX, dc, window()));
+    }
+    WsLook item_look(int32_t item) const override {
+        return {.focused = true, .selected = item == selected()};
+    }
+
+    void on_mouse_down(const WsMouseEvent&) override {}
+    void on_mouse_move(const WsMouseEvent& event) override { mark_at(event.point); }
+    void on_mouse_up(const WsMouseEvent& event) override {
+        if (event.button == WsButton::Left && mark_at(event.point))
+            ws_send(grid, WM_COMMAND, ws_pack(0, LBN_SELCHANGE), window());
+    }
+
+    bool mark_at(WsPoint point) {
+        const std::optional<int32_t> item = item_at(point);
+        if (item && item != selected())
+            send(LB_SETCURSEL, *item);
+        return item.has_value();
+    }
+};
+
+} // namespace
+
+// --- The edit ----------------------------------------------------------------------------------------------
+
+void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew) {
+    if (!window_) {
+        window_ = ws_create_window(
+            {.class_name = WS_EDIT_CLASS, .style = WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL, .parent = grid});
+        ws_set_window_proc(window_, editor_procedure);
+        ws_set_property(window_, WS_PART_OF_FIELD, true);
+    }
+    if (std::exchange(is_open_, true) && !anew && text == text_)
+        return;
+    ws_set_style(window_, (ws_style(window_) & ~ES_RIGHT) | (to_right ? ES_RIGHT : ES_LEFT));
+    ws_set_ex_style(window_, ws_ex_style(grid) & READING_STYLES);
+    is_being_set_ = true;
+    ws_set_window_text(window_, text_ = text);
+    is_being_set_ = false;
+    give(EM_SETSEL, 0, -1);
+}
+
+// Hiding it would take its focus, and shrinking it would scroll its text.
+void CellEditor::place(const WsRect& wanted) const {
+    const WsSize size = rect().size();
+    const WsRect place = wanted.empty() ? WsRect::at({0, -size.height}, size) : wanted;
+    if (place != rect())
+        ws_move_window(window_, place);
+}
+
+WsRect CellEditor::rect() const {
+    return ws_rect_in_parent(window_);
+}
+
+std::optional<Text> CellEditor::take_change(const WsMessage& command) {
+    if (command.lparam != window_ || ws_high(command.wparam) != EN_CHANGE || is_being_set_ || !is_open_)
+        return std::nullopt;
+    return text_ = ws_window_text(window_);
+}
+
+CellEditor::Selection CellEditor::selection() const {
+    Selection selection = {.length = static_cast<uint32_t>(text_.size())};
+    give(EM_GETSEL, ws_address(&selection.start), ws_address(&selection.end));
+    return selection;
+}
+
+intptr_t CellEditor::give(uint32_t number, uintptr_t wparam, intptr_t lparam) const {
+    return plain_edit(window_, number, wparam, lparam);
+}
+
+// --- The list ----------------------------------------------------------------------------------------------
+
+void ChoiceList::open(WsWindow grid, const WsRect& cell, std::vector<Choice> choices, TextView stored) {
+    constexpr int32_t MOST_ROWS = 12, WIDEST = 480, MEASURED = 200, MARGINS = 32;
+    static const bool is_registered =
+        ws_register_class({.name = LIST_CLASS, .procedure = ws_control_proc<DroppedList>});
+    close();
+    if (!is_registered || choices.empty())
+        return;
+    const uint32_t reading = ws_ex_style(grid) & READING_STYLES;
+    window_ = ws_create_window({.class_name = LIST_CLASS,
+                                .style = WS_DROP_DOWN_STYLE | WS_VSCROLL | LBS_NOINTEGRALHEIGHT,
+                                .ex_style = WS_DROP_DOWN_EX_STYLE | reading,
+                                .parent = grid});
+    const auto list = WsControl::of<DroppedList>(window_);
+    if (!list)
+        return;
+    list->grid = grid;
+    choices_ = std::move(choices);
+    int32_t width = 0;
+    for (const Choice& choice : choices_) {
+        if (list->send(LB_ADDSTRING, 0, ws_address(choice.shown.c_str())) < MEASURED)
+            width = std::max(width, ws_text_extent(0, choice.shown).width + MARGINS);
+    }
+    const WsSize inside = {std::min(width, WIDEST),
+                           std::min(list->items().count(), MOST_ROWS) * list->item_height()};
+    const WsSize size = ws_frame_round(WsRect::of(inside), WS_DROP_DOWN_STYLE, 0).size();
+    ws_drop_down(window_, cell.moved(ws_client_screen_rect(grid).origin()),
+                 {std::max(size.width, cell.width()), size.height}, reading);
+    list->send(LB_SETCURSEL, std::ranges::find(choices_, stored, &Choice::stored) - choices_.begin());
+}
+
+void ChoiceList::close() {
+    ws_destroy_window(std::exchange(window_, 0));
+    choices_.clear();
+}
+
+std::optional<Text> ChoiceList::marked() const {
+    const auto index = static_cast<size_t>(ws_send(window_, LB_GETCURSEL));
+    return index < choices_.size() ? std::optional(choices_[index].stored) : std::nullopt;
+}
+
+} // namespace rbe

@@ -1,0 +1,83 @@
+// Where an object's items and lines lie, in pixels from the corner of all that there is to show. It knows no
+// window, and runs no script.
+#pragma once
+
+#include "rbe/object/rbe_object.h"
+#include "ws/ws_geometry.h"
+
+namespace rbe {
+
+constexpr int32_t CELL_PADDING = 6;
+
+int32_t line_height();
+
+// --- Across ------------------------------------------------------------------------------------------------
+
+struct Place {
+    RbColumn item;
+    int32_t left, right;
+};
+
+// The items of the rows make the columns. One of another band stands in the column of the first item that it
+// is computed from, and else in the last one that is free.
+class Columns {
+public:
+    // Texts whose width is left to the grid share what the others leave of the room.
+    Columns(Object& object, int32_t room);
+
+    int32_t width() const { return width_; }
+    std::span<const Place> of(Band band) const; // from left to right
+    const Place* find(RbColumn item) const;     // among the columns
+    const Place* at(Band band, int32_t x) const;
+
+private:
+    void place_in_band(const Definition& definition, RbColumn item);
+
+    std::map<std::pair<Band::Kind, int32_t>, std::vector<Place>> bands_;
+    int32_t width_ = 0;
+};
+
+// --- Down --------------------------------------------------------------------------------------------------
+
+struct Line {
+    int32_t row;   // A group's line has its first.
+    int32_t level; // of a group; 0 for a row
+    int32_t top, bottom;
+
+    Band band() const { return {level ? Band::Group : Band::Row, level}; }
+};
+
+// The lines of the rows and groups that aren't folded away. Like rows are kept as one stretch, so without
+// groups and heights of their own nothing here depends on how many there are.
+class Lines {
+public:
+    explicit Lines(Object& object);
+
+    int32_t height() const { return height_; }
+    std::optional<Line> at(int32_t y) const;
+    std::optional<Line> of_row(int32_t row) const; // nothing for one that is hidden
+
+    // The nearest row that is shown, from that one on or backwards; 0 when there is none.
+    int32_t shown_from(int32_t row) const;
+    int32_t shown_up_to(int32_t row) const;
+
+private:
+    struct Stretch {
+        int32_t top, height, first, count, level;
+
+        int32_t last() const { return first + count - 1; }
+        Line line(int32_t index) const {
+            return {first + index, level, top + index * height, top + (index + 1) * height};
+        }
+    };
+
+    void add_groups(Object& object, RowRange range, int32_t level);
+    void add_rows(Object& object, RowRange range);
+    void add(int32_t first, int32_t count, int32_t level, int32_t height);
+
+    std::vector<Stretch> all_;
+    std::vector<Stretch> rows_; // those of them that have rows
+    int32_t height_ = 0;
+};
+
+} // namespace rbe

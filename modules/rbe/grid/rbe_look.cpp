@@ -1,0 +1,253 @@
+#include "rbe/grid/rbe_look.h"
+
+#include "rbe/grid/rbe_presentation.h"
+#include "rbe/object/rbe_items.h"
+
+namespace rbe {
+namespace {
+
+constexpr int32_t LEVEL_INDENT = 18;
+constexpr int32_t RING = 2; // round the current cell
+
+WsColor paled(WsColorIndex color, int32_t percent) {
+    return ws_mix(ws_color(color), ws_color(COLOR_WINDOW), percent);
+}
+
+WsColor grid_line() {
+    return paled(COLOR_LINE, 55);
+}
+
+// The last pixel across and down is the grid line's.
+WsRect within_lines(const WsRect& cell) {
+    return {cell.left, cell.top, cell.right - 1, cell.bottom - 1};
+}
+
+} // namespace
+
+bool has_drop_button(const Item& item) {
+    return item.is_editable() &&
+           (item.has_choices() || item.type == RbType::Date || item.type == RbType::DateTime);
+}
+
+WsRect editor_place(const WsRect& cell, const Item& field) {
+    WsRect room = within_lines(cell).inset(RING, 0);
+    room.right -= has_drop_button(field) ? DROP_BUTTON_WIDTH : 0;
+    return room.centered({room.width(), std::min(room.height(), line_height() - 1) - 2 * RING});
+}
+
+WsRect fold_sign(const WsRect& line, int32_t level) {
+    return WsRect::at({line.left + (level - 1) * LEVEL_INDENT, line.top},
+                      {LEVEL_INDENT + CELL_PADDING, line.height()});
+}
+
+LinePainter::LinePainter(Object& object, const Columns& columns, const WsPainter& painter, int32_t left,
+                         std::optional<Activity> activity)
+    : object_(object), stamp_(object.stamp()), definition_(object.kept_definition()), columns_(columns),
+      painter_(painter), left_(left), is_live_(activity), activity_(activity.value_or(Activity{})) {}
+
+WsRect LinePainter::cell_of(const WsRect& line, const Place& place) const {
+    return {left_ + place.left, line.top, left_ + place.right, line.bottom};
+}
+
+uint32_t LinePainter::format_of(const Item& item) const {
+    if (activity_.right_to_left)
+        return DT_CELL | DT_RIGHT | DT_RTLREADING;
+    return DT_CELL | (rb_is_number(item.type) && !item.has_choices() ? DT_RIGHT : DT_LEFT);
+}
+
+WsColor LinePainter::ink(WsColorIndex color) const {
+    return ws_color(activity_.disabled ? COLOR_GRAYTEXT : color);
+}
+
+// The current cell shows what has been typed into it, and a choice that still stands there by its name.
+Text LinePainter::text_of(int32_t row, RbColumn item) const {
+    if (is_outdated())
+        return {};
+    if (!is_live_ || !object_.edit || object_.cursor() != Cell{row, item})
+        return shown_text(object_, item, item_value(object_, row, item));
+    const Item& field = definition_->item(item);
+    const std::optional<Value> value =
+        field.has_choices() ? read_value(*object_.culture, field, *object_.edit) : std::nullopt;
+    return value ? shown_text(object_, item, *value) : *object_.edit;
+}
+
+// --- Head and foot -----------------------------------------------------------------------------------------
+
+void LinePainter::titles(const WsRect& rect) const {
+    constexpr int32_t DIVIDER_INSET = 5;
+    painter_.fill(rect, ws_color(COLOR_BTNFACE));
+    painter_.set_font(ws_bold_font());
+    for (const Place& place : columns_.of({})) {
+        const WsRect cell = cell_of(rect, place);
+        if (const Item& item = definition_->item(place.item); item.has_value() && cell.intersects(rect))
+            painter_.text(item.title, within_lines(cell).inset(CELL_PADDING, 0), ink(COLOR_GLYPH),
+                          format_of(item));
+        painter_.vertical_line(cell.right - 1, cell.top + DIVIDER_INSET, cell.bottom - DIVIDER_INSET,
+                               ws_color(COLOR_LINE));
+    }
+    painter_.frame(rect, ws_color(COLOR_LINE), BF_BOTTOM);
+}
+
+void LinePainter::summary(const WsRect& rect, Band::Kind head_or_foot) const {
+    painter_.fill(rect, ws_color(COLOR_BTNFACE));
+    band_items(rect.inset(0, 1), {head_or_foot}, 0, left_);
+    painter_.frame(rect, ws_color(COLOR_LINE), head_or_foot == Band::Foot ? BF_TOP : BF_BOTTOM);
+}
+
+// A value may reach into the free room on its left, and has its title before it where that fits too. The
+// result is where the first item begins.
+int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int32_t from) const {
+    int32_t first = rect.right;
+    for (const Place& place : columns_.of(band)) {
+        const Item& item = definition_->item(place.item);
+        const WsRect cell = cell_of(rect, place);
+        WsRect room = WsRect{std::min(std::exchange(from, cell.right), cell.left), cell.top, cell.right - 1,
+                             cell.bottom}
+                          .inset(CELL_PADDING, 0);
+        if (item.kind == ItemKind::Button) {
+            button({cell.left, cell.top, cell.right - 1, cell.bottom}, {row, place.item});
+            first = std::min(first, cell.left);
+            continue;
+        }
+        const Text text = text_of(row, place.item);
+        painter_.set_font(ws_bold_font());
+        painter_.text(text, room, ink(COLOR_BTNTEXT), DT_CELL | DT_RIGHT);
+        room.right -= ws_text_extent(ws_bold_font(), text).width + CELL_PADDING;
+        painter_.set_font(0);
+        if (const int32_t title = ws_text_extent(0, item.title).width; title <= room.width()) {
+            painter_.text(item.title, room, ink(COLOR_3DDKSHADOW), DT_CELL | DT_RIGHT);
+            room.right -= title;
+        }
+        border(cell, item.border);
+        first = std::min(first, room.right);
+    }
+    return first;
+}
+
+// --- Groups and rows ---------------------------------------------------------------------------------------
+
+void LinePainter::line(const WsRect& rect, const Line& line) const {
+    if (is_outdated())
+        return;
+    if (line.level)
+        group(rect, line);
+    else
+        row(rect, line.row);
+}
+
+void LinePainter::group(const WsRect& rect, const Line& line) const {
+    const Group shown = {line.row, line.level};
+    const RowRange rows = object_.group_of(line.row, line.level);
+    const WsRect sign = fold_sign({left_, rect.top, rect.right, rect.bottom}, line.level);
+    const bool selected = is_live_ && is_selected(object_, shown);
+    painter_.fill(rect, selected ? ws_color(COLOR_PRESSED) : paled(COLOR_BTNFACE, 25));
+    painter_.frame(rect, grid_line(), BF_BOTTOM);
+    if (is_live_)
+        painter_.glyph(is_folded(object_, shown) ? WsGlyph::ArrowRight : WsGlyph::ArrowDown, sign,
+                       ink(COLOR_GLYPH));
+
+    Text name;
+    for (const RbColumn field : definition_->groups[line.level - 1])
+        name +=
+            (name.empty() ? u"" : u", ") + shown_text(object_, field, item_value(object_, line.row, field));
+    const int32_t name_end = sign.right + ws_text_extent(ws_bold_font(), name).width;
+    const Text count = number_text(rows.last - rows.first + 1);
+    const int32_t count_end = name_end + CELL_PADDING + ws_text_extent(0, count).width;
+    const int32_t end = band_items(within_lines(rect), line.band(), line.row, count_end);
+    painter_.set_font(ws_bold_font());
+    painter_.text(name, {sign.right, rect.top, end, rect.bottom - 1}, ink(COLOR_BTNTEXT));
+    painter_.set_font(0);
+    if (count_end <= end)
+        painter_.text(count, {name_end + CELL_PADDING, rect.top, end, rect.bottom - 1},
+                      ws_color(COLOR_GRAYTEXT));
+}
+
+void LinePainter::row(const WsRect& rect, int32_t row) const {
+    const bool is_current = is_live_ && row == object_.cursor().row;
+    const bool selected = is_live_ && object_.rows().is_selected(object_.rows().slot(row));
+    painter_.fill(rect, is_current ? paled(COLOR_HOVER, activity_.focused ? 0 : 35) : ws_color(COLOR_WINDOW));
+    const WsColor color = painter_.item(
+        rect, {.disabled = activity_.disabled, .focused = activity_.focused, .selected = selected},
+        ws_color(COLOR_WINDOWTEXT));
+    const WsColor lines = selected && activity_.focused ? paled(COLOR_HIGHLIGHT, 25) : grid_line();
+    painter_.frame(rect, lines, BF_BOTTOM);
+    painter_.set_font(0);
+    if (is_current)
+        indicator(rect, selected ? color : ink(COLOR_ACCENT));
+    for (const Place& place : columns_.of({})) {
+        const WsRect area = cell_of(rect, place);
+        if (!area.intersects(rect) || !painter_.visible(area))
+            continue;
+        painter_.frame(area, lines, BF_RIGHT);
+        if (is_current && activity_.focused && place.item == object_.cursor().column)
+            current_cell(area);
+        else
+            cell(area, row, place.item, color);
+    }
+}
+
+void LinePainter::cell(const WsRect& rect, int32_t row, RbColumn number, WsColor color) const {
+    const Item& item = definition_->item(number);
+    if (item.kind == ItemKind::Button)
+        return button(within_lines(rect), {row, number});
+    border(rect, item.border);
+    painter_.text(text_of(row, number), within_lines(rect).inset(CELL_PADDING, 0), color, format_of(item));
+}
+
+void LinePainter::current_cell(const WsRect& rect) const {
+    const auto [row, number] = object_.cursor();
+    const Item& item = definition_->item(number);
+    WsRect inside = within_lines(rect);
+    painter_.fill(rect, ws_color(COLOR_WINDOW));
+    if (has_drop_button(item)) {
+        inside.right -= DROP_BUTTON_WIDTH - CELL_PADDING;
+        painter_.glyph(item.has_choices() ? WsGlyph::ArrowDown : WsGlyph::Calendar,
+                       {rect.right - DROP_BUTTON_WIDTH - RING, rect.top, rect.right - RING, rect.bottom},
+                       ink(COLOR_GLYPH));
+    }
+    painter_.text(text_of(row, number), inside.inset(CELL_PADDING, 0), ink(COLOR_WINDOWTEXT),
+                  format_of(item));
+    ws_draw_sides(painter_.dc(), rect, ink(COLOR_ACCENT), BF_RECT, RING);
+}
+
+void LinePainter::border(const WsRect& cell, RbBorder style) const {
+    enum { None, Shadow, Box, Resize, Underline, Lowered, Raised };
+    const WsRect rect = within_lines(cell).inset(1);
+    const WsColor dark = ws_color(COLOR_BTNSHADOW), light = ws_color(COLOR_3DLIGHT);
+    switch (static_cast<int>(style)) {
+    case Shadow: ws_draw_sides(painter_.dc(), rect, dark, BF_RIGHT | BF_BOTTOM, 2); [[fallthrough]];
+    case Box: return painter_.frame(rect, dark);
+    case Resize: return ws_draw_sides(painter_.dc(), rect, dark, BF_RECT, 2);
+    case Underline: return painter_.frame(rect, dark, BF_BOTTOM);
+    case Lowered:
+    case Raised:
+        painter_.frame(rect, light);
+        return painter_.frame(rect, dark,
+                              static_cast<int>(style) == Lowered ? BF_LEFT | BF_TOP : BF_RIGHT | BF_BOTTOM);
+    }
+}
+
+void LinePainter::button(const WsRect& cell, Spot spot) const {
+    const WsRect rect = cell.inset(CELL_PADDING / 2, 2);
+    const bool hot = spot == activity_.hot;
+    painter_.button(
+        rect, {.disabled = activity_.disabled, .hot = hot, .pressed = hot && spot == activity_.pressed});
+    painter_.set_font(0);
+    painter_.text(definition_->item(spot.item).title, rect, ink(COLOR_BTNTEXT), DT_CELL | DT_CENTER);
+}
+
+void LinePainter::indicator(const WsRect& line, WsColor color) const {
+    const std::optional<Indicator>& mark = presentation(object_).indicator;
+    if (!mark)
+        return;
+    const WsRect room = {left_, line.top, left_ + mark->room(), line.bottom - 1};
+    const WsRect rect =
+        mark->offset ? WsRect::at(room.origin() + *mark->offset, mark->size()) : room.centered(mark->size());
+    const WsPainter::Clip clip = painter_.clip_to(room);
+    if (mark->picture)
+        mark->picture->draw(painter_.dc(), rect.origin());
+    else
+        painter_.glyph(WsGlyph::ArrowRight, rect, color);
+}
+
+} // namespace rbe

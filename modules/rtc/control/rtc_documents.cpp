@@ -1,0 +1,148 @@
+#include "rtc/control/rtc_control.h"
+
+#include "rtc/formats/rtc_formats.h"
+#include "shr/files/shr_file.h"
+#include "shr/text/shr_text.h"
+
+#include <charconv>
+
+namespace rtc {
+
+namespace {
+
+constexpr size_t LARGEST_FILE = 256 << 20;
+
+std::optional<std::string> file_content(std::u16string_view name) {
+    ShrOpened opened = shr_open_file(name, SHR_OPEN_READ | SHR_DENY_NONE);
+    std::string bytes;
+    if (!opened || !opened.file.read(bytes, LARGEST_FILE + 1) || bytes.size() > LARGEST_FILE)
+        return std::nullopt;
+    return bytes;
+}
+
+// The pages that a text like "1,3-5,8-" names, counted from 0; none when it can't be understood.
+std::vector<size_t> pages_in(std::u16string_view range, size_t count) {
+    std::string text = shr_to_utf8(range);
+    std::erase(text, ' ');
+    if (text.empty())
+        text = "-";
+    std::vector<size_t> pages;
+    for (const char *at = text.data(), *end = at + text.size(); at != end; at += at != end) {
+        size_t first = 1;
+        const char* start = std::exchange(at, std::from_chars(at, end, first).ptr);
+        size_t last = *at == '-' ? count : first;
+        if (*at == '-')
+            at = std::from_chars(at + 1, end, last).ptr;
+        if (at == start || first == 0 || (at != end && *at != ','))
+            return {};
+        for (size_t page = first; page <= std::min(last, count); page++)
+            pages.push_back(page - 1);
+    }
+    return pages;
+}
+
+} // namespace
+
+// --- Files -------------------------------------------------------------------------------------------------
+
+Document Control::document() const {
+    Document result(Passage{});
+    for (const RtcBand band : BANDS)
+        result.bands[band] = stories_[band].passage();
+    result.paper = paper_;
+    return result;
+}
+
+std::u16string Control::rtf(bool selected) const {
+    if (selected && selection().empty())
+        return {};
+    const bool is_whole = !selected && band_ == RtcBand::Detail;
+    const std::string bytes = write_rtf(
+        is_whole ? document() : Document(selected ? story().passage(selection()) : story().passage()));
+    return {bytes.begin(), bytes.end()};
+}
+
+bool Control::insert_document(std::u16string_view file, bool clears, RtcFormat format) {
+    const std::optional<std::string> bytes = file_content(file);
+    std::optional<Document> read =
+        bytes ? read_document(*bytes, format, clears ? base_style_ : current_style()) : std::nullopt;
+    if (!read)
+        return false;
+    if (!clears)
+        return replace(selection(), std::move(read->bands[RtcBand::Detail]));
+    load(std::move(*read));
+    options.modified = false;
+    show_row(row_);
+    return true;
+}
+
+bool Control::save_document(const std::u16string& file, RtcFormat format) {
+    const ShrOpened target = shr_open_file(file, SHR_OPEN_RESOLVE);
+    if (!target || format == RtcFormat::Doc)
+        return false;
+    const bool exists = OsFile().open(target.path, OS_READ) != OsError::NoFile;
+    if (exists && report(RtcEvent::FileExists, {ws_address(file.c_str())}) != 0)
+        return false;
+    const std::optional<std::string> bytes =
+        format == RtcFormat::Pdf ? pdf() : write_document(document(), format);
+    OsFile written;
+    if (!bytes || os_replace_file(target.path, *bytes, &written, OS_NO_ACCESS) != OsError::None)
+        return false;
+    options.modified &= format == RtcFormat::Pdf;
+    return true;
+}
+
+bool Control::insert_picture(std::u16string_view file) {
+    std::optional<std::string> bytes = file_content(file);
+    std::optional<Picture> picture = bytes ? Picture::from_bytes(std::move(*bytes)) : std::nullopt;
+    return picture && insert(std::move(*picture));
+}
+
+// --- Printing ----------------------------------------------------------------------------------------------
+
+std::optional<std::string> Control::pdf() {
+    const ShrPrintJob job =
+        shr_print_open({.document = options.document_name, .printer = SHR_PDF_PRINTER, .paper = paper_.size});
+    for (size_t page = 0; page < pages().count(); page++) {
+        pages().paint(shr_print_dc(job, PAPER_DENSITY), page);
+        shr_print_page(job);
+    }
+    return shr_print_take_pdf(job);
+}
+
+// The scripts may change the document, so that the page is no more.
+bool Control::print_page(ShrPrintJob job, size_t page) {
+    const auto wants = [&](RtcEvent event) {
+        return report(event,
+                      {static_cast<intptr_t>(page) + 1, static_cast<intptr_t>(pages().count()), row_}) == 0;
+    };
+    const bool with_header = wants(RtcEvent::PrintHeader);
+    const bool with_footer = wants(RtcEvent::PrintFooter);
+    if (!alive() || page >= pages().count())
+        return alive();
+    pages().paint(shr_print_dc(job, PAPER_DENSITY), page, with_header, with_footer);
+    return shr_print_page(job);
+}
+
+// The printer makes collated copies; the others are pages that are painted again.
+bool Control::print(const RichTextPrintRequest& request) {
+    const std::vector<size_t> wanted =
+        pages_in(request.page_range ? request.page_range : u"", pages().count());
+    if (wanted.empty() || request.copies < 1)
+        return false;
+    const ShrPrintJob job = shr_print_open({.document = options.document_name,
+                                            .paper = paper_.size,
+                                            .copies = request.collate ? request.copies : 1,
+                                            .asks = request.print_dialog,
+                                            .owner = ws_top_level(window())});
+    bool is_sound = job;
+    for (const size_t page : wanted) {
+        for (int32_t copy = 0; is_sound && copy < (request.collate ? 1 : request.copies); copy++)
+            is_sound = print_page(job, page);
+    }
+    if (!is_sound)
+        shr_print_cancel(job);
+    return is_sound && shr_print_close(job);
+}
+
+} // namespace rtc

@@ -1,0 +1,40 @@
+// A document divided into pages. The preview, PDF files and printers all get them from here.
+#pragma once
+
+#include "rtc/document/rtc_story.h"
+
+namespace rtc {
+
+constexpr int32_t PAPER_DENSITY = 2 * HALF_POINTS_PER_INCH; // Every size of type is a whole number of pixels.
+
+// It is good until a story changes. Pages count from 0.
+class Pages {
+public:
+    Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter);
+
+    size_t count() const { return starts_.size(); }
+    WsSize size() const { return size_; }
+    size_t page_of(size_t position) const; // in the detail band
+    size_t start_of(size_t page) const { return starts_[page].position; }
+
+    void paint(WsDc dc, size_t page, bool with_header = true, bool with_footer = true) const;
+
+private:
+    struct Start {
+        size_t paragraph = 0;
+        size_t line = 0;
+        size_t position = 0;
+    };
+
+    const Setting& setting(RtcBand band, size_t paragraph) const;
+    int32_t height_of(RtcBand band) const;
+    void paint_band(WsDc dc, RtcBand band, Start start) const;
+
+    const ByBand<Story>& stories_;
+    Typesetter& typesetter_;
+    WsSize size_;
+    ByBand<WsRect> areas_;
+    std::vector<Start> starts_ = {{}};
+};
+
+} // namespace rtc

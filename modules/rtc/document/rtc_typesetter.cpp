@@ -1,0 +1,232 @@
+#include "rtc/document/rtc_typesetter.h"
+
+#include "ws/controls/text/ws_text_places.h"
+#include "ws/draw/ws_text.h"
+
+namespace rtc {
+
+namespace {
+
+constexpr int32_t TAB_DISTANCE = INCH / 2;
+constexpr int32_t LONGEST_LINE =
+    1 << 22; // Even without word wrap a line ends there, so that no sum overflows.
+constexpr size_t LONGEST_LABEL = 1000;
+constexpr WsColor AID_COLOR = ws_hex_color(0x8A94A0);
+
+bool is_blank(char16_t unit) {
+    return unit == u' ' || unit == u'\u3000';
+}
+
+int32_t spaced(int32_t height, RtcSpacing spacing) {
+    return height + height * static_cast<int32_t>(spacing) / 2;
+}
+
+// Moves the units of a line that was set flush left. The blanks at its end take no part.
+void align(std::u16string_view text, std::span<Setting::Cell> cells, RtcAlignment alignment, int32_t spare,
+           bool is_last) {
+    const auto gaps = std::ranges::count_if(text, is_blank);
+    const bool stretches = alignment == RtcAlignment::Justify && !is_last && gaps > 0;
+    int32_t shift = alignment == RtcAlignment::Right    ? spare
+                    : alignment == RtcAlignment::Center ? spare / 2
+                                                        : 0;
+    int64_t gaps_passed = 0;
+    for (size_t index = 0; index < cells.size(); index++) {
+        cells[index].x += shift;
+        if (stretches && index < text.size() && is_blank(text[index]))
+            shift = static_cast<int32_t>(spare * ++gaps_passed / gaps);
+    }
+}
+
+} // namespace
+
+size_t Setting::line_of(size_t offset) const {
+    return std::ranges::upper_bound(lines, offset, {}, &Line::from) - lines.begin() - 1;
+}
+
+// --- Measuring ---------------------------------------------------------------------------------------------
+
+const Typesetter::Font& Typesetter::font(const Style& style) {
+    const Style key = {style.face, style.half_points, 0, style.effects & ~(UNDERLINED | STRIKEOUT)};
+    if (const auto known = fonts_.find(key); known != fonts_.end())
+        return known->second;
+    const int32_t size = std::max(rescale(style.half_points, HALF_POINTS_PER_INCH, density_), 2);
+    const int32_t rise = style.effects & SUPERSCRIPT ? size / 3 : style.effects & SUBSCRIPT ? -size / 6 : 0;
+    WsLogFont description = {.height = style.effects & (SUBSCRIPT | SUPERSCRIPT) ? -size * 2 / 3 : -size,
+                             .weight = style.effects & BOLD ? FW_BOLD : FW_NORMAL,
+                             .italic = (style.effects & ITALIC) != 0,
+                             .charset = DEFAULT_CHARSET};
+    description.set_face(style.face);
+    const WsFont made = ws_create_font(description);
+    return fonts_.emplace(key, Font{WsOwned(made), ws_font_metrics(made), rise}).first->second;
+}
+
+std::u16string Typesetter::label(const Field& field) const {
+    return (aids.field_names ? u"{" + field.name + u"}" : field.data).substr(0, LONGEST_LABEL);
+}
+
+// `whole` is the paragraph's text in its first font, which tells where lines and carets may stand.
+void Typesetter::measure_run(const Run& run, const WsTextLayout& whole, bool is_whole, Setting& setting) {
+    const Font& used = font(run.style);
+    Setting::Cell cell = {{0, true, true}, used.metrics.ascent + used.rise, used.metrics.descent - used.rise};
+    if (const Picture* picture = run.picture()) {
+        cell.width = std::max(pixels(picture->size.width), 1);
+        cell.ascent = std::max(pixels(picture->size.height), 1);
+    } else if (const Field* field = run.field()) {
+        cell.width = std::max(ws_text_extent(used.handle, label(*field)).width, used.metrics.average_width);
+    }
+    if (run.inset)
+        return setting.cells.push_back(cell);
+
+    const WsTextLayout shaped = is_whole ? whole : WsTextLayout(used.handle, run.text);
+    for (size_t index = 0; index < run.text.size(); index++) {
+        static_cast<WsTextLayout::Unit&>(cell) = whole.unit(setting.cells.size());
+        cell.width = ws_is_low_surrogate(run.text[index]) && !cell.caret_stop ? 0 : shaped.unit(index).width;
+        setting.cells.push_back(cell);
+    }
+}
+
+Setting Typesetter::measure(const Paragraph& paragraph) {
+    Setting setting;
+    setting.cells.reserve(paragraph.length() + 1);
+    if (paragraph.runs.empty()) {
+        const WsFontMetrics& metrics = font(paragraph.mark).metrics;
+        setting.cells.push_back({{0, true, true}, metrics.ascent, metrics.descent});
+        return setting;
+    }
+    const WsTextLayout whole(font(paragraph.runs.front().style).handle, paragraph.text());
+    for (const Run& run : paragraph.runs)
+        measure_run(run, whole, paragraph.runs.size() == 1, setting);
+    setting.cells.push_back({{0, true, true}});
+    return setting;
+}
+
+// --- Lines -------------------------------------------------------------------------------------------------
+
+// Places units from the left, and gives where the next line begins. Blanks may hang over the limit.
+size_t Typesetter::fill_line(std::u16string_view text, Setting& setting, size_t from, int32_t left,
+                             int32_t limit) const {
+    const int32_t tab = pixels(TAB_DISTANCE);
+    size_t between_words = from;
+    size_t between_characters = from;
+    int32_t x = left;
+    for (size_t index = from; index < text.size(); index++) {
+        Setting::Cell& cell = setting.cells[index];
+        between_words = cell.may_begin_line ? index : between_words;
+        between_characters = cell.caret_stop ? index : between_characters;
+        if (text[index] == u'\t')
+            cell.width = tab - x % tab;
+        if (x + cell.width > (is_blank(text[index]) ? LONGEST_LINE : limit) && between_characters > from)
+            return between_words > from ? between_words : between_characters;
+        cell.x = x;
+        x = std::min(x + cell.width, LONGEST_LINE);
+    }
+    return text.size();
+}
+
+void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32_t column_width,
+                             bool wraps) const {
+    const std::u16string text = paragraph.text();
+    const Format& format = paragraph.format;
+    const int32_t right_margin = pixels(format.right_margin);
+    const int32_t edge = column_width - right_margin;
+    setting.lines.clear();
+    setting.column_width = column_width;
+    setting.widest = 0;
+    size_t from = 0;
+    do {
+        const int32_t left = std::max(pixels(format.left_margin + (from == 0 ? format.indent : 0)), 0);
+        const size_t to = fill_line(text, setting, from, left, wraps ? edge : LONGEST_LINE);
+        const auto end_of = [&](size_t end) {
+            return end > from ? setting.cells[end - 1].x + setting.cells[end - 1].width : left;
+        };
+        size_t inked = to;
+        while (inked > from && is_blank(text[inked - 1]))
+            inked--;
+        setting.widest = std::max(setting.widest, end_of(to) + right_margin);
+
+        // The cell behind the line stands in for its end; the next line places that cell anew.
+        const std::span<Setting::Cell> cells = std::span(setting.cells).subspan(from, to - from + 1);
+        cells.back().x = end_of(to);
+        align(std::u16string_view(text).substr(from, inked - from), cells, format.alignment,
+              std::max(edge - end_of(inked), 0), to == text.size());
+
+        const std::span<Setting::Cell> own = cells.first(std::max<size_t>(to - from, 1));
+        const int32_t ascent = std::ranges::max(own, {}, &Setting::Cell::ascent).ascent;
+        const int32_t descent = std::ranges::max(own, {}, &Setting::Cell::descent).descent;
+        setting.lines.push_back({from, to, setting.lines.empty() ? 0 : setting.height(),
+                                 std::max(spaced(ascent + descent, format.spacing), 1), ascent,
+                                 cells.back().x});
+        from = to;
+    } while (from < text.size());
+}
+
+// --- Painting ----------------------------------------------------------------------------------------------
+
+void Typesetter::paint_text(WsDc dc, WsPoint baseline, std::u16string_view text, const Style& style) {
+    const Font& used = font(style);
+    if (!text.empty())
+        WsTextLayout(used.handle, text)
+            .draw(dc, baseline - WsPoint{0, used.metrics.ascent + used.rise}, style.color);
+}
+
+void Typesetter::paint_inset(WsDc dc, const WsRect& box, const Run& run) {
+    if (const Field* field = run.field())
+        paint_text(dc, {box.left, box.bottom}, label(*field), run.style);
+    else if (aids.pictures_as_frames)
+        ws_draw_sides(dc, box, AID_COLOR);
+    else
+        ws_draw_surface(dc, box, run.picture()->image.image());
+}
+
+void Typesetter::paint_strokes(WsDc dc, const WsRect& box, const Style& style) {
+    const Font& used = font(style);
+    const int32_t thickness = std::max(used.metrics.ascent / 14, 1);
+    const auto stroke = [&](int32_t below_baseline) {
+        const int32_t y = box.bottom - used.rise + below_baseline;
+        ws_fill_color(dc, {box.left, y, box.right, y + thickness}, style.color);
+    };
+    if (style.effects & UNDERLINED)
+        stroke(thickness);
+    if (style.effects & STRIKEOUT)
+        stroke(-used.metrics.ascent / 3);
+}
+
+void Typesetter::paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, const Setting& setting,
+                       const Setting::Line& line) {
+    const auto baseline_at = [&](size_t offset) {
+        return corner + WsPoint{setting.x_of(line, offset), line.ascent};
+    };
+    const auto paint_aid = [&](size_t offset, std::u16string_view sign, const Style& style) {
+        if (aids.control_characters)
+            paint_text(dc, baseline_at(offset), sign, {style.face, style.half_points, AID_COLOR});
+    };
+    // Words are painted one by one wherever the gaps between them aren't the font's own.
+    const bool by_words = paragraph.format.alignment == RtcAlignment::Justify || aids.control_characters;
+
+    size_t offset = line.from;
+    for (const Run& run : paragraph.part(line.from, line.to).runs) {
+        const WsPoint start = baseline_at(offset);
+        const Setting::Cell& first = setting.cells[offset];
+        const WsRect box = {start.x, start.y - first.ascent, baseline_at(offset + run.text.size()).x,
+                            start.y};
+        if (run.field())
+            ws_fill_color(dc, {box.left, box.top, box.right, box.bottom + first.descent}, aids.field_color);
+        if (run.inset)
+            paint_inset(dc, box, run);
+        for (size_t done = 0; !run.inset && done < run.text.size();) {
+            const size_t gap =
+                std::min(run.text.find_first_of(by_words ? u"\t \u3000" : u"\t", done), run.text.size());
+            paint_text(dc, baseline_at(offset + done), std::u16string_view(run.text).substr(done, gap - done),
+                       run.style);
+            if (gap < run.text.size())
+                paint_aid(offset + gap, run.text[gap] == u'\t' ? u"→" : u"·", run.style);
+            done = gap + 1;
+        }
+        paint_strokes(dc, box, run.style);
+        offset += run.text.size();
+    }
+    if (&line == &setting.lines.back())
+        paint_aid(line.to, u"¶", paragraph.runs.empty() ? paragraph.mark : paragraph.runs.back().style);
+}
+
+} // namespace rtc

@@ -1,0 +1,86 @@
+// Measures paragraphs, breaks them into lines and paints those, for a DC of one density. Runs are shaped by
+// the window layer; all distances here are pixels.
+#pragma once
+
+#include "rtc/document/rtc_text.h"
+#include "ws/draw/ws_text_layout.h"
+
+#include <map>
+
+namespace rtc {
+
+// What a paragraph's units measure, and where they lie. Measuring is the costly part, and outlasts a change
+// of the width.
+struct Setting {
+    struct Cell : WsTextLayout::Unit {
+        int32_t ascent = 0;
+        int32_t descent = 0;
+        int32_t x = 0;
+    };
+    struct Line {
+        size_t from;
+        size_t to;
+        int32_t top; // from that of the paragraph
+        int32_t height;
+        int32_t ascent;
+        int32_t right; // where its last unit ends
+    };
+
+    std::vector<Cell> cells; // one for each unit, and one for the end
+    std::vector<Line> lines;
+    int32_t column_width = 0; // for which the lines were made
+    int32_t widest = 0;       // with the margins
+
+    int32_t height() const { return lines.back().top + lines.back().height; }
+    size_t line_of(size_t offset) const; // An offset at a break belongs to the later line.
+    int32_t x_of(const Line& line, size_t offset) const {
+        return offset < line.to ? cells[offset].x : line.right;
+    }
+};
+
+// What the screen shows beside the text, or in its place. Paper has none of it.
+struct Aids {
+    bool field_names = false;
+    WsColor field_color = WS_NO_COLOR;
+    bool pictures_as_frames = false;
+    bool control_characters = false;
+};
+
+class Typesetter {
+public:
+    explicit Typesetter(int32_t density) : density_(density) {}
+
+    Aids aids; // When `field_names` changes, all must be measured anew.
+
+    int32_t pixels(int32_t thousandths) const { return rescale(thousandths, INCH, density_); }
+
+    Setting measure(const Paragraph& paragraph);
+    void break_lines(const Paragraph& paragraph, Setting& setting, int32_t column_width, bool wraps) const;
+
+    // The corner is the column's left edge and the line's top.
+    void paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, const Setting& setting,
+               const Setting::Line& line);
+
+private:
+    struct Font {
+        WsOwned handle;
+        WsFontMetrics metrics;
+        int32_t rise; // of its baseline over the line's
+    };
+
+    const Font& font(const Style& style);
+    std::u16string label(const Field& field) const;
+    void measure_run(const Run& run, const WsTextLayout& whole, bool is_whole, Setting& setting);
+    size_t fill_line(std::u16string_view text, Setting& setting, size_t from, int32_t left,
+                     int32_t limit) const;
+
+    void paint_text(WsDc dc, WsPoint baseline, std::u16string_view text, const Style& style);
+    // A box reaches from the first unit of a run to its last, and down to the baseline.
+    void paint_inset(WsDc dc, const WsRect& box, const Run& run);
+    void paint_strokes(WsDc dc, const WsRect& box, const Style& style);
+
+    int32_t density_;
+    std::map<Style, Font> fonts_;
+};
+
+} // namespace rtc

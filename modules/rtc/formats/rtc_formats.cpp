@@ -1,0 +1,70 @@
+#include "rtc/formats/rtc_formats.h"
+
+#include "shr/text/shr_encoding.h"
+#include "ws/ws_clipboard.h"
+
+namespace rtc {
+
+namespace {
+
+std::optional<ShrEncoding> encoding_of(RtcFormat format) {
+    switch (format) {
+    case RtcFormat::Ansi: return ShrEncoding::ANSI;
+    case RtcFormat::Utf8: return ShrEncoding::UTF8;
+    case RtcFormat::Utf16Le: return ShrEncoding::UTF16LE;
+    case RtcFormat::Utf16Be: return ShrEncoding::UTF16BE;
+    default: return std::nullopt;
+    }
+}
+
+// The RTF counts as long as the clipboard holds the text that was copied with it.
+struct {
+    std::mutex lock;
+    std::u16string text;
+    std::string rtf;
+} copied;
+
+} // namespace
+
+std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style) {
+    if (format == RtcFormat::Rtf)
+        return read_rtf(bytes, style);
+    if (format == RtcFormat::Html)
+        return read_html(bytes, style);
+    if (!encoding_of(format))
+        return std::nullopt;
+    const ShrEncoding marked = ShrEncoding::marked_in(bytes);
+    const ShrEncoding encoding = marked.kind() == ShrEncoding::ANSI ? *encoding_of(format) : marked;
+    return Document(passage_of(encoding.decode(encoding.without_mark(bytes)), style), style);
+}
+
+std::optional<std::string> write_document(const Document& document, RtcFormat format) {
+    const Passage& detail = document.bands[RtcBand::Detail];
+    if (format == RtcFormat::Rtf)
+        return write_rtf(document);
+    if (format == RtcFormat::Html)
+        return write_html(detail);
+    if (const std::optional<ShrEncoding> encoding = encoding_of(format))
+        return std::string(encoding->mark()) + encoding->encode(plain_text(detail));
+    return std::nullopt;
+}
+
+void put_on_clipboard(const Passage& passage) {
+    ws_set_clipboard_text(plain_text(passage));
+    std::u16string text = ws_clipboard_text(); // as it comes back
+    const std::lock_guard lock(copied.lock);
+    copied.text = std::move(text);
+    copied.rtf = write_rtf(Document(passage));
+}
+
+std::optional<Passage> take_from_clipboard(const Style& style, const Format& format) {
+    const std::u16string text = ws_clipboard_text();
+    std::unique_lock lock(copied.lock);
+    const std::string rtf = text == copied.text ? copied.rtf : "";
+    lock.unlock();
+    if (std::optional<Document> document = read_rtf(rtf, style))
+        return std::move(document->bands[RtcBand::Detail]);
+    return text.empty() ? std::nullopt : std::optional(passage_of(text, style, format));
+}
+
+} // namespace rtc

@@ -1,0 +1,367 @@
+// Unknown words are ignored, and the groups that hold nothing for us are skipped whole. A table becomes lines
+// with tabs, and a field that isn't an input field the text that it last showed.
+#include "rtc/formats/rtc_formats.h"
+#include "rtc/formats/rtc_rtf_tokens.h"
+
+#include "shr/files/shr_cut.h"
+#include "shr/text/shr_text.h"
+
+#include <charconv>
+
+namespace rtc {
+
+namespace {
+
+constexpr size_t DEEPEST = 200;
+constexpr int64_t MOST_PIXELS = 128 << 20; // of all pictures together
+constexpr uint32_t WESTERN_CODE_PAGE = 1252;
+
+// What the text of a group is.
+enum class Target { Text, Skipped, Fonts, Colors, Field, Instruction, FieldData, Picture };
+
+template <class Key, class Value>
+using Table = std::initializer_list<std::pair<Key, Value>>;
+
+template <class Key, class Value>
+std::optional<Value> look_up(const Table<Key, Value>& table, std::type_identity_t<Key> key) {
+    const auto row = std::ranges::find(table, key, &std::pair<Key, Value>::first);
+    return row == table.end() ? std::nullopt : std::optional(row->second);
+}
+
+// clang-format off
+const Table<std::string_view, Target> TARGETS = {
+    {"fonttbl", Target::Fonts}, {"colortbl", Target::Colors}, {"field", Target::Field},
+    {"fldinst", Target::Instruction}, {"pict", Target::Picture}, {"stylesheet", Target::Skipped},
+    {"info", Target::Skipped}, {"object", Target::Skipped}, {"footnote", Target::Skipped},
+    {"nonshppict", Target::Skipped}, {"headerf", Target::Skipped}, {"headerl", Target::Skipped},
+    {"footerf", Target::Skipped}, {"footerl", Target::Skipped}, {"xe", Target::Skipped}, {"tc", Target::Skipped},
+};
+const Table<std::string_view, RtcBand> MARGIN_BANDS = {
+    {"header", RtcBand::Header}, {"headerr", RtcBand::Header},
+    {"footer", RtcBand::Footer}, {"footerr", RtcBand::Footer},
+};
+const Table<std::string_view, std::u16string_view> CHARACTERS = {
+    {"par", PARAGRAPH_END}, {"line", PARAGRAPH_END}, {"row", PARAGRAPH_END}, {"sect", PARAGRAPH_END},
+    {"tab", u"\t"}, {"cell", u"\t"}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
+    {"bullet", u"•"}, {"lquote", u"‘"}, {"rquote", u"’"}, {"ldblquote", u"“"}, {"rdblquote", u"”"},
+};
+const Table<std::string_view, Effect> EFFECTS = {
+    {"b", BOLD}, {"i", ITALIC}, {"strike", STRIKEOUT}, {"sub", SUBSCRIPT}, {"super", SUPERSCRIPT},
+    {"ul", UNDERLINED}, {"uld", UNDERLINED}, {"uldb", UNDERLINED}, {"ulw", UNDERLINED},
+};
+const Table<std::string_view, RtcAlignment> ALIGNMENTS = {
+    {"ql", RtcAlignment::Left}, {"qr", RtcAlignment::Right}, {"qc", RtcAlignment::Center},
+    {"qj", RtcAlignment::Justify},
+};
+const Table<std::string_view, RtcParagraphSetting> SETTINGS = {
+    {"fi", RtcParagraphSetting::Indent}, {"li", RtcParagraphSetting::LeftMargin},
+    {"ri", RtcParagraphSetting::RightMargin},
+};
+const Table<std::string_view, int32_t WsRect::*> MARGINS = {
+    {"margl", &WsRect::left}, {"margt", &WsRect::top}, {"margr", &WsRect::right}, {"margb", &WsRect::bottom},
+};
+const Table<int32_t, uint32_t> CODE_PAGES = {
+    {ANSI_CHARSET, WESTERN_CODE_PAGE}, {SHIFTJIS_CHARSET, 932}, {HANGUL_CHARSET, 949}, {GB2312_CHARSET, 936},
+    {CHINESEBIG5_CHARSET, 950}, {GREEK_CHARSET, 1253}, {TURKISH_CHARSET, 1254}, {HEBREW_CHARSET, 1255},
+    {ARABIC_CHARSET, 1256}, {RUSSIAN_CHARSET, 1251}, {THAI_CHARSET, 874}, {EASTEUROPE_CHARSET, 1250},
+};
+// clang-format on
+
+int32_t from_twips(int32_t twips) {
+    return rescale(twips, TWIPS_PER_INCH, INCH);
+}
+
+// Empty unless the instruction is that of an input field.
+std::u16string field_name(std::u16string_view instruction) {
+    constexpr std::u16string_view KEYWORD = u"MERGEFIELD ";
+    instruction = shr_str_trim(instruction, true);
+    if (!instruction.starts_with(KEYWORD))
+        return {};
+    const std::u16string_view rest = shr_str_trim(instruction.substr(KEYWORD.size()), true);
+    return std::u16string(rest.starts_with(u'"') ? rest.substr(1, rest.rfind(u'"') - 1)
+                                                 : rest.substr(0, rest.find(u' ')));
+}
+
+class Reader {
+public:
+    explicit Reader(const Style& style)
+        : plain_(style), document_(passage_of({}, style), style), group_{style} {}
+
+    std::optional<Document> read(std::string_view bytes) {
+        if (!bytes.starts_with("{\\rtf"))
+            return std::nullopt;
+        do {
+            const std::optional<RtfToken> token = take_rtf_token(bytes);
+            if (!token || outer_.size() > DEEPEST || pixels_ > MOST_PIXELS)
+                return std::nullopt;
+            take(*token);
+        } while (!outer_.empty());
+
+        for (Passage& band : document_.bands) {
+            if (band.size() > 1 && band.back().runs.empty())
+                band.pop_back();
+        }
+        return std::move(document_);
+    }
+
+private:
+    struct Group {
+        Style style;
+        Format format = {};
+        Target target = Target::Text;
+        RtcBand band = RtcBand::Detail;
+        int32_t font = 0;
+        int32_t stand_ins = 1; // the characters behind a \u that are for readers without it
+    };
+    struct Font {
+        std::u16string face;
+        std::optional<uint32_t> code_page;
+    };
+    struct PendingPicture {
+        std::string bytes;
+        std::string digits;
+        WsSize size;
+        WsSize percent = {100, 100};
+    };
+
+    // --- Tokens and groups ---------------------------------------------------------------------------------
+
+    void take(const RtfToken& token) {
+        const bool is_brace = token.kind == RtfToken::Open || token.kind == RtfToken::Close;
+        if (!is_brace && to_skip_ > 0) {
+            to_skip_--;
+            return;
+        }
+        if (token.kind == RtfToken::Byte) {
+            bytes_ += static_cast<char>(*token.number);
+            return;
+        }
+        flush_bytes();
+        to_skip_ = 0;
+        const bool is_optional =
+            std::exchange(after_star_, token.kind == RtfToken::Word && token.text == "*");
+        if (token.kind == RtfToken::Open)
+            outer_.push_back(group_);
+        else if (token.kind == RtfToken::Close)
+            close_group();
+        else if (token.kind == RtfToken::Binary)
+            picture_.bytes = token.text;
+        else if (is_optional && token.text != "fldinst" && token.text != "shppict")
+            group_.target = Target::Skipped;
+        else if (group_.target != Target::Skipped)
+            word(token.text, token.number);
+    }
+
+    void close_group() {
+        const Group closed = std::exchange(group_, std::move(outer_.back()));
+        outer_.pop_back();
+        if (closed.target == Target::Picture && group_.target != Target::Picture)
+            finish_picture();
+        else if (closed.target == Target::Field && group_.target != Target::Field &&
+                 !field_name(instruction_).empty())
+            add_inset(Field{field_name(std::exchange(instruction_, {})), std::exchange(field_data_, {})});
+    }
+
+    void begin(Target target) {
+        if (target == Target::Picture) {
+            picture_ = {};
+        } else if (target == Target::Field) {
+            instruction_.clear();
+            field_data_.clear();
+        }
+        group_.target = target;
+    }
+
+    // --- Content -------------------------------------------------------------------------------------------
+
+    // Bytes wait until all of a character's are there.
+    void flush_bytes() {
+        const std::string bytes = std::exchange(bytes_, {});
+        if (bytes.empty() || group_.target == Target::Skipped)
+            return;
+        if (group_.target == Target::Picture)
+            picture_.digits += bytes;
+        else
+            text(shr_to_wide(bytes, fonts_[group_.font].code_page.value_or(code_page_)));
+    }
+
+    Passage& passage() {
+        Passage& band = document_.bands[group_.band];
+        band.back().format = group_.format;
+        band.back().mark = group_.style;
+        return band;
+    }
+
+    void text(std::u16string_view units) {
+        switch (group_.target) {
+        case Target::Text: return append_text(passage(), units, group_.style);
+        case Target::Instruction: instruction_ += units; break;
+        case Target::FieldData: field_data_ += units; break;
+        case Target::Fonts: name_font(units); break;
+        case Target::Colors:
+            for (auto count = std::ranges::count(units, u';'); count > 0; count--)
+                colors_.push_back(std::exchange(color_, 0));
+            break;
+        default: break;
+        }
+    }
+
+    void name_font(std::u16string_view units) {
+        constexpr size_t LONGEST = std::size(WsLogFont{}.face_name) - 1;
+        std::u16string& face = fonts_[group_.font].face;
+        face += units.substr(0, std::min(units.find(u';'), LONGEST - face.size()));
+    }
+
+    void add_inset(Inset inset) {
+        if (group_.target == Target::Text)
+            passage().back().append(Run(std::move(inset), group_.style));
+    }
+
+    // One of a kind that can't be shown is left out.
+    void finish_picture() {
+        PendingPicture pending = std::exchange(picture_, {});
+        std::erase(pending.digits, ' ');
+        for (size_t index = 0; index + 1 < pending.digits.size(); index += 2) {
+            uint8_t byte = 0;
+            std::from_chars(&pending.digits[index], &pending.digits[index] + 2, byte, 16);
+            pending.bytes += static_cast<char>(byte);
+        }
+        std::optional<Picture> picture = Picture::from_bytes(std::move(pending.bytes));
+        if (!picture)
+            return;
+        const WsSize pixels = picture->image.own_size();
+        pixels_ += int64_t{pixels.width} * pixels.height * static_cast<int64_t>(picture->image.frame_count());
+        const WsSize size = pending.size.empty() ? picture->size : pending.size;
+        picture->size = {std::clamp(rescale(size.width, 100, pending.percent.width), 1, FARTHEST),
+                         std::clamp(rescale(size.height, 100, pending.percent.height), 1, FARTHEST)};
+        add_inset(std::move(*picture));
+    }
+
+    // --- Words ---------------------------------------------------------------------------------------------
+
+    void word(std::string_view name, std::optional<int32_t> number) {
+        const int32_t value = number.value_or(0);
+        if (const auto characters = look_up(CHARACTERS, name)) {
+            text(*characters);
+        } else if (const auto effect = look_up(EFFECTS, name)) {
+            group_.style.set(*effect, number != 0);
+        } else if (const auto target = look_up(TARGETS, name)) {
+            begin(*target);
+        } else if (const auto band = look_up(MARGIN_BANDS, name)) {
+            group_.band = *band;
+        } else if (name == "fldrslt") {
+            group_.target = field_name(instruction_).empty() ? Target::Text : Target::FieldData;
+        } else if (name == "u") {
+            text(std::u16string(1, static_cast<char16_t>(value)));
+            to_skip_ = group_.stand_ins;
+        } else if (name == "uc") {
+            group_.stand_ins = value;
+        } else if (group_.target == Target::Picture) {
+            picture_word(name, value);
+        } else if (group_.target == Target::Fonts || group_.target == Target::Colors) {
+            table_word(name, value);
+        } else {
+            style_word(name, value);
+            format_word(name, value);
+            document_word(name, value);
+        }
+    }
+
+    void picture_word(std::string_view name, int32_t value) {
+        if (name == "picwgoal" || name == "pichgoal")
+            (name == "picwgoal" ? picture_.size.width : picture_.size.height) = from_twips(value);
+        else if (name == "picscalex" || name == "picscaley")
+            (name == "picscalex" ? picture_.percent.width : picture_.percent.height) = value;
+    }
+
+    void table_word(std::string_view name, int32_t value) {
+        const auto part = static_cast<uint8_t>(value);
+        if (name == "f")
+            group_.font = value;
+        else if (name == "fcharset")
+            fonts_[group_.font].code_page = look_up(CODE_PAGES, value);
+        else
+            color_ |= ws_rgb(name == "red" ? part : 0, name == "green" ? part : 0, name == "blue" ? part : 0);
+    }
+
+    void choose_font(int32_t number) {
+        group_.font = number;
+        group_.style.face = fonts_[number].face.empty() ? plain_.face : fonts_[number].face;
+    }
+
+    void style_word(std::string_view name, int32_t value) {
+        Style& style = group_.style;
+        if (name == "plain") {
+            style = {.half_points = plain_.half_points};
+            choose_font(default_font_);
+        } else if (name == "f") {
+            choose_font(value);
+        } else if (name == "fs") {
+            style.set_size(value);
+        } else if (name == "cf") {
+            style.color = static_cast<size_t>(value) < colors_.size() ? colors_[value] : plain_.color;
+        } else if (name == "ulnone") {
+            style.effects &= ~UNDERLINED;
+        } else if (name == "nosupersub") {
+            style.effects &= ~(SUBSCRIPT | SUPERSCRIPT);
+        }
+    }
+
+    void format_word(std::string_view name, int32_t value) {
+        constexpr int32_t ONE_AND_A_HALF = 320, DOUBLE = 420; // From here on a height counts as that spacing.
+        Format& format = group_.format;
+        if (name == "pard")
+            format = {};
+        else if (const auto alignment = look_up(ALIGNMENTS, name))
+            format.alignment = *alignment;
+        else if (const auto setting = look_up(SETTINGS, name))
+            format.set(*setting, from_twips(value));
+        else if (name == "sl")
+            format.spacing = value >= DOUBLE           ? RtcSpacing::Double
+                             : value >= ONE_AND_A_HALF ? RtcSpacing::OneAndAHalf
+                                                       : RtcSpacing::Single;
+    }
+
+    void document_word(std::string_view name, int32_t value) {
+        const auto paper = [&]() -> Paper& {
+            return document_.paper ? *document_.paper : document_.paper.emplace();
+        };
+        if (name == "ansicpg")
+            code_page_ = shr_bytes_to_wide("a", value) ? value : WESTERN_CODE_PAGE;
+        else if (name == "deff")
+            group_.font = default_font_ = value;
+        else if (name == "paperw" || name == "paperh")
+            (name == "paperw" ? paper().size.width : paper().size.height) =
+                std::clamp(from_twips(value), Paper::SMALLEST, FARTHEST);
+        else if (const auto side = look_up(MARGINS, name))
+            paper().margins.** side = std::clamp(from_twips(value), 0, FARTHEST);
+    }
+
+    const Style plain_;
+    Document document_;
+    Group group_;
+    std::vector<Group> outer_;
+
+    std::string bytes_;
+    int32_t to_skip_ = 0;
+    bool after_star_ = false;
+
+    uint32_t code_page_ = shr_code_page();
+    int32_t default_font_ = 0;
+    std::map<int32_t, Font> fonts_;
+    std::vector<WsColor> colors_;
+    WsColor color_ = 0;
+
+    std::u16string instruction_;
+    std::u16string field_data_;
+    PendingPicture picture_;
+    int64_t pixels_ = 0;
+};
+
+} // namespace
+
+std::optional<Document> read_rtf(std::string_view bytes, const Style& style) {
+    return Reader(style).read(bytes);
+}
+
+} // namespace rtc

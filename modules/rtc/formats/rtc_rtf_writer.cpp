@@ -1,0 +1,173 @@
+#include "rtc/formats/rtc_formats.h"
+
+namespace rtc {
+
+namespace {
+
+constexpr int32_t SINGLE_SPACING = 240;
+constexpr size_t PICTURE_BYTES_PER_LINE = 64;
+
+template <class T>
+int32_t number_in(std::map<T, int32_t>& table, const T& entry) {
+    return table.emplace(entry, static_cast<int32_t>(table.size())).first->second;
+}
+
+template <class T>
+std::vector<T> in_order(const std::map<T, int32_t>& table) {
+    std::vector<T> entries(table.size());
+    for (const auto& [entry, number] : table)
+        entries[number] = entry;
+    return entries;
+}
+
+class Writer {
+public:
+    // The tables come first, and are known last.
+    std::string write(const Document& document) {
+        if (document.paper)
+            paper(*document.paper);
+        margin_band("{\\header", document.bands[RtcBand::Header]);
+        margin_band("{\\footer", document.bands[RtcBand::Footer]);
+        passage(document.bands[RtcBand::Detail]);
+        const std::string body = std::exchange(out_, "{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0");
+        tables();
+        return out_ + body + "}";
+    }
+
+private:
+    void word(std::string_view name) { out_.append("\\").append(name); }
+    void word(std::string_view name, int32_t value) {
+        out_.append("\\").append(name).append(std::to_string(value));
+    }
+    void distance(std::string_view name, int32_t value) { word(name, rescale(value, INCH, TWIPS_PER_INCH)); }
+
+    // It follows a control word.
+    void text(std::u16string_view units) {
+        out_ += ' ';
+        for (const char16_t unit : units) {
+            if (unit == u'\t') {
+                out_ += "\\tab ";
+            } else if (unit < u' ' || unit > u'~') {
+                word("u", static_cast<int16_t>(unit));
+                out_ += '?';
+            } else {
+                out_.append(unit == u'\\' || unit == u'{' || unit == u'}', '\\') += static_cast<char>(unit);
+            }
+        }
+    }
+
+    void tables() {
+        out_ += "{\\fonttbl";
+        for (const std::u16string& face : in_order(faces_)) {
+            out_ += '{';
+            word("f", faces_[face]);
+            word("fnil");
+            text(face);
+            out_ += ";}";
+        }
+        out_ += "}{\\colortbl;";
+        for (const WsColor color : in_order(colors_)) {
+            word("red", ws_red(color));
+            word("green", ws_green(color));
+            word("blue", ws_blue(color));
+            out_ += ';';
+        }
+        out_ += "}\r\n";
+    }
+
+    void paper(const Paper& paper) {
+        distance("paperw", paper.size.width);
+        distance("paperh", paper.size.height);
+        distance("margl", paper.margins.left);
+        distance("margt", paper.margins.top);
+        distance("margr", paper.margins.right);
+        distance("margb", paper.margins.bottom);
+        if (paper.is_landscape())
+            word("landscape");
+    }
+
+    void style(const Style& style) {
+        constexpr std::pair<Effect, const char*> EFFECTS[] = {
+            {BOLD, "b"},        {ITALIC, "i"},          {STRIKEOUT, "strike"},
+            {SUBSCRIPT, "sub"}, {SUPERSCRIPT, "super"}, {UNDERLINED, "ul"}};
+        word("plain");
+        word("f", number_in(faces_, style.face));
+        word("fs", style.half_points);
+        word("cf", number_in(colors_, style.color) + 1); // The first colour is the reader's own.
+        for (const auto& [effect, name] : EFFECTS) {
+            if (style.effects & effect)
+                word(name);
+        }
+    }
+
+    void format(const Format& format) {
+        constexpr const char* ALIGNMENTS[] = {"ql", "qr", "qc", "qj"};
+        word("pard");
+        word(ALIGNMENTS[static_cast<size_t>(format.alignment)]);
+        distance("fi", format.indent);
+        distance("li", format.left_margin);
+        distance("ri", format.right_margin);
+        word("sl", SINGLE_SPACING + SINGLE_SPACING / 2 * static_cast<int32_t>(format.spacing));
+        word("slmult", 1);
+    }
+
+    void field(const Field& field) {
+        out_ += "{\\field{\\*\\fldinst";
+        text(u"MERGEFIELD \"" + field.name + u"\"");
+        out_ += "}{\\fldrslt";
+        text(field.data);
+        out_ += "}}";
+    }
+
+    void picture(const Picture& picture) {
+        constexpr char DIGITS[] = "0123456789abcdef";
+        out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
+        word("picw", picture.image.own_size().width);
+        word("pich", picture.image.own_size().height);
+        distance("picwgoal", picture.size.width);
+        distance("pichgoal", picture.size.height);
+        for (size_t count = 0; const uint8_t byte : picture.file)
+            out_.append(count++ % PICTURE_BYTES_PER_LINE == 0 ? "\r\n" : "")
+                .append({DIGITS[byte >> 4], DIGITS[byte & 15]});
+        out_ += '}';
+    }
+
+    // The last paragraph is ended too, as every reader expects.
+    void passage(const Passage& passage) {
+        for (const Paragraph& paragraph : passage) {
+            format(paragraph.format);
+            for (const Run& run : paragraph.runs) {
+                style(run.style);
+                if (run.field())
+                    field(*run.field());
+                else if (run.picture())
+                    picture(*run.picture());
+                else
+                    text(run.text);
+            }
+            if (paragraph.runs.empty())
+                style(paragraph.mark);
+            out_ += "\\par\r\n";
+        }
+    }
+
+    void margin_band(std::string_view opening, const Passage& band) {
+        if (band.size() == 1 && band.front().runs.empty())
+            return;
+        out_ += opening;
+        passage(band);
+        out_ += '}';
+    }
+
+    std::string out_;
+    std::map<std::u16string, int32_t> faces_;
+    std::map<WsColor, int32_t> colors_;
+};
+
+} // namespace
+
+std::string write_rtf(const Document& document) {
+    return Writer().write(document);
+}
+
+} // namespace rtc

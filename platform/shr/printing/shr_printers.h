@@ -1,0 +1,20 @@
+// Where a job's pages go; for the files of this folder alone.
+#pragma once
+
+#include "shr/printing/shr_print.h"
+
+struct ShrDestination {
+    std::u16string document;
+    std::u16string printer;
+    WsSize paper;
+    int32_t copies;
+
+    bool is_file() const; // The printer is "PDF".
+};
+
+// Fills in what the request leaves open, with the user's help if it asks for that.
+std::optional<ShrDestination> shr_choose_destination(const ShrPrintRequest& request);
+
+enum class ShrPrintFormat { Pdf, Raw };
+[[nodiscard]] bool shr_deliver(const ShrDestination& destination, ShrPrintFormat format,
+                               std::string_view bytes);

@@ -1,0 +1,227 @@
+// Pages are read back by poppler. CUPS is stood in for.
+#include "services/application.h"
+#include "shr/printing/shr_print.h"
+#include "shr/printing/shr_spooler.h"
+#include "support/window_test.h"
+#include "ws/draw/ws_picture.h"
+#include "ws/draw/ws_text.h"
+
+#include <regex>
+
+namespace {
+
+// Where a word begins, in thousandths of an inch.
+WsPoint place_of(const std::string& word, const std::string& file, int page) {
+    const std::string number = std::to_string(page);
+    const std::string boxes =
+        Command("pdftotext -bbox -f " + number + " -l " + number + " '" + file + "' -").rest();
+    std::smatch found;
+    if (!std::regex_search(boxes, found,
+                           std::regex("xMin=\"([-.0-9]+)\" yMin=\"([-.0-9]+)\"[^>]*>" + word + '<')))
+        return {-1000, -1000};
+    return {static_cast<int32_t>(std::stod(found[1]) * 1000 / 72),
+            static_cast<int32_t>(std::stod(found[2]) * 1000 / 72)};
+}
+
+// The first page with 100 pixels to the inch.
+WsSurface picture_of(const std::string& file) {
+    Command("pdftoppm -png -r 100 -singlefile '" + file + "' page").rest();
+    if (const char* folder = std::getenv("KX_PICTURES"))
+        Command("cp page.png '" + std::string(folder) + '/' + file + ".png'").rest();
+    return WsPicture::from_file(u"page.png").value().image();
+}
+
+using Printing = ApplicationTest;
+
+TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
+    write("red.png", ws_encode_png(WsSurface({48, 48}, ws_pixel(ws_rgb(255, 0, 0)))));
+    build("app", R"(long job, i
+        job = PrintOpen("../Report 1")
+        PrintDefineFont(job, 1, "Times New Roman", -24, 700, default!, roman!, false, true)
+        PrintText(job, "Heading", 1000, 500, 1)
+        PrintText(job, "請求書", 1000, 1000)
+        say(PrintX(job) = 1000 + PrintWidth(job, "請求書") and PrintY(job) = 1000)
+        Print(job, 3000, "tabbed", 5000)
+        Print(job, "beside")
+        say(PrintX(job) = 0 and PrintY(job) = 1000 + PrintSetFont(job, 0))
+        PrintLine(job, 1000, 1500, 7000, 1500, 40)
+        PrintRect(job, 1000, 2000, 1500, 1000, 40)
+        PrintRoundRect(job, 3000, 2000, 1500, 1000, 200, 200, 20)
+        PrintOval(job, 5000, 2000, 1500, 1000, 10)
+        PrintBitmap(job, "red.png", 1000, 3500, 0, 0)
+        Open(w_blue)
+        say(w_blue.Print(job, 3000, 3500))
+        say(PrintScreen(job, 1000, 6000, 5000, 4000))
+        Close(w_blue)
+        PrintPage(job)
+        for i = 1 to 100
+            Print(job, 500, "line" + String(i))
+        next
+        say(PrintClose(job))
+        Print(PrintOpen("forgotten"), "text"))",
+          {{"w_blue.srw", R"(global type w_blue from window
+        integer width = 768
+        integer height = 341
+        long backcolor = 16711680
+        boolean border = false
+        boolean titlebar = false
+        boolean resizable = false
+        end type
+        type cb_1 from commandbutton within w_blue
+        integer x = 100
+        integer y = 60
+        integer width = 400
+        integer height = 100
+        string text = "OK 確定"
+        end type)"}});
+    EXPECT_EQ(run("./app"), "true|true|1|1|1");
+    const std::string file = "_Report 1.pdf";
+    EXPECT_EQ(Command("ls *.pdf").rest(), file);
+    EXPECT_EQ(Command("pdfinfo *.pdf | grep -E '^Page(s| size)' | tr -s ' '").rest(),
+              "Pages: 3|Page size: 595.296 x 841.896 pts (A4)");
+
+    const std::tuple<const char*, int, WsPoint> words[] = {{"Heading", 1, {1000, 500}},
+                                                           {"請求書", 1, {1000, 1000}},
+                                                           {"tabbed", 1, {3000, 1000}},
+                                                           {"beside", 1, {5000, 1000}},
+                                                           {"line1", 2, {500, 0}}};
+    for (const auto& [word, page, place] : words) {
+        EXPECT_NEAR(place_of(word, file, page).x, place.x, 2) << word;
+        EXPECT_NEAR(place_of(word, file, page).y, place.y, 20) << word;
+    }
+    EXPECT_NEAR(place_of("line100", file, 3).x, 500, 2);
+
+    constexpr WsColor BLACK = ws_rgb(0, 0, 0), WHITE = ws_rgb(255, 255, 255), RED = ws_rgb(255, 0, 0),
+                      BLUE = ws_rgb(0, 0, 255);
+    const std::pair<WsPoint, WsColor> probes[] = {
+        {{400, 150}, BLACK}, {{100, 250}, BLACK}, {{150, 250}, WHITE}, {{148, 398}, RED},
+        {{152, 398}, WHITE}, {{494, 444}, BLUE},  {{503, 444}, WHITE}, {{494, 453}, WHITE}};
+    const WsSurface page = picture_of(file);
+    for (const auto& [point, color] : probes)
+        EXPECT_EQ(page.color_at(point), color) << point;
+    EXPECT_GT(ws_blue(page.color_at({105, 630})), 250); // the window on the screen, which is smoothed
+    EXPECT_LT(ws_red(page.color_at({105, 630})), 5);
+}
+
+TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {
+    const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER, .paper = {4000, 2000}});
+    const WsOwned dc = shr_print_dc(job, WS_DENSITY_ACROSS);
+    const WsPainter painter(dc);
+    {
+        const auto clip = painter.clip_to({0, 0, 96, 96});
+        painter.fill({48, 48, 192, 192}, ws_rgb(0, 255, 0));
+    }
+    painter.text(u"cell", {192, 96, 300, 120}, ws_rgb(0, 0, 0), DT_SINGLELINE);
+    EXPECT_FALSE(shr_print_page_is_blank(job));
+    write("painted.pdf", shr_print_take_pdf(job).value());
+    painter.text(u"too late", {0, 0, 300, 120}, ws_rgb(0, 0, 0));
+
+    EXPECT_NEAR(place_of("cell", "painted.pdf", 1).x, 2000, 2);
+    const WsSurface page = picture_of("painted.pdf");
+    EXPECT_EQ(page.size(), (WsSize{400, 200}));
+    EXPECT_EQ(page.color_at({98, 98}), ws_rgb(0, 255, 0));
+    EXPECT_EQ(page.color_at({102, 98}), ws_rgb(255, 255, 255));
+}
+
+TEST_F(Printing, AFullDiskIsAFailureAndLeavesNoFile) {
+    build("app", "long job\njob = PrintOpen()\nPrint(job, 'text')\nsay(PrintClose(job))");
+    EXPECT_EQ(run("trap '' XFSZ; ulimit -f 1; ./app"), "-1");
+    EXPECT_EQ(Command("ls *.pdf 2>/dev/null").rest(), "");
+}
+
+// --- Printers ----------------------------------------------------------------------------------------------
+
+class Spooler : public Printing {
+protected:
+    static inline std::string log;
+    static inline std::string received;
+
+    Spooler() {
+        log.clear();
+        shr_replace_cups(&cups_);
+    }
+    ~Spooler() override { shr_replace_cups(nullptr); }
+
+private:
+    static int list(http_t*, cups_dest_t** out) {
+        static char laser[] = "laser", jammed[] = "jammed", media[] = "media", letter[] = "Letter";
+        static cups_option_t options[] = {{media, letter}};
+        static cups_dest_t printers[] = {{jammed, nullptr, 0, 0, nullptr}, {laser, nullptr, 1, 1, options}};
+        *out = printers;
+        return std::size(printers);
+    }
+
+    const ShrCups cups_ = {
+        list,
+        [](int, cups_dest_t*) {},
+        [](http_t*, const char* printer, const char* title, int count, cups_option_t* options) {
+            log += std::string(printer) + ' ' + title;
+            for (const cups_option_t& option : std::span(options, count))
+                log += std::string(" ") + option.name + '=' + option.value;
+            return 7;
+        },
+        [](http_t*, const char*, int, const char*, const char* format, int) {
+            log += std::string(" ") + format;
+            return HTTP_STATUS_CONTINUE;
+        },
+        [](http_t*, const char* bytes, size_t count) {
+            received.assign(bytes, count);
+            return HTTP_STATUS_CONTINUE;
+        },
+        [](http_t*, const char* printer) {
+            return printer[0] == 'j' ? IPP_STATUS_ERROR_NOT_POSSIBLE : IPP_STATUS_OK;
+        },
+        [](http_t*, const char*, int, int) {
+            log += " cancelled";
+            return IPP_STATUS_OK;
+        },
+    };
+};
+
+TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
+    EXPECT_EQ(shr_printer_list(), u"jammed\t\t\nlaser\t\t\nPDF\tPDF\tFILE:");
+    EXPECT_EQ(shr_printer_get(), u"laser\t\t");
+    ShrPrintJob job = shr_print_open({.document = u"bill", .copies = 2});
+    EXPECT_TRUE(shr_print_op_606(job, u"text"));
+    EXPECT_FALSE(shr_print_send(job, u"bytes", -1));
+    EXPECT_TRUE(shr_print_close(job));
+    EXPECT_EQ(std::exchange(log, {}), "laser bill copies=2 media=na_letter_8.5x11in application/pdf");
+    EXPECT_TRUE(received.starts_with("%PDF"));
+
+    job = shr_print_open({.document = u"bill", .printer = u"JAMMED"});
+    EXPECT_TRUE(shr_print_page(job));
+    EXPECT_FALSE(shr_print_close(job));
+    EXPECT_TRUE(log.ends_with("cancelled"));
+}
+
+TEST_F(Spooler, GetsRawBytes) {
+    const ShrPrintJob job = shr_print_open({});
+    EXPECT_TRUE(shr_print_send(job, u"\x1B@#あ", u'#'));
+    EXPECT_FALSE(shr_print_op_606(job, u"text"));
+    EXPECT_TRUE(shr_print_close(job));
+    EXPECT_TRUE(log.ends_with(CUPS_FORMAT_RAW));
+    EXPECT_EQ(received, std::string("\x1B@\0\x82\xA0", 5));
+}
+
+using PrintDialog = WindowTest;
+
+TEST_F(PrintDialog, IsWorkedWithTheKeys) {
+    const auto paper_after = [&](std::initializer_list<uint32_t> keys, WsChoice expected) {
+        meanwhile([&] {
+            if (const char* folder = std::getenv("KX_PICTURES"))
+                ws_write_png(door.picture(ws_active_window()), std::string(folder) + "/page_setup.png");
+            for (const uint32_t key : keys)
+                press(key);
+        });
+        EXPECT_EQ(shr_printer_setup_dialog(form()), expected);
+        const ShrPrintJob job = shr_print_open({});
+        const WsSize paper = shr_print_paper(job);
+        shr_print_cancel(job);
+        return paper;
+    };
+    EXPECT_EQ(paper_after({VK_DOWN, VK_ESCAPE}, WsChoice::Cancelled), SHR_PAPER_A4);
+    EXPECT_EQ(paper_after({VK_DOWN, VK_TAB, VK_DOWN, VK_RETURN}, WsChoice::Chosen), (WsSize{16535, 11693}));
+    EXPECT_EQ(paper_after({VK_UP, VK_TAB, VK_UP, VK_RETURN}, WsChoice::Chosen), SHR_PAPER_A4);
+}
+
+} // namespace
