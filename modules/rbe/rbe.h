@@ -82,9 +82,17 @@ struct RbArgument {
 };
 using RbArguments = std::vector<RbArgument>;
 
+enum class RbImportType : uint8_t { ByName = 0, Text = 1, Other = 2, Xml = 4, Csv = 8 };
+enum class RbImportSource : uint8_t { Clipboard = 1, String = 2, File = 4, TypedFile = 8, Refused = 0x80 };
+
+// A type is negative when titles are wanted.
+enum RbSaveType : int32_t { RB_SAVE_TEXT = 2, RB_SAVE_CSV = 3, RB_SAVE_XML = 17 };
+enum class RbEncoding : int32_t { Ansi = 2, Utf8 = 4, Utf16Le = 8, Utf16Be = 9 };
+
 struct RbImport {
     const char16_t* source = nullptr; // the text or the file's name; none for the clipboard
-    uint16_t code = 0;                // The low byte tells the source, and the high byte the file type.
+    RbImportSource from = RbImportSource::File;
+    RbImportType type = RbImportType::ByName;
     int32_t first_row = 1;
     int32_t last_row = -1;
     RbColumn first_column = -1;

@@ -15,6 +15,8 @@ constexpr int32_t
     E_UNEXPECTED              = int32_t(0x8000FFFF),
     E_ACCESSDENIED            = int32_t(0x80070005),
     E_INVALIDARG              = int32_t(0x80070057),
+    RPC_S_SERVER_UNAVAILABLE  = int32_t(0x800706BA),
+    CO_S_NOTALLINTERFACES     = 0x80012,
     RPC_E_FAULT               = int32_t(0x80010104),
 
     DISP_E_UNKNOWNINTERFACE   = int32_t(0x80020001),

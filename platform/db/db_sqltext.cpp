@@ -123,6 +123,26 @@ Text db_text_of(DbTokens tokens) {
     return tokens.empty() ? Text() : Text(tokens[0].text.data(), tokens.back().end() - tokens[0].begin);
 }
 
+void db_replace_parameters(std::u16string_view query, std::u16string& out,
+                           const std::function<bool(const std::u16string&)>& replace) {
+    const std::vector<DbToken> tokens = db_scan(query);
+    size_t copied = 0;
+    for (size_t index = 1; index < tokens.size(); ++index) {
+        const DbToken &colon = tokens[index - 1], &word = tokens[index];
+        const bool is_cast = colon.begin > 0 && query[colon.begin - 1] == u':';
+        if (!colon.is(u":") || is_cast || word.kind != DbToken::Word || word.begin != colon.end() ||
+            word.text[0] <= u'9')
+            continue;
+        out += query.substr(copied, colon.begin - copied);
+        copied = word.end();
+        std::u16string name(word.text);
+        std::ranges::transform(name, name.begin(), shr_lower_ascii);
+        if (!replace(name))
+            return;
+    }
+    out += query.substr(copied);
+}
+
 std::u16string db_quote(Text text, char16_t quote) {
     std::u16string quoted(1, quote);
     for (const char16_t unit : text)

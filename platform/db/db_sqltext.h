@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -37,6 +38,11 @@ bool db_is_word_unit(char16_t unit);
 
 // Gives the text from the first of the tokens to the last.
 std::u16string_view db_text_of(DbTokens tokens);
+
+// Appends the query to `out`. In the place of each ":name" it calls `replace`, which appends what is to stand
+// there, and gets the name in lower case. It stops when that answers false.
+void db_replace_parameters(std::u16string_view query, std::u16string& out,
+                           const std::function<bool(const std::u16string& name)>& replace);
 
 // Puts the text between two such quotes, and doubles those inside it.
 std::u16string db_quote(std::u16string_view text, char16_t quote);

@@ -18,10 +18,13 @@
 OB_LOCAL_SESSION::OB_LOCAL_SESSION(COB_THIS* ctx)
     : id_(shr_next_unique_id()), queue_(ctx->request_queue), context_(ctx) {}
 
+// Runtimes that descend from the context ask for it on their own threads.
 OB_LOCAL_SESSION* ob_get_local_session(COB_THIS* ctx) {
-    if (!ctx->session_object && ctx->request_queue) {
-        ctx->session_object = new OB_LOCAL_SESSION(ctx);
-        ctx->session_object->AddRef();
+    if (!ob_find_local_session(ctx) && ctx->request_queue) {
+        const Counted made(new OB_LOCAL_SESSION(ctx));
+        OB_ISESSION* none = nullptr;
+        if (std::atomic_ref(ctx->session_object).compare_exchange_strong(none, made.get()))
+            made->AddRef();
     }
     return ob_find_local_session(ctx);
 }

@@ -175,6 +175,6 @@ private:
 // The context holds it until its run ends. The first one makes it on first use; both are null without a run.
 KX_API OB_LOCAL_SESSION* ob_get_local_session(COB_THIS* ctx);
 inline OB_LOCAL_SESSION* ob_find_local_session(COB_THIS* ctx) {
-    return static_cast<OB_LOCAL_SESSION*>(ctx->session_object);
+    return static_cast<OB_LOCAL_SESSION*>(std::atomic_ref(ctx->session_object).load());
 }
 void ob_detach_local_session(COB_THIS* ctx);

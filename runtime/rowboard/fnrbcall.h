@@ -19,7 +19,7 @@
 #include "rbe/rbe.h"
 #include "rowboard/fnrowboard.h"
 
-RbFunctions* FN_RowboardFunctions(RbInterface interface); // null until the engine is loaded
+KX_API RbFunctions* FN_RowboardFunctions(RbInterface interface); // null until the engine is loaded
 
 template <class Position, class... Arguments>
 auto fn_rb(Position, Arguments... arguments) {

@@ -10,7 +10,7 @@ struct OsModule;
 
 // Gives the module, which stays until the process ends; null when it can't be had, and the next call tries
 // again.
-OsModule* FN_RowboardEngineLoad();
+KX_API OsModule* FN_RowboardEngineLoad();
 void FN_RowboardEngineUnload();
 
 KX_API uint32_t FN_GetDataStoreHWNDUsage(); // 1 when DataStores get a window

@@ -78,7 +78,3 @@
 [[gnu::weak]] void BGR_SetDisplayAttributes(FN_CTLDATA&, BGR_TEXT, const FN_DISPATTR&) {
     KX_NOT_BUILT_SILENT("the row engine object of a control");
 }
-
-[[gnu::weak]] void FN_PipelineLoadSyntax(COB_THIS* ctx, OB_OBJECT*) {
-    KX_NOT_BUILT(ctx, "the definitions of pipelines");
-}

@@ -19,13 +19,20 @@ def write(path, lines):
         path.write_text(text)
 
 
+def function_of(slot):
+    """As compiled/kxbindings.cpp names it."""
+    if slot.binding == 'body':
+        form, *numbers = slot.served_by.split()
+        return f'body<{form}<{", ".join(numbers)}>>'
+    return f'forwarder<u"{slot.served_by}">' if slot.binding == 'rowboard' else slot.served_by
+
+
 def binding_rows():
-    stand_ins = {'body': 'body_without_machine_code', 'rowboard': 'rowboard_forwarder'}
     for owner in tables.classes:
         rows = [slot for slot in tables.slots if slot.owner == owner.name and slot.binding != 'none']
         yield f'KX_CLASS({owner.id}, {len(rows)})'
         for slot in rows:
-            yield f'KX_SLOT({slot.number}, {stand_ins.get(slot.binding, slot.served_by)})'
+            yield f'KX_SLOT({slot.number}, {function_of(slot)})'
 
 
 def lists(folder):

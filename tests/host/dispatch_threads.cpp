@@ -312,6 +312,22 @@ TEST_F(Dispatch, RuntimesForOtherHosts) {
     EXPECT_EQ(rt_get_current_this(), ctx);
 }
 
+TEST_F(Dispatch, ChildrenOnManyThreadsLeaveTheParentsVariablesAlone) {
+    const OB_OBJECT* transaction = ob_get_global_var_data(ctx, u"sqlca")->instance;
+    ASSERT_TRUE(transaction);
+    const auto live_as_child = [&] {
+        COB_THIS* child = nullptr;
+        ASSERT_EQ(FN_RuntimeCreateFromParent(ctx, &child), KX_OK);
+        EXPECT_NE(ob_get_global_var_data(child, u"sqlca")->instance, transaction);
+        FN_RuntimeDestroy(child);
+    };
+    {
+        const std::jthread children[] = {std::jthread(live_as_child), std::jthread(live_as_child),
+                                         std::jthread(live_as_child)};
+    }
+    EXPECT_EQ(ob_get_global_var_data(ctx, u"sqlca")->instance, transaction);
+}
+
 TEST_F(Dispatch, ARuntimeMayOutliveItsParent) {
     const std::unique_ptr<ShrHeap, decltype(&shr_heap_destroy)> first(shr_heap_create(0), shr_heap_destroy),
         second(shr_heap_create(0), shr_heap_destroy);

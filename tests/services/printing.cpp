@@ -103,6 +103,48 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
     EXPECT_LT(ws_red(page.color_at({105, 630})), 5);
 }
 
+TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
+    build("app", R"(datastore items
+        long job, i
+        items = create datastore
+        items.dataobject = "d_items"
+        for i = 1 to 90
+            items.ImportString(String(i) + "~t商品" + String(i) + "~tcity" + String(Int(i / 38)) + "~t" + String(i * 20.5) + "~tnote" + String(i))
+        next
+        items.GroupCalc()
+        say(items.Print())
+        items.Modify("note.width = 2400")
+        job = PrintOpen("wide")
+        Print(job, "Cover")
+        say(PrintRowboard(job, items))
+        Print(job, "Closing")
+        say(PrintClose(job)))",
+          {{"d_items.srd", R"text(rowboard 1
+        field id long, title "Number"
+        field name string, title "Name"
+        field city string, title "City"
+        field price decimal 2, title "Price", shown "#,##0.00"
+        field note string, title "Remark"
+        formula part decimal 2, is "sum(price)", in group 1, title "Part", shown "#,##0.00"
+        formula total decimal 2, is "sum(price)", in foot, title "Total", shown "#,##0.00"
+        group city
+        )text"}});
+    EXPECT_EQ(run("./app"), "1|1|1");
+    const auto pages_with = [](const char* file, const std::string& word) {
+        return Command("pdftotext " + std::string(file) + " - | awk -v RS='\\f' '/" + word + "/ {print NR}'")
+            .rest();
+    };
+    EXPECT_EQ(pages_with("d_items.pdf", "Number"), "1|2|3");
+    EXPECT_EQ(pages_with("d_items.pdf", "note37"), "1");
+    EXPECT_EQ(pages_with("d_items.pdf", "note90"), "3");
+    EXPECT_EQ(pages_with("d_items.pdf", "83,947.50"), "3");
+    EXPECT_EQ(pages_with("wide.pdf", "Cover|Closing"), "1|8");
+    EXPECT_EQ(pages_with("wide.pdf", "Number"), "2|4|6");
+    EXPECT_EQ(pages_with("wide.pdf", "Remark"), "3|5|7");
+    EXPECT_NEAR(place_of("Remark", "wide.pdf", 3).x, 800, 50);
+    picture_of("d_items.pdf");
+}
+
 TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {
     const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER, .paper = {4000, 2000}});
     const WsOwned dc = shr_print_dc(job, WS_DENSITY_ACROSS);

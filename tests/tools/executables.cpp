@@ -172,6 +172,7 @@ TEST_F(Executables, BringTheirRowboardObjects) {
         field price long
         formula doubled long, is "f_twice(price)"
     )text");
+    write("p_copy.srp", "pipeline 1\nquery \"select price from item\"\ninto copied create\n");
     write("d_named.srd", "rowboard 1\nfield a long\n");
     write("f_twice.srf", "global type f_twice from function_object\nend type\n"
                          "global function long f_twice (long n);\nreturn 2 * n\nend function\n");
@@ -183,6 +184,7 @@ TEST_F(Executables, BringTheirRowboardObjects) {
         end type)");
     build(R"(rowboardchild cities
              datastore store
+             pipeline pipe
              sqlca.database = "shop.db"; sqlca.dbparm = "create=1"; sqlca.autocommit = true
              connect;
              execute immediate "create table item as select 7 city, 20 price";
@@ -193,10 +195,13 @@ TEST_F(Executables, BringTheirRowboardObjects) {
              store = create n_store
              result += store.InsertRow(0)
              store.dataobject = "d_" + "named"
-             if store.Describe("fields") = "a" then result += 100)");
+             if store.Describe("fields") = "a" then result += 100
+             pipe = create pipeline
+             pipe.dataobject = "p_copy"
+             if pipe.Start(sqlca, sqlca, store) = 1 then result += 2 * pipe.rowswritten)");
     fs::remove_all(folder / "sources");
     const Outcome outcome = shell("DISPLAY= ./app");
-    EXPECT_EQ(outcome.status, 141) << outcome.errors;
+    EXPECT_EQ(outcome.status, 143) << outcome.errors;
 }
 
 TEST_F(Executables, NeedSoundRowboardObjects) {

@@ -1,10 +1,12 @@
-// Makes the engine's own library: make_system_library FOLDER-OF-THE-DEFINITION LIBRARY
+// Makes the engine's own library, and the type library of its automation session:
+// make_system_library FOLDER-OF-THE-DEFINITION LIBRARY TYPE-LIBRARY
 #include "core/context/obcontext.h"
 #include "groups/building/obcompile.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
 #include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
+#include "ole/server/kxolesession.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_resource.h"
@@ -111,8 +113,10 @@ void make_library(const fs::path& folder, const fs::path& file) {
 } // namespace
 
 int main(int count, char** arguments) try {
-    require(count == 3, "usage: make_system_library", u"FOLDER LIBRARY");
+    require(count == 4, "usage: make_system_library", u"FOLDER LIBRARY TYPE-LIBRARY");
     make_library(arguments[1], arguments[2]);
+    const std::u16string types = shr_from_utf8(arguments[3]);
+    require(KXOLE_SessionTypeLibrary()->save(types.c_str()) >= 0, "can't write", types.c_str());
     ob_destroy_group_loader_factory();
 } catch (const std::exception& failure) {
     std::cerr << failure.what() << '\n';

@@ -34,25 +34,6 @@ void add_where(Statement& statement, const Definition& definition, const Rows& r
     }
 }
 
-bool replace_parameters(TextView query, Statement& statement,
-                        const std::function<bool(const Text&)>& replace) {
-    const std::vector<DbToken> tokens = db_scan(query);
-    size_t copied = 0;
-    for (size_t index = 1; index < tokens.size(); ++index) {
-        const DbToken &colon = tokens[index - 1], &name = tokens[index];
-        const bool is_cast = colon.begin > 0 && query[colon.begin - 1] == u':';
-        if (!colon.is(u":") || is_cast || name.kind != DbToken::Word || name.begin != colon.end() ||
-            name.text[0] <= u'9')
-            continue;
-        statement.text += query.substr(copied, colon.begin - copied);
-        copied = name.end();
-        if (!replace(lowered(name.text)))
-            return false;
-    }
-    statement.text += query.substr(copied);
-    return true;
-}
-
 // --- One call's work ---------------------------------------------------------------------------------------
 
 Work::Work(Object& object, Purpose purpose) : object_(object), state_(object.database()), purpose_(purpose) {

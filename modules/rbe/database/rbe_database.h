@@ -38,10 +38,6 @@ struct Statement {
 // The statement that finds a row as it was retrieved gets its WHERE.
 void add_where(Statement& statement, const Definition& definition, const Rows& rows, Slot slot, Check check);
 
-// Gives the text with what `replace` writes in the place of each ":name"; it stops when that answers false.
-bool replace_parameters(TextView query, Statement& statement,
-                        const std::function<bool(const Text& name)>& replace);
-
 // One Retrieve, Update or ReselectRow. The object is busy meanwhile.
 class Work {
 public:

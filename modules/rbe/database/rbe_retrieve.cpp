@@ -1,5 +1,6 @@
 // Retrieve and ReselectRow.
 #include "db/db_schema.h"
+#include "db/db_sqltext.h"
 #include "rbe/database/rbe_database.h"
 #include "rbe/object/rbe_arrange.h"
 #include "rbe/rbe_operations.h"
@@ -48,7 +49,7 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
     object.totals.clear();
 
     std::optional<Text> problem;
-    replace_parameters(definition.query, statement, [&](const Text& name) {
+    db_replace_parameters(definition.query, statement.text, [&](const Text& name) {
         const size_t index = std::ranges::find(parameters, name, &Parameter::name) - parameters.begin();
         if (index == parameters.size()) {
             problem = u"unknown parameter " + name;

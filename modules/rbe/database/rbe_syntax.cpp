@@ -17,14 +17,14 @@ void check(const DBI_CONNECTION* connection) {
 
 // The query's parameters count as null, and are noted in their order.
 DBI_DESCRIPTIONS describe(DBI_CONNECTION* connection, Definition& definition) {
-    Statement statement = {Statement::Select, {}};
-    replace_parameters(definition.query, statement, [&](const Text& name) {
+    Text text;
+    db_replace_parameters(definition.query, text, [&](const Text& name) {
         if (!std::ranges::count(definition.parameters, name, &Parameter::name))
             definition.parameters.push_back({name, RbType::None});
-        statement.text += u"null";
+        text += u"null";
         return true;
     });
-    shr_dbi_describe(connection, statement.text);
+    shr_dbi_describe(connection, text);
     check(connection);
     if (connection->description.empty())
         throw Mistake{u"the statement gives no rows"};

@@ -13,14 +13,6 @@
 
 namespace rbe {
 
-// Whatever reads or changes a definition throws this.
-struct Mistake {
-    Text text;
-    uint32_t line = 0;
-
-    Text told() const { return line ? u"line " + number_text(line) + u": " + text : text; }
-};
-
 struct Node;
 
 // An empty one has no tree.
@@ -149,7 +141,6 @@ using DefinitionPtr = std::shared_ptr<const Definition>;
 
 // The words for types are those of the text.
 TextView type_word(const Item& item);
-bool is_name_unit(char16_t unit);
 
 Definition read_definition(TextView text);
 Text write_definition(const Definition& definition);

@@ -115,8 +115,8 @@ public:
 
 private:
     Result item(RbColumn number) {
-        if (number == scope_.proposed_field)
-            return *scope_.proposed;
+        if (const size_t index = number - scope_.first_proposed; index < scope_.proposed.size())
+            return scope_.proposed[index];
         return item_value(object_, scope_.row, number, scope_.buffer);
     }
 

@@ -66,9 +66,9 @@ struct Scope {
     std::span<const int32_t> rows = {};
     int32_t level = 0;
 
-    // This field reads as that value, which it is about to get.
-    RbColumn proposed_field = 0;
-    const Value* proposed = nullptr;
+    // The fields from this one on read as those values, which they are about to get.
+    RbColumn first_proposed = 0;
+    std::span<const Value> proposed = {};
 };
 
 // It gives nothing when values don't go together, or a global function fails. That one may do anything to the

@@ -10,46 +10,6 @@ namespace {
 constexpr size_t MOST_ITEMS = 3000;
 constexpr int32_t TAB_STEP = 10;
 
-struct Line {
-    uint32_t number;
-    Text text;
-};
-
-// Comments and empty lines are left out. A line goes on as long as a text in it does.
-std::vector<Line> lines_of(TextView text) {
-    constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
-    text.remove_prefix(text.starts_with(BYTE_ORDER_MARK));
-    std::vector<Line> lines = {{1, {}}};
-    uint32_t number = 1;
-    bool is_quoted = false, is_comment = false;
-    for (const char16_t unit : text) {
-        number += unit == u'\n';
-        if (unit == u'\n' && !is_quoted) {
-            is_comment = false;
-            lines.push_back({number, {}});
-            continue;
-        }
-        is_comment |= unit == u'#' && !is_quoted;
-        if (is_comment)
-            continue;
-        is_quoted ^= unit == u'"';
-        lines.back().text += unit;
-    }
-    std::erase_if(lines, [](const Line& line) { return trimmed(line.text).empty(); });
-    return lines;
-}
-
-template <class Read>
-void read_line(const Line& line, Read read) {
-    try {
-        Clauses in(line.text);
-        read(in);
-    } catch (Mistake& mistake) {
-        mistake.line = line.number;
-        throw;
-    }
-}
-
 // --- Reading -----------------------------------------------------------------------------------------------
 
 void read_clause(Clauses& in, Item& item) {
@@ -182,15 +142,9 @@ std::pair<RbColumn, const ItemWord*> find_item_word(const Definition& definition
 } // namespace
 
 Definition read_definition(TextView text) {
-    const std::vector<Line> lines = lines_of(text);
-    read_line(lines.empty() ? Line{1, {}} : lines.front(), [](Clauses& in) {
-        in.expect(u"rowboard");
-        in.expect(u"1");
-        in.expect_end();
-    });
     Definition definition;
-    std::vector<Line> statements;
-    for (const Line& line : std::span(lines).subspan(1)) {
+    std::vector<SourceLine> statements;
+    for (const SourceLine& line : lines_after(u"rowboard", text)) {
         read_line(line, [&](Clauses& in) {
             if (const std::optional<ItemKind> kind = read_kind(in))
                 read_item(definition, *kind, in, line.number);
@@ -198,7 +152,7 @@ Definition read_definition(TextView text) {
                 statements.push_back(line);
         });
     }
-    for (const Line& line : statements)
+    for (const SourceLine& line : statements)
         read_line(line, [&](Clauses& in) { read_statement(definition, in, line.number); });
 
     for (RbColumn number = 1; definition.has(number); ++number)

@@ -1,109 +1,11 @@
 #include "rbe/definition/rbe_words.h"
 
-#include "db/db_sqltext.h"
 #include "shr/text/shr_text.h"
-#include "shr/values/shr_scan.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace rbe {
-
-// --- Clauses -----------------------------------------------------------------------------------------------
-
-bool is_name_unit(char16_t unit) {
-    const char16_t letter = shr_lower_ascii(unit);
-    return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
-           unit > 0x7F;
-}
-
-Text in_quotes(TextView text) {
-    return db_quote(text, u'"');
-}
-
-TextView Clauses::next_piece() {
-    rest_ = trimmed(rest_);
-    const auto end =
-        std::ranges::find_if(rest_, [](char16_t unit) { return !is_name_unit(unit) && unit != u'.'; });
-    return rest_.substr(0, std::max<size_t>(end - rest_.begin(), 1));
-}
-
-bool Clauses::at_end() {
-    return next_piece().empty();
-}
-
-bool Clauses::at_word() {
-    return !at_end() && is_name_unit(rest_[0]);
-}
-
-bool Clauses::skip(TextView wanted) {
-    const bool found = shr_names_equal(next_piece(), wanted);
-    rest_.remove_prefix(found ? wanted.size() : 0);
-    return found;
-}
-
-void Clauses::expect(TextView wanted) {
-    if (!skip(wanted))
-        throw Mistake{u"expected '" + Text(wanted) + u"'"};
-}
-
-void Clauses::expect_end() {
-    if (!at_end())
-        throw Mistake{u"unexpected '" + Text(next_piece()) + u"'"};
-}
-
-Text Clauses::word() {
-    if (!at_word())
-        throw Mistake{u"expected a word"};
-    const TextView piece = next_piece();
-    rest_.remove_prefix(piece.size());
-    return lowered(piece);
-}
-
-Text Clauses::name() {
-    const Text found = word();
-    if (found.find(u'.') != Text::npos || found[0] <= u'9')
-        throw Mistake{u"'" + found + u"' is no name"};
-    return found;
-}
-
-Text Clauses::quoted() {
-    if (!skip(u"\""))
-        throw Mistake{u"expected a text in quotes"};
-    Text text;
-    for (;;) {
-        const size_t end = rest_.find(u'"');
-        if (end == TextView::npos)
-            throw Mistake{u"a text has no end"};
-        text += rest_.substr(0, end);
-        rest_.remove_prefix(end + 1);
-        if (!rest_.starts_with(u'"'))
-            return text;
-        text += u'"';
-        rest_.remove_prefix(1);
-    }
-}
-
-Text Clauses::word_or_quoted() {
-    return at_word() ? word() : quoted();
-}
-
-int32_t Clauses::number(int32_t least, int32_t most) {
-    const Text digits = at_word() ? word() : Text();
-    const int64_t value = shr_text_to_longlong(digits);
-    if (digits.empty() || digits.find_first_not_of(u"0123456789") != Text::npos || value < least ||
-        value > most)
-        throw Mistake{u"expected a number from " + number_text(least) + u" to " + number_text(most)};
-    return static_cast<int32_t>(value);
-}
-
-TextView Clauses::up_to(char16_t sign) {
-    size_t length = 0;
-    for (bool is_quoted = false; length < rest_.size() && (is_quoted || rest_[length] != sign); ++length)
-        is_quoted ^= rest_[length] == u'"';
-    return trimmed(std::exchange(rest_, rest_.substr(length)).substr(0, length));
-}
-
 namespace {
 
 // --- Values that are words ---------------------------------------------------------------------------------
@@ -121,15 +23,6 @@ constexpr std::pair<TextView, RbType> TYPES[] = {
     {u"real", RbType::Real},     {u"long", RbType::Long},     {u"ulong", RbType::ULong},
     {BOOLEAN, RbType::Long},     {u"double", RbType::Number},
 };
-
-template <class Choice>
-Choice read_choice(Clauses& clauses, std::span<const TextView> words) {
-    const Text word = clauses.word();
-    const auto found = std::ranges::find(words, word);
-    if (found == words.end())
-        throw Mistake{u"unknown word '" + word + u"'"};
-    return static_cast<Choice>(found - words.begin());
-}
 
 // The value must be used up by the reading.
 template <class Read>

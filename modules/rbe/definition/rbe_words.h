@@ -8,32 +8,6 @@
 
 namespace rbe {
 
-// Takes the pieces of a line from its front. Whatever doesn't find what it asks for throws a Mistake.
-class Clauses {
-public:
-    explicit Clauses(TextView line) : rest_(line) {}
-
-    bool at_end();
-    bool skip(TextView word_or_sign);
-    void expect(TextView word_or_sign);
-    void expect_end();
-    bool at_word();
-
-    Text word(); // in lower case
-    Text name(); // a word that can stand in an expression
-    Text quoted();
-    Text word_or_quoted();
-    int32_t number(int32_t least, int32_t most);
-    TextView up_to(char16_t sign); // The sign is left; one in quotes doesn't count.
-
-private:
-    TextView next_piece();
-
-    TextView rest_;
-};
-
-Text in_quotes(TextView text);
-
 // A type's word and, for a decimal, its places.
 void read_type(Clauses& clauses, Item& item);
 

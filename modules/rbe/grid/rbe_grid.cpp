@@ -197,7 +197,6 @@ std::optional<intptr_t> Grid::own_message(const WsMessage& message) {
         return 0;
     case FN_RBM_PENDING_MNEMONIC: return mnemonic_;
     case FN_RBM_MNEMONIC: return 0;
-    case FN_RBM_CANCEL_PRINT: op::cancel_print(object_); return 0;
     }
     if (is_for_edits(message.number))
         return has_editor() ? editor_.give(message.number, message.wparam, message.lparam) : 0;

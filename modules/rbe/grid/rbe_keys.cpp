@@ -4,7 +4,7 @@
 #include "rbe/grid/rbe_presentation.h"
 #include "rbe/object/rbe_items.h"
 #include "rowboard/fnrowboard.h"
-#include "ws/controls/common/ws_day_chooser.h"
+#include "ws/controls/dates/ws_day_chooser.h"
 #include "ws/controls/text/ws_edit.h"
 
 namespace rbe {

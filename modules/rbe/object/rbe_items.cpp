@@ -183,13 +183,20 @@ std::vector<Choice> choices_of(Object& object, RbColumn field) {
 }
 
 // A null is the affair of `needed`, and passes.
-bool passes_test(Object& object, int32_t row, RbColumn field, const Value& value) {
+static bool passes_test(Object& object, RbColumn field, const Scope& scope) {
     const Expression test = object.definition().item(field).test;
-    if (!test || is_null(value))
+    if (!test || is_null(scope.proposed[field - scope.first_proposed]))
         return true;
-    const std::optional<Value> result =
-        evaluate(object, test, {.row = row, .proposed_field = field, .proposed = &value});
+    const std::optional<Value> result = evaluate(object, test, scope);
     return result && is_true(*result);
+}
+
+bool passes_test(Object& object, int32_t row, RbColumn field, const Value& value) {
+    return passes_test(object, field, {.row = row, .first_proposed = field, .proposed = {&value, 1}});
+}
+
+bool passes_test(Object& object, std::span<const Value> new_row, RbColumn field) {
+    return passes_test(object, field, {.first_proposed = 1, .proposed = new_row});
 }
 
 Slot make_new_row(const Definition& definition, Rows& rows) {

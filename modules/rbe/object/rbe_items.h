@@ -34,8 +34,9 @@ Text shown_text(Object& object, RbColumn column, const Value& value);
 // The stored texts are plain ones, ready to become the edit.
 std::vector<Choice> choices_of(Object& object, RbColumn field);
 
-// Whether the field's rule lets that row have the value. Row 0 is a row of nulls.
+// Whether the field's rule lets that row have the value. The second asks for a row that isn't made yet.
 bool passes_test(Object& object, int32_t row, RbColumn field, const Value& value);
+bool passes_test(Object& object, std::span<const Value> new_row, RbColumn field);
 
 // Makes a new row with the fields' start values, in the object's set or in one like it.
 Slot make_new_row(const Definition& definition, Rows& rows);

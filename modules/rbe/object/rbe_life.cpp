@@ -1,8 +1,10 @@
 // The positions by which objects come and go, their windows, and the bridge's side of notifications.
 #include "rbe/database/rbe_database.h"
 #include "rbe/rbe_operations.h"
+#include "rowboard/fnrowboard.h"
 #include "rowboard/sql/rtdb_transaction.h"
 #include "ws/draw/ws_objects.h"
+#include "ws/ws_input.h"
 #include "ws/ws_numbers.h"
 #include "ws/ws_window.h"
 
@@ -56,6 +58,10 @@ Object* Object::of_window(RbWindow window) {
     return object && object->window == window ? object : nullptr;
 }
 
+WsWindow Object::owner_of_dialogs() const {
+    return view ? ws_top_level(window) : ws_active_window();
+}
+
 RbWindow op::make_window(const WsCreation* wanted, RbHandle object) {
     WsCreation creation = *wanted;
     creation.parameter = Object::of(object);
@@ -72,6 +78,8 @@ int32_t op::datastore_windows(bool) {
 int32_t op::broadcast(Object& object, uint16_t, uint32_t message, uintptr_t, intptr_t lparam) {
     if (message == RTDB_DISCONNECT_NOTICE)
         hear_disconnect(object, reinterpret_cast<const DBI_CONNECTION*>(lparam));
+    else if (message == FN_RBM_CANCEL_PRINT)
+        cancel_print(object);
     return 0;
 }
 

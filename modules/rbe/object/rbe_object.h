@@ -89,7 +89,8 @@ public:
     WeakHolder instance;
     RbWindow window = 0;
     std::unique_ptr<View> view;
-    std::vector<Text> libraries; // The objects of its choices are looked for in these.
+    WsWindow owner_of_dialogs() const; // A DataStore has the active window own them.
+    std::vector<Text> libraries;       // The objects of its choices are looked for in these.
 
     // --- The definition ------------------------------------------------------------------------------------
 

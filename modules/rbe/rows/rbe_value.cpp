@@ -173,20 +173,4 @@ ShrDateTime unpack(uint64_t packed) {
     return moment;
 }
 
-Text number_text(int64_t number) {
-    return db_to_text(number);
-}
-
-Text lowered(TextView text) {
-    Text result(text);
-    std::ranges::transform(result, result.begin(), shr_lower_ascii);
-    return result;
-}
-
-TextView trimmed(TextView text) {
-    constexpr TextView BLANKS = u" \t\r\n";
-    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
-    return text.substr(0, text.find_last_not_of(BLANKS) + 1);
-}
-
 } // namespace rbe

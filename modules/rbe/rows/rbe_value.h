@@ -1,6 +1,7 @@
 // The values of items and expressions.
 #pragma once
 
+#include "clauses/clauses.h"
 #include "rbe/rbe.h"
 
 #include <optional>
@@ -8,8 +9,7 @@
 
 namespace rbe {
 
-using Text = std::u16string;
-using TextView = std::u16string_view;
+using namespace clauses;
 
 // They are the database layer's, without blobs. Longs and truths are integers. A date or a time bears the
 // layer's mark in the part that it lacks, so that a value tells its own type.
@@ -37,9 +37,5 @@ std::optional<int> compare(const Value& a, const Value& b);
 // A number that has the order of the moments of one type, and from which the moment can be had again.
 uint64_t pack(const ShrDateTime& moment);
 ShrDateTime unpack(uint64_t packed);
-
-Text number_text(int64_t number);
-Text lowered(TextView text); // ASCII letters only
-TextView trimmed(TextView text);
 
 } // namespace rbe

@@ -3,12 +3,16 @@
 
 #include <cstdint>
 
+class KX_UNKNOWN;
+
 enum ShrServiceKind : uint32_t { SHR_SERVICE_STATE = 1, SHR_SERVICE_ERROR_LOG = 2, SHR_SERVICE_KINDS };
 
 class ShrComponentService {
 public:
     // The server's state; of the error log, above 0 when errors are to be shown.
     virtual int32_t state() = 0;
+    // Through this a transaction server has the objects made that its component asks for. It is only lent.
+    virtual KX_UNKNOWN* object_context() { return nullptr; }
 
 protected:
     ~ShrComponentService() = default;

@@ -67,6 +67,23 @@ std::unique_ptr<T, void (*)(T*)> owned(T* object, void (*end)(T*)) {
 
 // --- One document ------------------------------------------------------------------------------------------
 
+std::string text_of(const xmlChar* text) {
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// The parser limits the depth.
+bool copy_element(const xmlNode& node, ShrXmlElement& element) {
+    element.name = shr_from_utf8(text_of(node.name));
+    for (const xmlNode* child = node.children; child; child = child->next) {
+        if (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)
+            element.text += shr_from_utf8(text_of(child->content));
+        if (child->type == XML_ENTITY_REF_NODE ||
+            (child->type == XML_ELEMENT_NODE && !copy_element(*child, element.children.emplace_back())))
+            return false;
+    }
+    return true;
+}
+
 // While it lives, it hears all that the parser reports on this thread.
 class Check {
 public:
@@ -81,7 +98,8 @@ public:
         running = nullptr;
     }
 
-    std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding) {
+    std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding,
+                                   ShrXmlElement* root = nullptr) {
         const bool validates = options_.validation != ShrXmlValidation::Never;
         const int flags = XML_PARSE_NONET | XML_PARSE_BIG_LINES | (validates ? XML_PARSE_DTDLOAD : 0) |
                           (encoding ? XML_PARSE_IGNORE_ENC : 0);
@@ -89,7 +107,8 @@ public:
         const int size = std::in_range<int>(bytes.size()) ? static_cast<int>(bytes.size()) : 0;
         const auto document = owned(
             xml_.xmlCtxtReadMemory(context.get(), bytes.data(), size, url, encoding, flags), xml_.xmlFreeDoc);
-        if (!document || (validates && !error_ && !is_valid(document.get())))
+        if (!document || (validates && !error_ && !is_valid(document.get())) ||
+            (root && !copy_element(*xml_.xmlDocGetRootElement(document.get()), *root)))
             fail({.problem = u"文書を受け付けられません。", .source = {}});
         return error_;
     }
@@ -168,11 +187,14 @@ std::optional<ShrXmlError> check(std::string_view bytes, const char* url, const 
     return parser() ? Check(options).run(bytes, url, encoding) : ShrXmlError{false, {}, {}};
 }
 
-// --- HTML --------------------------------------------------------------------------------------------------
-
-std::string text_of(const xmlChar* text) {
-    return text ? reinterpret_cast<const char*>(text) : "";
+std::optional<ShrXmlElement> read(std::string_view bytes, const char* encoding) {
+    ShrXmlElement root;
+    if (!parser() || Check({ShrXmlValidation::Never}).run(bytes, nullptr, encoding, &root))
+        return std::nullopt;
+    return root;
 }
+
+// --- HTML --------------------------------------------------------------------------------------------------
 
 ShrHtmlToken opening_of(const xmlNode& element) {
     ShrHtmlToken token = {ShrHtmlToken::Open, text_of(element.name)};
@@ -224,6 +246,14 @@ std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const Sh
 
 std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text, const ShrXmlOptions& options) {
     return check(ShrEncoding(ShrEncoding::UTF8).without_mark(shr_to_utf8(text)), nullptr, "UTF-8", options);
+}
+
+std::optional<ShrXmlElement> shr_xml_read_bytes(std::string_view bytes) {
+    return read(bytes, nullptr);
+}
+
+std::optional<ShrXmlElement> shr_xml_read_text(std::u16string_view text) {
+    return read(ShrEncoding(ShrEncoding::UTF8).without_mark(shr_to_utf8(text)), "UTF-8");
 }
 
 std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view bytes, bool is_utf8) {

@@ -1,4 +1,4 @@
-// Checks XML documents, and reads HTML. The parser is loaded when the first one comes.
+// Checks and reads XML documents, and reads HTML. The parser is loaded when the first one comes.
 //
 // Nothing is fetched from a network, and no external entity becomes content. All that a document can have
 // read are the local files of its grammar (.dtd, .ent, .mod, .xsd), and those only when it is validated.
@@ -39,6 +39,16 @@ constexpr char16_t SHR_XML_ERROR_TITLE[] = u"XML パーサー エラー";
                                                             const ShrXmlOptions& options);
 [[nodiscard]] std::optional<ShrXmlError> shr_xml_check_text(std::u16string_view text,
                                                             const ShrXmlOptions& options);
+
+// Names are without their prefix. The text is all that stands directly in the element.
+struct ShrXmlElement {
+    std::u16string name, text;
+    std::vector<ShrXmlElement> children;
+};
+
+// Both give the root of a document that is well formed and uses no entities of its own. Nothing is validated.
+std::optional<ShrXmlElement> shr_xml_read_bytes(std::string_view bytes);
+std::optional<ShrXmlElement> shr_xml_read_text(std::u16string_view text);
 
 // A page in the order of its source. However careless that is, each element that opens also closes.
 struct ShrHtmlToken {

@@ -70,7 +70,8 @@ std::vector<WsWindow> WsDialog::disable_others(WsModality modality) const {
     return disabled;
 }
 
-std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality) {
+std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
+                                      const std::function<void()>& work) {
     if (!ws_is_window(window_) || !ws_user_is_present())
         return std::nullopt;
     const WsWindow was_active = ws_active_window();
@@ -82,8 +83,15 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality) {
     last_focus_ = item(focus_id);
     ws_show_window(window_, SW_SHOW);
     give_focus(item(focus_id));
-    ws_run_until([&] { return result_ || !ws_is_window(window_); },
-                 [&](const WsMessage& message) { return takes(message); });
+    const auto is_over = [&] {
+        return result_ || !ws_is_window(window_);
+    };
+    const auto work_until_message = [&] {
+        for (WsMessage waiting; work && !is_over() && !ws_peek(&waiting, WsPeek::Keep);)
+            work();
+        return is_over();
+    };
+    ws_run_until(work_until_message, [&](const WsMessage& message) { return takes(message); });
 
     // The others are enabled first, so that one of them can become active when the dialog goes.
     for (const WsWindow other : disabled)

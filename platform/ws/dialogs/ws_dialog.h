@@ -33,8 +33,9 @@ protected:
 
     // Shows the dialog with the focus on that control, and destroys it when `end` has been called. There is
     // no result when it had to end otherwise: no user is present, the thread is to quit, or the window has
-    // gone.
-    std::optional<uint16_t> run(uint16_t focus_id, WsModality modality = WsModality::Owner);
+    // gone. Whenever no message waits, `work` does its next step.
+    std::optional<uint16_t> run(uint16_t focus_id, WsModality modality = WsModality::Owner,
+                                const std::function<void()>& work = nullptr);
     void end(uint16_t result) { result_ = result; }
 
     WsWindow window() const { return window_; }

@@ -131,8 +131,11 @@ void paint_bar_item(const WsMenuLayout& layout, const WsMenuItem& item, const Ws
     if (const WsWindow sheet = ws_system_menu_window(item.submenu))
         return ws_paint_caption_icon(painter.dc(), sheet, rect);
     look.disabled = !ws_is_choosable(item);
-    if (ws_is_sheet_item(item))
+    if (ws_is_sheet_item(item)) {
+        if (layout.brush) // The marks have the theme's colours, and need its ground.
+            painter.rounded_box(rect.inset(1, 2), ws_color(COLOR_MENUBAR));
         return ws_paint_caption_button(painter, item.id, rect.inset(0, 1), look);
+    }
     if (look.pressed || (look.hot && !look.disabled))
         painter.rounded_box(rect, ws_color(look.pressed ? COLOR_PRESSED : COLOR_MENUHILIGHT));
     const Label label(item);

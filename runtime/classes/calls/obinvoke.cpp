@@ -115,9 +115,12 @@ int32_t run_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
 
 int32_t invoke_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, OB_CALL_REQUEST* request,
                         OBDATA* result) {
-    if (!request->convert)
-        return unless_stopped(
-            ctx, run_compiled(ctx, type, instance, request->vtable_id, request->given(ctx), result));
+    if (!request->convert) {
+        const RT_ARGUMENTS arguments = request->given(ctx);
+        const int32_t status = run_compiled(ctx, type, instance, request->vtable_id, arguments, result);
+        ob_drop_arguments(ctx, arguments);
+        return unless_stopped(ctx, status);
+    }
 
     const int32_t not_found = request->event == OB_CALL_OPTIONAL ? OB_NO_SCRIPT : OB_NO_ROUTINE;
     OB_PREPARED_CALL prepared = {};

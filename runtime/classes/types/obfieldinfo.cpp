@@ -63,6 +63,9 @@ public:
         *status_ = 0;
         if (!name_)
             return fail();
+        // An enumerated value has only its cell's handle to tell its type, and takes it into any group.
+        if (ob_handle_kind(type_) == OB_HANDLE_SYSTEM && ob_is_type_enum(ctx_, ctx_->sys_group, type_))
+            return type_;
         bool name_clashes = false;
         std::optional<uint16_t> known = find_known(name_, &name_clashes);
         bool nested_name_clashes = false;

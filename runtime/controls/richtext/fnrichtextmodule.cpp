@@ -12,7 +12,7 @@ struct Binding {
 std::mutex lock; // Nothing is called under it.
 
 Binding& current() {
-    static Binding binding;
+    static Binding& binding = *new Binding; // A session may end after the statics of the process.
     return binding;
 }
 

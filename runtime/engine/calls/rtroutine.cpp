@@ -295,7 +295,11 @@ int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_
     const OB_NATIVE_FUNCTION function = compiled_function(called, vtable_id);
     if (!function)
         return OB_NO_SCRIPT;
-    return run_on(ctx, instance, [&] { return call_compiled(ctx, called->group, function, arguments); });
+    ++ctx->call_depth;
+    const int32_t status =
+        run_on(ctx, instance, [&] { return call_compiled(ctx, called->group, function, arguments); });
+    ctx->call_depth -= ctx->call_depth != 0; // The run may have been ended meanwhile.
+    return status;
 }
 
 RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,

@@ -178,29 +178,29 @@ int32_t ob_validate_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_
 
 char16_t** ob_get_liblist(COB_THIS* ctx, uint32_t* count) {
     *count = 0;
-    std::vector<OB_LIBRARY*> listed = ob_libraries_of(ctx->lib_list);
-    std::erase_if(listed, [](const OB_LIBRARY* library) { return library->kind != OB_LIBRARY_LISTED; });
+    const std::vector<std::u16string> listed = ob_library_names(ctx);
     size_t bytes = 0;
-    for (const OB_LIBRARY* library : listed)
-        bytes += sizeof(char16_t*) + (shr_str_length(library->name) + 1) * sizeof(char16_t);
+    for (const std::u16string& name : listed)
+        bytes += sizeof(char16_t*) + (name.size() + 1) * sizeof(char16_t);
     void* block = bytes ? shr_subpool_alloc(ctx->heap, bytes, SHR_BASE_POOL) : nullptr;
     if (!block)
         return nullptr;
     auto** names = static_cast<char16_t**>(block);
     auto* text = reinterpret_cast<char16_t*>(names + listed.size());
-    for (const OB_LIBRARY* library : listed) {
+    for (const std::u16string& name : listed) {
         names[(*count)++] = text;
-        text = std::copy_n(library->name, shr_str_length(library->name) + 1, text);
+        text = std::copy_n(name.c_str(), name.size() + 1, text);
     }
     return names;
 }
 
 std::vector<std::u16string> ob_library_names(COB_THIS* ctx) {
-    uint32_t count = 0;
-    char16_t** names = ob_get_liblist(ctx, &count);
-    const std::vector<std::u16string> copies(names, names + count);
-    ob_free_memory(ctx, names);
-    return copies;
+    std::vector<std::u16string> names;
+    for (const OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        if (library->kind == OB_LIBRARY_LISTED)
+            names.emplace_back(library->name);
+    }
+    return names;
 }
 
 void ob_set_default_appl(COB_THIS* ctx, const char16_t* library, const char16_t* name) {

@@ -14,13 +14,6 @@ uint32_t ob_open_typedef_group(COB_THIS* ctx, const char16_t* library, const cha
     return ob_loader_open_typedef(ctx, library, entry);
 }
 
-static void forget_machine_code_group(const COB_THIS* ctx, uint16_t id) {
-    for (uint32_t i = 0; const void* known = shr_array_at(ctx->mc_group_map, i); ++i) {
-        if (*static_cast<const uint16_t*>(known) == id)
-            return shr_array_remove(ctx->mc_group_map, i);
-    }
-}
-
 uint32_t ob_share_typedef_group(COB_THIS* ctx, COB_THIS* other) {
     OB_GROUP* group;
     std::u16string library;
@@ -42,7 +35,6 @@ uint32_t ob_share_typedef_group(COB_THIS* ctx, COB_THIS* other) {
     ctx->sys_group_id = static_cast<uint16_t>(id);
     ctx->parent = other;
     ctx->session_cs = other->session_cs;
-    forget_machine_code_group(ctx, group->id);
     return 1;
 }
 

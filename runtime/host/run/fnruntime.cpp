@@ -117,17 +117,16 @@ COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* applicatio
     return create_runtime({instance, application, {libraries, count}, heap, machine_code, sharing, true}, ok);
 }
 
+// The global variables lie in the groups. So the groups can't be the parent's: the application's create
+// script would put objects of the new heap into the parent's variables.
 int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out) {
-    COB_THIS* ctx;
-    if (ob_create_child_runtime(parent, &ctx) < 0)
+    const OB_SESSION_SETTINGS settings = {FN_ApplicationName(parent), ob_library_names(parent),
+                                          parent->code_kind};
+    Counted<OB_LOCAL_SESSION> session;
+    if (ob_create_local_session(FN_GetExeInstance(parent), settings, parent, &session) < 0)
         return KX_FAIL;
-    descend(ctx, parent);
-    const OB_CLASS_KEY key = find_application(ctx, FN_ApplicationName(parent).c_str());
-    if (ob_key_type(key) == OB_NO_CLASS || !FN_AppCreate(ctx, key)) {
-        FN_RuntimeDestroy(ctx);
-        return KX_FAIL;
-    }
-    *out = ctx;
+    *out = session->getContext();
+    rt_add_task(*out);
     return KX_OK;
 }
 

@@ -20,8 +20,8 @@ KX_API COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* applicatio
 KX_API COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* application,
                                          const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
                                          uint32_t machine_code, COB_THIS* sharing, uint32_t* ok);
-// A child runtime (ob_create_child_runtime) with an object of its own of the parent's application. It
-// must end before its parent.
+// One with the parent's application and libraries, and a heap that ends with it. Several threads may call it
+// at once, as long as the parent keeps its library list.
 KX_API int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out);
 
 // The close event isn't run. The result is 1.

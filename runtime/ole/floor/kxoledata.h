@@ -59,6 +59,8 @@ public:
 
     // The low 12 bits of the number of a script's error, until the client's call that met it returns.
     std::optional<uint16_t> pending_error;
+    // The in-process server has taken one use of the application, and gives back no other.
+    bool is_used_by_server = false;
 
 private:
     static void count(int32_t& counter, bool up) { counter += up ? 1 : -(counter > 0); }

@@ -10,6 +10,17 @@
 
 #include <cmath>
 
+KXOLE_KEPT_BINDING::KXOLE_KEPT_BINDING() : binding_{rt_get_current_this(), {}} {
+    for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)
+        binding_.task_info[slot] = rt_get_current_task_info(slot);
+}
+
+KXOLE_KEPT_BINDING::~KXOLE_KEPT_BINDING() {
+    rt_set_current_this(binding_.context);
+    for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)
+        rt_set_current_task_info(slot, binding_.task_info[slot]);
+}
+
 std::optional<std::u16string> KXOLE_GetDefaultValueString(COB_THIS* ctx, OB_OBJECT* instance) {
     const Counted object(KXROI_ConnectedObject(ctx, instance));
     ComValue value;

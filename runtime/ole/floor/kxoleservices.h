@@ -1,7 +1,7 @@
 // Small services that the parts of the OLE layer share.
 #pragma once
 
-#include "kx_context.h"
+#include "core/context/kxthread.h"
 #include "kx_export.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_message.h"
@@ -10,6 +10,17 @@
 #include <optional>
 
 struct OsModule;
+
+// A server may bind the thread to another context. This puts the binding back as it was.
+class KXOLE_KEPT_BINDING {
+public:
+    KXOLE_KEPT_BINDING();
+    KXOLE_KEPT_BINDING(const KXOLE_KEPT_BINDING&) = delete;
+    ~KXOLE_KEPT_BINDING();
+
+private:
+    RT_THREAD_BINDING binding_;
+};
 
 // The default property of a connected OLEObject, when that is a text.
 std::optional<std::u16string> KXOLE_GetDefaultValueString(COB_THIS* ctx, OB_OBJECT* instance);

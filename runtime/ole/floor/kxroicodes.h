@@ -61,7 +61,6 @@ constexpr int32_t
 
     // Automation.
     no_dispatcher          = -4072,
-    no_request             = -4074,
     no_list_box            = -4075,
     not_connected          = -4076,
     no_method_name         = -4077,
@@ -116,7 +115,17 @@ constexpr int32_t
     listing_failed         = -6090,
     enumeration_failed     = -6091,
     no_member_name         = -6092,
-    no_member_flag         = -6093;
+    no_member_flag         = -6093,
+    no_memory              = -6096,
+    nothing_to_list        = -6101,
+    no_identity            = -6111,
+    not_expressible        = -6113,
+    load_failed            = -6122,
+    no_native_pointer      = -6195,
+    other_dimensions       = -6219,
+    script_array_not_made  = -6232,
+    array_not_made         = -6236,
+    not_coercible          = -6247;
 // clang-format on
 
 // Categories.

@@ -137,9 +137,10 @@ int32_t FNX_RowboardGetItemNumber(WsWindow window, int32_t row, int16_t column, 
 
 // The engine's types are one more than these formats, and any other format means tab text.
 int32_t FNX_RowboardSaveAs(WsWindow window, int32_t format, const char16_t* file, int32_t with_titles) {
-    constexpr int32_t LAST_FORMAT = 12, TEXT = 2, UTF_16 = 8;
-    const int32_t type = format >= 0 && format <= LAST_FORMAT ? format + 1 : TEXT;
-    return fn_rb_sign(fn_rb(rbpos::save_as, object_of(window), with_titles ? -type : type, file, UTF_16));
+    constexpr int32_t LAST_FORMAT = 12;
+    const int32_t type = format >= 0 && format <= LAST_FORMAT ? format + 1 : RB_SAVE_TEXT;
+    return fn_rb_sign(
+        fn_rb(rbpos::save_as, object_of(window), with_titles ? -type : type, file, RbEncoding::Utf16Le));
 }
 
 int32_t FNX_RowboardSelectRow(WsWindow window, int32_t row, int32_t selected) {

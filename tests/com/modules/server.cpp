@@ -82,6 +82,16 @@ int32_t fail(void*, ComVariant* in, ComVariant*) {
     return com_raise({TEST_SERVER_NAME, std::u16string(com_text_view(in[0].text)), u"server.hlp", 7});
 }
 
+int32_t break_down(void*, ComVariant*, ComVariant*) {
+    return com_raise({TEST_SERVER_NAME, u"broken"});
+}
+
+// Replaces the text, and fails after that.
+int32_t spoil(void*, ComVariant* in, ComVariant*) {
+    std::ignore = com_variant_store(in[0], ComValue(com_variant(u"new")));
+    return E_FAIL;
+}
+
 int32_t throw_exception(void*, ComVariant*, ComVariant*) {
     throw std::runtime_error("thrown");
 }
@@ -118,6 +128,9 @@ const ComMember MEMBERS[] = {
      VT_VARIANT,
      {{u"object", VT_DISPATCH}, {u"method", VT_BSTR}, {u"argument", VT_VARIANT}},
      call_back},
+    {9, u"Broken", DISPATCH_PROPERTYGET, VT_VARIANT, {}, break_down},
+    {9, u"Broken", DISPATCH_PROPERTYPUT, VT_VOID, {{u"value", VT_VARIANT}}, break_down},
+    {10, u"Spoil", DISPATCH_METHOD, VT_VOID, {{u"text", VT_BYREF | VT_BSTR}}, spoil},
 };
 
 Server::Server() : ComDispatchObject(MEMBERS) {

@@ -1,6 +1,7 @@
 #include "run.h"
 
 #include "classes/instances/obrtclass.h"
+#include "com/test_server.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obcompile.h"
@@ -199,7 +200,10 @@ private:
 // Empty when all is as expected.
 std::string run_case(const Table& table, const Case& test, const Libraries& libraries, bool slow,
                      const std::string& database) {
+    const bool is_of_ole = std::filesystem::absolute(table.file).parent_path().filename() == "ole";
     const WorkingFolder folder;
+    if (is_of_ole)
+        register_test_server();
     Run run(libraries, application_of(table, test), slow);
     const std::shared_ptr<void> user = needs_user(table) ? provide_user(run.ctx) : nullptr;
     const Outcome outcome = run.call_case(database);

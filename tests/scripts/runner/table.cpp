@@ -1,6 +1,8 @@
 #include "table.h"
 
+#include <filesystem>
 #include <fstream>
+#include <sstream>
 
 namespace {
 
@@ -62,7 +64,15 @@ private:
         if (state_ == State::AfterOutcome)
             state_ = State::Outside;
         std::vector<Source>& sources = state_ == State::InCase ? table_.cases.back().sources : table_.sources;
-        text_ = &sources.emplace_back(Source{entry, "", line_ + 1}).text;
+        const size_t arrow = entry.find(" < ");
+        text_ = &sources.emplace_back(Source{entry.substr(0, arrow), "", line_ + 1}).text;
+        if (arrow == entry.npos)
+            return;
+        const std::ifstream file(
+            std::filesystem::path(table_.file).replace_filename(entry.substr(arrow + 3)));
+        if (!file)
+            fail("names a file that can't be read");
+        *text_ = (std::stringstream() << file.rdbuf()).str();
     }
 
     void outcome(const std::string& text) {

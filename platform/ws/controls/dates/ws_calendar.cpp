@@ -433,7 +433,7 @@ class Calendar : public WsControl {
         invalidate();
     }
 
-    // While a date picker has the capture and passes the moves on, the calendar never counts as hovered.
+    // While its pop-up has the capture and passes the moves on, the calendar never counts as hovered.
     bool has_left() const { return !ws_client_screen_rect(window()).contains(ws_pointer_position()); }
 
     std::optional<WsDay> today_;

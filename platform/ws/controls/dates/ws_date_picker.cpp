@@ -1,16 +1,13 @@
 #include "ws/controls/dates/ws_date_picker.h"
 
 #include "shr/text/shr_text.h"
-#include "ws/controls/common/ws_drop_down.h"
 #include "ws/controls/common/ws_inline_editor.h"
 #include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_date_fields.h"
-
-#include <array>
+#include "ws/controls/dates/ws_day_chooser.h"
 
 namespace {
 
-constexpr char16_t HOLDER_CLASS[] = u"DropDown";
 constexpr int32_t BUTTON_WIDTH = 20;
 constexpr int32_t TEXT_MARGIN = 3;
 constexpr int32_t NO_FIELD = -1;
@@ -24,31 +21,17 @@ std::u16string_view standard_format(uint32_t style) {
     return style & DTS_LONGDATEFORMAT ? u"yyyy年M月d日" : u"yyyy/MM/dd";
 }
 
-// The pop-up round a calendar that has dropped down. It passes the calendar's notifications on to the picker.
-class Holder : public WsControl {
-    bool on_create(const WsCreation& creation) override {
-        picker_ = creation.parent;
-        return true;
-    }
-    std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number == WM_NOTIFY)
-            return ws_send(picker_, message.number, message.wparam, message.lparam);
-        return message.number == WM_MOUSEACTIVATE ? std::optional<intptr_t>(MA_NOACTIVATE) : std::nullopt;
-    }
-    void paint(WsPainter&) override {}
-
-    WsWindow picker_ = 0;
-};
-
 class DatePicker : public WsControl {
     // --- Messages ------------------------------------------------------------------------------------------
 
     bool on_create(const WsCreation&) override {
-        colors_.fill(WS_NO_COLOR);
         set_format(nullptr);
         return true;
     }
-    void on_destroy() override { ws_destroy_window(ws_parent(calendar_)); }
+    void on_destroy() override {
+        if (popup_)
+            popup_->close();
+    }
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
         const uintptr_t wparam = message.wparam;
@@ -57,11 +40,6 @@ class DatePicker : public WsControl {
         switch (message.number) {
         case WM_GETTEXT: return ws_answer_text(shown_text(), wparam, lparam);
         case WM_GETTEXTLENGTH: return shown_text().size();
-        case WM_NOTIFY:
-            if (const WsNotify* head = ws_record<WsNotify>(lparam);
-                head && calendar_ && head->from == calendar_)
-                on_calendar(*head);
-            return 0;
         case DTM_GETSYSTEMTIME:
             if (time && has_value_)
                 *time = value_;
@@ -74,13 +52,11 @@ class DatePicker : public WsControl {
         case DTM_SETRANGE:
             return limits_.set(wparam, ws_record<WsTimeRange>(lparam)) &&
                    store(ws_on_day(limits_.nearest(ws_day(value_)), value_), has_value_);
-        case DTM_GETMCCOLOR: return wparam < colors_.size() ? intptr_t{colors_[wparam]} : -1;
-        case DTM_SETMCCOLOR:
-            ws_send(calendar_, MCM_SETCOLOR, wparam, lparam);
-            return wparam < colors_.size() ? intptr_t{std::exchange(colors_[wparam], lparam)} : -1;
-        case DTM_GETMONTHCAL: return calendar_;
+        case DTM_GETMCCOLOR: return calendar_color(wparam);
+        case DTM_SETMCCOLOR: return set_calendar_color(wparam, lparam);
+        case DTM_GETMONTHCAL: return calendar();
         case DTM_GETMCFONT: return calendar_font_;
-        case DTM_SETMCFONT: calendar_font_ = wparam; return ws_send(calendar_, WM_SETFONT, wparam, true);
+        case DTM_SETMCFONT: calendar_font_ = wparam; return ws_send(calendar(), WM_SETFONT, wparam, true);
         case DTM_SETFORMAT: set_format(ws_record<const char16_t>(lparam)); return true;
         }
         return std::nullopt;
@@ -212,7 +188,7 @@ class DatePicker : public WsControl {
             painter.glyph_button(glyph, rect,
                                  {.disabled = !enabled(),
                                   .hot = hovered() && rect.contains(pointer_),
-                                  .pressed = calendar_ != 0});
+                                  .pressed = popup_ != nullptr});
         };
         if (has_spinner_) {
             paint_button(WsGlyph::ArrowUp, spinner_half(true));
@@ -224,7 +200,7 @@ class DatePicker : public WsControl {
         for (int32_t index = 0; const WsRect& rect : field_rects()) {
             const WsLook state = {.disabled = !enabled(),
                                   .focused = true,
-                                  .selected = index == current_ && focused() && !calendar_};
+                                  .selected = index == current_ && focused() && !popup_};
             const WsColor color = painter.item(rect, state, ws_color(COLOR_WINDOWTEXT));
             if (has_value_ || (index == current_ && !typed_.empty()))
                 painter.text(text_of(index), rect, color,
@@ -235,72 +211,56 @@ class DatePicker : public WsControl {
 
     // --- The calendar --------------------------------------------------------------------------------------
 
+    WsWindow calendar() const { return popup_ ? popup_->calendar() : 0; }
+
+    intptr_t calendar_color(uintptr_t index) const {
+        return index < WS_CALENDAR_COLORS ? intptr_t{chooser_.colors[index].value_or(WS_NO_COLOR)} : -1;
+    }
+
+    intptr_t set_calendar_color(uintptr_t index, WsColor color) {
+        const intptr_t before = calendar_color(index);
+        if (index < WS_CALENDAR_COLORS)
+            chooser_.colors[index] = color;
+        ws_send(calendar(), MCM_SETCOLOR, index, color);
+        return before;
+    }
+
     void drop_down() {
-        const WsWindow holder = ws_create_window({.class_name = HOLDER_CLASS,
-                                                  .style = WS_DROP_DOWN_STYLE,
-                                                  .ex_style = WS_DROP_DOWN_EX_STYLE,
-                                                  .parent = window()});
-        const WsWindow calendar = calendar_ = ws_create_window(
-            {.class_name = WS_CALENDAR_CLASS, .style = WS_CHILD | WS_VISIBLE, .parent = holder});
+        chooser_.day = value_;
+        chooser_.align_right = has_style(DTS_RIGHTALIGN);
+        popup_ = WsCalendarPopup::make(window(), chooser_, [this](auto news) { on_calendar(news); });
         WsTimeRange range;
-        ws_send(calendar, WM_SETFONT, calendar_font_ ? calendar_font_ : font());
-        ws_send(calendar, MCM_SETRANGE, limits_.get(&range), ws_address(&range));
-        ws_send(calendar, MCM_SETCURSEL, 0, ws_address(&value_));
-        for (size_t index = 0; index < colors_.size(); ++index)
-            ws_send(calendar, MCM_SETCOLOR, index, colors_[index]);
+        ws_send(calendar(), WM_SETFONT, calendar_font_ ? calendar_font_ : font());
+        ws_send(calendar(), MCM_SETRANGE, limits_.get(&range), ws_address(&range));
         before_drop_ = {value_, has_value_};
         invalidate();
         notify(DTN_DROPDOWN);
-
-        WsRect inside;
-        if (!ws_send(calendar, MCM_GETMINREQRECT, 0, ws_address(&inside)))
-            return close_up();
-        ws_move_window(calendar, inside);
-        ws_drop_down(holder, ws_window_rect(window()), ws_frame_round(inside, WS_DROP_DOWN_STYLE, 0).size(),
-                     has_style(DTS_RIGHTALIGN));
-        ws_set_capture(window());
+        if (const auto popup = popup_; popup && !popup->show())
+            close_up();
     }
 
     void close_up() {
-        const WsWindow calendar = std::exchange(calendar_, 0);
-        if (!calendar)
+        if (!popup_)
             return;
-        if (captured())
-            ws_release_capture();
-        ws_destroy_window(ws_parent(calendar));
+        std::exchange(popup_, nullptr)->close();
         invalidate();
         notify(DTN_CLOSEUP);
     }
 
-    void on_calendar(const WsNotify& head) {
-        if (head.code != MCN_SELCHANGE && head.code != MCN_SELECT)
-            return;
-        const bool done = head.code == MCN_SELECT;
-        change(ws_on_day(ws_day(reinterpret_cast<const WsCalendarNotify&>(head).selection.first), value_));
-        if (done)
-            close_up();
-    }
-
-    // While the calendar is down the picker has the capture, and hands it what happens over it.
-    bool relay(uint32_t number, WsPoint point) const {
-        const WsRect area = ws_client_screen_rect(calendar_);
-        const WsPoint on_screen = point + ws_client_screen_rect(window()).origin();
-        if (!area.contains(on_screen))
-            return false;
-        ws_send(calendar_, number, 0, ws_pack(ws_screen_to_client(calendar_, on_screen)));
-        return true;
-    }
-
-    void on_capture_lost() override {
-        ws_timer_kill(window(), REPEAT_TIMER);
-        if (ws_capture() != calendar_)
+    // This is no handler of the picker's own window, so nothing else keeps the picker while its parent hears.
+    void on_calendar(WsCalendarPopup::News news) {
+        using enum WsCalendarPopup::News;
+        const auto kept = of<DatePicker>(window());
+        if (news != Dismissed)
+            change(ws_on_day(ws_day(popup_->day()), value_));
+        if (news != Moved)
             close_up();
     }
 
     // --- Input ---------------------------------------------------------------------------------------------
 
     uint32_t wanted_keys() const override {
-        return DLGC_WANTARROWS | DLGC_WANTCHARS | (calendar_ ? DLGC_WANTALLKEYS : 0);
+        return DLGC_WANTARROWS | DLGC_WANTCHARS | (popup_ ? DLGC_WANTALLKEYS : 0);
     }
     void on_enable(bool) override { close_up(); }
     void on_hover(bool) override { invalidate(); }
@@ -314,17 +274,17 @@ class DatePicker : public WsControl {
     bool on_key(const WsKeyEvent& event) override {
         const bool toggles = event.alt ? event.key == VK_DOWN || event.key == VK_UP : event.key == VK_F4;
         if (toggles && !has_spinner_) {
-            calendar_ ? close_up() : drop_down();
+            popup_ ? close_up() : drop_down();
             return true;
         }
         if (event.alt)
             return false;
-        if (calendar_) {
+        if (popup_) {
             if (event.key == VK_ESCAPE)
                 change(before_drop_.first, before_drop_.second);
             if (event.key == VK_ESCAPE || event.key == VK_TAB)
                 close_up();
-            ws_send(calendar_, WM_KEYDOWN, event.key);
+            ws_send(calendar(), WM_KEYDOWN, event.key);
             return true;
         }
         if (event.key == VK_F2 && has_style(DTS_APPCANPARSE)) {
@@ -350,7 +310,7 @@ class DatePicker : public WsControl {
     }
 
     bool on_char(char16_t typed) override {
-        if (calendar_ || current_ == NO_FIELD)
+        if (popup_ || current_ == NO_FIELD)
             return false;
         const char16_t letter = shr_lower_ascii(typed);
         if (fields_[current_].kind == WsDateField::Kind::HalfOfDay && (letter == u'a' || letter == u'p')) {
@@ -377,20 +337,15 @@ class DatePicker : public WsControl {
     }
 
     bool on_wheel(int32_t notches, const WsMouseEvent&) override {
-        if (calendar_)
-            ws_send(calendar_, WM_KEYDOWN, notches > 0 ? VK_PRIOR : VK_NEXT);
+        if (popup_)
+            ws_send(calendar(), WM_KEYDOWN, notches > 0 ? VK_PRIOR : VK_NEXT);
         else if (focused())
             spin(notches);
         return focused();
     }
 
     void on_mouse_down(const WsMouseEvent& event) override {
-        if (calendar_) {
-            if (event.button != WsButton::Left || !relay(WM_LBUTTONDOWN, event.point))
-                close_up();
-            return;
-        }
-        if (event.button != WsButton::Left)
+        if (event.button != WsButton::Left || popup_)
             return;
         ws_set_focus(window());
         take_typed();
@@ -421,14 +376,15 @@ class DatePicker : public WsControl {
     }
 
     void on_mouse_up(const WsMouseEvent&) override {
-        if (captured() && !calendar_)
+        if (captured())
             ws_release_capture();
     }
+
+    void on_capture_lost() override { ws_timer_kill(window(), REPEAT_TIMER); }
 
     void on_mouse_move(const WsMouseEvent& event) override {
         pointer_ = event.point;
         invalidate(button());
-        relay(WM_MOUSEMOVE, event.point);
     }
 
     WsSystemTime value_ = ws_system_time(shr_datetime_now());
@@ -443,13 +399,12 @@ class DatePicker : public WsControl {
     WsPoint pointer_;
     WsInlineEditor editor_;
 
-    WsWindow calendar_ = 0;
+    std::shared_ptr<WsCalendarPopup> popup_; // while the calendar is down
     WsFont calendar_font_ = 0;
-    std::array<WsColor, WS_CALENDAR_COLORS> colors_;
+    WsDayChooser chooser_;
     std::pair<WsSystemTime, bool> before_drop_; // Escape brings it back.
 };
 
-const WsBuiltinClass holder_registration(HOLDER_CLASS, ws_control_proc<Holder>);
 const WsBuiltinClass registration(WS_DATE_PICKER_CLASS, ws_control_proc<DatePicker>, CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

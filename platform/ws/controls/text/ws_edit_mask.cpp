@@ -1,8 +1,8 @@
 #include "ws/controls/text/ws_edit_mask.h"
 
 #include "shr/text/shr_text.h"
-#include "ws/controls/common/ws_day_chooser.h"
 #include "ws/controls/common/ws_selection.h"
+#include "ws/controls/dates/ws_day_chooser.h"
 #include "ws/controls/text/ws_mask.h"
 #include "ws/controls/text/ws_text_field.h"
 

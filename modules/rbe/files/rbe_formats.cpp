@@ -1,0 +1,171 @@
+#include "rbe/files/rbe_formats.h"
+
+#include "shr/files/shr_file.h"
+#include "shr/text/shr_encoding.h"
+#include "shr/text/shr_text.h"
+#include "ws/dialogs/ws_choosers.h"
+
+#include <algorithm>
+
+namespace rbe {
+namespace {
+
+constexpr TextView LINE_ENDS = u"\r\n";
+
+// In the order of FileType.
+constexpr struct {
+    TextView description, extension;
+} FILE_TYPES[] = {{u"Text with tabs", u"txt"}, {u"CSV", u"csv"}, {u"XML", u"xml"}};
+
+void append_entry(Text& out, TextView text, const Delimiters& delimiters) {
+    const auto [separator, quote, line_end] = delimiters;
+    const auto holds = [&](TextView sign) {
+        return !sign.empty() && text.find(sign) != TextView::npos;
+    };
+    const bool is_plain = !text.empty() && text.find_first_of(LINE_ENDS) == TextView::npos &&
+                          !holds(separator) && !holds(quote) && !holds(line_end);
+    if (is_plain || quote.empty()) {
+        out += text;
+        return;
+    }
+    out += quote;
+    for (size_t found; (found = text.find(quote)) != TextView::npos; text.remove_prefix(found + quote.size()))
+        out.append(text.substr(0, found)).append(quote).append(quote);
+    out.append(text).append(quote);
+}
+
+// The filter of that type comes first.
+WsFileRequest file_request(WsWindow owner, FileType type, uint32_t options) {
+    WsFileRequest request = {.owner = owner, .options = options | OFN_NOCHANGEDIR};
+    const auto first = static_cast<size_t>(type);
+    request.extension = FILE_TYPES[first].extension;
+    for (const auto& [description, extension] : FILE_TYPES)
+        request.filters.push_back({Text(description), u"*." + Text(extension)});
+    std::swap(request.filters.front(), request.filters[first]);
+    return request;
+}
+
+Text chosen_path(const WsChosenPaths& chosen) {
+    return chosen.choice == WsChoice::Chosen ? chosen.paths.front() : Text();
+}
+
+std::optional<std::string> encode(TextView text, RbEncoding wanted) {
+    if (wanted == RbEncoding::Ansi)
+        return shr_wide_to_bytes(text, shr_code_page());
+    const ShrEncoding encoding = wanted == RbEncoding::Utf8      ? ShrEncoding::UTF8
+                                 : wanted == RbEncoding::Utf16Le ? ShrEncoding::UTF16LE
+                                                                 : ShrEncoding::UTF16BE;
+    return std::string(encoding.mark()) + encoding.encode(text);
+}
+
+} // namespace
+
+// --- Delimited text ----------------------------------------------------------------------------------------
+
+void append_record(Text& out, const Record& record, const Delimiters& delimiters) {
+    for (const Entry& entry : record) {
+        if (&entry != &record.front())
+            out += delimiters.separator;
+        if (entry)
+            append_entry(out, *entry, delimiters);
+    }
+    out += delimiters.line_end;
+}
+
+size_t DelimitedReader::end_of_entry(size_t from) const {
+    const char16_t ends[] = {separator_, u'\r', u'\n'};
+    return std::min(rest_.find_first_of(ends, from, std::size(ends)), rest_.size());
+}
+
+// An entry that goes on after its closing quote only began with a quotation, and is taken as it stands.
+bool DelimitedReader::read_entry(Entry& entry) {
+    if (rest_.starts_with(u'"')) {
+        Text text;
+        size_t next = 0;
+        do {
+            const size_t closing = rest_.find(u'"', next + 1);
+            if (closing == TextView::npos)
+                return false;
+            text.append(next ? u"\"" : u"").append(rest_.substr(next + 1, closing - next - 1));
+            next = closing + 1;
+        } while (rest_.substr(next).starts_with(u'"'));
+        if (end_of_entry(next) == next) {
+            entry = std::move(text);
+            rest_.remove_prefix(next);
+            return true;
+        }
+    }
+    const size_t end = end_of_entry(0);
+    if (end)
+        entry = rest_.substr(0, end);
+    rest_.remove_prefix(end);
+    return true;
+}
+
+std::optional<Record> DelimitedReader::next() {
+    const auto skip = [this](char16_t sign) {
+        const bool found = rest_.starts_with(sign);
+        rest_.remove_prefix(found);
+        return found;
+    };
+    Record record;
+    do {
+        if (!read_entry(record.emplace_back()))
+            return std::nullopt;
+    } while (skip(separator_));
+    skip(u'\r');
+    skip(u'\n');
+    return record;
+}
+
+// --- Files -------------------------------------------------------------------------------------------------
+
+std::optional<FileType> type_by_extension(TextView name) {
+    for (size_t type = 0; type < std::size(FILE_TYPES); ++type) {
+        if (lowered(name).ends_with(u"." + Text(FILE_TYPES[type].extension)))
+            return static_cast<FileType>(type);
+    }
+    return std::nullopt;
+}
+
+Text ask_file_to_open(WsWindow owner) {
+    return chosen_path(ws_choose_files_to_open(file_request(owner, FileType::Text, OFN_FILEMUSTEXIST)));
+}
+
+Text ask_file_to_save(WsWindow owner, FileType type) {
+    return chosen_path(
+        ws_choose_file_to_save(file_request(owner, type, OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST)));
+}
+
+std::optional<std::string> read_file(TextView name) {
+    OsFile file;
+    std::string bytes;
+    if (file.open(shr_native_path(name), OS_READ) != OsError::None || !file.read(bytes))
+        return std::nullopt;
+    return bytes;
+}
+
+std::optional<Text> decode(std::string_view bytes) {
+    const ShrEncoding encoding = ShrEncoding::marked_in(bytes);
+    bytes = encoding.without_mark(bytes);
+    std::optional<Text> text;
+    if (encoding.unit_size() == 1)
+        text = shr_bytes_to_wide(bytes, encoding.kind() == ShrEncoding::UTF8 ? SHR_UTF8 : shr_code_page());
+    else if (bytes.size() % encoding.unit_size() == 0)
+        text = encoding.decode(bytes);
+    return text && text->find(u'\0') == Text::npos ? text : std::nullopt;
+}
+
+// The old file is opened first, so that whoever denies writing to it is obeyed.
+bool write_file(TextView name, TextView text, RbEncoding encoding) {
+    const std::optional<std::string> bytes = encode(text, encoding);
+    const std::string path = shr_native_path(name);
+    OsFile old, next;
+    const OsError opened = old.open(path, OS_WRITE);
+    if (!bytes || (opened != OsError::None && opened != OsError::NoFile))
+        return false;
+    return old.is_stream() ? old.write(*bytes)
+                           : os_replace_file(path, *bytes, &next, OS_NO_ACCESS) == OsError::None;
+}
+
+} // namespace rbe

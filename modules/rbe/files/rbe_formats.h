@@ -1,0 +1,62 @@
+// The forms in which rows leave the engine and come into it. Nothing here knows an object.
+#pragma once
+
+#include "rbe/rows/rbe_value.h"
+#include "ws/ws_message.h"
+
+namespace rbe {
+
+// An item as text; a null has none.
+using Entry = std::optional<Text>;
+using Record = std::vector<Entry>;
+
+// --- Delimited text ----------------------------------------------------------------------------------------
+// An entry stands in quotes when it is empty or holds a sign of the form, and its own quotes are doubled. A
+// null is nothing at all.
+
+struct Delimiters {
+    TextView separator;
+    TextView quote = u"\""; // Without one nothing is quoted.
+    TextView line_end = u"\r\n";
+};
+
+void append_record(Text& out, const Record& record, const Delimiters& delimiters);
+
+// It takes any line end, and a last line without one.
+class DelimitedReader {
+public:
+    DelimitedReader(TextView text, char16_t separator) : rest_(text), separator_(separator) {}
+
+    bool at_end() const { return rest_.empty(); }
+    std::optional<Record> next(); // nothing when a quote is never closed
+
+private:
+    bool read_entry(Entry& entry);
+    size_t end_of_entry(size_t from) const;
+
+    TextView rest_;
+    char16_t separator_;
+};
+
+// --- Files -------------------------------------------------------------------------------------------------
+
+enum class FileType { Text, Csv, Xml };
+
+constexpr TextView separator_of(FileType type) {
+    return type == FileType::Csv ? u"," : u"\t";
+}
+
+std::optional<FileType> type_by_extension(TextView name);
+
+// Both are empty when the user has chosen none.
+Text ask_file_to_open(WsWindow owner);
+Text ask_file_to_save(WsWindow owner, FileType type);
+
+std::optional<std::string> read_file(TextView name);
+// By the byte-order mark, or else the code page. It gives nothing for bytes that are no such text.
+std::optional<Text> decode(std::string_view bytes);
+
+// The old file stays whole until the new one is complete. A text that the encoding can't hold isn't written.
+[[nodiscard]] bool write_file(TextView name, TextView text, RbEncoding encoding);
+
+} // namespace rbe

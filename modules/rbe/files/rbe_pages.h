@@ -1,0 +1,43 @@
+// An object cut into pages, which look as its grid does. Each has the titles. Columns that don't fit go to
+// the next page, before the next rows come, and no line is cut in two.
+#pragma once
+
+#include "rbe/grid/rbe_layout.h"
+#include "ws/draw/ws_painter.h"
+
+namespace rbe {
+
+// They are good as long as the object's stamp stays the same.
+class Pages {
+public:
+    // The room is that within the margins, in pixels, and isn't empty.
+    Pages(Object& object, const WsRect& room);
+
+    int32_t count() const { return static_cast<int32_t>(pages_.size()); }
+    void draw(int32_t number, const WsPainter& painter) const; // from 1; scripts may run
+
+private:
+    struct Stretch {
+        int32_t from, to;
+    };
+    struct Page {
+        Stretch across, down; // of the columns, and of the lines
+        bool has_rows, has_foot, has_charts;
+    };
+
+    std::vector<Stretch> strips() const;
+    int32_t end_of_page(int32_t from) const;
+    int32_t band_height(Band::Kind kind) const;
+    int32_t room_for_lines() const;
+    std::vector<RbColumn> charts() const;
+    int32_t charts_height() const;
+    void draw_charts(const WsPainter& painter, int32_t top) const;
+
+    Object& object_;
+    WsRect room_;
+    Columns columns_;
+    Lines lines_;
+    std::vector<Page> pages_;
+};
+
+} // namespace rbe

@@ -1,0 +1,183 @@
+// Printing: an object's pages go into a job, its own or a script's, with their events.
+#include "classes/queries/obclassinfo.h"
+#include "host/descriptors/fnfields.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "rbe/files/rbe_pages.h"
+#include "rbe/rbe_operations.h"
+#include "shr/printing/shr_print.h"
+#include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/buttons/ws_static.h"
+#include "ws/dialogs/ws_dialog.h"
+#include "ws/ws_screen.h"
+
+namespace rbe {
+namespace {
+
+constexpr int32_t PIXELS_PER_INCH = 96;
+
+class Printout;
+
+struct PrintState {
+    Printout* running = nullptr;
+};
+
+WsRect within_margins(WsSize paper, const Margins& margins) {
+    const auto pixels = [](int32_t thousandths) {
+        return static_cast<int32_t>(int64_t{thousandths} * PIXELS_PER_INCH / SHR_PRINT_DENSITY);
+    };
+    return {pixels(margins.left), pixels(margins.top), pixels(paper.width - margins.right),
+            pixels(paper.height - margins.bottom)};
+}
+
+// An event may change the definition, and the pages are then cut anew. Other rows end the printing.
+class Printout {
+public:
+    Printout(Object& object, ShrPrintJob job) : object_(object), job_(job) {
+        object_.state<PrintState>().running = this;
+    }
+    ~Printout() { object_.state<PrintState>().running = nullptr; }
+    Printout(const Printout&) = delete;
+    Printout& operator=(const Printout&) = delete;
+
+    bool start() {
+        constexpr int32_t STOP = 1;
+        return is_ready() && object_.notify(RbEvent::PrintStart, {page_count()}) != STOP && is_ready();
+    }
+
+    int32_t page_count() const { return pages_->count(); }
+    int32_t next_page() const { return done_ + 1; }
+    bool is_over() const { return failed_ || done_ >= page_count(); }
+    void cancel() { failed_ = true; }
+
+    void print_page() {
+        constexpr int32_t SKIP = 1, FIRST_COPY = 1;
+        const bool skips = object_.notify(RbEvent::PrintPage, {next_page(), FIRST_COPY}) == SKIP;
+        failed_ |= object_.stamp().second != stamp_.second || !is_ready();
+        if (!skips && !is_over())
+            failed_ |= !draw(next_page());
+        ++done_;
+    }
+
+    bool end() {
+        if (object_.can_go_on())
+            object_.notify(RbEvent::PrintEnd, {printed_});
+        return !failed_;
+    }
+
+private:
+    bool is_ready() {
+        if (failed_ || !object_.can_go_on())
+            return false;
+        if (pages_ && object_.stamp() == stamp_)
+            return true;
+        const WsRect room = within_margins(shr_print_paper(job_), object_.definition().margins);
+        if (room.width() <= 0 || room.height() <= 0)
+            return false;
+        pages_.emplace(object_, room);
+        stamp_ = object_.stamp();
+        return true;
+    }
+
+    bool draw(int32_t page) {
+        if (!shr_print_page_is_blank(job_) && !shr_print_page(job_))
+            return false;
+        const WsOwned dc = shr_print_dc(job_, PIXELS_PER_INCH);
+        pages_->draw(page, WsPainter(dc));
+        const bool is_drawn = object_.stamp() == stamp_ && object_.can_go_on() && shr_print_page(job_);
+        printed_ += is_drawn;
+        return is_drawn;
+    }
+
+    Object& object_;
+    const ShrPrintJob job_;
+    std::optional<Pages> pages_;
+    Object::Stamp stamp_;
+    int32_t done_ = 0, printed_ = 0;
+    bool failed_ = false;
+};
+
+class CancelBox final : WsDialog {
+public:
+    // It returns when the printout is over.
+    void show(WsWindow owner, Printout& printout) {
+        constexpr uint16_t LABEL = 100;
+        constexpr WsSize CLIENT = {260, 3 * WS_DIALOG_MARGIN + 2 * WS_DIALOG_BUTTON.height};
+        if (!create(owner, u"Printing", CLIENT))
+            return;
+        add(WS_STATIC_CLASS, LABEL,
+            WsRect::at({0, WS_DIALOG_MARGIN}, {CLIENT.width, WS_DIALOG_BUTTON.height}),
+            SS_CENTER | SS_CENTERIMAGE);
+        const WsPoint corner = {(CLIENT.width - WS_DIALOG_BUTTON.width) / 2,
+                                CLIENT.height - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.height};
+        add(WS_BUTTON_CLASS, IDCANCEL, WsRect::at(corner, WS_DIALOG_BUTTON), WS_TABSTOP | BS_DEFPUSHBUTTON,
+            ws_answer_name(IDCANCEL));
+        const auto tell_page = [&] {
+            ws_set_window_text(item(LABEL), u"Page " + number_text(printout.next_page()) + u" of " +
+                                                number_text(printout.page_count()));
+        };
+        const auto step = [&] {
+            printout.print_page();
+            printout.is_over() ? end(IDOK) : tell_page();
+        };
+        tell_page();
+        if (run(IDCANCEL, WsModality::Thread, step) != IDOK)
+            printout.cancel();
+    }
+};
+
+// A single page is printed before anybody could cancel it.
+bool print_pages(Object& object, ShrPrintJob job, bool with_cancel_box) {
+    if (object.state<PrintState>().running)
+        return false;
+    Printout printout(object, job);
+    if (!printout.start())
+        return false;
+    if (with_cancel_box && printout.page_count() > 1 && ws_user_is_present())
+        CancelBox().show(object.owner_of_dialogs(), printout);
+    while (!printout.is_over())
+        printout.print_page();
+    return printout.end();
+}
+
+// It is a control's title, or else the name of the Rowboard object.
+Text document_name(const Object& object) {
+    const FN_FIELDS owner = {object.ctx, object.instance.get()};
+    const uint16_t type = owner.instance ? ob_get_obinst_system_class(object.ctx, owner.instance) : 0;
+    if (type != classes::rowboard)
+        return type == classes::datastore ? owner.text(fields::datastore::dataobject) : Text();
+    const Text title = owner.text(fields::rowboard::title);
+    return title.empty() ? owner.text(fields::rowboard::dataobject) : title;
+}
+
+int32_t print_alone(Object& object, bool with_cancel_box, bool asks) {
+    const ShrPrintJob job =
+        shr_print_open({.document = document_name(object), .asks = asks, .owner = object.owner_of_dialogs()});
+    if (job && print_pages(object, job, with_cancel_box))
+        return outcome(shr_print_close(job));
+    shr_print_cancel(job);
+    return RB_FAILED;
+}
+
+} // namespace
+
+int32_t op::print(Object& object, bool with_cancel_box) {
+    return print_alone(object, with_cancel_box, false);
+}
+
+int32_t op::print_with_dialog(Object& object, bool with_cancel_box) {
+    return print_alone(object, with_cancel_box, true);
+}
+
+int32_t op::print_into_job(Object& object, uint32_t job) {
+    return outcome(print_pages(object, job, false));
+}
+
+int32_t op::cancel_print(Object& object) {
+    Printout* running = object.state<PrintState>().running;
+    if (running)
+        running->cancel();
+    return outcome(running);
+}
+
+} // namespace rbe

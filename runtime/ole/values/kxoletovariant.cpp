@@ -1,0 +1,171 @@
+// Script values as variants.
+#include "core/arrays/obarray.h"
+#include "core/values/otnesting.h"
+#include "engine/calls/fncall.h"
+#include "ole/client/kxroidsp.h"
+#include "ole/results/kxado.h"
+#include "ole/values/kxoleut.h"
+
+#include <algorithm>
+
+namespace {
+
+int32_t put_blob(FnBytes bytes, ComVariant* out) {
+    const ComBounds bounds[] = {{static_cast<uint32_t>(bytes.size()), 0}};
+    ComArray* array = com_array_make(VT_UI1, bounds);
+    if (!array)
+        return roi::not_expressible;
+    bytes.copy(static_cast<char*>(com_array_lock(array)), bytes.size());
+    com_array_unlock(array);
+    *out = com_variant(array);
+    return 0;
+}
+
+int32_t put_object(COB_THIS* ctx, const OBDATA& value, ComVariant* out, KXOLESESSION* session) {
+    Counted<IDispatch> object;
+    if (const Counted dispatcher(KXROI_DispatcherOfInstance(ctx, value.instance)); dispatcher) {
+        object = dispatcher->Connection();
+    } else if (KXOLE_ObDataVarType(ctx, value) == VT_DISPATCH) {
+        if (kx_get_result_set(ctx, value.instance) &&
+            KXADO_GetObInstRecordsetDispatch(ctx, value.instance, object.receive()) < 0)
+            return roi::not_expressible;
+    } else if (session) {
+        object = session->WrapInstance(value.instance);
+    } else {
+        out->type = VT_NULL;
+        return 0;
+    }
+    *out = com_variant(object.get());
+    return 0;
+}
+
+// --- Arrays ------------------------------------------------------------------------------------------------
+
+// A null element of a type that has no such value is left zero.
+int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to) {
+    const NestingLevel level;
+    if (level.is_too_deep())
+        return roi::not_expressible;
+    for (uint32_t position = 0; position < from.used() && position < com_array_count(to); ++position) {
+        ComValue value;
+        if (const int32_t code = KXOLE_ObDataToVariant(ctx, ob_narray_cell(&from, position), &value))
+            return code;
+        const ComVariant element = com_array_element(to, position);
+        if (com_array_type(to) == VT_VARIANT)
+            *element.variant = value.release();
+        else if (value.type != VT_NULL && com_variant_store(element, value) < 0)
+            return roi::not_expressible;
+    }
+    return 0;
+}
+
+uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array) {
+    const OBDATA* first = array.used() ? ob_narray_cell(&array, 0) : nullptr;
+    if (first && first->is_object() && KXROI_DispatcherOfInstance(ctx, first->instance))
+        return VT_DISPATCH;
+    return KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), ob_key_type(array.element_type));
+}
+
+// An array that it is to replace lends it the type and, as far as they fit, the lower bounds.
+int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, const ComArray* model = nullptr) {
+    std::vector<ComBounds> bounds;
+    if (array.kind == OB_NARRAY_DYNAMIC) {
+        bounds.push_back({array.used(), 0});
+    } else {
+        for (const OB_BOUNDS& each : std::span(array.bounds(), array.dimensions))
+            bounds.push_back({static_cast<uint32_t>(int64_t{each.upper} - each.lower + 1), 0});
+    }
+    for (size_t at = 0; model && at < bounds.size() && at < com_array_dimensions(model); ++at)
+        bounds[at].low = com_array_bounds(model)[at].low;
+    ComValue made(
+        com_variant(com_array_make(model ? com_array_type(model) : element_type_of(ctx, array), bounds)));
+    const int32_t code = made.type == VT_EMPTY ? roi::array_not_made : fill(ctx, array, made.array);
+    if (!code)
+        *out = made.release();
+    return code;
+}
+
+// The caller may keep the address of its array, or have it locked: so one of the same shape stays.
+bool exchange_elements(ComArray* a, ComArray* b) {
+    if (!std::ranges::equal(com_array_bounds(a), com_array_bounds(b)))
+        return false;
+    auto* bytes = static_cast<std::byte*>(com_array_lock(a));
+    std::swap_ranges(bytes, bytes + com_array_count(a) * com_type_size(com_array_type(a)),
+                     static_cast<std::byte*>(com_array_lock(b)));
+    com_array_unlock(a);
+    com_array_unlock(b);
+    return true;
+}
+
+} // namespace
+
+int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* out, KXOLESESSION* session) {
+    *out = {};
+    const FnValue value(ctx, given);
+    const OBDATA& cell = value.cell();
+    if (value.is_null() || (cell.is_array() && !cell.array)) {
+        out->type = VT_NULL;
+        return 0;
+    }
+    if (cell.is_array())
+        return put_array(ctx, *cell.array, out);
+    if (cell.is_object())
+        return put_object(ctx, cell, out, session);
+    if (cell.type == OB_BINARY)
+        return put_blob(value.as<FnBytes>(), out);
+
+    switch (const uint16_t type = KXOLE_ObDataVarType(ctx, cell)) {
+    case VT_I1:
+    case VT_UI1: *out = {.type = type, .ui8 = static_cast<uint8_t>(cell.value)}; break;
+    case VT_I2: *out = {.type = type, .ui8 = static_cast<uint16_t>(cell.value)}; break;
+    case VT_I4:
+    case VT_R4: *out = {.type = type, .ui8 = static_cast<uint32_t>(cell.value)}; break;
+    case VT_I8: *out = {.type = type, .i8 = value.as<int64_t>()}; break;
+    case VT_R8: *out = com_variant(value.as<double>()); break;
+    case VT_BOOL: *out = com_variant_bool(value.as<bool>()); break;
+    case VT_BSTR: *out = com_variant(value.as<FnText>()); return out->type == type ? 0 : roi::no_memory;
+    case VT_DATE: {
+        const std::optional<double> date = KXOLE_DateTimeToDate(value.as<ShrDateTime>(), cell.type);
+        if (!date)
+            return roi::not_expressible;
+        *out = {.type = type, .r8 = *date};
+        break;
+    }
+    case VT_VARIANT: break; // An ANY that has never had a value is empty.
+    default: out->type = VT_NULL; return cell.value && cell.type != OB_VOID ? roi::not_expressible : 0;
+    }
+    return 0;
+}
+
+int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
+                                   KXOLE_PARAMETER parameter, KXOLE_PASSING* passing) {
+    *passing = KXOLE_PASSING::Value;
+    if (const int32_t code = KXOLE_ObDataToVariant(ctx, value, out); code || out->type == VT_NULL)
+        return code;
+    const bool is_changed = out->type != parameter.type && parameter.type != VT_VARIANT;
+    if (out->type == VT_BSTR && (parameter.type == VT_UI1 || parameter.type == VT_I1))
+        *out = {.type = parameter.type, .ui8 = static_cast<uint8_t>(*ComOwnedText(out->text).get())};
+    else if (is_changed && com_type_size(parameter.type))
+        std::ignore = com_variant_change(out, *out, parameter.type);
+
+    const bool is_converted = is_changed && out->type == parameter.type;
+    if (parameter.is_reference || (value->is_packet() && !is_converted)) {
+        const bool is_open =
+            out->type == VT_EMPTY || (parameter.is_reference && parameter.type == VT_VARIANT);
+        *passing = is_open ? KXOLE_PASSING::VariantReference : KXOLE_PASSING::Reference;
+    }
+    return 0;
+}
+
+int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const ComVariant& reference,
+                                   KXOLESESSION* session) {
+    const ComVariant before = com_variant_value(reference);
+    const bool are_arrays = before.type & VT_ARRAY && before.array && value.is_array() && value.array;
+    ComValue made;
+    if (const int32_t code = are_arrays ? put_array(ctx, *value.array, &made, before.array)
+                                        : KXOLE_ObDataToVariant(ctx, &value, &made, session))
+        return code;
+    if (are_arrays && exchange_elements(before.array, made.array))
+        return 0;
+    return com_variant_store(reference, made) < 0 ? roi::not_coercible : 0;
+}

@@ -1,0 +1,40 @@
+// The example of that name, as an executable that a user works with real keys and clicks.
+#include "os/os_module.h"
+#include "support/child_process.h"
+#include "support/virtual_desktop.h"
+#include "support/working_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string contents(const fs::path& file) {
+    return (std::stringstream() << std::ifstream(file).rdbuf()).str();
+}
+
+TEST(Notes, AreTypedAndSavedOnADesktop) {
+    const WorkingFolder folder;
+    const fs::path engine = fs::path(os_program_path()).parent_path().parent_path();
+    ASSERT_EQ(ChildProcess({engine / "kxbuild", KX_EXAMPLES "/notes", "-o", "notes"}).finish(),
+              std::pair(0, std::string()));
+
+    VirtualDesktop desktop;
+    ChildProcess notes({"./notes"});
+    desktop.with_window("Notes", "windowfocus --sync");
+    desktop.type("Café 漢");
+    desktop.press("Tab Down");
+    desktop.with_window("Notes", "mousemove --window %1 300 300 click 1");
+    desktop.type("Beans");
+
+    desktop.press("ctrl+q");
+    desktop.with_window("Unsaved note", "windowfocus --sync");
+    desktop.press("Return");
+    desktop.with_window("Save the note", "windowfocus --sync");
+    desktop.type("first");
+    desktop.press("Return");
+
+    EXPECT_EQ(notes.finish(), std::pair(0, std::string()));
+    EXPECT_EQ(contents("first.note"), "Café 漢\nIdeas\nfalse\nfalse\nBeans");
+}
+
+} // namespace
