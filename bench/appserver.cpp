@@ -1,6 +1,10 @@
 // The request broker over the loopback address: a call beside a bare echo of as many bytes, and result sets
 // of growing size, whose time for each row should stay the same.
 #include "appserver/stubs/zeptables.h"
+#include "classes/instances/obobjloc.h"
+#include "compiled_class.h"
+#include "core/context/obowned.h"
+#include "engine/calls/rtroutine.h"
 #include "orb/zpserver.h"
 #include "os/os_module.h"
 #include "os/os_socket.h"
@@ -15,7 +19,6 @@ namespace {
 
 struct Source : ZepProxy<Source, "Source"> {
     int32_t echo(int32_t number) const { return call<int32_t>(__func__, number); }
-    ResultSet rows() const { return call<ResultSet>(__func__); }
 };
 
 class Service : ZepService {
@@ -25,17 +28,20 @@ public:
         const auto start = reinterpret_cast<decltype(&new_ZepServer)>(
             os_module_symbol(zep_library().module, "new_ZepServer"));
         server_.reset(start(&code, this, nullptr));
-        const std::string location = "iiop://127.0.0.1:" + std::to_string(server_->port());
+        location = "iiop://127.0.0.1:" + std::to_string(server_->port());
         source = Source::_assume(CORBA_ORB_init().resolve_initial_references(location.c_str()));
     }
 
+    std::string location;
     Source source;
 
 private:
     bool has_object(const std::string&) override { return true; }
     void serve(ZepCall& call) override {
-        if (call.operation == "rows")
+        if (call.operation.starts_with("rows"))
             zep_write(call.stream, table_);
+        else if (call.operation == "_is_a")
+            zep_write(call.stream, true);
         else
             zep_write(call.stream, zep_read<int32_t>(call.stream));
     }
@@ -43,6 +49,41 @@ private:
     const ResultSet table_;
     std::unique_ptr<ZepServer> server_;
 };
+
+// The script is its own proxy class.
+constexpr char MEMBERS[] = R"(
+    type variables
+    n_bench other
+    end variables
+    public function long echo (long n); return n
+    end function
+    public function resultset rows (); resultset none; return none
+    end function
+    public subroutine join (string location); zephraorb broker; corbaobject found
+    broker = create zephraorb; broker.init("")
+    broker.string_to_object(location, found); found._narrow(other, "Source")
+    end subroutine
+    public subroutine call_once (); other.echo(1)
+    end subroutine
+    public subroutine fetch (); other.rows()
+    end subroutine)";
+
+void run_script(benchmark::State& state, const Service& service, const char16_t* routine) {
+    const CompiledClass session(MEMBERS);
+    COB_THIS* ctx = session.ctx;
+    ctx->errors_to_caller = 1;
+    RootHolder client = ob_create_obinst(ctx, session.key);
+    OBDATA location =
+        ob_node(ob_dup_string(ctx, shr_from_utf8(service.location).c_str()), OB_NEW_POINTER, OB_STRING);
+    client->invokeDynamic(nullptr, 0, u"join", 1, &location, nullptr);
+    for (auto _ : state) {
+        if (client->invokeDynamic(nullptr, 0, routine, 0, nullptr, nullptr) < 0) {
+            state.SkipWithError("the call has failed");
+            break;
+        }
+    }
+    rt_nested(ctx, [&] { client.release(ctx); });
+}
 
 void bare_echo(benchmark::State& state) {
     using Message = std::array<uint8_t, 96>;
@@ -68,6 +109,11 @@ void call(benchmark::State& state) {
 }
 BENCHMARK(call)->UseRealTime();
 
+void script_call(benchmark::State& state) {
+    run_script(state, Service(), u"call_once");
+}
+BENCHMARK(script_call)->UseRealTime();
+
 void result_set(benchmark::State& state) {
     ResultSet table{static_cast<uint32_t>(state.range(0)), {}};
     table.columns.set_length(3);
@@ -81,9 +127,7 @@ void result_set(benchmark::State& state) {
     std::ranges::fill(table.columns[1].data.charValues, ZepString("Somewhere by the Sea"));
     std::ranges::fill(table.columns[2].data.decimalValues, BCD::Decimal{0, 2, 0x01, 0x23, 0x45});
 
-    const Service service(std::move(table));
-    for (auto _ : state)
-        benchmark::DoNotOptimize(service.source.rows().rowCount);
+    run_script(state, Service(std::move(table)), u"fetch");
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(result_set)->RangeMultiplier(10)->Range(1'000, 100'000)->UseRealTime();

@@ -65,6 +65,16 @@ int32_t com_give(std::type_identity_t<Interface>* object, Interface** out) {
     return S_OK;
 }
 
+// The object as the interface that is wanted, if that is this one or one that it continues; else null.
+template <class Interface>
+void* com_offer(Interface* self, const KX_GUID& wanted) {
+    if (wanted == Interface::IID)
+        return self;
+    if constexpr (requires { typename Interface::Extends; })
+        return com_offer<typename Interface::Extends>(self, wanted);
+    return nullptr;
+}
+
 // The base of an object that answers for the listed interfaces. It is made with `new` and without a
 // reference, and the last one that is released ends it.
 template <class First, class... Others>
@@ -74,8 +84,8 @@ public:
     ComObject& operator=(const ComObject&) = delete;
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override {
-        *out = interface == IID_IUnknown ? static_cast<First*>(this) : offer<First>(this, interface);
-        ((*out = *out ? *out : offer<Others>(this, interface)), ...);
+        *out = interface == IID_IUnknown ? static_cast<First*>(this) : com_offer<First>(this, interface);
+        ((*out = *out ? *out : com_offer<Others>(this, interface)), ...);
         if (!*out)
             return E_NOINTERFACE;
         AddRef();
@@ -94,17 +104,39 @@ protected:
     virtual ~ComObject() = default;
 
 private:
-    template <class Interface>
-    static void* offer(Interface* self, const KX_GUID& wanted) {
-        if (wanted == Interface::IID)
-            return self;
-        if constexpr (requires { typename Interface::Extends; })
-            return offer<typename Interface::Extends>(self, wanted);
-        return nullptr;
-    }
-
     std::atomic<uint32_t> references_ = 0;
 };
+
+// The base of an object that answers for more interfaces than the ComObject from which it derives.
+template <class Base, class... More>
+class ComExtended : public Base, public More... {
+public:
+    using Base::Base;
+
+    int32_t QueryInterface(const KX_GUID& interface, void** out) override {
+        *out = nullptr;
+        ((*out = *out ? *out : com_offer<More>(this, interface)), ...);
+        if (!*out)
+            return Base::QueryInterface(interface, out);
+        AddRef();
+        return S_OK;
+    }
+    uint32_t AddRef() override { return Base::AddRef(); }
+    uint32_t Release() override { return Base::Release(); }
+};
+
+// Calls a method under the guard, and holds the object meanwhile. The object is asked for the method's
+// interface if need be; one that lacks it, or is null, gives E_NOINTERFACE.
+template <class Held, class Interface, class... Parameters>
+int32_t com_invoke(Counted<Held> object, int32_t (Interface::*method)(Parameters...),
+                   std::type_identity_t<Parameters>... arguments) {
+    Counted<Interface> callee;
+    if constexpr (std::derived_from<Held, Interface>)
+        callee = object.get();
+    else
+        callee = com_query<Interface>(object.get());
+    return callee ? com_guarded([&] { return (callee.get()->*method)(arguments...); }) : E_NOINTERFACE;
+}
 
 // --- Memory and texts --------------------------------------------------------------------------------------
 

@@ -37,5 +37,19 @@ intptr_t ws_default_frame_proc(WsWindow frame, WsWindow client, uint32_t number,
 intptr_t ws_default_sheet_proc(WsWindow sheet, uint32_t number, uintptr_t wparam, intptr_t lparam);
 
 // Ctrl+F4 closes the active sheet; Ctrl+F6 and Ctrl+Tab go to the next one, with Shift to the previous one.
-// True when the message was one of these.
+// True when the message was one of these. It serves any client that answers WM_MDIGETACTIVE.
 bool ws_translate_mdi_accelerator(WsWindow client, const WsMessage& message);
+
+// The list of sheets at the end of the window menu, for clients of any kind.
+class WsSheetList {
+public:
+    // The sheets' ids are their commands.
+    void show(WsMenu window_menu, std::span<const WsWindow> sheets, WsWindow active);
+
+private:
+    void take_out();
+
+    WsMenu menu = 0;
+    std::vector<uint32_t> ids;
+    bool has_separator = false;
+};

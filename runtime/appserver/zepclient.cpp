@@ -32,14 +32,12 @@ ZepClientLibrary::ZepClientLibrary(OsModule* from) : module(from) {
 #undef X
 }
 
-int32_t ZepClientLibrary::guarded_call(int32_t (*function)(void*, void*), void* a, void* b,
-                                       int32_t (*on_error)()) {
-    try {
-        return function(a, b);
-    } catch (...) {
-        shr_report_exception("a component's call");
-        return on_error();
-    }
+bool ZepClientLibrary::guarded_call(const char* place, const std::function<void()>& work) try {
+    work();
+    return true;
+} catch (...) {
+    shr_report_exception(place);
+    return false;
 }
 
 const ZepClientLibrary& zep_library() {

@@ -4,6 +4,8 @@
 
 #include "orb/zpclient.h"
 
+#include <functional>
+
 struct OsModule;
 
 // No entry is ever null. One that the module lacks gives nothing, and sets its code to INITIALIZE.
@@ -15,8 +17,8 @@ struct ZepClientLibrary {
     ZEP_ENTRIES(X)
 #undef X
 
-    // Gives function(a, b), or what the error routine gives when that throws.
-    static int32_t guarded_call(int32_t (*function)(void*, void*), void* a, void* b, int32_t (*on_error)());
+    // It is false when the work has thrown, which is reported under the name of the place.
+    [[nodiscard]] static bool guarded_call(const char* place, const std::function<void()>& work);
 };
 
 const ZepClientLibrary& zep_library();

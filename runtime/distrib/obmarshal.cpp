@@ -64,7 +64,9 @@ bool marshal_object(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out) {
     if (object && !proxy && ob_is_rtinst_autoinstantiate(border.ctx, object))
         return marshal_structure(border, object, out);
     out->form = OB_MARSHALED::OBJECT;
-    if (!object)
+    if (border.lends_objects)
+        out->lent = object;
+    if (!object || border.lends_objects)
         return true;
     if (proxy && !border.isOutside())
         out->reference = proxy->getReference();
@@ -76,6 +78,12 @@ bool marshal_object(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out) {
 }
 
 } // namespace
+
+std::span<const uint8_t> OB_MARSHALED::blobBytes() const {
+    if (data.size() <= sizeof(OB_BLOB))
+        return bytes;
+    return std::span(reinterpret_cast<const uint8_t*>(data.data()), data.size()).subspan(sizeof(OB_BLOB));
+}
 
 bool ob_marshal(OB_BORDER border, const OBDATA& value, uint16_t group, OB_MARSHALED* out) {
     *out = {};

@@ -8,6 +8,7 @@
 
 #include "distrib/obremotesession.h"
 
+#include <cstring>
 #include <span>
 
 class SMI_ERROR;
@@ -32,20 +33,37 @@ struct OB_MARSHALED {
     // An object has one of these, unless it is null or invalid.
     Counted<OB_REMOTE_REFERENCE> reference; // it lives in this process
     Counted<OB_IREMOTE_SESSION> session;    // it is a peer's
+    RootHolder lent;                        // it stays with this session (OB_BORDER::lends_objects)
 
     bool isNull() const { return form != ARRAY && flags & OB_NULL; }
-    bool isInvalidObject() const { return form == OBJECT && !reference && !session; }
+    bool isInvalidObject() const { return form == OBJECT && !reference && !session && !lent; }
+
+    // A value without data counts as zero or empty.
+    template <class Data>
+    Data dataAs() const {
+        Data copy = {};
+        std::memcpy(&copy, data.data(), std::min(data.size(), sizeof copy));
+        return copy;
+    }
+    const char16_t* text() const {
+        return data.empty() ? u"" : reinterpret_cast<const char16_t*>(data.data());
+    }
+    std::span<const uint8_t> blobBytes() const;
 };
 
 // Where a value leaves or enters a session.
 struct OB_BORDER {
-    OB_BORDER(COB_THIS* ctx, SMI_ERROR* fault = nullptr) : ctx(ctx), fault(fault) {}
+    OB_BORDER(COB_THIS* ctx, SMI_ERROR* fault = nullptr, bool lends_objects = false)
+        : ctx(ctx), fault(fault), lends_objects(lends_objects) {}
 
     // Outside the process proxies are exported like other objects, and nothing that arrives is trusted.
     bool isOutside() const { return fault; }
 
     COB_THIS* ctx;
     SMI_ERROR* fault; // receives why a value was refused; null when the other side is in this process
+    // No object is exported. The transport works on the session's own thread, and itself turns instances into
+    // bytes and bytes into instances.
+    bool lends_objects;
 };
 
 // --- Out ---------------------------------------------------------------------------------------------------

@@ -37,6 +37,7 @@ public:
     bool is_synchronous = true;
     uint32_t sequence_number = 0;                // of the request, and so of its reply
     uint32_t object_id = 0;                      // in its own session
+    Counted<KX_UNKNOWN> object_handle;           // as the proxy has it
     OB_CLASS_KEY object_class = OB_NO_CLASS_KEY; // of the proxy, in the caller's session
     uint32_t member = 0;                         // a vtable id or OB_BY_NAME; a field's number
     std::u16string member_name;                  // of a routine; for messages also of a field
@@ -50,8 +51,9 @@ public:
     // A caller outside the process is trusted with nothing: he reaches public members only, and his values
     // are checked against their declarations. So are the values of a callee there.
     const bool is_outside;
-    SMI_ERROR fault; // of such a value that was refused
-    OB_BORDER border(COB_THIS* ctx) { return {ctx, is_outside ? &fault : nullptr}; }
+    const bool lends_objects; // as in OB_BORDER
+    SMI_ERROR fault;          // of such a value that was refused
+    OB_BORDER border(COB_THIS* ctx) { return {ctx, is_outside ? &fault : nullptr, lends_objects}; }
 
     // --- In the caller's session ---
 
@@ -66,14 +68,22 @@ public:
 
     // --- In the object's session ---
 
+    // Shows the exception that the operation has left, before the error reply is asked for.
+    virtual void replyException(OB_OBJECT*) {}
     // Exactly one of these two ends each request. They send nothing unless it is synchronous.
     virtual int32_t writeReply() = 0;
     virtual int32_t writeErrorReply(OB_REMOTE_ERROR error) = 0;
     virtual void releaseTargetReference() { target = nullptr; } // the caller's proxy has gone
 
 protected:
-    explicit OB_IMARSHALING(bool is_outside) : is_outside(is_outside) {}
+    explicit OB_IMARSHALING(bool is_outside, bool lends_objects = false)
+        : is_outside(is_outside), lends_objects(lends_objects) {}
 };
+
+// The engine's own fields hold native addresses, so they cross no connection in either direction.
+inline bool ob_is_field_of_engine(const char16_t* name) {
+    return name[0] == u'\x01';
+}
 
 // Raises the error that stands for a refusal or, for KX_FAIL, for a failure of which nothing more is known.
 // An exception that is pending stands.

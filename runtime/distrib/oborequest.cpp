@@ -100,6 +100,8 @@ int32_t OB_OBJECT_REQUEST::execute(COB_THIS* ctx) {
             status = perform(ctx, operation.target ? operation.target->getObject() : nullptr);
             if (status < 0 && status != KX_FAIL && operation.is_outside)
                 ob_raise_refusal(ctx, status, operation.kind, operation.member_name);
+            if (ctx->pending_exception)
+                operation.replyException(ctx->pending_exception);
         });
     ob_get_local_session(ctx)->checkPrincipal();
     if (!error && status < 0)

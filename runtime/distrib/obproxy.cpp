@@ -32,6 +32,7 @@ public:
             return;
         marshaler_->kind = kind;
         marshaler_->object_id = proxy.object_id_;
+        marshaler_->object_handle = proxy.handle;
         marshaler_->object_class = proxy.class_key();
         marshaler_->member = member;
     }

@@ -50,6 +50,8 @@ public:
     int32_t invokeStaticAsync(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                               OBDATA* arguments) override;
 
+    Counted<KX_UNKNOWN> handle; // A transport that needs more than the id to reach the object keeps it here.
+
 private:
     class Operation;
 

@@ -270,6 +270,7 @@ private:
             return OB_OBJECT_REMOTE::create(ctx_, *value_.session, static_cast<uint32_t>(value_.word),
                                             value_.class_of.name(), as.name(), out) >= 0;
         }
+        *out = value_.lent.get();
         if (!value_.reference)
             return true;
         if (value_.reference->session.get() != ob_find_local_session(ctx_))

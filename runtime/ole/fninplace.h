@@ -4,8 +4,8 @@
 #include "kx_context.h"
 #include "ws/ws_window.h"
 
-// Both are false when the object refuses. It is then asked again later, and with `retry` the window gets that
-// message again too.
+// Both are false when the object refuses. With `retry` it is then asked again until it agrees, and the window
+// gets that message again. A window that is no window object stands for its sheet or frame.
 bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry = 0);
 bool FN_RowboardOleDeactivate(COB_THIS* ctx, WsWindow window);
 

@@ -7,5 +7,7 @@
 void FN_OleControlCreate(FN_CTLDATA& ctl);
 void FN_OleControlShow(FN_CTLDATA& ctl, const WsDrawItem& item);
 
-// It frees the binary state too.
+// The control is to get a new window, in which FN_OleControlCreate finds its object again.
+void FN_OleControlLeaveWindow(FN_CTLDATA& ctl);
+
 void FN_OleControlDestroy(FN_CTLDATA& ctl);

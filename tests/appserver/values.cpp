@@ -24,9 +24,7 @@ TEST_F(Values, EntriesWithoutALibraryAnswerInitialize) {
     EXPECT_EQ(code, ZEP_INITIALIZE);
     EXPECT_FALSE(missing.ZepMemory__alloc("test", 1));
     missing.delete_ZepObjectRef(nullptr);
-    EXPECT_EQ(
-        missing.guarded_call([](void*, void*) -> int32_t { throw 1; }, nullptr, nullptr, [] { return -10; }),
-        -10);
+    EXPECT_FALSE(missing.guarded_call("a test", [] { throw 1; }));
 }
 
 TEST_F(Values, AParentFreesTheChildrenThatItStillHas) {

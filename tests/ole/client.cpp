@@ -190,6 +190,23 @@ TEST_F(Client, MakesObjectsInTheirTransaction) {
     shr_set_component_service(SHR_SERVICE_STATE, nullptr);
 }
 
+TEST_F(Client, MakesWhatAComponentAsksItsHostFor) {
+    struct : ShrSecurityService {
+        int32_t state() override { return SHR_HOST_AUTOMATION_SERVER; }
+        bool is_caller_in_role(const char16_t*) override { return false; }
+        int32_t impersonate_client() override { return -1; }
+        int32_t revert_to_self() override { return -1; }
+        bool is_impersonating() override { return false; }
+        bool is_security_enabled() override { return false; }
+    } host;
+    prepare({"transactionserver t\nt = create transactionserver\n"
+             "return {t.CreateInstance(o, 'None'), t.CreateInstance(o, 'Test.Server'), t.Lookup(o), "
+             "o.DisconnectObject()}"});
+    shr_set_component_service(SHR_SERVICE_SECURITY, &host);
+    EXPECT_EQ(call(0), "{-1 0 -1 0}");
+    shr_set_component_service(SHR_SERVICE_SECURITY, nullptr);
+}
+
 TEST_F(Client, ReadsTheValuesThatOnlyServersMake) {
     const std::pair<ComVariant, const char*> cases[] = {
         {{.type = VT_INT, .i4 = -70000}, "-70000"},

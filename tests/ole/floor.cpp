@@ -2,7 +2,7 @@
 // controls.
 #include "classes/calls/obframe.h"
 #include "classes/queries/obclassinfo.h"
-#include "com/com_embedding.h"
+#include "com/com_embedded_object.h"
 #include "distrib/obsession.h"
 #include "engine/calls/rtroutine.h"
 #include "host/run/obicontext.h"
@@ -124,17 +124,14 @@ TEST(Application, RegistersTheEngine) {
 
 // --- The clipboard -----------------------------------------------------------------------------------------
 
-class Drawing final : public ComDataSource, public IOleObject {
+class Drawing final : public ComEmbeddedObject {
 public:
-    Drawing() { formats_ = {PICTURE}; }
+    Drawing() : ComEmbeddedObject(IID_NULL) {}
     static constexpr ComFormat PICTURE = {.number = CF_METAFILEPICT, .medium = TYMED_MFPICT};
 
-    int32_t QueryInterface(const KX_GUID& interface, void** out) override {
-        return interface == IOleObject::IID ? com_give(this, reinterpret_cast<IOleObject**>(out))
-                                            : ComDataSource::QueryInterface(interface, out);
-    }
-    uint32_t AddRef() override { return ComDataSource::AddRef(); }
-    uint32_t Release() override { return ComDataSource::Release(); }
+    int32_t Draw(uint32_t, WsDc, const WsRect&) override { return E_NOTIMPL; }
+    int32_t Load(IStorage*) override { return E_NOTIMPL; }
+    int32_t Save(IStorage*, bool) override { return E_NOTIMPL; }
     int32_t GetUserType(uint32_t, char16_t** out) override {
         *out = com_alloc_name(u"Drawing");
         return S_OK;

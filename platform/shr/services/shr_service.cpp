@@ -1,8 +1,6 @@
 #include "shr/services/shr_service.h"
 
-#include <atomic>
-
-static std::atomic<ShrComponentService*> services[SHR_SERVICE_KINDS];
+static thread_local ShrComponentService* services[SHR_SERVICE_KINDS];
 
 ShrComponentService* shr_get_component_service(ShrServiceKind kind) {
     return services[kind];

@@ -400,16 +400,18 @@ intptr_t ws_default_sheet_proc(WsWindow sheet, uint32_t number, uintptr_t wparam
     return answer;
 }
 
-bool ws_translate_mdi_accelerator(WsWindow client_window, const WsMessage& message) {
-    const std::shared_ptr<Client> client = message.number == WM_KEYDOWN ? Client::of(client_window) : nullptr;
+bool ws_translate_mdi_accelerator(WsWindow client, const WsMessage& message) {
     const WsModifiers held = ws_modifiers();
-    if (!client || !held.control || held.alt || !ws_is_enabled(client->active()))
+    const bool closes = message.wparam == VK_F4;
+    if (message.number != WM_KEYDOWN || !held.control || held.alt ||
+        !(closes || message.wparam == VK_F6 || message.wparam == VK_TAB))
         return false;
-    if (message.wparam == VK_F6 || message.wparam == VK_TAB)
-        ws_send(client->active(), WM_SYSCOMMAND, held.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
-    else if (message.wparam != VK_F4)
+    const WsWindow sheet = ws_send(client, WM_MDIGETACTIVE);
+    if (!ws_is_enabled(sheet))
         return false;
-    else if (ws_allows_command(client->active(), SC_CLOSE))
-        ws_send(client->active(), WM_SYSCOMMAND, SC_CLOSE);
+    if (!closes)
+        ws_send(sheet, WM_SYSCOMMAND, held.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
+    else if (ws_allows_command(sheet, SC_CLOSE))
+        ws_send(sheet, WM_SYSCOMMAND, SC_CLOSE);
     return true;
 }

@@ -1,21 +1,8 @@
 // What an MDI client adds to its frame's menus. Each object takes its items out again before it adds others.
 #pragma once
 
+#include "ws/ws_mdi.h"
 #include "ws/ws_menu.h"
-
-// The list of sheets at the end of the window menu.
-class WsSheetList {
-public:
-    // The sheets' ids are their commands.
-    void show(WsMenu window_menu, std::span<const WsWindow> sheets, WsWindow active);
-
-private:
-    void take_out();
-
-    WsMenu menu = 0;
-    std::vector<uint32_t> ids;
-    bool has_separator = false;
-};
 
 // The system menu and the buttons of a maximised sheet in the frame's bar, and its title in the caption.
 class WsSheetButtons {

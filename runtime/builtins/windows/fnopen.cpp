@@ -99,8 +99,7 @@ FN_SHEET_PLACE read_place(FnArguments& arguments, UisForm form) {
             place.arrangement = static_cast<enums::arrangeopen>(place.docking.side);
     }
     place.docking.id = arguments.next<FnNullable<FnText>>().value;
-    if (const auto flag = arguments.next<FnNullable<bool>>(); form == UisForm::Document && !flag.null)
-        place.docking.document_flag = flag.value;
+    arguments.next<FnNullable<bool>>(); // A document's flag makes no difference.
     return place;
 }
 

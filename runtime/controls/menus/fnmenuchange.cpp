@@ -185,7 +185,7 @@ bool change_menu(COB_THIS* ctx, OB_OBJECT* instance, OB_REFPAK* variable, int32_
     if (ctx->taskinfo->in_menu_event)
         return false;
 
-    const FN_CTLREF owner = owner_of_bar(*window);
+    const FN_CTLREF owner = window->alive() ? owner_of_bar(*window) : nullptr;
     const bool changed = owner && rebuild(*owner, object.get(), position - 1);
     if (changed && owner != window)
         store_menu_object(*window, object.get());

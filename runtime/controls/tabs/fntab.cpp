@@ -231,7 +231,8 @@ int32_t FN_TabHitTestAtCursor(FN_CTLDATA& tab) {
 // The constructor of a page that is made now may select another one, and so the selection is read again.
 void FN_TabSelChange(FN_CTLDATA& tab) {
     tab.state<TabState>().has_selected = true;
-    tab.fields().set_integer(fields::tab::selectedtab, selection(tab) + 1);
+    const int32_t selected = selection(tab);
+    tab.fields().set_integer(fields::tab::selectedtab, selected + 1);
     const bool had_focus = ws_is_descendant(ws_focus(), tab.hwnd);
     if (const FN_CTLREF page = FN_TabPageAt(tab, selection(tab)); page && !FN_TabCreatePage(*page))
         FN_ConstructControl(*page);

@@ -2,15 +2,13 @@
 
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
-#include "core/context/obroutine.h"
+#include "distrib/connections/oberrorevent.h"
 #include "distrib/obproxy.h"
 #include "distrib/protocol/dkxservice.h"
 #include "distrib/protocol/dkxsession.h"
 #include "engine/calls/fncall.h"
-#include "engine/calls/rthost.h"
-#include "numbers/enums.h"
+#include "engine/calls/rtroutine.h"
 #include "numbers/fields.h"
-#include "numbers/slots.h"
 #include "os/os_socket.h"
 #include "shr/text/shr_text.h"
 
@@ -64,49 +62,23 @@ void DKX_ConnectionClient::markUsed() {
 // its number otherwise.
 int32_t DKX_ConnectionClient::handleError(int32_t failure, const SMI_ERROR& error, OB_MARSHALED* result) {
     using Action = enums::exceptionaction;
-    constexpr uint32_t EVENT = slots::connection::on_error;
     COB_THIS* ctx = session->getContext();
-    const RT_CALL call = {0, context_->instance.get()};
-    if (!call.instance || !ob_is_event_scripted(ctx, ob_get_obinst_class_hndl(ctx, call.instance), EVENT))
+    const OB_ERROR_EVENT event(ctx, context_->instance.get());
+    if (!event.isScripted())
         return DKX_Connection::handleError(failure, error, result);
     record(error);
 
-    OBDATA action = ob_node(uint64_t{0}, OB_NEW_ENUM, type_id(Action{}));
-    ArrivedValue substitute(ctx);
-    substitute.cell = ob_node(uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_ANY);
-    substitute.cell.declared = OB_DECLARED_ANY;
-    const OBDATA no_text = ob_node(uint64_t{0}, OB_NEW_POINTER | OB_NULL, OB_STRING);
-    OBDATA arguments[] = {
-        ob_node(uint64_t{static_cast<uint16_t>(error.getErrorNumber())}, OB_NEW_WORD, OB_UINT),
-        ob_node(ob_dup_string(ctx, error.getErrorText().c_str()), OB_NEW_POINTER, OB_STRING),
-        no_text,
-        no_text,
-        ob_node(uint64_t{0}, OB_NEW_WORD | OB_NULL, OB_UINT),
-        {},
-        {}};
-    OBDATA& action_argument = std::end(arguments)[-2];
-    OBDATA& substitute_argument = std::end(arguments)[-1];
-    rtReferenceArgCreate(ctx, &action_argument, &action, ctx->sys_group_id);
-    rtReferenceArgCreate(ctx, &substitute_argument, &substitute.cell);
-    const bool ran = rtRoutineExec(ctx, &call, arguments, std::size(arguments), EVENT, true, false) == RT_RAN;
-    rtReferenceArgFree(ctx, &action_argument);
-    rtReferenceArgFree(ctx, &substitute_argument);
+    SMI_ERROR unfit;
+    const std::optional<Action> action =
+        event.fire(error.getErrorNumber(), error.getErrorText(), {ctx, &unfit}, result);
     if (ctx->pending_exception || ctx->stop)
         return failure;
-
-    SMI_ERROR unfit;
-    switch (ran && !action.is_null() ? static_cast<Action>(action.value) : Action::exceptionfail) {
+    switch (action.value_or(Action::exceptionfail)) {
     case Action::exceptionretry: return OB_SEND_AGAIN;
-    case Action::exceptionignore:
-        if (result)
-            *result = {};
-        return DKX_IGNORED;
-    case Action::exceptionsubstitutereturnvalue:
-        if (!result)
-            return DKX_IGNORED;
-        return ob_marshal({ctx, &unfit}, substitute.cell, OB_NO_GROUP, result) ? KX_OK : failure;
+    case Action::exceptionignore: return DKX_IGNORED;
+    case Action::exceptionsubstitutereturnvalue: return result ? KX_OK : DKX_IGNORED;
     default:
-        if (ran || result)
+        if (action || result)
             raise(error);
         return failure;
     }

@@ -1,7 +1,7 @@
 #include "distrib/connections/obconnection.h"
 
+#include "appserver/connections/zepconn.h"
 #include "distrib/connections/dkxclient.h"
-#include "kx_trace.h"
 #include "numbers/fields.h"
 #include "shr/text/shr_text.h"
 
@@ -53,7 +53,7 @@ int32_t OB_Connection::connect() {
         return shr_names_equal(driver, name);
     };
     if (is(u"Zephra") || is(u"AppServer") || is(u"Zephra_DKX"))
-        return KX_NOT_BUILT(session->getContext(), "ZEP_ConnectionClient", KX_FAIL);
+        return connectThrough(new ZEP_ConnectionClient(*this));
     return is(u"CORBA") ? KX_OK : connectThrough(new DKX_ConnectionClient(*this));
 }
 

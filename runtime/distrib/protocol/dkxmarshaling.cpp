@@ -23,11 +23,6 @@ std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, OB_CLASS_KEY type) {
     return ob_collect_fields(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), true, &status);
 }
 
-// The engine's own fields hold native addresses, so they cross no connection in either direction.
-bool is_of_engine(const OB_FIELD_INFO& field) {
-    return field.name[0] == u'\x01';
-}
-
 const char16_t* type_name(COB_THIS* ctx, const OB_FIELD_INFO& field) {
     return ot_get_class_name(ctx, ob_group_data(ctx, field.asked_group), field.value.type);
 }
@@ -126,7 +121,7 @@ bool DKX_MARSHALING::writeInvokeRequest(DKX_VALUE_WRITER& values) {
 
 bool DKX_MARSHALING::writePropertyRequest(DKX_VALUE_WRITER& values) {
     const std::vector<OB_FIELD_INFO> fields = fields_of(context(), object_class);
-    if (member >= fields.size() || is_of_engine(fields[member])) {
+    if (member >= fields.size() || ob_is_field_of_engine(fields[member].name)) {
         fault.setErrorV(SMI_INTERNAL, __LINE__);
         return false;
     }
@@ -261,7 +256,7 @@ int32_t DKX_MARSHALING::bindProperty(OB_OBJECT* object) {
         if (!shr_names_equal(field.name, member_name))
             continue;
         const uint32_t access = kind == OB_REQUEST_KIND::SetProperty ? field.write_access : field.read_access;
-        const bool is_open = field.access == PUBLIC && access == PUBLIC && !is_of_engine(field);
+        const bool is_open = field.access == PUBLIC && access == PUBLIC && !ob_is_field_of_engine(field.name);
         return is_open && shr_names_equal(type_name(context(), field), types_) ? KX_OK : KX_FAIL;
     }
     return KX_FAIL;

@@ -3,8 +3,6 @@
 #include "core/arrays/obarray.h"
 #include "distrib/protocol/dkxproto.h"
 
-#include <cstring>
-
 namespace {
 
 enum Tag : uint8_t {
@@ -21,10 +19,11 @@ constexpr uint8_t IS_BOUNDED = 0x80;
 
 constexpr uint32_t MAX_DEPTH = 200;
 
-// The flags of a value of the type; nothing for one that isn't carried.
+// The flags of a value of the type; nothing for one that no transport carries.
 std::optional<uint16_t> flags_of(uint16_t type) {
     switch (type) {
     case OB_VOID:
+    case OB_BYTE:
     case OB_INT:
     case OB_UINT:
     case OB_BOOL:
@@ -35,6 +34,7 @@ std::optional<uint16_t> flags_of(uint16_t type) {
     case OB_HANDLE: return OB_NEW_HANDLE;
     case OB_ANY: return 0;
     case OB_DEC: return ob_with_subkind(OB_NEW_POINTER, OB_DEC_NO_SCALE);
+    case OB_LONGLONG:
     case OB_DOUBLE:
     case OB_STRING:
     case OB_BINARY:
@@ -45,31 +45,16 @@ std::optional<uint16_t> flags_of(uint16_t type) {
     }
 }
 
+bool is_carried(uint16_t type) {
+    return flags_of(type) && type != OB_BYTE && type != OB_LONGLONG;
+}
+
 OB_MARSHALED blank(OB_MARSHALED::Form form, uint16_t flags, uint16_t type) {
     OB_MARSHALED value;
     value.form = form;
     value.flags = flags;
     value.type = type;
     return value;
-}
-
-// A value without data counts as zero or empty.
-template <class Data>
-Data data_as(const OB_MARSHALED& value) {
-    Data data = {};
-    std::memcpy(&data, value.data.data(), std::min(value.data.size(), sizeof data));
-    return data;
-}
-
-const char16_t* text_of(const OB_MARSHALED& value) {
-    return value.data.empty() ? u"" : reinterpret_cast<const char16_t*>(value.data.data());
-}
-
-std::span<const uint8_t> bytes_of(const OB_MARSHALED& blob) {
-    if (blob.data.size() <= sizeof(OB_BLOB))
-        return blob.bytes;
-    return std::span(reinterpret_cast<const uint8_t*>(blob.data.data()), blob.data.size())
-        .subspan(sizeof(OB_BLOB));
 }
 
 std::u16string shown(const ShrDateTime& moment) {
@@ -196,27 +181,27 @@ bool DKX_VALUE_WRITER::writeSimple(const OB_MARSHALED& value) {
         break;
     case OB_DOUBLE:
         dump(u"Write DOUBLE:\r\n");
-        message_.writeDouble(data_as<double>(value));
+        message_.writeDouble(value.dataAs<double>());
         break;
     case OB_DEC:
         if (is_dumped)
-            dump(u"Write DECIMAL: value(%s)\r\n", shr_dec_to_text(data_as<ShrDecimal>(value)).c_str());
-        message_.writeDecimal(data_as<ShrDecimal>(value));
+            dump(u"Write DECIMAL: value(%s)\r\n", shr_dec_to_text(value.dataAs<ShrDecimal>()).c_str());
+        message_.writeDecimal(value.dataAs<ShrDecimal>());
         break;
     case OB_STRING:
-        dump(u"Write STRING: value(%.30s)\r\n", text_of(value));
-        message_.writeString(text_of(value));
+        dump(u"Write STRING: value(%.30s)\r\n", value.text());
+        message_.writeString(value.text());
         break;
     case OB_BINARY:
-        dump(u"Write BLOB: length(%ld)\r\n", data_as<uint32_t>(value));
-        message_.writeBlob(bytes_of(value));
+        dump(u"Write BLOB: length(%ld)\r\n", value.dataAs<uint32_t>());
+        message_.writeBlob(value.blobBytes());
         break;
     case OB_DATE:
     case OB_TIME:
     case OB_DATETIME:
         if (is_dumped)
-            dump(u"Write DATETIME: value(%s)\r\n", shown(data_as<ShrDateTime>(value)).c_str());
-        message_.writeDateTime(data_as<ShrDateTime>(value));
+            dump(u"Write DATETIME: value(%s)\r\n", shown(value.dataAs<ShrDateTime>()).c_str());
+        message_.writeDateTime(value.dataAs<ShrDateTime>());
         break;
     default: return refuse(__LINE__);
     }
@@ -342,7 +327,7 @@ OB_MARSHALED DKX_VALUE_READER::readTagged(uint8_t tag) {
         return readStructure(type, type.name());
     }
     default:
-        if (!flags_of(kind))
+        if (!is_carried(kind))
             reader_.fail(kind == REFERENCE ? SMI_BAD_FORMAT : SMI_INTERNAL);
         OB_MARSHALED value = is_null ? dkx_null_value(kind) : readSimple(kind);
         if (trace_.isOn(SMI_TRACE_DUMP_ARGUMENTS) && reader_.status() >= 0)
@@ -403,12 +388,12 @@ void DKX_VALUE_READER::dumpSimple(const OB_MARSHALED& value) {
     case OB_FLOAT: return dump(u"Read FLOAT: %s\r\n", null);
     case OB_DOUBLE: return dump(u"Read DOUBLE: %s\r\n", null);
     case OB_DEC:
-        return dump(u"Read DECIMAL: %s\r\n", or_null(shr_dec_to_text(data_as<ShrDecimal>(value))).c_str());
-    case OB_BINARY: return dump(u"Read BLOB: %slength(%ld)\r\n", null, data_as<uint32_t>(value));
+        return dump(u"Read DECIMAL: %s\r\n", or_null(shr_dec_to_text(value.dataAs<ShrDecimal>())).c_str());
+    case OB_BINARY: return dump(u"Read BLOB: %slength(%ld)\r\n", null, value.dataAs<uint32_t>());
     case OB_STRING:
         return dump(value.isNull() ? u"Read STRING: NULL\r\n" : u"Read STRING: value(%.30s)\r\n",
-                    text_of(value));
-    default: return dump(u"Read DATETIME: %s\r\n", or_null(shown(data_as<ShrDateTime>(value))).c_str());
+                    value.text());
+    default: return dump(u"Read DATETIME: %s\r\n", or_null(shown(value.dataAs<ShrDateTime>())).c_str());
     }
 }
 
@@ -482,7 +467,7 @@ OB_MARSHALED DKX_VALUE_READER::readArray() {
         dump(u"Read Array: type(%s), asType(%s)", array.class_of.name(), array.as_class.name());
     } else {
         dump(u"Read Array: type(%d), ", kind);
-        if (kind == OB_VOID || !flags_of(kind))
+        if (kind == OB_VOID || !is_carried(kind))
             reader_.fail(SMI_INTERNAL);
     }
     dump(u"%s", tag & IS_BOUNDED ? u"Bounded" : u"Unbounded");

@@ -54,6 +54,7 @@ KX_API void FN_CtlResFree(FN_CTLDATA& ctl);
 void FN_CtlApplyLimit(FN_CTLDATA& ctl);
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl);
 void FN_CtlApplyCalendarColors(FN_CTLDATA& ctl);
+void FN_TreeViewApplyColors(FN_CTLDATA& ctl);
 void FN_DatePickerApplyFormat(FN_CTLDATA& ctl);
 void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it.
 void FN_MonthCalAutoSize(FN_CTLDATA& ctl);

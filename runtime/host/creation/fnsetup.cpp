@@ -182,8 +182,7 @@ void FN_TreeViewInit(FN_CTLDATA& ctl) {
     else
         ctl.fields().set_integer(Class::indent,
                                  FN_ConvertUnits(ctl.send(TVM_GETINDENT), FN_X_PIXELS_TO_UNITS));
-    ctl.send(TVM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
-    ctl.send(TVM_SETBKCOLOR, 0, FN_ResMapColor(ctl.backColor));
+    FN_TreeViewApplyColors(ctl);
 
     const auto tips = static_cast<WsWindow>(ctl.send(TVM_GETTOOLTIPS));
     ws_set_ex_style(tips, ws_ex_style(tips) |
@@ -277,6 +276,13 @@ void FN_CtlApplyTabStops(FN_CTLDATA& ctl) {
     const std::vector<int32_t> stops =
         FN_MakeTabStops(lists ? ctl.data<FN_LIST_DATA>().tab_stops : ctl.data<FN_EDIT_DATA>().tab_stops);
     ctl.send(lists ? uint32_t{LB_SETTABSTOPS} : EM_SETTABSTOPS, stops.size(), stops.data());
+}
+
+void FN_TreeViewApplyColors(FN_CTLDATA& ctl) {
+    const bool is_clear = FN_IsTransparent(ctl.backColor);
+    ctl.send(TVM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
+    ctl.send(TVM_SETBKCOLOR, 0, is_clear ? WS_NO_COLOR : FN_ResMapColor(ctl.backColor));
+    ctl.send(TVM_SETCLEAR, is_clear);
 }
 
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text) {

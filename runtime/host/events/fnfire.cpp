@@ -12,6 +12,7 @@
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "uis/uis_dock.h"
 
 namespace {
 
@@ -37,7 +38,9 @@ public:
             task->event_window = task->active_window;
         if (task->active_window && !ws_is_window(task->active_window)) {
             const bool is_sheet = ws_ex_style(task->event_window) & WS_EX_MDICHILD;
-            task->active_window = is_sheet ? ws_top_level(task->event_window) : task->event_window;
+            const WsWindow docking_frame = uis_dock_get_manager(task->event_window); // The sheet may float.
+            task->active_window = is_sheet ? ws_top_level(docking_frame ? docking_frame : task->event_window)
+                                           : task->event_window;
         }
     }
 

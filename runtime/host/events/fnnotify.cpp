@@ -97,6 +97,11 @@ void store_edit(FN_CTLDATA& ctl) {
     FN_CtlStoreText(ctl, ctl.text);
 }
 
+void store_ink_edit(FN_CTLDATA& ctl) {
+    const std::u16string text = ws_window_text(ws_first_child(ctl.hwnd));
+    ctl.fields().set_text(fields::inkedit::text, text);
+}
+
 void store_slider(FN_CTLDATA& ctl, const WsMessage& message) {
     if (message.number == WM_COMMAND)
         return;
@@ -104,8 +109,10 @@ void store_slider(FN_CTLDATA& ctl, const WsMessage& message) {
     const bool by_thumb = code == SB_THUMBPOSITION || code == SB_THUMBTRACK;
     const auto position = static_cast<int16_t>(ws_high(message.wparam));
     if (ctl.is(classes::htrackbar, classes::vtrackbar)) {
-        if (code != SB_ENDSCROLL)
-            ctl.fields().set_integer(fields::htrackbar::position, by_thumb ? position : ctl.send(TBM_GETPOS));
+        if (code != SB_ENDSCROLL) {
+            const intptr_t reached = by_thumb ? position : ctl.send(TBM_GETPOS);
+            ctl.fields().set_integer(fields::htrackbar::position, reached);
+        }
     } else if (by_thumb) {
         ctl.fields().set_integer(fields::hscrollbar::position, position);
         if (code == SB_THUMBTRACK)
@@ -121,7 +128,7 @@ void FN_CtlBeforeNotify(FN_CTLDATA& ctl, const WsMessage& message) {
     else if (ctl.kind == FN_CTLKIND::Edit && code == EN_UPDATE)
         store_edit(ctl);
     else if (ctl.kind == FN_CTLKIND::InkEdit && code == EN_CHANGE)
-        ctl.fields().set_text(fields::inkedit::text, ws_window_text(ws_first_child(ctl.hwnd)));
+        store_ink_edit(ctl);
     else if (ctl.kind == FN_CTLKIND::Slider)
         store_slider(ctl, message);
     else if (ctl.is(classes::radiobutton) && code == BN_CLICKED)

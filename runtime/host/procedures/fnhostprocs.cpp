@@ -77,22 +77,24 @@ FN_ANSWER ole_control(const FN_CTLMESSAGE& message) {
 
     switch (message.number) {
     case WM_SETFOCUS:
-        FN_NotifyParent(ctl, FN_BN_SETFOCUS);
+        FN_OleControlNoteFocus(ctl, true);
         activate_on(ctl, enums::omactivation::activateongetfocus);
         if (ctl.alive() && ctl.is(classes::olecustomcontrol))
             FN_OleControlTakeFocus(ctl);
-        break;
+        return ws_focus() == ctl.hwnd ? std::nullopt : FN_ANSWER(0);
     case WM_KILLFOCUS:
         if (FN_OleControlIsActive(ctl))
             ws_invalidate(ctl.hwnd);
-        FN_NotifyParent(ctl, FN_BN_KILLFOCUS);
+        if (!ws_is_descendant(message.wparam, ctl.hwnd))
+            FN_OleControlNoteFocus(ctl, false);
         break;
     case WM_LBUTTONDOWN:
         if (!FN_OleControlIsActive(ctl)) {
             FN_RowboardOleDeactivate(ctl.context, ctl.hwnd);
             FN_OleDeactivateInPlace(ctl.context, ctl.hwnd);
         }
-        FN_OleControlBeginDrag(ctl);
+        if (FN_OleControlBeginDrag(ctl))
+            return 0;
         activate_on(ctl, enums::omactivation::activateongetfocus);
         break;
     case WM_LBUTTONDBLCLK: activate_on(ctl, enums::omactivation::activateondoubleclick); break;
@@ -101,7 +103,9 @@ FN_ANSWER ole_control(const FN_CTLMESSAGE& message) {
             message.lparam == WM_CLOSE)
             ws_post(message.wparam, WM_CLOSE);
         break;
-    case FN_WM_OLE_AMBIENT_CHANGED: FN_OleControlAmbientChanged(ctl, message.wparam); break;
+    case WM_MOVE:
+    case WM_SIZE: FN_OleControlPlaced(ctl); break;
+    case FN_WM_OLE_NOTICE: FN_OleControlNotify(ctl, message.lparam); break;
     }
     return std::nullopt;
 }

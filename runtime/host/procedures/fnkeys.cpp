@@ -7,6 +7,7 @@
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ole/fnolesettings.h"
 #include "ole/fnolewindow.h"
 #include "rowboard/fnrowboard.h"
 #include "shr/text/shr_text.h"
@@ -191,6 +192,7 @@ void FN_SetButtonDefault(WsWindow window, bool is_default) {
     }
     ws_invalidate(window);
     FN_CtlRedrawNotify(window);
+    KXROI_ControlDisplayAsDefault(*button, is_default);
 }
 
 void FN_DefaultButtonFocusGot(FN_CTLDATA& button) {

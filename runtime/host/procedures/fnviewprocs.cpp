@@ -15,20 +15,6 @@ namespace {
 
 // --- Views -------------------------------------------------------------------------------------------------
 
-void print_view(const FN_CTLMESSAGE& message, WsDc dc) {
-    FN_CtlDefaultPath(message.as(WM_PRINTCLIENT, dc, PRF_CLIENT | PRF_ERASEBKGND));
-}
-
-// A tree can't leave its background out, so all that has that colour is.
-void print_tree_over(const FN_CTLMESSAGE& message, const FN_BlendBuffer& buffer) {
-    const WsOffscreen tree(buffer.rect().size());
-    print_view(message, tree.dc());
-    const auto own = static_cast<WsColor>(message.ctl.send(TVM_GETBKCOLOR));
-    buffer.copyToFront();
-    ws_draw_bitmap(buffer.front(), buffer.rect(), tree.bitmap(),
-                   {.transparent = own == WS_NO_COLOR ? ws_color(COLOR_WINDOW) : own});
-}
-
 // For WM_PAINT and WM_PRINTCLIENT of a view through which something shows.
 intptr_t paint_view(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
@@ -41,9 +27,8 @@ intptr_t paint_view(const FN_CTLMESSAGE& message) {
     else
         ws_fill_color(buffer.behind(), buffer.rect(), FN_ResMapColor(ctl.backColor));
     if (is_transparent && ctl.is(classes::treeview))
-        print_tree_over(message, buffer);
-    else
-        print_view(message, buffer.front());
+        buffer.copyToFront();
+    FN_CtlDefaultPath(message.as(WM_PRINTCLIENT, buffer.front(), PRF_CLIENT | PRF_ERASEBKGND));
     buffer.blendTo(dc, {}, ctl.transparency);
     FN_CtlCommonMessage(message);
     return 0;

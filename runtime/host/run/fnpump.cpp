@@ -45,12 +45,17 @@ bool take_loop_exit(FN_TASKINFO& task) {
 
 // A minimum runtime has no task.
 void FN_DeliverMessage(COB_THIS* ctx, const WsMessage& message) {
+    const auto note_depth = [ctx](std::optional<uint32_t> depth) {
+        return ctx->taskinfo ? std::exchange(ctx->taskinfo->delivery_depth, depth) : std::nullopt;
+    };
     if (ctx->taskinfo && is_user_activity(ctx, message))
         FN_RecordActivityTime(ctx);
-    if (ctx->taskinfo && is_intercepted(ctx, message))
-        return;
-    ws_translate(message);
-    ws_dispatch(message);
+    const std::optional<uint32_t> outer = note_depth(ctx->call_depth);
+    if (!ctx->taskinfo || !is_intercepted(ctx, message)) {
+        ws_translate(message);
+        ws_dispatch(message);
+    }
+    note_depth(outer);
 }
 
 RT_StandardDispatchHandler::RT_StandardDispatchHandler(COB_THIS* ctx, bool polls) : polls_(polls) {

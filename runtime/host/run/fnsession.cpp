@@ -2,6 +2,7 @@
 #include "rowboard/fnrowboard.h"
 
 #include "controls/richtext/fnrichtext.h"
+#include "controls/toolbars/popups/fntoolgrids.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
 #include "host/descriptors/fnclassdata.h"
@@ -79,13 +80,13 @@ void leave_ole(FN_TASKINFO& task) {
 } // namespace
 
 uint32_t FN_DllAttach(OsModule*) {
-    KX_NOT_BUILT_SILENT("registering the colour controls");
+    FN_ColorCtlRegisterAll();
     return 1;
 }
 
 uint32_t FN_DllDetach(OsModule*) {
     FN_RowboardEngineUnload();
-    KX_NOT_BUILT_SILENT("unregistering the colour controls");
+    FN_ColorCtlUnregisterAll();
     return 1;
 }
 

@@ -54,10 +54,12 @@ struct FN_TASKINFO {
     // OLE.
     uint32_t ole_thread = OS_NO_THREAD; // that has entered the component layer for the session
     uint32_t ole_initialisations = 0;   // the uses that its controls have taken with KXROI_Init
+    WsWindow in_place_control = 0;      // Its object has its menus and tools in the frame.
 
     // Message loops.
     uint32_t loop_nesting = 0;
-    uint32_t pending_exits = 0; // each ends one loop
+    std::optional<uint32_t> delivery_depth; // the call level at which a message is being delivered
+    uint32_t pending_exits = 0;             // each ends one loop
     bool exit_loop = false;
     uint32_t idle_timer = 0; // while the Idle event is asked for
     uint32_t idle_seconds = 0;

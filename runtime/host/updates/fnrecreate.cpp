@@ -12,6 +12,7 @@
 #include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ole/fnoledraw.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit.h"
@@ -104,7 +105,10 @@ public:
 
     void detach_old() {
         FN_CtlSetTip(ctl_, u"");
-        FN_OwnerFree(ctl_);
+        if (ctl_.is(olecontrol, olecustomcontrol))
+            FN_OleControlLeaveWindow(ctl_);
+        else
+            FN_OwnerFree(ctl_);
         FN_CtlUnsubclass(ctl_);
         FN_ActObjSetWindow(ctl_, 0);
     }

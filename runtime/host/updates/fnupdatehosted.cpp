@@ -21,15 +21,10 @@ void update_ole_visible(FN_CTLDATA& ctl, uint32_t field) {
 }
 
 void apply_ole_setting(FN_CTLDATA& ctl, uint32_t field) {
-    using Class = fields::olecontrol;
-    const auto& ole = ctl.data<FN_OLE_DATA>();
-    switch (field) {
-    case Class::displayname: return KXROI_ControlSetDisplayName(ctl, ole.display_name);
-    case Class::displaytype: return KXROI_ControlSetDisplayType(ctl, ole.display_type);
-    case Class::contentsallowed: return KXROI_ControlSetContentsAllowed(ctl, ole.contents_allowed);
-    case Class::linkupdateoptions: return KXROI_ControlSetLinkUpdateOptions(ctl, ole.link_update);
-    case Class::sizemode: return KXROI_ControlSetSizeMode(ctl, ole.size_mode);
-    }
+    if (field == fields::omcontrol::displayname)
+        KXROI_ControlSetDisplayName(ctl, ctl.data<FN_OLE_DATA>().display_name);
+    else
+        FN_OleControlApplySettings(ctl);
 }
 
 // --- Ink ---------------------------------------------------------------------------------------------------
@@ -155,19 +150,20 @@ void FN_FieldUpdateOleControl(FN_CTLDATA& ctl, uint32_t field) {
     using Document = fields::olecontrol;
     using Custom = fields::olecustomcontrol;
     static constexpr FN_UPDATE_ROW DOCUMENT_ROWS[] = {
-        {FN_FIELD_SET::run(Document::displaytype, Document::sizemode), {FN_Refill, apply_ole_setting}},
+        {FN_FIELD_SET::run(Document::activation, Document::sizemode), {FN_Refill, apply_ole_setting}},
     };
     static constexpr FN_UPDATE_ROW CUSTOM_ROWS[] = {
         {Custom::default_, {FN_FieldUpdateDefault, KXROI_ControlAttributeChanged}},
         {Custom::cancel, {FN_FieldUpdateCancel, KXROI_ControlAttributeChanged}},
         {FN_FONT_FIELDS<Custom>, {FN_FieldUpdateFont, KXROI_ControlAttributeChanged}},
         {Custom::textcolor, {FN_FieldUpdateTextColor, KXROI_ControlAttributeChanged}},
+        {Custom::backcolor, {FN_FieldUpdateBackColor, KXROI_ControlAttributeChanged}},
         {Custom::alignment, {FN_Refill, KXROI_ControlAttributeChanged}},
     };
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {Both::visible, {update_ole_visible}},
         {Both::focusrectangle, {FN_Refill, FN_Repaint}},
-        {Both::displayname, {FN_Refill, apply_ole_setting}},
+        {{Both::isdragtarget, Both::displayname}, {FN_Refill, apply_ole_setting}},
     };
     if (!FN_UpdateByRows(ctl, field,
                          ctl.is(classes::olecontrol) ? FN_UPDATE_ROWS(DOCUMENT_ROWS) : CUSTOM_ROWS))

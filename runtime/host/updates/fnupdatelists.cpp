@@ -35,11 +35,6 @@ void arrange_unsorted_icons(FN_CTLDATA& ctl) {
         ctl.send(LVM_ARRANGE);
 }
 
-void apply_tree_colors(FN_CTLDATA& ctl) {
-    ctl.send(TVM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
-    ctl.send(TVM_SETBKCOLOR, 0, FN_ResMapColor(ctl.backColor));
-}
-
 void apply_indent(FN_CTLDATA& ctl) {
     ctl.send(TVM_SETINDENT, FN_ConvertUnits(ctl.data<FN_TREE_DATA>().indent, FN_X_UNITS_TO_PIXELS));
 }
@@ -97,8 +92,8 @@ void FN_FieldUpdateListView(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateTreeView(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::treeview;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {Class::textcolor, {FN_FieldUpdateTextColor, apply_tree_colors}},
-        {Class::backcolor, {FN_FieldUpdateBackColor, apply_tree_colors}},
+        {Class::textcolor, {FN_FieldUpdateTextColor, FN_TreeViewApplyColors}},
+        {Class::backcolor, {FN_FieldUpdateBackColor, FN_TreeViewApplyColors}},
         {Class::indent, {FN_Refill, apply_indent}},
         {{Class::editlabels, Class::hasbuttons, Class::haslines, Class::linesatroot, Class::disabledragdrop,
           Class::hideselection, Class::tooltips, Class::trackselect, Class::fullrowselect,

@@ -38,7 +38,8 @@ bool a_rowboard_refuses(WsWindow container) {
 
 bool a_child_window_refuses(FN_CTLDATA& window) {
     return std::ranges::any_of(FN_CollectWindows(window.context, window.hwnd), [&](WsWindow owned) {
-        return ws_is_descendant(owned, window.hwnd) && refuses(owned);
+        return (ws_is_descendant(owned, window.hwnd) || uis_dock_get_manager(owned) == window.hwnd) &&
+               refuses(owned);
     });
 }
 
@@ -89,7 +90,7 @@ void free_menu(FN_CTLDATA& window) {
     dispatch_waiting(shower, FN_WM_DESTROY_MENU_BAR);
     dispatch_waiting(shower, FN_WM_DESTROY_MENU);
 
-    const FN_WNDINFO& info = *FN_WindowInfo(window);
+    FN_WNDINFO& info = *FN_WindowInfo(window);
     if (info.menu && !another_window_has(window, &FN_WNDINFO::menu)) {
         if (frame)
             take_menu_from_frame(info.menu, *frame);
@@ -98,6 +99,7 @@ void free_menu(FN_CTLDATA& window) {
     }
     if (info.accelerators && !another_window_has(window, &FN_WNDINFO::accelerators))
         ws_destroy_accelerators(info.accelerators);
+    info.menu = info.window_list_menu = info.accelerators = 0;
 }
 
 } // namespace
@@ -166,6 +168,7 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
     FN_ToolBarDetach(window);
     if (!task.restart)
         ob_destroy_obinst(ctx, window.instance.get());
+    free_menu(window); // The scripts that have just run may have given it another.
 
     const bool was_last = FN_ActObjReleaseWindow(ctx, handle);
     if (task.loop_nesting && last_state.open_complete && (was_last || last_state.kind == Response)) {

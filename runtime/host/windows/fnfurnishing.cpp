@@ -118,6 +118,8 @@ void install_menu(FN_CTLDATA& ctl, const FN_WINDOW_CREATION& record) {
         info.open_complete = true;
         info.window_list_menu = record.ask_host(ctl.hwnd);
     }
+    if (info.menu) // The `other` event of a control has already changed it.
+        return;
     if (record.menu) {
         take_own_menu(ctl, record);
     } else if (const FN_WNDINFO* frame = FN_ActObjWindowInfo(record.frame)) {
@@ -147,6 +149,9 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     if (info.kind != Child && !info.is_sheet())
         ctl.context->taskinfo->active_window = window;
 
+    if (info.kind == DockableSheet)
+        ctl.fields().set_choice(fields::window::windowdockstate, uis_dock_window_state(window));
+
     FN_CtlResCreate(ctl);
     std::optional<FN_CTLLIST> controls = FN_CtlCreateAll(ctl.context, ctl.instance.get(), window);
     if (!controls || !ctl.alive()) {
@@ -167,7 +172,7 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     FN_ToolBarAttach(ctl);
     install_menu(ctl, *record);
     FN_ToolBarBuild(ctl);
-    if (info.is_sheet() && ctl.data<FN_WINDOW_DATA>().center && !record->ask_host)
+    if (info.kind == Sheet && ctl.data<FN_WINDOW_DATA>().center && !record->ask_host)
         center_sheet(ctl);
     return ctl.alive() ? record->ctl : nullptr;
 }

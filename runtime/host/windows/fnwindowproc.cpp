@@ -151,7 +151,7 @@ private:
 
         // Place and state.
         case WM_MOVE:
-        case FN_WM_STORE_POSITION: FN_CtlStorePosition(ctl, fields::window::x); break;
+        case UIS_WM_MOVED: FN_CtlStorePosition(ctl, fields::window::x); break;
         case WM_SIZE: resize(); return info.is_sheet() ? by_default() : 0;
         case WM_SHOWWINDOW:
             FN_CtlStoreVisible(ctl, wparam);
@@ -161,7 +161,7 @@ private:
             if (is(Sheet))
                 ws_send(ws_parent(window), WM_MDIREFRESHMENU);
             break;
-        case FN_WM_DOCK_STATE:
+        case UIS_WM_STATE_CHANGED:
             ctl.fields().set_choice(fields::window::windowdockstate, uis_dock_window_state(window));
             return 0;
         case WM_HSCROLL:
@@ -403,6 +403,10 @@ private:
     void follow_system_colors() {
         FN_CtlResCreate(ctl);
         FN_MenuApplyColors(window);
+        for (uint32_t index = 0; is(DockingFrame) && index < UisAppearance().size(); index++) {
+            const uint32_t field = UIS_FIRST_APPEARANCE_FIELD + index;
+            uis_dockframe_set_field(window, field, FN_DockingValue(ctl.fields(), field));
+        }
         for (const WsWindow child : ws_children(window)) {
             FN_MenuApplyColors(child);
             ws_send(child, message.number, wparam, lparam);
@@ -491,6 +495,10 @@ intptr_t FN_WndProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t
     if (number == WM_COMMAND && lparam && !ws_is_window(lparam))
         return 0;
     const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    if (info && info->kind == DockingFrame)
+        return uis_default_frame_proc(window, number, wparam, lparam);
+    if (info && info->kind == DockableSheet)
+        return uis_default_sheet_proc(window, number, wparam, lparam);
     if (info && info->is_frame())
         return ws_default_frame_proc(window, FN_FrameClient(window), number, wparam, lparam);
     if (info && info->is_sheet())

@@ -21,9 +21,7 @@ enum FN_PRIVATE_MESSAGE : uint32_t {
     FN_WM_PAINT_BACKGROUND = 2060,
     FN_WM_REDRAWN = 2061, // A control posts it to its parent; wparam is the control.
     FN_WM_REFRESH_TRANSPARENT = 2062,
-    FN_WM_DOCK_STATE = 2063,
-    FN_WM_STORE_POSITION = 2064,
-    FN_WM_SHEET_ACTIVATE = 2065,
+    FN_WM_SHEET_ACTIVATE = 2065, // The two before it are the docking layer's.
 };
 
 // It lies in the class extension. What only one part of the system looks at has a record of its own there.

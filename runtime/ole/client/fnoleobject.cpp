@@ -1,4 +1,6 @@
 // The functions of OLEObject and OLETxnObject, and the members that the compiler leaves to their servers.
+#include "ole/client/fnoleobject.h"
+
 #include "classes/queries/obclassinfo.h"
 #include "core/arrays/obarray.h"
 #include "engine/calls/fncall.h"
@@ -48,35 +50,6 @@ uint32_t connect(COB_THIS* ctx, const char16_t* function,
 }
 
 // --- Native pointers ---------------------------------------------------------------------------------------
-
-// The references that the thread's scripts have been given, by the numbers that they got for them: the
-// address in a LONGPTR, and a token in a LONG. No other number is ever taken for an object.
-thread_local std::unordered_multimap<intptr_t, KX_UNKNOWN*> native_pointers;
-thread_local int32_t last_token = 0;
-
-int16_t get_native_pointer(const KXROIDISPATCHER& dispatcher, const FnRef& variable) {
-    Counted<KX_UNKNOWN> object = dispatcher.GetNativePointer();
-    if (!object)
-        return FAILED;
-    last_token = last_token % INT32_MAX + 1;
-    const bool is_wide = variable.value().type() == OB_HANDLE;
-    const intptr_t number = is_wide ? reinterpret_cast<intptr_t>(object.get()) : last_token;
-    if (!variable.set(FnLongPtr(number)))
-        return FAILED;
-    native_pointers.emplace(number, object.detach());
-    return 0;
-}
-
-int16_t release_native_pointer(FnRef variable) {
-    const auto number = static_cast<intptr_t>(variable.value().as<FnLongPtr>());
-    const auto found = native_pointers.find(number);
-    if (found == native_pointers.end())
-        return number ? FAILED : 0;
-    const auto object = Counted<KX_UNKNOWN>::adopt(found->second);
-    native_pointers.erase(found);
-    variable.set(FnLongPtr(0));
-    return 0;
-}
 
 // The question for an interface that nobody has can't be answered by a stand-in for a server that has gone.
 bool is_alive(KX_UNKNOWN* object) {
@@ -243,14 +216,44 @@ uint32_t KXROI_DispatchersysSetLocale(COB_THIS* ctx, uint32_t) {
     });
 }
 
+// The references that the thread's scripts have been given, by the numbers that they got for them: the
+// address in a LONGPTR, and a token in a LONG. No other number is ever taken for an object.
+static thread_local std::unordered_multimap<intptr_t, KX_UNKNOWN*> native_pointers;
+static thread_local int32_t last_token = 0;
+
+int16_t FN_OleHandOutPointer(Counted<KX_UNKNOWN> object, const FnRef& variable) {
+    if (!object)
+        return FAILED;
+    last_token = last_token % INT32_MAX + 1;
+    const bool is_wide = variable.value().type() == OB_HANDLE;
+    const intptr_t number = is_wide ? reinterpret_cast<intptr_t>(object.get()) : last_token;
+    if (!variable.set(FnLongPtr(number)))
+        return FAILED;
+    native_pointers.emplace(number, object.detach());
+    return 0;
+}
+
+int16_t FN_OleTakeBackPointer(FnRef variable) {
+    const auto number = static_cast<intptr_t>(variable.value().as<FnLongPtr>());
+    const auto found = native_pointers.find(number);
+    if (found == native_pointers.end())
+        return number ? FAILED : 0;
+    const auto object = Counted<KX_UNKNOWN>::adopt(found->second);
+    native_pointers.erase(found);
+    variable.set(FnLongPtr(0));
+    return 0;
+}
+
 uint32_t KXROI_DispatchersysGetNativePointer(COB_THIS* ctx, uint32_t) {
     return with_dispatcher(ctx, [=](KXROIDISPATCHER& dispatcher) {
-        return fn_call(ctx, [&](FnRef variable) { return get_native_pointer(dispatcher, variable); });
+        return fn_call(ctx, [&](FnRef variable) {
+            return FN_OleHandOutPointer(dispatcher.GetNativePointer(), variable);
+        });
     });
 }
 
 uint32_t KXROI_DispatchersysReleaseNativePointer(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, release_native_pointer);
+    return fn_call(ctx, FN_OleTakeBackPointer);
 }
 
 // --- Members -----------------------------------------------------------------------------------------------

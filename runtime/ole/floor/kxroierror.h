@@ -22,6 +22,7 @@ public:
     ~KXROI_ANSWER();
 
     enums::exceptionaction action() const { return enums::exceptionaction(action_.value); }
+    const OBDATA& value() const { return value_; }
     bool has_failed() const { return has_failed_; } // The event has thrown or halted; the action is to fail.
     void return_value();                            // It becomes the result of the running built-in function.
 

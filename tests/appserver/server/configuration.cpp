@@ -16,6 +16,8 @@ Configuration::Configuration(const std::string& text) {
             continue;
         if (words[0] == "version" && words.size() == 2) {
             version = words[1];
+        } else if (words[0] == "log" && words.size() == 2) {
+            log_file = words[1];
         } else if (words[0] == "user" && words.size() >= 4) {
             users[words[1]] = {words[1], words[2], words[3], {words.begin() + 4, words.end()}};
         } else if (words[0] == "component" && words.size() >= 3) {

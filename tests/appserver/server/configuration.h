@@ -4,6 +4,7 @@
 //     user NAME SALT HASH ROLE...             the hash is that of ZepServer_hashPassword
 //     component PACKAGE/NAME KIND NAME=VALUE...   the repository gives the properties
 //     certificate FILE [CLIENT_ISSUERS]       opens the TLS port
+//     log FILE                                takes the log of the process, in place of standard error
 //
 // The server reads two properties itself: `interface` is a further repository id of the component's
 // instances, and `home` one of its factory.
@@ -33,7 +34,7 @@ struct Component {
 struct Configuration {
     explicit Configuration(const std::string& text); // It throws for a line that it doesn't understand.
 
-    std::string version = "6.0";
+    std::string version = "6.0", log_file;
     std::map<std::string, User> users;
     std::map<std::string, Component> components;
     ZepServerSecurity security;

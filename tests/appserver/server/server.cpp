@@ -1,6 +1,8 @@
 // The table of objects, and the way of a call to one of them.
 #include "appserver/server/server.h"
 
+#include "appserver/server/components.h"
+
 #include <random>
 
 namespace zepd {
@@ -31,6 +33,8 @@ CORBA_Object reference_to(const std::string& location, const std::string& key, c
 Server::Server(const std::string& configuration_text, std::map<std::string, Kind> kinds)
     : configuration(configuration_text), kinds_(std::move(kinds)) {
     kinds_["witness"] = new_witness;
+    kinds_["script"] = new_script_kind();
+    kinds_["journal"] = new_journal;
     kinds_["fault"] = [this](auto&&...) {
         return std::bind_front(&Faults::serve, &faults);
     };
@@ -38,6 +42,8 @@ Server::Server(const std::string& configuration_text, std::map<std::string, Kind
         if (!kinds_.contains(component.kind))
             throw std::runtime_error("there is no kind " + component.kind);
     }
+    if (const char* options[] = {"-ORBLogFile", configuration.log_file.c_str()}; *options[1])
+        CORBA_ORB_init(options);
     publish_services();
     int32_t code;
     broker_.reset(ZEP_SERVER_ENTRY(new_ZepServer)(&code, this, &configuration.security));
@@ -47,6 +53,7 @@ Server::Server(const std::string& configuration_text, std::map<std::string, Kind
 Server::~Server() {
     faults.release();
     broker_.reset();
+    kinds_.clear(); // The instances in their pools end while the server can still hear of it.
 }
 
 std::string Server::location() const {
@@ -92,6 +99,17 @@ size_t Server::client_objects() {
     const std::scoped_lock lock(lock_);
     return std::ranges::count_if(objects_,
                                  [](const auto& entry) { return entry.second->client.has_value(); });
+}
+
+std::string Server::issue_ticket(const User& user) {
+    const std::scoped_lock lock(lock_);
+    return tickets_.emplace(new_key(), user.name).first->first;
+}
+
+bool Server::redeem_ticket(const User& user, const std::string& ticket) {
+    const std::scoped_lock lock(lock_);
+    const auto entry = tickets_.extract(ticket);
+    return entry && entry.mapped() == user.name;
 }
 
 void Server::client_gone(uint64_t client) {

@@ -22,7 +22,8 @@ namespace zepd {
 // It may be called on several threads at once. A system exception that it throws is the call's outcome.
 using Servant = std::function<void(ZepCall&)>;
 
-// A kind makes an instance of a component for a user. The kinds "witness" and "fault" are always there.
+// A kind makes an instance of a component for a user. The kinds "witness", "fault", "script" and "journal"
+// are always there.
 using Kind = std::function<Servant(Server&, const Component&, const User&)>;
 Servant new_witness(Server& server, const Component& component, const User& user);
 
@@ -39,6 +40,8 @@ public:
     // This one belongs to no client.
     void publish(const std::string& key, std::vector<std::string> type_ids, Servant servant);
     size_t client_objects();
+
+    std::string issue_ticket(const User& user); // It is good for one login, in place of his password.
 
     // A test can see what has happened: each call is noted by its operation, and the witness notes its text.
     void note(std::string line);
@@ -64,6 +67,7 @@ private:
     std::shared_ptr<Object> find(const std::string& key);
     CORBA_Object add(const ZepCall& call, Object object);
     void withdraw(const std::string& key);
+    bool redeem_ticket(const User& user, const std::string& ticket);
 
     // These are the server's own interfaces, in services.cpp.
     void publish_services();
@@ -78,6 +82,7 @@ private:
     std::map<std::string, Kind> kinds_;
     std::mutex lock_;
     std::map<std::string, std::shared_ptr<Object>> objects_;
+    std::map<std::string, std::string> tickets_; // Each has its user's name.
     std::deque<std::string> notes_;
     std::map<uint64_t, TabularResults::ResultSets> result_sets_;
     std::unique_ptr<ZepServer> broker_;

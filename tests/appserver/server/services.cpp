@@ -41,8 +41,10 @@ void Server::serve_manager(ZepCall& call) {
     if (call.operation != "createSession")
         throw CORBA_BAD_OPERATION();
     const auto found = configuration.users.find(read_text(call));
+    const std::string password = read_text(call);
     if (found == configuration.users.end() ||
-        hash_password(found->second.salt, read_text(call)) != found->second.hash)
+        (!redeem_ticket(found->second, password) &&
+         hash_password(found->second.salt, password) != found->second.hash))
         throw CORBA_NO_PERMISSION();
     zep_write(call.stream,
               publish(call, {SessionManager::Session::repository_id()},

@@ -48,7 +48,12 @@ int main(int count, char** arguments) try {
         const int line = colon == argument.npos ? 0 : std::stoi(argument.substr(colon + 1));
         register_cases(runs.emplace_back(argument.substr(0, colon)), static_cast<uint32_t>(line));
     }
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+    for (TableRun& run : runs) {
+        if (const std::string trouble = run.finish(); !trouble.empty())
+            throw std::runtime_error(run.table().file + ": " + trouble);
+    }
+    return result;
 } catch (const std::exception& failure) {
     std::cerr << failure.what() << '\n';
     return 1;

@@ -1,6 +1,7 @@
 #include "run.h"
 
 #include "classes/instances/obrtclass.h"
+#include "com/hosted_object.h"
 #include "com/test_server.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
@@ -202,8 +203,10 @@ std::string run_case(const Table& table, const Case& test, const Libraries& libr
                      const std::string& database) {
     const bool is_of_ole = std::filesystem::absolute(table.file).parent_path().filename() == "ole";
     const WorkingFolder folder;
-    if (is_of_ole)
+    if (is_of_ole) {
         register_test_server();
+        register_hosted_class();
+    }
     Run run(libraries, application_of(table, test), slow);
     const std::shared_ptr<void> user = needs_user(table) ? provide_user(run.ctx) : nullptr;
     const Outcome outcome = run.call_case(database);
@@ -233,7 +236,13 @@ void TableRun::check(const Case& test) {
     };
     if (!shared_compiled_) {
         std::vector<Source> shared = needs_user(table_) ? user_sources() : std::vector<Source>();
-        shared.insert(shared.end(), table_.sources.begin(), table_.sources.end());
+        for (const Source& source : table_.sources) {
+            if (source.entry == "zepd.conf")
+                std::ranges::copy(server_.emplace(source, shr_to_utf8(shared_.path())).functions(),
+                                  std::back_inserter(shared));
+            else
+                shared.push_back(source);
+        }
         const std::vector<Message> messages =
             shared.empty() ? std::vector<Message>()
                            : compile({shared_.path()}, shared, application_of(table_, {}));

@@ -2,6 +2,7 @@
 // lines.
 #pragma once
 
+#include "server.h"
 #include "support/library_file.h"
 #include "table.h"
 
@@ -13,9 +14,11 @@ public:
 
     const Table& table() const { return table_; }
     void check(const Case& test);
+    std::string finish() { return server_ ? server_->finish() : ""; } // Gives what has gone wrong.
 
 private:
     Table table_;
     LibraryFile shared_;                  // with the table's own sources
     std::optional<bool> shared_compiled_; // tried for the first case
+    std::optional<TableServer> server_;
 };

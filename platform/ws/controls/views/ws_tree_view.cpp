@@ -89,6 +89,7 @@ std::optional<intptr_t> WsTreeView::on_message(const WsMessage& message) {
         return true;
     case TVM_GETIMAGELIST: return wparam == TVSIL_STATE ? state_images_ : images_;
     case TVM_SETIMAGELIST: return set_images(wparam == TVSIL_STATE ? state_images_ : images_, lparam);
+    case TVM_SETCLEAR: invalidate(); return std::exchange(is_clear_, wparam);
     case TVM_GETBKCOLOR: return back_color_;
     case TVM_GETTEXTCOLOR: return text_color_;
     case TVM_SETBKCOLOR: return set_color(back_color_, lparam);

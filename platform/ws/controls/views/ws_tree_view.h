@@ -53,6 +53,7 @@ enum WsTreeViewMessage : uint32_t {
     TVM_SETTEXTCOLOR = 0x111E,
     TVM_GETBKCOLOR = 0x111F,
     TVM_GETTEXTCOLOR = 0x1120,
+    TVM_SETCLEAR = 0x11F0,   // wparam: true to leave the background to whoever has the tree printed
     TVM_INSERTITEM = 0x1132, // lparam: WsTreeInsert; answers the item
     TVM_GETITEM = 0x113E,    // lparam of these two: WsTreeItem
     TVM_SETITEM = 0x113F,

@@ -105,4 +105,5 @@ private:
     std::vector<WsTreeHandle> rows_;
     WsExtent extent_;
     int32_t indent_ = MIN_INDENT;
+    bool is_clear_ = false;
 };

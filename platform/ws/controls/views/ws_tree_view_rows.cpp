@@ -117,7 +117,8 @@ void WsTreeView::invalidate_item(WsTreeHandle item) {
 // --- Painting ----------------------------------------------------------------------------------------------
 
 void WsTreeView::paint(WsPainter& painter) {
-    painter.fill(client_rect(), back_color());
+    if (!is_clear_)
+        painter.fill(client_rect(), back_color());
     const Rows rows = rows_in(painter.clip_box());
     for (int32_t row = rows.first; row < rows.end; ++row)
         paint_item(painter, item_in_row(row));

@@ -3,6 +3,16 @@
 
 #include "controls/toolbars/fntool.h"
 
+// A record without a session opens nothing itself, and sends this WM_NOTIFY with FN_TOOLCODE::DropDown.
+struct FN_TOOL_DROP_NOTIFY {
+    WsNotify head;
+    WsWindow set_id;
+    uint16_t group;
+    uint16_t item;
+    WsRect item_rect; // on the screen
+    FN_TOOLSIDE side;
+};
+
 void FN_ToolItemDropDown(fn_toolbar& record, const FN_TOOLGROUPREF& group, const FN_TOOLITEMREF& item);
 void FN_ToolBarCloseDropDown(fn_toolbar& record); // only while it has the focus
 bool FN_ToolBarUserControl(const fn_toolbar& record);

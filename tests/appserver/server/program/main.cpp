@@ -1,6 +1,6 @@
 // The test server as a process of its own:
 //
-//     zepd CONFIGURATION      prints its location, and serves until its standard input ends
+//     zepd CONFIGURATION      prints its two locations, and serves until its standard input ends
 //     zepd SALT PASSWORD      prints the hash for a line of the configuration
 #include "appserver/server/server.h"
 
@@ -17,7 +17,7 @@ int main(int count, char** arguments) try {
     if (!file)
         throw std::runtime_error("name a configuration that can be read");
     const zepd::Server server(std::string(std::istreambuf_iterator<char>(file), {}));
-    std::cout << server.location() << std::endl;
+    std::cout << server.location() << '\n' << server.secure_location() << std::endl;
     std::cin.ignore(std::numeric_limits<std::streamsize>::max());
     return 0;
 } catch (const std::exception& failure) {

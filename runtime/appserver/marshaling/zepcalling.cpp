@@ -1,0 +1,294 @@
+#include "appserver/marshaling/zepcalling.h"
+
+#include "appserver/marshaling/zepencoding.h"
+#include "classes/instances/obcreate.h"
+#include "classes/instances/obrtclass.h"
+#include "classes/types/obancest.h"
+#include "distrib/connections/oberrorevent.h"
+#include "engine/calls/rtargs.h"
+#include "groups/loading/obgrptab.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
+#include "shr/text/shr_text.h"
+
+namespace {
+
+constexpr std::u16string_view ID_PREFIX = u"IDL:";
+
+// A script may name an interface by its path alone.
+ZepString repository_id(const std::u16string& name) {
+    const bool is_whole = shr_names_equal(name.substr(0, ID_PREFIX.size()), ID_PREFIX);
+    return ZepString(ID_PREFIX.data() + (is_whole ? name.substr(ID_PREFIX.size()) : name + u":1.0"));
+}
+
+bool descends_from(COB_THIS* ctx, OB_CLASS_KEY type, uint16_t system_class) {
+    return ob_names_class(ob_key_type(type)) && !ob_is_class_enum(ctx, type) &&
+           ob_is_an_ancestor(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), ctx->sys_group,
+                             system_class, nullptr);
+}
+
+} // namespace
+
+// --- The request -------------------------------------------------------------------------------------------
+
+// The arguments of a variable list travel as what they are.
+const ZEP_ARG_DESC& ZEP_OUTGOING_CALL::parameter(size_t index) const {
+    static const ZEP_ARG_DESC ANY = {ZEP_TYPE::simple(OB_ANY)};
+    return index < signature_.parameters.size() ? signature_.parameters[index] : ANY;
+}
+
+void ZEP_OUTGOING_CALL::open(const std::u16string& operation) {
+    stream_ = zep_new_request(callee().object, ZepString(operation).c_str(), !is_synchronous);
+}
+
+int32_t ZEP_OUTGOING_CALL::writeRequest() try {
+    stream_ = nullptr;
+    is_sent_ = false;
+    switch (kind) {
+    case OB_REQUEST_KIND::Invoke: return writeInvokeRequest();
+    case OB_REQUEST_KIND::Destroy: return writeDestroyRequest();
+    case OB_REQUEST_KIND::Release: return KX_OK; // The reference goes with the proxy.
+    default: return writePropertyRequest();
+    }
+} catch (const CORBA_Exception&) {
+    return KX_FAIL;
+}
+
+int32_t ZEP_OUTGOING_CALL::writeInvokeRequest() {
+    std::optional<ZEP_SIGNATURE> found =
+        member == OB_BY_NAME ? std::nullopt : ZEP_SIGNATURE::of(ctx, object_class, member);
+    if (!found) {
+        rt_error(ctx, errors::no_dynamic_function);
+        return KX_FAIL;
+    }
+    signature_ = std::move(*found);
+    if (signature_.operation == u"_narrow__LRCkorvobject__CXS" && arguments.size() == 2)
+        return narrow();
+    if (signature_.operation == u"_is_a__BXS" && arguments.size() == 1)
+        return isA();
+
+    open(signature_.operation);
+    ZEP_VALUE_WRITER values(*this, stream_.get());
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        if (arguments[i].by_reference)
+            values.writeReference(arguments[i].value, parameter(i), parameter(i).is_output_only);
+        else
+            values.writeValue(arguments[i].value, parameter(i).type);
+    }
+    if (signature_.has_indicators)
+        values.writeNullIndicators(false, arguments);
+    return values.failure();
+}
+
+int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
+    const std::vector<OB_FIELD_INFO> fields = zep_fields_of(ctx, object_class);
+    if (member >= fields.size() || ob_is_field_of_engine(fields[member].name))
+        return KX_FAIL;
+    const OB_FIELD_INFO& field = fields[member];
+    const bool is_set = kind == OB_REQUEST_KIND::SetProperty;
+    open(std::u16string(is_set ? ZEP_SETTER : ZEP_GETTER) + field.name);
+
+    const DKX_DUMP_LEVEL request_level(trace());
+    dump(is_set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
+         object_id, field.name,
+         ot_get_class_name(ctx, ob_group_data(ctx, field.asked_group), field.value.type));
+    const DKX_DUMP_LEVEL value_level(trace());
+    ZEP_VALUE_WRITER values(*this, stream_.get());
+    if (is_set)
+        values.writeValue(arguments.front().value, ZEP_TYPE::of(ctx, field));
+    else
+        signature_.result = ZEP_TYPE::of(ctx, field);
+    return values.failure();
+}
+
+// Servers of version 5 have no such operation, and the repository has another of that name.
+int32_t ZEP_OUTGOING_CALL::writeDestroyRequest() {
+    const std::optional<std::string> version = remote->getServerVersion();
+    if (!version)
+        return KX_FAIL;
+    if (!version->starts_with('5') && !shr_names_equal(callee().name, u"Zephra/Repository"))
+        open(u"remove");
+    return KX_OK;
+}
+
+int32_t ZEP_OUTGOING_CALL::narrow() {
+    OB_MARSHALED& variable = arguments.front().value;
+    const OB_MARSHALED& name = arguments.back().value;
+    CORBA_Object narrowed =
+        name.isNull() ? CORBA_Object() : callee().object.narrowed_to(repository_id(name.text()).c_str());
+    if (narrowed.is_nil())
+        return KX_FAIL;
+    OB_OBJECT* proxy;
+    const int32_t status = remote->createProxy(std::move(narrowed), variable.as_class.name(), u"", &proxy);
+    variable = zep_object_value(proxy);
+    result = dkx_word_value(OB_LONG, 0);
+    return status;
+}
+
+int32_t ZEP_OUTGOING_CALL::isA() {
+    const OB_MARSHALED& name = arguments.front().value;
+    if (name.isNull())
+        return KX_FAIL;
+    int32_t code;
+    const bool fits = zep_library().ZepObjectRef_isa(&code, callee().object.reference(),
+                                                     repository_id(name.text()).c_str());
+    result = dkx_word_value(OB_BOOL, fits && code == ZEP_OK);
+    return KX_OK;
+}
+
+int32_t ZEP_OUTGOING_CALL::sendRequest() {
+    if (const int32_t status = is_sent_ ? writeRequest() : KX_OK; status < 0 || !stream_)
+        return status;
+    remote->context->setErrorV(KX_OK);
+    is_sent_ = true;
+    stream_->invoke(stream_.get());
+    return is_synchronous || stream_->code == ZEP_OK ? KX_OK : KX_FAIL;
+}
+
+// --- The reply ---------------------------------------------------------------------------------------------
+
+int32_t ZEP_OUTGOING_CALL::readReply(int32_t status, OB_REQUEST*) try {
+    if (status < 0)
+        return status == OB_NO_REPLY ? SMI_REQUEST_ABORTED : SMI_INTERNAL;
+    if (stream_ && stream_->code != ZEP_OK)
+        raised_ = readException();
+    else if (stream_)
+        readResults();
+    return raised_ ? KX_FAIL : KX_OK;
+} catch (const CORBA_Exception& exception) {
+    raised_ = systemException(exception.completion_code());
+    return KX_FAIL;
+}
+
+// The arguments stay as they are until all is read, since the call may be tried again.
+void ZEP_OUTGOING_CALL::readResults() {
+    ZEP_VALUE_READER values(*this, stream_.get());
+    std::vector<OB_MARSHALED> returned(arguments.size());
+    std::vector<OB_MARSHALED*> read(1 + arguments.size());
+    if (signature_.result.code() != OB_VOID) {
+        result = values.readValue(signature_.result);
+        read.front() = &result;
+    }
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        if (arguments[i].by_reference) {
+            returned[i] = values.readValue(parameter(i).type);
+            read[1 + i] = &returned[i];
+        }
+    }
+    if (signature_.has_indicators)
+        values.readNullIndicators(zep_read<uint32_t>(stream_.get()), read);
+    if (!values.is_sound()) {
+        raised_ = systemException(stream_->code == ZEP_OK ? ZEP_MARSHAL : stream_->code);
+        return;
+    }
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const bool is_enumerated = returned[i].form == OB_MARSHALED::WORD && returned[i].class_of;
+        arguments[i] = {std::move(returned[i]), arguments[i].by_reference && !is_enumerated};
+    }
+}
+
+// --- Exceptions --------------------------------------------------------------------------------------------
+
+auto ZEP_OUTGOING_CALL::recorded(uint32_t message, const std::u16string& detail) const -> Raised {
+    Raised raised;
+    const ShrValue value = detail.c_str();
+    rt_fill_error_struct(ctx, &raised.record, rt_format_message(message, {&value, 1}).c_str(), message);
+    return raised;
+}
+
+auto ZEP_OUTGOING_CALL::systemException(int32_t code) const -> Raised {
+    return {recorded(errors::corba_system_exception, zep_exception_message_name(code)).record,
+            zep_exception_class(code)};
+}
+
+auto ZEP_OUTGOING_CALL::readException() -> Raised {
+    const int32_t code = std::exchange(stream_->code, ZEP_OK);
+    const std::u16string id = code == ZEP_USER_EXCEPTION ? zep_read<ZepString>(stream_.get()).wide() : u"";
+    if (id.empty())
+        return systemException(code);
+
+    std::u16string lowered = id;
+    std::ranges::transform(lowered, lowered.begin(), shr_lower_ascii);
+    Raised raised = recorded(errors::corba_user_exception, id);
+    if (lowered.find(u"kxuserexception") == lowered.npos)
+        raised.instance = readUserException(lowered);
+    else if (const auto text = zep_read<ZepString>(stream_.get()); !text.is_null())
+        raised.record = zep_split_error(text.wide());
+    raised.record.context = ctx;
+    return raised;
+}
+
+// "IDL:bank/overdrawn:1.0" names the class bank_overdrawn, or else overdrawn. Whatever the server names, only
+// what can be thrown is made.
+RootHolder ZEP_OUTGOING_CALL::readUserException(const std::u16string& id) {
+    std::u16string path = id.substr(id.find(u':') + 1);
+    path = path.substr(0, path.find(u':'));
+    const size_t parts = std::ranges::count(path, u'/') + 1;
+    const std::u16string last_part = path.substr(path.rfind(u'/') + 1);
+    std::ranges::replace(path, u'/', u'_');
+    OB_CLASS_KEY type = ob_class_by_name(ctx, path.c_str());
+    if (!descends_from(ctx, type, classes::throwable))
+        type = ob_class_by_name(ctx, last_part.c_str());
+    if (!descends_from(ctx, type, classes::throwable))
+        return nullptr;
+
+    const uint32_t first = firstMember(type, parts);
+    ZEP_VALUE_READER values(*this, stream_.get());
+    const OB_MARSHALED members = values.readStructure(type, first);
+    RootHolder exception = values.is_sound() ? ob_create_obinst(ctx, type) : nullptr;
+    for (uint32_t i = first; exception && i < members.items.size(); ++i) {
+        OBDATA field;
+        ArrivedValue value(border(ctx));
+        if (exception->getProperty(i, &field) < 0 ||
+            !value.receive(members.items[i], ob_declared_field(ctx, exception.get(), field)) || !exception ||
+            exception->setProperty(i, &value.cell) < 0)
+            return nullptr;
+    }
+    return exception;
+}
+
+// An exception that a script has thrown begins with its text. One that an interface declares has none.
+uint32_t ZEP_OUTGOING_CALL::firstMember(OB_CLASS_KEY type, size_t parts_of_path) const {
+    constexpr uint32_t WITH_TEXT = fields::throwable::text, WITHOUT_TEXT = WITH_TEXT + 1;
+    uint32_t status;
+    const std::vector<OB_FIELD_INFO> names =
+        ob_collect_fields(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), false, &status);
+    const auto has = [&](const char16_t* name) {
+        return std::ranges::any_of(
+            names, [&](const OB_FIELD_INFO& field) { return shr_names_equal(field.name, name); });
+    };
+    if (has(u"has_text_field"))
+        return WITH_TEXT;
+    if (has(u"has_no_text_field"))
+        return WITHOUT_TEXT;
+    if (!descends_from(ctx, type, classes::corbauserexception))
+        return WITH_TEXT;
+    return parts_of_path <= 2 && remote->isKxComponent(callee().name) ? WITH_TEXT : WITHOUT_TEXT;
+}
+
+// When the error event has let the failure pass, the caller's variables stay as they are.
+int32_t ZEP_OUTGOING_CALL::handleFailure(int32_t failure) {
+    using Action = enums::exceptionaction;
+    const std::optional<Raised> raised = std::exchange(raised_, std::nullopt);
+    if (!raised)
+        return failure;
+    const OB_ERROR_EVENT event(ctx, remote->getErrorListener());
+    const std::optional<Action> action =
+        event.isScripted() ? event.fire(raised->record.number, raised->record.text, border(ctx), &result)
+                           : std::nullopt;
+    if (action == Action::exceptionretry)
+        return OB_SEND_AGAIN;
+    if (action == Action::exceptionignore || action == Action::exceptionsubstitutereturnvalue) {
+        for (OB_MARSHALED_ARGUMENT& argument : arguments)
+            argument.by_reference = false;
+        return KX_OK;
+    }
+    if (ctx->pending_exception || ctx->stop)
+        return failure;
+    if (raised->instance)
+        rt_make_pending(ctx, raised->instance.get());
+    else
+        rt_error_using_struct(ctx, &raised->record,
+                              raised->class_name.empty() ? nullptr : raised->class_name.c_str());
+    return failure;
+}

@@ -1,0 +1,115 @@
+// The object's picture, and keeping its extent in step with the control.
+#include "ole/hosting/kxolecontrol.h"
+#include "ws/draw/ws_draw.h"
+#include "ws/ws_position.h"
+
+// --- The picture -------------------------------------------------------------------------------------------
+
+WsSurface KXOLECONTROL::icon() const {
+    WsSurface picture = com_cached_picture(content_.storage.get(), DVASPECT_ICON);
+    if (picture.empty())
+        picture = com_take_picture(content_.object, DVASPECT_ICON);
+    return picture.empty() ? com_labelled_icon(ClassName(USERCLASSTYPE_SHORT)) : picture;
+}
+
+WsSize KXOLECONTROL::natural_size() const {
+    WsSize extent;
+    return com_invoke(content_.object, &IOleObject::GetExtent, DVASPECT_CONTENT, &extent) < 0
+               ? WsSize{}
+               : com_extent_to_pixels(extent);
+}
+
+WsSurface KXOLECONTROL::render(WsSize size) const {
+    const WsRect bounds = WsRect::of(size);
+    const WsOffscreen canvas(size);
+    ws_fill_color(canvas.dc(), bounds, Site()->GetBackColor());
+    if (is_icon()) {
+        const WsSurface picture = icon();
+        ws_draw_surface(canvas.dc(), bounds.centered(picture.size()), picture);
+    } else if (draws_natural && !natural_size().empty()) {
+        ws_draw_surface(canvas.dc(), bounds, com_take_picture(content_.object, DVASPECT_CONTENT));
+    } else {
+        com_invoke(content_.object, &IViewObject::Draw, DVASPECT_CONTENT, canvas.dc(), bounds);
+    }
+    return canvas.surface();
+}
+
+int32_t KXOLECONTROL::Show(const KXROI_SHOW& request) {
+    if (!content_.object || is_drawing_ || (IsInPlace() && !request.is_printing))
+        return 0;
+    const KXOLE_RAISED drawing(is_drawing_);
+    if (request.is_printing && !is_icon()) {
+        com_invoke(content_.object, &IViewObject::Draw, DVASPECT_CONTENT, request.dc, request.rect);
+        return 0;
+    }
+    UpdateObjectRect();
+    if (IsInvisibleAtRuntime() && in_user_mode())
+        return 0;
+    const bool keeps_its_size = size_mode_ == enums::sizemode::clip && !IsOCX() && !is_icon();
+    const WsSize size = keeps_its_size ? natural_size() : request.rect.size();
+    if (!WsSurface::possible(size))
+        return 0;
+    if (held_.picture.size() != size)
+        held_.picture = render(size);
+    ws_draw_surface(request.dc, WsRect::at(request.rect.origin(), size), held_.picture);
+    return 0;
+}
+
+int32_t KXOLECONTROL::Invalidate() {
+    held_.picture = {};
+    return 0;
+}
+
+// The script isn't told again of a change that its own event makes.
+void KXOLECONTROL::on_view_change() {
+    if (!content_.object || is_saving_ || is_drawing_)
+        return;
+    Invalidate();
+    if (!IsInPlace())
+        Site()->InvalidateControl();
+    if (is_telling_of_view_)
+        return;
+    const KXOLE_RAISED telling(is_telling_of_view_);
+    notify(KXROI_NOTICE::ViewChange);
+}
+
+int32_t KXOLECONTROL::SetDisplayType(enums::omdisplaytype type) {
+    if (IsOCX() || std::exchange(display_type_, type) == type)
+        return 0;
+    Site()->InvalidateControl();
+    return Invalidate();
+}
+
+int32_t KXOLECONTROL::SetSizeMode(enums::sizemode mode) {
+    size_mode_ = mode;
+    Site()->InvalidateControl();
+    return 0;
+}
+
+// --- The extent --------------------------------------------------------------------------------------------
+
+int32_t KXOLECONTROL::UpdateObjectRect() {
+    if ((!IsOCX() && !IsInPlace()) || is_placing_)
+        return 0;
+    const WsRect position = Site()->GetPosRect();
+    const WsRect before = std::exchange(held_.rect, position);
+    if (before == position || (before == WsRect{} && !is_resized))
+        return 0;
+    is_resized = false;
+    return is_icon() ? 0 : push_extent();
+}
+
+int32_t KXOLECONTROL::push_extent() {
+    const KXOLE_RAISED placing(is_placing_);
+    const Counted<IOleObject> object = content_.object;
+    const WsSize size = held_.rect.size();
+    com_run(object);
+    com_invoke(object, &IOleObject::SetExtent, DVASPECT_CONTENT, com_pixels_to_extent(size));
+    const auto [position, clip] = in_place_rects();
+    InPlaceSetObjectRects(position, clip);
+    com_invoke(held_.view, &IOleDocumentView::SetRect, position);
+    if (IsOCX() && natural_size() != size)
+        return roi::extent_refused;
+    com_invoke(object, &IOleObject::Update);
+    return 0;
+}
