@@ -54,7 +54,7 @@ public:
             save_object(session.ctx, i % 10 ? shr_format(u"u_%u", i - 1) : u"nonvisualobject", i);
         }
     }
-    ~Library() { shr_lib_delete_file(path()); }
+    ~Library() { std::ignore = shr_lib_delete_file(path()); }
 
     const char16_t* path() const { return path_.c_str(); }
 

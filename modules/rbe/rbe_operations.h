@@ -4,6 +4,8 @@
 
 #include "rbe/object/rbe_object.h"
 
+#include <stdexcept>
+
 namespace rbe::op {
 
 #define RBE_TAKES_Object(...) Object& object __VA_OPT__(, ) __VA_ARGS__
@@ -17,6 +19,16 @@ namespace rbe::op {
 } // namespace rbe::op
 
 namespace rbe {
+
+// When memory runs out the operation ends where it is, and the caller's failure stands.
+template <class Work>
+void guarded(Work work) {
+    try {
+        work();
+    } catch (const std::bad_alloc&) {
+    } catch (const std::length_error&) {
+    }
+}
 
 // Copies what fits into a caller's buffer, with the terminator, and gives 1.
 int32_t hand_over(TextView text, char16_t* buffer, size_t size);

@@ -5,16 +5,6 @@
 namespace rbe {
 namespace {
 
-// When memory runs out the operation ends where it is, and the caller's failure stands.
-template <class Work>
-void guarded(Work work) {
-    try {
-        work();
-    } catch (const std::bad_alloc&) {
-    } catch (const std::length_error&) {
-    }
-}
-
 template <RbSubject SUBJECT, class Work>
 void with_object(OsHandle subject, Work work) {
     if (const Hold held{SUBJECT == RbSubject::Window ? Object::of_window(subject) : Object::of(subject)})

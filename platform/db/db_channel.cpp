@@ -382,7 +382,10 @@ bool DbChannel::fetch(DbDirection direction, std::span<DBI_COLUMN> items) {
     }
     state_ = State::OnRow;
     for (size_t i = 0; i < items.size(); ++i) {
-        items[i].value = kept_ ? (*kept_)[position_ - 1][i] : statement().value(i);
+        if (kept_)
+            items[i].value = (*kept_)[position_ - 1][i];
+        else
+            statement().read_value(i, items[i].value);
         db_convert_column(items[i].value, items[i].type, described[i].name);
     }
     row_count = 1;

@@ -30,6 +30,8 @@ public:
     virtual bool next_row() = 0;
     // Reads a column of the row, as db_convert takes it. Columns are read once, from left to right.
     virtual DbValue value(size_t column) = 0;
+    // Does the same, and may use the room of the text that `into` holds.
+    virtual void read_value(size_t column, DbValue& into) { into = value(column); }
     virtual bool next_set() { return false; }
 
     virtual int64_t changed_rows() = 0;

@@ -180,6 +180,13 @@ OsModule* os_module_load_placed(const char16_t* name) {
     return open(name, 0, Search::PlacedOnly);
 }
 
+bool os_module_is_beside_engine(const char16_t* name) {
+    return std::ranges::any_of(files_of(to_native(name)), [](const std::string& file) {
+        std::error_code error;
+        return fs::is_regular_file(os_native_path(engine_folder() / file), error);
+    });
+}
+
 OsModule* os_module_find_loaded(const char16_t* name) {
     return open(name, RTLD_NOLOAD);
 }

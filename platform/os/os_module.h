@@ -12,6 +12,7 @@ OsModule* os_module_load(const char16_t* name);
 // The same for a name from a setting, which must stand for a file beside the engine or be a path from the
 // root.
 OsModule* os_module_load_placed(const char16_t* name);
+bool os_module_is_beside_engine(const char16_t* name); // It loads nothing.
 
 // The module when it is loaded already, else null. Counts as a load.
 OsModule* os_module_find_loaded(const char16_t* name);

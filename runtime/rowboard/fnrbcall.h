@@ -16,6 +16,7 @@
 #pragma once
 
 #include "engine/calls/fncall.h"
+#include "numbers/enums.h"
 #include "rbe/rbe.h"
 #include "rowboard/fnrowboard.h"
 
@@ -72,6 +73,15 @@ inline FnText fn_rb_lent(const char16_t* text) {
 
 // Nothing for a null, without an object, and for an unknown name, which also raises its error.
 std::optional<RbColumn> FN_RowboardColumnArg(COB_THIS* ctx, RbHandle object, FnValue argument);
+
+inline RbEncoding fn_rb_encoding(std::optional<enums::encoding> encoding) {
+    switch (encoding.value_or(enums::encoding::encodingansi)) {
+    case enums::encoding::encodingutf16le: return RbEncoding::Utf16Le;
+    case enums::encoding::encodingutf8: return RbEncoding::Utf8;
+    case enums::encoding::encodingutf16be: return RbEncoding::Utf16Be;
+    default: return RbEncoding::Ansi;
+    }
+}
 
 class FnRbArguments {
 public:

@@ -74,15 +74,6 @@ int32_t engine_type(enums::saveastype type, bool titles) {
     return titles ? -code : code;
 }
 
-RbEncoding engine_encoding(std::optional<enums::encoding> encoding) {
-    switch (encoding.value_or(enums::encoding::encodingansi)) {
-    case enums::encoding::encodingutf16le: return RbEncoding::Utf16Le;
-    case enums::encoding::encodingutf8: return RbEncoding::Utf8;
-    case enums::encoding::encodingutf16be: return RbEncoding::Utf16Be;
-    default: return RbEncoding::Ansi;
-    }
-}
-
 // A null one takes its default.
 using Sign = FnNullable<const char16_t*>;
 
@@ -96,7 +87,7 @@ int16_t save_as(RbHandle object, std::optional<const char16_t*> file, std::optio
                 std::optional<bool> titles, std::optional<enums::encoding> encoding) {
     return fn_rb_sign(fn_rb(rbpos::save_as, object,
                             engine_type(type.value_or(enums::saveastype::text), titles.value_or(true)),
-                            file.value_or(nullptr), engine_encoding(encoding)));
+                            file.value_or(nullptr), fn_rb_encoding(encoding)));
 }
 
 int16_t save_as_ascii(RbHandle object, const char16_t* file, Sign separator, Sign quote, Sign line_end,
@@ -107,7 +98,7 @@ int16_t save_as_ascii(RbHandle object, const char16_t* file, Sign separator, Sig
 
 int16_t save_as_formatted(RbHandle object, const char16_t* file, std::optional<enums::encoding> encoding,
                           Sign separator, Sign quote, Sign line_end, FnNullable<bool> flag) {
-    return fn_rb_sign(fn_rb(rbpos::save_as_formatted, object, file, engine_encoding(encoding),
+    return fn_rb_sign(fn_rb(rbpos::save_as_formatted, object, file, fn_rb_encoding(encoding),
                             or_else(separator, SEPARATOR), or_else(quote, QUOTE), or_else(line_end, LINE_END),
                             flag.value));
 }

@@ -69,6 +69,3 @@ void FN_RowboardSetActionCode(FN_CTLDATA& ctl, int32_t code);
 // Gives the row under the pointer, and the object there, which goes back through the second.
 int32_t FN_RowboardGetPointerRowObject(FN_CTLDATA& ctl, RootHolder* object);
 void FN_RowboardReleaseObject(COB_THIS* ctx, RootHolder object);
-
-// The row engine also draws graph controls.
-void BGR_SetBkColor(FN_CTLDATA& graph, FN_COLOR color);

@@ -7,6 +7,7 @@
 #include "host/run/fnruntime.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
+#include "os/os_thread.h"
 #include "support/source_library.h"
 #include "ws/ws_clipboard.h"
 #include "ws/ws_mdi.h"
@@ -171,7 +172,7 @@ TEST_F(Embedding, AHelperWithAWindowIsStartedOnce) {
     COB_THIS* const caller = rt_get_current_this();
     const COB_THIS* plain = run(u"app", nullptr);
     await(u"open ;");
-    const COB_THIS* timed = run(u"app", u"clock"); // Its timer ticks during Yield.
+    run(u"app", u"clock"); // Its timer ticks during Yield.
     await(u"open clock;");
     const COB_THIS* shown = run(u"app", u"window");
     await(u"open window;");
@@ -182,12 +183,8 @@ TEST_F(Embedding, AHelperWithAWindowIsStartedOnce) {
     EXPECT_EQ(status, FN_HELPER_NO_RUNTIME);
     EXPECT_EQ(rt_get_current_this(), caller);
 
-    const uint32_t threads[] = {plain->owner_thread, timed->owner_thread, shown->owner_thread};
     FN_TerminateHelperApps();
-    for (const uint32_t thread : threads) {
-        while (ws_post_thread(thread, WM_NULL))
-            ws_wait(nullptr, WsWake::OnEvent, 1);
-    }
+    os_threads_join_all();
     EXPECT_EQ(story(), "");
 }
 

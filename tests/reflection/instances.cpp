@@ -28,6 +28,15 @@ public function long total (long numbers[]); return numbers[1] + numbers[2]
 end function
 public function boolean peek (); return FileExists("anything")
 end function
+public function resultset rows ();
+datastore store
+resultset made
+store = create datastore
+store.dataobject = "sort_expr"
+store.InsertRow(0)
+store.GenerateResultSet(made)
+return made
+end function
 private subroutine hide ();
 end subroutine
 )";
@@ -150,6 +159,14 @@ TEST_F(NativeInstances, StandForTheScriptsOwnObjects) {
     EXPECT_EQ(carrier->SetObject(stranger.get()), FAIL);
     KXIInstance* none;
     EXPECT_EQ(session->CreateInstance(string(u"n_nothing").get(), &none), FAIL);
+}
+
+TEST_F(NativeInstances, OfAResultSetGiveARecordSet) {
+    EXPECT_EQ(invoke(u"rows"), "");
+    void* records = nullptr;
+    EXPECT_LT(worker->QueryInterface(IID_KXIRecordsetDispatch, &records), 0);
+    ASSERT_EQ(ask(result, &KXIValue::GetObject)->QueryInterface(IID_KXIRecordsetDispatch, &records), 0);
+    static_cast<KX_UNKNOWN*>(records)->Release();
 }
 
 TEST_F(NativeInstances, OfAProtectedSessionCannotReachOutside) {

@@ -181,6 +181,9 @@ TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     display->set_clipboard_text(u"ours");
     display->clipboard_text();
     EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"), "TARGETS\nUTF8_STRING\n");
+    display->set_clipboard_picture("pixels");
+    EXPECT_TRUE(display->clipboard_text().empty());
+    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t image/png"), "pixels");
 }
 
 TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {

@@ -200,7 +200,8 @@ private:
                 join(u"; this.", axis, u" = create graxis; this.", axis,
                      u".dispattr = create grdispattr; this.", axis, u".labeldispattr = create grdispattr");
         }
-        return making;
+        return making +
+               u"; this.category.majorgridline = transparent!; this.values.primaryline = transparent!";
     }
 
     // A system field can have no date as its initial value.

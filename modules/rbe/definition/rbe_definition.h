@@ -60,6 +60,7 @@ struct Item {
     int32_t width = 0; // Script units; with 0 the grid chooses.
     Band band;
     RbBorder border = {};
+    bool hidden = false; // A field or a formula that the grid leaves out.
 
     // Fields and formulas.
     RbType type = RbType::None;
@@ -91,7 +92,7 @@ struct Item {
     bool is_field() const { return kind == ItemKind::Field; }
     bool has_value() const { return is_field() || kind == ItemKind::Formula; }
     bool has_choices() const { return source || !choices.empty(); }
-    bool is_editable() const { return is_field() && !locked && tab_order > 0; }
+    bool is_editable() const { return is_field() && !locked && !hidden && tab_order > 0; }
 };
 
 struct Parameter {

@@ -123,6 +123,7 @@ constexpr ItemWord ITEM_WORDS[] = {
     number_word<&Item::width>(u"width", ANY),
     number_word<&Item::tab_order>(u"tab", FIELD),
     choice_word<&Item::border, BORDER_WORDS>(u"border", VALUED),
+    choice_word<&Item::hidden, ANSWERS>(u"hidden", VALUED, Form::Flag),
     choice_word<&Item::generated, ANSWERS>(u"generated", FIELD, Form::Flag),
     choice_word<&Item::locked, ANSWERS>(u"locked", FIELD, Form::Flag),
     choice_word<&Item::needed, ANSWERS>(u"needed", FIELD, Form::Flag),

@@ -21,7 +21,8 @@ Items all_fields(const Definition& definition) {
 Items shown_columns(const Definition& definition) {
     Items columns = definition.layout;
     std::erase_if(columns, [&](RbColumn number) {
-        return !definition.item(number).has_value() || definition.item(number).band != Band{};
+        return !definition.item(number).has_value() || definition.item(number).hidden ||
+               definition.item(number).band != Band{};
     });
     return columns;
 }

@@ -246,6 +246,15 @@ std::vector<Place> Grid::chart_places(const WsRect& area) const {
     return places;
 }
 
+WsRect Grid::chart_rect(RbColumn chart) const {
+    const WsRect area = areas().charts;
+    for (const Place& place : chart_places(area)) {
+        if (place.item == chart)
+            return {place.left, area.top, place.right, area.bottom};
+    }
+    return {};
+}
+
 WsRect Grid::cursor_rect() const {
     const std::optional<Line> line = lines().of_row(object_.cursor().row);
     const Place* column = columns().find(object_.cursor().column);

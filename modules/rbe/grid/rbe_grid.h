@@ -34,6 +34,7 @@ public:
 
     void set_bars(uint32_t style);
     Hit hit_at(WsPoint point) const;
+    WsRect chart_rect(RbColumn chart) const;
     bool has_editor();
 
 private:

@@ -10,8 +10,12 @@ namespace {
 
 constexpr int32_t WIDEST_COLUMN = 1 << 14;
 
+bool has_place(const Item& item) {
+    return item.kind != ItemKind::Chart && !item.hidden;
+}
+
 bool is_column(const Item& item) {
-    return item.kind != ItemKind::Chart && item.band.kind == Band::Row;
+    return has_place(item) && item.band.kind == Band::Row;
 }
 
 bool stretches(const Item& item) {
@@ -79,7 +83,7 @@ Columns::Columns(Object& object, int32_t room) {
         width_ = columns.back().right;
     }
     for (const RbColumn number : definition.layout) {
-        if (const Item& item = definition.item(number); item.kind != ItemKind::Chart && !is_column(item))
+        if (const Item& item = definition.item(number); has_place(item) && !is_column(item))
             place_in_band(definition, number);
     }
 }

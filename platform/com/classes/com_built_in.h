@@ -2,6 +2,8 @@
 #pragma once
 
 #include "com/com_records.h"
+#include "ink/ink_edit.h"
+#include "ink/ink_picture.h"
 
 struct ComBuiltInClass {
     KX_GUID id;
@@ -14,4 +16,6 @@ inline constexpr ComBuiltInClass COM_BUILT_IN_CLASSES[] = {
     {{0xBD96C556, 0x65A3, 0x11D0, {0x98, 0x3A, 0, 0xC0, 0x4F, 0xC2, 0x9E, 0x36}},
      u"RDS.DataSpace",
      com_data_space_factory},
+    {CKXInkEdit::CLASS, u"Ink.Edit", ComFactory<CKXInkEdit>::make},
+    {CKXInkPicture::CLASS, u"Ink.Picture", ComFactory<CKXInkPicture>::make},
 };

@@ -3,6 +3,7 @@
 #include "db/drivers/db_library.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_utf8.h"
 
 #include <sqlite3.h>
 
@@ -69,6 +70,8 @@ public:
 
     sqlite3* db() const { return db_.get(); }
     void before_statement();
+    // A statement that ends the transaction on purpose must not pass for an error that has taken it back.
+    void after_statement() { has_begun_ = has_begun_ && in_transaction(); }
     void check(int result);
 
 private:
@@ -228,6 +231,7 @@ public:
     DBI_DESCRIPTIONS columns_with_origins() override;
     bool next_row() override;
     DbValue value(size_t column) override;
+    void read_value(size_t column, DbValue& into) override;
 
     int64_t changed_rows() override {
         return verb_ == Verb::Other ? 0 : api_.sqlite3_changes64(session_.db());
@@ -312,7 +316,8 @@ DBI_DESCRIPTIONS SqliteStatement::columns_with_origins() {
 }
 
 int SqliteStatement::bind_text(int number, Text text) {
-    const std::string& bytes = bound_texts_[number - 1] = shr_to_utf8(text);
+    std::string& bytes = bound_texts_[number - 1];
+    shr_encode_utf8(text, bytes);
     return api_.sqlite3_bind_text64(handle(), number, bytes.data(), bytes.size(), SQLITE_STATIC, SQLITE_UTF8);
 }
 
@@ -358,6 +363,7 @@ bool SqliteStatement::step() {
 void SqliteStatement::run() {
     session_.before_statement();
     const bool found = step();
+    session_.after_statement();
     if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0)
         describe();
     if (!found)
@@ -383,30 +389,39 @@ bool SqliteStatement::next_row() {
     return true;
 }
 
-DbValue read_value(const Sqlite& api, sqlite3_value* stored) {
+void read_stored(const Sqlite& api, sqlite3_value* stored, DbValue& into) {
     switch (api.sqlite3_value_type(stored)) {
-    case SQLITE_INTEGER: return int64_t{api.sqlite3_value_int64(stored)};
-    case SQLITE_FLOAT: return api.sqlite3_value_double(stored);
+    case SQLITE_INTEGER: into = int64_t{api.sqlite3_value_int64(stored)}; break;
+    case SQLITE_FLOAT: into = api.sqlite3_value_double(stored); break;
     case SQLITE_TEXT: {
         const auto* bytes = reinterpret_cast<const char*>(api.sqlite3_value_text(stored));
         if (!bytes)
             throw std::bad_alloc();
-        return shr_from_utf8({bytes, static_cast<size_t>(api.sqlite3_value_bytes(stored))});
+        auto* text = std::get_if<std::u16string>(&into);
+        shr_decode_utf8({bytes, static_cast<size_t>(api.sqlite3_value_bytes(stored))},
+                        text ? *text : into.emplace<std::u16string>());
+        break;
     }
     case SQLITE_BLOB: {
         const auto* bytes = static_cast<const char*>(api.sqlite3_value_blob(stored));
-        return bytes ? DbBlob(bytes, api.sqlite3_value_bytes(stored)) : DbBlob();
+        into = bytes ? DbBlob(bytes, api.sqlite3_value_bytes(stored)) : DbBlob();
+        break;
     }
-    default: return {};
+    default: into = DbNull();
     }
 }
 
 // A decimal gets the places that its column declares, which SQLite doesn't keep.
-DbValue SqliteStatement::value(size_t column) {
-    DbValue value = read_value(api_, api_.sqlite3_column_value(handle(), static_cast<int>(column)));
+void SqliteStatement::read_value(size_t column, DbValue& into) {
+    read_stored(api_, api_.sqlite3_column_value(handle(), static_cast<int>(column)), into);
     const std::optional<uint8_t> scale = columns_[column].scale;
-    if (scale && !db_is_null(value) && db_convert(value, DBI_DECIMAL))
-        shr_dec_round(&std::get<ShrDecimal>(value), *scale);
+    if (scale && !db_is_null(into) && db_convert(into, DBI_DECIMAL))
+        shr_dec_round(&std::get<ShrDecimal>(into), *scale);
+}
+
+DbValue SqliteStatement::value(size_t column) {
+    DbValue value;
+    read_value(column, value);
     return value;
 }
 

@@ -29,7 +29,11 @@ const char* shr_resource_kind_name(ShrResourceKind kind) {
 }
 
 std::optional<std::string> shr_resource_find(OsModule* module, ShrResourceKind kind, uint32_t number) {
-    const Library library(shr_lib_open(library_of(module).c_str(), ShrLibMode::Read), shr_lib_close);
+    return shr_resource_read(library_of(module).c_str(), kind, number);
+}
+
+std::optional<std::string> shr_resource_read(const char16_t* path, ShrResourceKind kind, uint32_t number) {
+    const Library library(shr_lib_open(path, ShrLibMode::Read), shr_lib_close);
     const std::u16string name = entry_name(kind, number);
     ShrLibEntry entry;
     if (!library || shr_lib_open_entry(library.get(), name.c_str(), ShrLibMode::Read, nullptr) != 0 ||

@@ -23,6 +23,8 @@ const char* shr_resource_kind_name(ShrResourceKind kind);
 
 // Nothing when the module has no such resource. Each call reads the file: who asks often keeps the answer.
 std::optional<std::string> shr_resource_find(OsModule* module, ShrResourceKind kind, uint32_t number);
+// The same for the file of a module, which isn't loaded.
+std::optional<std::string> shr_resource_read(const char16_t* path, ShrResourceKind kind, uint32_t number);
 
 // Into an existing library, in place of one of that kind and number.
 [[nodiscard]] bool shr_resource_store(const char16_t* library, ShrResourceKind kind, uint32_t number,

@@ -1,6 +1,7 @@
 // Byte text. UTF-8 is read and written here; all other code pages are the C library's, under their names
 // "CP<number>".
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_utf8.h"
 
 #include <algorithm>
 #include <bitset>
@@ -22,10 +23,12 @@ bool is_ascii(auto text) {
     return std::all_of(text.begin(), text.end(), [](auto unit) { return (unit & ~0x7F) == 0; });
 }
 
+} // namespace
+
 // --- UTF-8 -------------------------------------------------------------------------------------------------
 
-std::string encode_utf8(std::u16string_view text) {
-    std::string bytes(text.size() * 3, '\0'); // the most that it can take
+void shr_encode_utf8(std::u16string_view text, std::string& bytes) {
+    bytes.resize(text.size() * 3); // the most that it can take
     char* out = bytes.data();
     for (size_t i = 0; i < text.size(); ++i) {
         char32_t code = text[i];
@@ -48,12 +51,12 @@ std::string encode_utf8(std::u16string_view text) {
         *out++ = static_cast<char>(0x80 | (code & 0x3F));
     }
     bytes.resize(static_cast<size_t>(out - bytes.data()));
-    return bytes;
 }
 
 // One U+FFFD stands for each run of bytes that could have begun a character, or for a byte that can't.
-std::u16string decode_utf8(std::string_view bytes, bool& damaged) {
-    std::u16string text(bytes.size(), u'\0');
+bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
+    bool damaged = false;
+    text.resize(bytes.size());
     char16_t* out = text.data();
     for (size_t i = 0; i < bytes.size();) {
         const uint8_t first = static_cast<uint8_t>(bytes[i++]);
@@ -86,10 +89,12 @@ std::u16string decode_utf8(std::string_view bytes, bool& damaged) {
         }
     }
     text.resize(static_cast<size_t>(out - text.data()));
-    return text;
+    return !damaged;
 }
 
 // --- The C library's code pages ----------------------------------------------------------------------------
+
+namespace {
 
 constexpr size_t FAILED = static_cast<size_t>(-1);
 
@@ -230,7 +235,7 @@ bool shr_is_lead_byte(uint8_t byte) {
 
 std::optional<std::string> shr_wide_to_bytes(std::u16string_view text, uint32_t code_page) {
     if (code_page == SHR_UTF8) {
-        return encode_utf8(text);
+        return shr_to_utf8(text);
     }
     const CodePage* page = find_code_page(code_page);
     if (!page) {
@@ -243,9 +248,8 @@ std::optional<std::string> shr_wide_to_bytes(std::u16string_view text, uint32_t 
 
 std::optional<std::u16string> shr_bytes_to_wide(std::string_view bytes, uint32_t code_page) {
     if (code_page == SHR_UTF8) {
-        bool damaged = false;
-        std::u16string text = decode_utf8(bytes, damaged);
-        return damaged ? std::nullopt : std::optional(std::move(text));
+        std::u16string text;
+        return shr_decode_utf8(bytes, text) ? std::optional(std::move(text)) : std::nullopt;
     }
     const CodePage* page = find_code_page(code_page);
     if (!page) {
@@ -257,10 +261,11 @@ std::optional<std::u16string> shr_bytes_to_wide(std::string_view bytes, uint32_t
 }
 
 std::string shr_to_bytes(std::u16string_view text, uint32_t code_page) {
-    if (code_page == SHR_UTF8) {
-        return encode_utf8(text);
-    }
     std::string bytes;
+    if (code_page == SHR_UTF8) {
+        shr_encode_utf8(text, bytes);
+        return bytes;
+    }
     const CodePage* page = find_code_page(code_page);
     if (!page) { // only ASCII is common to all of them
         for (char16_t unit : text) {
@@ -278,11 +283,11 @@ std::string shr_to_bytes(std::u16string_view text, uint32_t code_page) {
 }
 
 std::u16string shr_to_wide(std::string_view bytes, uint32_t code_page) {
-    if (code_page == SHR_UTF8) {
-        bool damaged = false;
-        return decode_utf8(bytes, damaged);
-    }
     std::u16string text;
+    if (code_page == SHR_UTF8) {
+        shr_decode_utf8(bytes, text);
+        return text;
+    }
     const CodePage* page = find_code_page(code_page);
     if (!page) {
         for (char byte : bytes) {

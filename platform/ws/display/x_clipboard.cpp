@@ -8,7 +8,6 @@ constexpr size_t MOST_DELIVERIES = 16;
 constexpr std::chrono::seconds PATIENCE(3); // for each piece
 
 constexpr char SELECTION[] = "CLIPBOARD";
-constexpr char TEXT_TYPE[] = "UTF8_STRING";
 constexpr char IN_PIECES[] = "INCR";
 constexpr char INBOX[] = "KX_CLIPBOARD";
 
@@ -40,8 +39,9 @@ bool XClipboard::handle_event(const XEvent& event) {
 
 // --- Giving ------------------------------------------------------------------------------------------------
 
-void XClipboard::offer(std::string text) {
-    offered = std::make_shared<const std::string>(std::move(text));
+void XClipboard::offer(const char* type, std::string bytes) {
+    offered_type = x.atom(type);
+    offered = std::make_shared<const std::string>(std::move(bytes));
     XSetSelectionOwner(x.display, x.atom(SELECTION), window, CurrentTime);
 }
 
@@ -59,11 +59,11 @@ void XClipboard::answer_request(const XSelectionRequestEvent& request) {
 
 bool XClipboard::convert(const XSelectionRequestEvent& request, Atom property) {
     if (request.target == x.atom("TARGETS")) {
-        const unsigned long targets[] = {x.atom("TARGETS"), x.atom(TEXT_TYPE)};
+        const unsigned long targets[] = {x.atom("TARGETS"), offered_type};
         x.set_numbers(request.requestor, property, XA_ATOM, targets);
         return true;
     }
-    if (request.target != x.atom(TEXT_TYPE))
+    if (request.target != offered_type)
         return false;
     if (offered->size() <= PIECE_SIZE) {
         x.set_bytes(request.requestor, property, request.target, *offered);
@@ -75,7 +75,7 @@ bool XClipboard::convert(const XSelectionRequestEvent& request, Atom property) {
     });
     if (deliveries.size() == MOST_DELIVERIES)
         deliveries.erase(deliveries.begin());
-    deliveries.push_back({request.requestor, property, offered});
+    deliveries.push_back({request.requestor, property, offered_type, offered});
     XSelectInput(x.display, request.requestor, PropertyChangeMask);
     const unsigned long length[] = {offered->size()};
     x.set_numbers(request.requestor, property, x.atom(IN_PIECES), length);
@@ -90,7 +90,7 @@ bool XClipboard::deliver_piece(const XPropertyEvent& event) {
     if (delivery == deliveries.end() || event.state != PropertyDelete)
         return false;
     const std::string_view piece = std::string_view(*delivery->text).substr(delivery->sent, PIECE_SIZE);
-    x.set_bytes(event.window, event.atom, x.atom(TEXT_TYPE), piece);
+    x.set_bytes(event.window, event.atom, delivery->type, piece);
     delivery->sent += piece.size();
     if (piece.empty())
         deliveries.erase(delivery);
@@ -101,7 +101,7 @@ bool XClipboard::deliver_piece(const XPropertyEvent& event) {
 
 void XClipboard::fetch(Answer answer) {
     if (XGetSelectionOwner(x.display, x.atom(SELECTION)) == window)
-        return answer->set_value(*offered);
+        return answer->set_value(offered_type == x.atom(TEXT_TYPE) ? *offered : "");
     waiting.push_back(std::move(answer));
     if (waiting.size() > 1)
         return;

@@ -1,5 +1,5 @@
 // The desktop's clipboard. The text stays with the program that copied it and travels, as UTF-8 and in pieces
-// when it is long, only when another pastes.
+// when it is long, only when another pastes. A picture is given in the same way, and never taken.
 #pragma once
 
 #include "ws/display/x_connection.h"
@@ -10,9 +10,12 @@ class XClipboard {
 public:
     using Answer = std::shared_ptr<std::promise<std::string>>;
 
+    static constexpr char TEXT_TYPE[] = "UTF8_STRING";
+    static constexpr char PICTURE_TYPE[] = "image/png";
+
     explicit XClipboard(XConnection& connection);
 
-    void offer(std::string text);
+    void offer(const char* type, std::string bytes);
     void fetch(Answer answer); // It gets an empty text when the other program has none, or falls silent.
 
     bool handle_event(const XEvent& event); // false for one that isn't the clipboard's
@@ -27,6 +30,7 @@ private:
     struct Delivery {
         Window window;
         Atom property;
+        Atom type;
         Text text;
         size_t sent = 0;
     };
@@ -39,6 +43,7 @@ private:
 
     XConnection& x;
     Window window; // It is never shown.
+    Atom offered_type = None;
     Text offered = std::make_shared<const std::string>();
     std::vector<Delivery> deliveries;
 

@@ -101,7 +101,12 @@ public:
     }
     void set_clipboard_text(std::u16string_view text) override {
         post([bytes = to_utf8(text)](XSession& session) mutable {
-            session.clipboard.offer(std::move(bytes));
+            session.clipboard.offer(XClipboard::TEXT_TYPE, std::move(bytes));
+        });
+    }
+    void set_clipboard_picture(std::string png) override {
+        post([bytes = std::move(png)](XSession& session) mutable {
+            session.clipboard.offer(XClipboard::PICTURE_TYPE, std::move(bytes));
         });
     }
 

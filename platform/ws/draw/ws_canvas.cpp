@@ -63,9 +63,9 @@ void WsCanvas::fill(const WsPath& path, const WsInk& ink) const {
         ws_graphics()->fill(raster(parts, offset()), path, ink);
 }
 
-void WsCanvas::fill(const WsPath& path, WsColor color) const {
+void WsCanvas::fill(const WsPath& path, WsColor color, uint8_t opacity) const {
     if (color != WS_NO_COLOR)
-        fill(path, WsInk{ws_pixel(color)});
+        fill(path, WsInk{ws_faded(ws_pixel(color), opacity)});
 }
 
 void WsCanvas::fill(const WsPath& path, const WsBrushObject& brush) const {
@@ -75,11 +75,11 @@ void WsCanvas::fill(const WsPath& path, const WsBrushObject& brush) const {
     fill(path, WsInk{.tile = &brush.tile, .tile_origin = tile_origin()});
 }
 
-void WsCanvas::stroke(const WsPath& path, WsColor color, const WsStroke& stroke) const {
+void WsCanvas::stroke(const WsPath& path, WsColor color, const WsStroke& stroke, uint8_t opacity) const {
     if (color == WS_NO_COLOR)
         return;
     const auto reach = static_cast<int32_t>(std::ceil(stroke.width / 2));
     const std::vector<WsRect> parts = claim(path.bounds().inset(-reach));
     if (!parts.empty() && ws_graphics())
-        ws_graphics()->stroke(raster(parts, offset()), path, {ws_pixel(color)}, stroke);
+        ws_graphics()->stroke(raster(parts, offset()), path, {ws_faded(ws_pixel(color), opacity)}, stroke);
 }

@@ -87,9 +87,9 @@ public:
 
     void fill(const WsRect& rect, WsColor color, uint8_t opacity = WS_OPAQUE) const;
     void fill(const WsRect& rect, const WsBrushObject& brush) const;
-    void fill(const WsPath& path, WsColor color) const;
+    void fill(const WsPath& path, WsColor color, uint8_t opacity = WS_OPAQUE) const;
     void fill(const WsPath& path, const WsBrushObject& brush) const;
-    void stroke(const WsPath& path, WsColor color, const WsStroke& stroke) const;
+    void stroke(const WsPath& path, WsColor color, const WsStroke& stroke, uint8_t opacity = WS_OPAQUE) const;
 
 private:
     WsPoint tile_origin() const { return dc->origin + state().brush_origin; }

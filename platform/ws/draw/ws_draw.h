@@ -23,9 +23,11 @@ void ws_rectangle(WsDc dc, const WsRect& rect);
 void ws_ellipse(WsDc dc, const WsRect& rect);
 void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner); // The corner is a whole ellipse's size.
 
-// These two use no tool of the DC. Figures inside each other make holes; lines have round ends.
-void ws_fill_path(WsDc dc, const WsPath& path, WsColor color);
-void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width = 1);
+// These use no tool of the DC. Figures inside each other make holes; solid lines have round ends.
+void ws_fill_path(WsDc dc, const WsPath& path, WsColor color, uint8_t opacity = WS_OPAQUE);
+void ws_brush_path(WsDc dc, const WsPath& path, WsBrush brush);
+void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width = 1, WsPenStyle style = PS_SOLID,
+                    uint8_t opacity = WS_OPAQUE);
 
 // --- From DC to DC -----------------------------------------------------------------------------------------
 // The two may be the same. What they write is opaque.

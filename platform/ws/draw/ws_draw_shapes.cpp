@@ -213,14 +213,21 @@ void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner) {
     canvas.stroke(path, pen.color, {width, dashes_of(pen.style)});
 }
 
-void ws_fill_path(WsDc dc, const WsPath& path, WsColor color) {
+void ws_fill_path(WsDc dc, const WsPath& path, WsColor color, uint8_t opacity) {
     if (const WsCanvas canvas(dc); canvas)
-        canvas.fill(path, color);
+        canvas.fill(path, color, opacity);
 }
 
-void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width) {
-    if (const WsCanvas canvas(dc); canvas)
-        canvas.stroke(path, color, {width});
+void ws_brush_path(WsDc dc, const WsPath& path, WsBrush brush) {
+    const auto object = ws_find_brush(brush);
+    if (const WsCanvas canvas(dc); canvas && object)
+        canvas.fill(path, *object);
+}
+
+void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width, WsPenStyle style,
+                    uint8_t opacity) {
+    if (const WsCanvas canvas(dc); canvas && style != PS_NULL)
+        canvas.stroke(path, color, {width, dashes_of(style)}, opacity);
 }
 
 // --- Named operations --------------------------------------------------------------------------------------

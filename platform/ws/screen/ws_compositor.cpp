@@ -258,3 +258,9 @@ void ws_set_clipboard_text(std::u16string_view text) {
     const auto lock = lock_display();
     ws_display()->set_clipboard_text(plain);
 }
+
+void ws_set_clipboard_picture(const WsSurface& picture) {
+    std::string png = ws_encode_png(picture);
+    const auto lock = lock_display();
+    ws_display()->set_clipboard_picture(std::move(png));
+}

@@ -69,6 +69,7 @@ public:
     // Lines end with LF here.
     virtual std::u16string clipboard_text() = 0;
     virtual void set_clipboard_text(std::u16string_view text) = 0;
+    virtual void set_clipboard_picture(std::string png) = 0;
 
     virtual void beep() = 0;
 };

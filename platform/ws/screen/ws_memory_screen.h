@@ -21,6 +21,7 @@ public:
 
     std::u16string clipboard_text() override;
     void set_clipboard_text(std::u16string_view text) override;
+    void set_clipboard_picture(std::string) override { set_clipboard_text({}); }
     void beep() override { beeps_++; }
 
     void activate(WsWindow) override {}

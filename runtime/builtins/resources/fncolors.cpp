@@ -43,14 +43,14 @@ uint8_t charset_of(const WsLogFont& font) {
     return font.charset;
 }
 
-WsLogFont in_pixels(WsLogFont font) {
+} // namespace
+
+WsLogFont FN_ResFontInPixels(WsLogFont font) {
     constexpr int64_t POINTS_PER_INCH = 72;
     if (font.height < 0)
         font.height = (int64_t{font.height} * WS_DENSITY_DOWN - POINTS_PER_INCH / 2) / POINTS_PER_INCH;
     return font;
 }
-
-} // namespace
 
 WsColor FN_ResMapColor(FN_COLOR color) {
     for (const auto& [bit, index] : NAMED_COLORS) {
@@ -79,5 +79,5 @@ FN_RESOURCE FN_ResCreateBrush(COB_THIS* ctx, FN_COLOR color) {
 FN_RESOURCE FN_ResCreateFont(COB_THIS* ctx, WsLogFont description) {
     description.charset = charset_of(description);
     return FN_ResCacheShare(ctx, FN_RESKIND::Font, description,
-                            [&] { return ws_create_font(in_pixels(description)); });
+                            [&] { return ws_create_font(FN_ResFontInPixels(description)); });
 }

@@ -59,6 +59,7 @@ private:
 
 FN_RESOURCE FN_ResCreateBrush(COB_THIS* ctx, FN_COLOR color);       // It takes what FN_CreateFillBrush takes.
 FN_RESOURCE FN_ResCreateFont(COB_THIS* ctx, WsLogFont description); // A height below 0 is in points.
+KX_API WsLogFont FN_ResFontInPixels(WsLogFont font);
 
 // --- Images by name ----------------------------------------------------------------------------------------
 // A name is a stock one (stock/fnstock.h), or that of an entry of the application's libraries, or of a file.

@@ -132,9 +132,11 @@ const char16_t* ob_event_module_name(COB_THIS*, OB_GROUP*, OB_TYPE_DESCRIPT* des
 
 uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
     const uint16_t built_in = ot_type_srch(name);
+    if (built_in != OB_NO_ID)
+        return built_in;
     uint32_t status;
-    return built_in != OB_NO_ID ? built_in
-                                : ob_get_local_class(ctx, group, name, OB_REFERENCE_ACCESS, &status);
+    const uint16_t local = ob_get_local_class(ctx, group, name, OB_REFERENCE_ACCESS, &status);
+    return local != OB_NO_CLASS ? local : ob_type_reference(ctx, ctx->sys_group, name);
 }
 
 // --- Events ------------------------------------------------------------------------------------------------

@@ -9,9 +9,9 @@
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
-#include "ole/fninkdraw.h"
+#include "ole/fnink.h"
 #include "ole/fnoledraw.h"
-#include "rowboard/fngraphdraw.h"
+#include "rowboard/fngraph.h"
 #include "ws/controls/tips/ws_tooltip.h"
 #include "ws/ws_menu.h"
 #include "ws/ws_position.h"
@@ -101,12 +101,12 @@ bool FN_WindowDeleteItem(WsWindow, const WsDeleteItem& item) {
     return is_picture_list(FN_ActObjFromHwnd(item.source));
 }
 
-void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text) {
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text, WsWindow part) {
     if (!FN_RtActive(ctl.context))
         return;
     const WsWindow frame = FN_FindFrameWindow(ctl.hwnd);
-    const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, ctl.hwnd, ws_client_rect(ctl.hwnd),
-                             text.c_str()};
+    const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, part ? part : ctl.hwnd,
+                             ws_client_rect(ctl.hwnd), text.c_str()};
     if (!text.empty())
         ws_send(FN_GetTooltipWindow(frame), TTM_ADDTOOL, 0, ws_address(&tool));
     else if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))

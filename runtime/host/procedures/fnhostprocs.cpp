@@ -11,6 +11,7 @@
 #include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ole/fnink.h"
 #include "ole/fninplace.h"
 #include "ole/fnolewindow.h"
 #include "rowboard/fnrowboard.h"
@@ -26,6 +27,8 @@ namespace {
 // The child takes the focus, and hands it back through no window when it wants that reported.
 FN_ANSWER ink_picture(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
+    if (message.number == WM_SIZE)
+        FN_InkResize(ctl);
     if (message.number != WM_SETFOCUS && message.number != WM_KILLFOCUS)
         return std::nullopt;
     const WsWindow child = ws_first_child(ctl.hwnd);
@@ -45,6 +48,10 @@ FN_ANSWER ink_picture(const FN_CTLMESSAGE& message) {
 FN_ANSWER ink_edit(const FN_CTLMESSAGE& message) {
     switch (message.number) {
     case WM_ERASEBKGND: return 0;
+    case WM_RBUTTONDOWN: // The host has fired the event already, unless the component is hidden.
+        if (message.ctl.transparency > 0)
+            return std::nullopt;
+        [[fallthrough]];
     case WM_LBUTTONDOWN: return !FN_CtlCommonMessage(message);
     default: return ink_picture(message);
     }

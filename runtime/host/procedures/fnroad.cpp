@@ -12,6 +12,7 @@
 #include "host/windows/fnbackground.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/ws_input.h"
@@ -91,8 +92,7 @@ void refresh_transparent(FN_CTLDATA& ctl) {
     if (ctl.is(classes::listview)) {
         ctl.send(LVM_SETBKIMAGE);
     } else if (ctl.is(classes::graph)) {
-        BGR_SetBkColor(ctl, 0); // The engine takes the background anew only when the colour changes.
-        BGR_SetBkColor(ctl, ctl.backColor);
+        FN_GraphRenewBackground(ctl);
     }
     ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
     for (const FN_CTLREF& child : FN_CTLLIST(ctl.children))

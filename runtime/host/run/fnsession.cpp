@@ -15,6 +15,7 @@
 #include "host/windows/fnwindow.h"
 #include "kx_trace.h"
 #include "ole/kxroi.h"
+#include "ole/testing/kxtestserver.h"
 #include "ws/draw/ws_icon.h"
 
 #include <mutex>
@@ -73,6 +74,7 @@ void enter_ole(FN_TASKINFO& task) {
 void leave_ole(FN_TASKINFO& task) {
     for (; task.ole_initialisations; --task.ole_initialisations)
         KXROI_Term();
+    KXTestServer::destroy(task);
     if (task.ole_thread == os_thread_id())
         com_leave();
 }
@@ -101,7 +103,8 @@ FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal) {
     task->minimal = minimal;
     use_window_classes();
     enter_ole(*task);
-    KX_NOT_BUILT_SILENT("starting the server for test tools");
+    if (!minimal)
+        KXTestServer::create(*task);
     ob_at_context_end(
         ctx, [](COB_THIS* ending, void*) { FN_Uninit(ending); }, nullptr);
     return task;

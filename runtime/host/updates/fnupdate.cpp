@@ -12,6 +12,7 @@
 #include "host/windows/fntabring.h"
 #include "numbers/errors.h"
 #include "ole/fnolesettings.h"
+#include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
 #include "rowboard/fnsettings.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -242,10 +243,8 @@ void FN_RedrawTransparentChildren(WsWindow container) {
         if (!child)
             continue;
         const bool transparent = FN_IsTransparent(child->backColor);
-        if (transparent && child->is(classes::graph)) {
-            BGR_SetBkColor(*child, 0); // It fetches the background anew only when its colour changes.
-            BGR_SetBkColor(*child, child->backColor);
-        }
+        if (transparent && child->is(classes::graph))
+            FN_GraphRenewBackground(*child);
         if (transparent || FN_IsDropDown(*child) || child->is(classes::commandbutton, classes::picturebutton))
             FN_Repaint(*child);
     }

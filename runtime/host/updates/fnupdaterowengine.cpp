@@ -1,5 +1,6 @@
 // The updaters of what the row engine shows: Rowboards, DataStores and graphs.
 #include "host/updates/fnupdaters.h"
+#include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
 #include "rowboard/fnsettings.h"
 
@@ -14,25 +15,25 @@ void apply_graph_setting(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::graph;
     const auto& data = ctl.data<FN_GRAPH_DATA>();
     switch (field) {
-    case Class::transparency: return BGR_SetTransparency(ctl, ctl.transparency);
-    case Class::graphtype: return BGR_SetGraphType(ctl, FN_OwnerGraphType(data.type));
-    case Class::render3d: return BGR_SetNew3DRendering(ctl, data.render_3d);
-    case Class::textcolor: return BGR_SetColor(ctl, FN_ResMapColor(ctl.textColor));
-    case Class::backcolor:
-        return BGR_SetBkColor(ctl, FN_IsTransparent(ctl.backColor) ? ctl.backColor
-                                                                   : FN_ResMapColor(ctl.backColor));
-    case Class::shadecolor: return BGR_SetShadeColor(ctl, FN_ResMapColor(data.shade_color));
-    case Class::overlappercent: return BGR_SetOverlap(ctl, data.overlap_percent);
-    case Class::spacing: return BGR_SetGap(ctl, data.spacing);
-    case Class::title: return BGR_SetTitle(ctl, ctl.text);
-    case Class::elevation: return BGR_SetElevation(ctl, data.elevation);
-    case Class::rotation: return BGR_SetRotation(ctl, data.rotation);
-    case Class::perspective: return BGR_SetPerspective(ctl, data.perspective);
-    case Class::depth: return BGR_SetDepth(ctl, data.depth);
-    case Class::legend: return BGR_SetLegend(ctl, data.legend);
-    case Class::plotnulldata: return BGR_SetNullDataPlotOption(ctl, data.plot_null_data);
-    case Class::seriessort: return BGR_SetSeriesSort(ctl, data.series_sort);
-    case Class::categorysort: return BGR_SetCategorySort(ctl, data.category_sort);
+    case Class::transparency: return FN_GraphSet(ctl, &BGR_ENTRIES::SetTransparency, ctl.transparency);
+    case Class::graphtype: return FN_GraphSet(ctl, &BGR_ENTRIES::SetGraphType, FN_OwnerGraphType(data.type));
+    case Class::render3d: return FN_GraphSet(ctl, &BGR_ENTRIES::SetNew3DRendering, data.render_3d);
+    case Class::textcolor: return FN_GraphSet(ctl, &BGR_ENTRIES::SetColor, FN_ResMapColor(ctl.textColor));
+    case Class::backcolor: return FN_GraphSet(ctl, &BGR_ENTRIES::SetBkColor, FN_GraphBackColor(ctl));
+    case Class::shadecolor:
+        return FN_GraphSet(ctl, &BGR_ENTRIES::SetShadeColor, FN_ResMapColor(data.shade_color));
+    case Class::overlappercent: return FN_GraphSet(ctl, &BGR_ENTRIES::SetOverlap, data.overlap_percent);
+    case Class::spacing: return FN_GraphSet(ctl, &BGR_ENTRIES::SetGap, data.spacing);
+    case Class::title: return FN_GraphSet(ctl, &BGR_ENTRIES::SetTitle, ctl.text);
+    case Class::elevation: return FN_GraphSet(ctl, &BGR_ENTRIES::SetElevation, data.elevation);
+    case Class::rotation: return FN_GraphSet(ctl, &BGR_ENTRIES::SetRotation, data.rotation);
+    case Class::perspective: return FN_GraphSet(ctl, &BGR_ENTRIES::SetPerspective, data.perspective);
+    case Class::depth: return FN_GraphSet(ctl, &BGR_ENTRIES::SetDepth, data.depth);
+    case Class::legend: return FN_GraphSet(ctl, &BGR_ENTRIES::SetLegend, data.legend);
+    case Class::plotnulldata:
+        return FN_GraphSet(ctl, &BGR_ENTRIES::SetNullDataPlotOption, data.plot_null_data);
+    case Class::seriessort: return FN_GraphSet(ctl, &BGR_ENTRIES::SetSeriesSort, data.series_sort);
+    case Class::categorysort: return FN_GraphSet(ctl, &BGR_ENTRIES::SetCategorySort, data.category_sort);
     }
 }
 
@@ -41,7 +42,7 @@ void apply_graph_setting(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateRowboard(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::rowboard;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {Class::transparency, {FN_Refill, tell_rowboard<FN_RowboardSetTransparency>}},
+        {Class::transparency, {FN_Refill, tell_rowboard<FN_RowboardSetTransparency>, FN_Repaint}},
         {{Class::titlebar, Class::controlmenu, Class::minbox, Class::maxbox, Class::hscrollbar,
           Class::vscrollbar, Class::hsplitscroll, Class::livescroll, Class::righttoleft},
          {FN_FieldUpdateStyles}},
@@ -76,9 +77,11 @@ void FN_FieldUpdateGraphAxis(FN_CTLDATA& ctl, uint32_t part) {
     FN_Refill(ctl);
     const auto& data = ctl.data<FN_GRAPH_DATA>();
     switch (part) {
-    case FN_GRAPH_SERIES: BGR_SetAxisValues(ctl, BGR_AXIS::Series, data.series); break;
-    case FN_GRAPH_CATEGORY: BGR_SetAxisValues(ctl, BGR_AXIS::Category, data.category); break;
-    case FN_GRAPH_VALUES: BGR_SetAxisValues(ctl, BGR_AXIS::Values, data.values); break;
+    case FN_GRAPH_SERIES: FN_GraphSet(ctl, &BGR_ENTRIES::SetAxisValues, BGR_AXIS::Series, data.series); break;
+    case FN_GRAPH_CATEGORY:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetAxisValues, BGR_AXIS::Category, data.category);
+        break;
+    case FN_GRAPH_VALUES: FN_GraphSet(ctl, &BGR_ENTRIES::SetAxisValues, BGR_AXIS::Values, data.values); break;
     }
     FN_Repaint(ctl);
 }
@@ -88,17 +91,29 @@ void FN_FieldUpdateGraphDispAttr(FN_CTLDATA& ctl, uint32_t part) {
     const auto& data = ctl.data<FN_GRAPH_DATA>();
     using enum BGR_TEXT;
     switch (part) {
-    case FN_GRAPH_TITLE: BGR_SetDisplayAttributes(ctl, Title, data.title_text); break;
-    case FN_GRAPH_LEGEND: BGR_SetDisplayAttributes(ctl, Legend, data.legend_text); break;
-    case FN_GRAPH_SERIES_TEXT: BGR_SetDisplayAttributes(ctl, Series, data.series.text); break;
-    case FN_GRAPH_SERIES_LABEL: BGR_SetDisplayAttributes(ctl, SeriesLabel, data.series.label_text); break;
-    case FN_GRAPH_CATEGORY_TEXT: BGR_SetDisplayAttributes(ctl, Category, data.category.text); break;
-    case FN_GRAPH_CATEGORY_LABEL:
-        BGR_SetDisplayAttributes(ctl, CategoryLabel, data.category.label_text);
+    case FN_GRAPH_TITLE: FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Title, data.title_text); break;
+    case FN_GRAPH_LEGEND:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Legend, data.legend_text);
         break;
-    case FN_GRAPH_VALUES_TEXT: BGR_SetDisplayAttributes(ctl, Values, data.values.text); break;
-    case FN_GRAPH_VALUES_LABEL: BGR_SetDisplayAttributes(ctl, ValuesLabel, data.values.label_text); break;
-    case FN_GRAPH_PIE: BGR_SetDisplayAttributes(ctl, Pie, data.pie_text); break;
+    case FN_GRAPH_SERIES_TEXT:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Series, data.series.text);
+        break;
+    case FN_GRAPH_SERIES_LABEL:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, SeriesLabel, data.series.label_text);
+        break;
+    case FN_GRAPH_CATEGORY_TEXT:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Category, data.category.text);
+        break;
+    case FN_GRAPH_CATEGORY_LABEL:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, CategoryLabel, data.category.label_text);
+        break;
+    case FN_GRAPH_VALUES_TEXT:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Values, data.values.text);
+        break;
+    case FN_GRAPH_VALUES_LABEL:
+        FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, ValuesLabel, data.values.label_text);
+        break;
+    case FN_GRAPH_PIE: FN_GraphSet(ctl, &BGR_ENTRIES::SetDisplayAttributes, Pie, data.pie_text); break;
     }
     FN_Repaint(ctl);
 }

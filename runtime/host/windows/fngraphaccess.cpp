@@ -14,13 +14,13 @@ uint32_t GR_IsRowboard(COB_THIS* ctx, OB_OBJECT* instance) {
     return ctl && ctl->is(classes::rowboard, classes::datastore);
 }
 
-void* GR_GetPGraph(COB_THIS* ctx, OB_OBJECT* instance) {
+BGR_HANDLE GR_GetPGraph(COB_THIS* ctx, OB_OBJECT* instance) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
-    return ctl && ctl->is(classes::graph) ? ctl->state<FN_GRAPH_STATE>().graph : nullptr;
+    return ctl && ctl->is(classes::graph) ? ctl->state<FN_GRAPH_STATE>().graph : 0;
 }
 
 uint32_t GR_IsGraphTypeScatter(COB_THIS* ctx, OB_OBJECT* instance) {
-    constexpr int32_t SCATTER = 13;
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
-    return ctl && ctl->is(classes::graph) && ctl->data<FN_GRAPH_DATA>().type == SCATTER;
+    return ctl && ctl->is(classes::graph) &&
+           ctl->data<FN_GRAPH_DATA>().type == static_cast<int32_t>(enums::graphtype::graphpoints);
 }

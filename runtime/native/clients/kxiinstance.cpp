@@ -10,6 +10,7 @@
 #include "native/values/kxiruntime.h"
 #include "native/values/kxiutilities.h"
 #include "numbers/classes.h"
+#include "ole/results/kxado.h"
 #include "shr/text/shr_format.h"
 
 #include <mutex>
@@ -234,7 +235,11 @@ KXRESULT KXIInstanceImpl::QueryInterface(const KXIID& id, void** out) {
     if (id == IID_KXIRecordsetDispatch && instance()) {
         const uint16_t system_class = ob_get_obinst_system_class(context(), instance());
         if (system_class == classes::resultset || system_class == classes::adoresultset) {
-            run([&] { return KX_NOT_BUILT(context(), "the recordset of a result set", false); });
+            IDispatch* records = nullptr;
+            run([&] { return KXADO_GetObInstRecordsetDispatch(context(), instance(), &records) >= 0; });
+            *out = records;
+            if (records)
+                return KXRESULT_OK;
         }
     }
     return KXIObject::QueryInterface(id, out);

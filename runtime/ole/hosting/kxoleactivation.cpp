@@ -306,7 +306,7 @@ int32_t KXOLECONTROL::DoVerb(int32_t verb) {
     return 0;
 }
 
-static std::optional<int32_t> verb_of(const KXROI_ACTIVATION& request) {
+std::optional<int32_t> KXROI_VerbOf(const KXROI_ACTIVATION& request) {
     using enum enums::oleverbkind;
     switch (request.kind) {
     case oleopen: return OLEIVERB_OPEN;
@@ -321,7 +321,7 @@ static std::optional<int32_t> verb_of(const KXROI_ACTIVATION& request) {
     }
 }
 
-static WsRect pixels_of(const WsRect& tenths) {
+WsRect KXROI_PixelsOf(const WsRect& tenths) {
     const auto corner = [](int32_t x, int32_t y) {
         constexpr int32_t MOST = INT32_MAX / 10;
         return com_extent_to_pixels({std::clamp(x, 0, MOST) * 10, std::clamp(y, 0, MOST) * 10});
@@ -332,14 +332,14 @@ static WsRect pixels_of(const WsRect& tenths) {
 
 int32_t KXOLECONTROL::Activate(const KXROI_ACTIVATION& request) {
     if (!content_.object)
-        return roi::no_object;
+        return roi::no_control;
     if (request.kind == enums::oleverbkind::oledeactivate)
         return InPlaceDeactivate(false);
-    if (!verb_of(request))
+    if (!KXROI_VerbOf(request))
         return roi::bad_activation_kind;
-    const int32_t verb = IsOCX() ? OLEIVERB_PROPERTIES : *verb_of(request);
+    const int32_t verb = IsOCX() ? OLEIVERB_PROPERTIES : *KXROI_VerbOf(request);
     const auto attempt = [&] {
-        return request.window ? do_verb(verb, request.message, request.window, pixels_of(request.place))
+        return request.window ? do_verb(verb, request.message, request.window, KXROI_PixelsOf(request.place))
                               : do_verb(verb, request.message, in_place_parent(), in_place_rects().first);
     };
     UpdateObjectRect();

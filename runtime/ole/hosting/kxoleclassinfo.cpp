@@ -144,7 +144,7 @@ namespace {
 constexpr uint16_t HIDDEN_MEMBER = 0x40;
 
 std::u16string typed(const std::u16string& type, const std::u16string& name) {
-    return type.empty() ? name : type + u' ' + name;
+    return type.empty() || name.empty() ? type + name : type + u' ' + name;
 }
 
 bool belongs_to(const ComFunction& function, KXOLE_MEMBERS members) {

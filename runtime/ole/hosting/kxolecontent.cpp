@@ -120,12 +120,17 @@ int32_t KXOLECONTENT::Create(const KX_GUID& class_id) {
 }
 
 int32_t KXOLECONTENT::CreateControl(const KX_GUID& class_id, IOleClientSite* site) {
+    Counted<IOleObject> made;
+    return create_object(class_id, &made) < 0 ? roi::control_not_created : TakeControl(made, site);
+}
+
+int32_t KXOLECONTENT::TakeControl(Counted<IOleObject> made, IOleClientSite* site) {
     is_control = true;
     if (!(storage = KXOLE_NewStorage()))
         return roi::temporary_not_made;
     if (storage->CreateStorage(control_storage_name(), COM_NEW_STORAGE, control_storage.receive()) < 0)
         return roi::no_inner_storage;
-    if (create_object(class_id, &object) < 0)
+    if (!(object = std::move(made)))
         return roi::control_not_created;
 
     uint32_t status = 0;
@@ -135,7 +140,7 @@ int32_t KXOLECONTENT::CreateControl(const KX_GUID& class_id, IOleClientSite* sit
          com_invoke(object, &IOleObject::SetClientSite, site) == DISP_E_EXCEPTION);
     if (has_crashed)
         return complain(texts::ole_control_crashed, roi::control_not_created);
-    control_storage->SetClass(com_converted_class(class_id));
+    control_storage->SetClass(ClassId());
     if (com_invoke(object, &IPersistStorage::InitNew, control_storage.get()) == E_NOINTERFACE)
         com_invoke(object, &IPersistStreamInit::InitNew);
     if (!(status & OLEMISC_SETCLIENTSITEFIRST))

@@ -22,6 +22,7 @@ struct KXOLECONTENT {
     // These give a new object a storage in memory.
     [[nodiscard]] int32_t Create(const KX_GUID& class_id);
     [[nodiscard]] int32_t CreateControl(const KX_GUID& class_id, IOleClientSite* site);
+    [[nodiscard]] int32_t TakeControl(Counted<IOleObject> made, IOleClientSite* site); // It may be null.
     [[nodiscard]] int32_t CreateFromFile(const std::u16string& file);
     [[nodiscard]] int32_t CreateLink(const ComMoniker& source);
     [[nodiscard]] int32_t CreateFromData(IDataObject* data, bool as_link, IOleClientSite* site);

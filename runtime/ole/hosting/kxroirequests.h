@@ -33,6 +33,9 @@ struct KXROI_ACTIVATION {
     const WsMessage* message = nullptr;
 };
 
+std::optional<int32_t> KXROI_VerbOf(const KXROI_ACTIVATION& request); // None for a kind that is no verb.
+WsRect KXROI_PixelsOf(const WsRect& tenths);
+
 struct KXROI_VERBMENU {
     bool is_selected;
     bool adds_verbs = false;

@@ -28,6 +28,9 @@ struct KXROI_MENUENTRY {
     enums::mergeoption group;
 };
 
+// The cell in which an Ink picture is shown. A second word of 0 stands for none.
+using KXROI_INKIDENTITY = std::pair<uint32_t, uint32_t>;
+
 class IROIControlSite : public KX_COUNTED<> {
 public:
     virtual bool IsDesignMode() { return true; }
@@ -48,6 +51,7 @@ public:
     virtual bool Notify(KXROI_NOTICE) { return true; } // False when the script's answer is negative.
     virtual void PostNotice(KXROI_NOTICE) {}
     virtual void OnObjectClosed() {}
+    virtual void OnInkData(KXROI_INKIDENTITY, std::string_view) {}
 
     virtual bool SetDragCursor() { return false; } // False when the control has no drag icon.
     virtual void EndDragCursor() {}

@@ -56,7 +56,7 @@ bool select_blob(COB_THIS* ctx, RTDB_RUN& run, const RTDB_TEXT& source, const DB
 // The source is "updateblob TABLE set COLUMN = :blob where ...", and the values are those behind the blob.
 bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& values, const FnValue& variable) {
     run.syntax = source.text;
-    const std::vector<DbToken> head = db_scan(Text(source.text).substr(0, source.spans[0].begin));
+    const std::vector<DbToken> head = db_scan(source.text.substr(0, source.spans[0].begin));
     const std::optional<size_t> set = db_find(head, u"set", 1);
     if (!set || !head[0].is(u"updateblob") || !head.back().is(u"=") ||
         *set + db_name_length(DbTokens(head).subspan(*set + 1)) + 2 != head.size())
@@ -66,10 +66,11 @@ bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& value
 
     // What remains is "from TABLE where ...", with everything in its old place.
     constexpr Text FROM = u"from      ";
-    RTDB_TEXT from = {source.text, {source.spans.begin() + 1, source.spans.end()}};
-    from.text.replace(head[0].begin, FROM.size(), FROM);
-    std::fill(from.text.begin() + head[*set].begin, from.text.begin() + source.spans[0].end, u' ');
-    const std::optional<std::u16string> rest = with_literals(run, from, values);
+    std::u16string from(source.text);
+    from.replace(head[0].begin, FROM.size(), FROM);
+    std::fill(from.begin() + head[*set].begin, from.begin() + source.spans[0].end, u' ');
+    const std::optional<std::u16string> rest =
+        with_literals(run, {from, {source.spans.begin() + 1, source.spans.end()}}, values);
     if (!rest)
         return false;
 

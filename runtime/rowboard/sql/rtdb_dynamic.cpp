@@ -16,7 +16,7 @@ bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
 
 RTDB_TEXT staged_text(COB_THIS* ctx, const RTDB_RUN& run, OB_OBJECT* staging) {
     const std::u16string_view text = rtdb_text_field(ctx, staging, field::command);
-    return {std::u16string(text), rtdb_find_markers(text, run.connection()->dquote_literals)};
+    return {text, rtdb_find_markers(text, run.connection()->dquote_literals)};
 }
 
 bool fit_markers(RTDB_RUN& run, const RTDB_TEXT& text, const std::optional<DBI_PARAMS>& values) {
@@ -75,18 +75,18 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
         return rtdb_result(ctx);
     DBI_CONNECTION* connection = run->connection();
     const RTDB_TEXT text = staged_text(ctx, *run, staging);
+    run->syntax = text.text;
     rtdb_describe_inputs(ctx, description, text.spans.size());
 
     const WeakHolder area = description; // `dbnotification` may destroy it.
     DBI_STATUS status;
     if (shr_dbi_dispatch(connection, DBI_ASK_DESCRIBE)) {
-        shr_dbi_describe(connection, text.text);
+        shr_dbi_describe(connection, run->syntax);
         status = connection->status;
     }
     if (area)
         rtdb_describe_outputs(ctx, description, connection->description);
     shr_dbi_op_753(connection);
-    run->syntax = text.text;
     run->report(status);
     return rtdb_result(ctx);
 }
@@ -132,14 +132,15 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     auto run = RTDB_RUN::on_staging_area(ctx, staging);
     if (!run || !run->can_fetch(into->direction) || !run->find_open(*declaration, errors::cursor_not_open))
         return rtdb_result(ctx);
-    RTDB_STMT& open = run->statement();
-    if (open.columns.empty()) {
+    const RTDB_STMT& open = run->statement();
+    if (!open.has_columns) {
         run->syntax = rtdb_text_field(ctx, staging, field::command);
         run->fail(errors::descriptor_not_referenced);
         return rtdb_result(ctx);
     }
-    rtdb_outputs_from_description(ctx, description, open.types, open.columns);
-    if (run->rtdb_fetch_row(into->direction))
-        rtdb_store_in_description(ctx, description, open.types, open.columns);
+    DBI_COLUMNS row(open.types.size());
+    rtdb_outputs_from_description(ctx, description, open.types, row);
+    if (run->rtdb_fetch_row(into->direction, row))
+        rtdb_store_in_description(ctx, description, open.types, row);
     return rtdb_result(ctx);
 }

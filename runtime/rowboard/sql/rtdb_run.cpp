@@ -31,10 +31,25 @@ bool changes_rows(Text text) {
            kind == sqlfunction::sqldbdelete;
 }
 
-void take_types(DBI_COLUMNS& columns, const RTDB_OUTPUTS& outputs) {
-    for (size_t i = 0; i < columns.size(); ++i)
-        columns[i].type = outputs[i].type();
-}
+// The items for the variables of one fetch. A store can run a script that fetches again, so they are out of
+// the transaction's reach meanwhile.
+class BorrowedRow {
+public:
+    BorrowedRow(RTDB_TRANS& trans, const RTDB_OUTPUTS& outputs)
+        : items(std::exchange(trans.spare_row, {})), trans_(trans) {
+        items.resize(outputs.size());
+        for (size_t i = 0; i < items.size(); ++i)
+            items[i].type = outputs[i].type();
+    }
+    BorrowedRow(const BorrowedRow&) = delete;
+    BorrowedRow& operator=(const BorrowedRow&) = delete;
+    ~BorrowedRow() { trans_.spare_row = std::move(items); }
+
+    DBI_COLUMNS items;
+
+private:
+    RTDB_TRANS& trans_;
+};
 
 } // namespace
 
@@ -93,9 +108,10 @@ bool RTDB_RUN::preview(sqlfunction kind, std::u16string text) {
 
 // --- Executing ---------------------------------------------------------------------------------------------
 
-// Writes the text with its values, previews it, runs it and reports. Where the driver wants it, a statement
-// that isn't `direct` is prepared first and run by a command of its own, also when it has no values.
-bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+// Writes the text with its values, previews it and runs it; a success is left to the caller to report. Where
+// the driver wants it, a statement that isn't `direct` is prepared first and run by a command of its own,
+// also when it has no values.
+bool RTDB_RUN::send(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
     const DBI_BIND_STYLE style = is_procedure()
                                      ? DBI_BIND_STYLE(shr_dbi_dispatch(to, DBI_ASK_PROCEDURE_BIND_STYLE))
                                      : traits().bind_style;
@@ -118,7 +134,11 @@ bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_P
         shr_dbi_op_762(to, name, is_procedure(), syntax);
     }
     rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);
-    return report(to);
+    return to->status.succeeded() || report(to);
+}
+
+bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+    return send(to, source, std::move(values), direct) && report(to);
 }
 
 void RTDB_RUN::execute(const RTDB_TEXT& source, DBI_PARAMS values) {
@@ -129,16 +149,15 @@ void RTDB_RUN::execute(const RTDB_TEXT& source, DBI_PARAMS values) {
 // The statement has ended before the row is stored, since a store can run a script.
 void RTDB_RUN::select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs) {
     DBI_CONNECTION* main = connection();
-    if (!rtdb_exec_text(main, source, std::move(values), false))
+    if (!send(main, source, std::move(values), false))
         return;
-    DBI_COLUMNS row(shr_dbi_op_739(main));
-    if (row.size() != outputs.size()) {
+    if (shr_dbi_op_739(main) != outputs.size()) {
         shr_dbi_end_statement(main);
         fail(errors::column_count_differs);
         return;
     }
-    take_types(row, outputs);
-    shr_dbi_op_741(main, row);
+    BorrowedRow row(*trans_, outputs);
+    shr_dbi_op_741(main, row.items);
     shr_dbi_fetch_next(main);
     const bool found = main->status.succeeded();
     if (found)
@@ -146,14 +165,15 @@ void RTDB_RUN::select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUT
     shr_dbi_end_statement(main);
 
     const DBI_STATUS last = main->status;
-    if (found && !rtdb_store_columns(ctx_, outputs, row))
-        return;
+    if (found) {
+        report(DBI_STATUS{}, 1);
+        if (!rtdb_store_columns(ctx_, outputs, row.items))
+            return;
+    }
     if (!found || last.failed())
         report(last);
     else if (last.succeeded())
         fail(errors::more_than_one_row);
-    else
-        report(DBI_STATUS{}, 1);
 }
 
 // --- Cursors and procedures --------------------------------------------------------------------------------
@@ -179,8 +199,8 @@ bool RTDB_RUN::find_open(const RTDB_DECLARATION& declaration, uint32_t message) 
 
 // Where there are no columns, the types stay those of the last set of rows.
 void RTDB_RUN::rtdb_describe_and_bind() {
-    DBI_COLUMNS& columns = statement_->columns;
-    columns.assign(shr_dbi_op_739(statement_->own.get()), {});
+    DBI_COLUMNS columns(shr_dbi_op_739(statement_->own.get()));
+    statement_->has_columns = !columns.empty();
     if (columns.empty())
         return;
     shr_dbi_op_740(statement_->own.get(), columns);
@@ -206,7 +226,7 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, c
     if (declaration.dynamic && changes_rows(syntax))
         return;
     rtdb_describe_and_bind();
-    if (!statement_->columns.empty() || (traits().late_binding && !is_procedure()))
+    if (statement_->has_columns || (traits().late_binding && !is_procedure()))
         return;
     rtdb_stmt_close(*trans_, *statement_);
     if (is_procedure())
@@ -225,9 +245,9 @@ bool RTDB_RUN::can_fetch(RT_FETCH_DIRECTION direction) {
     }
 }
 
-bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction) {
+bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row) {
     DBI_CONNECTION* own = statement_->own.get();
-    shr_dbi_op_741(own, statement_->columns);
+    shr_dbi_op_741(own, row);
     switch (direction) {
     case RT_FETCH_FIRST: shr_dbi_op_786(own); break;
     case RT_FETCH_LAST: shr_dbi_op_787(own); break;
@@ -242,24 +262,20 @@ bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction) {
 }
 
 void RTDB_RUN::fetch(const RTDB_INTO& into) {
-    DBI_COLUMNS& columns = statement_->columns;
-    if (columns.empty() && traits().late_binding) {
-        columns.resize(into.outputs.size());
-        statement_->types.assign(columns.size(), DBI_CHAR);
+    if (!statement_->has_columns && traits().late_binding) {
+        statement_->types.assign(into.outputs.size(), DBI_CHAR);
+        statement_->has_columns = !into.outputs.empty();
     }
     if (statement_->types.size() != into.outputs.size()) {
         syntax = statement_->syntax;
         fail(errors::column_count_differs);
         return;
     }
-    if (columns.empty())
+    if (!statement_->has_columns)
         return rtdb_set_status(ctx_, trans_->object.get(), DBI_NO_MORE_ROWS, RTDB_NO_MESSAGE);
-    take_types(columns, into.outputs);
-    if (!rtdb_fetch_row(into.direction))
-        return;
-    // A store can run a script that fetches again, so the row is taken out of its reach meanwhile.
-    const DBI_COLUMNS row = std::exchange(columns, DBI_COLUMNS(columns.size()));
-    rtdb_store_columns(ctx_, into.outputs, row);
+    BorrowedRow row(*trans_, into.outputs);
+    if (rtdb_fetch_row(into.direction, row.items))
+        rtdb_store_columns(ctx_, into.outputs, row.items);
 }
 
 void RTDB_RUN::execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values) {

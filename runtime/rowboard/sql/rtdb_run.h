@@ -45,8 +45,8 @@ public:
     // The calls below this one work on what it has found. The message is that of its failure.
     bool find_open(const RTDB_DECLARATION& declaration, uint32_t message);
     RTDB_STMT& statement() const { return *statement_; }
-    // Fills the statement's columns, whose types the caller has set.
-    bool rtdb_fetch_row(RT_FETCH_DIRECTION direction);
+    // Fills the row, whose types the caller has set.
+    bool rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row);
     void fetch(const RTDB_INTO& into);
     void execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values);
     void close();
@@ -56,6 +56,7 @@ public:
 private:
     RTDB_RUN(COB_THIS* ctx, std::shared_ptr<RTDB_TRANS> trans) : ctx_(ctx), trans_(std::move(trans)) {}
 
+    bool send(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct);
     bool rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct);
     std::shared_ptr<RTDB_STMT> rtdb_stmt_find(const RTDB_DECLARATION& declaration) const;
     bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }

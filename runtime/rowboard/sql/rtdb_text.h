@@ -1,7 +1,8 @@
 // The texts of statements: read from their records, and written anew with their values.
 //
-// Records are data from outside. All of one is copied and checked before the first script can run, and
-// nothing below this knows constant pools. The readers give nothing after raising the internal error.
+// Records are data from outside. All of one is checked, and its text written anew, before the first script
+// can run, and nothing below this knows constant pools. The readers give nothing after raising the internal
+// error.
 #pragma once
 
 #include "engine/instructions/rtrecords.h"
@@ -12,8 +13,9 @@ struct RTDB_SPAN {
     size_t begin, end;
 };
 
+// The text is good until a script runs.
 struct RTDB_TEXT {
-    std::u16string text;
+    std::u16string_view text;
     std::vector<RTDB_SPAN> spans; // They ascend, and lie in the text.
 };
 

@@ -26,7 +26,7 @@ struct RTDB_STMT {
     std::array<uint32_t, 2> identity;
     std::u16string syntax;
     DbiConnectionPtr own;
-    DBI_COLUMNS columns;         // There are none before late binding, and after the last set of rows.
+    bool has_columns = false;    // There are none before late binding, and after the last set of rows.
     std::vector<DBI_TYPE> types; // The columns were last described as these.
     bool is_open = true;
 };
@@ -38,6 +38,7 @@ struct RTDB_TRANS {
     std::shared_ptr<DBI_CONNECTION>
         connection; // Its end releases it, gives it back, or leaves it to its lender.
     std::vector<std::shared_ptr<RTDB_STMT>> statements;
+    DBI_COLUMNS spare_row; // One fetch after the other borrows it, so that its texts keep their room.
     RTDB_TRAITS traits;
     bool autocommit = false; // This is the mode in force, whatever the object's field says.
     bool borrowed = false;

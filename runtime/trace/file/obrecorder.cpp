@@ -1,5 +1,6 @@
 #include "trace/file/obrecorder.h"
 
+#include "core/context/obcontext.h"
 #include "groups/loading/obliblist.h"
 #include "os/os_clock.h"
 #include "trace/file/obtraceformat.h"
@@ -48,7 +49,9 @@ struct ObTraceContext : OB_ACTIVITY_TRACE {
     TraceOutput file;
 };
 
+// A child runtime shares both tables with its parent, which may be loading a group.
 TraceTables tables_of(COB_THIS* ctx) {
+    const SessionLock lock(ctx);
     TraceTables tables;
     for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
         if (const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id); slot->entry_name) {

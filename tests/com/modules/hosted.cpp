@@ -46,7 +46,8 @@ std::u16string text_of(int32_t number) {
 }
 
 using Base = ComExtended<ComEmbeddedObject, IDispatch, IPersistFile, IOleItemContainer, IOleInPlaceObject,
-                         IOleInPlaceActiveObject, IOleControl, IProvideClassInfo, IConnectionPointContainer>;
+                         IOleInPlaceActiveObject, IOleControl, IProvideClassInfo, IConnectionPointContainer,
+                         IOleDocumentView>;
 
 class Note final : public Base {
 public:
@@ -127,11 +128,8 @@ public:
         const Counted<IOleObject> hold(this);
         if (is_on(u"throw"))
             throw std::runtime_error("thrown");
-        if (verb == 2) {
-            fire(PING, {com_variant(1)});
-            fire(PING, {com_variant(2)});
-            return S_OK;
-        }
+        if (const auto site = com_query<IOleDocumentSite>(site_.get()); site && verb == OLEIVERB_SHOW)
+            return site->ActivateMe(this);
         if (verb > 0 || verb == OLEIVERB_PROPERTIES)
             return verb > 0 ? DV_E_LINDEX : E_NOTIMPL;
         if (verb == OLEIVERB_HIDE)
@@ -181,6 +179,24 @@ public:
         return S_OK;
     }
     int32_t ResizeBorder(const WsRect&, IOleInPlaceUIWindow*, bool) override { return S_OK; }
+
+    // --- As a whole document, with itself as the view
+
+    int32_t SetInPlaceSite(IOleInPlaceSite*) override { return S_OK; }
+    int32_t SetRect(const WsRect& place) override { return SetObjectRects(place, place); }
+    int32_t Show(bool) override { return S_OK; }
+    int32_t UIActivate(bool active) override {
+        if (active && (window_ || enter_place()))
+            take_frame();
+        return S_OK;
+    }
+    int32_t SaveViewState(IStream* state) override { return state->Write("v", 1, nullptr); }
+    int32_t ApplyViewState(IStream* state) override {
+        char kept = '?';
+        state->Read(&kept, 1, nullptr);
+        note(u"state-" + std::u16string(1, kept));
+        return S_OK;
+    }
 
     // --- As a control
 
@@ -240,6 +256,11 @@ public:
              {com_variant_reference(VT_I4, &number), com_variant_reference(VT_BSTR, &word.text),
               com_variant_reference(VT_BOOL, &flag), com_variant_reference(VT_DISPATCH, &object.dispatch)});
         return text_of(number) + u' ' + text_of(word) + u' ' + text_of(flag) + u' ' + text_of(object);
+    }
+
+    int32_t ping_twice() {
+        fire(PING, {com_variant(1)});
+        return fire(PING, {com_variant(2)});
     }
 
     bool raise_stock_error() {
@@ -437,6 +458,7 @@ const ComMember MEMBERS[] = {
      {{u"height", VT_I4}},
      SERVED(com_variant_bool(
          it.context_.frame->SetBorderSpace(std::array{WsRect{0, in[0].i4, 0, 0}}.data()) == S_OK))},
+    {13, u"PingTwice", DISPATCH_METHOD, VT_I4, {}, SERVED(com_variant(it.ping_twice()))},
 };
 
 ComMembers Note::members() {

@@ -26,6 +26,9 @@ protected:
     // Shows the same value in another form. That is no change, and nobody is told.
     void restate(std::u16string_view text);
 
+    virtual bool report_change(); // The result is `alive()`.
+    void set_bars(uint32_t bars); // WS_HSCROLL and WS_VSCROLL
+
     bool multiline() const override { return has_style(ES_MULTILINE); }
     virtual WsRect text_area() const { return client_rect(); } // what the field has of the client area
     virtual WsBrush background(WsDc dc) const;
@@ -60,7 +63,6 @@ private:
     intptr_t line_length(int32_t position) const;
     bool would_fit(std::u16string_view text);
     size_t room_for(std::u16string_view text, Source source);
-    bool report_change();
     void copy() const;
     void paste();
     bool undo();
@@ -85,7 +87,7 @@ private:
     bool modified_ = false;
     size_t limit_ = 0;
 
-    uint32_t bars_ = 0; // WS_HSCROLL and WS_VSCROLL as the window was created
+    uint32_t bars_ = 0; // At first they are those with which the window was created.
     int32_t left_margin_ = 2;
     int32_t right_margin_ = 2;
     WsTabStops tab_stops_;

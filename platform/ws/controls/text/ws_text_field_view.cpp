@@ -29,6 +29,11 @@ WsBarUse WsTextField::bar_use(WsBar bar) const {
     return bars_ & (bar == WsBar::Horizontal ? WS_HSCROLL : WS_VSCROLL) ? WsBarUse::Always : WsBarUse::Never;
 }
 
+void WsTextField::set_bars(uint32_t bars) {
+    bars_ = bars;
+    reshape();
+}
+
 bool WsTextField::wraps() const {
     return multiline() && !has_style(ES_AUTOHSCROLL) && !(bars_ & WS_HSCROLL);
 }

@@ -1,0 +1,21 @@
+// Customers and their orders, in an SQLite file of the working folder that is made at the first start.
+global type orders from application
+string rbmessagetitle = "Orders"
+end type
+
+event open;
+n_database database
+
+database = create n_database
+try
+    database.open_file("orders.db")
+catch (runtimeerror failure)
+    MessageBox("Orders", "The database can't be opened: " + failure.GetMessage(), stopsign!)
+    return
+end try
+Open(w_orders)
+end event
+
+event close;
+disconnect;
+end event

@@ -1,0 +1,374 @@
+// Graphs with axes: columns, lines and points. The values run upwards, and the categories to the right: each
+// in a slot of its own, or on a scale when they are the numbers, dates or times of points.
+#include "rbe/graphs/rbe_picture.h"
+#include "rbe/graphs/rbe_scale.h"
+
+#include <algorithm>
+
+namespace rbe {
+namespace {
+
+using enum enums::graphobjecttype;
+using enum enums::graphtype;
+
+constexpr int32_t TICK = 4;
+constexpr double SYMBOL_RADIUS = 3.5;
+constexpr int32_t AXIS_PALED = 62, GRID_PALED = 90, MINOR_GRID_PALED = 95;
+
+int32_t pixel(double place) {
+    return static_cast<int32_t>(std::lround(place));
+}
+
+class Plot {
+public:
+    explicit Plot(Picture& picture)
+        : picture_(picture), graph_(picture.graph), across_(picture.settings.category),
+          up_(picture.settings.values), across_text_(across_.text, picture.quiet_ink()),
+          up_text_(up_.text, picture.quiet_ink()) {
+        for (const int32_t series : picture.series) {
+            const bool is_column =
+                !graph_.is(graphline) && !graph_.is(graphpoints) && !graph_.data.series(series)->is_overlay;
+            (is_column ? columns_ : others_).push_back(series);
+        }
+    }
+
+    void draw(WsRect area) {
+        draw_axis_labels(area);
+        lay_out(area);
+        if (rect_.empty())
+            return;
+        if (up_.shade_back_edge || across_.shade_back_edge)
+            ws_fill_color(picture_.dc, rect_, FN_ResGetColor(picture_.settings.shade_color));
+        draw_grid();
+        draw_value_texts(area);
+        along_ ? draw_scale_texts() : draw_category_texts(area);
+        for (size_t index = 0; index < columns_.size(); ++index)
+            draw_columns(index);
+        draw_axes();
+        for (const int32_t series : others_)
+            draw_points(series);
+        const Lettering lettering(up_.text, picture_.ink());
+        for (const auto& [value, above, is_below] : labels_) {
+            const Text text = lettering.spell_datum(value);
+            const WsPoint corner =
+                above - WsPoint{lettering.width(text) / 2, is_below ? 0 : lettering.height()};
+            lettering.draw(picture_.dc, text,
+                           WsRect::at(corner, {lettering.width(text), lettering.height()}));
+        }
+    }
+
+private:
+    // --- Places --------------------------------------------------------------------------------------------
+
+    int32_t slot_count() const { return static_cast<int32_t>(picture_.categories.size()); }
+    double slot_width() const { return double(rect_.width()) / std::max(slot_count(), 1); }
+    double x_of_slot(double slot) const { return rect_.left + slot * slot_width(); }
+    double x_of(double place) const { return rect_.left + along_->share(place) * (rect_.width() - 1); }
+    double y_of(double place) const {
+        return rect_.bottom - 1 - values_->share(place) * (rect_.height() - 1);
+    }
+    int32_t row_of(double place) const { return std::clamp(pixel(y_of(place)), rect_.top, rect_.bottom - 1); }
+
+    static Text mark_text(const Lettering& lettering, const Scale& scale, double mark) {
+        return lettering.spell(scale.value_at(mark), scale.decimals(mark));
+    }
+    Text category_text(int32_t item) const { return across_text_.spell(graph_.data.category(item)); }
+
+    // Of a long row of them only some are measured.
+    int32_t widest_category() const {
+        constexpr int32_t SAMPLES = 50;
+        int32_t widest = 0;
+        for (int32_t slot = 0; slot < slot_count(); slot += slot_count() / SAMPLES + 1)
+            widest = std::max(widest, across_text_.width(category_text(picture_.categories[slot])));
+        return widest;
+    }
+
+    void lay_out(WsRect area) {
+        constexpr int32_t STEP_HEIGHT = 32, STEP_WIDTH = 70;
+        Extent values, categories;
+        bool has_scale = graph_.is(graphpoints), has_labels = false;
+        for (const int32_t series : picture_.series) {
+            for (const int32_t item : picture_.categories) {
+                const Value value = picture_.shown_value(series, item);
+                if (is_null(value))
+                    continue;
+                values.take(value);
+                has_labels |= graph_.look(series, item).labelled;
+                has_scale = has_scale && graph_.is_own_category(graph_.data.category_of(series, item));
+                if (has_scale)
+                    categories.take(graph_.data.category_of(series, item));
+            }
+        }
+        const double slant = has_scale ? 0 : std::sin(across_text_.angle()) * widest_category();
+        cut_top(area, has_labels ? up_text_.height() + TICK : up_text_.height() / 2);
+        cut_bottom(area, std::min(pixel(slant), area.height() / 3) + across_text_.height() + TICK + 1);
+
+        // Lines and points leave out the way to 0 where that would be most of the picture.
+        const bool is_near_zero =
+            std::min(std::abs(values.low), std::abs(values.high)) < values.high - values.low;
+        values_.emplace(up_, values, std::max(area.height() / STEP_HEIGHT, 2),
+                        !columns_.empty() || is_near_zero);
+        int32_t widest = 0;
+        for (const double mark : values_->marks())
+            widest = std::max(widest, up_text_.width(mark_text(up_text_, *values_, mark)));
+        cut_left(area, std::min(widest, area.width() / 2) + GRAPH_GAP);
+        if (has_scale) {
+            const int32_t longest = across_text_.width(across_text_.spell(
+                unplotted(std::round(categories.empty() ? 0 : categories.high), categories.type), 0));
+            area.right -= longest / 2;
+            along_.emplace(across_, categories, area.width() / std::max(STEP_WIDTH, longest + 2 * GRAPH_GAP),
+                           false);
+        }
+        rect_ = area;
+    }
+
+    // --- Axes ----------------------------------------------------------------------------------------------
+
+    void draw_axis_labels(WsRect& area) const {
+        const Lettering up(up_.label_text, picture_.quiet_ink()),
+            across(across_.label_text, picture_.quiet_ink());
+        if (!across_.label.empty())
+            across.draw(picture_.dc, across_.label, cut_bottom(area, across.height() + TICK));
+        if (!up_.label.empty()) {
+            up.draw_upwards(picture_.dc, up_.label, cut_left(area, up.height()));
+            cut_left(area, TICK);
+        }
+    }
+
+    // It runs straight across or down, and holds both its ends.
+    void rule(WsPoint from, WsPoint to, enums::linestyle style, int32_t paled) const {
+        if (style == enums::linestyle::continuous)
+            return ws_fill_color(picture_.dc, {from.x, from.y, to.x + 1, to.y + 1}, picture_.ink(paled));
+        const double x = from.x == to.x ? 0.5 : 0, y = from.y == to.y ? 0.5 : 0;
+        ws_stroke_path(picture_.dc, WsPath().polyline({{from.x + x, from.y + y}, {to.x + x, to.y + y}}),
+                       picture_.ink(std::min(paled, AXIS_PALED + 15)), 1, static_cast<WsPenStyle>(style));
+    }
+    void rule_across(int32_t y, enums::linestyle style, int32_t paled) const {
+        rule({rect_.left, y}, {rect_.right - 1, y}, style, paled);
+    }
+    void rule_down(int32_t x, enums::linestyle style, int32_t paled) const {
+        rule({x, rect_.top}, {x, rect_.bottom - 1}, style, paled);
+    }
+
+    void mark_across(int32_t x, enums::linestyle grid, int32_t paled, int32_t tick) const {
+        rule_down(x, grid, paled);
+        if (tick)
+            rule({x, rect_.bottom}, {x, rect_.bottom + tick - 1}, enums::linestyle::continuous, AXIS_PALED);
+    }
+    void mark_up(int32_t y, enums::linestyle grid, int32_t paled, int32_t tick) const {
+        rule_across(y, grid, paled);
+        if (tick)
+            rule({rect_.left - tick, y}, {rect_.left - 1, y}, enums::linestyle::continuous, AXIS_PALED);
+    }
+
+    void draw_grid() const {
+        for (const double mark : values_->minor_marks())
+            mark_up(row_of(mark), up_.minor_grid_line, MINOR_GRID_PALED, up_.minor_tic ? TICK / 2 : 0);
+        for (const double mark : along_ ? along_->minor_marks() : std::vector<double>())
+            mark_across(pixel(x_of(mark)), across_.minor_grid_line, MINOR_GRID_PALED,
+                        across_.minor_tic ? TICK / 2 : 0);
+        for (const double mark : values_->marks())
+            mark_up(row_of(mark), up_.major_grid_line, GRID_PALED, up_.major_tic ? TICK : 0);
+        const int32_t tick = across_.major_tic ? TICK : 0;
+        for (const double mark : along_ ? along_->marks() : std::vector<double>())
+            mark_across(pixel(x_of(mark)), across_.major_grid_line, GRID_PALED, tick);
+        for (int32_t slot = 0; !along_ && slot <= slot_count() && slot_width() >= TICK; ++slot)
+            mark_across(std::min(pixel(x_of_slot(slot)), rect_.right - 1), across_.major_grid_line,
+                        GRID_PALED, tick);
+    }
+
+    void draw_axes() const {
+        for (const enums::linestyle frame : {across_.frame, up_.frame}) {
+            for (const int32_t y : {rect_.top, rect_.bottom - 1})
+                rule_across(y, frame, AXIS_PALED);
+            for (const int32_t x : {rect_.left, rect_.right - 1})
+                rule_down(x, frame, AXIS_PALED);
+        }
+        rule_across(rect_.bottom - 1, across_.primary_line, AXIS_PALED);
+        rule_across(rect_.top, across_.secondary_line, AXIS_PALED);
+        rule_down(rect_.left, up_.primary_line, AXIS_PALED);
+        rule_down(rect_.right - 1, up_.secondary_line, AXIS_PALED);
+        if (values_->shows(0))
+            rule_across(row_of(0), up_.origin_line, AXIS_PALED);
+        if (along_ && along_->shows(0))
+            rule_down(pixel(x_of(0)), across_.origin_line, AXIS_PALED);
+    }
+
+    void draw_value_texts(const WsRect& area) const {
+        const std::vector<double> marks = values_->marks();
+        for (size_t index = 0; index < marks.size(); index += std::max(up_.display_every, 1)) {
+            const int32_t top = row_of(marks[index]) - up_text_.height() / 2;
+            up_text_.draw(picture_.dc, mark_text(up_text_, *values_, marks[index]),
+                          {area.left, top, rect_.left - GRAPH_GAP, top + up_text_.height()}, DT_RIGHT);
+        }
+    }
+
+    WsRect place_below(double x, int32_t width) const {
+        return WsRect::at({pixel(x - width / 2.0), rect_.bottom + TICK + 1}, {width, across_text_.height()});
+    }
+
+    void draw_scale_texts() const {
+        const std::vector<double> marks = along_->marks();
+        for (size_t index = 0; index < marks.size(); index += std::max(across_.display_every, 1)) {
+            const Text text = mark_text(across_text_, *along_, marks[index]);
+            across_text_.draw(picture_.dc, text, place_below(x_of(marks[index]), across_text_.width(text)));
+        }
+    }
+
+    // Where they crowd, long texts are cut, and then only every second, third or later one is shown.
+    void draw_category_texts(const WsRect& area) {
+        constexpr int32_t LONGEST_KEPT = 40;
+        const bool is_slanted = across_text_.angle() > 0;
+        const bool may_cut = slot_count() && type_of(graph_.data.category(1)) == RbType::String;
+        const int32_t widest = may_cut ? std::min(widest_category(), LONGEST_KEPT) : widest_category();
+        const int32_t needed = is_slanted ? across_text_.height() : widest + (may_cut ? TICK : GRAPH_GAP);
+        const int32_t every =
+            across_.display_every > 0 ? across_.display_every : pixel(std::ceil(needed / slot_width()));
+        for (int32_t slot = 0; slot < slot_count(); slot += every) {
+            const int32_t item = picture_.categories[slot];
+            const Text text = category_text(item);
+            const double x = x_of_slot(slot + 0.5);
+            WsRect place = place_below(
+                x, pixel(std::min<double>(slot_width() * every - TICK, across_text_.width(text))));
+            place =
+                place.moved({std::max(area.left - place.left, 0) + std::min(area.right - place.right, 0), 0});
+            if (is_slanted)
+                across_text_.draw_slanted(picture_.dc, text, {pixel(x), place.top});
+            else
+                across_text_.draw(picture_.dc, text, place);
+            picture_.note(place, {graphcategorypart, 0, item});
+        }
+    }
+
+    // --- Data ----------------------------------------------------------------------------------------------
+
+    // The gap between two categories and the overlap within one are per cents of a column's width.
+    std::pair<int32_t, int32_t> sides_of_column(int32_t slot, size_t index) const {
+        constexpr double USUAL_GAP = 0.45, MORE_GAP = 0.2, WIDEST = 64, WIDE = 8;
+        const bool is_automatic = graph_.description.automatic_spacing;
+        const double advance = 1 - std::clamp(picture_.settings.overlap_percent, -100, 100) / 100.0;
+        const double cluster = 1 + (columns_.size() - 1) * advance;
+        const double gap = is_automatic ? USUAL_GAP + (cluster - 1) * MORE_GAP
+                                        : std::max(picture_.settings.spacing, 0) / 100.0;
+        double width = std::min(slot_width() / (cluster + gap), is_automatic ? WIDEST : HUGE_VAL);
+        const bool has_seam = is_automatic && advance == 1 && width >= WIDE;
+        width = has_seam ? std::round(width) : width;
+        const double left = x_of_slot(slot + 0.5) + (index * advance - cluster / 2) * width;
+        return {pixel(left) + has_seam, std::max(pixel(left + width) - has_seam, pixel(left) + 1)};
+    }
+
+    // The end that is away from the base line has round corners.
+    static WsPath column_shape(const WsRect& column, bool hangs) {
+        const double left = column.left, right = column.right;
+        const double base = hangs ? column.top : column.bottom, end = hangs ? column.bottom : column.top;
+        const double radius = std::min({3, column.width() / 5, column.height()});
+        const double shoulder = hangs ? end - radius : end + radius;
+        WsPath shape;
+        shape.move_to({left, base})
+            .line_to({left, shoulder})
+            .curve_to({left, end}, {left, end}, {left + radius, end});
+        shape.line_to({right - radius, end}).curve_to({right, end}, {right, end}, {right, shoulder});
+        return shape.line_to({right, base}).close();
+    }
+
+    void draw_columns(size_t index) {
+        const int32_t series = columns_[index], base = row_of(0);
+        for (int32_t slot = 0; slot < slot_count(); ++slot) {
+            const int32_t item = picture_.categories[slot];
+            const Value value = picture_.shown_value(series, item);
+            if (is_null(value))
+                continue;
+            const auto [left, right] = sides_of_column(slot, index);
+            const int32_t end = row_of(*plotted(value));
+            const bool hangs = end > base;
+            const WsRect column = {left, hangs ? base + 1 : end, right, hangs ? end + 1 : base};
+            const Look look = graph_.look(series, item);
+            picture_.fill(column_shape(column, hangs), look);
+            picture_.note(column, {graphdatapart, series, item});
+            if (look.labelled)
+                labels_.push_back({value, {column.center().x, hangs ? end + 1 : end - 1}, hangs});
+        }
+    }
+
+    struct Point {
+        int32_t item;
+        WsPathPoint at;
+        bool follows; // There is no gap before it.
+    };
+
+    std::vector<Point> points_of(int32_t series) const {
+        std::vector<Point> points;
+        bool follows = false;
+        for (int32_t slot = 0; slot < slot_count(); ++slot) {
+            const int32_t item = picture_.categories[slot];
+            const std::optional<double> y = plotted(picture_.shown_value(series, item));
+            const std::optional<double> x =
+                along_ ? plotted(graph_.data.category_of(series, item)) : slot + 0.5;
+            if (x && y)
+                points.push_back({item, {along_ ? x_of(*x) + 0.5 : x_of_slot(*x), y_of(*y) + 0.5}, follows});
+            follows = x && y;
+        }
+        return points;
+    }
+
+    // An item's look is that of the piece that leads to it.
+    void draw_line(int32_t series, std::span<const Point> points) const {
+        const WsPainter::Clip clip(picture_.dc, rect_.inset(-1));
+        for (size_t index = 1; index < points.size();) {
+            const Look look = graph_.look(series, points[index].item);
+            WsPath line;
+            line.move_to(points[index - 1].at);
+            for (; index < points.size() && graph_.look(series, points[index].item) == look; ++index)
+                points[index].follows ? line.line_to(points[index].at) : line.move_to(points[index].at);
+            picture_.stroke(line, look);
+        }
+    }
+
+    // The symbols of a crowded line are left out, but for a point that stands alone.
+    void draw_points(int32_t series) {
+        constexpr int32_t REACH = 5, CROWDED = 14;
+        const std::vector<Point> points = points_of(series);
+        const bool is_line = graph_.is(graphline) || graph_.data.series(series)->is_overlay;
+        if (is_line)
+            draw_line(series, points);
+        for (size_t index = 0; index < points.size(); ++index) {
+            const auto& [item, exact, follows] = points[index];
+            const WsPoint at = {pixel(exact.x - 0.5), pixel(exact.y - 0.5)};
+            if (!rect_.contains(at))
+                continue;
+            const Look look = graph_.look(series, item);
+            const bool is_alone = !follows && (index + 1 == points.size() || !points[index + 1].follows);
+            rule(at, {at.x, rect_.bottom - 1}, across_.drop_lines, AXIS_PALED);
+            rule({rect_.left, at.y}, at, up_.drop_lines, AXIS_PALED);
+            if (!is_line || is_alone || slot_width() >= CROWDED)
+                picture_.symbol(exact, is_line ? SYMBOL_RADIUS : SYMBOL_RADIUS + 1, look);
+            picture_.note(WsRect::at(at, {1, 1}).inset(-REACH), {graphdatapart, series, item});
+            if (look.labelled)
+                labels_.push_back({picture_.shown_value(series, item), {at.x, at.y - REACH}, false});
+        }
+    }
+
+    // They are drawn last, over all else.
+    struct Label {
+        Value value;
+        WsPoint at;
+        bool is_below;
+    };
+
+    Picture& picture_;
+    const Graph& graph_;
+    const FN_GRAPH_AXIS &across_, &up_;
+    const Lettering across_text_, up_text_;
+    std::vector<int32_t> columns_, others_; // series
+    WsRect rect_;                           // between the axes
+    std::optional<Scale> values_, along_;
+    std::vector<Label> labels_;
+};
+
+} // namespace
+
+void draw_plot(Picture& picture, WsRect area) {
+    Plot(picture).draw(area);
+}
+
+} // namespace rbe

@@ -1,0 +1,83 @@
+// What no script can show of the Ink hosts: the parts that are absent here, and events that are malformed.
+#include "com/com_classes.h"
+#include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
+#include "numbers/fields.h"
+#include "ole/ink/kxinkhost.h"
+#include "support/source_library.h"
+#include "ws/ws_test_door.h"
+
+namespace {
+
+constexpr char WINDOW[] = R"(global type w_a from window
+end type
+type ie from inkedit within w_a
+end type
+event constructor; tag = String(Copy())
+end event
+event recognitionresult; tag += "r"
+end event
+event gesture; tag += "g" + String(gesturekind)
+end event
+)";
+
+std::vector<WsWindow> attached;
+
+struct Panel final : ComObject<IPenInputPanel> {
+    int32_t put_AttachedEditWindow(WsWindow window) override {
+        attached.push_back(window);
+        return S_OK;
+    }
+    int32_t put_AutoShow(bool) override { return S_OK; }
+};
+
+class InkHost : public SourceLibrary {
+protected:
+    void TearDown() override {
+        FN_DestroyAllWindows(ctx);
+        window_.release(ctx);
+        com_revoke_factory(cookie_);
+    }
+
+    // A panel takes the place of that class.
+    FN_CTLREF open(const KX_GUID& replaced) {
+        compile({{u"app.apl", "global type app from application\nend type\n"}});
+        ob_set_default_appl(ctx, library(), u"app");
+        compile({{u"w_a.win", WINDOW}});
+        start_application(u"app");
+        cookie_ = com_register_factory(replaced, ComFactory<Panel>::make().get());
+        window_ = ob_create_obinst(ctx, key(u"w_a"));
+        EXPECT_TRUE(FN_WindowOpen(ctx, window_.get(), 0));
+        return FN_ActObjFromInstance(ctx, window_.get())->children.at(0);
+    }
+
+    static std::string tag(const FN_CTLREF& ctl) {
+        return shr_to_utf8(ctl->fields().text(fields::inkedit::tag));
+    }
+
+private:
+    WsTestDoor door_;
+    RootHolder window_;
+    uint32_t cookie_ = 0;
+};
+
+TEST_F(InkHost, ChecksEventsAndServesThePanel) {
+    const FN_CTLREF ctl = open(IPenInputPanel::CLASS);
+    const Counted<CKXInkEdit> ink = FN_InkComponent<CKXInkEdit>(*ctl);
+    const WsWindow window = ink->get_hWnd();
+    const ComVariant number = com_variant(7);
+    ink->raise(CKXInkEdit::RECOGNITION_RESULT, {number});
+    ink->raise(CKXInkEdit::EVENTS.gesture, {number});
+    ink->raise(CKXInkEdit::EVENTS.gesture, {number, number, number, number});
+    EXPECT_EQ(tag(ctl), "1rg-1");
+
+    FN_DestroyAllWindows(ctx);
+    ink->raise(CKXInkEdit::RECOGNITION_RESULT, {number});
+    EXPECT_EQ(attached, (std::vector<WsWindow>{window, 0}));
+}
+
+TEST_F(InkHost, FailsQuietlyWithoutItsComponent) {
+    EXPECT_EQ(tag(open(CKXInkEdit::CLASS)), "-1");
+}
+
+} // namespace
