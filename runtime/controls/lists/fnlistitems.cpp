@@ -144,8 +144,8 @@ int16_t add_pictured_item(FN_CTLDATA& list, FnText text, int16_t picture) {
 bool list_folder(FN_CTLDATA& list, FnText pattern, uint16_t kinds, std::optional<OB_OBJECT*> label) {
     const FN_CTLREF shown_in = FN_ActObjFromInstance(list.context, label.value_or(nullptr));
     const auto fill = FN_IsDropDown(list) ? shr_dirlist_op_107 : shr_dirlist_op_105;
-    std::u16string specification(pattern);
-    if (!fill(ws_parent(list.hwnd), specification, ws_window_id(list.hwnd), 0, kinds))
+    std::u16string path_and_mask(pattern);
+    if (!fill(ws_parent(list.hwnd), path_and_mask, ws_window_id(list.hwnd), 0, kinds))
         return false;
     if (std::error_code error; shown_in)
         ws_set_window_text(shown_in->hwnd, shr_from_utf8(std::filesystem::current_path(error).native()));
