@@ -57,7 +57,7 @@ TEST_F(OleServices, ListClassesAndTheirMembers) {
     register_ole_classes();
     const WsWindow list = add(u"listbox", {0, 0, 100, 100});
     EXPECT_EQ(KXROI_DispatcherClassNameListBox(nullptr, list, false), 0);
-    EXPECT_EQ(items_of(list), u"Korvex.Application.12.6;Test.Server;");
+    EXPECT_EQ(items_of(list), u"Korvex.Application.12.6;Test.Hosted;Test.Server;");
 
     KXROIDISPATCHER* dispatcher;
     KXROI_DispatcherCreate(&dispatcher);

@@ -130,9 +130,8 @@ TEST_F(SystemTypes, EveryClassCanBeginAndEnd) {
         if (OB_OBJECT* instance = ob_create_obinst(ctx, ob_class_key(ctx->sys_group_id, handle)))
             ob_destroy_obinst(ctx, instance);
         const std::string text = shr_to_utf8(rt_pending_error_text(ctx));
-        if (rt_take_error(ctx)) {
-            EXPECT_TRUE(text.find("Not built yet: ") != text.npos) << handle << text;
-        }
+        const bool is_only_ancestor = handle == classes::corbaobject || handle == classes::orb;
+        EXPECT_EQ(rt_take_error(ctx) != 0, is_only_ancestor) << handle << text;
         EXPECT_EQ(ctx->stack_top, ctx->stack_base) << handle;
     }
 }

@@ -89,7 +89,6 @@ public:
 private:
     using Kind = KXROI_INSERTCHOICE::Kind;
     enum : uint16_t {
-        RESULT_GROUP = 96,
         HELP = 99,
         TABS,
         FILE_NAME = 1152,
@@ -114,13 +113,13 @@ private:
                                      {Kind::Control, KXROI_CONTROL_PAGE, texts::ole_control_page, 311}};
     static constexpr WsSize SIZE = {520, 400};
     static constexpr WsPoint ICON_PLACE = {384, 124};
-    static constexpr WsRect RESULT_IMAGE = WsRect::at({32, 292}, WS_ICON_SIZE);
+    static constexpr WsRect RESULT_IMAGE = WsRect::at({32, 296}, WS_ICON_SIZE);
 
     void add_controls() {
         constexpr uint32_t LONGEST_FILE = 256;
         constexpr int32_t ROW_HEIGHT = 20;
         constexpr WsRect FIRST_BUTTON = {376, 56, 504, 82};
-        add(WS_TAB_CLASS, TABS, {16, 12, 504, 42});
+        add(WS_TAB_CLASS, TABS, {16, 18, 504, 41});
         add_field(WS_LIST_BOX_CLASS, CLASSES, {16, 56, 364, 252},
                   LBS_NOTIFY | LBS_OWNERDRAWFIXED | LBS_HASSTRINGS | LBS_NOINTEGRALHEIGHT | WS_VSCROLL);
         add_field(WS_EDIT_CLASS, FILE_NAME, {16, 56, 364, 82}, ES_AUTOHSCROLL);
@@ -131,9 +130,7 @@ private:
         add_button(CHANGE_ICON, FIRST_BUTTON.moved({0, 142}), texts::ole_icon_button);
         add_button(REGISTER_SERVER, FIRST_BUTTON.moved({0, 34}), texts::ole_register_button);
         add_button(UNREGISTER_SERVER, FIRST_BUTTON.moved({0, 68}), texts::ole_unregister_button);
-        add(WS_STATIC_CLASS, RESULT, {80, 286, 492, 336}, SS_NOPREFIX);
-        add(WS_BUTTON_CLASS, RESULT_GROUP, {16, 262, 504, 344}, BS_GROUPBOX,
-            kx_message(texts::ole_result_group));
+        add(WS_STATIC_CLASS, RESULT, {80, 290, 492, 336}, SS_NOPREFIX);
         add_answers(SIZE);
         if (request_.has_help)
             add_button(HELP, WsRect::at({16, 358}, WS_DIALOG_BUTTON), texts::ole_help_button);
@@ -229,6 +226,9 @@ private:
     }
 
     void paint(WsPainter& painter) override {
+        constexpr WsRect RESULT_TITLE = {16, 258, 504, 278}, RESULT_FRAME = {16, 280, 504, 344};
+        painter.text(kx_message(texts::ole_result_group), RESULT_TITLE, ws_color(COLOR_WINDOWTEXT));
+        painter.rounded_box(RESULT_FRAME, WS_NO_COLOR, ws_color(COLOR_LINE));
         const bool links = is(Kind::File) && is_checked(LINK);
         const char16_t* result = shows_icon() ? u"ArrangeIcons!" : links ? u"StaticHyperLink!" : u"Ole!";
         ws_draw_surface(painter.dc(), RESULT_IMAGE, KXROI_StockImage(result, RESULT_IMAGE.size()));
