@@ -46,6 +46,7 @@ def lists(folder):
 
 
 def missing(*objects):
+    objects = [path for path in objects if path.endswith('.o')]
     symbols = subprocess.run(['nm', '--defined-only', *objects], capture_output=True, text=True, check=True)
     defined = {line.split()[2] for line in symbols.stdout.splitlines() if ' T ' in line}
     names = [name for name in tables.builtins if name not in defined]

@@ -45,6 +45,7 @@ public:
             return;
         kill(server, SIGTERM);
         waitpid(std::exchange(server, 0), nullptr, 0);
+        setenv("DISPLAY", ":99999", true); // Another test's server may take the old number.
     }
 
     // --- The user ------------------------------------------------------------------------------------------
