@@ -66,18 +66,3 @@ private:
 // A state that the engine's own logic excludes: traced, reported, and the run goes on.
 void kx_internal_error(const COB_THIS* ctx, const char16_t* message,
                        std::source_location where = std::source_location::current());
-
-// What isn't built yet says so in the trace and raises the internal run-time error. The macro's value is its
-// third argument, when there is one:
-//     return KX_NOT_BUILT(ctx, "what", failure);
-void kx_not_built(COB_THIS* ctx, const char* what);
-template <class Result>
-Result kx_not_built(COB_THIS* ctx, const char* what, Result failure) {
-    kx_not_built(ctx, what);
-    return failure;
-}
-#define KX_NOT_BUILT(...) kx_not_built(__VA_ARGS__)
-
-// This marks a place that every run passes and that succeeds without doing all of its work yet. It does
-// nothing, but the same search finds it.
-#define KX_NOT_BUILT_SILENT(what) static_assert(true, what)

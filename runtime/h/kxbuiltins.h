@@ -1,7 +1,7 @@
 // The built-in functions: every C function that slots.tsv names as the engine's, declared and found by name.
 //
 // Each reads its arguments and stores its result through engine/calls/rtargs.h, and gives 1, or 0 after a
-// run-time error. Until some file of the engine defines it, a weak body stands in that fails under its name.
+// run-time error.
 #pragma once
 
 #include "kx_export.h"
@@ -17,6 +17,3 @@ struct COB_THIS;
 
 using KX_BUILTIN_FUNCTION = uint32_t (*)(COB_THIS* ctx, uint32_t argument_count);
 KX_BUILTIN_FUNCTION kx_find_builtin(std::string_view name); // null for a name that the table lacks
-
-// What a weak body does; always 0.
-uint32_t kx_builtin_not_built(COB_THIS* ctx, const char* name);

@@ -1,11 +1,9 @@
 #!/usr/bin/env python3
-"""What the build derives from the tables.
+"""What the build derives from the tables: the lists that kxbuiltins.h and its kin include, and the named numbers.
 
-generate.py lists FOLDER      writes the lists that kxbuiltins.h and its kin include, and the named numbers
-generate.py missing OBJECT... prints the functions that none of the engine's object files defines
+generate.py FOLDER
 """
 import pathlib
-import subprocess
 import sys
 
 import constants
@@ -45,13 +43,5 @@ def lists(folder):
               ['#pragma once', '#include <cstdint>', f'namespace {name} {{', *header(), '}'])
 
 
-def missing(*objects):
-    objects = [path for path in objects if path.endswith('.o')]
-    symbols = subprocess.run(['nm', '--defined-only', *objects], capture_output=True, text=True, check=True)
-    defined = {line.split()[2] for line in symbols.stdout.splitlines() if ' T ' in line}
-    names = [name for name in tables.builtins if name not in defined]
-    print(*names, f'{len(names)} of {len(tables.builtins)} built-in functions are missing', sep='\n')
-
-
 if __name__ == '__main__':
-    {'lists': lists, 'missing': missing}[sys.argv[1]](*sys.argv[2:])
+    lists(sys.argv[1])

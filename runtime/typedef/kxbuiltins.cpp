@@ -1,14 +1,6 @@
-// Kept apart from the engine's headers, so that its thousand bodies are seldom compiled.
 #include "h/kxbuiltins.h"
 
 #include <algorithm>
-
-#define KX_BUILTIN(name)                                                                                     \
-    [[gnu::weak]] uint32_t name(COB_THIS* ctx, uint32_t) {                                                   \
-        return kx_builtin_not_built(ctx, #name);                                                             \
-    }
-#include "typedef/kxbuiltins.inc"
-#undef KX_BUILTIN
 
 namespace {
 

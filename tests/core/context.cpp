@@ -268,8 +268,6 @@ TEST(Context, KeepsTheErrorRaisedLast) {
     EXPECT_EQ(rt_pending_error(ctx), 20523u);
     EXPECT_EQ(rt_pending_error_text(ctx),
               u"w_main 型のオブジェクトを long 型の変数に代入できません 関数 <no rout> の 0 行目");
-    KX_NOT_BUILT(ctx, "a test");
-    EXPECT_EQ(rt_pending_error(ctx), 25010u);
 
     rt_take_error(ctx);
     ctx->error_suppress = 1;

@@ -38,6 +38,7 @@ std::vector<uint32_t> take_all(const WsFilter& filter = {}) {
 } // namespace
 
 TEST(Messages, EventsKeepOneSet) {
+    take_all(); // what earlier tests have left
     OsEvent event;
     event.set();
     event.set();

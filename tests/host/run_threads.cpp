@@ -2,6 +2,7 @@
 #include "groups/storage/obexeinfo.h"
 #include "host/run/fnrun.h"
 #include "support/source_library.h"
+#include "support/working_folder.h"
 
 #include <fstream>
 
@@ -233,6 +234,27 @@ TEST_F(Application, RestartsWithANewApplication) {
              SharedObjectGet("second", there)
              if there.memory = story and app = this then leave(message.longparm + 3))");
     EXPECT_EQ(run(), 3) << told;
+}
+
+// The second run would find the table locked and the file taken.
+TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
+    const WorkingFolder folder;
+    build(R"(long file, rows
+             boolean again
+             again = FileExists("held.txt")
+             file = FileOpen("held.txt", linemode!, write!, lockreadwrite!, append!)
+             sqlca = create transaction
+             sqlca.dbms = "sqlite"
+             sqlca.database = "held.db"
+             sqlca.dbparm = "create=1"
+             connect;
+             execute immediate "create table if not exists held (a integer)";
+             insert into held values (1);
+             select count(*) into :rows from held;
+             leave(rows)
+             if file < 0 then leave(-1)
+             if not again then Restart())");
+    EXPECT_EQ(run(), 2) << told;
 }
 
 TEST_F(Application, DebugSwitches) {

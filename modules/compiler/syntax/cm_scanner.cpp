@@ -7,7 +7,7 @@
 namespace cm {
 namespace {
 
-constexpr size_t MAX_NAME = 40;
+constexpr size_t MAX_NAME = 64; // The longest one of the system classes has 42.
 
 // clang-format off
 constexpr TextView RESERVED[] = {

@@ -12,6 +12,7 @@
 #include "engine/loop/rtenvir.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
+#include "h/rtdb.h"
 #include "host/events/fnfire.h"
 #include "host/run/fnidle.h"
 #include "host/run/fnpump.h"
@@ -40,8 +41,11 @@ OB_OBJECT* global_message(COB_THIS* ctx) {
     return variable && variable->is_object() ? variable->instance : nullptr;
 }
 
+// No script of the last run ends what it has open: they were stopped.
 void forget_last_run(COB_THIS* ctx, FN_TASKINFO& task) {
     task.restart = false;
+    FN_AppRelease(ctx);
+    rtdb_disconnect_all(ctx);
     rt_nested(ctx, [&] {
         hold(ctx, &task.application, nullptr);
         hold(ctx, &task.message, nullptr);

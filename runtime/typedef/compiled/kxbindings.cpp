@@ -6,7 +6,6 @@
 #include "engine/errors/rterror.h"
 #include "engine/external/rtexternal.h"
 #include "h/kxbuiltins.h"
-#include "kx_trace.h"
 #include "numbers/errors.h"
 #include "numbers/slots.h"
 #include "os/os_module.h"
@@ -14,10 +13,6 @@
 #include "typedef/compiled/kxstubframe.h"
 
 #include <array>
-
-uint32_t kx_builtin_not_built(COB_THIS* ctx, const char* name) {
-    return KX_NOT_BUILT(ctx, name, 0);
-}
 
 namespace {
 
