@@ -1,5 +1,5 @@
-// What a script's call into a module costs, and a module's call of a script, beside a built-in function's
-// call.
+// What a script's call into a module costs, and a module's call of a script, beside calls of a built-in
+// function that only computes and of a built-in method, which like a module's belongs to an object.
 #include "classes/instances/obobjloc.h"
 #include "compiled_class.h"
 #include "core/context/obowned.h"
@@ -31,6 +31,7 @@ void run(benchmark::State& state, const std::string& statements) {
 }
 
 BENCHMARK_CAPTURE(run, built_in, "for i = 1 to calls\nn = Sign(i)\nnext");
+BENCHMARK_CAPTURE(run, built_in_method, "object kind\nfor i = 1 to calls\nkind = e.TypeOf()\nnext");
 BENCHMARK_CAPTURE(run, into_module, "for i = 1 to calls\nn = e.echo(i)\nnext");
 BENCHMARK_CAPTURE(run, call_back, "e.call_back(this, calls)");
 

@@ -130,8 +130,8 @@ OsModule* open_system_file(const std::string& name, int flags) {
     return nullptr;
 }
 
-// A file that is there and can't be loaded is a fault of the installation, such as a symbol that nobody has.
-// Its callers would only tell that something is missing.
+// A file that is there and can't be loaded is a fault of the installation or of the module, such as a symbol
+// that nobody has. Its callers would only tell that something is missing.
 OsModule* open_placed_file(const fs::path& file, int flags) {
     OsModule* module = open_file(file, flags);
     if (const char* reason = module || flags & RTLD_NOLOAD ? nullptr : dlerror())
@@ -149,7 +149,10 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
         if (search == Search::PlacedOnly && !os_native_path(name).starts_with('/'))
             return nullptr;
         const std::string path = os_full_path(name);
-        return path.empty() ? nullptr : open_file(path, flags);
+        if (path.empty())
+            return nullptr;
+        std::error_code error;
+        return fs::exists(path, error) ? open_placed_file(path, flags) : open_file(path, flags);
     }
 
     const std::vector<std::string> files = files_of(name);

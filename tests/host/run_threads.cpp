@@ -239,21 +239,21 @@ TEST_F(Application, RestartsWithANewApplication) {
 // The second run would find the table locked and the file taken.
 TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
     const WorkingFolder folder;
-    build(R"(long file, rows
-             boolean again
-             again = FileExists("held.txt")
-             file = FileOpen("held.txt", linemode!, write!, lockreadwrite!, append!)
-             sqlca = create transaction
-             sqlca.dbms = "sqlite"
-             sqlca.database = "held.db"
-             sqlca.dbparm = "create=1"
-             connect;
-             execute immediate "create table if not exists held (a integer)";
-             insert into held values (1);
-             select count(*) into :rows from held;
-             leave(rows)
-             if file < 0 then leave(-1)
-             if not again then Restart())");
+    build(R"sql(long file, rows
+                boolean again
+                again = FileExists("held.txt")
+                file = FileOpen("held.txt", linemode!, write!, lockreadwrite!, append!)
+                sqlca = create transaction
+                sqlca.dbms = "sqlite"
+                sqlca.database = "held.db"
+                sqlca.dbparm = "create=1"
+                connect;
+                execute immediate "create table if not exists held (a integer)";
+                insert into held values (1);
+                select count(*) into :rows from held;
+                leave(rows)
+                if file < 0 then leave(-1)
+                if not again then Restart())sql");
     EXPECT_EQ(run(), 2) << told;
 }
 

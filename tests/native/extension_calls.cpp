@@ -423,6 +423,37 @@ TEST_F(Extension, FieldsAndVariablesKeepTheirTypes) {
     EXPECT_EQ(std::u16string(s.EnumNameByValue(u"alignment", center)), u"center");
 }
 
+// Other sessions may be running the group, so its tables must stay as they are. The field is newer than the
+// class that inherits it.
+TEST_F(Extension, LookingAtAFieldDeclaresNothing) {
+    constexpr char WHOLE[] = "global type n_whole from nonvisualobject\nend type\n";
+    compile({{u"n_part.udo", "global type n_part from nonvisualobject\nend type\n"},
+             {u"n_whole.udo", WHOLE},
+             {u"n_heir.udo", "global type n_heir from n_whole\nend type\n"}});
+    compile({{u"n_whole.udo", WHOLE + std::string(R"(type variables
+indirect n_part part {set_part, get_part}
+end variables
+public function n_part get_part ();
+n_part none
+return none
+end function
+public function long set_part (n_part value);
+return 0
+end function
+)")}});
+    build({});
+    IKX_Session& s = session();
+    kxGroupData group = s.FindGroup(u"n_heir", KXG_USEROBJECT);
+    const uint32_t classes = group->types->classes.lookup->used;
+    kxRuntimeClass heir = s.FindClass(group, u"n_heir");
+    const uint16_t part = s.FindFieldIndex(heir, u"part");
+    EXPECT_EQ(part, KX_INDIRECT_FIELD | 1);
+    EXPECT_TRUE(s.IsFieldObject(heir, part));
+    EXPECT_FALSE(s.IsFieldArray(heir, part));
+    EXPECT_EQ(s.FindFieldIndex(heir, u"nothing"), KX_NO_INDEX);
+    EXPECT_EQ(group->types->classes.lookup->used, classes);
+}
+
 TEST_F(Extension, ArraysKeepTheirBounds) {
     build({});
     IKX_Session& s = session();

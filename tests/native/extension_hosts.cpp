@@ -213,7 +213,8 @@ end event
 event close;
 said += ", closed"
 end event
-)"}});
+)"},
+             {u"bare.apl", "global type bare from application\nend type\n"}});
     int runs = 0;
     wide.invoke = [&](const Call& call) {
         return call.result().SetString(++runs == 1 ? u"again" : call.text(0).c_str());
@@ -227,6 +228,8 @@ end event
     EXPECT_EQ(runs, 2);
     kxString said = session->GetStringGlobalVar(session->FindGlobalVarIndex(u"said"), nullptr);
     EXPECT_EQ(std::u16string(session->GetString(said)), u"words, closed");
+    session->Release();
+    ASSERT_EQ(vm->StartApplication(u"bare", libraries, 1, nullptr, &session), KXNI_OK); // It has no variable.
     session->Release();
 
     const std::string bytes = shr_to_utf8(library());

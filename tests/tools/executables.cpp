@@ -427,6 +427,7 @@ TEST_F(Executables, UseAModuleBuiltAgainstTheInstalledHeader) {
         shell("cmake --install '" + engine.string() + "' --prefix usr >/dev/null && " +
               "cp -rL '" KX_EXAMPLES "/extension' . && PREFIX=$PWD/usr && cd extension && " +
               "eval \"$(grep '^c++ ' '" KX_EXAMPLES "/../docs/extensions.md')\" && " +
+              "c++ -std=c++20 -fsyntax-only -I\"$PREFIX/include\" -include kxi.h -x c++ /dev/null && " +
               "../usr/bin/kxbuild . && ./counting >&2");
     EXPECT_EQ(outcome.status, 0);
     EXPECT_EQ(outcome.errors, "new: to\nnew: be\nto: 2\nadd has refused a null\n");

@@ -3,17 +3,21 @@
 #include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
+#include "classes/types/obfield.h"
 #include "classes/types/oblowername.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/context/obentryname.h"
+#include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
 #include "native/extensions/kxcalls.h"
 #include "numbers/classes.h"
+
+#include <ranges>
 
 // --- Groups and classes ------------------------------------------------------------------------------------
 
@@ -64,44 +68,96 @@ const char16_t* kx_enum_name(COB_THIS* ctx, const char16_t* enumeration, int32_t
 
 namespace {
 
-// They stand in the order of their indexes, those of the ancestors first.
-std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, OB_RUNTIME_CLASS* type, bool indirect) {
-    if (!type)
-        return {};
-    uint32_t status;
-    std::vector<OB_FIELD_INFO> fields = ob_collect_fields(ctx, type->group, type->handle, !indirect, &status);
-    if (indirect)
-        std::erase_if(fields,
-                      [](const OB_FIELD_INFO& field) { return !(field.flags & OB_FIELD_HAS_FUNCTIONS); });
-    return fields;
+struct Field {
+    OB_CLASS_REF owner;
+    const LookSymTable* table;
+    const OB_LOOKUP_ENTRY* entry;
+};
+
+// Visits the direct or the indirect fields in the order of their indexes, those of the ancestors first, until
+// `visit` answers true.
+void visit_fields(COB_THIS* ctx, const OB_CLASS_REF& type, bool indirect, const auto& visit) {
+    const uint16_t wanted = indirect ? OB_FIELD_INDIRECT : 0;
+    std::vector<OB_CLASS_REF> lineage = {type};
+    for (AncestorWalk walk(ctx, type); walk.up();)
+        lineage.push_back(walk.at());
+    for (const OB_CLASS_REF& owner : std::views::reverse(lineage)) {
+        const LookSymTable* table = ob_get_field_symtab(ctx, owner.group, owner.handle);
+        for (uint32_t id = 0; table && id < table->lookup->used; ++id) {
+            const OB_LOOKUP_ENTRY* entry = ob_looksym_entry(table, id);
+            if (entry && (entry->declaration & OB_FIELD_NO_PLACE) == wanted &&
+                visit(Field{owner, table, entry}))
+                return;
+        }
+    }
+}
+
+uint16_t type_as_seen_from(COB_THIS* ctx, OB_GROUP* group, const Field& field) {
+    const uint16_t type = field.entry->node.type;
+    if (field.owner.group == group || !ob_names_class(type) || ob_handle_kind(type) == OB_HANDLE_SYSTEM)
+        return type;
+    const uint16_t known = ob_type_reference(ctx, group, ob_declared_name(field.owner.group, type));
+    return known == OB_NO_CLASS ? classes::korvobject : known;
+}
+
+const char16_t* getter_of(const Field& field) {
+    constexpr size_t GETTER = 1; // among a field's functions
+    const auto functions = ob_indirect_functions(field.table, *field.entry);
+    return functions.size() > GETTER && functions[GETTER].name != OB_NO_CONST
+               ? ob_checked_text(field.table->pool, functions[GETTER].name)
+               : nullptr;
 }
 
 } // namespace
 
 uint16_t kx_find_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* name) {
-    if (!name)
+    if (!type || !name)
         return KX_NO_INDEX;
-    for (const bool indirect : {false, true}) {
-        const std::vector<OB_FIELD_INFO> fields = fields_of(ctx, type, indirect);
-        for (size_t i = fields.size(); i-- > 0;) {
-            if (shr_names_equal(fields[i].name, name))
-                return static_cast<uint16_t>(indirect ? KX_INDIRECT_FIELD | i : i);
-        }
+    const LowerName lowered(name);
+    AncestorWalk walk(ctx, *type);
+    uint16_t declared;
+    uint32_t index;
+    uint32_t id;
+    while ((id = ob_type_field_search(ctx, walk.at().group, walk.at().handle, lowered.text(), &declared,
+                                      &index)) == OB_NO_ID) {
+        if (!walk.up())
+            return KX_NO_INDEX;
     }
-    return KX_NO_INDEX;
+    const LookSymTable* table = ob_get_field_symtab(ctx, walk.at().group, walk.at().handle);
+    const OB_LOOKUP_ENTRY* found = ob_looksym_entry(table, id);
+    if (found->declaration & OB_FIELD_CONSTANT)
+        return KX_NO_INDEX;
+    if (!(found->declaration & OB_FIELD_INDIRECT))
+        return static_cast<uint16_t>(index);
+    uint16_t position = KX_INDIRECT_FIELD;
+    visit_fields(ctx, *type, true, [&](const Field& field) {
+        const bool is_it = field.entry == found;
+        position += !is_it;
+        return is_it;
+    });
+    return position;
 }
 
-std::optional<OB_FIELD_INFO> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
-    const std::vector<OB_FIELD_INFO> fields = fields_of(ctx, type, field & KX_INDIRECT_FIELD);
-    const size_t index = field & ~KX_INDIRECT_FIELD;
-    return index < fields.size() ? std::optional(fields[index]) : std::nullopt;
+std::optional<KXFieldInfo> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
+    std::optional<KXFieldInfo> info;
+    if (!type)
+        return info;
+    uint32_t before = field & ~KX_INDIRECT_FIELD;
+    visit_fields(ctx, *type, field & KX_INDIRECT_FIELD, [&](const Field& visited) {
+        if (before-- == 0)
+            info = {ob_looksym_name(visited.table, visited.entry),
+                    type_as_seen_from(ctx, type->group, visited), visited.entry->node.is_array(),
+                    getter_of(visited)};
+        return info.has_value();
+    });
+    return info;
 }
 
 uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
     if (type && field < type->field_count)
         return kx_takes_any(type->image[field]) ? uint16_t{OB_ANY} : type->image[field].type;
-    const std::optional<OB_FIELD_INFO> info = kx_describe_field(ctx, type, field);
-    return info ? info->value.type : uint16_t{OB_VOID};
+    const std::optional<KXFieldInfo> info = kx_describe_field(ctx, type, field);
+    return info ? info->type : uint16_t{OB_VOID};
 }
 
 KXPlace kx_field(OB_OBJECT* instance, uint16_t field) {
@@ -114,13 +170,12 @@ KXPlace kx_field(OB_OBJECT* instance, uint16_t field) {
 }
 
 KXPlace kx_read_field(KX_EXTENSION_STATE& state, OB_OBJECT* instance, uint16_t field) {
-    constexpr size_t GETTER = 1; // among a field's functions
     if (!instance || !(field & KX_INDIRECT_FIELD))
         return kx_field(instance, field);
     COB_THIS* ctx = state.ctx;
     OB_RUNTIME_CLASS* type = ob_get_obinst_class_ref(ctx, instance);
-    const std::optional<OB_FIELD_INFO> info = kx_describe_field(ctx, type, field);
-    const uint16_t getter = kx_find_overload(ctx, type, info ? info->functions[GETTER] : nullptr, false, u"");
+    const std::optional<KXFieldInfo> info = kx_describe_field(ctx, type, field);
+    const uint16_t getter = kx_find_overload(ctx, type, info ? info->getter : nullptr, false, u"");
 
     KXPlace place;
     KXCallRecord call;

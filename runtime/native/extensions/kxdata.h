@@ -3,7 +3,6 @@
 // Null, and an index that names nothing, give null, KX_NO_INDEX or a place without a cell.
 #pragma once
 
-#include "classes/types/obfield.h"
 #include "native/extensions/kxstate.h"
 
 // --- Groups and classes ------------------------------------------------------------------------------------
@@ -15,8 +14,16 @@ const char16_t* kx_enum_name(COB_THIS* ctx, const char16_t* enumeration, int32_t
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
+// A field is read as its own class declares it: asking for it as the group of a descendant sees it would
+// declare classes there, and another session may be running that group.
+struct KXFieldInfo {
+    const char16_t* name;
+    uint16_t type; // A class that the asking class's group doesn't know is told as the root class.
+    bool is_array;
+    const char16_t* getter; // Only an indirect field can have one.
+};
 uint16_t kx_find_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* name);
-std::optional<OB_FIELD_INFO> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
+std::optional<KXFieldInfo> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 
 KXPlace kx_field(OB_OBJECT* instance, uint16_t field);

@@ -252,7 +252,7 @@ public:
     }
     uint32_t GetFieldCount(kxRuntimeClass type) override { return type ? type->field_count : 0; }
     const Unit* GetFieldName(kxRuntimeClass type, uint16_t field) override {
-        const std::optional<OB_FIELD_INFO> info = kx_describe_field(ctx_, type, field);
+        const std::optional<KXFieldInfo> info = kx_describe_field(ctx_, type, field);
         return kept(info && !(field & KX_INDIRECT_FIELD) ? info->name : nullptr);
     }
     uint32_t IsFieldNull(kxInstance object, uint16_t field) override {
@@ -262,8 +262,8 @@ public:
         kx_nullify(ctx_, kx_field(object, field));
     }
     kxBoolean IsFieldArray(kxRuntimeClass type, uint16_t field) override {
-        const std::optional<OB_FIELD_INFO> info = kx_describe_field(ctx_, type, field);
-        return info && info->value.is_array();
+        const std::optional<KXFieldInfo> info = kx_describe_field(ctx_, type, field);
+        return info && info->is_array;
     }
     uint32_t IsFieldObject(kxRuntimeClass type, uint16_t field) override {
         return ob_names_class(GetFieldType(type, field));

@@ -2,6 +2,7 @@
 #include "distrib/obsession.h"
 #include "host/run/fnrun.h"
 #include "host/run/fnruntime.h"
+#include "host/run/fnsession.h"
 #include "host/run/obprocess.h"
 #include "native/extensions/kxstate.h"
 #include "native/extensions/kxtext.h"
@@ -37,8 +38,7 @@ KX_EXTENSION_STATE* new_runtime(const OB_SESSION_SETTINGS& settings) {
 bool fire(const KX_EXTENSION_STATE& state, const char16_t* event, const char16_t* signature,
           const char16_t* argument) {
     IKX_Session& session = *state.session;
-    const uint16_t variable = session.FindGlobalVarIndex(FN_ApplicationName(state.ctx).c_str());
-    OB_OBJECT* application = session.GetObjectGlobalVar(variable, nullptr);
+    OB_OBJECT* application = FN_GetApplicationObInst(state.ctx); // Its class may declare no variable for it.
     const uint16_t routine = session.FindRoutineIndex(session.GetClass(application), event, 1, signature, 1);
     if (routine == KX_NO_INDEX)
         return false;
