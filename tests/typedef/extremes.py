@@ -110,7 +110,8 @@ class Case:
         return [*made, f'{before}{target}.{what}']
 
     def text(self, name):
-        windows = (variable.split()[1] for variable in self.variables if variable.startswith('window '))
+        windows = (name for type_name, name in map(str.split, self.variables)
+                   if type_name == 'window' and not name.endswith('[]'))
         closed = (f'if IsValid({window}) then Close({window})' for window in windows)
         return '\n'.join([f'== {name}', *self.variables, *self.lines, *closed, 'return true', '=> true', ''])
 
