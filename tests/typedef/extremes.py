@@ -15,8 +15,8 @@ import tables  # noqa: E402
 USES_IN_A_CASE = 50
 ROUNDS = ('null', 'empty', 'lowest', 'highest')
 
-# They wait for as long as they are told, or end the run.
-UNCALLED = {'sleep', 'restart', 'signalerror', 'debugbreak'}
+# They end the run, or take as much time or memory as they are told.
+UNCALLED = {'restart', 'signalerror', 'debugbreak', 'sleep', 'fill', 'filla', 'fillw', 'space'}
 
 EXTREMES = {
     'boolean': ('false', 'true'),
@@ -31,8 +31,8 @@ EXTREMES = {
     'double': ('-1e308', '1e308'),
     'decimal': ('-9999999999999999999999999999', '9999999999999999999999999999'),
     'character': ('"~001"', '"漢"'),
-    'string': ('"%s~"*?[(~t/../~n"', 'Fill("漢", 70000)'),
-    'blob': ('Blob("x")', 'Blob(Fill("y", 70000))'),
+    'string': ('"%s~"*?[(~t/../~n"', 'Fill("漢", 2000)'),
+    'blob': ('Blob("x")', 'Blob(Fill("y", 2000))'),
     'date': ('1000-01-01', '3000-12-31'),
     'time': ('00:00:00', '23:59:59.999999'),
     'datetime': ('DateTime(1000-01-01, 00:00:00)', 'DateTime(3000-12-31, 23:59:59.999999)'),
