@@ -132,9 +132,7 @@ DbValue call(COB_THIS* ctx, RTDB_RUN& run, const char16_t* name, const std::u16s
         return {};
     std::optional<DBI_PARAMS> parameters = rtdb_rpc_bind_args(ctx, binder, arguments, declared);
     const bool has_result = result_type != OB_VOID;
-    // A character comes back as its number.
-    const std::optional<DBI_TYPE> code =
-        binder.type_code(has_result && result_type != OB_CHAR ? result_type : uint16_t{OB_INT});
+    const std::optional<DBI_TYPE> code = binder.type_code(has_result ? result_type : uint16_t{OB_INT});
     if (!parameters || !code)
         return {};
     DBI_COLUMN result = {*code, {}};
