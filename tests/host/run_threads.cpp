@@ -77,6 +77,40 @@ public subroutine give_up (); halt
 end subroutine
 )";
 
+// Each window opens the next one when it has closed.
+constexpr char STEP[] = R"(global type w_step from window
+event go ()
+end type
+type variables
+long stage
+end variables
+event open; stage = message.doubleparm
+post event go()
+end event
+event go; long following
+following = stage + 1
+story += String(stage)
+Close(this)
+if following <= 3 then OpenWithParm(w_step, following)
+end event
+)";
+
+constexpr char ASK[] = R"(global type w_ask from window
+windowtype windowtype = response!
+event go ()
+end type
+event open; post event go()
+end event
+event go; Close(this)
+Yield()
+story += "asked "
+end event
+)";
+
+// Nothing closes these two.
+constexpr char MAIN[] = "global type w_main from window\nend type\n";
+constexpr char DIALOG[] = "global type w_dialog from window\nwindowtype windowtype = response!\nend type\n";
+
 class Application : public testing::Test {
 protected:
     void build(const std::string& open, const std::string& close = "return", const std::string& more = "") {
@@ -86,7 +120,11 @@ protected:
         ob_set_default_appl(session.ctx, file.path(), u"app");
         ASSERT_TRUE(ob_compile_sources(session.ctx, file.path(),
                                        std::vector<OB_ENTRY_SOURCE>{{u"app.apl", crlf(APPLICATION + events)},
-                                                                    {u"n_partner.udo", crlf(PARTNER)}}))
+                                                                    {u"n_partner.udo", crlf(PARTNER)},
+                                                                    {u"w_step.win", crlf(STEP)},
+                                                                    {u"w_ask.win", crlf(ASK)},
+                                                                    {u"w_main.win", crlf(MAIN)},
+                                                                    {u"w_dialog.win", crlf(DIALOG)}}))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
         const std::u16string info = ob_store_exe_info({true, u"app.apl", {}, {u"_typedef.grp"}});
         ShrLibrary* library = shr_lib_open(file.path(), ShrLibMode::Update);
@@ -152,6 +190,23 @@ TEST_F(Application, SessionsBreedSideBySide) {
         build(begin + "do while message.longparm < 5; Yield(); loop; leave(0); " + end, "leave(0)");
         EXPECT_EQ(run(), 0) << end << told;
     }
+}
+
+TEST_F(Application, LivesAsLongAsItHasWindows) {
+    build("post begin()", "if story = '123' then leave(3)",
+          "public subroutine begin (); OpenWithParm(w_step, 1)\nend subroutine\n");
+    EXPECT_EQ(run(), 3) << told;
+}
+
+TEST_F(Application, AQuitEndsAllItsLoops) {
+    build("Open(w_main); Open(w_dialog); story = 'on'", "if story = 'on' then leave(3)");
+    ws_post_quit(0);
+    EXPECT_EQ(run(), 3) << told;
+}
+
+TEST_F(Application, AYieldLeavesTheEndOfTheLoopRoundIt) {
+    build("Open(w_ask); Open(w_ask); OpenWithParm(w_step, 3)", "if story = 'asked asked 3' then leave(3)");
+    EXPECT_EQ(run(), 3) << told;
 }
 
 TEST_F(Application, OutlivesTheTroubleOfAnotherSession) {

@@ -84,7 +84,8 @@ uint32_t open_as_window(COB_THIS* ctx, FN_WITH with) {
 
 // --- Sheets ------------------------------------------------------------------------------------------------
 
-// It reads what follows the frame. An MDI frame takes the first two sides for arrangements.
+// It reads what follows the frame. In an MDI frame, which has no docking, a sheet for the left side fills the
+// client area, and the others keep their own size.
 FN_SHEET_PLACE read_place(FnArguments& arguments, UisForm form) {
     FN_SHEET_PLACE place = {.docking = {form}};
     if (form == UisForm::Plain) {
@@ -92,11 +93,12 @@ FN_SHEET_PLACE read_place(FnArguments& arguments, UisForm form) {
         place.arrangement = arguments.next<std::optional<enums::arrangeopen>>().value_or(place.arrangement);
         return place;
     }
+    place.arrangement = enums::arrangeopen::original;
     if (form == UisForm::Docked) {
         const auto side = arguments.next<FnNullable<enums::windowdockposition>>();
         place.docking.side = side.null ? UisSide::Left : static_cast<UisSide>(side.value);
-        if (place.docking.side <= UisSide::Right)
-            place.arrangement = static_cast<enums::arrangeopen>(place.docking.side);
+        if (place.docking.side == UisSide::Left)
+            place.arrangement = enums::arrangeopen::layered;
     }
     place.docking.id = arguments.next<FnNullable<FnText>>().value;
     arguments.next<FnNullable<bool>>(); // A document's flag makes no difference.

@@ -8,6 +8,7 @@
 #include "controls/tabs/fntab.h"
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnmicrohelp.h"
+#include "host/windows/fnrelatives.h"
 #include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -102,11 +103,12 @@ std::optional<FnObject<classes::graphicobject>> focused_object(COB_THIS* ctx) {
     return std::nullopt;
 }
 
+// A sheet lies in the frame's client area, which is a control.
 FnObject<classes::window> parent_window(FN_CTLDATA& window) {
-    const WsWindow parent = ws_parent(window.hwnd);
-    const FN_CTLREF found =
-        FN_ActObjFindByHwnd(window.context, FN_WindowInfo(window)->is_sheet() ? ws_parent(parent) : parent);
-    return {found ? found->instance.get() : nullptr};
+    const FN_CTLREF parent = FN_WindowInfo(window)->is_sheet()
+                                 ? FN_SheetFrame(window)
+                                 : FN_ActObjFindByHwnd(window.context, ws_parent(window.hwnd));
+    return {parent ? parent->instance.get() : nullptr};
 }
 
 // --- Pictures ----------------------------------------------------------------------------------------------

@@ -90,6 +90,7 @@ FN_PLUGIN_STATUS FN_PluginStart(const FN_PLUGIN_SETTINGS* settings, FN_PLUGIN* p
 int32_t FN_PluginPollLoop(COB_THIS* ctx) {
     const ContextScope scope(ctx);
     RT_StandardDispatchHandler pump(ctx, true);
+    ctx->taskinfo->exit_loop = false;
     ++ctx->taskinfo->loop_nesting;
     ob_run_dispatch_loop(ctx, 0, 0);
     --ctx->taskinfo->loop_nesting;

@@ -159,27 +159,44 @@ void FN_AppRelease(COB_THIS* ctx) {
 
 // --- Message loops -----------------------------------------------------------------------------------------
 
-uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
+// It gives the code of the WM_QUIT that has ended the loop, if one has.
+static std::optional<int32_t> run_message_loop(COB_THIS* ctx) {
     FN_TASKINFO& task = *ctx->taskinfo;
     const uint32_t outer_exits = std::exchange(task.pending_exits, 0);
     task.exit_loop = false;
     ++task.loop_nesting;
+    std::optional<int32_t> quit_code;
     {
         RT_StandardDispatchHandler pump(ctx);
         ob_run_dispatch_loop(ctx, 0, 0);
+        quit_code = pump.quit_code();
     }
     --task.loop_nesting;
     task.pending_exits += outer_exits;
     if (task.pending_exits || task.exit_loop)
         ws_post(0, WM_NULL); // this loop may have taken the message that was to wake the next one
+    return quit_code;
+}
+
+uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
+    run_message_loop(ctx);
     return 0;
 }
 
+void FN_AppModalLoop(COB_THIS* ctx) {
+    if (const std::optional<int32_t> quit_code = run_message_loop(ctx))
+        ws_post_quit(*quit_code);
+}
+
+// What was posted can open the first window, or another one after the last.
 void FN_AppServe(COB_THIS* ctx) {
-    if (FN_ActObjCountWindows(ctx))
+    do {
+        if (!FN_ActObjCountWindows(ctx))
+            ob_run_dispatch_loop(ctx, 1, 1);
+        if (!FN_ActObjCountWindows(ctx))
+            return;
         FN_AppMessageLoop(ctx);
-    else
-        ob_run_dispatch_loop(ctx, 1, 1);
+    } while (!FN_ActObjCountWindows(ctx) && !ctx->taskinfo->restart);
 }
 
 uint32_t FN_RunMessageLoop(COB_THIS* ctx) {

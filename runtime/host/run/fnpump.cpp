@@ -3,6 +3,7 @@
 #include "engine/calls/fncall.h"
 #include "host/procedures/fnactivity.h"
 #include "host/run/fntask.h"
+#include "host/windows/fnactobj.h"
 #include "numbers/errors.h"
 #include "ole/fnolewindow.h"
 #include "shr/files/shr_profile.h"
@@ -34,11 +35,14 @@ bool is_for_thread(const WsMessage& message, uint32_t number) {
     return !message.window && message.number == number;
 }
 
-bool take_loop_exit(FN_TASKINFO& task) {
-    if (!task.pending_exits)
-        return std::exchange(task.exit_loop, false);
-    --task.pending_exits;
-    return true;
+// The end of the last window ends all loops, unless a script has opened another one since.
+bool take_loop_exit(COB_THIS* ctx, FN_TASKINFO& task) {
+    if (task.pending_exits) {
+        --task.pending_exits;
+        return true;
+    }
+    task.exit_loop = task.exit_loop && !FN_ActObjCountWindows(ctx);
+    return task.exit_loop;
 }
 
 } // namespace
@@ -73,42 +77,54 @@ int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
     WsMessage message;
     *out = {ws_peek(&message, WsPeek::Remove)};
     if (out->got_message) {
-        if (message.number == WM_QUIT || (polls_ && is_for_thread(message, WM_USER)))
+        const bool quits = message.number == WM_QUIT;
+        if (quits)
+            quit_code_ = static_cast<int32_t>(message.wparam);
+        if (quits || (polls_ && is_for_thread(message, WM_USER)))
             out->exit = true;
         else if (!is_for_thread(message, FN_WM_POSTED_ROUTINE))
             FN_DeliverMessage(ctx, message);
     }
-    if (task && take_loop_exit(*task))
+    if (task && take_loop_exit(ctx, *task))
         out->exit = true;
     return KX_OK;
 }
 
 // --- For scripts -------------------------------------------------------------------------------------------
 
-// False when there was none.
-static bool dispatch_waiting_messages(COB_THIS* ctx) {
-    bool any = false;
-    for (WsMessage message; ws_peek(&message, WsPeek::Remove); any = true) {
-        if (message.number == WM_QUIT) {
-            rt_error(ctx, errors::closed_during_yield);
-            ws_post_quit(static_cast<int32_t>(message.wparam));
-            break;
-        }
-        FN_DeliverMessage(ctx, message);
+// False when there was none, or when the thread is to quit: its loops must hear of that too.
+static bool dispatch_waiting_message(COB_THIS* ctx) {
+    WsMessage message;
+    if (!ws_peek(&message, WsPeek::Remove))
+        return false;
+    if (message.number == WM_QUIT) {
+        rt_error(ctx, errors::closed_during_yield);
+        ws_post_quit(static_cast<int32_t>(message.wparam));
+        return false;
     }
-    return any;
+    FN_DeliverMessage(ctx, message);
+    return true;
 }
 
+// It does the work of a message loop, except that it leaves alone what is to end the loops round the script.
 uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     constexpr uint32_t TAKES_MESSAGES = 0x1; // in `flags`
     static const bool single =
-        shr_profile_get_int({u"kx", u"YieldSingle"}, 0); // stop when the requests are done
+        shr_profile_get_int({u"kx", u"YieldSingle"}, 0); // what the messages post is left for later
+    const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
     bool ran = false;
-    uint32_t more = 1;
-    while ((more || !single) && ctx->request_queue && !ctx->pending_exception &&
-           ob_execute_single_message(ctx, 0, 1, &more) != OB_NOTHING_DISPATCHED)
+    bool took_message = false;
+    while (!ctx->pending_exception) {
+        const bool has_request = ctx->request_queue && ctx->request_queue->hasRequests(OB_DISPATCH_ALL);
+        if (has_request && !(single && took_message)) {
+            uint32_t more;
+            ob_execute_single_message(ctx, 0, 0, &more);
+        } else if (takes_messages && dispatch_waiting_message(ctx)) {
+            took_message = true;
+        } else {
+            break;
+        }
         ran = true;
-    if (ctx->flags & TAKES_MESSAGES && !ctx->pending_exception)
-        ran |= dispatch_waiting_messages(ctx);
+    }
     return fn_return(ctx, ran);
 }

@@ -22,7 +22,10 @@ public:
     int32_t pumpOne(Pumped* out) override;
     void idle() override {}
 
+    std::optional<int32_t> quit_code() const { return quit_code_; } // once a WM_QUIT has ended the loop
+
 private:
     OB_DISPATCH_HANDLER* outer_;
     const bool polls_;
+    std::optional<int32_t> quit_code_;
 };

@@ -39,9 +39,12 @@ KX_API void FN_AppRelease(COB_THIS* ctx); // what the session has for it; part o
 // The open event alone, with that argument. False when it has no script or fails.
 bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument);
 
-// Runs the message loop when windows are open, and else only what was posted.
+// Runs what was posted, and the message loop as long as windows are open.
 void FN_AppServe(COB_THIS* ctx);
 
 // Serve requests and messages until the loop is told to end; they nest. The result is 0.
 KX_API uint32_t FN_AppMessageLoop(COB_THIS* ctx);
 KX_API uint32_t FN_RunMessageLoop(COB_THIS* ctx);
+
+// The loop of a window for which a script waits. A WM_QUIT goes on to the loops round it.
+void FN_AppModalLoop(COB_THIS* ctx);

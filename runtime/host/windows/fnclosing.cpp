@@ -171,8 +171,9 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
     free_menu(window); // The scripts that have just run may have given it another.
 
     const bool was_last = FN_ActObjReleaseWindow(ctx, handle);
-    if (task.loop_nesting && last_state.open_complete && (was_last || last_state.kind == Response)) {
-        ++task.pending_exits;
+    const bool ends_its_loop = last_state.kind == Response;
+    if (task.loop_nesting && last_state.open_complete && (was_last || ends_its_loop)) {
+        task.pending_exits += ends_its_loop;
         task.exit_loop |= was_last;
         ws_post(0, WM_NULL);
     }

@@ -86,7 +86,7 @@ void wait_until_closed(FN_CTLDATA& ctl) {
         return;
     FN_WindowInfo(ctl)->open_complete = true;
     ob_push_level_mark(ctl.context);
-    FN_AppMessageLoop(ctl.context);
+    FN_AppModalLoop(ctl.context);
     ob_pop_level_mark(ctl.context);
 }
 

@@ -56,9 +56,9 @@ kxResult run_application(const OB_SESSION_SETTINGS& settings, const std::u16stri
     while ((state = new_runtime(settings))) {
         if (!fire(*state, u"open", u"QS", command_line.c_str()))
             return KXNI_E_NO_APPLICATION;
-        if (state->session->AnyVisualObjectsOpen()) {
+        {
             const ContextScope scope(state->ctx);
-            FN_AppMessageLoop(state->ctx);
+            FN_AppServe(state->ctx);
         }
         if (!state->session->IsRestartPending())
             return fire(*state, u"close", u"", nullptr) ? KXNI_OK : KXNI_E_NO_APPLICATION;
