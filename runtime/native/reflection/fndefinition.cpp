@@ -107,11 +107,13 @@ struct List {
     }
 
     static uint32_t whole(COB_THIS* ctx) {
+        constexpr uint16_t TYPE = SCRIPT_CLASS<Element>;
         const std::optional<int32_t> length = count(ctx);
-        const auto array = fn_new_instance_array<SCRIPT_CLASS<Element>>(
-            ctx, std::max(length.value_or(0), 0),
-            [&](uint32_t index) { return instance_of(ctx, at(ctx, index).get()); });
-        return fn_return(ctx, array, !length);
+        if (!length)
+            return fn_return(ctx, FnNewArray<TYPE>{}, true);
+        return fn_return(ctx, fn_new_instance_array<TYPE>(ctx, std::max(*length, 0), [&](uint32_t index) {
+                             return instance_of(ctx, at(ctx, index).get());
+                         }));
     }
 
 private:
