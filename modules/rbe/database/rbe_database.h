@@ -17,12 +17,17 @@ struct DatabaseState {
     bool is_busy = false;
     bool is_previewing = false;
     bool is_cancelled = false;
-    int32_t row = 0; // that is being written
+    bool was_retrieved = false; // or at least asked for
+    int32_t row = 0;            // that is being written
     RbBuffer buffer = RbBuffer::Current;
 };
 
 // The connection is about to go: the object and its children forget it.
 void hear_disconnect(Object& object, const DBI_CONNECTION* connection);
+
+// Whoever adds rows needs the choices too, though nothing may have been retrieved yet. With a connection of
+// the script's each child is asked for once.
+void retrieve_choices_for_new_rows(Object& object);
 
 struct Statement {
     // These have the values of the scripts' `sqlpreviewtype`.

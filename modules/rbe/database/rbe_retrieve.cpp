@@ -71,15 +71,16 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
 // --- Rows --------------------------------------------------------------------------------------------------
 
 // The empty children that have no database of their own use their parent's.
-void retrieve_children(Object& object, const Work& work) {
+void retrieve_children(Object& object, DBI_CONNECTION* connection, bool only_the_first_time) {
     for (RbColumn field = 1; object.definition().has_field(field) && !object.parent(); ++field) {
         const Hold child(object.child(field));
-        if (!child || child->rows().count() || !child->definition().parameters.empty())
+        if (!child || child->rows().count() || !child->definition().parameters.empty() ||
+            (only_the_first_time && child->database().was_retrieved))
             continue;
         DatabaseState& state = child->database();
         const bool borrows = !state.connection && !state.login;
         if (borrows)
-            state.connection = shr_dbi_op_738(work.connection());
+            state.connection = shr_dbi_op_738(connection);
         op::retrieve(*child, false, nullptr);
         if (borrows)
             state.connection.reset();
@@ -156,7 +157,7 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
     const int32_t start = object.notify(RbEvent::RetrieveStart);
     if (start == STOP || !work.can_go_on())
         return false;
-    retrieve_children(object, work);
+    retrieve_children(object, work.connection(), false);
 
     Statement select = {Statement::Select, {}};
     if (const std::optional<Text> problem = bind(object, arguments, select)) {
@@ -183,9 +184,16 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
 
 } // namespace
 
+void retrieve_choices_for_new_rows(Object& object) {
+    const std::shared_ptr<DBI_CONNECTION> connection = object.database().connection;
+    if (connection && !object.database().is_busy)
+        retrieve_children(object, connection.get(), true);
+}
+
 int32_t op::retrieve(Object& object, bool row_events, const RbArguments* arguments) {
     if (object.database().is_busy)
         return RB_FAILED;
+    object.database().was_retrieved = true;
     if (!read_rows(object, row_events, arguments ? *arguments : RbArguments())) {
         object.announce_current_row();
         return RB_FAILED;

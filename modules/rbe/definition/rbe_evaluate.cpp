@@ -168,7 +168,7 @@ private:
             return std::ranges::all_of(scope_.rows, add) ? Result(total.result()) : std::nullopt;
 
         const RowRange range = object_.group_of(scope_.row, scope_.level);
-        const std::pair key(&node, range.first);
+        const std::tuple key(&node, range.first, range.last);
         if (const auto known = object_.totals.find(key); known != object_.totals.end())
             return known->second;
         const Object::Stamp before = object_.stamp();

@@ -1,4 +1,5 @@
 // Imports: records from the clipboard, a text or a file become new rows, all of them or none.
+#include "rbe/database/rbe_database.h"
 #include "rbe/files/rbe_formats.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
@@ -151,6 +152,7 @@ int32_t import(Object& object, const RbImport& options, bool may_have_titles) {
     const std::optional<FileType> type = type_for(options);
     if (!type || std::max<RbColumn>(options.first_destination, 1) > object.definition().field_count)
         return RB_FAILED;
+    retrieve_choices_for_new_rows(object);
     Import rows(object, options, may_have_titles);
     const bool taken = options.from == RbImportSource::Clipboard ? rows.take_text(ws_clipboard_text(), *type)
                        : options.from == RbImportSource::String  ? rows.take_text(Text(options.source), *type)

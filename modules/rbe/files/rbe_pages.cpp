@@ -14,22 +14,27 @@ constexpr int32_t CHART_GAP = 16;
 // --- Cutting -----------------------------------------------------------------------------------------------
 
 Pages::Pages(Object& object, const WsRect& room)
-    : object_(object), room_(room), columns_(object, room.width()), lines_(object) {
+    : object_(object), room_(room), columns_(object, room.width(), Columns::For::Paper), lines_(object) {
     const std::vector<Stretch> all_strips = strips();
     const int32_t foot = band_height(Band::Foot);
     Stretch down = {0, 0};
     int32_t left_over = 0;
+    size_t first_across = 0;
     for (bool is_last = false; !is_last;) {
         down = {down.to, end_of_page(down.to)};
         left_over = room_for_lines() - (down.to - down.from) - foot;
         is_last = down.to == lines_.height() && (left_over >= 0 || !foot || down.from == down.to);
-        for (const Stretch& across : all_strips)
-            pages_.push_back({across, down, true, is_last && foot, false});
+        first_across = pages_.size();
+        const bool has_only_foot = first_across && down.from == down.to;
+        for (const Stretch& across : all_strips) {
+            if (!has_only_foot || has_foot_within(across))
+                pages_.push_back({across, down, true, is_last && foot, false});
+        }
     }
     if (charts().empty())
         return;
     if (left_over >= charts_height() + CHART_GAP)
-        pages_[pages_.size() - all_strips.size()].has_charts = true;
+        pages_[first_across].has_charts = true;
     else
         pages_.push_back({{}, {}, false, false, true});
 }
@@ -60,6 +65,12 @@ int32_t Pages::end_of_page(int32_t from) const {
         end = last.top;
     }
     return std::max(cut->top, first->bottom);
+}
+
+bool Pages::has_foot_within(Stretch across) const {
+    return std::ranges::any_of(columns_.of({Band::Foot}), [&](const Place& place) {
+        return place.left < across.to && place.right > across.from;
+    });
 }
 
 int32_t Pages::band_height(Band::Kind kind) const {

@@ -27,6 +27,7 @@ private:
 
     std::vector<Stretch> strips() const;
     int32_t end_of_page(int32_t from) const;
+    bool has_foot_within(Stretch across) const;
     int32_t band_height(Band::Kind kind) const;
     int32_t room_for_lines() const;
     std::vector<RbColumn> charts() const;

@@ -15,7 +15,7 @@ bool has_place(const Item& item) {
 }
 
 bool is_column(const Item& item) {
-    return has_place(item) && item.band.kind == Band::Row;
+    return item.band.kind == Band::Row;
 }
 
 bool stretches(const Item& item) {
@@ -62,18 +62,24 @@ int32_t line_height() {
 
 // --- Across ------------------------------------------------------------------------------------------------
 
-Columns::Columns(Object& object, int32_t room) {
+Columns::Columns(Object& object, int32_t room, For use) {
     const Definition& definition = object.definition();
     const std::optional<Indicator>& indicator = presentation(object).indicator;
-    width_ = indicator ? indicator->room() : 0;
+    width_ = indicator && use == For::Screen ? indicator->room() : 0;
+    std::vector<RbColumn> placed = definition.layout;
+    std::erase_if(placed, [&](RbColumn number) {
+        const Item& item = definition.item(number);
+        return !has_place(item) || (item.kind == ItemKind::Button && use == For::Paper);
+    });
 
     int32_t spare = room - width_, sharers = 0;
-    for (const Item& item : definition.items) {
+    for (const RbColumn number : placed) {
+        const Item& item = definition.item(number);
         spare -= is_column(item) ? width_of(item) : 0;
         sharers += is_column(item) && stretches(item);
     }
     std::vector<Place>& columns = bands_[{Band::Row, 0}];
-    for (const RbColumn number : definition.layout) {
+    for (const RbColumn number : placed) {
         const Item& item = definition.item(number);
         if (!is_column(item))
             continue;
@@ -82,22 +88,25 @@ Columns::Columns(Object& object, int32_t room) {
         columns.push_back({number, width_, width_ + width_of(item) + share});
         width_ = columns.back().right;
     }
-    for (const RbColumn number : definition.layout) {
-        if (const Item& item = definition.item(number); has_place(item) && !is_column(item))
-            place_in_band(definition, number);
+    for (const RbColumn number : placed) {
+        if (!is_column(definition.item(number)))
+            place_in_band(definition, number, room);
     }
 }
 
-// Where no column is free, the band grows beyond them.
-void Columns::place_in_band(const Definition& definition, RbColumn number) {
+// What has no column of its own takes the last free one in sight, or else beyond. Where none is free, the
+// band grows.
+void Columns::place_in_band(const Definition& definition, RbColumn number, int32_t room) {
     const Item& item = definition.item(number);
     const auto is_free = [&](const Place* column) {
         return column && !at(item.band, column->left);
     };
     const std::span<const Place> columns = of({});
     const Place* column = item.value ? find(first_item_in(*item.value.tree)) : nullptr;
-    for (auto next = columns.rbegin(); next != columns.rend() && !is_free(column); ++next)
-        column = &*next;
+    for (const int32_t limit : {room, width_}) {
+        for (auto next = columns.rbegin(); next != columns.rend() && !is_free(column); ++next)
+            column = next->right <= limit ? &*next : column;
+    }
     const Place place = is_free(column) ? Place{number, column->left, column->right}
                                         : Place{number, width_, width_ + width_of(item)};
     width_ = std::max(width_, place.right);

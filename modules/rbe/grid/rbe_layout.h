@@ -19,11 +19,13 @@ struct Place {
 };
 
 // The items of the rows make the columns. One of another band stands in the column of the first item that it
-// is computed from, and else in the last one that is free.
+// is computed from, and else in the last free one in sight.
 class Columns {
 public:
+    enum class For { Screen, Paper }; // Paper has no buttons, and marks no row.
+
     // Texts whose width is left to the grid share what the others leave of the room.
-    Columns(Object& object, int32_t room);
+    Columns(Object& object, int32_t room, For use = For::Screen);
 
     int32_t width() const { return width_; }
     std::span<const Place> of(Band band) const; // from left to right
@@ -31,7 +33,7 @@ public:
     const Place* at(Band band, int32_t x) const;
 
 private:
-    void place_in_band(const Definition& definition, RbColumn item);
+    void place_in_band(const Definition& definition, RbColumn item, int32_t room);
 
     std::map<std::pair<Band::Kind, int32_t>, std::vector<Place>> bands_;
     int32_t width_ = 0;

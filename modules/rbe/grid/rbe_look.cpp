@@ -150,6 +150,8 @@ void LinePainter::group(const WsRect& rect, const Line& line) const {
     for (const RbColumn field : definition_->groups[line.level - 1])
         name +=
             (name.empty() ? u"" : u", ") + shown_text(object_, field, item_value(object_, line.row, field));
+    if (name.empty()) // Else the count would look like a name.
+        name = u"\u2013";
     const int32_t name_end = sign.right + ws_text_extent(ws_bold_font(), name).width;
     const Text count = number_text(rows.last - rows.first + 1);
     const int32_t count_end = name_end + CELL_PADDING + ws_text_extent(0, count).width;

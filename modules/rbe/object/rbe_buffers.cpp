@@ -1,4 +1,5 @@
 // The positions that count, add, remove, move and mark rows.
+#include "rbe/database/rbe_database.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
 
@@ -148,6 +149,9 @@ int32_t op::reset_update(Object& object) {
 
 int32_t op::insert_row(Object& object, int32_t before) {
     if (before < 0)
+        return RB_FAILED;
+    retrieve_choices_for_new_rows(object);
+    if (!object.alive())
         return RB_FAILED;
     const Slot slot = make_new_row(object.definition(), object.rows());
     const RowMark mark = object.rows().mark(object.rows().place({&slot, 1}, RbBuffer::Current, before));

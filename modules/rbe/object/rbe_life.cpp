@@ -62,9 +62,12 @@ WsWindow Object::owner_of_dialogs() const {
     return view ? ws_top_level(window) : ws_active_window();
 }
 
+// One without an object shows nothing that could be scrolled.
 RbWindow op::make_window(const WsCreation* wanted, RbHandle object) {
     WsCreation creation = *wanted;
     creation.parameter = Object::of(object);
+    if (!creation.parameter)
+        creation.style &= ~(WS_HSCROLL | WS_VSCROLL);
     if (!creation.parent)
         creation.style &= ~(WS_CHILD | WS_VISIBLE);
     return ws_create_window(creation);

@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <map>
+#include <tuple>
 #include <utility>
 
 namespace rbe {
@@ -170,8 +171,8 @@ public:
     DatabaseState& database() const { return *database_; }
     std::vector<Value> parameters; // those of the last retrieval; an array is null here
 
-    // Sums and their like, by their node and first row, until a row or the definition changes.
-    std::map<std::pair<const Node*, int32_t>, Value> totals;
+    // Sums and their like, by their node, first and last row, until a row or the definition changes.
+    std::map<std::tuple<const Node*, int32_t, int32_t>, Value> totals;
 
     // One record of each type, made on first use, for whoever wants to keep something with the object.
     template <class Record>

@@ -163,7 +163,7 @@ void Column::close_gaps() {
     size_t needed = 0;
     each_text([&](uint64_t word) { needed += text_at(word).size() + 1; });
     std::vector<char16_t> old;
-    old.reserve(needed);
+    old.reserve(needed + needed / 4); // Else the next text would move them all once more.
     old.swap(texts_);
     each_text([&](uint64_t& word) {
         const auto place = std::bit_cast<TextPlace>(word);
