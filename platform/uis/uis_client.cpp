@@ -469,6 +469,7 @@ intptr_t UisClient::on_sheet_message(const WsMessage& message) {
     switch (sheet ? message.number : WM_NULL) {
     case WM_CHILDACTIVATE:
     case WM_MOUSEACTIVATE:
+    case WM_PARENTNOTIFY: // A control can keep WM_MOUSEACTIVATE for itself.
     case WM_SETFOCUS:
         if (sheet != active_ && sheet->is_visible() && ws_is_enabled(message.window))
             activate(sheet);

@@ -9,7 +9,7 @@ char16_t control_character(uint32_t key, WsModifiers modifiers) {
         return static_cast<char16_t>(key - 'A' + 1);
     if (key == VK_RETURN)
         return modifiers.control ? u'\n' : u'\r';
-    const bool own_number = key == VK_ESCAPE || (!modifiers.control && (key == VK_BACK || key == VK_TAB));
+    const bool own_number = key == VK_ESCAPE || key == VK_TAB || (key == VK_BACK && !modifiers.control);
     return own_number ? static_cast<char16_t>(key) : 0;
 }
 

@@ -378,6 +378,7 @@ intptr_t ws_default_sheet_proc(WsWindow sheet, uint32_t number, uintptr_t wparam
     case WM_CLOSE: return ws_send(client_window, WM_MDIDESTROY, sheet);
     case WM_CHILDACTIVATE:
     case WM_MOUSEACTIVATE:
+    case WM_PARENTNOTIFY: // A control can keep WM_MOUSEACTIVATE for itself.
     case WM_SETFOCUS: client->sheet_wants_front(sheet); break;
     case WM_DESTROY:
     case WM_NCDESTROY: client->sheet_goes(sheet); break;

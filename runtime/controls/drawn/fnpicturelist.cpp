@@ -48,7 +48,8 @@ WsColor text_color(const FN_CTLDATA& ctl, const WsDrawItem& item) {
 }
 
 void paint_content(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRect& rect) {
-    if (FN_IsTransparent(ctl.backColor))
+    // The light text of a selected item can't be read on every backdrop.
+    if (FN_IsTransparent(ctl.backColor) && !(item.state & ODS_SELECTED))
         paint_backdrop(ctl, item, dc, rect);
     else
         ws_fill_color(dc, rect, back_color(ctl, item));

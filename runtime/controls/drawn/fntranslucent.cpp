@@ -2,6 +2,7 @@
 
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnwndinfo.h"
+#include "ws/controls/lists/ws_combo_box.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -25,10 +26,11 @@ void paint_blended(FN_CTLDATA& ctl, WsWindow window, WsDc dc, uint32_t print_fla
     buffer.blendTo(dc, {}, ctl.transparency);
 }
 
-void ask_for_backdrop(WsWindow window, WsDc dc, WsSize size) {
+void ask_for_backdrop(WsWindow window, WsDc dc) {
     const WsSavedDc saved(dc);
-    ws_intersect_clip(dc, WsRect::of(size));
-    ws_send(ws_parent(window), FN_WM_PAINT_BACKGROUND, dc, window);
+    ws_intersect_clip(dc, ws_client_rect(window));
+    const WsWindow combo = ws_combo_of_list(window);
+    ws_send(ws_parent(combo ? combo : window), FN_WM_PAINT_BACKGROUND, dc, window);
 }
 
 uint32_t print_flags(FN_PRINTED printed) {
@@ -52,24 +54,21 @@ void FN_BlendBuffer::blendTo(WsDc target, WsPoint place, int32_t transparency) c
 
 // The controls behind this one may ask for their backdrops in turn. Each is painted once and kept until the
 // first request is answered, or the work would double with every control in a pile.
-void FN_PaintBackdrop(WsWindow window, WsDc dc, WsSize size) {
-    using Backdrops = std::map<std::tuple<WsWindow, int32_t, int32_t>, WsOffscreen>;
+void FN_PaintBackdrop(WsWindow window, WsDc dc) {
+    using Backdrops = std::map<WsWindow, WsOffscreen>;
     thread_local Backdrops* nested = nullptr;
     if (nested) {
-        const auto [kept, is_new] = nested->try_emplace({window, size.width, size.height}, size);
+        const WsSize size = ws_client_rect(window).size();
+        const auto [kept, is_new] = nested->try_emplace(window, size);
         if (is_new)
-            ask_for_backdrop(window, kept->second.dc(), size);
+            ask_for_backdrop(window, kept->second.dc());
         ws_copy_bits(dc, WsRect::of(size), kept->second.dc(), {});
         return;
     }
     Backdrops backdrops;
     nested = &backdrops;
-    ask_for_backdrop(window, dc, size);
+    ask_for_backdrop(window, dc);
     nested = nullptr;
-}
-
-void FN_PaintBackdrop(WsWindow window, WsDc dc) {
-    FN_PaintBackdrop(window, dc, ws_client_rect(window).size());
 }
 
 void FN_PaintTranslucentText(FN_CTLDATA& ctl, WsWindow window, WsDc dc) {

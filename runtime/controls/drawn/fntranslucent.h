@@ -28,9 +28,9 @@ private:
     WsOffscreen front_;
 };
 
-// Has the window's parent paint what lies behind it, into a DC that counts from the window's client area.
+// Has the container paint what lies behind a control or the list of a drop-down list, into a DC that counts
+// from the window's client area.
 KX_API void FN_PaintBackdrop(WsWindow window, WsDc dc);
-void FN_PaintBackdrop(WsWindow window, WsDc dc, WsSize size); // for a part of another size than that area
 
 // --- Answers to WM_PAINT -----------------------------------------------------------------------------------
 // The window is the control's own or one of its parts, and the DC is the message's wparam, which may be 0.

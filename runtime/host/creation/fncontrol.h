@@ -88,9 +88,9 @@ struct FN_USER_OBJECT_STATE {
 
 // A control with a transparent back colour paints its background with a brush of what lies behind it.
 struct FN_BACKDROP {
-    WsOwned brush;
-    WsOwned list_brush; // A drop-down list has a second one for all but its edit.
-    bool edit_is_asking = false;
+    WsOwned brush;       // It counts from the corner of the control, whichever part asks.
+    WsOwned list_brush;  // The list of a drop-down list has its own, which counts from the list's corner.
+    WsWindow asking = 0; // the drop-down list or its part that is about to paint
 };
 
 // The procedures that a drop-down list's parts had before the engine's.
@@ -121,5 +121,5 @@ WsWindow FN_FindChildByClass(WsWindow parent, std::u16string_view class_name);
 // Both set the DC's colours and give the brush for the background; 0 leaves that to default processing.
 
 // The answer to WM_CTLCOLOR.... `own` is a drop-down list that answers for its parts, and else 0.
-WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc, uint32_t message);
+WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc);
 KX_API WsBrush FN_CtlColor(FN_CTLDATA& ctl, WsDc dc);

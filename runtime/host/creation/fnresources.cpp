@@ -52,11 +52,14 @@ std::optional<FN_COLOR> brush_color(FN_CTLDATA& ctl) {
 WsBrush transparent_background(FN_CTLDATA& ctl, WsDc dc) {
     ws_set_back_mode(dc, WsBackMode::Transparent);
     const auto& backdrop = ctl.state<FN_BACKDROP>();
-    const WsBrush brush =
-        FN_IsDropDown(ctl) && !backdrop.edit_is_asking ? backdrop.list_brush : backdrop.brush;
+    const bool is_list = ws_combo_of_list(backdrop.asking);
+    const WsBrush brush = is_list ? backdrop.list_brush : backdrop.brush;
     if (!brush)
         return is_edit(ctl) || FN_IsDropDown(ctl) ? 0 : ws_null_brush();
-    ws_set_brush_origin(dc, ws_viewport_origin(dc)); // It may be printing into another control's backdrop.
+    // The edit of a drop-down list shows its part of the whole's. Any control may be printing into another's.
+    const WsPoint corner =
+        backdrop.asking && !is_list ? ws_map_point(ctl.hwnd, backdrop.asking, {}) : WsPoint{};
+    ws_set_brush_origin(dc, ws_viewport_origin(dc) + corner);
     ws_select_brush(dc, brush);
     return brush;
 }
@@ -141,14 +144,14 @@ void FN_CtlResFree(FN_CTLDATA& ctl) {
         *resource = {};
 }
 
-WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc, uint32_t message) {
+WsBrush FN_CtlColorMessage(WsWindow own, WsWindow child, WsDc dc) {
     FN_CTLREF ctl = FN_ActObjFromHwnd(own ? own : child);
     if (!ctl)
         ctl = FN_ActObjFromHwnd(ws_combo_of_list(child));
     if (!ctl)
         return 0;
     if (FN_IsDropDown(*ctl))
-        ctl->state<FN_BACKDROP>().edit_is_asking = message == WM_CTLCOLOREDIT;
+        ctl->state<FN_BACKDROP>().asking = child;
     const FN_CTLREF parent = borrows_background(*ctl) ? FN_ActObjFromHwnd(ws_parent(ctl->hwnd)) : nullptr;
     return parent ? background(*ctl, *parent, dc) : FN_CtlColor(*ctl, dc);
 }

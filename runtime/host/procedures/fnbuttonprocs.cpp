@@ -164,7 +164,7 @@ FN_ANSWER animation(const FN_CTLMESSAGE& message) {
     else if (message.number == WM_SETFOCUS)
         FN_SetRememberedControl(message.window);
     else if (message.asks_for_colors())
-        return FN_UnlessZero(FN_CtlColorMessage(0, ws_parent(message.lparam), message.dc(), message.number));
+        return FN_UnlessZero(FN_CtlColorMessage(0, ws_parent(message.lparam), message.dc()));
     return std::nullopt;
 }
 

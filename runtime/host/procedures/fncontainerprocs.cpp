@@ -88,7 +88,7 @@ void paint_drawing_objects(const FN_CTLMESSAGE& message) {
 FN_ANSWER custom_user_object(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
     if (message.asks_for_colors())
-        return FN_UnlessZero(FN_CtlColorMessage(0, message.lparam, message.dc(), message.number));
+        return FN_UnlessZero(FN_CtlColorMessage(0, message.lparam, message.dc()));
     switch (message.number) {
     case WM_SYSKEYDOWN:
     case WM_COMMAND:

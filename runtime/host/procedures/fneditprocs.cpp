@@ -146,17 +146,6 @@ bool is_list_key(const FN_CTLMESSAGE& message) {
     return message.wparam == VK_UP || message.wparam == VK_DOWN;
 }
 
-void make_backdrops(FN_CTLDATA& ctl) {
-    const WsSize own = ws_client_rect(ctl.hwnd).size();
-    const WsSize list = ws_client_rect(ws_combo_parts(ctl.hwnd).value_or(WsComboParts{}).list).size();
-    auto& backdrop = ctl.state<FN_BACKDROP>();
-    backdrop.edit_is_asking = true;
-    backdrop.brush = FN_CreateBackdropBrush(ctl, own);
-    backdrop.edit_is_asking = false;
-    backdrop.list_brush =
-        FN_CreateBackdropBrush(ctl, {std::max(own.width, list.width), std::max(own.height, list.height)});
-}
-
 FN_ANSWER drop_down(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
     const uint32_t number = message.number;
@@ -165,7 +154,7 @@ FN_ANSWER drop_down(const FN_CTLMESSAGE& message) {
     if (is_list_key(message) || number == WM_SIZE) // Its height in the field counts the list too.
         return FN_CtlDefaultPath(message);
     if (message.asks_for_colors())
-        return FN_UnlessZero(FN_CtlColorMessage(ctl.hwnd, message.lparam, message.dc(), number));
+        return FN_UnlessZero(FN_CtlColorMessage(ctl.hwnd, message.lparam, message.dc()));
 
     switch (number) {
     case CB_SETCURSEL: FN_CtlStoreItemText(ctl, static_cast<int32_t>(message.wparam)); break;
@@ -176,10 +165,6 @@ FN_ANSWER drop_down(const FN_CTLMESSAGE& message) {
     }
     case WM_PARENTNOTIFY: FN_CtlCommonMessage(message.as(ws_low(message.wparam), 0, message.lparam)); break;
     case WM_MOUSELEAVE: return (ctl.style & CBS_TYPEMASK) == CBS_SIMPLE ? FN_ANSWER(0) : std::nullopt;
-    case WM_ERASEBKGND:
-        if (FN_IsTransparent(ctl.backColor))
-            make_backdrops(ctl);
-        break;
     }
     return std::nullopt;
 }
@@ -237,6 +222,13 @@ intptr_t part_procedure(const WsMessage& given, WsWindow whole, WsWindowProc FN_
     return uses_up(message) ? 0 : message.pass_on();
 }
 
+// It is dropped in another place than the rest, and over all controls.
+bool list_part(const FN_CTLMESSAGE& message) {
+    if (message.number == WM_ERASEBKGND && FN_IsTransparent(message.ctl.backColor))
+        message.ctl.state<FN_BACKDROP>().list_brush = FN_CreateBackdropBrush(message.window);
+    return any_part(message);
+}
+
 constexpr FN_MESSAGE_MAP EDIT_MAP = FN_MESSAGE_MAP::Edit;
 
 } // namespace
@@ -248,7 +240,7 @@ intptr_t FN_DropDownEditWnd(WsWindow window, uint32_t number, uintptr_t wparam, 
 
 intptr_t FN_DropDownListWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
     return part_procedure({window, number, wparam, lparam}, ws_combo_of_list(window),
-                          &FN_DROP_DOWN_PROCEDURES::list, any_part);
+                          &FN_DROP_DOWN_PROCEDURES::list, list_part);
 }
 
 // clang-format off
@@ -263,5 +255,6 @@ FN_CONTROL_PROCEDURE(FN_RichTextEditWnd, .own_way = rich_text_edit,
                      .input_mode_field = fields::richtextedit::init_imemode)
 FN_CONTROL_PROCEDURE(FN_ListBoxWnd, .own_way = list_box, .map = FN_MESSAGE_MAP::ListBox,
                      .fading = FN_FADING::OverParent, .erasing = FN_ERASING::WithBackdrop)
-FN_CONTROL_PROCEDURE(FN_DropDownMainWnd, .own_way = drop_down, .map = FN_MESSAGE_MAP::DropDown)
+FN_CONTROL_PROCEDURE(FN_DropDownMainWnd, .own_way = drop_down, .map = FN_MESSAGE_MAP::DropDown,
+                     .erasing = FN_ERASING::WithBackdrop)
 // clang-format on

@@ -121,8 +121,11 @@ bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message) {
         tab_from(ctl);
         return true;
     }
-    if (key == VK_TAB && FN_CtrlTabNextPage(ctl))
+    if (key == VK_TAB && FN_CtrlTabNextPage(ctl)) {
+        WsMessage typed; // The tab that the key has typed; a text of many lines would take it.
+        ws_peek(&typed, WsPeek::Remove, {0, WM_CHAR, WM_CHAR});
         return true;
+    }
     if (ctl.is(radiobutton) && key >= VK_LEFT && key <= VK_DOWN) {
         if (const WsWindow next = FN_RadioGroupNext(ctl, key))
             ws_set_focus(next);

@@ -79,7 +79,7 @@ bool erase(const FN_CTLMESSAGE& message, FN_ERASING erasing) {
     if (!FN_IsTransparent(ctl.backColor))
         return erasing == FN_ERASING::ByEngine && FN_CtlEraseBkgnd(ctl.hwnd, message.dc());
     if (erasing == FN_ERASING::WithBackdrop)
-        ctl.state<FN_BACKDROP>().brush = FN_CreateBackdropBrush(ctl, ws_client_rect(ctl.hwnd).size());
+        ctl.state<FN_BACKDROP>().brush = FN_CreateBackdropBrush(ctl.hwnd);
     else if (erasing == FN_ERASING::ByEngine)
         FN_PaintBackdrop(ctl.hwnd, message.dc());
     return erasing == FN_ERASING::ByEngine;
@@ -223,10 +223,11 @@ intptr_t FN_CtlDefaultPath(const FN_CTLMESSAGE& message) {
     return answer ? *answer : message.pass_on();
 }
 
-WsOwned FN_CreateBackdropBrush(const FN_CTLDATA& ctl, WsSize size) {
+WsOwned FN_CreateBackdropBrush(WsWindow window) {
+    const WsSize size = ws_client_rect(window).size();
     if (size.empty())
         return {};
     const WsOffscreen behind(size);
-    FN_PaintBackdrop(ctl.hwnd, behind.dc(), size);
+    FN_PaintBackdrop(window, behind.dc());
     return WsOwned(ws_create_pattern_brush(behind.bitmap()));
 }

@@ -63,8 +63,8 @@ intptr_t FN_CtlProcedure(const FN_CTLTRAITS& traits, const WsMessage& message);
 bool FN_CtlCommonMessage(const FN_CTLMESSAGE& message);
 intptr_t FN_CtlDefaultPath(const FN_CTLMESSAGE& message);
 
-// A brush of what lies behind the control, counted from the corner of its client area.
-WsOwned FN_CreateBackdropBrush(const FN_CTLDATA& ctl, WsSize size);
+// A brush of what FN_PaintBackdrop paints for the window.
+WsOwned FN_CreateBackdropBrush(WsWindow window);
 
 // For the answers that are none when they are 0.
 inline FN_ANSWER FN_UnlessZero(intptr_t answer) {

@@ -31,13 +31,6 @@ bool erase(const FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
     return true;
 }
 
-// A drop-down list asks for one of its parts at a time.
-WsWindow asking_part(FN_CTLDATA& ctl) {
-    const std::optional<WsComboParts> parts = FN_IsDropDown(ctl) ? ws_combo_parts(ctl.hwnd) : std::nullopt;
-    const WsWindow part = !parts ? 0 : ctl.state<FN_BACKDROP>().edit_is_asking ? parts->edit : parts->list;
-    return ws_is_visible(part) ? part : ctl.hwnd;
-}
-
 // The rectangles are on the screen; the DC counts from the area's corner.
 void print_into(const WsRect& area, const FN_CTLDATA& ctl, WsDc dc) {
     const WsRect place = ws_window_rect(ctl.hwnd);
@@ -86,12 +79,14 @@ bool FN_WindowSetCursor(WsWindow window, intptr_t lparam) {
     return true;
 }
 
-// A pop-up isn't among the container's children, and so has them all behind it.
+// A pop-up, such as a dropped list, isn't among the container's children, and so has them all behind it.
 void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc) {
-    const FN_CTLREF ctl = FN_ActObjFromHwnd(control);
-    if (!ctl && !(ws_style(control) & WS_POPUP))
+    const bool pops_up = ws_style(control) & WS_POPUP;
+    const WsWindow combo = pops_up ? 0 : ws_combo_of_list(control);
+    const WsWindow whole = combo ? combo : control;
+    if (!pops_up && !FN_ActObjFromHwnd(whole))
         return;
-    const WsRect area = ws_client_screen_rect(ctl ? asking_part(*ctl) : control);
+    const WsRect area = ws_client_screen_rect(control);
     {
         const WsSavedDc saved(dc);
         ws_offset_viewport_origin(dc, ws_client_screen_rect(container).origin() - area.origin());
@@ -100,7 +95,7 @@ void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc) {
     }
     const std::vector<WsWindow> siblings = ws_children(container);
     for (const WsWindow sibling : siblings | std::views::reverse) {
-        if (sibling == control)
+        if (sibling == whole)
             break;
         if (const FN_CTLREF below = FN_ActObjFromHwnd(sibling))
             print_into(area, *below, dc);

@@ -219,7 +219,7 @@ private:
         case WM_CTLCOLORBTN:
         case WM_CTLCOLORDLG:
         case WM_CTLCOLORSCROLLBAR:
-        case WM_CTLCOLORSTATIC: return unless_zero(FN_CtlColorMessage(0, lparam, wparam, message.number));
+        case WM_CTLCOLORSTATIC: return unless_zero(FN_CtlColorMessage(0, lparam, wparam));
         case WM_PARENTNOTIFY:
             if (ws_low(wparam) == WM_LBUTTONDOWN &&
                 !FN_OleInPlaceContains(ctx, ws_client_to_screen(window, ws_unpack_point(lparam))))

@@ -71,7 +71,8 @@ void apply_shared(FN_CTLDATA& ctl, CKXInkBase& ink, uint32_t field) {
 void apply(FN_CTLDATA& ctl, CKXInkEdit& ink, uint32_t field) {
     using enum CKXInkEdit::Alignment;
     if (field >= Edit::textsize && field <= Edit::underline) {
-        const FN_RESOURCE font = FN_ResCreateFont(ctl.context, ctl.logFont);
+        const bool has_own = ctl.logFont.height != FN_NO_FONT;
+        const FN_RESOURCE font = has_own ? FN_ResCreateFont(ctl.context, ctl.logFont) : FN_RESOURCE();
         return ink.put_Font(ws_font_description(font));
     }
     const auto& edit = ctl.data<FN_INK_EDIT_DATA>();

@@ -151,7 +151,10 @@ void FN_OleControlDestroy(FN_CTLDATA& ctl) {
 
 void FN_OleControlShow(FN_CTLDATA& ctl, const WsDrawItem& item) {
     const auto show = [&](WsDc dc, const WsRect& rect) {
-        ws_fill_color(dc, rect, FN_ResMapColor(ctl.backColor));
+        if (FN_IsTransparent(ctl.backColor))
+            FN_PaintBackdrop(ctl.hwnd, dc);
+        else
+            ws_fill_color(dc, rect, FN_ResMapColor(ctl.backColor));
         KXROI_ControlShow(control_of(ctl), {dc, rect});
     };
     if (ctl.transparency > 0) {
