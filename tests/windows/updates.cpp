@@ -15,6 +15,7 @@
 #include "ws/ws_stored_state.h"
 #include "ws/ws_test_door.h"
 
+#include <random>
 #include <variant>
 
 namespace {
@@ -111,31 +112,17 @@ protected:
         EXPECT_TRUE(FN_FieldUpdate(ctx, control_of(window).instance, field, 0));
     }
 
-    static void settle() {
-        for (WsMessage message; ws_peek(&message, WsPeek::Remove);)
-            ws_dispatch(message);
-    }
-
-    WsTestDoor door_;
-
-private:
-    std::vector<RootHolder> windows_;
-};
-
-class EveryField : public Updates, public testing::WithParamInterface<Subject> {
-protected:
     // These are its texts, numbers, switches and choices.
-    std::vector<OB_VAR_INFO> assignable_fields(OB_OBJECT* instance) {
+    std::vector<OB_VAR_INFO> fields_of(OB_OBJECT* instance, const std::string& left_out) {
         uint32_t count = 0;
         OB_VAR_INFO* all = ob_get_obinst_field_info(ctx, instance, &count, true);
         std::vector<OB_VAR_INFO> found(all, all + count);
         ob_free_memory(ctx, all);
-        std::erase_if(found, [](const OB_VAR_INFO& field) {
+        std::erase_if(found, [&](const OB_VAR_INFO& field) {
             const bool plain = field.enum_name || field.type == OB_STRING || field.type == OB_INT ||
                                field.type == OB_LONG || field.type == OB_BOOL;
             return !plain || field.value.is_array() ||
-                   (' ' + GetParam().left_out + ' ').find(' ' + shr_to_utf8(field.name) + ' ') !=
-                       std::string::npos;
+                   (' ' + left_out + ' ').find(' ' + shr_to_utf8(field.name) + ' ') != std::string::npos;
         });
         return found;
     }
@@ -154,6 +141,23 @@ protected:
         if (field.type != OB_INT)
             return field.type == OB_BOOL ? !number : 0x3060C0;
         return name == "textsize" ? -13 : name.ends_with("weight") ? 700 : number + 24;
+    }
+
+    static void settle() {
+        for (WsMessage message; ws_peek(&message, WsPeek::Remove);)
+            ws_dispatch(message);
+    }
+
+    WsTestDoor door_;
+
+private:
+    std::vector<RootHolder> windows_;
+};
+
+class EveryField : public Updates, public testing::WithParamInterface<Subject> {
+protected:
+    std::vector<OB_VAR_INFO> assignable_fields(OB_OBJECT* instance) {
+        return fields_of(instance, GetParam().left_out);
     }
 };
 
@@ -181,6 +185,44 @@ TEST_P(EveryField, IsShownAsInAFreshControl) {
         const Appearance restored = appearance_of(live);
         ASSERT_EQ(restored.facts, at_first.facts);
         ASSERT_TRUE(restored.picture == at_first.picture);
+    }
+}
+
+// What one update leaves behind can show only after others.
+TEST_P(EveryField, AreShownTogetherAsInAFreshControl) {
+    constexpr int32_t ROUNDS = 6;
+    constexpr int32_t ASSIGNMENTS = 8;
+    // With others these mean one thing when the control is made, and another when they are assigned.
+    const std::string not_together = " resizable hsplitscroll showlist";
+    declare(GetParam());
+    OB_OBJECT* live = open(make());
+    const std::vector<OB_VAR_INFO> fields =
+        fields_of(control_of(live).instance, GetParam().left_out + not_together);
+    std::vector<std::pair<Value, Value>> values;
+    for (const OB_VAR_INFO& field : fields) {
+        const Value now = read(control_of(live), field.index);
+        values.emplace_back(now, another_value(field, now));
+    }
+
+    std::mt19937 random(GTEST_FLAG_GET(random_seed)); // --gtest_random_seed=N tries others.
+    std::string history;
+    for (int32_t round = 0; round < ROUNDS; ++round) {
+        for (int32_t step = 0; step < ASSIGNMENTS; ++step) {
+            const size_t which = random() % fields.size();
+            const bool other = random() % 3;
+            assign(live, fields[which].index, other ? values[which].second : values[which].first);
+            history += ' ' + shr_to_utf8(fields[which].name) + (other ? "'" : "");
+        }
+        assign(live, fields::dragobject::visible, true); // A hidden control hasn't painted itself yet.
+        OB_OBJECT* fresh = make();
+        for (const OB_VAR_INFO& field : fields)
+            store(control_of(fresh), field.index, read(control_of(live), field.index));
+        const Appearance updated = appearance_of(live);
+        const Appearance made = appearance_of(open(fresh));
+        ASSERT_EQ(updated.facts, made.facts) << history;
+        ASSERT_TRUE(updated.picture == made.picture) << history;
+        ws_send(FN_ActObjFromInstance(ctx, fresh)->hwnd, WM_CLOSE);
+        history += " |";
     }
 }
 
@@ -220,7 +262,7 @@ const Subject SUBJECTS[] = {
     {"vtrackbar", RANGE},
     {"hprogressbar", RANGE},
     {"vprogressbar", RANGE},
-    {"monthcalendar", "", "autosize"},
+    {"monthcalendar", "boolean autosize = true", "autosize"},
     {"datepicker", "", "showupdown valueset"},
     {"rowboard"},
     {"graph"},
@@ -237,6 +279,63 @@ const Subject SUBJECTS[] = {
 
 INSTANTIATE_TEST_SUITE_P(, EveryField, testing::ValuesIn(SUBJECTS),
                          [](const auto& tested) { return tested.param.ancestor; });
+
+// Whatever can be seen through a control has to follow what lies behind it.
+TEST_F(Updates, ControlsInAPileAreShownAsInAFreshWindow) {
+    constexpr int32_t ASSIGNMENTS = 40;
+    constexpr int32_t AT_ONCE = 4;
+    const std::string clear = "long backcolor = 536870912\n";
+    const std::pair<std::string, std::string> PILE[] = {
+        {"picture", "string picturename = \"Open!\""},
+        {"statictext", clear + "string text = \"Static\""},
+        {"checkbox", clear + "string text = \"Check\""},
+        {"rectangle", "long fillcolor = 255"},
+        {"singlelineedit", clear + "string text = \"Edit\""},
+        {"htrackbar", "integer transparency = 40"},
+        {"picturebutton", clear + "integer transparency = 40\nstring picturename = \"Save!\""},
+        {"multilineedit", clear + "string text = \"Lines\""},
+    };
+    // These change which control lies on top, or has the focus, or keeps its image's size.
+    const std::string left_out = "visible bringtotop taborder originalsize";
+
+    start_application();
+    std::string source =
+        "global type w_a from window\ninteger width = 1600\ninteger height = 1200\nend type\n";
+    for (int32_t place = 40; const auto& [ancestor, values] : PILE) {
+        source += "type it_" + std::to_string(place) + " from " + ancestor +
+                  " within w_a\ninteger x = " + std::to_string(place) +
+                  "\ninteger y = " + std::to_string(place) + "\ninteger width = 600\ninteger height = 300\n" +
+                  values + "\nend type\n";
+        place += 60;
+    }
+    compile({{u"w_a.win", source}});
+
+    std::mt19937 random(GTEST_FLAG_GET(random_seed));
+    OB_OBJECT* live = open(make());
+    std::string history;
+    for (int32_t step = 0; step < ASSIGNMENTS; ++step) {
+        const std::vector<WeakHolder> controls = FN_FIELDS{ctx, live}.objects(fields::window::control);
+        const size_t which = random() % controls.size();
+        const FN_FIELDS in = {ctx, controls[which].get()};
+        const std::vector<OB_VAR_INFO> choice = fields_of(in.instance, left_out);
+        const OB_VAR_INFO& field = choice[random() % choice.size()];
+        store(in, field.index, another_value(field, read(in, field.index)));
+        EXPECT_TRUE(FN_FieldUpdate(ctx, in.instance, field.index, 0));
+        history += ' ' + PILE[which].first + '.' + shr_to_utf8(field.name);
+        if (step % AT_ONCE)
+            continue;
+
+        OB_OBJECT* fresh = make();
+        const std::vector<WeakHolder> copies = FN_FIELDS{ctx, fresh}.objects(fields::window::control);
+        for (size_t each = 0; each < controls.size(); ++each) {
+            for (const OB_VAR_INFO& same : fields_of(controls[each].get(), left_out))
+                store({ctx, copies[each].get()}, same.index, read({ctx, controls[each].get()}, same.index));
+        }
+        const Appearance updated = appearance_of(live);
+        ASSERT_TRUE(updated.picture == appearance_of(open(fresh)).picture) << history;
+        ws_send(FN_ActObjFromInstance(ctx, fresh)->hwnd, WM_CLOSE);
+    }
+}
 
 TEST_F(Updates, ANewListHasTheItemsAndTheRankOfTheOld) {
     declare({"listbox", "boolean sorted = false\nstring item[] = {\"gone\", \"b\"}"});

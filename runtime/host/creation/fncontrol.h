@@ -59,7 +59,8 @@ void FN_DatePickerApplyFormat(FN_CTLDATA& ctl);
 void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it.
 void FN_MonthCalAutoSize(FN_CTLDATA& ctl);
 
-// Selects the item with that text, or else the first that begins with it.
+// Selects the item with that text, or else the first that begins with it. An empty text takes the selection
+// away unless it is an item's.
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text);
 
 // Both install the font of a date picker's calendar. The second first gives up a character set that the face

@@ -288,8 +288,8 @@ void FN_TreeViewApplyColors(FN_CTLDATA& ctl) {
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text) {
     constexpr uintptr_t FROM_THE_START = -1;
     const intptr_t exact = ctl.send(CB_FINDSTRINGEXACT, FROM_THE_START, text.c_str());
-    if (exact == CB_ERR)
+    if (exact == CB_ERR && !text.empty())
         ctl.send(CB_SELECTSTRING, FROM_THE_START, text.c_str());
     else
-        ctl.send(CB_SETCURSEL, exact);
+        ctl.send(CB_SETCURSEL, exact); // CB_ERR leaves no item selected.
 }

@@ -87,11 +87,11 @@ bool erase(const FN_CTLMESSAGE& message, FN_ERASING erasing) {
 
 // What lies behind the control has changed.
 void refresh_transparent(FN_CTLDATA& ctl) {
-    if (!FN_IsTransparent(ctl.backColor))
+    if (!FN_ShowsBackdrop(ctl))
         return;
-    if (ctl.is(classes::listview)) {
+    if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::listview)) {
         ctl.send(LVM_SETBKIMAGE);
-    } else if (ctl.is(classes::graph)) {
+    } else if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::graph)) {
         FN_GraphRenewBackground(ctl);
     }
     ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);

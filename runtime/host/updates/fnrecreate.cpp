@@ -47,6 +47,14 @@ constexpr ListMessages DROP_DOWN = {CB_GETCOUNT,    CB_RESETCONTENT,  CB_GETLBTE
                                     CB_GETLBTEXT,   CB_ADDSTRING,     CB_GETITEMDATA,
                                     CB_SETITEMDATA, CB_GETITEMHEIGHT, CB_SETITEMHEIGHT};
 
+// The selection stays with its items while others are added.
+void select_in_list_box(FN_CTLDATA& list, intptr_t item) {
+    if (list.style & (LBS_MULTIPLESEL | LBS_EXTENDEDSEL))
+        list.send(LB_SETSEL, true, item);
+    else
+        list.send(LB_SETCURSEL, item);
+}
+
 // The items are added, so a list that sorts puts them into its own order.
 void FN_CopyListItems(WsWindow from, FN_CTLDATA& to, const ListMessages& messages) {
     to.send(messages.reset);
@@ -55,8 +63,12 @@ void FN_CopyListItems(WsWindow from, FN_CTLDATA& to, const ListMessages& message
     for (intptr_t item = 0; item < count; ++item) {
         text.assign(std::max<intptr_t>(ws_send(from, messages.text_length, item), 0), u'\0');
         ws_send(from, messages.text, item, reinterpret_cast<intptr_t>(text.data()));
-        if (const intptr_t index = to.send(messages.add, 0, text.c_str()); index >= 0)
-            to.send(messages.set_data, index, ws_send(from, messages.get_data, item));
+        const intptr_t index = to.send(messages.add, 0, text.c_str());
+        if (index < 0)
+            continue;
+        to.send(messages.set_data, index, ws_send(from, messages.get_data, item));
+        if (!FN_IsDropDown(to) && ws_send(from, LB_GETSEL, item) > 0)
+            select_in_list_box(to, index);
     }
     if (to.is(picturelistbox, dropdownpicturelistbox))
         to.send(messages.set_height, 0, ws_send(from, messages.get_height));
@@ -88,6 +100,11 @@ void copy_list(WsWindow from, FN_CTLDATA& to) {
 
 // --- The exchange ------------------------------------------------------------------------------------------
 
+// The window in which the user types, if the control has one.
+WsWindow typing_window(const FN_CTLDATA& ctl) {
+    return FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : is_edit(ctl) ? ctl.hwnd : 0;
+}
+
 // All that the new window takes over from the old one. Neither has a descriptor while both exist, so that
 // nothing which they tell their parent becomes an event.
 class Exchange {
@@ -97,10 +114,9 @@ public:
           id_(ws_window_id(old_)), focused_(ws_focus_is_within(old_)), redraws_(ws_redraw_is_on(old_)) {
         if (is_edit(ctl) || FN_IsDropDown(ctl))
             text_ = ws_window_text(old_);
-        if (is_edit(ctl)) {
-            ctl.send(EM_GETSEL, reinterpret_cast<uintptr_t>(&selection_start_), &selection_end_);
-            modified_ = ctl.send(EM_GETMODIFY);
-        }
+        const WsWindow typed_in = typing_window(ctl);
+        ws_send(typed_in, EM_GETSEL, ws_address(&selection_start_), ws_address(&selection_end_));
+        modified_ = ws_send(typed_in, EM_GETMODIFY);
     }
 
     void detach_old() {
@@ -143,6 +159,7 @@ public:
         const WsWindow window = ctl_.hwnd;
         if (focused_)
             ws_set_focus(window);
+        restore_typing();
         destroy_old();
         if (!ctl_.alive())
             return;
@@ -181,10 +198,13 @@ private:
         if (!redraws_)
             ctl_.send(WM_SETREDRAW, false);
         copy_list(old_, ctl_);
-        if (is_edit(ctl_)) {
-            ctl_.send(EM_SETSEL, selection_start_, selection_end_);
-            ctl_.send(EM_SETMODIFY, modified_);
-        }
+    }
+
+    // It comes after the focus, with which some of these windows select their whole text.
+    void restore_typing() {
+        const WsWindow typed_in = typing_window(ctl_);
+        ws_send(typed_in, EM_SETSEL, selection_start_, selection_end_);
+        ws_send(typed_in, EM_SETMODIFY, modified_);
     }
 
     void hand_over_roles() {

@@ -1,6 +1,6 @@
 // Some styles are fixed when a window is made. For those a control gets a new window, and stays the same to
 // scripts and to the user: it keeps its descriptor with the class extension, its id, its place, its rank, the
-// focus, its roles, its items and its typed text. It hears no event of the exchange.
+// focus, its roles, its items, its typed text and what is selected. It hears no event of the exchange.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"

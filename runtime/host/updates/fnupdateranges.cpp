@@ -141,6 +141,10 @@ void FN_FieldUpdateProgressBar(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateMonthCalendar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::monthcalendar;
     static constexpr FN_UPDATE_ROW ROWS[] = {
+        {FN_FIELD_SET::run(Class::x, Class::height), {FN_FieldUpdatePosition, FN_MonthCalAutoSize}},
+        {{Class::border, Class::borderstyle},
+         {[](FN_CTLDATA& month) { FN_FieldUpdateBorder(month, Class::border, 0, Class::borderstyle); },
+          FN_MonthCalAutoSize}},
         {FN_FONT_FIELDS<Class>, {FN_FieldUpdateFont, FN_MonthCalAutoSize}},
         {FN_FIELD_SET::run(Class::textcolor, Class::titlebackcolor), {FN_Refill, FN_CtlApplyCalendarColors}},
         {Class::firstdayofweek, {FN_Refill, send_as_lparam<MCM_SETFIRSTDAYOFWEEK>}},

@@ -62,7 +62,7 @@ void FN_RestoreFocus(FN_CTLDATA& window) {
     }
     ws_set_focus(control);
     if (!ws_is_of_class(control, FN_RICH_TEXT_CLASS))
-        ws_invalidate(control, WsErase::No);
+        ws_invalidate(control);
 }
 
 void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated) {

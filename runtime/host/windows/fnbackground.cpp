@@ -102,15 +102,20 @@ void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc) {
     }
 }
 
+bool FN_ShowsBackdrop(const FN_CTLDATA& ctl) {
+    return FN_IsTransparent(ctl.backColor) || ctl.transparency > 0 ||
+           ctl.is(classes::picture, classes::picturehyperlink); // Their images can have clear parts.
+}
+
 // Every control's painting leads here, so the few that show anything through are picked out first.
 void FN_RefreshControlsAbove(WsWindow container, WsWindow control) {
     const FN_CTLREF parent = FN_ActObjFromHwnd(container);
     if (!parent || ws_parent(control) != container)
         return;
-    const WsRect area = ws_client_screen_rect(control);
+    const WsRect area = ws_window_rect(control);
     std::vector<WsWindow> above;
     for (const FN_CTLREF& ctl : parent->children) {
-        if (FN_IsTransparent(ctl->backColor) && ws_window_rect(ctl->hwnd).intersects(area) &&
+        if (FN_ShowsBackdrop(*ctl) && ws_window_rect(ctl->hwnd).intersects(area) &&
             lies_above(ctl->hwnd, control))
             above.push_back(ctl->hwnd);
     }

@@ -426,10 +426,11 @@ private:
 
     // --- Commands ------------------------------------------------------------------------------------------
 
-    // What the menu has covered is painted before its script runs, which may take long.
+    // What the menu has covered is painted before its script runs, which may take long. It is erased first,
+    // since the smoothed edges of drawing objects grow darker when they are painted over.
     Answer command() {
         if (!lparam)
-            ws_redraw_window(window, RDW_INVALIDATE | RDW_UPDATENOW | RDW_FRAME);
+            ws_redraw_window(window, RDW_INVALIDATE | RDW_ERASE | RDW_UPDATENOW | RDW_FRAME);
         const intptr_t result = lparam ? FN_CtlCommandNotify(message) : FN_WindowMenuMessage(message);
         if (!always_shows_focus_cues())
             ctl.send(WM_CHANGEUISTATE, INITIALIZE_CUES);
