@@ -122,8 +122,11 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_FULLMUTEX | SQLITE_OPEN_EXRESCODE |
                       (options.create ? SQLITE_OPEN_CREATE : 0);
     sqlite3* opened = nullptr;
-    const int result = api_.sqlite3_open_v2(file_of(login).c_str(), &opened, flags, nullptr);
+    const std::string file = file_of(login);
+    const int result = api_.sqlite3_open_v2(file.c_str(), &opened, flags, nullptr);
     db_.reset(opened);
+    if (static_cast<uint8_t>(result) == SQLITE_CANTOPEN)
+        throw DbError(wide(api_.sqlite3_errmsg(db())) + u": " + shr_from_utf8(file), result);
     check(result);
     for (const int feature :
          {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION})
