@@ -1,9 +1,12 @@
 // A server as its peers see it, also those who lie, die or come in crowds. They write their messages by hand;
 // what honest scripts see is in tests/scripts/remote.cases.
 #include "classes/instances/obobjloc.h"
+#include "distrib/connections/dkxclient.h"
 #include "distrib/connections/dkxlistener.h"
 #include "distrib/manager/smimanager.h"
+#include "distrib/oborequest.h"
 #include "distrib/obproxy.h"
+#include "distrib/protocol/dkxservice.h"
 #include "distrib/protocol/dkxvalues.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
@@ -423,6 +426,97 @@ TEST_F(Protocol, TakesNoResultThatItsDeclarationForbids) {
         EXPECT_EQ(arrives("7A 'alignment' 0001", {system_class(u"korvobject")}), OB_VOID);
         EXPECT_EQ(arrives("7D", {system_class(u"alignment")}), OB_VOID);
     });
+}
+
+// --- Servers that lie --------------------------------------------------------------------------------------
+
+// Lets everybody in, and answers each call with the same bytes.
+class Liar final : public KX_COUNTED<SMI_ISERVICE> {
+public:
+    Liar(SMI_ICONNECTION& link, const Bytes& result) : link_(&link), result_(result) {}
+
+    int32_t processRequest(SMI_MESSAGE& request) override {
+        SMI_MESSAGE_ITER body = request.createIterator();
+        switch (dkx_read_header(body).code) {
+        case DKX_CREATE_SESSION: return answer(request, DKX_SESSION, bytes_of("00000005 01"));
+        case DKX_CREATE_INSTANCE: return answer(request, DKX_OBJECT, bytes_of("00000007"));
+        case DKX_INVOKE: return answer(request, DKX_RESULT, result_);
+        case DKX_DELETE_INSTANCE: return answer(request, DKX_DONE, {});
+        case DKX_DISCONNECT: answer(request, DKX_DONE, {}); link_->close();
+        }
+        return KX_OK;
+    }
+    void connectionLost(bool, SMI_LINK_END) override { link_->close(); }
+    void shutdown(const char16_t*) override { link_->close(); }
+    bool canCloseIdle(uint32_t) override { return true; }
+
+private:
+    int32_t answer(SMI_MESSAGE& request, DKX_REPLY_CODE code, const Bytes& body) {
+        const Counted<SMI_MESSAGE> reply = dkx_new_reply(*link_, code, request.getSequenceNumber());
+        for (const uint8_t byte : body)
+            reply->writeByte(byte);
+        return link_->sendMessage(*reply, SMI_SEND::Asynchronous);
+    }
+
+    const Counted<SMI_ICONNECTION> link_;
+    const Bytes& result_;
+};
+
+// The first connection that is made is the client's, and the second one its server's.
+struct LiarFactory final : KX_COUNTED<SMI_ISERVICE_FACTORY> {
+    Counted<SMI_ISERVICE> createService(SMI_ICONNECTION& link) override {
+        if (made++ == 0)
+            return new DKX_SESSION_SERVICE(link);
+        return new Liar(link, result);
+    }
+    int made = 0;
+    Bytes result;
+};
+
+TEST_F(Protocol, ACallerSurvivesDamagedResults) {
+    const Counted liars(new LiarFactory);
+    smi_service_manager().registerServiceFactory(DKX_SERVICE, liars.get());
+    const Counted context(new OB_Connection(*ob_get_local_session(ctx), nullptr));
+    for (const char16_t* name : {SMI_DRIVER_NAME, SMI_APPLICATION_NAME, u"PipeFolder"})
+        context->putProperty(name, server->getProperty(name)->c_str());
+    const Counted client(new DKX_ConnectionClient(*context));
+    ASSERT_EQ(client->connect(), KX_OK);
+
+    RootHolder proxy;
+    const auto work = [&](const std::function<void()>& scripts) {
+        return !ob_work_for(ctx, OB_CALLER::Outside, scripts);
+    };
+    const auto call = [&](Bytes result) {
+        liars->result = std::move(result);
+        return work([&] {
+            proxy->invokeDynamic(nullptr, 0, u"echo", 0, nullptr, nullptr);
+            rtReturnValFree(ctx);
+        });
+    };
+    ASSERT_TRUE(work([&] {
+        OB_OBJECT* made = nullptr;
+        client->createInstance(u"n_work", nullptr, &made);
+        proxy.reset(made);
+    }));
+    ASSERT_TRUE(proxy);
+
+    const Bytes sound = bytes_of("79 08 0000 00000005 7C 's_point' 00000002 02 00000007 06 'p' "
+                                 "7E 00 00000001 00000009 'n_work' '' 7A 'alignment' 0001 "
+                                 "0E 0003D090 0068 01 01 0D 05 00 79 81 0400 0001 00000001 00000001 00000001 "
+                                 "01 0002 00000000");
+    size_t taken = 0;
+    for (size_t at = 0; at < sound.size(); ++at) {
+        EXPECT_FALSE(call({sound.begin(), sound.begin() + at})) << at;
+        for (const uint8_t byte : {0x00, 0x02, 0x06, 0x79, 0x7C, 0x7E, 0xFF}) {
+            Bytes damaged = sound;
+            damaged[at] = byte;
+            taken += call(damaged);
+        }
+    }
+    EXPECT_GT(taken, 100u) << "the damage must reach the caller too";
+    EXPECT_TRUE(call(sound));
+    work([&] { proxy.release(ctx); });
+    EXPECT_EQ(client->disconnect(), KX_OK);
 }
 
 // --- Ends --------------------------------------------------------------------------------------------------

@@ -77,7 +77,10 @@ private:
     int32_t open(SMI_ICONTEXT& owner, const SMI_CONNECT_INFO& info, OsSocket* socket) override {
         if (const int32_t result = requireService(owner, info); result < 0)
             return result;
-        const OsSocketResult opened = socket->listen_tcp(narrow(info.location), narrow(info.application));
+        // By that name the system may know another address first than clients without a location use.
+        const bool is_local = info.location && shr_names_equal(info.location, u"localhost");
+        const OsSocketResult opened =
+            socket->listen_tcp(is_local ? "" : narrow(info.location), narrow(info.application));
         if (opened.error == OsSocketError::NotFound)
             return report(owner, SMI_DRIVER_NOT_FOUND, server_name(info).c_str());
         return opened ? KX_OK : reportSystemError(owner, opened.system_error);
