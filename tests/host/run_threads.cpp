@@ -300,7 +300,7 @@ TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
                 file = FileOpen("held.txt", linemode!, write!, lockreadwrite!, append!)
                 sqlca = create transaction
                 sqlca.dbms = "sqlite"
-                sqlca.database = "held.db"
+                sqlca.database = GetCurrentDirectory() + "/held.db"
                 sqlca.dbparm = "create=1"
                 connect;
                 execute immediate "create table if not exists held (a integer)";
