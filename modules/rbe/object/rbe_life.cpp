@@ -15,6 +15,13 @@ constexpr char16_t WINDOW_CLASS[] = u"kxrb126";
 constexpr uint32_t OBJECT_WORD = 0;
 constexpr uint32_t DATA_STORE_STYLE = 0x400;
 
+// A window without an object shows nothing that could be scrolled.
+void drop_scroll_bars(WsWindow window) {
+    constexpr uint32_t BARS = WS_HSCROLL | WS_VSCROLL;
+    if (const uint32_t style = ws_style(window); style & BARS)
+        ws_set_style(window, style & ~BARS);
+}
+
 // The creation's parameter is the object, which from then on ends with the window.
 intptr_t window_procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
     if (number == WM_NCCREATE && !Object::of_window(window)) {
@@ -27,8 +34,11 @@ intptr_t window_procedure(WsWindow window, uint32_t number, uintptr_t wparam, in
         }
     }
     const Hold object(Object::of_window(window));
-    if (!object)
+    if (!object) {
+        if (number == WM_NCCREATE || number == WM_STYLECHANGED)
+            drop_scroll_bars(window);
         return ws_default_proc(window, number, wparam, lparam);
+    }
     op::broadcast(*object, 0, number, wparam, lparam);
     const std::optional<intptr_t> answer =
         object->view ? object->view->message({window, number, wparam, lparam}) : std::nullopt;
@@ -62,12 +72,9 @@ WsWindow Object::owner_of_dialogs() const {
     return view ? ws_top_level(window) : ws_active_window();
 }
 
-// One without an object shows nothing that could be scrolled.
 RbWindow op::make_window(const WsCreation* wanted, RbHandle object) {
     WsCreation creation = *wanted;
     creation.parameter = Object::of(object);
-    if (!creation.parameter)
-        creation.style &= ~(WS_HSCROLL | WS_VSCROLL);
     if (!creation.parent)
         creation.style &= ~(WS_CHILD | WS_VISIBLE);
     return ws_create_window(creation);
