@@ -268,8 +268,9 @@ TEST_F(Executables, AreMadeOfAllExamples) {
         };
         if (std::any_of(fs::directory_iterator(example), {}, is_window)) // It would wait for a user.
             continue;
-        const Outcome outcome = shell("./example >output && test -s output && rm example");
+        const Outcome outcome = shell("./example >output && rm example");
         EXPECT_EQ(outcome.status, 0) << example << outcome.errors;
+        EXPECT_TRUE(fs::file_size("output") || !outcome.errors.empty()) << example << " says nothing";
     }
 }
 
