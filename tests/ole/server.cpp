@@ -123,6 +123,9 @@ std::string put(const Counted<IDispatch>& object, const char16_t* name,
 
 class Server : public ScriptCaller {
 protected:
+    // Instances that are left write into the folder as they end.
+    ~Server() override { end(); }
+
     void prepare(const std::vector<std::string>& scripts = {}) {
         ASSERT_TRUE(register_ole_classes());
         compile_scripts(scripts, {{u"n_calc.udo", CALCULATOR}, {u"n_broken.udo", BROKEN}});

@@ -447,4 +447,28 @@ TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {
     EXPECT_TRUE(outcome.tells("libkxvm126.so is missing")) << outcome.errors;
 }
 
+TEST_F(Executables, OfferTheirClassesOnceTheseAreRegistered) {
+    setenv("KX_SETTINGS", (folder / "settings").c_str(), true);
+    write("n_sum.sru", "global type n_sum from nonvisualobject\nend type\n"
+                       "public function long add (long a, long b);\nreturn a + b\nend function\n");
+    build(R"(oleobject server
+             string id
+             server = create oleobject
+             if commandline = "" then
+                 result = server.ConnectToNewObject("Test.Sum")
+                 if result = 0 then result = server.add(3, 4)
+                 return
+             end if
+             server.ConnectToNewObject("Korvex.Application")
+             server.LibraryList = GetLibraryList()
+             server.GenerateGUID(ref id)
+             result = server.GenerateRegFile(id, "n_sum", "Test.Sum", 1, 0, "Sums", "sum.reg"))");
+    EXPECT_EQ(kxbuild("--register").status, 0);
+    EXPECT_EQ(shell("./app write").status, 0);
+    EXPECT_EQ(kxbuild("--register sum.reg").status, 0);
+    EXPECT_EQ(shell("./app").status, 7);
+    EXPECT_TRUE(kxbuild("--register app").tells("app: is no registration file"));
+    unsetenv("KX_SETTINGS");
+}
+
 } // namespace

@@ -1,15 +1,19 @@
 // Builds an executable from the sources in a folder: kxbuild FOLDER [-o FILE]
+// Registers classes for automation: kxbuild --register [FILE.reg]...
 //
 // Every object of the folder and its subfolders goes in, also those that scripts only name in a text.
 // Pictures and other resources are looked for from the folder on. NAME.ico beside NAME.sra is the
 // application's icon.
 #include "classes/types/obancest.h"
+#include "com/com_classes.h"
 #include "core/context/obcontext.h"
 #include "core/context/obentryname.h"
 #include "groups/building/obcompile.h"
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
 #include "numbers/classes.h"
+#include "ole/floor/kxroiregistry.h"
+#include "os/os_module.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
@@ -31,7 +35,10 @@ namespace {
 
 constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
                          "Builds the application whose sources are in FOLDER into the executable FILE,\n"
-                         "or into one named like the application: here, or in FOLDER if that has the name.\n";
+                         "or into one named like the application: here, or in FOLDER if that has the name.\n"
+                         "\n"
+                         "       kxbuild --register [FILE.reg]...\n"
+                         "Registers the classes that the files describe, or without one the engine's own.\n";
 
 constexpr char LIBRARY_FILE[] = "application.kxl"; // in the temporary folder
 
@@ -300,9 +307,23 @@ void build(const Project& project, fs::path output) {
 
 } // namespace
 
+static void register_classes(std::span<const std::string> files) {
+    OsModule* engine = os_module_self();
+    if (files.empty() && KXROI_OLEUpdateRegistry(nullptr, nullptr, engine, engine, false))
+        throw std::runtime_error("the engine's folder isn't known");
+    for (const std::string& file : files) {
+        if (com_import_registration(wide(file).c_str()) < 0)
+            fail(file, "is no registration file that can be read");
+    }
+}
+
 int main(int count, char** arguments) try {
     constexpr int WRONG_USE = 2;
     std::vector<std::string> words(arguments + 1, arguments + count);
+    if (!words.empty() && words[0] == "--register") {
+        register_classes(std::span(words).subspan(1));
+        return EXIT_SUCCESS;
+    }
     fs::path output;
     if (const auto option = std::ranges::find(words, "-o"); words.end() - option >= 2) {
         output = option[1];

@@ -81,6 +81,7 @@ public:
     void invoke(uint16_t flags, bool wants_result) {
         com_exception_clear(&exception_);
         result = ComValue();
+        com_set_error(nullptr); // It may be of an earlier call that has succeeded all the same.
         int32_t put = DISPID_PROPERTYPUT;
         uint32_t bad_argument = 0;
         ComCall call = {arguments_.data(), &put, static_cast<uint32_t>(arguments_.size()),

@@ -59,7 +59,7 @@ void KXROIDISPATCHER::FireExternalException(const ComException& exception, KXROI
         static_cast<uint16_t>(exception.scode),
         exception.code,
         exception.source ? exception.source : kx_message(texts::ole_no_source),
-        exception.description ? exception.description : kx_message(texts::ole_no_description),
+        exception.description ? exception.description : kx_message(texts::ole_crashed),
         exception.help_file,
         exception.help_context};
     if (KXROIDISPATCHERCONTROL* control = GetControl())

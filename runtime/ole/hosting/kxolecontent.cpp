@@ -139,7 +139,7 @@ int32_t KXOLECONTENT::TakeControl(Counted<IOleObject> made, IOleClientSite* site
         (status & OLEMISC_SETCLIENTSITEFIRST &&
          com_invoke(object, &IOleObject::SetClientSite, site) == DISP_E_EXCEPTION);
     if (has_crashed)
-        return complain(texts::ole_control_crashed, roi::control_not_created);
+        return complain(texts::ole_crashed, roi::control_not_created);
     control_storage->SetClass(ClassId());
     if (com_invoke(object, &IPersistStorage::InitNew, control_storage.get()) == E_NOINTERFACE)
         com_invoke(object, &IPersistStreamInit::InitNew);

@@ -183,12 +183,28 @@ private:
                                             static_cast<uint32_t>(arguments.size()), false, true));
     }
 
+    // Among overloads it may be the number of arguments that tells which one is meant; else it is null.
+    const KXOLE_MEMBER* find_function() const {
+        if (!member_.is_overloaded)
+            return &member_;
+        const KXOLE_MEMBER* found = nullptr;
+        for (const KXOLE_MEMBER& each : object_.members_) {
+            if (each.kind != Kind::Function || each.parameters.size() != given_.size() ||
+                !shr_names_equal(each.name, member_.name))
+                continue;
+            if (found)
+                return nullptr;
+            found = &each;
+        }
+        return found;
+    }
+
     // The search for an overload sees the private ones too.
     int32_t run_function(std::span<OBDATA> arguments) {
         const RT_CALL call = {0, instance(), true};
         const auto count = static_cast<uint32_t>(arguments.size());
-        uint16_t slot = member_.number;
-        if (member_.is_overloaded) {
+        uint16_t slot = function_ ? function_->number : member_.number;
+        if (!function_) {
             rtRoutineSearch(ctx_, &call, member_.name.c_str(), arguments.data(), count, false, &slot);
             const auto is_found = [slot](const KXOLE_MEMBER& each) {
                 return each.kind == Kind::Function && each.number == slot;
@@ -201,10 +217,24 @@ private:
         return conclude(rtRoutineExec(ctx_, &call, arguments.data(), count, slot, false, true));
     }
 
-    // A variable passed by reference must have just the parameter's type, which no variant can tell.
-    bool take_variable(const ComVariant& variant, const KXOLE_MEMBER::Parameter& parameter, OBDATA* out) {
+    static bool is_enumerated(const OBDATA& declared) {
+        return ob_names_class(declared.type) && !declared.is_object() && !declared.is_array();
+    }
+
+    // A variable passed by reference must have just the parameter's type, which no variant can tell. By value
+    // the same holds for arrays, whose subscripts begin elsewhere, for dates and times, which have one type
+    // there, and for enumerated values, which have none.
+    static bool is_told_by_declaration(const ComVariant& variant, const OBDATA& declared) {
+        if (declared.is_packet())
+            return variant.type & VT_BYREF;
+        if (declared.is_array())
+            return com_variant_value(variant).type & VT_ARRAY;
+        return declared.type == OB_DATE || declared.type == OB_TIME || is_enumerated(declared);
+    }
+
+    bool take_as_declared(const ComVariant& variant, const KXOLE_MEMBER::Parameter& parameter, OBDATA* out) {
         const OBDATA& declared = parameter.declared;
-        const uint16_t group = member_.group;
+        const uint16_t group = function_->group;
         ot_init_data_node(ctx_, out, declared.type, declared.flags & ~OB_REFERENCE);
         if (declared.is_array()) {
             const OB_CLASS_KEY key =
@@ -215,10 +245,13 @@ private:
                     ? ob_init_array(ctx_, parameter.bounds, ob_group_data(ctx_, group), declared.type, true)
                     : ot_array_create_unbounded(ctx_, key, ot_type_node_flags(ctx_, key));
         }
-        if (KXOLE_MakeReferenceArgument(ctx_, out, ot_is_any(out), group))
-            return false;
+        OBDATA* variable = out;
+        if (declared.is_packet() || is_enumerated(declared)) { // A packet tells the group of its type.
+            if (KXOLE_MakeReferenceArgument(ctx_, out, ot_is_any(out), group))
+                return false;
+            variable = out->packet->cell;
+        }
         OBDATA value;
-        OBDATA* variable = out->packet->cell;
         const bool is_taken = (take_null(variant, &value) ||
                                !KXOLE_CoerceVTypeToKXType(ctx_, variant, *variable, group, &value)) &&
                               ot_set_lvalue(ctx_, group, variable, &value, false);
@@ -228,9 +261,10 @@ private:
 
     bool take_argument(size_t position, bool as_blob, OBDATA* out) {
         const ComVariant& variant = given_.rbegin()[position];
-        const bool is_declared = !member_.is_overloaded && position < member_.parameters.size();
-        if (variant.type & VT_BYREF && is_declared && member_.parameters[position].declared.is_packet())
-            return take_variable(variant, member_.parameters[position], out);
+        const KXOLE_MEMBER::Parameter* parameter =
+            function_ && position < function_->parameters.size() ? &function_->parameters[position] : nullptr;
+        if (parameter && is_told_by_declaration(variant, parameter->declared))
+            return take_as_declared(variant, *parameter, out);
         if (variant.type == VT_NULL)
             return take_null(variant, out);
         return !KXOLE_VariantToObData(ctx_, &variant, out, as_blob);
@@ -241,6 +275,7 @@ private:
         std::byte room[256];
         std::pmr::monotonic_buffer_resource memory(room, sizeof room);
         const size_t count = given_.size();
+        function_ = find_function();
         std::pmr::vector<OBDATA> arguments(count, &memory);
         std::pmr::vector<uint32_t> as_blob(count, &memory);
         KXOLE_CheckFuncConvertToBlob(ctx_, instance(), member_.name.c_str(), given_.data(),
@@ -260,6 +295,7 @@ private:
     Inbound& object_;
     COB_THIS* const ctx_;
     const KXOLE_MEMBER& member_;
+    const KXOLE_MEMBER* function_ = nullptr;  // that is being called
     const std::span<const ComVariant> given_; // The last one comes first.
     ComVariant* const result_;
     ComException* const exception_;

@@ -2,6 +2,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "classes/types/obancest.h"
+#include "engine/errors/rtexcept.h"
 #include "host/run/fntask.h"
 #include "host/run/obicontext.h"
 #include "numbers/texts.h"
@@ -27,16 +28,6 @@ KXOLE_CLIENT_CALL::KXOLE_CLIENT_CALL(COB_THIS* ctx)
     rt_host_call_begin(ctx, &frame_);
 }
 
-int32_t KXOLE_CLIENT_CALL::end(int32_t result) {
-    constexpr int32_t SCRIPT_ERROR_0 = int32_t(0x80040200);
-    if (ctx_->pending_exception && result >= 0 && !KXOLE_GetApplicationData())
-        result = E_FAIL; // A thread without an application has no place for the number.
-    rt_host_call_end(ctx_, &frame_);
-    ctx_->error_terminates = was_host_call_;
-    const std::optional<uint16_t> error = exchange_error(outer_error_);
-    return result >= 0 && error ? SCRIPT_ERROR_0 + *error : result;
-}
-
 static std::u16string describe(const RT_ERROR_STRUCT& error) {
     constexpr size_t LONGEST = 511;
     std::u16string text;
@@ -48,16 +39,38 @@ static std::u16string describe(const RT_ERROR_STRUCT& error) {
     return text.substr(0, LONGEST);
 }
 
+static void tell_client(const std::u16string& description) {
+    const ComError error = {.source = kx_message(texts::ole_error_source),
+                            .description = description,
+                            .interface = IDispatch::IID};
+    com_set_error(com_make_error(error).get());
+}
+
 void KXOLE_SessionErrorCallback(const RT_ERROR_STRUCT* error, uint32_t* show, uint32_t* action) {
     constexpr uint16_t NUMBER_BITS = 0xFFF;
     *show = 0;
     *action = RT_GO_ON;
     exchange_error(error ? error->number & NUMBER_BITS : 1);
-    const ComError told = {.source = kx_message(texts::ole_error_source),
-                           .description =
-                               error ? describe(*error) : kx_message(texts::ole_unidentified_error),
-                           .interface = IDispatch::IID};
-    com_set_error(com_make_error(told).get());
+    tell_client(error ? describe(*error) : kx_message(texts::ole_unidentified_error));
+}
+
+int32_t KXOLE_CLIENT_CALL::end(int32_t result) {
+    constexpr int32_t SCRIPT_ERROR_0 = int32_t(0x80040200);
+    if (ctx_->pending_exception && result >= 0 && !KXOLE_GetApplicationData())
+        result = E_FAIL; // A thread without an application has no place for the number.
+    // Of an exception that is no RuntimeError the callback learns nothing but a number.
+    const std::u16string thrown =
+        rt_pending_error(ctx_) == RT_NO_RUNTIME_ERROR ? rt_describe_pending_error(ctx_) : u"";
+    rt_host_call_end(ctx_, &frame_);
+    ctx_->error_terminates = was_host_call_;
+    const std::optional<uint16_t> error = exchange_error(outer_error_);
+    if (error && !thrown.empty()) {
+        RT_ERROR_STRUCT record;
+        record.text = thrown;
+        record.number = static_cast<int16_t>(*error);
+        tell_client(describe(record));
+    }
+    return result >= 0 && error ? SCRIPT_ERROR_0 + *error : result;
 }
 
 // --- Members -----------------------------------------------------------------------------------------------

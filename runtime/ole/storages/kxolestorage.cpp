@@ -180,10 +180,15 @@ int32_t KXOLESTORAGE::SaveAs(const KXROI_STORAGE_SAVE_AS& request) {
     return move_children();
 }
 
+bool KXOLESTORAGE::IsDeleted() {
+    ComStat stat;
+    return storage_->Stat(&stat) == STG_E_REVERTED;
+}
+
 int32_t KXOLESTORAGE::FollowParent() {
     if (parent_->GetStorage()->OpenStorage(name_.c_str(), mode_, storage_.receive()) < 0) {
         KXOLE_RemoveActiveObject();
-        return Clear(); // It had been deleted while it was open.
+        return Clear(); // A control's script may have deleted it meanwhile.
     }
     move_controls(storage_.get());
     return move_children();

@@ -243,6 +243,8 @@ int32_t KXOLE_CoerceVTypeToKXType(COB_THIS* ctx, const ComVariant& variant, cons
         return put_blob(ctx, value.array, out);
     if (is_blob || variable.is_array() || variable.is_object())
         return value.type == VT_EMPTY || value.type == VT_NULL ? 0 : roi::not_coercible;
+    if (variable.type == OB_CHAR && value.type == VT_BSTR)
+        return put_word(com_text_length(value.text) ? value.text[0] : u'\0', OB_NEW_WORD, OB_CHAR, out);
     const uint16_t type = type_to_take(ctx, variable, value.type);
     ComValue changed;
     if (type == VT_NULL || (type != value.type && com_variant_change(&changed, value, type) < 0))

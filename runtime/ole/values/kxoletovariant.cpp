@@ -116,7 +116,12 @@ int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* ou
 
     switch (const uint16_t type = KXOLE_ObDataVarType(ctx, cell)) {
     case VT_I1:
-    case VT_UI1: *out = {.type = type, .ui8 = static_cast<uint8_t>(cell.value)}; break;
+    case VT_UI1:
+        if (cell.value <= UINT8_MAX)
+            *out = {.type = type, .ui8 = cell.value};
+        else
+            *out = com_variant(std::u16string(1, static_cast<char16_t>(cell.value)));
+        break;
     case VT_I2: *out = {.type = type, .ui8 = static_cast<uint16_t>(cell.value)}; break;
     case VT_I4:
     case VT_R4: *out = {.type = type, .ui8 = static_cast<uint32_t>(cell.value)}; break;
@@ -150,8 +155,9 @@ int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVarian
 
     const bool is_converted = is_changed && out->type == parameter.type;
     if (parameter.is_reference || (value->is_packet() && !is_converted)) {
-        const bool is_open =
-            out->type == VT_EMPTY || (parameter.is_reference && parameter.type == VT_VARIANT);
+        // What comes back for a character that travels as a text may be a number.
+        const bool is_open = out->type == VT_EMPTY || (out->type == VT_BSTR && value->type == OB_CHAR) ||
+                             (parameter.is_reference && parameter.type == VT_VARIANT);
         *passing = is_open ? KXOLE_PASSING::VariantReference : KXOLE_PASSING::Reference;
     }
     return 0;
