@@ -171,9 +171,9 @@ struct FN_TOOLPRESS {
 
 // What a window that is no frame has given to its bars.
 struct FN_TOOLROOM {
-    WsPoint shift;  // of its controls
-    WsSize by_rows; // The bars' thickness is counted in these two ways.
-    WsSize by_groups;
+    WsPoint shift; // of its controls
+    WsSize rows;   // the thickness of all rows together
+    WsSize growth; // of the window
 };
 
 struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {

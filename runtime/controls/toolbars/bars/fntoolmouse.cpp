@@ -40,7 +40,7 @@ public:
         switch (message.number) {
         case WM_MOUSEMOVE: return hover(item);
         case WM_LBUTTONDOWN: return press(group, item);
-        case WM_LBUTTONDBLCLK: return double_click(item);
+        case WM_LBUTTONDBLCLK: return double_click(group, item);
         case WM_RBUTTONDOWN: return FN_ToolBarContextMenu(record, message, zone_group());
         }
     }
@@ -95,9 +95,10 @@ private:
         FN_ToolItemRepaint(record, *item, item->state | FN_TOOL_HOT);
     }
 
-    void double_click(const FN_TOOLITEMREF& item) {
+    void double_click(const FN_TOOLGROUPREF& group, const FN_TOOLITEMREF& item) {
         const bool consumed = std::exchange(record.click_consumed, false);
-        if (!consumed && !item && record.has(FN_TOOLBAR_OF_TOOLS) && !record.has(FN_TOOLBAR_PAINTER))
+        const bool on_bars = group || !record.has(FN_TOOLBAR_PAINTER); // The rest is the painter's own.
+        if (!consumed && !item && on_bars && record.has(FN_TOOLBAR_OF_TOOLS))
             FN_ToolBarNotify(record, FN_TOOLCODE::DoubleClicked, zone_group(), bar);
     }
 

@@ -119,15 +119,19 @@ void swap(fn_toolbar& record, fn_toolgroup& incoming, fn_toolgroup& outgoing) {
 
 // --- Room --------------------------------------------------------------------------------------------------
 
-FN_TOOLROOM needed_room(const fn_toolbar& record) {
-    const WsRect rows = FN_ToolBarBorderSpace(record);
+WsSize size_of_rows(const WsRect& thickness) {
+    return {thickness.left + thickness.right, thickness.top + thickness.bottom};
+}
+
+// It counts each bar at the right and the bottom as a row.
+WsSize size_of_bars(const fn_toolbar& record) {
+    WsRect thickness = FN_ToolBarBorderSpace(record);
     const auto count = [&](FN_TOOLSIDE side) {
         return static_cast<int32_t>(FN_ToolBarGroupsIn(record, FN_ToolBarSideWindow(record, side)).size());
     };
-    return {.shift = rows.origin(),
-            .by_rows = {rows.left + rows.right, rows.top + rows.bottom},
-            .by_groups = {rows.left + count(FN_TOOLSIDE::Right) * record.metrics.bar_width,
-                          rows.top + count(FN_TOOLSIDE::Bottom) * record.metrics.bar_height}};
+    thickness.right = count(FN_TOOLSIDE::Right) * record.metrics.bar_width;
+    thickness.bottom = count(FN_TOOLSIDE::Bottom) * record.metrics.bar_height;
+    return size_of_rows(thickness);
 }
 
 bool belongs_to_bars(const fn_toolbar& record, WsWindow child) {
@@ -146,27 +150,33 @@ void shift_controls(fn_toolbar& record, WsPoint by) {
     ws_invalidate(record.frame); // for its drawing objects
 }
 
+// A window that is minimised or maximised has its new size when it is restored.
 void grow(WsWindow window, WsSize by) {
     WsRect rect = ws_normal_rect(window);
     rect.right += by.width;
     rect.bottom += by.height;
-    if (ws_is_minimized(window))
-        ws_set_normal_rect(window, rect);
-    else if (!ws_is_maximized(window))
-        ws_move_window(window, rect);
+    ws_set_normal_rect(window, rect);
 }
 
-void make_room(fn_toolbar& record, WsSize FN_TOOLROOM::*measure) {
+enum class Change { Bars, Place };
+
+void make_room(fn_toolbar& record, Change change) {
     const FN_WNDINFO* info = FN_ActObjWindowInfo(record.frame);
     if (!info || info->is_frame() || record.closing)
         return;
-    const FN_TOOLROOM room = needed_room(record);
-    const FN_TOOLROOM before = std::exchange(record.room, room);
+    const WsRect thickness = FN_ToolBarBorderSpace(record);
+    const WsSize rows = size_of_rows(thickness);
+    const FN_TOOLROOM before = record.room;
+    const WsSize moved = {before.growth.width + rows.width - before.rows.width,
+                          before.growth.height + rows.height - before.rows.height};
+    const FN_TOOLROOM room = {thickness.origin(), rows,
+                              change == Change::Place ? moved : size_of_bars(record)};
+    record.room = room;
     if (room.shift != before.shift)
         shift_controls(record, room.shift - before.shift);
-    if (room.*measure != before.*measure && !record.has(FN_TOOLBAR_KEEPS_SIZE))
-        grow(record.frame, {(room.*measure).width - (before.*measure).width,
-                            (room.*measure).height - (before.*measure).height});
+    if (room.growth != before.growth && !record.has(FN_TOOLBAR_KEEPS_SIZE))
+        grow(record.frame,
+             {room.growth.width - before.growth.width, room.growth.height - before.growth.height});
     FN_ToolBarSize(record, FN_TOOLLAYOUT_PENDING);
 }
 
@@ -244,9 +254,9 @@ void FN_ToolBarShowAll(fn_toolbar& record, bool show) {
 }
 
 void FN_ToolBarBuildFromMenu(fn_toolbar& record) {
-    make_room(record, &FN_TOOLROOM::by_groups);
+    make_room(record, Change::Bars);
 }
 
 void FN_ToolBarShiftChildren(fn_toolbar& record) {
-    make_room(record, &FN_TOOLROOM::by_rows);
+    make_room(record, Change::Place);
 }

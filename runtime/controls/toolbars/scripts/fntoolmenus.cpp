@@ -132,17 +132,27 @@ void FN_ToolItemFromMenu(fn_toolbar& record, fn_toolgroup& group, const FN_MENUR
     FN_ToolItemLoadPictures(record, item);
 }
 
+void add_item_to(fn_toolbar& record, fn_toolgroup& group, const FN_MENUREF& source) {
+    const std::u16string picture = source->fields().text(Menu::toolbaritemname);
+    const bool has_picture = !picture.empty() && !picture.starts_with(u' ');
+    if (!item_of(group, *source) && (has_picture || !source->in_bar))
+        FN_ToolItemFromMenu(record, group, source);
+}
+
 // The result is the group of the item's bar, if it has one.
 FN_TOOLGROUPREF add_item(fn_toolbar& record, FN_CTLDATA& window, const FN_MENUREF& source) {
-    const std::u16string picture = source->fields().text(Menu::toolbaritemname);
     const std::optional<uint16_t> slot = slot_of(*source);
-    if (!slot || (picture.empty() && !is_drop_down(*source)))
+    if (!slot || (source->fields().text(Menu::toolbaritemname).empty() && !is_drop_down(*source)))
         return nullptr;
     const FN_TOOLGROUPREF group = FN_ToolGroupCreateForBar(record, window, *slot);
-    const bool has_picture = !picture.empty() && !picture.starts_with(u' ');
-    if (group && source->alive() && !item_of(*group, *source) && (has_picture || !source->in_bar))
-        FN_ToolItemFromMenu(record, *group, source);
+    if (group && source->alive())
+        add_item_to(record, *group, source);
     return group;
+}
+
+// A cascade has no face but its own picture and those of its choices.
+bool can_show(const FN_TOOLITEMREF& item) {
+    return !item->has_arrow() || item->current || !item->image.empty();
 }
 
 // The buttons made from a cascade's items become the choices of its drop-down. One that is in two belongs to
@@ -152,6 +162,8 @@ void FN_ToolItemAttachDropDowns(fn_toolbar& record, fn_toolgroup& group, FN_CTLD
         item->parent = nullptr;
     FN_TOOLITEMLIST dropdowns;
     for (const FN_MENUREF& source : all_in(window.context, FN_WindowInfo(window)->menu)) {
+        if (source->owner == window.hwnd && is_drop_down(*source) && slot_of(*source) == group.slot)
+            add_item_to(record, group, source); // It is missing if the bar has gone and come back.
         const FN_TOOLITEMREF dropdown = item_of(group, *source);
         if (!dropdown || !dropdown->has_arrow())
             continue;
@@ -282,6 +294,7 @@ void FN_ToolBarGroupsFromMenu(fn_toolbar& record, FN_CTLDATA& window) {
     }
     for (const FN_TOOLGROUPREF& group : FN_ToolSetGroups(record, window.hwnd))
         arrange(record, *group, window);
+    FN_ToolBarDestroyEmptyGroups(record, window.hwnd);
     if (const FN_TOOLGROUPREF first = FN_ToolGroupOfSlot(record, window.hwnd, 0))
         FN_ToolBarNotifyPlacement(record, first->id);
 }
@@ -289,7 +302,7 @@ void FN_ToolBarGroupsFromMenu(fn_toolbar& record, FN_CTLDATA& window) {
 void FN_ToolBarDestroyEmptyGroups(fn_toolbar& record, WsWindow window) {
     for (uint16_t slot = 0; slot < FN_TOOLBAR_SLOTS; slot++) {
         if (const FN_TOOLGROUPREF group = FN_ToolGroupOfSlot(record, window, slot);
-            group && group->items.empty())
+            group && std::ranges::none_of(group->items, can_show))
             FN_ToolGroupDestroy(record, group->id);
     }
 }

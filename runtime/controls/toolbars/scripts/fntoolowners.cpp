@@ -164,7 +164,6 @@ void FN_ToolBarMenuChanged(FN_CTLDATA& window) {
         for (const FN_TOOLGROUPREF& group : FN_ToolSetGroups(*record, window.hwnd))
             FN_ToolGroupRemove(*record, group->id);
         FN_ToolBarGroupsFromMenu(*record, window);
-        FN_ToolBarDestroyEmptyGroups(*record, window.hwnd);
         FN_ToolBarFollowActiveSheet(*record);
         if (!window.alive())
             return;
