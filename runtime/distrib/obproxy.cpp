@@ -192,7 +192,10 @@ bool OB_OBJECT_REMOTE::tell_home(bool release) {
     if (release && reference_)
         return true;
     Operation operation(*this, release ? OB_REQUEST_KIND::Release : OB_REQUEST_KIND::Destroy);
-    return !operation.marshaler() || (release ? operation.post() : operation.send());
+    const bool done = !operation.marshaler() || (release ? operation.post() : operation.send());
+    if (!done && !release)
+        ob_raise_refusal(session, KX_FAIL, OB_REQUEST_KIND::Destroy, u"destroy");
+    return done;
 }
 
 void OB_OBJECT_REMOTE::deinitialize() {
@@ -303,8 +306,13 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
     return copy ? KX_OK : KX_FAIL;
 }
 
+// An assignment calls every moment a time, and leaves it to the field to know what it is.
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
-    return Operation(*this, OB_REQUEST_KIND::SetProperty, index).store(value);
+    OBDATA given = *value;
+    const uint16_t declared = index < class_->field_count ? class_->image[index].type : uint16_t{OB_VOID};
+    if (given.type == OB_TIME && !given.is_array() && (declared == OB_DATE || declared == OB_DATETIME))
+        given.type = declared;
+    return Operation(*this, OB_REQUEST_KIND::SetProperty, index).store(&given);
 }
 
 // Where the transport can't, the whole array is read and written back.

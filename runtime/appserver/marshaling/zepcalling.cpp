@@ -3,6 +3,7 @@
 #include "appserver/marshaling/zepencoding.h"
 #include "classes/instances/obcreate.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "distrib/connections/oberrorevent.h"
 #include "engine/calls/rtargs.h"
@@ -25,6 +26,18 @@ bool descends_from(COB_THIS* ctx, OB_CLASS_KEY type, uint16_t system_class) {
     return ob_names_class(ob_key_type(type)) && !ob_is_class_enum(ctx, type) &&
            ob_is_an_ancestor(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), ctx->sys_group,
                              system_class, nullptr);
+}
+
+// It looks where the fields are declared, since other sessions may be running the class's group.
+bool has_field(COB_THIS* ctx, OB_CLASS_KEY type, const char16_t* name) {
+    AncestorWalk walk(ctx, ob_resolve_class(ctx, type));
+    uint16_t declared;
+    uint32_t index;
+    do {
+        if (ob_type_field_search(ctx, walk.at().group, walk.at().handle, name, &declared, &index) != OB_NO_ID)
+            return true;
+    } while (walk.up());
+    return false;
 }
 
 } // namespace
@@ -103,6 +116,8 @@ int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
 
 // Servers of version 5 have no such operation, and the repository has another of that name.
 int32_t ZEP_OUTGOING_CALL::writeDestroyRequest() {
+    if (callee().object.is_nil())
+        return KX_OK;
     const std::optional<std::string> version = remote->getServerVersion();
     if (!version)
         return KX_FAIL;
@@ -171,7 +186,7 @@ void ZEP_OUTGOING_CALL::readResults() {
     }
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (arguments[i].by_reference) {
-            returned[i] = values.readValue(parameter(i).type);
+            returned[i] = values.readValue(values.type_on_stream(arguments[i].value, parameter(i).type));
             read[1 + i] = &returned[i];
         }
     }
@@ -250,16 +265,9 @@ RootHolder ZEP_OUTGOING_CALL::readUserException(const std::u16string& id) {
 // An exception that a script has thrown begins with its text. One that an interface declares has none.
 uint32_t ZEP_OUTGOING_CALL::firstMember(OB_CLASS_KEY type, size_t parts_of_path) const {
     constexpr uint32_t WITH_TEXT = fields::throwable::text, WITHOUT_TEXT = WITH_TEXT + 1;
-    uint32_t status;
-    const std::vector<OB_FIELD_INFO> names =
-        ob_collect_fields(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), false, &status);
-    const auto has = [&](const char16_t* name) {
-        return std::ranges::any_of(
-            names, [&](const OB_FIELD_INFO& field) { return shr_names_equal(field.name, name); });
-    };
-    if (has(u"has_text_field"))
+    if (has_field(ctx, type, u"has_text_field"))
         return WITH_TEXT;
-    if (has(u"has_no_text_field"))
+    if (has_field(ctx, type, u"has_no_text_field"))
         return WITHOUT_TEXT;
     if (!descends_from(ctx, type, classes::corbauserexception))
         return WITH_TEXT;

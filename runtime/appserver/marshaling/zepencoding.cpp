@@ -3,6 +3,7 @@
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obtype.h"
 #include "engine/calls/rtargs.h"
+#include "numbers/classes.h"
 
 namespace {
 
@@ -38,6 +39,17 @@ ZEP_ENCODING::Level::Level(ZEP_ENCODING& encoding) : encoding_(encoding), indent
 const char16_t* ZEP_ENCODING::class_name(OB_CLASS_KEY key) const {
     const char16_t* name = ob_class_name(ctx_, ob_key_group(key), ob_key_type(key));
     return name ? name : u"";
+}
+
+ZEP_TYPE ZEP_ENCODING::own_type(const OB_MARSHALED& value) const {
+    if (value.form == OB_MARSHALED::OBJECT)
+        return {ob_class_key(ctx_->sys_group_id, classes::korvobject)};
+    const OB_CLASS_KEY key = value.class_of ? value.class_of.find(ctx_) : ZEP_TYPE::simple(value.type).key;
+    return {key, value.form == OB_MARSHALED::ARRAY, value.bounds};
+}
+
+ZEP_TYPE ZEP_ENCODING::type_on_stream(const OB_MARSHALED& value, const ZEP_TYPE& declared) const {
+    return declared.code() == OB_ANY && !declared.is_array ? own_type(value) : declared;
 }
 
 const std::vector<OB_FIELD_INFO>& ZEP_ENCODING::fields_of(OB_CLASS_KEY key) {

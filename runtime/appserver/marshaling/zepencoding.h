@@ -27,6 +27,9 @@ public:
     int32_t failure() const { return failure_; }
     bool is_sound() const { return failure_ >= 0 && (!stream_ || stream_->code == ZEP_OK); }
 
+    // Where the declared type is ANY, a value travels as what it is.
+    ZEP_TYPE type_on_stream(const OB_MARSHALED& value, const ZEP_TYPE& declared) const;
+
 protected:
     ZEP_ENCODING(ZEP_MARSHALING& call, ZepStream* stream) : call_(call), ctx_(call.ctx), stream_(stream) {}
 
@@ -47,6 +50,7 @@ protected:
             call_.dump(format, values...);
     }
     const char16_t* class_name(OB_CLASS_KEY key) const;
+    ZEP_TYPE own_type(const OB_MARSHALED& value) const;
     const std::vector<OB_FIELD_INFO>& fields_of(OB_CLASS_KEY key);
     static bool has_indicator(const OB_MARSHALED& whole, const OB_MARSHALED& part);
 
@@ -70,15 +74,14 @@ class ZEP_VALUE_WRITER final : public ZEP_ENCODING {
 public:
     ZEP_VALUE_WRITER(ZEP_MARSHALING& call, ZepStream* stream) : ZEP_ENCODING(call, stream) {}
 
-    // The value is converted to the type. Where that is ANY, it travels as what it is.
-    void writeValue(const OB_MARSHALED& value, const ZEP_TYPE& type);
+    // The value is converted to the type.
+    void writeValue(const OB_MARSHALED& value, const ZEP_TYPE& declared);
     void writeReference(const OB_MARSHALED& value, const ZEP_ARG_DESC& parameter, bool skip);
     void writeStructure(const OB_MARSHALED& structure, OB_CLASS_KEY key, uint32_t first_field = 0);
     // Those of the result and the arguments are followed by those of all the parts that were written.
     void writeNullIndicators(bool of_result, std::span<const OB_MARSHALED_ARGUMENT> arguments);
 
 private:
-    ZEP_TYPE own_type(const OB_MARSHALED& value) const;
     void writeConverted(const OB_MARSHALED& value, const ZEP_TYPE& type);
     void writePart(const OB_MARSHALED& whole, const OB_MARSHALED& part, const ZEP_TYPE& type);
     void writeSimpleValue(const OB_MARSHALED& value, uint16_t code);

@@ -87,7 +87,9 @@ std::optional<ZEP_SIGNATURE> ZEP_SIGNATURE::of(COB_THIS* ctx, OB_CLASS_KEY type,
     const OB_PROTOTYPE* prototype = entry->prototype;
     const OB_GROUP* group = owner.group;
 
-    const char16_t* alias = ob_proto_alias(group, prototype);
+    // The alias of a built-in function is its name within the engine.
+    const bool is_built_in = prototype->kind() == OB_ROUTINE_SYSTEM_DLL;
+    const char16_t* alias = is_built_in ? nullptr : ob_proto_alias(group, prototype);
     ZEP_SIGNATURE signature = {alias ? alias : ob_proto_name(group, prototype),
                                declared(ctx, group->id, prototype->return_type)};
     if (signature.operation.starts_with(u'+'))

@@ -21,19 +21,11 @@ ShrDateTime moment_of(const OB_MARSHALED& value) {
 
 // --- Any value ---------------------------------------------------------------------------------------------
 
-ZEP_TYPE ZEP_VALUE_WRITER::own_type(const OB_MARSHALED& value) const {
-    if (value.form == OB_MARSHALED::OBJECT)
-        return {ob_class_key(ctx_->sys_group_id, classes::korvobject)};
-    const OB_CLASS_KEY key = value.class_of ? value.class_of.find(ctx_) : ZEP_TYPE::simple(value.type).key;
-    return {key, value.form == OB_MARSHALED::ARRAY, value.bounds};
-}
-
-void ZEP_VALUE_WRITER::writeValue(const OB_MARSHALED& value, const ZEP_TYPE& type) {
+void ZEP_VALUE_WRITER::writeValue(const OB_MARSHALED& value, const ZEP_TYPE& declared) {
     const bool is_array = value.form == OB_MARSHALED::ARRAY;
     if (!is_sound())
         return;
-    if (type.code() == OB_ANY && !type.is_array && (is_array || value.type != OB_ANY))
-        return writeValue(value, own_type(value));
+    const ZEP_TYPE type = type_on_stream(value, declared);
     const bool fits =
         type.is_array ? is_array : !is_array && (ob_is_class_type(type.code()) || value.type == type.code());
     if (!fits && !value.isNull())

@@ -38,10 +38,13 @@ int32_t string_to_object(COB_THIS* ctx, FnThis self, FnText text, OB_REFPAK* var
     if (object.is_nil())
         return NO_OBJECT;
     const char16_t* class_name = variable ? ob_class_name(ctx, variable->group, variable->type) : nullptr;
-    OB_OBJECT* proxy;
-    if (!class_name || remote->createProxy(std::move(object), class_name, class_name, &proxy) < 0)
+    OB_OBJECT* made;
+    if (!class_name || remote->createProxy(std::move(object), class_name, class_name, &made) < 0)
         return KX_FAIL;
-    return ot_assign_ref_obinst(ctx, variable, proxy, 0, classes::corbaobject) ? DONE : KX_FAIL;
+    RootHolder proxy = made;
+    const bool is_assigned = ot_assign_ref_obinst(ctx, variable, made, 0, classes::corbaobject);
+    proxy.release(ctx); // The variable may be a field of another proxy, which keeps nothing here.
+    return is_assigned ? DONE : KX_FAIL;
 } catch (const CORBA_Exception&) {
     return NO_OBJECT;
 }

@@ -211,7 +211,9 @@ int32_t OB_OBJECT_PROXY::marshal(const RT_ROUTINE& routine, uint32_t count, OBDA
         return rt_report_call_failure(ctx, failure);
 
     const char16_t* class_name = class_->name;
-    const char16_t* alias = ob_proto_alias(routine.group, &routine.prototype());
+    // The alias of a built-in function is its name within the engine.
+    const bool is_built_in = routine.prototype().kind() == OB_ROUTINE_SYSTEM_DLL;
+    const char16_t* alias = is_built_in ? nullptr : ob_proto_alias(routine.group, &routine.prototype());
     const KXModuleText name(alias && *alias ? alias : routine.name(), is_unicode_);
     const std::shared_ptr<IKX_Marshaler> marshaler = marshaler_;
     const auto call = [&](IKX_Session* native_session, KXCallRecord* record) {
