@@ -1,5 +1,6 @@
 #include "ink/ink_files.h"
 
+#include "shr/text/shr_base64.h"
 #include "ws/draw/ws_bitmap_file.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_byte_reader.h"
@@ -61,46 +62,11 @@ std::optional<InkStrokes> read_strokes(std::string_view bytes) {
     return in.failed() ? std::nullopt : std::optional(std::move(strokes));
 }
 
-// --- Base 64 -----------------------------------------------------------------------------------------------
-
-constexpr std::string_view DIGITS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-constexpr uint32_t DIGIT_BITS = 6, BYTE_BITS = 8;
-
-std::string to_base64(std::string_view bytes) {
-    std::string text;
-    uint32_t bits = 0, count = 0;
-    for (const uint8_t byte : bytes) {
-        bits = bits << BYTE_BITS | byte;
-        for (count += BYTE_BITS; count >= DIGIT_BITS; count -= DIGIT_BITS)
-            text += DIGITS[(bits >> (count - DIGIT_BITS)) % DIGITS.size()];
-    }
-    if (count)
-        text += DIGITS[(bits << (DIGIT_BITS - count)) % DIGITS.size()];
-    return text + std::string(-text.size() % 4, '=');
-}
-
-// What is no digit is passed over.
-std::string from_base64(std::string_view text) {
-    std::string bytes;
-    uint32_t bits = 0, count = 0;
-    for (const char letter : text) {
-        const size_t digit = DIGITS.find(letter);
-        if (digit == DIGITS.npos)
-            continue;
-        bits = bits << DIGIT_BITS | digit;
-        count += DIGIT_BITS;
-        if (count >= BYTE_BITS) {
-            count -= BYTE_BITS;
-            bytes += char(bits >> count);
-        }
-    }
-    return bytes;
-}
-
 // --- Pictures ----------------------------------------------------------------------------------------------
 
 constexpr std::string_view GIF_MARK = "GIF89a", GIF_COMMENT = "\x21\xFE";
 constexpr uint32_t GIF_COLORS = 256;
+constexpr uint32_t BYTE_BITS = 8;
 constexpr size_t GIF_SCREEN_BYTES = 7 + 3 * GIF_COLORS; // from the mark to the end of the palette
 
 std::string gif_blocks(std::string_view bytes) {
@@ -176,12 +142,14 @@ std::string ink_save(const InkStrokes& strokes, InkFormat format, InkCompression
     std::string bytes = serialized(strokes, compression != InkCompression::None);
     if (format == InkFormat::Gif || format == InkFormat::GifBase64)
         bytes = gif_file(picture_of(strokes), bytes);
-    return format == InkFormat::SerializedBase64 || format == InkFormat::GifBase64 ? to_base64(bytes) : bytes;
+    return format == InkFormat::SerializedBase64 || format == InkFormat::GifBase64 ? shr_to_base64(bytes)
+                                                                                   : bytes;
 }
 
 std::optional<InkStrokes> ink_load(std::string_view bytes) {
-    const std::string plain =
-        bytes.starts_with(INK_MARK) || bytes.starts_with(GIF_MARK) ? std::string(bytes) : from_base64(bytes);
+    const std::string plain = bytes.starts_with(INK_MARK) || bytes.starts_with(GIF_MARK)
+                                  ? std::string(bytes)
+                                  : shr_from_base64(bytes);
     return read_strokes(gif_comment(plain).value_or(plain));
 }
 

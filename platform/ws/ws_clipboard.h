@@ -1,5 +1,6 @@
-// The clipboard, which holds a text or a picture. Lines end with CR LF here, whatever the desktop uses.
-// Without a display the clipboard is the process's own.
+// The clipboard, which holds a text or a picture. Lines end with CR LF here, whatever the desktop uses. A
+// text may come with the RTF of its formatting, and whoever pastes takes the form that he can read. Without a
+// display the clipboard is the process's own.
 #pragma once
 
 #include <string>
@@ -7,6 +8,7 @@
 
 class WsSurface;
 
-std::u16string ws_clipboard_text(); // It is empty when there is no text.
-void ws_set_clipboard_text(std::u16string_view text);
+std::u16string ws_clipboard_text(); // These two are empty when there is none.
+std::string ws_clipboard_rtf();
+void ws_set_clipboard_text(std::u16string_view text, std::string rtf = {});
 void ws_set_clipboard_picture(const WsSurface& picture); // It is for other programs: nothing here reads one.

@@ -2,7 +2,9 @@
 #include "controls/richtext/fnrichtext.h"
 #include "host/descriptors/fnclassdata.h"
 #include "support/window_test.h"
+#include "support/working_folder.h"
 
+#include <fstream>
 #include <random>
 
 namespace {
@@ -94,6 +96,16 @@ TEST_F(RichText, EditsAsAPlainTextDoesAndUndoesItAll) {
     }
     EXPECT_EQ(text(), u"");
     EXPECT_EQ(rtc->LineCount(edit), 1);
+}
+
+TEST_F(RichText, MakesALargePictureFitThePage) {
+    const WorkingFolder folder;
+    std::ofstream("wide.png") << ws_encode_png(WsSurface({2000, 100}));
+    EXPECT_EQ(rtc->InsertPicture(edit, u"wide.png", 0), RTC_DONE);
+    rtc->SelectTextAll(edit);
+    std::u16string rtf(rtc->CopyRTFLength(edit, true) + 1, 0);
+    rtc->CopyRTF(edit, true, rtf.data(), rtf.size());
+    EXPECT_NE(rtf.find(u"\\picwgoal11906\\pichgoal596"), rtf.npos); // A4 without margins
 }
 
 TEST_F(RichText, AnswersTheMessagesOfTestTools) {

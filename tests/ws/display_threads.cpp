@@ -170,7 +170,7 @@ TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     while (long_text.size() < 700'000)
         long_text += u"行 a漢😀b\n";
     for (const std::u16string& text : {std::u16string(u"aé漢\n😀"), long_text}) {
-        display->set_clipboard_text(text);
+        display->set_clipboard_text(text, {});
         EXPECT_TRUE(display->clipboard_text() == text);
         EXPECT_TRUE(desktop.paste() == shr_to_utf8(text));
         desktop.copy("theirs " + shr_to_utf8(text));
@@ -178,9 +178,12 @@ TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     }
     desktop.copy("ill\xFF formed");
     EXPECT_TRUE(display->clipboard_text() == u"ill\uFFFD formed");
-    display->set_clipboard_text(u"ours");
-    display->clipboard_text();
-    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"), "TARGETS\nUTF8_STRING\n");
+    display->set_clipboard_text(u"ours", "{\\rtf1 ours}");
+    EXPECT_EQ(display->clipboard_rtf(), "{\\rtf1 ours}");
+    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"), "TARGETS\nUTF8_STRING\ntext/rtf\n");
+    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t text/rtf"), "{\\rtf1 ours}");
+    desktop.shell("xclip -selection clipboard -t text/rtf", "{\\rtf1 theirs}");
+    EXPECT_TRUE(eventually([&] { return display->clipboard_rtf() == "{\\rtf1 theirs}"; }));
     display->set_clipboard_picture("pixels");
     EXPECT_TRUE(display->clipboard_text().empty());
     EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t image/png"), "pixels");

@@ -158,6 +158,7 @@ private:
     size_t position_at(WsPoint content) const override { return story().position_at(content); }
     void invalidate_text(WsTextRange range) const override;
     void reveal_caret() override;
+    void on_scrolled(WsPoint before) override;
     void on_resize(WsSize size) override;
     void refresh();
     void forget_pages();

@@ -92,10 +92,18 @@ bool Control::save_document(const std::u16string& file, RtcFormat format) {
     return true;
 }
 
+// One that is larger than a page's text is made to fit.
 bool Control::insert_picture(std::u16string_view file) {
     std::optional<std::string> bytes = file_content(file);
     std::optional<Picture> picture = bytes ? Picture::from_bytes(std::move(*bytes)) : std::nullopt;
-    return picture && insert(std::move(*picture));
+    if (!picture)
+        return false;
+    const WsSize room = paper_.text_size();
+    if (picture->size.width > room.width)
+        picture->fit({.width = room.width});
+    if (picture->size.height > room.height)
+        picture->fit({.height = room.height});
+    return insert(std::move(*picture));
 }
 
 // --- Printing ----------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ Control::Step Control::apply(Step step) {
     return inverse;
 }
 
-// While typing stays in one paragraph, what undoes its first character undoes them all.
+// While typing stays in one word, what undoes its first character undoes them all.
 bool Control::change(Step step, Source source) {
     const bool stays = source == Source::Typing && step.splices.front().second.count == 1 &&
                        step.splices.front().second.paragraphs.size() == 1;
@@ -102,7 +102,10 @@ void Control::on_selected() {
 
 // --- Text --------------------------------------------------------------------------------------------------
 
+// Nothing brings back what was undone, so each typed word is undone by itself.
 void Control::enter(std::u16string_view text, Source source) {
+    const bool begins_word = text != u" " && caret() > 0 && story().unit_at(caret() - 1) == u' ';
+    is_typing_ &= !begins_word;
     replace(selection(), passage_of(text, current_style(), current_format()), source);
 }
 

@@ -86,6 +86,12 @@ void Control::refresh() {
     update_scrolling();
 }
 
+// The text reaches into the border round the viewport.
+void Control::on_scrolled(WsPoint before) {
+    invalidate();
+    WsTextEditor::on_scrolled(before);
+}
+
 // The text that was at the top stays there.
 void Control::on_resize(WsSize) {
     const size_t line = story().line_at_height(scroll_origin().y);

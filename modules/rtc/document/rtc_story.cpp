@@ -292,7 +292,8 @@ void Story::paint(WsDc dc, WsPoint origin, WsTextRange selection, WsColor select
             const int32_t right = block.screen.x_of(line, selection.to - base) + (takes_end ? END_WIDTH : 0);
             ws_fill_color(dc, WsRect{left, top, right, top + line.height}.moved(origin), selection_color);
         }
-        screen_.paint(dc, origin + WsPoint{0, top}, block.paragraph, block.screen, line);
+        screen_.paint(dc, origin + WsPoint{0, top}, block.paragraph, block.screen, line,
+                      {std::max(selection.from, base) - base, std::max(selection.to, base) - base});
     }
 }
 

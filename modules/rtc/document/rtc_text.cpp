@@ -28,6 +28,21 @@ std::optional<Picture> Picture::from_bytes(std::string bytes) {
     return picture;
 }
 
+int64_t Picture::pixel_count() const {
+    const WsSize pixels = image.own_size();
+    return int64_t{pixels.width} * pixels.height * static_cast<int64_t>(image.frame_count());
+}
+
+void Picture::fit(WsSize wanted) {
+    if (wanted.width <= 0 && wanted.height <= 0)
+        return;
+    const int32_t width =
+        wanted.width > 0 ? wanted.width : rescale(size.width, std::max(size.height, 1), wanted.height);
+    const int32_t height =
+        wanted.height > 0 ? wanted.height : rescale(size.height, std::max(size.width, 1), wanted.width);
+    size = {std::clamp(width, 1, FARTHEST), std::clamp(height, 1, FARTHEST)};
+}
+
 // --- Paragraphs --------------------------------------------------------------------------------------------
 
 int32_t* Format::setting(RtcParagraphSetting which) {
@@ -124,6 +139,14 @@ std::u16string plain_text(const Passage& passage) {
             text += run.field() ? run.field()->data : run.picture() ? u" " : run.text;
     }
     return text;
+}
+
+// --- Documents ---------------------------------------------------------------------------------------------
+
+WsSize Paper::text_size() const {
+    constexpr int32_t LEAST = INCH / 5;
+    return {std::max(size.width - margins.left - margins.right, LEAST),
+            std::max(size.height - margins.top - margins.bottom, LEAST)};
 }
 
 } // namespace rtc

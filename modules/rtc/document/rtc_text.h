@@ -54,6 +54,8 @@ struct Field {
 struct Picture {
     static std::optional<Picture> from_bytes(std::string bytes);
     bool is_jpeg() const { return file.starts_with("\xFF\xD8"); }
+    int64_t pixel_count() const; // of all its frames
+    void fit(WsSize wanted);     // What is 0 follows from the other, or stays.
 
     std::string file; // JPEG or PNG
     WsPicture image;
@@ -122,6 +124,7 @@ struct Paper {
     WsRect margins = {INCH, INCH, INCH, INCH};
 
     bool is_landscape() const { return size.width > size.height; }
+    WsSize text_size() const; // between the margins; some room is always left
 };
 
 constexpr RtcBand BANDS[] = {RtcBand::Detail, RtcBand::Header, RtcBand::Footer};

@@ -1,6 +1,5 @@
 #include "rtc/document/rtc_typesetter.h"
 
-#include "ws/controls/text/ws_text_places.h"
 #include "ws/draw/ws_text.h"
 
 namespace rtc {
@@ -169,13 +168,14 @@ void Typesetter::paint_text(WsDc dc, WsPoint baseline, std::u16string_view text,
             .draw(dc, baseline - WsPoint{0, used.metrics.ascent + used.rise}, style.color);
 }
 
-void Typesetter::paint_inset(WsDc dc, const WsRect& box, const Run& run) {
+void Typesetter::paint_inset(WsDc dc, const WsRect& box, const Run& run, bool is_selected) {
     if (const Field* field = run.field())
         paint_text(dc, {box.left, box.bottom}, label(*field), run.style);
     else if (aids.pictures_as_frames)
         ws_draw_sides(dc, box, AID_COLOR);
     else
-        ws_draw_surface(dc, box, run.picture()->image.image());
+        ws_draw_surface(dc, box, run.picture()->image.image(),
+                        {is_selected ? WsImageLook::Selected : WsImageLook::Normal});
 }
 
 void Typesetter::paint_strokes(WsDc dc, const WsRect& box, const Style& style) {
@@ -192,7 +192,7 @@ void Typesetter::paint_strokes(WsDc dc, const WsRect& box, const Style& style) {
 }
 
 void Typesetter::paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, const Setting& setting,
-                       const Setting::Line& line) {
+                       const Setting::Line& line, WsTextRange selected) {
     const auto baseline_at = [&](size_t offset) {
         return corner + WsPoint{setting.x_of(line, offset), line.ascent};
     };
@@ -209,10 +209,11 @@ void Typesetter::paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, cons
         const Setting::Cell& first = setting.cells[offset];
         const WsRect box = {start.x, start.y - first.ascent, baseline_at(offset + run.text.size()).x,
                             start.y};
-        if (run.field())
+        const bool is_selected = offset >= selected.from && offset < selected.to;
+        if (run.field() && !is_selected)
             ws_fill_color(dc, {box.left, box.top, box.right, box.bottom + first.descent}, aids.field_color);
         if (run.inset)
-            paint_inset(dc, box, run);
+            paint_inset(dc, box, run, is_selected);
         for (size_t done = 0; !run.inset && done < run.text.size();) {
             const size_t gap =
                 std::min(run.text.find_first_of(by_words ? u"\t \u3000" : u"\t", done), run.text.size());

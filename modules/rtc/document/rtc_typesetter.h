@@ -3,6 +3,7 @@
 #pragma once
 
 #include "rtc/document/rtc_text.h"
+#include "ws/controls/text/ws_text_places.h"
 #include "ws/draw/ws_text_layout.h"
 
 #include <map>
@@ -57,9 +58,10 @@ public:
     Setting measure(const Paragraph& paragraph);
     void break_lines(const Paragraph& paragraph, Setting& setting, int32_t column_width, bool wraps) const;
 
-    // The corner is the column's left edge and the line's top.
+    // The corner is the column's left edge and the line's top. What is selected has its colour already; but
+    // pictures cover that, and are tinted.
     void paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, const Setting& setting,
-               const Setting::Line& line);
+               const Setting::Line& line, WsTextRange selected = {});
 
 private:
     struct Font {
@@ -76,7 +78,7 @@ private:
 
     void paint_text(WsDc dc, WsPoint baseline, std::u16string_view text, const Style& style);
     // A box reaches from the first unit of a run to its last, and down to the baseline.
-    void paint_inset(WsDc dc, const WsRect& box, const Run& run);
+    void paint_inset(WsDc dc, const WsRect& box, const Run& run, bool is_selected);
     void paint_strokes(WsDc dc, const WsRect& box, const Style& style);
 
     int32_t density_;

@@ -17,13 +17,6 @@ std::optional<ShrEncoding> encoding_of(RtcFormat format) {
     }
 }
 
-// The RTF counts as long as the clipboard holds the text that was copied with it.
-struct {
-    std::mutex lock;
-    std::u16string text;
-    std::string rtf;
-} copied;
-
 } // namespace
 
 std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style) {
@@ -50,20 +43,13 @@ std::optional<std::string> write_document(const Document& document, RtcFormat fo
 }
 
 void put_on_clipboard(const Passage& passage) {
-    ws_set_clipboard_text(plain_text(passage));
-    std::u16string text = ws_clipboard_text(); // as it comes back
-    const std::lock_guard lock(copied.lock);
-    copied.text = std::move(text);
-    copied.rtf = write_rtf(Document(passage));
+    ws_set_clipboard_text(plain_text(passage), write_rtf(Document(passage)));
 }
 
 std::optional<Passage> take_from_clipboard(const Style& style, const Format& format) {
-    const std::u16string text = ws_clipboard_text();
-    std::unique_lock lock(copied.lock);
-    const std::string rtf = text == copied.text ? copied.rtf : "";
-    lock.unlock();
-    if (std::optional<Document> document = read_rtf(rtf, style))
+    if (std::optional<Document> document = read_rtf(ws_clipboard_rtf(), style))
         return std::move(document->bands[RtcBand::Detail]);
+    const std::u16string text = ws_clipboard_text();
     return text.empty() ? std::nullopt : std::optional(passage_of(text, style, format));
 }
 

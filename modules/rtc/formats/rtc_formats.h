@@ -7,12 +7,13 @@
 namespace rtc {
 
 constexpr int32_t TWIPS_PER_INCH = 1440;
+constexpr int64_t MOST_PIXELS = 128 << 20; // of all pictures of a document that is read
 
 // RTF holds all that a document holds, and is written in 7 bits.
 std::optional<Document> read_rtf(std::string_view bytes, const Style& style);
 std::string write_rtf(const Document& document);
 
-// HTML holds the detail band's paragraphs, alignment and styles.
+// HTML holds the detail band's text, pictures and look; a field becomes its data.
 std::optional<Document> read_html(std::string_view bytes, const Style& style);
 std::string write_html(const Passage& passage);
 
@@ -20,7 +21,7 @@ std::string write_html(const Passage& passage);
 std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style);
 std::optional<std::string> write_document(const Document& document, RtcFormat format);
 
-// Other programs get the text of what is copied, and this one its RTF too.
+// As RTF and as text.
 void put_on_clipboard(const Passage& passage);
 std::optional<Passage> take_from_clipboard(const Style& style, const Format& format);
 

@@ -1,10 +1,12 @@
 #include "rtc/formats/rtc_formats.h"
 
 #include "shr/services/shr_xml.h"
+#include "shr/text/shr_base64.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 
 namespace rtc {
@@ -63,19 +65,55 @@ std::optional<WsColor> color_of(std::string text) {
     return is_hex ? std::optional(ws_hex_color(rgb)) : std::nullopt;
 }
 
+// The distance that a length of a page stands for.
+std::optional<int32_t> distance_of(std::string_view text) {
+    constexpr std::pair<std::string_view, double> UNITS[] = {
+        {"", SCREEN_DENSITY}, {"px", SCREEN_DENSITY}, {"pt", 72}, {"in", 1}, {"cm", 2.54}, {"mm", 25.4}};
+    double length = 0;
+    const std::string_view unit(std::from_chars(text.begin(), text.end(), length).ptr, text.end());
+    const auto known = std::ranges::find(UNITS, unit, &std::pair<std::string_view, double>::first);
+    if (unit.size() == text.size() || known == std::end(UNITS) || !(std::abs(length) <= INT16_MAX))
+        return std::nullopt;
+    return static_cast<int32_t>(std::lround(length / known->second * INCH));
+}
+
 // What holds inside an element.
 struct Scope {
     Style style;
     Format format = {};
+    WsSize own_size = {}; // that the element itself asks for
     bool is_hidden = false;
     bool keeps_blanks = false;
 
-    void take_size(std::string_view text) {
-        double size = 0;
-        const std::string_view unit(std::from_chars(text.begin(), text.end(), size).ptr, text.end());
-        if ((unit == "pt" || unit == "px") && size > 0 && size < INT16_MAX)
-            style.set_size(
-                static_cast<int32_t>(unit == "pt" ? size * 2 : size * HALF_POINTS_PER_INCH / SCREEN_DENSITY));
+    // The margins of elements that lie in each other add up.
+    static void take_margin(int32_t& margin, int32_t distance) {
+        margin = std::clamp(margin + distance, 0, FARTHEST);
+    }
+
+    // A height is relative to the type's: other kinds say nothing of the spacing.
+    void take_line_height(std::string_view text) {
+        constexpr double ONE_AND_A_HALF = 1.4, DOUBLE = 1.75; // From here on a height counts as that spacing.
+        double height = 0;
+        const std::string_view unit(std::from_chars(text.begin(), text.end(), height).ptr, text.end());
+        if (unit == "%")
+            height /= 100;
+        if (unit.empty() || unit == "%" || unit == "em")
+            format.spacing = height >= DOUBLE           ? RtcSpacing::Double
+                             : height >= ONE_AND_A_HALF ? RtcSpacing::OneAndAHalf
+                                                        : RtcSpacing::Single;
+    }
+
+    void take_distance(std::string_view name, int32_t distance) {
+        if (name == "font-size" && distance > 0)
+            style.set_size(rescale(distance, INCH, HALF_POINTS_PER_INCH));
+        else if (name == "margin-left")
+            take_margin(format.left_margin, distance);
+        else if (name == "margin-right")
+            take_margin(format.right_margin, distance);
+        else if (name == "text-indent")
+            format.set(RtcParagraphSetting::Indent, distance);
+        else if (name == "width" || name == "height")
+            (name == "width" ? own_size.width : own_size.height) = distance;
     }
 
     // An attribute, or a property of its style.
@@ -87,8 +125,6 @@ struct Scope {
             WsLogFont font;
             font.set_face(shr_from_utf8(trimmed(as_written.substr(0, as_written.find(',')))));
             style.face = font.face();
-        } else if (name == "font-size") {
-            take_size(value);
         } else if (name == "font-weight") {
             style.set(BOLD, value.starts_with("bold") || (value >= "600" && value <= "900"));
         } else if (name == "font-style") {
@@ -100,6 +136,10 @@ struct Scope {
             keeps_blanks = value == "pre" || value == "pre-wrap";
         } else if (name == "align" || name == "text-align") {
             format.alignment = static_cast<RtcAlignment>(index_in(ALIGNMENTS, value).value_or(0));
+        } else if (name == "line-height") {
+            take_line_height(value);
+        } else if (const std::optional<int32_t> distance = distance_of(value)) {
+            take_distance(name, *distance);
         }
     }
 
@@ -113,6 +153,7 @@ struct Scope {
     }
 
     void take_element(const ShrHtmlToken& element) {
+        own_size = {};
         for (const auto& [tag, effect] : EFFECT_TAGS) {
             if (element.text == tag)
                 style.set(effect, true);
@@ -133,7 +174,7 @@ class Reader {
 public:
     explicit Reader(const Style& style) : scopes_{{style}}, passage_(passage_of({}, style)) {}
 
-    Passage read(const std::vector<ShrHtmlToken>& tokens) {
+    std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
         for (const ShrHtmlToken& token : tokens) {
             if (token.kind == ShrHtmlToken::Open) {
                 scopes_.push_back(scopes_.back());
@@ -144,6 +185,8 @@ public:
             if (token.kind == ShrHtmlToken::Close)
                 scopes_.pop_back();
         }
+        if (pixels_ > MOST_PIXELS)
+            return std::nullopt;
         if (passage_.size() > 1 && at_start())
             passage_.pop_back();
         return std::move(passage_);
@@ -165,7 +208,35 @@ private:
             blank_.reset();
         } else if (opens && (token.text == "td" || token.text == "th") && !at_start()) {
             put(u"\t");
+        } else if (opens && token.text == "img") {
+            picture(token);
         }
+    }
+
+    // Only a picture that lies in the page itself is shown.
+    void picture(const ShrHtmlToken& element) {
+        constexpr std::string_view ENCODING = ";base64,";
+        const auto source = element.attributes.find("src");
+        const size_t encoding =
+            source == element.attributes.end() || !source->second.starts_with("data:image/")
+                ? std::string::npos
+                : source->second.find(ENCODING);
+        if (encoding == std::string::npos || pixels_ > MOST_PIXELS)
+            return;
+        std::optional<Picture> picture = Picture::from_bytes(
+            shr_from_base64(std::string_view(source->second).substr(encoding + ENCODING.size())));
+        if (!picture)
+            return;
+        pixels_ += picture->pixel_count();
+        picture->fit(scopes_.back().own_size);
+        put_blank();
+        passage_.back().format = scopes_.back().format;
+        passage_.back().append(Run(std::move(*picture), scopes_.back().style));
+    }
+
+    void put_blank() {
+        if (const std::optional<Style> style = std::exchange(blank_, {}); style && !at_start())
+            append_text(passage_, u" ", *style);
     }
 
     // White space is one blank, and none at the ends of a paragraph.
@@ -175,8 +246,7 @@ private:
                 blank_ = blank_.value_or(scopes_.back().style);
                 continue;
             }
-            if (const std::optional<Style> style = std::exchange(blank_, {}); style && !at_start())
-                append_text(passage_, u" ", *style);
+            put_blank();
             if (unit != u'\r')
                 put({&unit, 1});
         }
@@ -185,6 +255,7 @@ private:
     std::vector<Scope> scopes_;
     Passage passage_;
     std::optional<Style> blank_; // of the one that is due before the next character
+    int64_t pixels_ = 0;
 };
 
 // --- Writing -----------------------------------------------------------------------------------------------
@@ -196,8 +267,35 @@ std::string escaped(std::u16string_view text) {
     return result;
 }
 
+std::string inches(int32_t distance) {
+    char text[16];
+    return std::string(text, std::to_chars(text, std::end(text), distance / double{INCH}).ptr) + "in";
+}
+
+std::string html_of(const Picture& picture) {
+    return "<img src=\"data:image/" + std::string(picture.is_jpeg() ? "jpeg" : "png") + ";base64," +
+           shr_to_base64(picture.file) + "\" style=\"width:" + inches(picture.size.width) +
+           ";height:" + inches(picture.size.height) + "\">";
+}
+
+// What a paragraph has beyond the alignment.
+std::string properties_of(const Format& format) {
+    std::string properties;
+    const auto add = [&](const char* name, int32_t distance) {
+        if (distance != 0)
+            properties.append(";").append(name) += inches(distance);
+    };
+    add("margin-left:", format.left_margin);
+    add("margin-right:", format.right_margin);
+    add("text-indent:", format.indent);
+    if (format.spacing != RtcSpacing::Single)
+        properties += format.spacing == RtcSpacing::Double ? ";line-height:2" : ";line-height:1.5";
+    return properties;
+}
+
 std::string html_of(const Run& run) {
-    std::string html = escaped(run.field() ? run.field()->data : run.picture() ? u"" : run.text);
+    std::string html =
+        run.picture() ? html_of(*run.picture()) : escaped(run.field() ? run.field()->data : run.text);
     uint32_t effects = run.style.effects;
     for (const auto& [tag, effect] : EFFECT_TAGS) {
         if (std::exchange(effects, effects & ~effect) & effect)
@@ -224,14 +322,16 @@ std::optional<Document> read_html(std::string_view bytes, const Style& style) {
         tokens = shr_html_read(bytes, false);
     else
         tokens = shr_html_read(shr_to_utf8(marked.decode(marked.without_mark(bytes))), true);
-    return tokens ? std::optional(Document(Reader(style).read(*tokens), style)) : std::nullopt;
+    std::optional<Passage> passage = tokens ? Reader(style).read(*tokens) : std::nullopt;
+    return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;
 }
 
 std::string write_html(const Passage& passage) {
     std::string html = "<!DOCTYPE html>\n<html>\n<head><meta charset=\"utf-8\"></head>\n<body>\n";
     for (const Paragraph& paragraph : passage) {
         html.append("<p style=\"margin:0;white-space:pre-wrap;text-align:")
-            .append(ALIGNMENTS[static_cast<size_t>(paragraph.format.alignment)]) += "\">";
+            .append(ALIGNMENTS[static_cast<size_t>(paragraph.format.alignment)])
+            .append(properties_of(paragraph.format)) += "\">";
         for (const Run& run : paragraph.runs)
             html += html_of(run);
         html += paragraph.runs.empty() ? "<br></p>\n" : "</p>\n";

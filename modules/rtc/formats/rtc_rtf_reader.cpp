@@ -13,7 +13,6 @@ namespace rtc {
 namespace {
 
 constexpr size_t DEEPEST = 200;
-constexpr int64_t MOST_PIXELS = 128 << 20; // of all pictures together
 constexpr uint32_t WESTERN_CODE_PAGE = 1252;
 
 // What the text of a group is.
@@ -111,7 +110,8 @@ private:
         Target target = Target::Text;
         RtcBand band = RtcBand::Detail;
         int32_t font = 0;
-        int32_t stand_ins = 1; // the characters behind a \u that are for readers without it
+        int32_t stand_ins = 1;  // the characters behind a \u that are for readers without it
+        bool is_hidden = false; // text that its writer doesn't show either
     };
     struct Font {
         std::u16string face;
@@ -194,7 +194,10 @@ private:
 
     void text(std::u16string_view units) {
         switch (group_.target) {
-        case Target::Text: return append_text(passage(), units, group_.style);
+        case Target::Text:
+            if (!group_.is_hidden)
+                append_text(passage(), units, group_.style);
+            break;
         case Target::Instruction: instruction_ += units; break;
         case Target::FieldData: field_data_ += units; break;
         case Target::Fonts: name_font(units); break;
@@ -213,7 +216,7 @@ private:
     }
 
     void add_inset(Inset inset) {
-        if (group_.target == Target::Text)
+        if (group_.target == Target::Text && !group_.is_hidden)
             passage().back().append(Run(std::move(inset), group_.style));
     }
 
@@ -229,11 +232,10 @@ private:
         std::optional<Picture> picture = Picture::from_bytes(std::move(pending.bytes));
         if (!picture)
             return;
-        const WsSize pixels = picture->image.own_size();
-        pixels_ += int64_t{pixels.width} * pixels.height * static_cast<int64_t>(picture->image.frame_count());
+        pixels_ += picture->pixel_count();
         const WsSize size = pending.size.empty() ? picture->size : pending.size;
-        picture->size = {std::clamp(rescale(size.width, 100, pending.percent.width), 1, FARTHEST),
-                         std::clamp(rescale(size.height, 100, pending.percent.height), 1, FARTHEST)};
+        picture->fit({std::max(rescale(size.width, 100, pending.percent.width), 1),
+                      std::max(rescale(size.height, 100, pending.percent.height), 1)});
         add_inset(std::move(*picture));
     }
 
@@ -254,6 +256,8 @@ private:
         } else if (name == "u") {
             text(std::u16string(1, static_cast<char16_t>(value)));
             to_skip_ = group_.stand_ins;
+        } else if (name == "v" || name == "deleted") {
+            group_.is_hidden = number != 0;
         } else if (name == "uc") {
             group_.stand_ins = value;
         } else if (group_.target == Target::Picture) {
@@ -292,6 +296,7 @@ private:
     void style_word(std::string_view name, int32_t value) {
         Style& style = group_.style;
         if (name == "plain") {
+            group_.is_hidden = false;
             style = {.half_points = plain_.half_points};
             choose_font(default_font_);
         } else if (name == "f") {

@@ -22,9 +22,11 @@ bool XClipboard::handle_event(const XEvent& event) {
     switch (event.type) {
     case SelectionRequest: answer_request(event.xselectionrequest); return true;
     case SelectionNotify:
+        if (waiting.empty() || event.xselection.target != waiting.front().type)
+            return true; // It comes too late.
         if (event.xselection.property == None)
             finish_fetch({});
-        else if (!waiting.empty())
+        else
             receive(false);
         return true;
     case PropertyNotify:
@@ -39,10 +41,16 @@ bool XClipboard::handle_event(const XEvent& event) {
 
 // --- Giving ------------------------------------------------------------------------------------------------
 
-void XClipboard::offer(const char* type, std::string bytes) {
-    offered_type = x.atom(type);
-    offered = std::make_shared<const std::string>(std::move(bytes));
+void XClipboard::offer(Forms forms) {
+    offered.clear();
+    for (auto& [type, bytes] : forms)
+        offered.emplace_back(x.atom(type), std::make_shared<const std::string>(std::move(bytes)));
     XSetSelectionOwner(x.display, x.atom(SELECTION), window, CurrentTime);
+}
+
+XClipboard::Text XClipboard::offered_as(Atom type) const {
+    const auto form = std::ranges::find(offered, type, &std::pair<Atom, Text>::first);
+    return form == offered.end() ? nullptr : form->second;
 }
 
 void XClipboard::answer_request(const XSelectionRequestEvent& request) {
@@ -59,14 +67,17 @@ void XClipboard::answer_request(const XSelectionRequestEvent& request) {
 
 bool XClipboard::convert(const XSelectionRequestEvent& request, Atom property) {
     if (request.target == x.atom("TARGETS")) {
-        const unsigned long targets[] = {x.atom("TARGETS"), offered_type};
+        std::vector<unsigned long> targets = {x.atom("TARGETS")};
+        for (const auto& [type, bytes] : offered)
+            targets.push_back(type);
         x.set_numbers(request.requestor, property, XA_ATOM, targets);
         return true;
     }
-    if (request.target != offered_type)
+    const Text content = offered_as(request.target);
+    if (!content)
         return false;
-    if (offered->size() <= PIECE_SIZE) {
-        x.set_bytes(request.requestor, property, request.target, *offered);
+    if (content->size() <= PIECE_SIZE) {
+        x.set_bytes(request.requestor, property, request.target, *content);
         return true;
     }
     // A program that stops reading is never heard of again, so the oldest delivery makes room.
@@ -75,9 +86,9 @@ bool XClipboard::convert(const XSelectionRequestEvent& request, Atom property) {
     });
     if (deliveries.size() == MOST_DELIVERIES)
         deliveries.erase(deliveries.begin());
-    deliveries.push_back({request.requestor, property, offered_type, offered});
+    deliveries.push_back({request.requestor, property, request.target, content});
     XSelectInput(x.display, request.requestor, PropertyChangeMask);
-    const unsigned long length[] = {offered->size()};
+    const unsigned long length[] = {content->size()};
     x.set_numbers(request.requestor, property, x.atom(IN_PIECES), length);
     return true;
 }
@@ -99,14 +110,19 @@ bool XClipboard::deliver_piece(const XPropertyEvent& event) {
 
 // --- Taking ------------------------------------------------------------------------------------------------
 
-void XClipboard::fetch(Answer answer) {
-    if (XGetSelectionOwner(x.display, x.atom(SELECTION)) == window)
-        return answer->set_value(offered_type == x.atom(TEXT_TYPE) ? *offered : "");
-    waiting.push_back(std::move(answer));
-    if (waiting.size() > 1)
-        return;
+void XClipboard::fetch(const char* type, Answer answer) {
+    if (XGetSelectionOwner(x.display, x.atom(SELECTION)) == window) {
+        const Text content = offered_as(x.atom(type));
+        return answer->set_value(content ? *content : "");
+    }
+    waiting.push_back({x.atom(type), std::move(answer)});
+    if (waiting.size() == 1)
+        ask();
+}
+
+void XClipboard::ask() {
     fetch_deadline = XClock::now() + PATIENCE;
-    XConvertSelection(x.display, x.atom(SELECTION), x.atom(TEXT_TYPE), x.atom(INBOX), window, CurrentTime);
+    XConvertSelection(x.display, x.atom(SELECTION), waiting.front().type, x.atom(INBOX), window, CurrentTime);
 }
 
 void XClipboard::receive(bool is_piece) {
@@ -122,9 +138,16 @@ void XClipboard::receive(bool is_piece) {
         give_up();
 }
 
+// All who have asked for the same are answered. The text may be that of the pieces.
 void XClipboard::finish_fetch(const std::string& text) {
-    for (const Answer& answer : std::exchange(waiting, {}))
-        answer->set_value(text);
+    const Atom type = waiting.empty() ? None : waiting.front().type;
+    std::erase_if(waiting, [&](const Question& question) {
+        if (question.type == type)
+            question.answer->set_value(text);
+        return question.type == type;
+    });
     pieces.reset();
     fetch_deadline = X_NEVER;
+    if (!waiting.empty())
+        ask();
 }

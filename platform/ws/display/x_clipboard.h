@@ -1,5 +1,5 @@
-// The desktop's clipboard. The text stays with the program that copied it and travels, as UTF-8 and in pieces
-// when it is long, only when another pastes. A picture is given in the same way, and never taken.
+// The desktop's clipboard. What is copied stays with its program, in one form or several, and travels only
+// when another pastes: text as UTF-8, and all in pieces when it is long. Pictures are given, and never taken.
 #pragma once
 
 #include "ws/display/x_connection.h"
@@ -10,13 +10,17 @@ class XClipboard {
 public:
     using Answer = std::shared_ptr<std::promise<std::string>>;
 
+    using Forms = std::vector<std::pair<const char*, std::string>>; // each with its type
+
     static constexpr char TEXT_TYPE[] = "UTF8_STRING";
+    static constexpr char RTF_TYPE[] = "text/rtf";
     static constexpr char PICTURE_TYPE[] = "image/png";
 
     explicit XClipboard(XConnection& connection);
 
-    void offer(const char* type, std::string bytes);
-    void fetch(Answer answer); // It gets an empty text when the other program has none, or falls silent.
+    void offer(Forms forms);
+    // The answer is empty when the other program has no such form, or falls silent.
+    void fetch(const char* type, Answer answer);
 
     bool handle_event(const XEvent& event); // false for one that isn't the clipboard's
 
@@ -35,19 +39,25 @@ private:
         size_t sent = 0;
     };
 
+    struct Question {
+        Atom type;
+        Answer answer;
+    };
+
+    Text offered_as(Atom type) const; // null when there is no such form
     bool convert(const XSelectionRequestEvent& request, Atom property);
     void answer_request(const XSelectionRequestEvent& request);
     bool deliver_piece(const XPropertyEvent& event);
+    void ask();
     void receive(bool is_piece);
     void finish_fetch(const std::string& text);
 
     XConnection& x;
     Window window; // It is never shown.
-    Atom offered_type = None;
-    Text offered = std::make_shared<const std::string>();
+    std::vector<std::pair<Atom, Text>> offered;
     std::vector<Delivery> deliveries;
 
-    std::vector<Answer> waiting;
+    std::vector<Question> waiting;     // The other program is asked for the first one's type.
     std::optional<std::string> pieces; // of a long text on its way to us
     XClock::time_point fetch_deadline = X_NEVER;
 };

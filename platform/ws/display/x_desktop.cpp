@@ -91,22 +91,27 @@ public:
         });
     }
 
-    std::u16string clipboard_text() override try {
+    std::string clipboard_content(const char* type) try {
         auto answer = std::make_shared<std::promise<std::string>>();
-        std::future<std::string> text = answer->get_future();
-        post([answer = std::move(answer)](XSession& session) { session.clipboard.fetch(answer); });
-        return text.wait_for(LONGEST_PASTE) == std::future_status::ready ? from_utf8(text.get()) : u"";
+        std::future<std::string> content = answer->get_future();
+        post([=, answer = std::move(answer)](XSession& session) { session.clipboard.fetch(type, answer); });
+        return content.wait_for(LONGEST_PASTE) == std::future_status::ready ? content.get() : "";
     } catch (const std::future_error&) {
         return {}; // The question has gone with the connection.
     }
-    void set_clipboard_text(std::u16string_view text) override {
-        post([bytes = to_utf8(text)](XSession& session) mutable {
-            session.clipboard.offer(XClipboard::TEXT_TYPE, std::move(bytes));
+    std::u16string clipboard_text() override { return from_utf8(clipboard_content(XClipboard::TEXT_TYPE)); }
+    std::string clipboard_rtf() override { return clipboard_content(XClipboard::RTF_TYPE); }
+    void set_clipboard_text(std::u16string_view text, std::string rtf) override {
+        post([bytes = to_utf8(text), rtf = std::move(rtf)](XSession& session) mutable {
+            XClipboard::Forms forms = {{XClipboard::TEXT_TYPE, std::move(bytes)}};
+            if (!rtf.empty())
+                forms.emplace_back(XClipboard::RTF_TYPE, std::move(rtf));
+            session.clipboard.offer(std::move(forms));
         });
     }
     void set_clipboard_picture(std::string png) override {
         post([bytes = std::move(png)](XSession& session) mutable {
-            session.clipboard.offer(XClipboard::PICTURE_TYPE, std::move(bytes));
+            session.clipboard.offer({{XClipboard::PICTURE_TYPE, std::move(bytes)}});
         });
     }
 

@@ -235,12 +235,19 @@ void ws_beep() {
     ws_display()->beep();
 }
 
+// The clipboard is read without the lock, since that may take long.
+static std::shared_ptr<WsDisplay> display_to_read() {
+    const auto lock = lock_display();
+    return screen().current();
+}
+
+std::string ws_clipboard_rtf() {
+    return display_to_read()->clipboard_rtf();
+}
+
 std::u16string ws_clipboard_text() {
-    auto lock = lock_display();
-    const std::shared_ptr<WsDisplay> display = screen().current();
-    lock.unlock();
     std::u16string text;
-    for (const char16_t unit : display->clipboard_text()) {
+    for (const char16_t unit : display_to_read()->clipboard_text()) {
         if (unit == u'\n' && !text.ends_with(u'\r'))
             text += u'\r';
         text += unit;
@@ -248,7 +255,7 @@ std::u16string ws_clipboard_text() {
     return text;
 }
 
-void ws_set_clipboard_text(std::u16string_view text) {
+void ws_set_clipboard_text(std::u16string_view text, std::string rtf) {
     std::u16string plain;
     for (const char16_t unit : text) {
         if (unit == u'\n' && plain.ends_with(u'\r'))
@@ -256,7 +263,7 @@ void ws_set_clipboard_text(std::u16string_view text) {
         plain += unit;
     }
     const auto lock = lock_display();
-    ws_display()->set_clipboard_text(plain);
+    ws_display()->set_clipboard_text(plain, std::move(rtf));
 }
 
 void ws_set_clipboard_picture(const WsSurface& picture) {

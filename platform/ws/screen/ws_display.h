@@ -35,7 +35,7 @@ struct WsDisplayWindow {
 
 // What the layer asks of a display. Any thread calls, one at a time and in the order in which things
 // happened. A call must not call the events below, nor wait for a thread that is calling one. Only
-// clipboard_text may take long, and it alone may come at the same time as others.
+// reading the clipboard may take long, and that alone may come at the same time as others.
 class WsDisplay {
 public:
     virtual ~WsDisplay() = default;
@@ -68,7 +68,8 @@ public:
 
     // Lines end with LF here.
     virtual std::u16string clipboard_text() = 0;
-    virtual void set_clipboard_text(std::u16string_view text) = 0;
+    virtual std::string clipboard_rtf() = 0;
+    virtual void set_clipboard_text(std::u16string_view text, std::string rtf) = 0;
     virtual void set_clipboard_picture(std::string png) = 0;
 
     virtual void beep() = 0;

@@ -47,7 +47,13 @@ std::u16string WsMemoryScreen::clipboard_text() {
     return clipboard_;
 }
 
-void WsMemoryScreen::set_clipboard_text(std::u16string_view text) {
+std::string WsMemoryScreen::clipboard_rtf() {
+    const std::lock_guard lock(clipboard_lock_);
+    return clipboard_rtf_;
+}
+
+void WsMemoryScreen::set_clipboard_text(std::u16string_view text, std::string rtf) {
     const std::lock_guard lock(clipboard_lock_);
     clipboard_ = text;
+    clipboard_rtf_ = std::move(rtf);
 }

@@ -20,8 +20,9 @@ public:
     void present(WsWindow window, const WsSurface& picture, const WsRect& part) override;
 
     std::u16string clipboard_text() override;
-    void set_clipboard_text(std::u16string_view text) override;
-    void set_clipboard_picture(std::string) override { set_clipboard_text({}); }
+    std::string clipboard_rtf() override;
+    void set_clipboard_text(std::u16string_view text, std::string rtf) override;
+    void set_clipboard_picture(std::string) override { set_clipboard_text({}, {}); }
     void beep() override { beeps_++; }
 
     void activate(WsWindow) override {}
@@ -45,4 +46,5 @@ private:
     uint32_t beeps_ = 0;
     std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.
     std::u16string clipboard_;
+    std::string clipboard_rtf_;
 };

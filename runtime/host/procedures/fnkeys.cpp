@@ -62,6 +62,11 @@ FN_CTLREF tab_round(FN_CTLDATA& ctl) {
     return at && at->is(window) ? FN_FindFirstTab(*at) : at;
 }
 
+bool is_choosable(const FN_CTLDATA& tabs, int32_t index) {
+    WsTabItem item = {.mask = TCIF_VISIBLE | TCIF_DISABLED};
+    return tabs.send(TCM_GETITEM, index, &item) && item.visible && !item.disabled;
+}
+
 // --- Mnemonics ---------------------------------------------------------------------------------------------
 
 // Two ampersands stand for one, and mark nothing.
@@ -100,6 +105,23 @@ bool take_mnemonic(FN_CTLDATA& ctl, char16_t character) {
         FN_PostToWindowThread(ctl.hwnd, WM_KEYUP, VK_SPACE);
     }
     return true;
+}
+
+// The character that its tab marks brings a page to the front. The focus goes to the tab, or from page to
+// page.
+bool take_page_mnemonic(FN_CTLDATA& ctl, char16_t character) {
+    const int32_t count = ctl.is(tab) ? ctl.send(TCM_GETITEMCOUNT) : 0;
+    for (int32_t index = 0; index < count; ++index) {
+        const FN_CTLREF page = FN_TabPageAt(ctl, index);
+        if (!page || shr_lower_unit(marked_character(page->text)) != character || !is_choosable(ctl, index))
+            continue;
+        if (!ws_is_descendant(ws_focus(), ctl.hwnd))
+            ws_set_focus(ctl.hwnd);
+        if (ctl.alive() && ctl.send(TCM_GETCURSEL) != index)
+            FN_TabSetCurSel(ctl, index);
+        return true;
+    }
+    return false;
 }
 
 // --- Default buttons ---------------------------------------------------------------------------------------
@@ -145,8 +167,7 @@ bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
     int32_t index = tabs->send(TCM_GETCURSEL);
     for (int32_t steps = 0; steps < count; ++steps) {
         index = backwards ? (index > 0 ? index : count) - 1 : (index + 1) % count;
-        WsTabItem item = {.mask = TCIF_VISIBLE | TCIF_DISABLED};
-        if (tabs->send(TCM_GETITEM, index, &item) && item.visible && !item.disabled) {
+        if (is_choosable(*tabs, index)) {
             FN_TabSetCurSel(*tabs, index);
             break;
         }
@@ -157,7 +178,9 @@ bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
 bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
     const FN_CTLREF owner = FN_ActObjFromHwnd(ctl.is(window) ? ctl.hwnd : ctl.owner);
     const char16_t lower = shr_lower_unit(character);
-    return owner && lower && (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic));
+    return owner && lower &&
+           (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic) ||
+            offer(*owner, lower, take_page_mnemonic));
 }
 
 bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {

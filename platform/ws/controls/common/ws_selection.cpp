@@ -102,13 +102,16 @@ std::optional<int32_t> ws_find_item(std::u16string_view text, WsMatch match, int
     return std::nullopt;
 }
 
+bool WsTypeAhead::goes_on() const {
+    constexpr uint32_t PAUSE_MS = 1000; // After it a new word begins.
+    return !word_.empty() && ws_tick_ms() - last_time_ < PAUSE_MS;
+}
+
 std::optional<int32_t> WsTypeAhead::find(char16_t typed, int32_t current, int32_t count,
                                          const WsItemText& text_of) {
-    constexpr uint32_t PAUSE_MS = 1000; // After it a new word begins.
-    const uint32_t now = ws_tick_ms();
-    if (now - last_time_ >= PAUSE_MS)
+    if (!goes_on())
         word_.clear();
-    last_time_ = now;
+    last_time_ = ws_tick_ms();
 
     word_ += shr_lower_unit(typed);
     if (word_.find_first_not_of(word_.back()) != word_.npos) {

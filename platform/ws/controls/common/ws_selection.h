@@ -68,6 +68,7 @@ std::optional<int32_t> ws_find_item(std::u16string_view text, WsMatch match, int
 class WsTypeAhead {
 public:
     std::optional<int32_t> find(char16_t typed, int32_t current, int32_t count, const WsItemText& text_of);
+    bool goes_on() const; // The next character belongs to the word.
 
 private:
     std::u16string word_;

@@ -72,7 +72,7 @@ bool WsListView::on_key(const WsKeyEvent& event) {
         on_scroll(WsBar::Horizontal, event.key == VK_LEFT ? SB_LINEUP : SB_LINEDOWN);
     } else if (event.key >= VK_PRIOR && event.key <= VK_DOWN) {
         choose(item_for_key(event.key), {false, event.shift, event.control});
-    } else if (event.key == VK_SPACE) {
+    } else if (event.key == VK_SPACE && !type_ahead_.goes_on()) {
         toggle_check(selection_.caret);
         choose(selection_.caret, {true, event.shift, event.control});
     } else if (event.key == VK_RETURN) {
@@ -90,7 +90,7 @@ bool WsListView::on_key(const WsKeyEvent& event) {
 }
 
 bool WsListView::on_char(char16_t typed) {
-    if (typed <= u' ')
+    if (typed < u' ' || (typed == u' ' && !type_ahead_.goes_on()))
         return false;
     const auto found =
         type_ahead_.find(typed, selection_.caret, count(), [this](int32_t item) { return text_of(item); });
@@ -232,7 +232,10 @@ WsWindow WsListView::edit_label(int32_t item) {
         return 0;
     settle();
     item = index_of(edited_, item);
-    return item < 0 || editor() ? 0 : open_editor(label_box(parts_of(item), text), text);
+    if (item < 0 || editor())
+        return 0;
+    invalidate_item(item);
+    return open_editor(label_box(parts_of(item), text), text);
 }
 
 void WsListView::on_label_edited(const char16_t* text) {
@@ -240,6 +243,7 @@ void WsListView::on_label_edited(const char16_t* text) {
     int32_t item = index_of(serial, selection_.caret);
     if (item < 0)
         return;
+    invalidate_item(item);
     WsListItemNotify record = {.item = {.mask = LVIF_TEXT | LVIF_PARAM,
                                         .item = item,
                                         .text = WsTextBuffer::to_set(text),

@@ -316,14 +316,18 @@ void WsListView::paint_grid(WsPainter& painter) const {
         painter.frame(header_->cell(column, area.moved({-scroll_origin().x, 0})), color, BF_RIGHT);
 }
 
+// The editor may be smaller than the label in whose place it is.
 void WsListView::paint_item(WsPainter& painter, int32_t item) {
-    const std::u16string text = text_of(item);
+    std::u16string text = text_of(item);
     if (!exists(item))
         return;
+    const bool is_edited = editor() && items_[item].serial == edited_;
+    if (is_edited)
+        text.clear();
     const uint32_t state = state_of(item);
     const Parts parts = parts_of(item);
     const WsRect box = label_box(parts, text);
-    const WsRect marked = full_rows() ? parts.whole : box;
+    const WsRect marked = full_rows() ? parts.whole : is_edited ? WsRect{} : box;
     const bool target = state & LVIS_DROPHILITED;
     const WsLook look = {.disabled = !enabled(),
                          .hot = item == hot_,

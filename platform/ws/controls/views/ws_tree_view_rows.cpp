@@ -232,7 +232,10 @@ bool WsTreeView::on_key(const WsKeyEvent& event) {
         if (caret_)
             expand_all(caret_);
         return true;
-    case VK_SPACE: toggle_check(caret_); return true;
+    case VK_SPACE:
+        if (!type_ahead_.goes_on())
+            toggle_check(caret_);
+        return true;
     case VK_RETURN: notify(NM_RETURN); return true;
     case VK_F2: edit_label(caret_); return true;
     }
@@ -240,7 +243,7 @@ bool WsTreeView::on_key(const WsKeyEvent& event) {
 }
 
 bool WsTreeView::on_char(char16_t typed) {
-    if (typed <= u' ')
+    if (typed < u' ' || (typed == u' ' && !type_ahead_.goes_on()))
         return false;
     const int32_t current = row_of(caret_);
     const auto row = type_ahead_.find(typed, current, rows_.size(),
