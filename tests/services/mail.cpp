@@ -158,6 +158,21 @@ TEST_F(Mail, FromOutsideStaysInItsFolders) {
     EXPECT_TRUE(std::filesystem::exists("box/new/1"));
 }
 
+// Long texts come in several words, each with its own padding, and senders use more than the standards have.
+TEST_F(Mail, InJapaneseIsReadWhole) {
+    write("box/new/1", "Subject: =?ISO-2022-JP?B?GyRCLSEbKEI=?=\n =?ISO-2022-JP?B?GyRCRnxLXDhsGyhC?= a\n"
+                       "From: \x8E\x52 <y@example.jp>\nContent-Type: multipart/mixed; boundary=b\n\n"
+                       "--b\nContent-Type: text/plain; charset=Shift_JIS\n\n\x87\x40\n"
+                       "--b\nContent-Disposition: attachment;\n"
+                       " filename=\"=?utf-8?B?5Lu2YQ==?= =?utf-8?Q?_b?=\"\n\nx\n--b--\n");
+    write("box/new/2", "Subject: \x1B$B\n\n\x96\x7B\x95\xB6");
+    EXPECT_EQ(outcome_of(R"(office.MailReadMessage("1", got, mailentiremessage!, false)
+        say(got.subject + "|" + got.notetext + "|" + got.recipient[1].name + "|" + got.attachmentfile[1].filename)
+        office.MailReadMessage("2", got, mailentiremessage!, false)
+        say(got.notetext))"),
+              "①日本語 a|①|山|件a b|本文");
+}
+
 TEST_F(Mail, IsComposedInADialogForAModule) {
     const RunningSession session;
     write("page.txt", "text");

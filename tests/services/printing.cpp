@@ -39,11 +39,13 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
         job = PrintOpen("../Report 1")
         PrintDefineFont(job, 1, "Times New Roman", -24, 700, default!, roman!, false, true)
         PrintText(job, "Heading", 1000, 500, 1)
+        PrintDefineFont(job, 2, "ＭＳ 明朝", -10, 400, fixed!, roman!, false, false)
+        PrintText(job, "株式会社", 4000, 500, 2)
         PrintText(job, "請求書", 1000, 1000)
         say(PrintX(job) = 1000 + PrintWidth(job, "請求書") and PrintY(job) = 1000)
         Print(job, 3000, "tabbed", 5000)
         Print(job, "beside")
-        say(PrintX(job) = 0 and PrintY(job) = 1000 + PrintSetFont(job, 0))
+        say(PrintX(job) = 250 and PrintY(job) = 1000 + PrintSetFont(job, 0))
         PrintLine(job, 1000, 1500, 7000, 1500, 40)
         PrintRect(job, 1000, 2000, 1500, 1000, 40)
         PrintRoundRect(job, 3000, 2000, 1500, 1000, 200, 200, 20)
@@ -80,11 +82,13 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
     EXPECT_EQ(Command("pdfinfo *.pdf | grep -E '^Page(s| size)' | tr -s ' '").rest(),
               "Pages: 3|Page size: 595.296 x 841.896 pts (A4)");
 
+    EXPECT_NE(Command("pdffonts *.pdf").rest().find("UDMincho"), std::string::npos);
+
     const std::tuple<const char*, int, WsPoint> words[] = {{"Heading", 1, {1000, 500}},
                                                            {"請求書", 1, {1000, 1000}},
                                                            {"tabbed", 1, {3000, 1000}},
                                                            {"beside", 1, {5000, 1000}},
-                                                           {"line1", 2, {500, 0}}};
+                                                           {"line1", 2, {500, 250}}};
     for (const auto& [word, page, place] : words) {
         EXPECT_NEAR(place_of(word, file, page).x, place.x, 2) << word;
         EXPECT_NEAR(place_of(word, file, page).y, place.y, 20) << word;
@@ -163,6 +167,21 @@ TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {
     EXPECT_EQ(page.size(), (WsSize{400, 200}));
     EXPECT_EQ(page.color_at({98, 98}), ws_rgb(0, 255, 0));
     EXPECT_EQ(page.color_at({102, 98}), ws_rgb(255, 255, 255));
+}
+
+TEST_F(Printing, ATextThatFitsItsCellIsNotCut) {
+    const auto page_with = [&](uint32_t format) {
+        constexpr int32_t ROW_HEIGHT = 23;
+        const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER, .paper = {1000, 2000}});
+        const WsOwned dc = shr_print_dc(job, WS_DENSITY_ACROSS);
+        const WsPainter painter(dc);
+        const WsSize size = ws_text_extent(0, u"E0");
+        for (int32_t y = 10; y < 180; y += ROW_HEIGHT)
+            painter.text(u"E0", WsRect::at({10, y}, size), ws_rgb(0, 0, 0), DT_SINGLELINE | format);
+        write("cells.pdf", shr_print_take_pdf(job).value());
+        return picture_of("cells.pdf");
+    };
+    EXPECT_TRUE(page_with(0) == page_with(DT_NOCLIP));
 }
 
 TEST_F(Printing, AFullDiskIsAFailureAndLeavesNoFile) {

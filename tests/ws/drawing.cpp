@@ -137,6 +137,31 @@ TEST_F(Drawing, TextIsMeasuredAndCut) {
     EXPECT_EQ(count(WHITE), 40 * 40);
 }
 
+TEST_F(Drawing, DigitsStandAsHighBehindJapaneseAsAlone) {
+    const int32_t width = ws_text_extent(0, u"漢").width;
+    ws_text_out(dc, {0, 0}, u"漢1");
+    ws_fill_color(dc, {0, 0, width, 40}, WHITE);
+    const WsSurface behind = paper.surface();
+    clear();
+    ws_text_out(dc, {width, 0}, u"1");
+    EXPECT_TRUE(behind == paper.surface());
+}
+
+TEST_F(Drawing, OneLineUnderlinesBothScripts) {
+    const WsOwned font(ws_create_font({.underline = true}));
+    ws_select_font(dc, font);
+    ws_text_out(dc, {0, 0}, u"漢a");
+    const int32_t width = ws_text_extent(font, u"漢a").width;
+    int32_t longest = 0;
+    for (int32_t y = 0; y < ALL.bottom; ++y) {
+        int32_t x = 0;
+        while (x < width && at(x, y) == BLACK)
+            ++x;
+        longest = std::max(longest, x);
+    }
+    EXPECT_EQ(longest, width);
+}
+
 TEST_F(Drawing, DeadHandlesDoNothing) {
     const WsBrush brush = ws_create_solid_brush(RED);
     EXPECT_TRUE(ws_delete_object(brush));

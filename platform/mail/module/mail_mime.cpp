@@ -53,6 +53,47 @@ std::string written_by(const auto& write) {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
+GMimeParserOptions* parser_options() {
+    static GMimeParserOptions* const options = [] {
+        const std::string code_page = "cp" + std::to_string(shr_code_page());
+        const char* charsets[] = {UTF8, code_page.c_str(), "iso-8859-1", nullptr};
+        GMimeParserOptions* made = g_mime_parser_options_new();
+        g_mime_parser_options_set_fallback_charsets(made, charsets);
+        return made;
+    }();
+    return options;
+}
+
+std::string bytes_of(GMimeDataWrapper* content) {
+    return written_by([&](GMimeStream* stream) { g_mime_data_wrapper_write_to_stream(content, stream); });
+}
+
+// Headers and texts that don't name their charset are taken for UTF-8, and else for the code page.
+std::u16string text_of(GMimeTextPart* part, GMimeDataWrapper* content) {
+    const char* charset = g_mime_text_part_get_charset(part);
+    const std::string bytes = bytes_of(content);
+    if (!charset)
+        return shr_bytes_to_wide(bytes, SHR_UTF8).value_or(shr_to_wide(bytes, shr_code_page()));
+    if (const auto text = japanese_text(bytes, charset))
+        return *text;
+    return wide(Chars(g_mime_text_part_get_text(part)).get());
+}
+
+std::optional<std::u16string> file_name_of(GMimeObject* part) {
+    const auto readable = [&](const char* name) {
+        GMimeHeader* header = g_mime_header_list_get_header(g_mime_object_get_header_list(part), name);
+        return with_plain_words(header ? g_mime_header_get_raw_value(header) : "");
+    };
+    const Object<GMimeContentDisposition> disposition(
+        g_mime_content_disposition_parse(parser_options(), readable("Content-Disposition").c_str()));
+    const Object<GMimeContentType> type(
+        g_mime_content_type_parse(parser_options(), readable("Content-Type").c_str()));
+    const char* name = g_mime_content_disposition_get_parameter(disposition.get(), "filename");
+    if (!name)
+        name = g_mime_content_type_get_parameter(type.get(), "name");
+    return name ? std::optional(wide(name)) : std::nullopt;
+}
+
 // A group stands for its members, and one without any is a name that has no address yet.
 void read_addresses(InternetAddressList* list, MailRecipient::Role role, MailRecipients& out) {
     for (int index = 0; index < internet_address_list_length(list); ++index) {
@@ -89,18 +130,14 @@ struct Body {
             GMIME_IS_PART(object) ? g_mime_part_get_content(GMIME_PART(object)) : nullptr;
         if (!content)
             return;
-        const char* name = g_mime_part_get_filename(GMIME_PART(object));
+        const std::optional<std::u16string> name = file_name_of(object);
         const bool is_inline = !name && !g_mime_part_is_attachment(GMIME_PART(object));
         if (is_inline && !has_text && GMIME_IS_TEXT_PART(object) && is(object, "text", "plain")) {
-            letter.text = with_crlf(wide(Chars(g_mime_text_part_get_text(GMIME_TEXT_PART(object))).get()));
+            letter.text = with_crlf(text_of(GMIME_TEXT_PART(object), content));
             has_text = true;
         } else if (!(is_inline && has_text && is(parent, "multipart", "alternative"))) {
-            letter.attachments.push_back({name                         ? wide(name)
-                                          : is(object, "text", "html") ? u"message.html"
-                                                                       : u"",
-                                          written_by([&](GMimeStream* stream) {
-                                              g_mime_data_wrapper_write_to_stream(content, stream);
-                                          })});
+            letter.attachments.push_back(
+                {name.value_or(is(object, "text", "html") ? u"message.html" : u""), bytes_of(content)});
         }
     }
 
@@ -151,8 +188,11 @@ Object<GMimeObject> body_of(const MailLetter& letter) {
 } // namespace
 
 std::optional<MailLetter> parse_letter(std::string_view bytes) {
-    const Object<GMimeParser> parser(g_mime_parser_new_with_stream(stream_of(bytes).get()));
-    const Object<GMimeMessage> message(g_mime_parser_construct_message(parser.get(), nullptr));
+    const size_t header_end = std::min({bytes.find("\n\n"), bytes.find("\n\r\n"), bytes.size()});
+    const std::string readable =
+        with_plain_words(bytes.substr(0, header_end)) + std::string(bytes.substr(header_end));
+    const Object<GMimeParser> parser(g_mime_parser_new_with_stream(stream_of(readable).get()));
+    const Object<GMimeMessage> message(g_mime_parser_construct_message(parser.get(), parser_options()));
     if (!message)
         return std::nullopt;
     const auto header = [&](const char* name) {

@@ -15,6 +15,7 @@ namespace {
 constexpr int32_t FAILED = -1;
 constexpr int32_t FIRST_FONT_POINTS = 10;
 constexpr int32_t FARTHEST = 1 << 20; // The cursor goes no further, so that no sum overflows.
+constexpr WsPoint FIRST_LINE = {SHR_PRINT_EDGE, SHR_PRINT_EDGE};
 constexpr WsColor INK = ws_rgb(0, 0, 0);
 
 int32_t rescaled(int32_t length, double from_density, double to_density) {
@@ -49,7 +50,7 @@ struct Job {
     void end_page() {
         document->end_page();
         ++pages;
-        cursor = {};
+        cursor = FIRST_LINE;
     }
 
     void define_font(int32_t number, WsLogFont description) {
@@ -85,11 +86,12 @@ struct Job {
 
     void end_line() {
         make_room();
-        cursor = {0, cursor.y + line_height()};
+        cursor = {FIRST_LINE.x, cursor.y + line_height()};
     }
 
     void make_room() {
-        if (cursor.y <= 0 || cursor.y + font_height() <= destination.paper.height)
+        const int32_t bottom = destination.paper.height - SHR_PRINT_EDGE;
+        if (cursor.y <= FIRST_LINE.y || cursor.y + font_height() <= bottom)
             return;
         const int32_t x = cursor.x;
         end_page();
@@ -103,7 +105,7 @@ struct Job {
     std::map<int32_t, WsOwned> fonts;
     int32_t current_font = 0;
     double spacing = 1;
-    WsPoint cursor;
+    WsPoint cursor = FIRST_LINE;
     std::string raw;
 };
 

@@ -50,7 +50,11 @@ WsOwned shr_print_dc(ShrPrintJob job, int32_t density);
 
 // --- Text at the cursor ------------------------------------------------------------------------------------
 
-// A line end in the text leads to the start of the next line. A line that would pass the bottom of the paper
+// Printers leave the edge of the paper blank, so the lines keep away from it. Whoever gives a place himself
+// may use all of the paper.
+constexpr int32_t SHR_PRINT_EDGE = 250;
+
+// A line end in the text leads to the start of the next line. A line that would come into the bottom edge
 // starts a page.
 bool shr_print_op_606(ShrPrintJob job, std::u16string_view text);
 

@@ -11,6 +11,8 @@ constexpr std::string_view SANS = "Liberation Sans,VL PGothic";
 constexpr std::string_view SERIF = "Liberation Serif,VL PGothic";
 constexpr std::string_view FIXED = "VL Gothic";
 constexpr std::string_view TYPEWRITER = "Liberation Mono,VL Gothic";
+constexpr std::string_view MINCHO = "BIZ UDMincho,VL Gothic"; // Forms and letters are set in it.
+constexpr std::string_view PROPORTIONAL_MINCHO = "Liberation Serif,BIZ UDPMincho,VL PGothic";
 
 // The faces that applications count on. Their names are given as `folded` makes them.
 constexpr struct KnownFace {
@@ -23,10 +25,10 @@ constexpr struct KnownFace {
     {"ms pゴシック", SANS, true},
     {"ms gothic", FIXED, true},
     {"ms ゴシック", FIXED, true},
-    {"ms pmincho", SERIF, true},
-    {"ms p明朝", SERIF, true},
-    {"ms mincho", FIXED, true},
-    {"ms 明朝", FIXED, true},
+    {"ms pmincho", PROPORTIONAL_MINCHO, true},
+    {"ms p明朝", PROPORTIONAL_MINCHO, true},
+    {"ms mincho", MINCHO, true},
+    {"ms 明朝", MINCHO, true},
     {"system", SANS, true},
     {"fixedsys", FIXED, true},
     {"terminal", FIXED, true},

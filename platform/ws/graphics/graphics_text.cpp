@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int64_t LARGEST_SIZE = 2048;
+constexpr int64_t LARGEST_SIZE = 4096;
 constexpr int32_t WIDEST_LINE = 1 << 20; // Pango counts 1024ths of a pixel in 32 bits.
 constexpr int32_t CHARACTERS_PER_TAB = 8;
 constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
@@ -68,13 +68,21 @@ struct Paragraph {
     std::vector<Start> starts; // of each character, and the end
 };
 
+// A line under the text or through it. Pango would draw one for each of its fonts, at a height of its own.
+struct Rule {
+    int32_t top; // from the baseline, downwards
+    int32_t thickness;
+};
+
 class ShapedText final : public WsShapedText {
 public:
     // The caller holds the lock.
-    ShapedText(OwnedObject<PangoLayout> set, const Paragraph& paragraph, int32_t font_ascent)
-        : layout(std::move(set)), ascent(font_ascent) {
+    ShapedText(OwnedObject<PangoLayout> set, const Paragraph& paragraph, const WsFontMetrics& metrics,
+               std::vector<Rule> font_rules)
+        : layout(std::move(set)), ascent(metrics.ascent), height(metrics.height),
+          rules(std::move(font_rules)) {
         places.resize(paragraph.starts.back().position + 1);
-        for (GSList* link = pango_layout_get_lines_readonly(layout.get()); link; link = link->next)
+        for (GSList* link = pango_layout_get_lines(layout.get()); link; link = link->next)
             add_line(static_cast<PangoLayoutLine*>(link->data), paragraph);
         right_to_left = pango_lines.front()->resolved_dir == PANGO_DIRECTION_RTL;
         places.back().x = right_to_left ? 0 : lines.back().width;
@@ -96,17 +104,32 @@ public:
     void draw_line(const WsRaster& raster, size_t line, WsPixel pixel, double degrees) const override {
         const GraphicsLock lock;
         const Cairo cairo = open_cairo(raster);
+        if (raster.document && degrees == 0 && is_within_clip(raster, line))
+            cairo_reset_clip(cairo.get());
         set_ink(cairo.get(), raster, {pixel});
         cairo_rotate(cairo.get(), -degrees * G_PI / 180);
         cairo_move_to(cairo.get(), 0, ascent);
         pango_cairo_show_layout_line(cairo.get(), pango_lines[line]);
+        for (const Rule& rule : rules)
+            cairo_rectangle(cairo.get(), 0, ascent + rule.top, lines[line].width, rule.thickness);
+        cairo_fill(cairo.get());
     }
 
 private:
+    // On a page cairo takes letters for as large as they would be with 72 dots to the inch, and where a clip
+    // comes near it cuts off what is larger. So a line that needs no clip gets none.
+    bool is_within_clip(const WsRaster& raster, size_t line) const {
+        const WsRect room = WsRect::at(raster.origin, {lines[line].width, height});
+        return std::ranges::any_of(raster.clip, [&](const WsRect& part) { return part.contains(room); });
+    }
+
     void add_line(PangoLayoutLine* line, const Paragraph& paragraph) {
         int64_t x = 0;
-        for (GSList* link = line->runs; link; link = link->next)
-            x += place_run(static_cast<PangoGlyphItem*>(link->data), paragraph, x);
+        for (GSList* link = line->runs; link; link = link->next) {
+            auto* run = static_cast<PangoGlyphItem*>(link->data);
+            run->y_offset = 0; // Pango lifts letters and digits that follow Japanese.
+            x += place_run(run, paragraph, x);
+        }
         const size_t start = paragraph.position_at(line->start_index);
         lines.push_back(
             {start, paragraph.position_at(line->start_index + line->length) - start, to_pixels(x)});
@@ -140,6 +163,8 @@ private:
     OwnedObject<PangoLayout> layout;
     std::vector<PangoLayoutLine*> pango_lines;
     int32_t ascent;
+    int32_t height;
+    std::vector<Rule> rules;
 };
 
 class Typeface final : public WsTypeface {
@@ -161,10 +186,15 @@ public:
         // Without ligatures and kerning a letter is as wide in a text as alone, and stays put as more are
         // typed.
         pango_attr_list_insert(attributes.get(), pango_attr_font_features_new("liga=0,kern=0"));
+        const OwnedObject<PangoFont> font(pango_context_load_font(text_context(), description.get()));
+        const Owned<PangoFontMetrics, pango_font_metrics_unref> lines(
+            pango_font_get_metrics(font.get(), nullptr));
         if (wanted.underline)
-            pango_attr_list_insert(attributes.get(), pango_attr_underline_new(PANGO_UNDERLINE_SINGLE));
+            add_rule(pango_font_metrics_get_underline_position(lines.get()),
+                     pango_font_metrics_get_underline_thickness(lines.get()));
         if (wanted.strike_out)
-            pango_attr_list_insert(attributes.get(), pango_attr_strikethrough_new(true));
+            add_rule(pango_font_metrics_get_strikethrough_position(lines.get()),
+                     pango_font_metrics_get_strikethrough_thickness(lines.get()));
     }
 
     ~Typeface() override {
@@ -188,10 +218,15 @@ public:
         }
         if (text.find(u'\t') != text.npos)
             set_tabs(layout.get(), options.tab_stops);
-        return std::make_unique<ShapedText>(std::move(layout), paragraph, metrics.ascent);
+        return std::make_unique<ShapedText>(std::move(layout), paragraph, metrics, rules);
     }
 
 private:
+    void add_rule(int position, int thickness) {
+        const int32_t above = position < 0 ? -to_pixels(-position) : to_pixels(position);
+        rules.push_back({-above, std::max(to_pixels(thickness), 1)});
+    }
+
     // A height above 0 is that of a line, and takes the largest characters that fit it.
     void choose_size(int64_t height) {
         int32_t size = std::min(std::abs(height), LARGEST_SIZE);
@@ -243,6 +278,7 @@ private:
 
     Owned<PangoFontDescription, pango_font_description_free> description;
     Owned<PangoAttrList, pango_attr_list_unref> attributes;
+    std::vector<Rule> rules;
 };
 
 } // namespace
