@@ -57,6 +57,12 @@ constexpr Program PROGRAMS[] = {
     {"matrices", 40, 864e4, "product"},
     {"append_blob", 80'000, 8e4, "statement", false},
     {"deep_calls", 200'000, 2e5, "round"},
+    {"csv", 20'000, 2e4, "line"},
+    {"queue", 40, 4e4, "task"},
+    {"shapes", 3'000, 15e4, "shape"},
+    {"statistics", 20'000, 1e6, "value"},
+    {"points", 300'000, 3e5, "move"},
+    {"builder", 200'000, 2e5, "row"},
 };
 
 using Result = std::optional<int64_t>;

@@ -359,3 +359,165 @@ local function descend(depth, n, label)
 end
 
 function deep_calls(n) return descend(1000, n, "") end
+
+local function split_csv(line)
+    local fields, field, quoted = {}, "", false
+    for i = 1, #line do
+        local c = line:sub(i, i)
+        if c == '"' then quoted = not quoted
+        elseif c == "," and not quoted then fields[#fields + 1] = field; field = ""
+        else field = field .. c end
+    end
+    fields[#fields + 1] = field
+    return fields
+end
+function csv(n)
+    local orders, total = {}, 0
+    for i = 1, n do
+        local line = i .. ',"Smith, John",Widget ' .. i % 10 .. "," .. (i % 7 + 1) .. ",12.50"
+        local f = split_csv(line)
+        if #f == 5 then
+            orders[i] = {id = tonumber(f[1]), customer = f[2], product = f[3], quantity = tonumber(f[4]), price = tonumber(f[5])}
+        end
+    end
+    for i = 1, #orders do
+        total = math.floor(total + orders[i].quantity * orders[i].price)
+        total = total + #orders[i].customer + #orders[i].product
+    end
+    return total
+end
+
+local Queue = {}
+Queue.__index = Queue
+function Queue:push(task, priority)
+    self.size = self.size + 1
+    local at = self.size
+    while at > 1 do
+        local parent = at // 2
+        if self.priorities[parent] <= priority then break end
+        self.priorities[at] = self.priorities[parent]
+        self.tasks[at] = self.tasks[parent]
+        at = parent
+    end
+    self.priorities[at] = priority
+    self.tasks[at] = task
+end
+function Queue:pop()
+    local result, priority, task = self.tasks[1], self.priorities[self.size], self.tasks[self.size]
+    self.size = self.size - 1
+    local at = 1
+    while at * 2 <= self.size do
+        local child = at * 2
+        if child < self.size then
+            if self.priorities[child + 1] < self.priorities[child] then child = child + 1 end
+        end
+        if self.priorities[child] >= priority then break end
+        self.priorities[at] = self.priorities[child]
+        self.tasks[at] = self.tasks[child]
+        at = child
+    end
+    self.priorities[at] = priority
+    self.tasks[at] = task
+    return result
+end
+function Queue:is_empty() return self.size == 0 end
+function queue(n)
+    local queue, result = setmetatable({priorities = {}, tasks = {}, size = 0}, Queue), 0
+    for round = 1, n do
+        for i = 1, 1000 do queue:push("task" .. i, (i * 7919 + round) % 1009) end
+        while not queue:is_empty() do
+            local task = queue:pop()
+            result = (result * 31 + #task) % 1000003
+        end
+    end
+    return result
+end
+
+local Shape = {}
+Shape.__index = Shape
+function Shape.new(class) return setmetatable({factor = 1.0, changes = 0, children = {}}, class) end
+function Shape:area() return 0.0 end
+function Shape:scale(by) self.factor = self.factor * by; self:changed(1) end
+function Shape:changed(how) self.changes = self.changes + 1; return self.changes end
+function Shape:total_area()
+    local sum = self:area()
+    for i = 1, #self.children do sum = sum + self.children[i]:total_area() end
+    return sum
+end
+local Circle = setmetatable({}, Shape)
+Circle.__index = Circle
+function Circle:area() return self.radius * self.radius * 3.14 * self.factor end
+local Box = setmetatable({}, Shape)
+Box.__index = Box
+function Box:area() return self.width * self.height * self.factor end
+function Box:changed(how) self.changes = self.changes + 2; return Shape.changed(self, how) end
+function shapes(n)
+    local root, total = Shape.new(Shape), 0.0
+    for i = 1, 50 do
+        local shape
+        if i % 2 == 0 then shape = Shape.new(Circle); shape.radius = 2.0
+        else shape = Shape.new(Box); shape.width, shape.height = 3.0, 4.0 end
+        root.children[i] = shape
+    end
+    for i = 1, n do
+        for k = 1, #root.children do root.children[k]:scale(1.0001) end
+        total = root:total_area()
+    end
+    return math.floor(total)
+end
+
+local function minmax(values)
+    local lowest, highest, sum = values[1], values[1], 0.0
+    for i = 1, #values do
+        if values[i] < lowest then lowest = values[i] end
+        if values[i] > highest then highest = values[i] end
+        sum = sum + values[i]
+    end
+    return lowest, highest, sum / #values
+end
+function statistics(n)
+    local values, total = {}, 0
+    for i = 1, 50 do values[i] = i * 37 % 101 end
+    for i = 1, n do
+        values[i % 50 + 1] = i % 211
+        local lowest, highest, average = minmax(values)
+        total = (total + lowest + highest + math.floor(average)) % 1000003
+    end
+    return total
+end
+
+local function moved(point, dx, dy) return {x = point.x + dx, y = point.y + dy, label = point.label} end
+local function distance(a, b) return math.sqrt((a.x - b.x) ^ 2 + (a.y - b.y) ^ 2) end
+function points(n)
+    local start = {x = 0.0, y = 0.0, label = "start"}
+    local here, way = start, 0.0
+    for i = 1, n do
+        here = moved(here, 1, 0.5)
+        way = way + distance(start, here)
+    end
+    return math.floor(way % 1000000) + #here.label
+end
+
+local Builder = {}
+Builder.__index = Builder
+function Builder:append(text) self.parts[#self.parts + 1] = text; return self end
+function Builder:append_line(text)
+    self.parts[#self.parts + 1] = text .. "\r\n"
+    self.lines = self.lines + 1
+    return self
+end
+function Builder:to_text() return table.concat(self.parts) end
+function Builder:clear() self.parts = {}; self.lines = 0 end
+function builder(n)
+    local html, total = setmetatable({parts = {}, lines = 0}, Builder), 0
+    for i = 1, n do
+        html:append("<tr><td>"):append(tostring(i)):append("</td><td>")
+        html:append("Item " .. i % 100)
+        html:append_line("</td></tr>")
+        if i % 1000 == 0 then
+            total = total + #html:to_text()
+            html:clear()
+        end
+    end
+    return total
+end

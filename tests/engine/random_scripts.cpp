@@ -1,5 +1,5 @@
-// Scripts made at random of calls, texts, fields, structures and references. Whatever one does, errors
-// included, both copies of the loop must agree on it.
+// Scripts made at random of calls, texts, fields, structures, arrays and references. Whatever one does,
+// errors included, both copies of the loop must agree on it.
 #include "support/script_caller.h"
 
 #include <random>
@@ -16,9 +16,19 @@ public:
     std::string class_source() {
         std::string source =
             "global type n_mixer from nonvisualobject\nend type\ntype variables\n"
-            "string label = \"L\", labels[3]\nlong count\nn_mixer other\ns_pair pair, pairs[2]\n"
+            "string label = \"L\", labels[3]\nlong count, numbers[]\nn_mixer other\ns_pair pair, pairs[2]\n"
             "end variables\n"
-            "public function n_mixer mark (ref string text);\ntext += \"!\"\nreturn this\nend function\n";
+            "public function n_mixer mark (ref string text);\ntext += \"!\"\nreturn this\nend function\n"
+            "public function long sum (long list[], ref long calls);\n"
+            "long i, total\ncalls++\nfor i = 1 to UpperBound(list)\ntotal += list[i]\nnext\n"
+            "return total\nend function\n"
+            "public function long grown (long list[], ref long last);\n"
+            "list[UpperBound(list) + 1] = last\nlast = UpperBound(list)\nreturn list[1]\nend function\n"
+            "public function s_pair renamed (s_pair given, string name);\n"
+            "given.name = name\ngiven.size++\nreturn given\nend function\n"
+            "public function string told (s_pair given, dec{1} factor);\n"
+            "return given.name + String(given.size * factor)\nend function\n"
+            "public function string dropped (string text);\nSetNull(other)\nreturn text\nend function\n";
         for (callable_ = 0; callable_ < ROUTINES; ++callable_) {
             const bool is_read_only = callable_ % 3 == 2;
             const bool has_structure = callable_ % 2;
@@ -30,7 +40,8 @@ public:
                 structures_.emplace_back("held");
             source += "public function string r" + std::to_string(callable_) + " (" +
                       (is_read_only ? "readonly " : "") + "string a, string b, long n, n_mixer peer);\n" +
-                      "string own\nn_mixer near\n" + (has_structure ? "s_pair held\n" : "");
+                      "string own\nlong list[], last = n\nn_mixer near\n" +
+                      (has_structure ? "s_pair held\n" : "");
             for (size_t count = below(6) + 1; count--;)
                 source += statement() + "\n";
             source += "return " + text(2) + "\nend function\n";
@@ -101,6 +112,15 @@ private:
                             "near = $O",
                             "other = $O",
                             "other = create n_mixer",
+                            "other.label = dropped($T)",
+                            "peer.label = $C",
+                            "peer.pair.size = Len($C)",
+                            "$S = renamed($S, $T)",
+                            "$V = told($S, 1.25)",
+                            "list[Len($T) + 1] = $N",
+                            "numbers[Len($T) + 1] = $N",
+                            "count = sum(list, last) + sum(numbers, list[1]) + sum(list, list[1])",
+                            "count += grown(list, last) + grown(numbers, count) + last",
                             "near = create n_mixer",
                             "if IsValid($O) then count++",
                             "if $T = $T then return $T",
@@ -132,7 +152,7 @@ for round = 1 to 4
         told += "|" + String(failure.number)
     end try
 next
-return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other)})";
+return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size})";
 
 class RandomScripts : public ScriptCaller, public testing::WithParamInterface<uint32_t> {};
 

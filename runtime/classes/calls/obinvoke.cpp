@@ -2,6 +2,7 @@
 #include "classes/calls/obcallarg.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obtraits.h"
 #include "classes/routines/obslots.h"
 #include "classes/types/obtype.h"
 #include "core/values/otassign.h"
@@ -10,6 +11,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
 #include "kx_trace.h"
+#include "numbers/slots.h"
 
 void ob_take_call_result(COB_THIS* ctx, OBDATA* result) {
     if (!result || !ctx->call_return)
@@ -137,13 +139,12 @@ int32_t invoke_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instan
 // --- Invocation --------------------------------------------------------------------------------------------
 
 bool OB_RUNTIME_CLASS::ignoresEvent(COB_THIS* ctx, uint32_t vtable_id) {
-    RT_ROUTINE routine;
-    if (ctx->code_kind == RT_MACHINE_CODE || ctx->trace_on || shr_trace_wanted(ctx->trace) ||
-        !rt_routine_in_slot(ctx, this, vtable_id, &routine))
+    if (ctx->code_kind == RT_MACHINE_CODE || ctx->trace_on || shr_trace_wanted(ctx->trace))
         return false;
-    const OB_PROTOTYPE& event = routine.prototype();
-    return event.is_event() && routine.lacks_script() && event.return_type == OB_VOID &&
-           !event.argument_count();
+    const OB_CLASS_TRAITS& traits = ob_class_traits(ctx, this);
+    return vtable_id == slots::korvobject::on_create    ? traits.ignores_create
+           : vtable_id == slots::korvobject::on_destroy ? traits.ignores_destroy
+                                                        : false;
 }
 
 int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request,

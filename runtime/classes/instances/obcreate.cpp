@@ -3,6 +3,7 @@
 #include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obtraits.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
@@ -14,6 +15,7 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtfind.h"
+#include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
@@ -133,8 +135,7 @@ bool OB_OBJECT_LOCAL::initializeFields() {
 int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
     if (!initializeFields())
         return KX_FAIL;
-    if (!parent && session->curr_instance &&
-        ob_get_nested_class(session, class_->group, class_->handle) != OB_NO_CLASS)
+    if (!parent && session->curr_instance && ob_class_traits(session, class_).is_nested)
         parent = session->curr_instance;
     if (!link(parent))
         return KX_FAIL;
@@ -184,6 +185,13 @@ static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
            (slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE);
 }
 
+// Whether nobody hears of the making of an instance, and nothing else is made with it.
+static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    return !ctx->clear_new_data && !ctx->initialising_instances && !ctx->trace_on &&
+           ctx->code_kind != RT_MACHINE_CODE && !shr_trace_wanted(ctx->trace) &&
+           ob_class_traits(ctx, type).is_quiet;
+}
+
 int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                                 OB_OBJECT** out) {
     const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::create");
@@ -191,6 +199,16 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
     OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, group, handle);
     if (!type || is_restricted(ctx, type))
         return KX_FAIL;
+    if (is_made_quietly(ctx, type)) {
+        OB_OBJECT_LOCAL* made = allocate(ctx, type, type->field_count);
+        if (made && made->initializeFields() && made->link(parent)) {
+            *out = made;
+            return KX_OK;
+        }
+        if (made)
+            made->discard();
+        return KX_FAIL;
+    }
 
     ++ctx->creation_depth;
     ob_push_current_group(ctx, type->group);

@@ -3,6 +3,7 @@
 #include "classes/calls/obframe.h"
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obtraits.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
@@ -10,6 +11,7 @@
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "core/values/otconvert.h"
+#include "core/values/otdeferred.h"
 #include "core/values/otquery.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtroutine.h"
@@ -32,9 +34,7 @@
 OB_OBJECT_LOCAL::OB_OBJECT_LOCAL(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count)
     : OB_OBJECT_SYSTEM(ctx), class_(type), field_count_(field_count) {
     is_local = true;
-    uint32_t base_fields;
-    getBaseFieldCount(&base_fields);
-    base_field_count_ = static_cast<uint16_t>(base_fields);
+    base_field_count_ = ob_class_traits(ctx, type).base_fields;
     std::fill_n(fields(), field_count, ob_node(uint64_t{0}, 0, OB_VOID));
 }
 
@@ -56,9 +56,20 @@ void OB_OBJECT_LOCAL::unlink() {
     ob_remove_from_instance_list(session, class_->group, this);
 }
 
+// Values of the built-in types lie in blocks of their own.
+static bool has_own_block(const OBDATA& field) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED;
+    return (field.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) && !ob_is_class_type(field.type) && field.data;
+}
+
 void OB_OBJECT_LOCAL::freeFields() {
-    for (OBDATA& field : std::span(fields(), std::exchange(field_count_, 0)))
-        ot_free_out_node(session, &field);
+    const bool is_simple = !shr_trace_wanted(session->trace) && !ot_may_be_borrowed(session);
+    for (OBDATA& field : std::span(fields(), std::exchange(field_count_, 0))) {
+        if (is_simple && has_own_block(field))
+            shr_subpool_free(session->heap, field.data);
+        else
+            ot_free_out_node(session, &field);
+    }
 }
 
 void OB_OBJECT_LOCAL::discard() {
@@ -109,6 +120,23 @@ void ob_forget_in_eval_stack(COB_THIS* ctx, const OB_OBJECT* instance, std::span
     }
 }
 
+static void forget_arguments(COB_THIS* ctx, const OB_OBJECT* instance, uint32_t count) {
+    for (OB_VALUE_SLOT* slot = ctx->stack_top - count; slot < ctx->stack_top; ++slot) {
+        if (slot->node.is_object() && slot->node.instance == instance)
+            slot->node.value = 0;
+    }
+}
+
+static void forget_targets(COB_THIS* ctx, std::span<const OBDATA> fields) {
+    OB_VALUE_SLOT* slot = ob_search_stacks(ctx, fields.data(), fields.size_bytes()).slot;
+    for (; slot < ctx->stack_top; ++slot) {
+        OBDATA& node = slot->node;
+        if (node.slot.flags & OB_SLOT_LVALUE && node.cell >= fields.data() &&
+            node.cell < fields.data() + fields.size())
+            node.value = 0;
+    }
+}
+
 int32_t OB_OBJECT_LOCAL::runDestructor() {
     if (skip_destructor_)
         return KX_OK;
@@ -139,14 +167,24 @@ int32_t OB_OBJECT_LOCAL::deinitialize() {
     return result;
 }
 
-int32_t OB_OBJECT_LOCAL::destroy(bool, bool force) {
+int32_t OB_OBJECT_LOCAL::destroy(bool release, bool force) {
     if (std::exchange(ending_, true))
         return KX_OK;
     COB_THIS* ctx = session;
     ++ctx->call_depth;
     // The slots that hold nothing any more are those on top now, not those of the scripts that run here.
     const uint32_t release_skip = std::exchange(ctx->release_skip, 0);
-    const int32_t result = deinitialize();
+    int32_t result = KX_OK;
+    if (release && !holderCount() && class_->ignoresEvent(ctx, slots::korvobject::on_destroy)) {
+        // Whoever let the last holder go has searched the stacks for the instance, but for those slots.
+        forget_arguments(ctx, this, release_skip);
+        forget_targets(ctx, {fields(), field_count_});
+        releaseHolders();
+        unlink();
+        freeFields();
+    } else {
+        result = deinitialize();
+    }
     ctx->release_skip = release_skip;
 
     const auto end = [](COB_THIS*, void* instance) {

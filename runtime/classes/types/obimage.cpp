@@ -1,6 +1,7 @@
 // Instance images: the cells that the fields of a new instance start with.
 #include "classes/calls/obframe.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
@@ -213,6 +214,7 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
 
     const OB_CLASS_REF ancestor = ob_resolve_class(ctx, group, type->class_decl->ancestor);
     type->class_decl->base_image_fields = count_base_fields(type, ancestor);
+    ob_next_code_generation(); // runtime classes remember that number
     kx_trace(ctx, TRACE_IMAGES, u"    #fields: %d, parentgroupId: 0x%x, parentClass: 0x%x \n",
              type->class_decl->image_fields, ancestor.group ? ancestor.group->id : OB_NO_GROUP,
              ancestor.handle);

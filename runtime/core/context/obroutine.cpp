@@ -1,6 +1,7 @@
 #include "core/context/obroutine.h"
 
 #include "classes/calls/obframe.h"
+#include "classes/routines/obgeneration.h"
 #include "classes/routines/obroutlist.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
@@ -99,6 +100,7 @@ uint32_t ob_rout_declare(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descr
     }
     if (routine)
         *routine = static_cast<uint16_t>(index);
+    ob_next_code_generation(); // an event that had no script may have one now
     descriptor->modules.lookup->entries[id].node =
         ob_node(uint64_t{target}, ob_with_subkind(OB_ENTRY_FLAGS, kind), OB_NO_CLASS);
     return id;
@@ -128,8 +130,8 @@ static bool needs_value(const OBDATA& parameter, const OBDATA& argument) {
     return parameter.type == OB_BINARY && parameter.storage() == OB_KIND_LONG;
 }
 
-static bool take_argument(COB_THIS* ctx, OB_GROUP* group, LookSymTable* variables, uint32_t id,
-                          OBDATA* argument) {
+bool ob_take_argument(COB_THIS* ctx, OB_GROUP* group, LookSymTable* variables, uint32_t id,
+                      OBDATA* argument) {
     OB_LOOKUP_ENTRY* variable = ob_looksym_entry(variables, id);
     if (!variable)
         return false;
@@ -159,7 +161,7 @@ uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* 
                 : nullptr;
     uint32_t taken = 0;
     while (instance && taken < count &&
-           take_argument(ctx, group, &instance->variables, taken, argument(taken)))
+           ob_take_argument(ctx, group, &instance->variables, taken, argument(taken)))
         ++taken;
     if (instance && taken == count) {
         ctx->curr_routine = instance;

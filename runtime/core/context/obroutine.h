@@ -32,6 +32,9 @@ KX_API void ob_close_routine(COB_THIS* ctx);
 // left behind. The arguments are `stride` bytes apart.
 uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor, uint32_t id,
                               OBDATA* arguments, uint32_t stride, uint32_t count, uint32_t frame_kind);
+// The same for one argument of a routine that is open already: false after an error, with the argument as it
+// was.
+bool ob_take_argument(COB_THIS* ctx, OB_GROUP* group, LookSymTable* variables, uint32_t id, OBDATA* argument);
 void ob_close_routine_inst(COB_THIS* ctx); // can run scripts, as ob_pop_routine does
 
 // The prototype behind an id of the class's routine-name table; null when the name leads to another group, or

@@ -3,6 +3,7 @@
 #include "classes/calls/obstackindex.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
+#include "core/values/ottools.h"
 
 #include <algorithm>
 #include <utility>
@@ -82,6 +83,15 @@ bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node) {
             ot_release_deferred(ctx);
     }
     return true;
+}
+
+bool ot_may_be_borrowed(const COB_THIS* ctx) {
+    constexpr ptrdiff_t FEW_SLOTS = 64;
+    if (!ctx->run)
+        return false;
+    return ctx->stack_top - ctx->stack_base > FEW_SLOTS ||
+           std::any_of(ctx->stack_base, ctx->stack_top,
+                       [](const OB_VALUE_SLOT& slot) { return slot.node.flags & OB_BORROWED; });
 }
 
 void ot_release_deferred(COB_THIS* ctx) {

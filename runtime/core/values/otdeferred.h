@@ -9,4 +9,7 @@
 
 // Before the node's text, blob, date or array is freed: true when it has been taken over instead.
 bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node);
+// False when no slot borrows anything, so that a lot of data can be freed without asking for each. Arrays are
+// to be asked for all the same.
+bool ot_may_be_borrowed(const COB_THIS* ctx);
 void ot_release_deferred(COB_THIS* ctx); // what is no longer borrowed; can run destructors

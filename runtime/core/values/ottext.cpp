@@ -92,7 +92,7 @@ char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a, const char16_t* b) {
 
 // Looking for the block takes no longer than measuring has.
 size_t ot_text_length(COB_THIS* ctx, const char16_t* text) {
-    constexpr size_t SHORT = 256, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
+    constexpr size_t SHORT = 64, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
     if (const size_t length = shr_str_prefix(text, SHORT).size(); length < SHORT)
         return length;
     uint32_t* note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, LATEST_BLOCKS);

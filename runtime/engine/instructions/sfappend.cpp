@@ -48,6 +48,7 @@ uint32_t append(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* target, 
         return 0;
     if (operands[DROP] == SM_FREE_POP)
         ot_free_val_ptr(ctx, &suffix->node);
+    sf_let_go(ctx, target);
     ctx->stack_top = target;
     if (operands[MODE] == ENDING_PACKET && target->node.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target->node.packet);

@@ -27,6 +27,7 @@ uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
                                                                          : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
+    sf_let_go(ctx, sf_slot(ctx, SLOTS));
     ctx->stack_top -= SLOTS;
     if (mode == ENDING_PACKET && target.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target.packet);

@@ -1,38 +1,99 @@
 #include "engine/loop/rtactivation.h"
 
 #include "classes/instances/obobjloc.h"
+#include "classes/instances/obtraits.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"
+#include "core/arrays/otarray.h"
 #include "core/context/kxthread.h"
+#include "core/context/obcurent.h"
 #include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtcall.h"
 #include "engine/errors/rterror.h"
+#include "engine/errors/rttrial.h"
 #include "engine/loop/rtinstancecells.h"
+#include "engine/loop/rtreads.h"
 #include "engine/loop/rtsites.h"
 #include "h/obactivity.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
+#include <bit>
+#include <optional>
 #include <span>
 #include <utility>
 
 namespace {
 
+using Variable = RT_CALLEE::Variable;
+
 std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
     return {routine->variables.lookup->entries, routine->variables.lookup->used};
 }
 
-bool is_plain(const OBDATA& declared, bool is_parameter) {
-    if (declared.flags & (OB_REFERENCE | OB_IS_ARRAY | OB_BORROWED) || !(declared.flags & OB_DEFINED))
-        return false;
-    if (declared.is_object())
-        return !declared.value && !(declared.flags & (OB_SUBKIND | OB_NULL));
-    if (declared.type == OB_DOUBLE || declared.type == OB_STRING)
-        return declared.storage() == OB_KIND_POINTER && !declared.value;
-    return declared.storage() != OB_KIND_POINTER && declared.storage() != OB_KIND_CONSTANT &&
-           declared.type != OB_BINARY && declared.type != OB_ANY && !(is_parameter && declared.is_null());
+constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
+
+// Nothing for a variable that can't be made, or would have to be ended, without a script.
+std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBDATA& declared) {
+    const bool holds_instances =
+        ob_names_class(declared.type) && (declared.is_array() || declared.is_object());
+    if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC)
+        return rt_is_quiet_structure(ctx, rt_known_class(ctx, group, declared.type))
+                   ? std::optional(Variable{Variable::Late})
+                   : std::nullopt;
+    const bool is_in_cell = !declared.is_array() && declared.storage() != OB_KIND_POINTER &&
+                            declared.storage() != OB_KIND_CONSTANT;
+    if (is_in_cell && declared.type != OB_BINARY && declared.type != OB_ANY)
+        return Variable{Variable::Word};
+    if (declared.is_array() || declared.storage() != OB_KIND_POINTER || declared.value)
+        return Variable{Variable::Late};
+    if (holds_instances && !declared.is_null())
+        return Variable{Variable::Object};
+    return Variable{declared.type == OB_DOUBLE   ? Variable::Double
+                    : declared.type == OB_STRING ? Variable::Text
+                                                 : Variable::Late};
+}
+
+bool is_unbounded(const LookSymTable& variables, uint32_t id) {
+    const uint32_t definition = variables.lookup->entries[id].extra;
+    return definition == OB_NO_CONST ||
+           !reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(variables.pool, definition))->is_bounded();
+}
+
+std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& callee, uint32_t id,
+                                           OB_PASSING passing) {
+    const OBDATA& declared = callee.declared[id].node;
+    const bool is_read_only = passing == OB_READ_ONLY;
+    if (passing == OB_BY_REFERENCE)
+        return Variable{Variable::Reference};
+    if (passing == OB_VARIABLE_LIST || declared.type == OB_ANY)
+        return std::nullopt;
+    const bool is_only_read =
+        is_read_only || (id < MARKED_ARGUMENTS && rt_only_reads(*callee.entry->pcode, *callee.program, id));
+    if (declared.is_array()) {
+        const bool can_be_own = is_unbounded(callee.entry->variables, id) && id < MARKED_ARGUMENTS;
+        return !ob_is_class_type(declared.type) && (is_read_only || can_be_own)
+                   ? std::optional(Variable{Variable::Array, is_read_only, is_only_read})
+                   : std::nullopt;
+    }
+    OB_GROUP* group = callee.routine.group;
+    std::optional<Variable> described = describe_local(ctx, group, declared);
+    if (!described || !declared.is_object()) {
+        if (described)
+            described->is_read_only = is_read_only;
+        return described;
+    }
+    described->type = rt_known_class(ctx, group, declared.type);
+    described->is_only_read = is_only_read;
+    if (described->kind == Variable::Late && is_only_read)
+        described->kind = Variable::Structure;
+    else if (described->kind == Variable::Late && described->type &&
+             ob_class_traits(ctx, described->type).is_data)
+        described->kind = Variable::OwnStructure;
+    const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < MARKED_ARGUMENTS;
+    return described->type && can_be_passed ? described : std::nullopt;
 }
 
 void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* routine) {
@@ -47,18 +108,57 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
     }
 }
 
-bool is_lent_text(const OBDATA& variable) {
-    return variable.type == OB_STRING && (variable.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
+// The flags of a parameter that has taken over the argument's value.
+uint16_t taken_flags(const OBDATA& declared, uint16_t argument) {
+    constexpr uint16_t OF_THE_VALUE = OB_REFERENCE | OB_STORAGE | OB_BORROWED | OB_NULL;
+    return static_cast<uint16_t>((declared.flags & ~OF_THE_VALUE) | (argument & OF_THE_VALUE & ~OB_NULL));
+}
+
+void make_late(OBDATA* variable, const OBDATA& declared, bool is_parameter) {
+    *variable = declared;
+    variable->value = 0;
+    variable->flags = ob_with_storage(declared.flags, OB_KIND_CONSTANT) | OB_NULL;
+    variable->declared = declared.type == OB_ANY && !is_parameter ? OB_DECLARED_ANY : 0;
+}
+bool is_late(const OBDATA& variable) { // An ANY isn't any more when a number has been assigned to it.
+    return variable.storage() == OB_KIND_CONSTANT;
+}
+
+OB_VALUE_SLOT* arguments_of(const RT_INNER_CALL* call) {
+    return call->slots() - 1 - call->step->call_site.count;
 }
 
 // Handlers take a variable's data for a block of its own. Without memory it is null.
-void give_variables_their_own(COB_THIS* ctx, const OB_ROUTINE_ENTRY* copy) {
-    for (OB_LOOKUP_ENTRY& variable : variables_of(copy)) {
-        OBDATA& cell = variable.node;
-        if (cell.type == OB_DOUBLE || is_lent_text(cell))
+void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
+    OB_LOOKUP_ENTRY* entry = call->variables();
+    for (const Variable& variable : call->callee->variables) {
+        OBDATA& cell = (entry++)->node;
+        const bool is_lent_text =
+            variable.kind == Variable::Text && (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
+        if (variable.kind == Variable::Double || is_lent_text)
             ot_dup_node_data(ctx, &cell);
-        else if (cell.is_object() && cell.instance)
+        else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
+    }
+}
+
+// While the call is in progress, as those of every call.
+void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
+    const RT_CALLEE& callee = *call->callee;
+    LookSymTable* table = &call->record.frame.routine->variables;
+    for (uint32_t id = 0; id < callee.variables.size(); ++id) {
+        OBDATA* cell = &call->variables()[id].node;
+        if (callee.variables[id].kind != Variable::Late || !is_late(*cell))
+            continue;
+        *cell = callee.declared[id].node;
+        if (id >= callee.parameters) {
+            ob_init_variable(ctx, call->group, table, id);
+            continue;
+        }
+        OBDATA* argument = &arguments_of(call)[id].node;
+        if (callee.variables[id].is_read_only)
+            argument->flags |= OB_REF_READONLY;
+        ob_take_argument(ctx, call->group, table, id, argument);
     }
 }
 
@@ -72,12 +172,49 @@ bool accepts_object(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument) {
     return instance && instance->holderCount() && rt_descends(instance->runtimeClass(), wanted);
 }
 
-bool accepts(const RT_CALLEE::Parameter& parameter, const OBDATA& declared, const OBDATA& argument) {
+// One that is lent is held by the caller's variable for as long as the call lasts; a copy is held by nobody.
+bool accepts_structure(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument, bool is_lent) {
+    const OB_OBJECT_LOCAL* instance =
+        argument.is_object() && !argument.is_null() ? ob_as_local(argument.instance) : nullptr;
+    return instance && !instance->holderCount() == !is_lent && instance->runtimeClass() == wanted;
+}
+
+bool accepts_array(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    if (argument.type != declared.type || ob_is_class_type(argument.type) || argument.is_packet() ||
+        (argument.flags & SHAPE) != (OB_NEW_ARRAY & SHAPE) || !argument.array)
+        return false;
+    return parameter.is_read_only ||
+           (argument.array->kind == OB_NARRAY_DYNAMIC && (parameter.is_only_read || rt_owns_data(&argument)));
+}
+
+bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
     if (parameter.type)
-        return accepts_object(parameter.type, argument);
-    if (declared.type == OB_STRING)
-        return rt_holds_text(&argument);
+        return accepts_structure(parameter.type, argument, false);
+    return argument.type == declared.type && !argument.is_null() && !argument.is_packet() &&
+           !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
+}
+
+[[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
+                                     const OBDATA& argument) {
+    switch (parameter.kind) {
+    case Variable::Object: return accepts_object(parameter.type, argument);
+    case Variable::Structure: return accepts_structure(parameter.type, argument, true);
+    case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
+    case Variable::Reference:
+        return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL;
+    case Variable::Array: return accepts_array(parameter, declared, argument);
+    default: return accepts_late(parameter, declared, argument);
+    }
+}
+
+// Texts and numbers come first here and below: they are the commonest.
+bool accepts(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    if (parameter.kind == Variable::Text)
+        return rt_holds_text(&argument);
+    if (parameter.kind > Variable::Double)
+        return accepts_other(parameter, declared, argument);
     return argument.type == declared.type &&
            (argument.flags & SHAPE) == (declared.flags & SHAPE & ~OB_NULL) &&
            (argument.type != OB_DOUBLE || argument.number);
@@ -97,9 +234,11 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
     if (!rt_begin_call(ctx, &call->instance))
         return false;
     OB_ROUTINE_ENTRY* copy = call->record.frame.routine;
-    give_variables_their_own(ctx, copy);
+    give_variables_their_own(ctx, call);
     ob_push_call_record(ctx, &call->record);
     ctx->curr_routine = copy;
+    if (call->callee->has_late_variables)
+        make_late_variables(ctx, call);
     ob_push_current_group(ctx, call->group);
     // It can't fail: the block has its translation and its slots.
     rt_begin_run(ctx, &call->own_run, call->callee->routine.type, copy->pcode);
@@ -118,58 +257,165 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
     if (variables.size() < count || (prototype.is_event() && (shr_names_equal(routine.name(), u"close") ||
                                                               shr_names_equal(routine.name(), u"destroy"))))
         return false;
+    callee->parameters = count;
     for (uint32_t id = 0; id < variables.size(); ++id) {
-        const OBDATA& declared = variables[id].node;
-        if (!is_plain(declared, id < count))
+        const OB_LOOKUP_ENTRY& variable = variables[id];
+        constexpr uint16_t OF_OTHERS = OB_REFERENCE | OB_BORROWED;
+        const bool is_parameter = id < count;
+        const std::optional<Variable> described =
+            !(variable.node.flags & OB_DEFINED) || (!is_parameter && variable.node.flags & OF_OTHERS)
+                ? std::nullopt
+            : is_parameter ? describe_parameter(ctx, *callee, id,
+                                                ob_proto_arguments(routine.group, &prototype)[id].passing())
+                           : describe_local(ctx, routine.group, variable.node);
+        if (!described)
             return false;
-        callee->has_only_numbers &= declared.type != OB_STRING && !(id < count && declared.is_object());
-        if (id >= count)
-            continue;
-        const OB_PASSING passing = ob_proto_arguments(routine.group, &prototype)[id].passing();
-        const bool is_read_only = passing == OB_READ_ONLY && declared.type == OB_STRING;
-        const OB_RUNTIME_CLASS* type =
-            declared.is_object() ? rt_known_class(ctx, routine.group, declared.type) : nullptr;
-        if ((passing != OB_BY_VALUE && !is_read_only) || (declared.is_object() && !type))
-            return false;
-        callee->parameters.push_back({type, is_read_only});
+        callee->has_only_numbers &=
+            described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
+        callee->has_late_variables |= described->kind == Variable::Late;
+        callee->has_references |= described->kind == Variable::Reference;
+        const bool is_late_structure = described->kind == Variable::Late && described->type;
+        callee->has_late_structures |= is_late_structure;
+        if (is_late_structure || described->kind == Variable::OwnStructure ||
+            (described->kind == Variable::Array && !described->is_only_read))
+            callee->own_arguments |= 1u << id;
+        callee->variables.push_back(*described);
     }
     return true;
+}
+
+static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA* argument,
+                               bool is_read_only) {
+    if (is_read_only)
+        set_text(variable, declared, argument->text, OB_REF_READONLY | (argument->flags & OB_BORROWED));
+    else if (!rt_owns_data(argument))
+        set_text(variable, declared, argument->text, OB_BORROWED);
+    else
+        set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
+}
+
+[[gnu::noinline]] static void set_other_parameter(const Variable& parameter, OBDATA* variable,
+                                                  const OBDATA& declared, OBDATA* argument) {
+    switch (parameter.kind) {
+    case Variable::Double: *variable->number = *argument->number; break;
+    case Variable::OwnStructure:
+        variable->instance = std::exchange(argument->instance, nullptr);
+        variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
+        break;
+    case Variable::Reference:
+        variable->packet = argument->packet;
+        variable->flags = taken_flags(declared, argument->flags);
+        break;
+    case Variable::Array: {
+        const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
+        variable->array = is_lent ? argument->array : std::exchange(argument->array, nullptr);
+        variable->flags = taken_flags(declared, argument->flags | (is_lent ? OB_REF_READONLY : 0));
+        break;
+    }
+    case Variable::Late: make_late(variable, declared, true); break;
+    default: variable->value = argument->value;
+    }
 }
 
 bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments) {
     static char16_t empty[] = u"";
-    const size_t count = callee.parameters.size();
-    for (size_t id = 0; id < count; ++id) {
-        if (!accepts(callee.parameters[id], callee.declared[id].node, arguments[id].node))
+    const Variable* const described = callee.variables.data();
+    for (size_t id = 0; id < callee.parameters; ++id) {
+        if (!accepts(described[id], callee.declared[id].node, arguments[id].node))
             return false;
     }
-    for (size_t id = 0; id < callee.variable_count; ++id) {
+    for (size_t id = 0; id < callee.parameters; ++id) {
         const OBDATA& declared = callee.declared[id].node;
         OBDATA* variable = &variables[id].node;
-        OBDATA* argument = id < count ? &arguments[id].node : nullptr;
-        if (declared.type == OB_DOUBLE)
-            *variable->number = argument ? *argument->number : 0;
-        else if (declared.type != OB_STRING)
-            variable->value = argument ? argument->value : declared.value;
-        else if (!argument)
-            set_text(variable, declared, empty, OB_BORROWED);
-        else if (callee.parameters[id].is_read_only)
-            set_text(variable, declared, argument->text, OB_REF_READONLY | (argument->flags & OB_BORROWED));
-        else if (!rt_owns_text(argument))
-            set_text(variable, declared, argument->text, OB_BORROWED);
+        OBDATA* argument = &arguments[id].node;
+        if (described[id].kind == Variable::Text)
+            set_text_parameter(variable, declared, argument, described[id].is_read_only);
+        else if (described[id].kind == Variable::Word)
+            variable->value = argument->value;
         else
-            set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
+            set_other_parameter(described[id], variable, declared, argument);
+    }
+    for (size_t id = callee.parameters; id < callee.variable_count; ++id) {
+        const OBDATA& declared = callee.declared[id].node;
+        OBDATA* variable = &variables[id].node;
+        if (described[id].kind == Variable::Text)
+            set_text(variable, declared, empty, OB_BORROWED);
+        else if (described[id].kind == Variable::Double)
+            *variable->number = 0;
+        else if (described[id].kind == Variable::Late)
+            make_late(variable, declared, false);
+        else
+            variable->value = declared.value;
     }
     return true;
 }
 
-void rt_free_texts(COB_THIS* ctx, RT_INNER_CALL* call) {
-    for (const OB_LOOKUP_ENTRY& variable : std::span(call->variables(), call->callee->variable_count)) {
-        if (variable.node.type == OB_STRING && rt_owns_text(&variable.node))
-            shr_subpool_free(ctx->heap, variable.node.text);
+// Whether the callee might change, through one of its references, what is lent to it by the arguments in the
+// set. References to the caller's other variables can't do that.
+static bool may_change_lent(const RT_CALLEE& callee, const OB_VALUE_SLOT* arguments, uint32_t lent,
+                            std::span<const OB_LOOKUP_ENTRY> locals) {
+    const auto* first = reinterpret_cast<const uint8_t*>(locals.data());
+    for (uint32_t id = 0; id < callee.parameters; ++id) {
+        if (callee.variables[id].kind != Variable::Reference || !arguments[id].node.is_packet())
+            continue;
+        const OB_REFPAK* packet = arguments[id].node.packet;
+        const auto* cell = reinterpret_cast<const uint8_t*>(packet ? packet->cell : nullptr);
+        if (!packet || packet->kind != OB_REFPAK_CELL || cell < first || cell >= first + locals.size_bytes())
+            return true;
+        for (uint32_t set = lent; set; set &= set - 1) {
+            if (arguments[std::countr_zero(set)].node.data == packet->cell->data)
+                return true;
+        }
     }
-    const RT_STEP::CallSite& site = call->step->call_site;
-    rt_free_temporaries(ctx, call->slots() - 1 - site.count, site.temporaries);
+    return false;
+}
+
+bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller,
+                    const RT_STEP* step) {
+    auto* const end = reinterpret_cast<OB_VALUE_SLOT*>(caller->bases.address[RT_SLOTS] + step->b.offset);
+    OB_VALUE_SLOT* const arguments = end - step->call_site.count;
+    uint32_t unlent = step->call_site.uncopied;
+    const OB_ROUTINE_ENTRY* routine = caller->is_entered
+                                          ? ctx->curr_routine
+                                          : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
+    if (!callee.has_references || !may_change_lent(callee, arguments, unlent, variables_of(routine)))
+        unlent &= callee.own_arguments;
+    if (!unlent)
+        return true;
+    OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, end);
+    const Trial trial(ctx);
+    const bool is_done = rt_copy_arguments(ctx, arguments, unlent);
+    ctx->stack_top = top;
+    return is_done;
+}
+
+static void end_own_structure(COB_THIS* ctx, const RT_INNER_CALL* call, OBDATA* variable) {
+    OB_OBJECT* structure = variable->instance;
+    if (!structure) // It has been returned.
+        return;
+    structure->removeReference(&variable->instance);
+    if (!structure->holderCount())
+        rt_end_structure(ctx, structure, call->slots());
+}
+
+void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call) {
+    const RT_CALLEE& callee = *call->callee;
+    // Who frees an array looks for slots that still read it.
+    OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
+    for (uint32_t id = 0; id < callee.variables.size(); ++id) {
+        OBDATA* cell = &call->variables()[id].node;
+        const Variable& variable = callee.variables[id];
+        if (variable.kind == Variable::Text && rt_owns_data(cell))
+            shr_subpool_free(ctx->heap, cell->text);
+        else if (variable.kind == Variable::Array && rt_owns_data(cell))
+            ot_free_array(ctx, cell);
+        else if (variable.kind == Variable::OwnStructure)
+            end_own_structure(ctx, call, cell);
+        else if (variable.kind == Variable::Late && id < callee.parameters && !variable.is_read_only)
+            rt_free_temporary(ctx, &arguments_of(call)[id]);
+    }
+    rt_free_temporaries(ctx, arguments_of(call), call->step->call_site.temporaries);
+    ctx->stack_top = top;
 }
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {
@@ -181,7 +427,7 @@ RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {
     const RT_ROUTINE& routine = callee->routine;
     const OB_PROTOTYPE& prototype = routine.prototype();
     call->callee = callee;
-    call->has_texts = !callee->has_only_numbers;
+    call->has_data = !callee->has_only_numbers;
     call->group = routine.group;
     call->run = &call->own_run;
     call->record.frame.group = routine.group->id;
@@ -213,6 +459,18 @@ RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost) {
     return caller;
 }
 
+bool rt_compute_unseen(COB_THIS* ctx, const RT_STEP* step, OB_VALUE_SLOT* top) {
+    OB_VALUE_SLOT* const changed = top - step->b.offset;
+    OB_VALUE_SLOT kept;
+    ot_slot_copy(&kept, changed);
+    ctx->stack_top = top;
+    const Trial trial(ctx);
+    if (step->call.handler(ctx, step->call.operands, nullptr) && !trial.has_failed()) [[likely]]
+        return true;
+    ot_slot_copy(changed, &kept);
+    return false;
+}
+
 uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
     const RT_STEP* step = call->step;
     const auto depth = static_cast<uint32_t>(call->own_run.scratch - ctx->stack_base);
@@ -228,4 +486,22 @@ uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
         rt_give_back(call);
     }
     return rt_conclude_call(ctx, status);
+}
+
+bool rt_return_from_call(COB_THIS* ctx, RT_INNER_CALL* call, OB_OBJECT* result) {
+    const RT_STEP::CallSite& site = call->step->call_site;
+    OB_VALUE_SLOT* const arguments = arguments_of(call);
+    if (result) // It may be in a variable of the call alone.
+        ctx->return_value->node =
+            ob_node(result, OB_NEW_POINTER, ob_as_local(result)->runtimeClass()->handle);
+    if (!rt_leave_call(ctx, call, RT_FLOW::Ended))
+        return false;
+    rt_free_temporaries(ctx, arguments, site.temporaries);
+    if (site.frees_receiver) { // The call may have taken its last holder.
+        const KeptResult kept(ctx);
+        rt_discard_if_unheld(ctx, arguments - 1);
+    }
+    if (result && ctx->call_return)
+        ctx->call_return->node.value = 0;
+    return !ctx->pending_exception;
 }

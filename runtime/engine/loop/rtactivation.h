@@ -5,10 +5,14 @@
 // context. Before a handler runs, all unseen calls are *entered*, by the functions that every call goes
 // through and with the same outcome. One that returns unseen has cost neither that nor the way back.
 //
-// Only *plain* scripts are called so: those whose variables can be made and ended without anybody noticing,
-// being numbers, truth values, characters, texts and references to objects. While a call is unseen, a text
-// that its argument only borrows is lent on to the parameter, a local text that is still empty has no block,
-// and an instance is held by its argument's slot alone. Entering gives the variables what is theirs.
+// Only *plain* scripts are called so: those whose variables can be made and ended without anybody noticing.
+// While a call is unseen, a text that its argument only borrows is lent on to the parameter, a local text
+// that is still empty has no block, and an instance is held by its argument's slot alone. Entering gives the
+// variables what is theirs.
+//
+// Steps work on numbers, texts, references, and parameters that are arrays or by reference. All other
+// variables are *late*: they get their values when the call is entered. Until then they look like constants,
+// on which every step gives up, and their arguments wait in their slots.
 #pragma once
 
 #include "classes/calls/obframe.h"
@@ -51,7 +55,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     RT_INNER_CALL* next; // among the callee's spare ones; while calls are being entered, the one that it made
     RT_CALLEE* callee;   // who gets the record back, if `era` still is that of the session's call sites
     uint32_t era;
-    bool has_texts;
+    bool has_data; // that may have to be freed
 
     // Once it is entered.
     OB_CLASS_KEY called; // these three for the execution trace
@@ -74,12 +78,21 @@ struct RT_CALLEE {
     uint32_t variable_count;
     RT_INNER_CALL* spare = nullptr;
 
-    struct Parameter {
-        const OB_RUNTIME_CLASS* type; // of an object
-        bool is_read_only;
+    struct Variable {
+        enum Kind : uint8_t { Word, Double, Text, Object, Structure, OwnStructure, Reference, Array, Late };
+
+        Kind kind;
+        bool is_read_only = false;        // as declared
+        bool is_only_read = false;        // also by value, so that an array or structure can be lent
+        OB_RUNTIME_CLASS* type = nullptr; // of a parameter that is an object
     };
-    std::vector<Parameter> parameters = {};
-    bool has_only_numbers = true; // References that are no parameters count as such.
+    std::vector<Variable> variables = {};
+    uint32_t parameters = 0;    // so many of them
+    uint32_t own_arguments = 0; // a bit for each array or structure that the script may change
+    bool has_references = false;
+    bool has_late_structures = false; // Only an entered call can end these.
+    bool has_late_variables = false;
+    bool has_only_numbers = true; // Objects that are no parameters count as such.
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
@@ -87,13 +100,22 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the sc
 // Gives the variables of a call their first values, whatever the callee's are. False, with no change to the
 // arguments, unless they are of just their parameters' types and none is null.
 bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments);
-// Frees the texts that an unseen call has, and its caller's temporaries.
-void rt_free_texts(COB_THIS* ctx, RT_INNER_CALL* call);
+// Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
+// without memory.
+bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller, const RT_STEP* step);
+// Frees the data that an unseen call has, and its caller's temporaries.
+void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call);
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee); // from the plain allocator, or null
 
 // Enters the unseen calls up to that one, and gives it back. Without memory it raises the error and gives the
 // caller of the one that couldn't be entered, whose call has failed.
 RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost);
+// Runs the handler of a COMPUTES step, with the slots up to `top`, while calls are unseen. False with nothing
+// changed when it would raise an error.
+bool rt_compute_unseen(COB_THIS* ctx, const RT_STEP* step, OB_VALUE_SLOT* top);
 // Ends an entered call, and answers as the functions of rtcall.h do.
 uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow);
+// The same at a return statement, with the instance that is returned if it is one. Frees the caller's
+// temporaries too. False when the call has failed in the end.
+bool rt_return_from_call(COB_THIS* ctx, RT_INNER_CALL* call, OB_OBJECT* result);

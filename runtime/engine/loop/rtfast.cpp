@@ -11,8 +11,10 @@
 #include "engine/calls/rtcall.h"
 #include "engine/debugger/rtdbging.h"
 #include "engine/errors/rterror.h"
+#include "engine/instructions/sfappend.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
+#include "engine/instructions/sfvalue.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "numbers/errors.h"
@@ -332,7 +334,7 @@ struct Machine {
     RT_INLINE bool join() { return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b())); }
     RT_INLINE bool assign_text() {
         const bool outlives_call =
-            step->a.base == RT_LITERALS || (step->a.base == RT_LOCALS && !rt_owns_text(cell(step->a)));
+            step->a.base == RT_LITERALS || (step->a.base == RT_LOCALS && !rt_owns_data(cell(step->a)));
         if (outlives_call && !block->is_entered && step->c.base == RT_LOCALS)
             return ended(rt_lend_text(ctx, cell(step->c), cell(step->a), borrowers()));
         return ended(rt_assign_text(ctx, cell(step->c), text_a(), borrowers()));
@@ -344,11 +346,13 @@ struct Machine {
     // --- Instances (rtinstancecells.h) ---------------------------------------------------------------------
 
     RT_INLINE RT_INSTANCE_TARGET instance_target() const {
-        return {cell(step->c), group(step->b), block->is_entered || !stores_into_local(), borrowers()};
+        return {cell(step->c), group(step->b), can_hold(), borrowers()};
     }
     RT_INLINE bool assign_instance(bool copies) {
         return ended(!is_watched() && rt_assign_instance(ctx, instance_target(), cell(step->a), copies));
     }
+    // A new instance needs a holder at once, which the variable of an unseen call isn't.
+    RT_INLINE bool can_hold() const { return block->is_entered || !stores_into_local(); }
     RT_INLINE bool assign_new() {
         return ended(!is_watched() && running_group() &&
                      rt_assign_new_instance(ctx, instance_target(),
@@ -405,7 +409,34 @@ struct Machine {
         return next();
     }
     RT_INLINE bool push_lvalue() {
+        if (cell(step->a)->storage() == OB_KIND_CONSTANT) [[unlikely]]
+            return false;
         sf_load_lvalue(slot(step->c), cell(step->a), group(step->b));
+        return next();
+    }
+    RT_INLINE bool push_held_lvalue() {
+        OB_OBJECT_LOCAL* instance = local_instance(cell(step->a));
+        OBDATA* field = field_of<true>(instance);
+        if (!field) [[unlikely]]
+            return false;
+        OB_VALUE_SLOT* target = slot(step->c);
+        sf_load_lvalue(target, field, instance->runtimeClass()->group->id);
+        target->node.slot.flags |= SF_SLOT_HOLDS_INSTANCE;
+        *sf_held_instance(target) = instance;
+        instance->insertReference(sf_held_instance(target), OB_HOLDER_ROOT);
+        return ended(true);
+    }
+    // Who stores an instance through it takes the variable for a holder.
+    RT_INLINE bool push_packet() {
+        const bool is_ready = block->is_entered || !cell(step->a)->is_object();
+        return ended(is_ready && rt_make_packet(ctx, slot(step->c), cell(step->a), group(step->b)));
+    }
+    RT_INLINE bool push_same_packet() {
+        const OBDATA* argument = cell(step->a);
+        if (!argument->is_packet() || !argument->packet) [[unlikely]]
+            return false;
+        sf_set_packet(slot(step->c), argument->packet);
+        slot(step->c)->node.slot.flags = OB_SLOT_LVALUE;
         return next();
     }
     // Elements of decimals take the array's scale when they become targets.
@@ -459,8 +490,10 @@ struct Machine {
 
     RT_INLINE bool find_shared(uint16_t group, uint32_t id) {
         const OB_GROUP_SLOT* place = ob_group_slot(ctx, group);
-        OB_LOOKUP_ENTRY* entry = place && place->shared ? ob_looksym_entry(place->shared, id) : nullptr;
-        return entry && entry->node.storage() != OB_KIND_CONSTANT && found(&entry->node, group);
+        const OB_LOOKUP* variables = place && place->shared ? place->shared->lookup : nullptr;
+        OB_LOOKUP_ENTRY* entry = variables && id < variables->used ? &variables->entries[id] : nullptr;
+        return entry && entry->is_defined() && entry->node.storage() != OB_KIND_CONSTANT &&
+               found(&entry->node, group);
     }
     RT_INLINE bool find_shared() {
         return running_group() && find_shared(running_group()->id, step->a.offset);
@@ -485,17 +518,22 @@ struct Machine {
         return !cell(step->a)->is_packet() && found(cell(step->a)->cell, OB_NO_GROUP);
     }
 
-    // The handlers see to an instance that lives on the stack alone, and to a number that may be out of date.
+    // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a number
+    // that may be out of date.
     template <bool STORES>
-    RT_INLINE bool find_field(OB_OBJECT_LOCAL* instance) {
+    RT_INLINE OBDATA* field_of(OB_OBJECT_LOCAL* instance) const {
         const bool is_settled =
             std::atomic_ref(step->field->name).load(std::memory_order_acquire) == OB_NO_CONST;
         if (!instance || !instance->holderCount() || (!STORES && ctx->eval_expr_instance) ||
             (!is_settled && ctx->clear_new_data)) [[unlikely]]
-            return false;
+            return nullptr;
         const uint32_t number = std::atomic_ref(step->field->field).load(std::memory_order_relaxed);
-        return found(STORES ? instance->quietField(number) : instance->field(number),
-                     instance->runtimeClass()->group->id);
+        return STORES ? instance->quietField(number) : instance->field(number);
+    }
+    template <bool STORES>
+    RT_INLINE bool find_field(OB_OBJECT_LOCAL* instance) {
+        OBDATA* field = field_of<STORES>(instance);
+        return mostly(field) && found(field, instance->runtimeClass()->group->id);
     }
 
     RT_INLINE bool load_upper_bound() {
@@ -532,14 +570,15 @@ struct Machine {
             return false;
         return found(ob_unbounded_cell(array, position));
     }
-    // A replay finds the array as it would have made it. Elements that are instances could run scripts.
+    // A replay finds the array as it would have made it.
     RT_INLINE bool grow(const OB_NARRAY* array, uint32_t position) {
-        if (!step->range.grows || ob_is_class_type(ob_key_type(array->element_type)))
+        if (!step->range.grows)
             return false;
         if (position == array->dynamic->usedSize && ob_append_word_element(array))
             return true;
         COB_THIS* const session = ctx;
-        return keeping_real([=] { return ob_dynarray_grow(session, array->dynamic, position + 1, true); });
+        const bool is_silent = !is_watched();
+        return keeping_real([=] { return rt_grow_array(session, array, position + 1, is_silent); });
     }
     RT_INLINE bool find_item() {
         int32_t subscript;
@@ -581,17 +620,22 @@ struct Machine {
     RT_INLINE bool call_unseen(const RT_CALL_SITE* site, OB_OBJECT* instance) {
         RT_CALLEE* callee = site ? site->callee : nullptr;
         if (!callee || !step->call_site.steps_taken || is_watched() ||
+            (step->call_site.frees_receiver && !instance->holderCount()) ||
             (!callee->spare && !ctx->call_sites->add_spare(ctx, callee))) [[unlikely]]
             return false;
         RT_INNER_CALL* call = callee->spare;
         OB_VALUE_SLOT* scratch = slot(step->b);
         const uint32_t count = step->call_site.count;
+        if (step->call_site.uncopied && (callee->own_arguments || callee->has_references) &&
+            !rt_copy_unlent(ctx, *callee, block, step)) [[unlikely]]
+            return false;
         if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
             !(mostly(callee->has_only_numbers)
                   ? set_variables(call->variables(), callee, scratch - count, count)
                   : rt_set_variables(*callee, call->variables(), scratch - count))) [[unlikely]]
             return false;
         forget();
+        sf_set(scratch, uint64_t{0}, OB_NULL, OB_VOID); // Others may look at all slots below the top.
         callee->spare = call->next;
         call->bases.address[RT_SLOTS] = reinterpret_cast<uint8_t*>(scratch + 1);
         call->caller = block;
@@ -614,16 +658,8 @@ struct Machine {
 
     // Any other callee gets its arguments as the code would have made them.
     RT_INLINE bool copy_arguments() {
-        OB_VALUE_SLOT* const arguments = slot(step->b) - step->call_site.count;
-        for (uint32_t set = step->call_site.uncopied; set; set &= set - 1) {
-            OBDATA* argument = &arguments[std::countr_zero(set)].node;
-            if (!rt_holds_text(argument) || rt_owns_text(argument))
-                continue;
-            argument->flags = OB_NEW_POINTER;
-            if (!ot_dup_node_data(ctx, argument))
-                return rt_error(ctx, errors::out_of_memory);
-        }
-        return true;
+        const RT_STEP::CallSite& site = step->call_site;
+        return !site.uncopied || rt_copy_arguments(ctx, slot(step->b) - site.count, site.uncopied);
     }
 
     // Of a call that has ended well in the context.
@@ -632,7 +668,7 @@ struct Machine {
         OB_VALUE_SLOT* const scratch = block->run->scratch;
         if (!rt_simply_goes_on(ctx, sf_take_result(ctx, scratch, site.result))) [[unlikely]]
             return false;
-        if (!site.steps_taken || site.temporaries) {
+        if (!site.steps_taken || site.temporaries || site.frees_receiver) {
             step += site.steps;
             return true;
         }
@@ -642,25 +678,67 @@ struct Machine {
         return true;
     }
 
-    // Gives the caller's slot for the result.
-    RT_INLINE OB_VALUE_SLOT* return_unseen() {
+    // Ends the call and gives the caller's slot for the result, which may be an instance that only the call
+    // has. Null when the call has failed in the end: then the next step tells it.
+    RT_INLINE OB_VALUE_SLOT* end_call(OB_OBJECT* result = nullptr) {
         RT_INNER_CALL* call = inner_call();
-        if (call->has_texts) [[unlikely]]
-            rt_free_texts(ctx, call);
+        if (call->is_entered)
+            return leave_call(call, result);
+        if (call->has_data) [[unlikely]]
+            rt_free_variables(ctx, call);
         forget();
         rt_give_back(call);
         block = call->caller;
         step = call->step + call->step->call_site.steps_taken;
         return slot(call->step->a);
     }
+    RT_INLINE OB_VALUE_SLOT* leave_call(RT_INNER_CALL* call, OB_OBJECT* result) {
+        static constexpr RT_STEP FAILED = {RT_ACTION::FAIL, 0, {}, {}, {}, {}};
+        const RT_STEP* at = call->step;
+        ctx->stack_top = slots();
+        block = call->caller;
+        const bool is_done = rt_return_from_call(ctx, call, result);
+        forget();
+        step = is_done ? at + at->call_site.steps_taken : &FAILED;
+        return is_done ? slot(at->a) : nullptr;
+    }
+
     RT_INLINE bool returns_as(OB_VALUE_TYPE suffix) const {
-        return !block->is_entered && (inner_call()->step->call_site.result == suffix ||
-                                      inner_call()->step->call_site.result == OB_ANY);
+        if (!block->caller)
+            return false;
+        const RT_INNER_CALL* call = inner_call();
+        const uint8_t result = call->step->call_site.result;
+        return (result == suffix || result == OB_ANY) &&
+               (call->is_entered || !call->callee->has_late_structures);
     }
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
         if (!returns_as(OB_VOID))
             return next();
-        sf_set(return_unseen(), value, flags, type, group);
+        if (OB_VALUE_SLOT* result = end_call())
+            sf_set(result, value, flags, type, group);
+        return true;
+    }
+    RT_INLINE bool return_reference(const OBDATA* reference) {
+        const uint16_t flags = reference->flags, type = reference->type, class_group = group(step->b);
+        OB_OBJECT* instance = reference->instance;
+        if (!returns_as(OB_VOID))
+            return next();
+        if (OB_VALUE_SLOT* result = end_call(instance))
+            sf_set(result, instance, flags, type, class_group);
+        return true;
+    }
+    // What only the ending call has needn't be copied.
+    RT_INLINE bool return_structure() {
+        OBDATA* variable = cell(step->a);
+        OB_OBJECT_LOCAL* instance = local_instance(variable);
+        const uint16_t flags = variable->flags, type = variable->type, class_group = group(step->b);
+        if (!returns_as(OB_VOID) || !instance || instance->holderCount() != 1 ||
+            variable->flags & OB_REFERENCE ||
+            instance->removeReference(&variable->instance) !=
+                KX_OK) // One that is lent has its holder elsewhere.
+            return next();
+        if (OB_VALUE_SLOT* result = end_call(instance))
+            sf_set(result, instance, flags, type, class_group);
         return true;
     }
     // A text that would end with the call moves to the caller. One that outlives it is copied, or only lent.
@@ -670,27 +748,32 @@ struct Machine {
         const bool is_own = step->a.base == RT_SLOTS || step->a.base == RT_LOCALS;
         char16_t* text = result->text;
         uint16_t flags = OB_NEW_POINTER;
-        if (is_own && rt_owns_text(result))
+        if (is_own && rt_owns_data(result))
             result->flags |= OB_BORROWED;
-        else if (step->a.base != RT_SLOTS && !(result->flags & OB_REFERENCE) &&
+        else if (step->a.base != RT_SLOTS && !(result->flags & OB_REFERENCE) && !block->is_entered &&
                  inner_call()->step->call_site.is_used_at_once)
             flags |= OB_BORROWED;
         else if (!(text = ob_dup_string(ctx, text)))
             return ended(true);
-        sf_set(return_unseen(), text, flags, OB_STRING);
+        if (OB_VALUE_SLOT* taken = end_call())
+            sf_set(taken, text, flags, OB_STRING);
+        else if (!(flags & OB_BORROWED))
+            ob_free_memory(ctx, text);
         return true;
     }
     RT_INLINE bool return_cell() {
         OBDATA* result = cell(step->a);
-        if (holds_word(result) ||
-            (result->is_object() && !ob_subkind(result->flags) && rt_holds_reference(result)))
+        if (holds_word(result))
             return return_word(result->value, result->flags, result->type, group(step->b));
+        if (result->is_object() && !ob_subkind(result->flags) && rt_holds_reference(result))
+            return return_reference(result);
         if (rt_holds_text(result))
             return return_text(result);
         double number;
         if (!returns_as(OB_DOUBLE) || !read<DOUBLE>(result, &number) || !is_in_range(number))
             return next();
-        sf_set_in_room(return_unseen(), number, false, OB_DOUBLE);
+        if (OB_VALUE_SLOT* taken = end_call())
+            sf_set_in_room(taken, number, false, OB_DOUBLE);
         return true;
     }
 
@@ -795,6 +878,7 @@ replay:
         goto leave;
     goto resume;
 
+FAIL:
 fail:
     result = 0;
 settle:
@@ -811,6 +895,12 @@ called:
         DISPATCH;
     goto fail;
 
+COMPUTES:
+    if (!machine.block->is_entered && rt_compute_unseen(ctx, machine.step, machine.slots() + machine.step->a.offset)) {
+        machine.forget();
+        machine.next();
+        DISPATCH;
+    }
 HANDLER:
     if (!machine.enter())
         goto fail;
@@ -859,6 +949,14 @@ CALL_CLASS:
         DISPATCH;
     goto call;
 
+CALL_ANCESTOR:
+    machine.forget();
+    receiver = machine.running_instance();
+    site = machine.find_site(nullptr);
+    if (machine.call_unseen(site, receiver)) [[likely]]
+        DISPATCH;
+    goto call;
+
 CALL_OBJECT:
     machine.forget();
     receiver = local_instance(machine.cell(machine.step->a));
@@ -878,7 +976,15 @@ call:
     result = rt_call_site(ctx, *site, receiver, machine.step->call_site.count);
     goto called;
 
+ASSIGN_NEW:
+    if (!machine.can_hold() && !machine.enter())
+        goto fail;
+    if (machine.assign_new()) [[likely]]
+        DISPATCH;
+    goto replay;
+
     STEP(RETURN_CELL,   return_cell())
+    STEP(RETURN_STRUCTURE, return_structure())
     STEP(RETURN_LONG,   return_word(sf_value_word(machine.whole), OB_NEW_LONG, OB_LONG))
     STEP(RETURN_NOTHING, return_word(0, 0, OB_VOID, 0))
     STEP(JUMP,          branch(machine.step, true))
@@ -890,6 +996,9 @@ call:
     STEP(PUSH_LITERAL,  push_literal())
     STEP(PUSH_ANY,      push_any())
     STEP(PUSH_ITEM_LVALUE, push_item_lvalue())
+    STEP(PUSH_HELD_LVALUE, push_held_lvalue())
+    STEP(PUSH_PACKET,   push_packet())
+    STEP(PUSH_SAME_PACKET, push_same_packet())
     STEP(PUSH_ARGUMENT, push_argument())
     STEP(PUSH_THIS,     push_this())
     STEP(PUSH_REFERENCE, push_reference())
@@ -927,7 +1036,6 @@ call:
     STEP(ASSIGN_JOINED, assign_joined())
     STEP(ASSIGN_REFERENCE, assign_instance(false))
     STEP(ASSIGN_INSTANCE, assign_instance(true))
-    STEP(ASSIGN_NEW,    assign_new())
     STEP(DIMENSION,     dimension(machine.whole, 0))
     STEP(LOAD_DIMENSION, dimension_of_cell(0))
     STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))

@@ -2,12 +2,26 @@
 
 #include "engine/calls/rtcall.h"
 #include "engine/instructions/sfappend.h"
+#include "engine/loop/rtsignature.h"
 
 constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
 
+// How far below the top the instruction finds the slot in which it leaves its result, if it makes numbers of
+// numbers; else 0.
+static uint16_t number_changed_by(const uint16_t* word) {
+    const auto is_number = [](RT_FAMILY family) {
+        return family >= RT_FAMILY::Word && family <= RT_FAMILY::LongLong;
+    };
+    const RT_SIGNATURE& signature = rt_signature(word[0]);
+    if (!is_number(signature.takes) || !is_number(signature.gives))
+        return 0;
+    return signature.form == RT_FORM::Changes    ? word[1]
+           : signature.form == RT_FORM::Computes ? static_cast<uint16_t>(1 - rt_true_stack_effect(word))
+                                                 : uint16_t{0};
+}
+
 void HandlerWriter::call_handlers(const uint16_t* word) {
-    const bool returns_next = next_ == block_->code_size || instruction(next_, {SM_RETURN});
-    const bool returns = word[0] == SM_STORE_RETURN_VAL && returns_next && size() < RT_FOLLOWED_SLOTS;
+    const bool returns = returns_at(pc_) && size() < RT_FOLLOWED_SLOTS;
     if (returns && word[1])
         shorten_return();
     const std::optional<Call> call = call_at(pc_);
@@ -49,10 +63,13 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
                                             SM_MAX_DOUBLE,
                                             SM_ABS_DOUBLE,
                                             SM_INT});
+    const uint16_t changed = number_changed_by(word);
     add_handler(transfers  ? TRANSFER
                 : is_aloof ? ALOOF
+                : changed  ? COMPUTES
                            : HANDLER,
-                next_, {rt_semfun_table[word[0]], word + 1});
+                next_, {rt_semfun_table[word[0]], word + 1})
+        .b.offset = changed;
     begin_stretch(next_);
 }
 
@@ -77,18 +94,25 @@ std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
                                  {SM_CLASS_CALL_ANY, SM_DOTFUNCCALL_ANY, OB_ANY}};
     if (place(pc).depth * sizeof(OB_VALUE_SLOT) >= MAX_OFFSET)
         return std::nullopt;
+    if (const uint16_t* word = instruction(pc, {SM_EVENTCALL}); word && word[2] <= UINT8_MAX)
+        return Call{CALL_ANCESTOR, 1, word[2], 0, OB_ANY, behind(pc)};
     const bool is_of_class = instruction(pc, {SM_PUSH_FUNC_CLASS}) && joinable(behind(pc));
     if (is_of_class)
         pc = behind(pc);
     for (const auto [of_class, of_object, result] : CALLS) {
         const uint16_t* word = instruction(pc, {is_of_class ? of_class : of_object});
         if (word && word[3 - is_of_class] <= UINT8_MAX)
-            return Call{is_of_class, word[3 - is_of_class], word[4 - is_of_class], result, behind(pc)};
+            return Call{is_of_class ? CALL_CLASS : CALL_OBJECT,
+                        static_cast<uint8_t>(1 + is_of_class),
+                        word[3 - is_of_class],
+                        word[4 - is_of_class],
+                        result,
+                        behind(pc)};
     }
     return std::nullopt;
 }
 
-bool HandlerWriter::lend_to_call() {
+bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable) {
     const uint32_t index = size() - 1;
     for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached && place(pc).depth > index;
          pc = behind(pc)) {
@@ -99,6 +123,9 @@ bool HandlerWriter::lend_to_call() {
             uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
             return true;
         }
+        const uint16_t* target = instruction(pc, {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP});
+        if (target && target[1] == variable)
+            return false;
         if (behind(pc) >= block_->code_size || place(behind(pc)).depth <= index + 1) // It has taken the text.
             return false;
     }
@@ -106,16 +133,24 @@ bool HandlerWriter::lend_to_call() {
 }
 
 void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
-    const uint32_t slots = call.count + !call.is_of_class;
-    const auto steps = static_cast<uint8_t>(2 + call.is_of_class);
+    const uint32_t slots = call.count + (call.action == CALL_OBJECT);
+    const auto steps = static_cast<uint8_t>(1 + call.instructions);
     uint32_t taken = steps + 1, pc = call.end;
     uint8_t temporaries = 0;
+    bool frees_receiver = false;
     for (; taken < UINT8_MAX && joinable(pc); pc = behind(pc), ++taken) {
-        const uint16_t* freeing = instruction(pc, {lacks_packets ? SM_FREE_REF_PAK_N : SM_FREE_NODE_N});
-        if (!freeing || (!lacks_packets && uint32_t{call.count} - freeing[1] >= MARKED_ARGUMENTS))
+        const uint16_t* freeing = lacks_packets ? instruction(pc, {SM_FREE_REF_PAK_N})
+                                                : instruction(pc, {SM_FREE_NODE_N, SM_FREE_REF_PAK_N});
+        if (!freeing)
             break;
-        if (!lacks_packets)
+        if (lacks_packets)
+            continue;
+        if (freeing[1] == slots && call.action == CALL_OBJECT)
+            frees_receiver = true;
+        else if (uint32_t{call.count} - freeing[1] < MARKED_ARGUMENTS)
             temporaries |= static_cast<uint8_t>(1 << (call.count - freeing[1]));
+        else
+            break;
     }
     const uint16_t* taking =
         joinable(pc) ? instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT}) : nullptr;
@@ -124,14 +159,14 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
         is_taken &&
         instruction(behind(pc), {SM_ASSIGN_STRING, SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING,
                                  SM_LE_STRING, SM_GT_STRING, SM_GE_STRING, SM_LEN_STRING});
-    RT_STEP& step =
-        add(call.is_of_class ? CALL_CLASS : CALL_OBJECT, slot_at(size() - slots), slot_at(size()));
+    RT_STEP& step = add(call.action, slot_at(size() - slots), slot_at(size()));
     step.pc = static_cast<uint16_t>(call.end);
     step.call_site = {.behind = block_->code + call.end / 2,
                       .count = static_cast<uint8_t>(call.count),
                       .result = static_cast<uint8_t>(call.result),
                       .uncopied = uncopied_[call.end],
                       .temporaries = temporaries,
+                      .frees_receiver = frees_receiver,
                       .is_used_at_once = is_used_at_once,
                       .steps = steps,
                       .steps_taken = static_cast<uint8_t>(is_taken ? taken : 0)};
@@ -140,7 +175,7 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
 // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
 // make it so, the replay makes the packets.
 bool HandlerWriter::pass_values_for_packets(const Call& call) {
-    if (call.is_of_class || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
+    if (call.action != CALL_OBJECT || !(call.flags & RT_CALL_DYNAMIC) || size() >= RT_FOLLOWED_SLOTS)
         return false;
     const uint32_t first = size() - call.count;
     const auto is_packet = [](const Value& value) {

@@ -12,15 +12,24 @@ public:
 protected:
     void call_handlers(const uint16_t* word);
 
+    // Whether the instruction there stores the result, and nothing follows it.
+    bool returns_at(uint32_t pc) const {
+        return instruction(pc, {SM_STORE_RETURN_VAL}) &&
+               (behind(pc) == block_->code_size || instruction(behind(pc), {SM_RETURN}));
+    }
+
     // A shortcut counts the steps that it passes over, so each instruction there must have exactly one.
     bool is_passed_over() const { return pc_ < shortened_until_; }
 
-    // True when the topmost text is an argument of the very next call, which is then told that it is no copy.
-    bool lend_to_call();
+    // True when the topmost value is an argument of the very next call, which is then told that it is no
+    // copy. Of an array or structure the variable is given, which nothing before the call may refer to as a
+    // target.
+    bool lend_to_call(std::optional<uint32_t> variable = std::nullopt);
 
 private:
     struct Call {
-        bool is_of_class;
+        RT_ACTION action;
+        uint8_t instructions;
         uint16_t count;
         uint16_t flags;
         OB_VALUE_TYPE result;

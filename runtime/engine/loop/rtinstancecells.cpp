@@ -1,21 +1,27 @@
 #include "engine/loop/rtinstancecells.h"
 
+#include "classes/instances/obtraits.h"
+#include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
 #include "core/context/objapi.h"
 #include "core/symbols/obglbsym.h"
 #include "core/values/otassign.h"
+#include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
+#include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
+#include "numbers/errors.h"
 #include "numbers/slots.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <utility>
 
-OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
-        group = ctx->sys_group;
+static OB_RUNTIME_CLASS* find_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     const OB_LOOKUP_ENTRY* entry = ob_class_table_entry(group, handle);
     if (entry && (entry->node.flags & OB_ENTRY_KIND) == OB_ENTRY_EXTERNAL) {
         OB_GLBSYM_ENTRY* symbol = ob_glbsym_entry(group->globals, static_cast<uint16_t>(entry->node.value));
@@ -28,6 +34,26 @@ OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle
     return type ? type->runtime_class.load(std::memory_order_acquire) : nullptr;
 }
 
+// What was found is remembered for a generation of the code. Sessions can number their groups differently.
+OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
+    struct Known {
+        const COB_THIS* session;
+        const OB_GROUP* group;
+        uint64_t generation;
+        OB_RUNTIME_CLASS* type;
+        uint16_t handle;
+    };
+    constexpr uint32_t PLACES = 64;
+    static thread_local Known known[PLACES];
+    if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
+        group = ctx->sys_group;
+    Known& place = known[(reinterpret_cast<uintptr_t>(group) / 64 + handle) % PLACES];
+    if (place.group != group || place.handle != handle || place.session != ctx ||
+        place.generation != ob_code_generation() || !place.type) [[unlikely]]
+        place = {ctx, group, ob_code_generation(), find_class(ctx, group, handle), handle};
+    return place.type;
+}
+
 namespace {
 
 // --- References --------------------------------------------------------------------------------------------
@@ -38,7 +64,12 @@ bool can_let_go(const RT_INSTANCE_TARGET& target) {
            (!target.is_holder || !cell->instance || cell->instance->holderCount() > 1);
 }
 
+// Mostly the target has had an instance of the same class before.
 bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OB_RUNTIME_CLASS* type) {
+    const OB_OBJECT_LOCAL* old = ob_as_local(target.cell->instance);
+    if ((old && old->runtimeClass() == type) ||
+        (type->handle == target.cell->type && type->group->id == target.group))
+        return true;
     OB_GROUP* group = ob_group_data(ctx, target.group);
     return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
 }
@@ -52,15 +83,8 @@ void refer(const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
         instance->insertReference(word, OB_HOLDER_TRACED);
 }
 
-// Whether making an instance needs nothing of the running call, and runs no script.
 bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    const auto makes_instances = [](const OBDATA& field) {
-        return ob_names_class(field.type) &&
-               (field.is_array() || ob_subkind(field.flags) == OB_CLASS_AUTOMATIC);
-    };
-    return !ctx->clear_new_data && !type->is_menu && type->ignoresEvent(ctx, slots::korvobject::on_create) &&
-           ob_get_nested_class(ctx, type->group, type->handle) == OB_NO_CLASS &&
-           std::none_of(type->image, type->image + type->field_count, makes_instances);
+    return !ctx->clear_new_data && ob_class_traits(ctx, type).is_quiet;
 }
 
 // --- Structures --------------------------------------------------------------------------------------------
@@ -116,9 +140,65 @@ bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_L
     return true;
 }
 
+// A structure that only the slot has needn't be copied: it takes the place of the old one.
+bool take_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
+    OB_OBJECT_LOCAL* old = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
+    if (!old || old->runtimeClass() != value->runtimeClass() || old->holderCount() != 1 ||
+        !target.is_holder || target.cell->flags & OB_REFERENCE || !value->runtimeClass()->is_structure ||
+        !ob_class_traits(ctx, value->runtimeClass()).is_data ||
+        rt_may_be_borrowed(ctx, old, target.borrowers))
+        return false;
+    refer(target, value);
+    rt_end_structure(ctx, old, target.borrowers.end);
+    return true;
+}
+
 } // namespace
 
+bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances) {
+    const uint16_t type = ob_key_type(array->element_type);
+    if (ob_names_class(type) && ob_subkind(array->flags) & OB_CLASS_AUTOMATIC &&
+        !(may_make_instances &&
+          rt_is_quiet_structure(
+              ctx, rt_known_class(ctx, ob_group_data(ctx, ob_key_group(array->element_type)), type))))
+        return false;
+    const Trial trial(ctx);
+    return ob_dynarray_grow(ctx, array->dynamic, count, true) && !trial.has_failed();
+}
+
+void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top) {
+    OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, top);
+    structure->destroy(true, true);
+    ctx->stack_top = outer;
+}
+
+bool rt_is_quiet_structure(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    return type && type->is_structure && begins_quietly(ctx, type);
+}
+
+bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
+    for (; set; set &= set - 1) {
+        OBDATA* argument = &arguments[std::countr_zero(set)].node;
+        bool is_done = true;
+        if (argument->is_object() && argument->instance) {
+            argument->instance = ob_copy_rtinst(ctx, argument->instance);
+            is_done = argument->instance;
+        } else if (argument->is_array()) {
+            is_done = rt_owns_data(argument) || ot_duplicate_any(ctx, argument);
+        } else if (rt_holds_text(argument) && !rt_owns_data(argument)) {
+            argument->flags = OB_NEW_POINTER;
+            is_done = ot_dup_node_data(ctx, argument);
+        }
+        if (!is_done)
+            return rt_error(ctx, errors::out_of_memory);
+    }
+    return true;
+}
+
 bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value, bool copies) {
+    if (copies && value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
+        !value->instance->holderCount())
+        return take_structure(ctx, target, ob_as_local(value->instance));
     if (!rt_holds_reference(value))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);

@@ -8,6 +8,9 @@
 // Null unless it has been in use already: finding it loads and raises nothing.
 OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
+// Whether instances of the structure, and those in its fields, begin without a script.
+bool rt_is_quiet_structure(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
+
 inline bool rt_descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* ancestor) {
     while (type && type != ancestor)
         type = type->ancestor;
@@ -19,6 +22,16 @@ inline bool rt_holds_reference(const OBDATA* cell) {
     return cell->is_object() && !cell->is_null() && !cell->is_packet() &&
            (!cell->instance || (cell->instance->is_local && cell->instance->holderCount()));
 }
+
+// To so many elements, if new ones need no script. New instances may be made only while nobody records that.
+bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances);
+
+// Ends a structure that is mere data and that nobody holds any more, while the slots end at `top`.
+void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top);
+
+// Gives the arguments of the set values of their own, where the code would have copied them. False after an
+// error, without memory.
+bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set);
 
 struct RT_INSTANCE_TARGET {
     OBDATA* cell;

@@ -43,15 +43,24 @@ enum RT_BASE : uint16_t {
     X(HANDLER)       /* of the instruction before `pc`, with a.offset slots on the stack */                      \
     X(TRANSFER)      /* the same for one after which the context's pc tells where to go on */                    \
     X(ALOOF)         /* the same for one that needs nothing but its slots, and fails only without memory */      \
+    X(COMPUTES)      /* the same for one that changes only the slot b.offset below the top, and that number is   \
+                        put back when it raises an error */                                                      \
     X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
-    X(CALL_CLASS) X(CALL_OBJECT) /* shortcuts for the `call_site` before `pc`, whose slots are a up to b */      \
-    X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of an unseen call: a, the accumulator */    \
+    X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
+                        a up to b */                                                                             \
+    X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of a call of the loop's own: a, the         \
+                        accumulator */                                                                           \
+    X(RETURN_STRUCTURE) /* the same for the variable a, whose copy isn't needed then */                          \
+    X(FAIL)          /* An error is pending. No translation has it. */                                           \
     X(END)           /* of the block, with a.offset slots */                                                     \
     X(REPLAY)        /* always */                                                                                \
     X(JUMP)          /* to `yes` */                                                                              \
     X(COUNT_INT) X(COUNT_LONG) /* a += b, then the step behind, which tests a <= its b */                        \
     X(PUSH_VALUE) X(PUSH_DOUBLE) X(PUSH_ANY) X(PUSH_LITERAL) /* a, whose group is that of b, into the slot c */  \
     X(PUSH_LVALUE) X(PUSH_ITEM_LVALUE) X(PUSH_THIS) X(PUSH_REFERENCE)                                            \
+    X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
+    X(PUSH_PACKET)      /* a new one, which leads to a */                                                        \
+    X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
     X(PUSH_ARGUMENT) /* a's value in the place of a packet that leads to it */                                   \
     X(DROP)          /* a, which has nothing to free */                                                          \
     X(SPILL_INT) X(SPILL_LONG) X(SPILL_DOUBLE) /* the accumulator into the slot c, with the type b.offset */     \
@@ -131,6 +140,7 @@ struct RT_STEP {
         uint8_t result;       // the type that the opcode's suffix names, or OB_VOID
         uint8_t uncopied;     // a bit for each argument that borrows a text which the code would have copied
         uint8_t temporaries;  // and for each that the code frees afterwards
+        bool frees_receiver;  // The same for the instance, which may have been made for this call.
         bool is_used_at_once; // The result may borrow its text, since nothing runs before that is read.
         uint8_t steps;        // up to the one behind the call's handler
         uint8_t steps_taken;  // up to the one that finds the result in the place of the call's slots, or 0

@@ -4,6 +4,7 @@
 #include "engine/external/rtexternal.h"
 #include "h/kxpure.h"
 
+#include <algorithm>
 #include <utility>
 
 static const RT_PROGRAM* translation_of(const OB_ROUTINE_ENTRY* routine) {
@@ -36,7 +37,9 @@ void CallSites::remember(COB_THIS* ctx, RT_CALL_SITE site) {
             return;
         site.pure_function = kx_is_pure_builtin(function) ? function : nullptr;
     }
-    sites_[index(site.behind, site.receiver)] = site;
+    RT_CALL_SITE(&place)[WAYS] = sites_[place_of(site.behind, site.receiver)];
+    std::shift_right(place, place + WAYS, 1);
+    place[0] = site;
 }
 
 bool CallSites::add_spare(COB_THIS* ctx, RT_CALLEE* callee) {
@@ -71,7 +74,8 @@ void CallSites::free_spares() {
 void CallSites::forget() {
     free_spares();
     callees_.clear();
-    std::ranges::fill(sites_, RT_CALL_SITE{});
+    for (auto& place : sites_)
+        std::ranges::fill(place, RT_CALL_SITE{});
     generation_ = ob_code_generation();
     ++era_;
 }

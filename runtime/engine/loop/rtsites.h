@@ -24,9 +24,13 @@ public:
     CallSites& operator=(const CallSites&) = delete;
 
     const RT_CALL_SITE* find(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) const {
-        const RT_CALL_SITE& site = sites_[index(behind, receiver)];
-        const bool is_it = site.behind == behind && site.receiver == receiver;
-        return is_it && generation_ == ob_code_generation() ? &site : nullptr;
+        const RT_CALL_SITE* site = sites_[place_of(behind, receiver)];
+        const RT_CALL_SITE* const end = site + WAYS;
+        while (site->behind != behind || site->receiver != receiver) {
+            if (++site == end)
+                return nullptr;
+        }
+        return generation_ == ob_code_generation() ? site : nullptr;
     }
     // The functions that can forget are called only while no call is unseen.
     void remember(COB_THIS* ctx, RT_CALL_SITE site);
@@ -36,11 +40,13 @@ public:
     bool takes_back(RT_INNER_CALL* call); // else it is freed, since its callee has been forgotten
 
 private:
-    static constexpr uint32_t SITES = 512;
+    static constexpr uint32_t PLACES = 256;
+    static constexpr uint32_t WAYS = 4; // sites that can share a place, the latest first
     static constexpr uint32_t MAX_RECORDS = 10000;
 
-    static uintptr_t index(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) {
-        return (reinterpret_cast<uintptr_t>(behind) / 4 ^ reinterpret_cast<uintptr_t>(receiver) / 16) % SITES;
+    static uintptr_t place_of(const uint16_t* behind, const OB_RUNTIME_CLASS* receiver) {
+        return (reinterpret_cast<uintptr_t>(behind) / 4 ^ reinterpret_cast<uintptr_t>(receiver) / 16) %
+               PLACES;
     }
     RT_CALLEE* callee_for(COB_THIS* ctx, const RT_ROUTINE& routine, const OB_ROUTINE_ENTRY* entry);
     void free_spares();
@@ -49,7 +55,7 @@ private:
     uint64_t generation_ = ob_code_generation();
     uint32_t era_ = 0;
     uint32_t records_ = 0;
-    RT_CALL_SITE sites_[SITES] = {};
+    RT_CALL_SITE sites_[PLACES][WAYS] = {};
     std::map<std::pair<const OB_RUNTIME_CLASS*, uint32_t>, RT_CALLEE> callees_; // by class and slot
 };
 

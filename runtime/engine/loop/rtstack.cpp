@@ -1,6 +1,7 @@
 // The evaluation stack: a range of addresses that is reserved once and gets memory as it is needed.
 #include "core/values/otassign.h"
 #include "core/values/ottools.h"
+#include "engine/instructions/sfappend.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/loop/rtengine.h"
 #include "os/os_memory.h"
@@ -38,6 +39,7 @@ bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots) {
 void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
     if (!slot->node.value)
         return sf_clear(slot);
+    sf_let_go(ctx, slot);
     OBDATA node = slot->node;
     sf_clear(slot);
     if (node.slot.flags & OB_SLOT_OWNS_PACKET)

@@ -2,9 +2,11 @@
 
 #include "classes/calls/obstackindex.h"
 #include "core/context/obmemory.h"
+#include "core/values/otassign.h"
 #include "core/values/ottext.h"
 #include "core/values/ottools.h"
-#include "engine/instructions/sfhandler.h"
+#include "engine/errors/rttrial.h"
+#include "engine/instructions/sfvalue.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -14,7 +16,7 @@
 namespace {
 
 bool is_temporary(RT_TEXT_OPERAND operand) {
-    return operand.is_consumed && rt_owns_text(operand.cell);
+    return operand.is_consumed && rt_owns_data(operand.cell);
 }
 
 void use_up(COB_THIS* ctx, RT_TEXT_OPERAND operand) {
@@ -33,7 +35,7 @@ char16_t* joined(COB_THIS* ctx, const char16_t* left, const char16_t* right) {
 }
 
 void replace(COB_THIS* ctx, OBDATA* target, char16_t* text) {
-    if (target->text && rt_owns_text(target))
+    if (target->text && rt_owns_data(target))
         shr_subpool_free(ctx->heap, target->text);
     target->text = text;
     target->flags &= ~(OB_BORROWED | OB_NULL);
@@ -61,7 +63,7 @@ bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borro
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     constexpr size_t SHORT_BLOCK = 256;
     const size_t size = (shr_str_length(text) + 1) * sizeof *text;
-    const size_t room = target->text && rt_owns_text(target) ? shr_block_size(target->text) : 0;
+    const size_t room = target->text && rt_owns_data(target) ? shr_block_size(target->text) : 0;
     if (size > room || room > SHORT_BLOCK) {
         void* block = shr_subpool_alloc(ctx->heap, size, ctx->lvalue_subpool);
         if (!block)
@@ -73,6 +75,16 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     std::memcpy(target->text, text, size);
     target->flags &= ~OB_NULL;
     return true;
+}
+
+bool rt_make_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* variable, uint16_t group) {
+    if (variable->storage() == OB_KIND_CONSTANT)
+        return false;
+    const Trial trial(ctx);
+    OB_REFPAK* packet = ot_build_simple_refpak(ctx, variable, group);
+    if (packet)
+        packet->flags &= ~OB_BORROWED; // as the variable will be once the call is entered
+    return sf_set_packet(slot, packet);
 }
 
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
@@ -113,7 +125,7 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
     if (!rt_holds_text(left.cell) || !rt_holds_text(right.cell) ||
         !rt_can_replace_text(ctx, target, borrowers))
         return false;
-    if (left.cell->text == target->text && right.cell->text != target->text && rt_owns_text(target)) {
+    if (left.cell->text == target->text && right.cell->text != target->text && rt_owns_data(target)) {
         if (!ot_append_text(ctx, &target->text, right.cell->text))
             return false;
     } else if (char16_t* text = joined(ctx, left.cell->text, right.cell->text)) {
@@ -126,11 +138,18 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
     return true;
 }
 
-void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
-    for (; set; set &= set - 1) {
-        const OBDATA& node = arguments[std::countr_zero(set)].node;
-        if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
-            ot_owns_data(ctx, &node))
-            shr_subpool_free(ctx->heap, node.data);
+void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument) {
+    const OBDATA& node = argument->node;
+    if (node.is_packet()) {
+        if (node.slot.flags & OB_SLOT_OWNS_PACKET)
+            ot_free_refpak(ctx, node.packet);
+    } else if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
+               ot_owns_data(ctx, &node)) {
+        shr_subpool_free(ctx->heap, node.data);
     }
+}
+
+void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
+    for (; set; set &= set - 1)
+        rt_free_temporary(ctx, &arguments[std::countr_zero(set)]);
 }

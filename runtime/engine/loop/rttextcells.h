@@ -7,12 +7,15 @@
 
 // A text that isn't null, whoever owns it.
 inline bool rt_holds_text(const OBDATA* cell) {
-    constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
-    const bool is_text = cell->type == OB_STRING && (cell->flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
-    return __builtin_expect(is_text && !cell->is_packet() && cell->text, true);
+    constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY | OB_REFERENCE;
+    constexpr uint32_t PLAIN = uint32_t{OB_STRING} << 16 | (OB_NEW_POINTER & SHAPE);
+    uint32_t flags_and_type; // are read at once
+    __builtin_memcpy(&flags_and_type, &cell->flags, sizeof flags_and_type);
+    const uint32_t form = flags_and_type & (0xFFFF0000 | SHAPE);
+    return __builtin_expect((form == PLAIN || form == (PLAIN | OB_REF_READONLY)) && cell->text, true);
 }
 
-inline bool rt_owns_text(const OBDATA* cell) {
+inline bool rt_owns_data(const OBDATA* cell) {
     return !(cell->flags & (OB_BORROWED | OB_REFERENCE));
 }
 
@@ -33,6 +36,10 @@ bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers)
 bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers);
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text); // into one that can be replaced
 
+// A packet of the slot's own that leads to the variable. False without memory, or for a variable that has no
+// value yet.
+bool rt_make_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* variable, uint16_t group);
+
 // A variable of an unseen call only borrows a text that outlives the call.
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
 bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
@@ -42,6 +49,7 @@ bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, R
 bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
                       RT_BORROWERS borrowers);
 
-// Frees what the arguments of a call still own, for each bit of the set. They are no arrays, and an instance
-// among them has a holder.
+// Frees what the arguments of a call still own, for each bit of the set. They are no arrays, an instance
+// among them has a holder, and a packet leads to a cell.
+void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument);
 void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set);

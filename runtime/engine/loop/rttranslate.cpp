@@ -94,6 +94,7 @@ private:
         case SM_LEN_STRING: return !word[1] && examine(LOAD_LENGTH, LONG, OB_LONG);
         case SM_ASC: return !word[1] && examine(LOAD_FIRST_UNIT, INT, OB_INT);
         case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
+        case SM_COPY_ARRAY_INSTANCE: case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
         case SM_ASSIGN_STRING: return assign_text(word[1]);
         case SM_CAT_STRING: return join();
         case SM_DUP_STACKED_LVALUE: return append();
@@ -122,7 +123,9 @@ private:
         VARIABLE(_DOUBLE, PUSH_DOUBLE)
         VARIABLE(_LV, PUSH_LVALUE)
         case SM_PUSH_LOCAL_VAR_RP:
-            return may_promise_packet() && push_local(word[1], PUSH_LVALUE) && promise_packet(ENDING_PACKET);
+            return may_promise_packet() ? push_local(word[1], PUSH_LVALUE) && promise_packet(ENDING_PACKET)
+                                        : push_packet(word[1], PUSH_PACKET);
+        case SM_PUSH_LOCAL_ARGREF_RP: return push_packet(word[1], PUSH_SAME_PACKET);
         case SM_PUSH_LOCAL_ARGREF: return push_argument(word[1], PUSH_VALUE);
         case SM_PUSH_LOCAL_ARGREF_DOUBLE: return push_argument(word[1], PUSH_DOUBLE);
         case SM_PUSH_LOCAL_ARGREF_LV:
@@ -226,6 +229,15 @@ private:
         value(1).mode = mode;
         value(1).pc = pc_;
         return true;
+    }
+
+    bool push_packet(uint32_t id, RT_ACTION how) {
+        const auto cell = verified_.changes_group ? std::nullopt : local(id);
+        if (!cell)
+            return false;
+        cut_here();
+        add(how, *cell, *cell, slot_at(size()));
+        return finish();
     }
 
     bool drop() {
@@ -374,6 +386,19 @@ private:
     bool spare_copy() {
         return value(1).is_plain() &&
                (instruction(next_, {SM_ASSIGN_STRING, SM_STORE_RETURN_VAL}) || lend_to_call());
+    }
+
+    // Nor does a local array or structure that is passed next to who only reads it, or a structure that is
+    // returned.
+    bool spare_deep_copy() {
+        const Value& copied = value(1);
+        if (!copied.is_plain() || copied.where != Value::IN_CELL || copied.cell.base != RT_LOCALS)
+            return false;
+        if (returns_at(next_)) {
+            add(RETURN_STRUCTURE, copied.cell, copied.group);
+            return false;
+        }
+        return lend_to_call(copied.cell.offset / sizeof(OB_LOOKUP_ENTRY));
     }
 
     struct Drop {
@@ -634,19 +659,33 @@ private:
         return true;
     }
 
-    // A target that has to wait on the stack needs no packet when it is a field of the running instance, and
-    // goes to a plain assignment.
+    // A target that has to wait on the stack needs no packet when it goes to a plain assignment. But while it
+    // waits, its instance must be held, unless that is the running one.
     bool field_to_store() {
         if (may_promise_packet())
             return field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
         const uint32_t taker = taker_of(size() - 2);
-        if (!value(2).is_promised(PUSH_THIS) ||
-            !instruction(taker, {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
-                                 SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE}) ||
-            !field(PUSH_LVALUE))
+        if (!instruction(taker, {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
+                                 SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE}))
+            return false;
+        if (!value(2).is_promised(PUSH_THIS))
+            return held_field();
+        if (!field(PUSH_LVALUE))
             return false;
         direct_stores_.insert(taker);
         return true;
+    }
+
+    bool held_field() {
+        const uint32_t index = size() - 2;
+        make_way(index, size());
+        for (uint32_t below = index; below-- > 0;)
+            keep_promise(below);
+        if (!find_field(index, true))
+            return false;
+        steps_.back().action = PUSH_HELD_LVALUE;
+        steps_.back().c = slot_at(index);
+        return finish();
     }
 
     // --- Arrays --------------------------------------------------------------------------------------------
@@ -671,7 +710,9 @@ private:
         case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
         default: return false;
         }
-        subscripts.grows = how == PUSH_ITEM_LVALUE;
+        const bool reads_on =
+            instruction(pc, {SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_ANY}); // as if it were a target
+        subscripts.grows = how == PUSH_ITEM_LVALUE || reads_on;
         if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) // a replay would measure the grown array
             cut_here();
         const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;

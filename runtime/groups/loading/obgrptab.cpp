@@ -137,7 +137,8 @@ bool ob_destroy_group_instances(COB_THIS* ctx, OB_GROUP_SLOT* slot) {
     for (uint32_t round = 0; round < MAX_ROUNDS && has_instances(ctx, slot); ++round) {
         uint32_t index = 0;
         while (OB_OBJECT* instance = ob_next_instance(ctx, &slot->instances, &index))
-            instance->destroy(true, true);
+            instance->destroy(!instance->is_local,
+                              true); // The stacks may still refer to one that isn't remote.
     }
     return !has_instances(ctx, slot);
 }
