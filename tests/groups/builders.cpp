@@ -1,4 +1,5 @@
 // Executables, delivered libraries, reports and generated classes, from real sources.
+#include "classes/types/obfield.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obdeliver.h"
 #include "groups/building/obexecutable.h"
@@ -441,6 +442,20 @@ TEST_F(Builders, AProxyClassHasThePublicFace) {
     compile(first, {{u"n_named.udo", user_object("n_named", "string proxyname = \"p_named\"")}});
     EXPECT_NE(source_of(ctx, first.path(), u"p_named.xxy").find("ProxyName = \"n_named\""),
               std::string::npos);
+}
+
+// The compiler refuses such a constant, but a stored group may have one.
+TEST_F(Builders, AConstantArrayIsWrittenWithItsItems) {
+    compile(first, {{u"n_steps.udo", user_object("n_steps", "string steps[] = {\"a\", \"b~n\"}")}});
+    uint16_t group;
+    const OB_CLASS_KEY steps = ob_global_reference(ctx, u"n_steps", &group);
+    const OB_CLASS_REF type = ob_resolve_class(ctx, steps);
+    const OB_LOOKUP* fields = ob_declared_descriptor(type.group, type.handle)->fields.lookup;
+    fields->entries[fields->used - 1].declaration |= OB_FIELD_CONSTANT;
+    EXPECT_EQ(ob_create_interface_class(ctx, steps, u"p_steps", second.path(), nullptr, nullptr), KX_FAIL);
+    EXPECT_NE(
+        source_of(ctx, second.path(), u"p_steps.xxy").find("Constant string steps[] = {\"a\", \"b~n\"}\n"),
+        std::string::npos);
 }
 
 TEST_F(Builders, InterfaceClassesGoIntoALibraryOfTheirOwn) {

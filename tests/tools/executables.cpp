@@ -270,7 +270,8 @@ TEST_F(Executables, AreMadeOfAllExamples) {
             continue;
         const Outcome outcome = shell("./example >output && rm example");
         EXPECT_EQ(outcome.status, 0) << example << outcome.errors;
-        EXPECT_TRUE(fs::file_size("output") || !outcome.errors.empty()) << example << " says nothing";
+        EXPECT_TRUE(fs::file_size(folder / "output") || !outcome.errors.empty())
+            << example << " says nothing";
     }
 }
 

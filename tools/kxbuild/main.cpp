@@ -76,7 +76,7 @@ std::u16string lowered(std::u16string name) {
 
 // --- Sources -----------------------------------------------------------------------------------------------
 
-// With the line ends of source entries.
+// The text gets the line ends of source entries.
 std::u16string read_source(const fs::path& file) {
     std::ifstream in(file, std::ios::binary);
     if (!in)

@@ -68,7 +68,7 @@ struct Prototype {
     bool variadic = false;
     OB_ROUTINE_KIND kind = OB_ROUTINE_SCRIPT;
 
-    // Of one that a class has.
+    // Only a member of a class has these.
     Type owner;
     uint16_t slot = OB_NO_ID;
     uint16_t module = OB_NO_ID;

@@ -19,7 +19,7 @@ public:
 
     Code(Unit& unit, OB_ROUTINE_ENTRY* routine) : unit_(unit), routine_(routine) {}
 
-    // For an opcode whose effect on the stack is its own; else `emit_varying` is told.
+    // The opcode's effect on the stack is its own; when it varies, `emit_varying` is told.
     template <class... Operands>
     void emit(RT_OPCODE opcode, Operands... operands) {
         emit_varying(effect_of(opcode), opcode, operands...);

@@ -18,7 +18,7 @@ RT_OPCODE variant(std::string_view stem, RT_OPCODE plain, const Type& type) {
     return special ? *find_opcode(stem, type) : plain;
 }
 
-// Without the conversions that need no code.
+// Gives the node without the conversions that need no code.
 const Node& plain(const Unit& unit, const Node& node) {
     if (node.kind != Node::Conversion)
         return node;
@@ -342,7 +342,7 @@ void Generator::push_bounds(const Type& array) {
         code_.emit(SM_ARRAY_BOUND_INFO, wide(array.bounds[i].lower), wide(array.bounds[i].upper));
 }
 
-// From a borrowed array, or from a temporary one that is given as ANY and freed.
+// The array is a borrowed one, or a temporary one that is given as ANY and freed.
 void Generator::reshape(const Type& from, const Type& to) {
     const uint16_t element = unit_.code_of(to);
     const bool bounded = !from.bounds.empty();

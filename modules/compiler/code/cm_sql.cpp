@@ -15,7 +15,7 @@ uint32_t hash_of(TextView text) {
     return hash;
 }
 
-// With the statement's text and what there is to say of its inputs.
+// The record has the statement's text and what there is to say of its inputs.
 RT_STATEMENT_RECORD record_of(Unit& unit, const Sql& sql) {
     RT_STATEMENT_RECORD record;
     record.flags = store_in_group(unit, std::vector<uint16_t>(sql.inputs.size()));

@@ -9,7 +9,7 @@ namespace cm {
 // Puts the record of a declaration into the group's pool: a literal that refers to it.
 Node store_cursor(Unit& unit, const Sql& declaration);
 
-// For the statements of one routine.
+// It compiles the statements of one routine.
 class SqlCompiler {
 public:
     SqlCompiler(Unit& unit, const Type& self, Locals& locals, Generator& generator, Code& code)
@@ -19,7 +19,8 @@ public:
     void compile(const Sql& sql);
 
 private:
-    // Also a procedure. Its inputs are computed each time that it is opened, its source for every statement.
+    // A procedure is one too. Its inputs are computed each time that it is opened, its source for every
+    // statement.
     struct DeclaredCursor {
         Node record;
         Node source; // the transaction, or the staging area of a dynamic one

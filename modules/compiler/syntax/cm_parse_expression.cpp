@@ -25,7 +25,7 @@ Expression around(Expression::Kind kind, Position at, Expression operand, Operat
     return parent;
 }
 
-// Behind the opening bracket.
+// The opening bracket has been taken.
 void parse_list(Cursor& in, Expression& parent, TextView close) {
     if (close != u"]" && in.accept(close))
         return;

@@ -117,7 +117,7 @@ void Scanner::advance() {
     }
 }
 
-// With the comment that ends the line.
+// The comment that ends a line is passed over too.
 void Scanner::skip_blanks() {
     while (is_blank(peek()) || (mode_ == InsideSql && peek() == u'\n'))
         advance();
@@ -213,7 +213,8 @@ void Scanner::string(Token& token) {
     spoil(token, join(u"expected ", TextView(&quote, 1), u" to end this text"));
 }
 
-// Behind the '~': a letter, three decimal digits, 'h' and two hexadecimal ones, or 'o' and three octal ones.
+// The '~' has been taken. A letter follows it, three decimal digits, 'h' and two hexadecimal ones, or 'o' and
+// three octal ones.
 char16_t Scanner::escape() {
     const auto code = [this](size_t skipped, size_t digits, size_t base) -> int {
         size_t value = 0;

@@ -119,7 +119,7 @@ struct Dimension {
 
 enum Access : uint16_t { PUBLIC = 0, PRIVATE = 1, PROTECTED = 2, SYSTEM = 3 };
 
-// Also a field or a parameter.
+// Fields and parameters are variables too.
 struct Variable {
     TypeName type;
     Text name;

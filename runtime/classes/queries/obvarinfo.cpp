@@ -127,7 +127,7 @@ bool has_place(const OB_FIELD_INFO& field) {
     return !(field.flags & (OB_FIELD_IS_CONSTANT | OB_FIELD_HAS_FUNCTIONS));
 }
 
-// With the instance's value, or else the initial one.
+// The record has the instance's value, or without an instance the initial one.
 OB_VAR_INFO describe_field(COB_THIS* ctx, OB_GROUP* group, const OB_FIELD_INFO& field, OB_OBJECT* instance,
                            uint32_t index) {
     OB_VAR_INFO info = {};

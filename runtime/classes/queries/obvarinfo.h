@@ -6,7 +6,7 @@
 
 #include "classes/types/obfield.h"
 
-// Beside the OB_FIELD_INFO_FLAGs.
+// These flags stand beside the OB_FIELD_INFO_FLAGs.
 constexpr uint32_t OB_VAR_SHARED_KIND = 0x40; // the value has OB_SHARED_KIND
 constexpr uint32_t OB_VAR_IS_FIELD = 0x80;
 
@@ -30,13 +30,13 @@ struct OB_VAR_INFO {
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
-// With their current values; only the second one has those with internal names. Constant and indirect fields
-// come with their initial values, unless `instance_only`.
+// These list an instance's fields with their current values; only the second one has those with internal
+// names. Constant and indirect fields come with their initial values, unless `instance_only`.
 KX_API OB_VAR_INFO* ob_get_obinst_field_info(COB_THIS* ctx, OB_OBJECT* instance, uint32_t* count,
                                              bool instance_only);
 KX_API OB_VAR_INFO* ob_get_obinst_all_field_info(COB_THIS* ctx, OB_OBJECT* instance, uint32_t* count,
                                                  bool instance_only);
-// With their initial values: the instance variables that the class can see, and all fields.
+// These list, with their initial values, the instance variables that the class can see, and all fields.
 KX_API OB_VAR_INFO* ob_get_instance_field_info(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count);
 KX_API OB_VAR_INFO* ob_get_class_field_info(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count);
 
@@ -51,7 +51,7 @@ KX_API const char16_t** ob_get_fields_of_class(COB_THIS* ctx, OB_CLASS_KEY key, 
 // Lists leave out internal names and references to the variables of other groups.
 
 KX_API OB_VAR_INFO* ob_get_local_var_info(COB_THIS* ctx, uint32_t* count);
-// Without the variable that is named like the group.
+// The list leaves out the variable that is named like the group.
 KX_API OB_VAR_INFO* ob_get_shared_var_info(COB_THIS* ctx, uint32_t group, bool shared, bool global,
                                            uint32_t* count);
 KX_API OB_VAR_INFO* ob_get_shared_vars_of_class(COB_THIS* ctx, uint32_t group, bool shared, bool global,

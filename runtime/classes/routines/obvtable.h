@@ -10,14 +10,14 @@
 #include "classes/instances/obrtclass.h"
 #include "kx_export.h"
 
-// From the class's prototypes, which learn their slots.
+// Builds the table from the class's prototypes, which learn their slots.
 uint32_t ob_build_proto_vtable(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor);
 // The same, and the types of the ancestor's members become visible in the group; a status of 0, or the
 // failure.
 KX_API void ob_type_declare_vtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor,
                                  uint32_t* status);
 
-// From the ancestor's table and the overrides, which fit each other as long as no ancestor changed.
+// Builds it from the ancestor's table and the overrides, which fit each other as long as no ancestor changed.
 uint32_t ob_build_class_vtable(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor,
                                bool free_overrides);
 uint32_t ob_build_class_vtables(COB_THIS* ctx, OB_GROUP* group,

@@ -61,7 +61,7 @@ OB_PROPERTY_ENTRY* ob_find_routine_properties(COB_THIS* ctx, const OB_CLASS_REF&
 OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id,
                                                   uint32_t argument);
 
-// Of the class itself; null when it has no such property.
+// Gives a property of the class itself; null when it has none of that name.
 KX_API const char16_t* ob_get_class_property(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
 KX_API const char16_t* ob_get_field_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field,
                                              const char16_t* name);
@@ -102,7 +102,7 @@ struct OB_PROPERTY_SET {
 
 std::u16string ob_property_entry_name(const OB_GROUP* group);
 OB_PROPERTY_SET* ob_group_properties(COB_THIS* ctx, OB_GROUP* group); // null when they can't be read
-// For a new group: what the library has under its name was numbered for another one.
+// A new group starts without any: what the library has under its name was numbered for another one.
 bool ob_group_properties_start(COB_THIS* ctx, OB_GROUP* group);
 // A set that isn't empty, to the open entry; 0 or an OB_LAST_ERROR.
 uint32_t ob_group_properties_write(COB_THIS* ctx, const OB_GROUP* group);

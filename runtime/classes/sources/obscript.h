@@ -13,7 +13,7 @@
 
 struct OB_ARGUMENT_NAMES;
 
-// Without the terminator.
+// The text lacks its terminator.
 inline std::u16string_view ob_text_of(const OB_SOURCE_TEXT& source) {
     return {source.text, source.text && source.length ? source.length - 1 : 0};
 }
@@ -52,8 +52,8 @@ KX_API bool ob_keep_class_text(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT*
                                std::u16string_view text);
 // Declares the holder, a type of the group, when it isn't there yet.
 KX_API bool ob_keep_group_text(COB_THIS* ctx, OB_GROUP* group, OB_GROUP_TEXT which, std::u16string_view text);
-// From the routine's declaration line to its end line. Routines are written in the order of their names in
-// the class's `modules`.
+// The text reaches from the routine's declaration line to its end line. Routines are written in the order of
+// their names in the class's `modules`.
 KX_API bool ob_keep_routine_text(COB_THIS* ctx, OB_GROUP* group, OB_ROUTINE_ENTRY* routine,
                                  std::u16string_view text);
 
@@ -81,7 +81,7 @@ KX_API const char16_t* ob_get_instvar_source(COB_THIS* ctx, OB_CLASS_KEY key, ui
 // An event's script. The class gets a prototype of its own for an event that it only inherits.
 KX_API void ob_store_routine_src(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id, char16_t* text,
                                  uint32_t length);
-// Only of a function that the class declares itself. Its forward prototypes are made anew.
+// The class must declare the function itself. Its forward prototypes are made anew.
 KX_API void ob_store_function_src(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id, char16_t* text,
                                   uint32_t length);
 // Null unless the class itself has a routine in that slot. The first makes it the current routine.

@@ -19,7 +19,7 @@ struct OB_ENUM_INFO {
     const char16_t* name;
     int32_t value;
 };
-// In the order of their names. The caller frees the array; it is null for a count of 0.
+// The values come in the order of their names. The caller frees the array; it is null for a count of 0.
 KX_API OB_ENUM_INFO* ob_get_type_enum_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count);
 KX_API uint32_t ob_is_type_enum(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 KX_API const char16_t* ob_get_enum_value_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,

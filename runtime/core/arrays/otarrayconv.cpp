@@ -30,7 +30,7 @@ bool out_of_memory(COB_THIS* ctx) {
 
 // --- Which value fits --------------------------------------------------------------------------------------
 
-// In which an array's element types are read.
+// An array's element types are read in this group.
 OB_GROUP* group_of(COB_THIS* ctx, const OB_NARRAY* array) {
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(array->element_type));
     return group ? group : ctx->curr_group;

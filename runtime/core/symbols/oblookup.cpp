@@ -79,7 +79,7 @@ bool ob_lookup_reserve(COB_THIS* ctx, OB_LOOKUP* lookup, uint32_t id) {
     const uint32_t needed = id + 2; // with the spare entry
     if (needed <= lookup->allocated)
         return true;
-    // At least by half, so that a large table isn't copied for every few names.
+    // It grows by half at least, so that a large table isn't copied for every few names.
     const uint32_t grown = lookup->allocated + std::max(lookup->growth, lookup->allocated / 2);
     const uint32_t allocated = std::max(needed, grown);
     auto* entries = shr_alloc_array<OB_LOOKUP_ENTRY>(ctx->heap, allocated, lookup->subpool);

@@ -157,7 +157,7 @@ static constexpr bool contains(uint32_t set, uint32_t type) {
 }
 
 uint16_t ot_math_type_convert(uint32_t a, uint32_t b) {
-    // For all other pairs it is b.
+    // All other pairs meet in b.
     static constexpr struct {
         uint32_t a;
         uint32_t b;

@@ -119,7 +119,7 @@ static bool holds_address(uint16_t flags) {
     return reference == OB_REF_PACKET || (reference != OB_REF_GLOBAL && ob_storage(flags) == OB_KIND_POINTER);
 }
 
-// Of a fixed blob; else 0.
+// Only a fixed blob has one; all others give 0.
 static uint32_t declared_length(const OBDATA& node) {
     return node.type == OB_BINARY && node.declared != OB_DECLARED_ANY ? node.declared : 0;
 }

@@ -17,7 +17,7 @@ struct OB_BUILD_RECORD {
     const char16_t* output_file = nullptr;
     const char16_t* source_library = nullptr; // of a dynamic library
 
-    // For executables.
+    // Only executables have these.
     const ShrList* libraries = nullptr; // of OB_BUILD_LIBRARY; those not listed are built in
     const char16_t* launcher = nullptr; // null: the one beside the engine
     // These are needed although no reference leads to them: groups, Rowboard objects and pipelines.

@@ -265,7 +265,7 @@ private:
             order_.push_back(node);
     }
 
-    // By all but its references.
+    // This looks at all but its references.
     OB_CMP_REASON judge(Node* node, const OB_GROUP* group, uint32_t version) {
         bool inherited = false;
         bool incomplete = group->build_state() == OB_BUILD_PARTIAL;

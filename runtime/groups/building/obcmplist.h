@@ -28,7 +28,8 @@ constexpr uint32_t OB_INCONSISTENT_BUILD = 2;   // partially built, or without a
 // The sources of the compiled entries that are out of date, each behind those that it inherits from.
 KX_API OB_CMPLIST_ITEM* ob_build_ordered_compile_list(COB_THIS* ctx, uint32_t build_kind, uint32_t* count,
                                                       uint32_t* inconsistencies);
-// For a rebuild from scratch: all sources, library by library. DELETES the compiled entries that have one.
+// A rebuild from scratch takes all sources, library by library. This DELETES the compiled entries that have
+// one.
 KX_API OB_CMPLIST_ITEM* ob_build_compile_list(COB_THIS* ctx, uint32_t* count);
 KX_API void ob_free_ordered_compile_list(COB_THIS* ctx, OB_CMPLIST_ITEM* items,
                                          uint32_t count); // either list

@@ -134,7 +134,7 @@ KX_API uint32_t scn_source(OB_SCANNER* scanner, OB_SOURCE_READER next);
 KX_API uint32_t cm_src_block_compile(OB_COMPILER* compiler, uint32_t group, const char16_t* const* texts,
                                      const OB_BLOCK_KIND* kinds, uint32_t count, OB_COMPILE_PASS pass);
 KX_API uint32_t cm_group_compile(uintptr_t first, uintptr_t second);
-// In the routine that the session stands in; 1 with a value that is the caller's.
+// The expression is that of the routine in which the session stands; 1 with a value that is the caller's.
 KX_API uint32_t cm_evaluate_expression(OB_COMPILER* compiler, const char16_t* expression, OBDATA* out);
 
 // Machine code; 0 is failure.

@@ -97,7 +97,7 @@ public:
     PublicFace(COB_THIS* ctx, const OB_CLASS_REF& type, const OB_CLASS_REF& base)
         : ctx_(ctx), type_(type), base_(base) {}
 
-    // From "public:" to the head of the forward prototypes.
+    // This part reaches from "public:" to the head of the forward prototypes.
     Text declarations() const {
         return u"public:\r\n// public instance variables\r\n" + variables() + u"// events\r\n" +
                routines(true) + u"end type\r\n\r\nforward prototypes\r\npublic:\r\n";
@@ -124,19 +124,30 @@ private:
         return lines;
     }
 
-    Text variable(OB_FIELD_INFO field) const {
+    Text variable(const OB_FIELD_INFO& field) const {
         constexpr const char16_t* READING[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "};
         constexpr const char16_t* WRITING[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
         const bool constant = field.flags & OB_FIELD_IS_CONSTANT;
         const Text declaration = shr_format(
             u"%s%s%s%s %s", constant ? u"Constant " : u"", READING[field.read_access],
             WRITING[field.write_access], ot_get_class_name(ctx_, type_.group, field.value.type), field.name);
-        if (field.value.is_array())
-            return declaration + bounds(field.array);
-        if (!constant || ob_is_class_type(field.value.type))
-            return declaration;
-        ot_deref_const_node(ctx_, ob_group_data(ctx_, field.group), &field.value);
-        return declaration + u" = " + literal(field.value);
+        return declaration + (field.value.is_array() ? bounds(field.array) : u"") +
+               (constant && !ob_is_class_type(field.value.type) ? u" = " + initial_value(field) : u"");
+    }
+
+    Text initial_value(const OB_FIELD_INFO& field) const {
+        OBDATA value = field.value;
+        if (!value.is_array()) {
+            ot_deref_const_node(ctx_, ob_group_data(ctx_, field.group), &value);
+            return literal(value);
+        }
+        Text items;
+        if (value.storage() == OB_KIND_CONSTANT && ob_array_from_const(ctx_, &value, field.group, true)) {
+            for (uint32_t i = 0; i < value.array->used(); ++i)
+                items += (i ? u", " : u"") + literal(*ob_narray_cell(value.array, i));
+            ob_free_array_nodes(ctx_, value.array);
+        }
+        return u'{' + items + u'}';
     }
 
     Text bounds(const OB_ARRAYDEF* array) const {
@@ -225,7 +236,7 @@ Text proxy_source(COB_THIS* ctx, const OB_CLASS_REF& type, const Text& name, con
            u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }
 
-// With its terminator.
+// The entry ends with the text's terminator.
 bool write_source(COB_THIS* ctx, const char16_t* library, const Text& entry, const Text& source,
                   const char16_t* comment) {
     const LibraryAside aside(ctx);

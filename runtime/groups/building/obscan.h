@@ -12,7 +12,7 @@ struct OB_SCANNED_SOURCE {
     std::vector<std::u16string> texts; // one for each block
 };
 
-// Without blocks when the text has none, or when the scan fails.
+// The result has no blocks when the text has none, or when the scan fails.
 OB_SCANNED_SOURCE ob_scan_source_blocks(COB_THIS* ctx, std::u16string_view text);
 // Fills in where the blocks start. No texts when a block has no line of the text to itself.
 std::vector<std::u16string> ob_split_source_blocks(std::span<OB_SOURCE_BLOCK> blocks,

@@ -606,7 +606,10 @@ void ob_loader_move(COB_THIS* ctx, uint32_t id, const char16_t* library, const c
 }
 
 void ob_copy_shared_symbols_to_slot(COB_THIS* ctx, OB_GROUP* group, bool initialise) {
-    under_lock(ctx, [&] { return copy_variables(ctx, group, initialise), true; });
+    under_lock(ctx, [&] {
+        copy_variables(ctx, group, initialise);
+        return true;
+    });
 }
 
 void ob_copy_group_shrsym_data(COB_THIS* ctx, OB_GROUP* group) {

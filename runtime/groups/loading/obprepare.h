@@ -13,8 +13,8 @@ uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t*
 uint32_t ob_resolve_inherited_classes(COB_THIS* ctx, OB_GROUP* group);
 // Builds the virtual tables of all classes, anew from their prototypes when an ancestor was compiled later.
 uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool free_overrides);
-// For the compiler, once the group has its members: descendants that were loaded meanwhile, because it names
-// them, get their virtual tables anew.
+// The compiler calls this once the group has its members: descendants that were loaded meanwhile, because it
+// names them, get their virtual tables anew.
 KX_API void ob_refit_descendants(COB_THIS* ctx, OB_GROUP* group);
 
 // --- Machine code ------------------------------------------------------------------------------------------

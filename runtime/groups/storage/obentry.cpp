@@ -72,7 +72,7 @@ Companions companions_of(const char16_t* entry) {
 
 using Transfer = int32_t (*)(const char16_t* name, const char16_t* from, const char16_t* to);
 
-// For entries that an object can do without: one that exists must arrive.
+// An object can do without such an entry, but one that exists must arrive.
 bool transfer_if_any(Transfer transfer, const std::u16string& name, const char16_t* from,
                      const char16_t* to) {
     const int32_t result = transfer(name.c_str(), from, to);

@@ -22,14 +22,14 @@ struct [[gnu::packed]] OB_STORED_HEADER {
 };
 static_assert(sizeof(OB_STORED_HEADER) == 24);
 
-// From and to the open entry. An id of OB_NO_GROUP reserves one.
+// These read and write the open entry. An id of OB_NO_GROUP reserves one.
 OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* library, uint32_t id,
                         uint32_t* error);
 uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group);
 OB_GROUP* ob_group_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t id,
                                  uint32_t* error);
 
-// Only header, global symbols and constants; also of entries in older formats.
+// These read only header, global symbols and constants, and take entries in older formats too.
 OB_GROUP* ob_group_glbsym_read(COB_THIS* ctx, uint32_t* error);
 OB_GROUP* ob_group_glbsym_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                                         uint32_t* error);

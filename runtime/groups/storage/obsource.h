@@ -21,7 +21,8 @@ uint32_t ob_group_read_source(COB_THIS* ctx, const char16_t* library, const char
 // While a build runs its output takes the place of the library.
 uint32_t ob_group_write_entry(COB_THIS* ctx, const char16_t* library, uint32_t group, bool with_sources,
                               const char16_t* comment);
-// With sources, under a new entry name. The old entries go when the new ones are written.
+// The group is written with its sources, under a new entry name. The old entries go when the new ones are
+// there.
 uint32_t ob_group_write_renamed(COB_THIS* ctx, const char16_t* library, uint32_t group,
                                 const char16_t* entry);
 
