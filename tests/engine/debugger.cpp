@@ -218,6 +218,16 @@ TEST_F(Debugger, AWatchedItemIsFollowedUntilItsRoutineEnds) {
     EXPECT_EQ(rt_find_watchpoint_for_watchid(ctx, 7), nullptr);
 }
 
+TEST_F(Debugger, AWatchedArrayStopsWhenAnItemChanges) {
+    break_at(u"sum", 6, u"i = 2");
+    shown = u"parts[1]";
+    at_first_stop = [&] {
+        watch(ob_named_local_var_info(ctx, u"parts"), RT_WATCH_LOCAL, 7);
+    };
+    run(u"sum");
+    EXPECT_EQ(stops, (Stops{"sum:6 #1 0", "sum:7 #-7 1", "sum:7 #-7 2", "ended 7"}));
+}
+
 TEST_F(Debugger, AWatchedFieldEndsWithItsInstance) {
     OB_OBJECT* other = ob_create_obinst(ctx, type);
     watch(ob_named_field_info(ctx, other, u"total"), RT_WATCH_FIELD, 8);

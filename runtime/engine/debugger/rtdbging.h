@@ -20,8 +20,9 @@ enum RT_WATCH_KIND : uint32_t {
 };
 
 struct RT_WATCHPOINT {
-    OBDATA last_value; // owns its data; an instance is held weakly
-    OBDATA* cell;      // where the value was seen last; null when it is gone
+    OBDATA last_value;   // owns its data; an instance is held weakly, and an array has none
+    uint64_t last_items; // stands for those of an array
+    OBDATA* cell;        // where the value was seen last; null when it is gone
     bool is_field;
     OB_OBJECT* instance; // of a field: a root holder for RT_WATCH_FIELD, else a weak one
     uint32_t level;      // of a local variable's routine, else 0

@@ -7,8 +7,10 @@
 #include "core/context/objapi.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/otassign.h"
+#include "core/values/otnesting.h"
 #include "core/values/otquery.h"
 #include "core/values/ottools.h"
+#include "engine/calls/fncall.h"
 #include "groups/loading/obgrptab.h"
 
 namespace {
@@ -75,6 +77,42 @@ bool is_same(COB_THIS* ctx, const OBDATA& a, const OBDATA& b) {
     }
 }
 
+template <class T>
+uint64_t digest_of(std::span<const T> data) {
+    const auto bytes = std::as_bytes(data);
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// Stands for the items of an array: a copy would keep its instances alive. What is nested too deep is taken
+// for unchanged.
+uint64_t digest(COB_THIS* ctx, const OBDATA& cell) {
+    constexpr uint64_t FACTOR = 0x9E3779B97F4A7C15;
+    const NestingLevel level;
+    const FnValue value(ctx, &cell);
+    if (cell.is_null() || level.is_too_deep())
+        return cell.type;
+    if (cell.is_array()) {
+        uint64_t sum = FACTOR;
+        for (uint32_t i = 0; cell.array && i < cell.array->used(); ++i)
+            sum = (sum ^ digest(ctx, *ob_narray_cell(cell.array, i))) * FACTOR;
+        return sum;
+    }
+    if (cell.is_object())
+        return reinterpret_cast<uintptr_t>(cell.instance);
+    switch (cell.type) {
+    case OB_STRING: return digest_of(std::span(value.as<FnText>()));
+    case OB_BINARY: return digest_of(std::span(value.as<FnBytes>()));
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME: return digest_of(std::span<const ShrDateTime>({value.as<ShrDateTime>()}));
+    case OB_DEC: return digest_of(std::span<const ShrDecimal>({value.as<ShrDecimal>()}));
+    case OB_FLOAT:
+    case OB_DOUBLE: return std::hash<double>()(value.as<double>());
+    case OB_LONGLONG: return value.as<int64_t>();
+    default: return cell.value;
+    }
+}
+
 void forget(COB_THIS* ctx, OBDATA* value) {
     if (value->is_object())
         ob_clear_instance_ref_no_del(ctx, &value->instance);
@@ -82,7 +120,9 @@ void forget(COB_THIS* ctx, OBDATA* value) {
         ot_free_val_ptr(ctx, value);
 }
 
-void remember(COB_THIS* ctx, OBDATA* last, const OBDATA& value) {
+void remember(COB_THIS* ctx, RT_WATCHPOINT* watchpoint, const OBDATA& value) {
+    OBDATA* last = &watchpoint->last_value;
+    watchpoint->last_items = value.is_array() ? digest(ctx, value) : 0;
     forget(ctx, last);
     *last = ob_node(value.is_array() ? 0 : value.value, value.flags & ~OB_REFERENCE, value.type);
     if (!last->is_object())
@@ -135,7 +175,7 @@ RT_WATCHPOINT* rt_create_watchpoint(COB_THIS* ctx, const OB_VAR_INFO* variable, 
         watchpoint->level = ctx->call_depth;
     }
     watchpoint->cell = watched_cell(ctx, *watchpoint);
-    remember(ctx, &watchpoint->last_value, value_in(ctx, *watchpoint));
+    remember(ctx, watchpoint, value_in(ctx, *watchpoint));
     return watchpoint;
 }
 
@@ -167,9 +207,10 @@ RT_WATCHPOINT* rt_changed_watchpoint(COB_THIS* ctx) {
     return find(ctx, [&](RT_WATCHPOINT& one) {
         one.cell = watched_cell(ctx, one);
         const OBDATA value = value_in(ctx, one);
-        const bool has_changed = !is_same(ctx, one.last_value, value);
+        const bool has_changed = !is_same(ctx, one.last_value, value) ||
+                                 (value.is_array() && one.last_items != digest(ctx, value));
         if (has_changed)
-            remember(ctx, &one.last_value, value);
+            remember(ctx, &one, value);
         return has_changed;
     });
 }
