@@ -26,8 +26,8 @@ constexpr ComVariant NO_OBJECT = {.type = VT_DISPATCH, .dispatch = nullptr};
 
 } // namespace
 
-CKXInkBase::CKXInkBase(const KX_GUID& class_id, const InkEventIds& events)
-    : ComExtended(class_id), events_(events) {
+CKXInkBase::CKXInkBase(const KX_GUID& class_id, const char16_t* name, const InkEventIds& events)
+    : ComExtended(class_id), events_(events), name_(name) {
     extent_ = com_pixels_to_extent(FIRST_SIZE);
     status_ = OLEMISC_ACTIVATEWHENVISIBLE | OLEMISC_SETCLIENTSITEFIRST;
 }
@@ -142,6 +142,11 @@ std::optional<InkStroke> CKXInkBase::end_stroke() {
 }
 
 // --- As an embedded object ---------------------------------------------------------------------------------
+
+int32_t CKXInkBase::GetUserType(uint32_t, char16_t** out) {
+    *out = com_alloc_name(name_);
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
 
 int32_t CKXInkBase::DoVerb(int32_t verb, const WsMessage*, IOleClientSite* site, WsWindow parent,
                            const WsRect& place) {

@@ -48,6 +48,7 @@ public:
     // Calls all sinks. The arguments are in their order, and lent.
     void raise(int32_t event, std::initializer_list<ComVariant> arguments = {});
 
+    int32_t GetUserType(uint32_t form, char16_t** out) override;
     // Without a site, the window is made in the given parent.
     int32_t DoVerb(int32_t verb, const WsMessage*, IOleClientSite* site, WsWindow parent,
                    const WsRect& place) override;
@@ -63,14 +64,15 @@ public:
     int32_t FindConnectionPoint(const KX_GUID& interface, IConnectionPoint** out) override;
 
 protected:
-    CKXInkBase(const KX_GUID& class_id, const InkEventIds& events);
+    CKXInkBase(const KX_GUID& class_id, const char16_t* name, const InkEventIds& events);
 
     // The window holds its control.
     virtual WsWindow make_window(WsCreation creation) = 0;
+    virtual WsPoint ink_origin() const { return {}; } // the point of the ink in the window's corner
 
     WsSize size() const { return com_extent_to_pixels(extent_); }
     void redraw() const;
-    void redraw(const WsRect& area) const { ws_invalidate(window_, area); }
+    void redraw(const WsRect& area) const { ws_invalidate(window_, area.moved(-ink_origin())); }
     void content_changed();
 
     ComValue pen_cursor(bool inverted = false) const; // an object with the property "Inverted"
@@ -92,6 +94,7 @@ protected:
     std::optional<InkStroke> drawn_; // while the pen is down
 
 private:
+    const char16_t* const name_; // of the class, for people
     InkPen pen_;
     bool enabled_ = true;
     std::set<InkGesture> gestures_;

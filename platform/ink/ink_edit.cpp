@@ -1,11 +1,14 @@
 #include "ink/ink_edit.h"
 
+#include "shr/text/shr_text.h"
 #include "ws/controls/text/ws_text_field.h"
 #include "ws/draw/ws_icon.h"
 
 namespace {
 
 constexpr char16_t WINDOW_CLASS[] = u"KXInkEdit";
+constexpr char16_t TEXT_STREAM[] = u"Text";
+constexpr WsSize TEXT_MARGIN = {4, 2};
 constexpr uint32_t LONGEST_GESTURE_MS = 400;
 
 char16_t key_of(InkGesture gesture) {
@@ -34,6 +37,10 @@ private:
         ink_ = static_cast<CKXInkEdit*>(creation.parameter);
         return ink_ && WsTextField::on_create(creation);
     }
+    void on_destroy() override {
+        if (ink_)
+            ink_->text_ = ws_window_text(window());
+    }
 
     WsBrush background(WsDc dc) const override {
         ws_set_text_color(dc, ink_->text_color_);
@@ -43,6 +50,8 @@ private:
 
     void paint(WsPainter& painter) override {
         WsTextField::paint(painter);
+        const WsSavedDc saved(painter.dc());
+        ws_offset_viewport_origin(painter.dc(), -scroll_origin());
         ink_draw(painter.dc(), ink_->strokes_);
         if (ink_->drawn_)
             ink_->drawn_->draw(painter.dc());
@@ -55,6 +64,7 @@ private:
     }
 
     bool report_change() override {
+        ink_->changed();
         ink_->raise(CHANGE);
         return alive();
     }
@@ -74,12 +84,12 @@ private:
             return WsTextField::on_mouse_down(event);
         ws_set_focus(window());
         pen_down_ms_ = ws_tick_ms();
-        ink_->begin_stroke(event.point);
+        ink_->begin_stroke(event.point + scroll_origin());
     }
 
     void on_mouse_move(const WsMouseEvent& event) override {
         if (ink_->drawn_)
-            ink_->extend_stroke(event.point);
+            ink_->extend_stroke(event.point + scroll_origin());
         else
             WsTextField::on_mouse_move(event);
         ink_->raise_mouse(EVENTS.mouse_move, event, false);
@@ -120,8 +130,14 @@ const WsBuiltinClass CKXInkEdit::Window::registration(WINDOW_CLASS, ws_control_p
 WsWindow CKXInkEdit::make_window(WsCreation creation) {
     creation.class_name = WINDOW_CLASS;
     creation.parameter = this;
+    creation.title = text_;
     creation.style |= ES_MULTILINE | ES_AUTOVSCROLL;
     return ws_create_window(creation);
+}
+
+WsPoint CKXInkEdit::ink_origin() const {
+    const auto field = WsControl::of<Window>(window_);
+    return field ? field->scroll_origin() : WsPoint{};
 }
 
 // --- The control -------------------------------------------------------------------------------------------
@@ -136,15 +152,36 @@ int32_t CKXInkEdit::Draw(uint32_t, WsDc dc, const WsRect& bounds) {
     ws_intersect_clip(dc, bounds);
     ws_fill_color(dc, bounds, back_color_);
     ws_offset_viewport_origin(dc, bounds.origin());
-    if (ws_is_window(window_))
+    if (ws_is_window(window_)) {
         ws_print_window(window_, dc, PRF_NONCLIENT | PRF_CLIENT);
-    else
-        ink_draw(dc, strokes_);
+        return S_OK;
+    }
+    ws_select_font(dc, font_);
+    ws_set_text_color(dc, text_color_);
+    ws_set_back_mode(dc, WsBackMode::Transparent);
+    ws_draw_text(dc, text_, WsRect::of(bounds.size()).inset(TEXT_MARGIN.width, TEXT_MARGIN.height),
+                 DT_WORDBREAK | DT_NOPREFIX);
+    ink_draw(dc, strokes_);
     return S_OK;
+}
+
+int32_t CKXInkEdit::Load(IStorage* storage) {
+    const int32_t result = CKXInkBase::Load(storage);
+    if (result >= 0) {
+        text_ = shr_from_utf8(com_read_stream(storage, TEXT_STREAM).value_or(""));
+        ws_set_window_text(window_, text_);
+    }
+    return result;
+}
+
+int32_t CKXInkEdit::Save(IStorage* storage, bool same_as_load) {
+    const int32_t result = CKXInkBase::Save(storage, same_as_load);
+    return result < 0 ? result : com_write_stream(storage, TEXT_STREAM, shr_to_utf8(get_Text()));
 }
 
 void CKXInkEdit::put_Text(const std::u16string& text) {
     strokes_.clear();
+    text_ = text;
     ws_set_window_text(window_, text);
     redraw();
 }

@@ -1,6 +1,6 @@
-// The Ink edit: a text field of many lines that can be written on. Its text lives in its window, which
-// answers the messages of ws_edit.h. There is no recogniser, so strokes stay until the text is set or they
-// are cleared.
+// The Ink edit: a text field of many lines that can be written on. Its window answers the messages of
+// ws_edit.h. There is no recogniser, so strokes stay until the text is set or they are cleared. Text and
+// strokes outlive the window, and are saved.
 //
 // A quick stroke can be a gesture: to the left for Backspace, to the right for a blank, up and right for Tab,
 // down and left for Enter. One that is cancelled counts as a stroke. A tap places the caret.
@@ -30,14 +30,16 @@ public:
     enum class Alignment { Left, Right, Center };
     enum class Mode { Disabled, Ink, InkAndGestures };
 
-    CKXInkEdit() : CKXInkBase(CLASS, EVENTS) {}
+    CKXInkEdit() : CKXInkBase(CLASS, u"Ink Edit", EVENTS) {}
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override;
     int32_t Draw(uint32_t aspect, WsDc dc, const WsRect& bounds) override;
+    int32_t Load(IStorage* storage) override;
+    int32_t Save(IStorage* storage, bool same_as_load) override;
 
     // --- The text ------------------------------------------------------------------------------------------
 
-    std::u16string get_Text() const { return ws_window_text(window_); }
+    std::u16string get_Text() const { return ws_is_window(window_) ? ws_window_text(window_) : text_; }
     void put_Text(const std::u16string& text); // That is no change.
     void put_Modify(bool on);
 
@@ -78,7 +80,9 @@ private:
     class Window;
 
     WsWindow make_window(WsCreation creation) override;
+    WsPoint ink_origin() const override; // The ink scrolls with the text.
 
+    std::u16string text_; // while there is no window
     Mode mode_ = Mode::InkAndGestures;
     bool uses_mouse_ = false;
     WsColor text_color_ = ws_color(COLOR_WINDOWTEXT);

@@ -35,7 +35,7 @@ public:
         Stretched
     }; // The container sizes the control, so the first is the third.
 
-    CKXInkPicture() : CKXInkBase(CLASS, EVENTS) {}
+    CKXInkPicture() : CKXInkBase(CLASS, u"Ink Picture", EVENTS) {}
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override;
     int32_t Draw(uint32_t aspect, WsDc dc, const WsRect& bounds) override;

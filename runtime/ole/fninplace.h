@@ -9,7 +9,14 @@
 bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry = 0);
 bool FN_RowboardOleDeactivate(COB_THIS* ctx, WsWindow window);
 
+// An object that is active over a control within that window gives up its place, which would stay visible.
+void FN_OleWindowHidden(COB_THIS* ctx, WsWindow window);
+
 bool FN_OleInPlaceContains(COB_THIS* ctx, WsPoint on_screen);
+
+// What gets the focus in a control's stead when its window is activated again: the document that is active
+// there, or else the control itself.
+WsWindow FN_OleFocusTarget(WsWindow control);
 
 // They tell it of a change in its frame window, or in its document window.
 enum class FN_OLE_HOST { Document, Frame };

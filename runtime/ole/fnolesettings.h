@@ -13,8 +13,9 @@ void KXROI_ControlDoVerb(FN_CTLDATA& ctl, int32_t verb);
 void KXROI_ControlSetDisplayName(FN_CTLDATA& ctl, const std::u16string& name);
 void KXROI_ControlGetIUnknown(FN_CTLDATA& ctl, KX_UNKNOWN** object);
 
-// It passes on whether the control takes drops, and the settings of one that holds a document.
-void FN_OleControlApplySettings(FN_CTLDATA& ctl);
+// Passes one setting on: whether the control takes drops, or one of those for documents. The others stay,
+// since the user may have chosen another display type in a dialog.
+void FN_OleControlApplySetting(FN_CTLDATA& ctl, uint32_t field);
 
 // These are for a custom control. The last passes a field's change on as that of an ambient property.
 bool KXROI_ControlGetInvisibleAtRuntime(FN_CTLDATA& ctl);

@@ -103,7 +103,12 @@ FN_ANSWER custom_user_object(const FN_CTLMESSAGE& message) {
                         message.wparam);
         break;
     case WM_SIZE: FN_SetScrollRanges(ctl.hwnd); break;
-    case WM_SHOWWINDOW: // A page's `visible` is that of its tab, and not whether it is the one in front.
+    case WM_SHOWWINDOW:
+        if (!message.wparam)
+            FN_OleWindowHidden(ctl.context, ctl.hwnd);
+        if (!ctl.alive())
+            return 0;
+        // A page's `visible` is that of its tab, and not whether it is the one in front.
         return ctl.state<FN_USER_OBJECT_STATE>().is_tab_page ? FN_ANSWER(FN_CtlDefaultPath(message))
                                                              : std::nullopt;
     case WM_PAINT:

@@ -21,7 +21,7 @@ void apply_ole_setting(FN_CTLDATA& ctl, uint32_t field) {
     if (field == fields::omcontrol::displayname)
         KXROI_ControlSetDisplayName(ctl, ctl.data<FN_OLE_DATA>().display_name);
     else
-        FN_OleControlApplySettings(ctl);
+        FN_OleControlApplySetting(ctl, field);
 }
 
 // --- Ink ---------------------------------------------------------------------------------------------------

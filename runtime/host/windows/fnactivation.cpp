@@ -33,7 +33,7 @@ WsWindow focus_target(FN_CTLDATA& window) {
     const WsWindow client = FN_FrameClient(window.hwnd);
     const bool is_stale = client && ws_is_descendant(control, client) &&
                           !ws_is_descendant(control, FN_ActiveSheet(window.hwnd));
-    return is_stale ? client : control;
+    return is_stale ? client : FN_OleFocusTarget(control);
 }
 
 } // namespace

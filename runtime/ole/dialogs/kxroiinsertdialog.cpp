@@ -119,7 +119,7 @@ private:
         constexpr uint32_t LONGEST_FILE = 256;
         constexpr int32_t ROW_HEIGHT = 20;
         constexpr WsRect FIRST_BUTTON = {376, 56, 504, 82};
-        add(WS_TAB_CLASS, TABS, {16, 18, 504, 41});
+        add(WS_TAB_CLASS, TABS, {16, 18, 504, 41}, WS_TABSTOP);
         add_field(WS_LIST_BOX_CLASS, CLASSES, {16, 56, 364, 252},
                   LBS_NOTIFY | LBS_OWNERDRAWFIXED | LBS_HASSTRINGS | LBS_NOINTEGRALHEIGHT | WS_VSCROLL);
         add_field(WS_EDIT_CLASS, FILE_NAME, {16, 56, 364, 82}, ES_AUTOHSCROLL);

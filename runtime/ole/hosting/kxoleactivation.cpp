@@ -7,14 +7,19 @@
 
 // --- Where it is active ------------------------------------------------------------------------------------
 
-// A custom control lies in the control's window, and any other object over it in the document window.
+// A custom control lies in the control's window, and so does an object that is active whenever it is visible:
+// it then moves and hides with the control. Any other object lies over it in the document window.
+bool KXOLECONTROL::lies_in_control() const {
+    return IsOCX() || HasStatus(OLEMISC_ACTIVATEWHENVISIBLE);
+}
+
 WsWindow KXOLECONTROL::in_place_parent() const {
-    return IsOCX() ? Site()->GetControlWindow() : Site()->GetDocumentWindow();
+    return lies_in_control() ? Site()->GetControlWindow() : Site()->GetDocumentWindow();
 }
 
 std::pair<WsRect, WsRect> KXOLECONTROL::in_place_rects() const {
     const WsRect position = Site()->GetPosRect();
-    if (IsOCX())
+    if (lies_in_control())
         return {WsRect::of(position.size()), WsRect::of(position.size())};
     return {position, Site()->GetClipRect()};
 }
@@ -60,7 +65,7 @@ public:
         const auto control = this->hold();
         control->in_place_.active_object = control->content_.object ? object : nullptr;
         WsWindow window = 0;
-        if (!control->IsOCX() &&
+        if (!control->lies_in_control() &&
             com_invoke(control->in_place_.active_object, &IOleWindow::GetWindow, &window) >= 0)
             ws_set_window_pos(window, WS_TO_TOP, {}, SWP_NOSIZE | SWP_NOMOVE);
         return S_OK;
@@ -207,30 +212,43 @@ void KXOLECONTROL::add_in_place_sites() {
     sites_.document = add_site<KXIOLEDOCUMENTSITE>();
 }
 
-// The frame's own bar is asked for only when it comes back, since a script may replace it meanwhile.
 int32_t KXOLECONTROL::set_menu(WsMenu shared, const ComMenuWidths* widths, WsWindow object) {
-    if (!shared && !in_place_.has_shared_menu)
+    if (!shared && !in_place_.shared_menu)
         return S_OK;
+    const WsMenu before = std::exchange(in_place_.shared_menu, shared);
+    if (!show_menu()) {
+        in_place_.shared_menu = before;
+        return E_FAIL;
+    }
+    com_route_menus(Site()->GetFrameWindow(), shared, shared ? widths : nullptr, object);
+    return S_OK;
+}
+
+// The frame's own bar is asked for only when it comes back, since a script may replace it meanwhile.
+bool KXOLECONTROL::show_menu() {
     const Counted<IROIControlSite> site = Site();
     const WsWindow frame = site->GetFrameWindow();
     const std::vector<WsWindow> children = ws_children(frame);
     const auto client = std::ranges::find_if(
         children, [](WsWindow child) { return ws_is_of_class(child, WS_MDI_CLIENT_CLASS); });
-    if (!frame || (site->IsMDIFrame() && client == children.end()))
-        return E_FAIL;
+    const bool has_sheets = site->IsMDIFrame();
+    if (!frame || (has_sheets && client == children.end()))
+        return false;
 
-    in_place_.has_shared_menu = shared;
-    com_route_menus(frame, shared, shared ? widths : nullptr, object);
-    const WsMenu bar = shared ? shared : site->GetOwnMenu();
-    if (site->IsMDIFrame() && bar)
+    // The bar of a sheet that has just become active is still on its way, and would replace this one.
+    for (WsMessage late;
+         has_sheets && ws_peek(&late, WsPeek::Remove, {*client, WM_MDISETMENU, WM_MDISETMENU});)
+        ws_dispatch(late);
+    const WsMenu bar = in_place_.shared_menu ? in_place_.shared_menu : site->GetOwnMenu();
+    if (has_sheets && bar)
         ws_send(*client, WM_MDISETMENU, bar);
     else
         ws_set_window_menu(frame, bar);
     ws_draw_menu_bar(frame);
-    return S_OK;
+    return true;
 }
 
-// --- The window of a custom control ------------------------------------------------------------------------
+// --- The window in the control's ---------------------------------------------------------------------------
 
 namespace {
 
@@ -264,7 +282,7 @@ intptr_t KXOLECONTROL::KXROI_OLEIPSubClass(WsWindow window, uint32_t number, uin
 }
 
 void KXOLECONTROL::SubClassIPWindow() {
-    const WsWindow window = IsOCX() && !in_place_.subclassed ? InPlaceWindow() : 0;
+    const WsWindow window = lies_in_control() && !in_place_.subclassed ? InPlaceWindow() : 0;
     if (!ws_is_descendant(window, Site()->GetControlWindow()))
         return;
     if (!subclass_of(window))
@@ -436,6 +454,8 @@ int32_t KXOLECONTROL::InPlaceWindowActivated(KXROI_BORDER window, bool active) {
                window == KXROI_BORDER::Frame ? &IOleInPlaceActiveObject::OnFrameWindowActivate
                                              : &IOleInPlaceActiveObject::OnDocWindowActivate,
                active);
+    if (window == KXROI_BORDER::Document && active && in_place_.shared_menu)
+        show_menu(); // The object needn't have taken it away.
     return 0;
 }
 

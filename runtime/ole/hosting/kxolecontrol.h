@@ -219,7 +219,7 @@ private:
         uint32_t locks = 0;
         bool is_deactivation_due = false;
         WsWindow subclassed = 0;
-        bool has_shared_menu = false;
+        WsMenu shared_menu = 0;                             // that the frame shows for the object
         std::optional<std::vector<KXROI_MENUENTRY>> merged; // what InsertMenus has been offered
     };
 
@@ -229,6 +229,7 @@ private:
     int32_t CloseObject() override;
     int32_t SaveObject(bool) override { return Save(); }
     void MoveToStorage(IStorage* storage) override;
+    void LeaveMember(const char16_t* name) override;
 
     void FireExternalException(const KXROI_EXTERNAL_EXCEPTION& exception, KXROI_ANSWER* answer) override;
     KXROI_HANDLING HandleRuntimeError(uint32_t error, const char16_t* member, const ComException& exception,
@@ -268,12 +269,14 @@ private:
     int32_t push_extent();
     void on_view_change();
 
+    bool lies_in_control() const;
     // The window in which the object is active, and its place and clip there.
     WsWindow in_place_parent() const;
     std::pair<WsRect, WsRect> in_place_rects() const;
     int32_t do_verb(int32_t verb, const WsMessage* message, WsWindow parent, const WsRect& place);
     int32_t show_property_frame();
     int32_t set_menu(WsMenu shared, const ComMenuWidths* widths, WsWindow object);
+    bool show_menu(); // False without a frame.
     void end_ui_activation();
     void end_in_place();
     void SubClassIPWindow();

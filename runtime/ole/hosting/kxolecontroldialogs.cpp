@@ -4,6 +4,7 @@
 #include "com/com_hosting.h"
 #include "numbers/texts.h"
 #include "ole/hosting/kxoledescriptor.h"
+#include "ole/kxroi.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/dialogs/ws_choosers.h"
@@ -179,15 +180,18 @@ WsSheetPage sheet_page(const Counted<IPropertyPage>& page) {
 
 bool KXOLE_PasteSpecialDialog(WsWindow owner, const KXOLE_OBJECTDESCRIPTOR& offered,
                               KXOLE_PASTECHOICE* choice) {
-    return PasteSpecialDialog(*choice).ask(owner, offered);
+    return !KXROI_IsServerHosted() && PasteSpecialDialog(*choice).ask(owner, offered);
 }
 
 void KXOLE_LinksDialog(WsWindow owner, const Counted<IOleObject>& link) {
-    LinksDialog(link).show(owner);
+    if (!KXROI_IsServerHosted())
+        LinksDialog(link).show(owner);
 }
 
 int32_t KXOLE_PropertyPagesDialog(WsWindow owner, const Counted<IOleObject>& object,
                                   std::span<const KX_GUID> classes, uint32_t locale) {
+    if (KXROI_IsServerHosted())
+        return E_FAIL;
     const Counted site(new PageSite(locale));
     KX_UNKNOWN* served = object.get();
     std::vector<Counted<IPropertyPage>> pages;

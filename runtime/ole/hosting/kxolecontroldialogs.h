@@ -1,4 +1,5 @@
-// The dialogs that an OLE control shows about its object.
+// The dialogs that an OLE control shows about its object. None opens in a server, where nobody could close
+// it.
 #pragma once
 
 #include "com/com_embedding.h"

@@ -23,8 +23,9 @@ WsSurface KXOLECONTROL::render(WsSize size) const {
     const WsRect bounds = WsRect::of(size);
     const WsOffscreen canvas(size);
     ws_fill_color(canvas.dc(), bounds, Site()->GetBackColor());
-    if (is_icon()) {
-        const WsSurface picture = icon();
+    const bool is_package = content_.ClassId() == COM_PACKAGE_CLASS; // Its content is an icon too.
+    if (is_icon() || is_package) {
+        const WsSurface picture = is_package ? com_take_picture(content_.object, DVASPECT_CONTENT) : icon();
         ws_draw_surface(canvas.dc(), bounds.centered(picture.size()), picture);
     } else if (draws_natural && !natural_size().empty()) {
         ws_draw_surface(canvas.dc(), bounds, com_take_picture(content_.object, DVASPECT_CONTENT));

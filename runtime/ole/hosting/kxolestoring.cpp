@@ -51,6 +51,19 @@ void KXOLECONTROL::MoveToStorage(IStorage* storage) {
         content_.MoveTo(content_.storage);
 }
 
+// The object goes on in memory.
+void KXOLECONTROL::LeaveMember(const char16_t* name) {
+    const Counted hold(this);
+    const Counted<IStorage> copy = shr_compare_lowered(place_.name.c_str(), name) == 0
+                                       ? KXOLE_CopyOfStorage(*content_.storage)
+                                       : nullptr;
+    if (!copy)
+        return;
+    content_.MoveTo(copy);
+    attach({});
+    Site()->OnObjectClosed();
+}
+
 // --- Getting an object -------------------------------------------------------------------------------------
 
 // The code is what came of making the content. With a home, the content is copied there from its own storage.
@@ -122,10 +135,13 @@ int32_t KXOLECONTROL::InsertChoice(const KXROI_INSERTCHOICE& choice, const KXROI
     }
     if (!code && com_cache_picture(fresh.storage.get(), DVASPECT_ICON, choice.icon) < 0)
         code = roi::object_not_created;
-    if (!code)
-        SetDisplayType(choice.as_icon ? enums::omdisplaytype::displayasicon
-                                      : enums::omdisplaytype::displayascontent);
-    return Adopt(code, fresh, place);
+    const enums::omdisplaytype before =
+        std::exchange(display_type_, choice.as_icon ? enums::omdisplaytype::displayasicon
+                                                    : enums::omdisplaytype::displayascontent);
+    code = Adopt(code, fresh, place);
+    if (code)
+        display_type_ = before;
+    return code;
 }
 
 static int32_t open_place(const KXROI_OPEN& request, Counted<IStorage>* out) {

@@ -145,9 +145,11 @@ void FN_InkInit(FN_CTLDATA& ctl) {
     if (!kept)
         kept = is_edit ? static_cast<KXInkAxContainer*>(new KXAxInkEdit) : new KXAxInkPicture;
     const Counted<KXInkAxContainer> host = kept;
-    // The contents may have changed since the descriptor was filled, so only a new window gets them.
-    if (host->window() != ctl.hwnd && host->Create(ctl.hwnd, !runs) &&
-        (is_edit || !ctl.data<FN_INK_PICTURE_DATA>().picture_file.empty()))
+    // The component keeps its contents, which may have changed since the descriptor was filled.
+    const bool is_new = !host->control();
+    if (host->window() != ctl.hwnd)
+        std::ignore = host->Create(ctl.hwnd, !runs);
+    if (is_new)
         FN_InkApplyField(ctl, is_edit ? Edit::text : Picture::picturefilename);
 
     using Fields = std::span<const uint32_t>;

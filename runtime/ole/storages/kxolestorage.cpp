@@ -233,8 +233,15 @@ int32_t KXOLESTORAGE::MemberExists(const char16_t* name, bool* exists) {
     return for_each_member(*storage_, compare) ? 0 : roi::enumeration_failed;
 }
 
+// What is open in the member mustn't keep this storage from being saved.
 int32_t KXOLESTORAGE::MemberDelete(const char16_t* name) {
-    return storage_ ? code_of_change(storage_->DestroyElement(name)) : roi::storage_not_open;
+    const Counted hold(this);
+    if (storage_ && name)
+        have_controls_leave(name);
+    const int32_t code = storage_ ? code_of_change(storage_->DestroyElement(name)) : roi::storage_not_open;
+    if (!code)
+        clear_child(name);
+    return code;
 }
 
 int32_t KXOLESTORAGE::MemberRename(const char16_t* name, const char16_t* new_name) {

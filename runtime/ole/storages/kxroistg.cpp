@@ -1,6 +1,7 @@
 #include "ole/storages/kxroistg.h"
 
 #include "ole/storages/kxolestorage.h"
+#include "shr/text/shr_text.h"
 
 #include <algorithm>
 
@@ -80,6 +81,19 @@ void KXROISTORAGE::move_controls(IStorage* storage) {
     for_each(controls_, [=](KXROISTORAGECLIENT& control) {
         control.MoveToStorage(storage);
         return 0;
+    });
+}
+
+void KXROISTORAGE::have_controls_leave(const char16_t* member) {
+    for_each(controls_, [=](KXROISTORAGECLIENT& control) {
+        control.LeaveMember(member);
+        return 0;
+    });
+}
+
+void KXROISTORAGE::clear_child(const char16_t* name) {
+    for_each(children_, [=](KXROISTORAGE& child) {
+        return shr_compare_lowered(child.name_.c_str(), name) == 0 ? child.Clear() : 0;
     });
 }
 

@@ -62,6 +62,7 @@ public:
     virtual int32_t CloseObject() = 0;
     virtual int32_t SaveObject(bool same_storage) = 0;
     virtual void MoveToStorage(IStorage* storage) = 0;
+    virtual void LeaveMember(const char16_t* /*name*/) {} // The member is about to be deleted.
 
 protected:
     ~KXROISTORAGECLIENT() = default;
@@ -112,6 +113,8 @@ protected:
     int32_t save_controls(bool same_storage);
     int32_t save_children();
     void move_controls(IStorage* storage);
+    void have_controls_leave(const char16_t* member);
+    void clear_child(const char16_t* name);
     int32_t move_children();
 
     KXROISTORAGE* parent_ = nullptr;

@@ -115,6 +115,11 @@ bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry) {
     return !is_refused;
 }
 
+void FN_OleWindowHidden(COB_THIS* ctx, WsWindow window) {
+    if (ws_is_descendant(active_control(ctx, 0), window))
+        FN_OleDeactivateInPlace(ctx, window);
+}
+
 // Rowboards have no objects that could be active.
 bool FN_RowboardOleDeactivate(COB_THIS*, WsWindow) {
     return true;
@@ -126,6 +131,12 @@ bool FN_OleInPlaceContains(COB_THIS* ctx, WsPoint on_screen) {
     const WsWindow active = active_control(ctx, 0);
     return KXROI_ControlPointInIPWindow(control_in(active).get(),
                                         ws_screen_to_client(FN_OleDocumentWindow(active), on_screen));
+}
+
+WsWindow FN_OleFocusTarget(WsWindow control) {
+    const Counted<KXROICONTROL> ole = control_in(control);
+    const WsWindow document = ole && !ole->IsOCX() ? ole->InPlaceWindow() : 0;
+    return document ? document : control;
 }
 
 void FN_OleWindowActivated(COB_THIS* ctx, WsWindow window, FN_OLE_HOST host, bool active) {

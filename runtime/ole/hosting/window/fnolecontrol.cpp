@@ -69,15 +69,16 @@ std::optional<std::string> saved_state(FN_CTLDATA& ctl) {
     return std::nullopt;
 }
 
-void apply_settings(FN_CTLDATA& ctl, KXROICONTROL* control) {
+void apply_setting(FN_CTLDATA& ctl, KXROICONTROL* control, uint32_t field) {
+    using Class = fields::olecontrol;
     const auto& ole = ctl.data<FN_OLE_DATA>();
-    KXROI_ControlSetIsDropTarget(control, ole.is_drag_target);
-    if (!ctl.is(classes::olecontrol))
-        return;
-    KXROI_ControlSetDisplayType(control, ole.display_type);
-    KXROI_ControlSetContentsAllowed(control, ole.contents_allowed);
-    KXROI_ControlSetLinkUpdateOptions(control, ole.link_update);
-    KXROI_ControlSetSizeMode(control, ole.size_mode);
+    switch (field) {
+    case Class::isdragtarget: KXROI_ControlSetIsDropTarget(control, ole.is_drag_target); break;
+    case Class::displaytype: KXROI_ControlSetDisplayType(control, ole.display_type); break;
+    case Class::contentsallowed: KXROI_ControlSetContentsAllowed(control, ole.contents_allowed); break;
+    case Class::linkupdateoptions: KXROI_ControlSetLinkUpdateOptions(control, ole.link_update); break;
+    case Class::sizemode: KXROI_ControlSetSizeMode(control, ole.size_mode); break;
+    }
 }
 
 // The window has been made hidden.
@@ -130,7 +131,12 @@ void FN_OleControlCreate(FN_CTLDATA& ctl) {
                             &control))
         return;
     set_anchor(ctl, control);
-    apply_settings(ctl, control);
+    apply_setting(ctl, control, fields::omcontrol::isdragtarget);
+    if (ctl.is(classes::olecontrol)) {
+        for (const uint32_t field : {fields::olecontrol::displaytype, fields::olecontrol::contentsallowed,
+                                     fields::olecontrol::linkupdateoptions, fields::olecontrol::sizemode})
+            apply_setting(ctl, control, field);
+    }
     if (const auto state = saved_state(ctl))
         KXROI_ControlSetBinary(control, *state);
     if (ctl.instance && !ole.design_mode)
@@ -171,8 +177,8 @@ void FN_OleControlShow(FN_CTLDATA& ctl, const WsDrawItem& item) {
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
-void FN_OleControlApplySettings(FN_CTLDATA& ctl) {
-    apply_settings(ctl, control_of(ctl));
+void FN_OleControlApplySetting(FN_CTLDATA& ctl, uint32_t field) {
+    apply_setting(ctl, control_of(ctl), field);
 }
 
 void KXROI_ControlSetDisplayName(FN_CTLDATA& ctl, const std::u16string& name) {
