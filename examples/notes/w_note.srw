@@ -127,6 +127,7 @@ integer x = 980
 integer y = 160
 integer width = 820
 integer height = 180
+integer taborder = 30
 string text = "Urgency"
 end type
 
@@ -135,7 +136,6 @@ integer x = 1020
 integer y = 232
 integer width = 360
 integer height = 80
-integer taborder = 30
 string text = "Normal"
 boolean checked = true
 end type

@@ -88,6 +88,9 @@ public:
     // 0; the colours and the back mode are left in the DC.
     WsBrush ask_colors(WsDc dc, uint32_t message) const;
 
+    // What a window shows between its content and the hairline of its border.
+    static WsBrush background_of(WsWindow window, WsDc dc);
+
     // The generic procedure. `make` gives the object when the window is created.
     static intptr_t procedure(const WsMessage& message, std::shared_ptr<WsControl> (*make)());
 
@@ -112,6 +115,12 @@ protected:
     // the control's font, and is restored afterwards.
     virtual void paint(WsPainter& painter) = 0;
     bool paints_text() const { return !without_text_; } // It is false in a print with PRF_WITHOUT_TEXT.
+
+    // What lies behind the content of a field. Its `paint` begins by filling the client area with it, and its
+    // border is drawn again when that has changed.
+    virtual WsBrush background(WsDc) const;
+    void paint_background(const WsPainter& painter);
+    WsBrush solid_brush(WsColor color) const; // The control owns it, until it asks for another colour.
 
     // After each of these the whole control is invalid. A change of the extended style gives the same style.
     virtual void on_resize(WsSize) {}
@@ -154,6 +163,8 @@ private:
 
     WsWindow window_ = 0;
     WsFont font_ = 0;
+    WsBrush border_background_ = 0; // as the border was drawn last
+    mutable WsOwned solid_brush_;
     int32_t wheel_rest_ = 0;
     bool hovered_ = false;
     bool without_text_ = false;
@@ -168,10 +179,12 @@ intptr_t ws_control_proc(WsWindow window, uint32_t number, uintptr_t wparam, int
 // A class that every process has. Defining one at namespace scope only links it into a list, so it costs
 // nothing at start-up.
 struct WsBuiltinClass {
-    WsBuiltinClass(std::u16string_view class_name, WsWindowProc class_procedure, uint32_t class_style = 0);
+    WsBuiltinClass(std::u16string_view class_name, WsWindowProc class_procedure, uint32_t class_style = 0,
+                   WsBrush class_brush = 0);
 
     const std::u16string_view name;
     const WsWindowProc procedure;
     const uint32_t style;
+    const WsBrush brush;
     const WsBuiltinClass* const next;
 };

@@ -2,6 +2,7 @@
 #include "os/os_thread.h"
 #include "support/fresh_process.h"
 #include "support/virtual_desktop.h"
+#include "ws/dialogs/ws_message_box.h"
 #include "ws/ws_control.h"
 #include "ws/ws_menu.h"
 
@@ -78,8 +79,8 @@ private:
             return (*ws_record<const std::function<bool()>>(lparam))();
         if (number == WM_COMMAND && wparam == SHOUT)
             ws_send(field, WM_CHAR, u'!');
-        if (number == WM_ENDSESSION)
-            sessions_ended++;
+        if (number == WM_ENDSESSION) // Nobody is there to answer any more.
+            sessions_ended += ws_message_box(window, u"Save the notes?", u"Notes", MB_YESNO) == IDYES;
         return ws_default_proc(window, number, wparam, lparam);
     }
 

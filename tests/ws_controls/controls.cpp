@@ -5,6 +5,8 @@
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit_mask.h"
 #include "ws/controls/tips/ws_tooltip.h"
+#include "ws/controls/views/ws_list_view.h"
+#include "ws/controls/views/ws_tree_view.h"
 #include "ws/dialogs/ws_dialog_door.h"
 
 namespace {
@@ -50,6 +52,30 @@ TEST_F(Controls, ARadioButtonInAGroupReportsOneClick) {
     EXPECT_EQ(ws_send(first, BM_GETCHECK), BST_UNCHECKED);
     ws_set_focus(second);
     EXPECT_EQ(notifications(), Codes{BN_CLICKED});
+}
+
+TEST_F(Controls, AFieldHasOneColorUpToItsHairline) {
+    std::vector<WsWindow> fields;
+    for (const char16_t* name :
+         {WS_EDIT_CLASS, WS_LIST_BOX_CLASS, WS_EDIT_MASK_CLASS, WS_LIST_VIEW_CLASS, WS_TREE_VIEW_CLASS})
+        fields.push_back(
+            add(name, SECOND.moved({0, 40 * static_cast<int32_t>(fields.size())}), 0, {}, WS_EX_CLIENTEDGE));
+    for (const WsColor color : {ws_rgb(255, 230, 0), ws_rgb(0, 90, 60)}) {
+        const WsOwned brush(ws_create_solid_brush(color));
+        handler = [&](const WsMessage& message) {
+            return message.number == WM_CTLCOLOREDIT || message.number == WM_CTLCOLORLISTBOX
+                       ? std::optional<intptr_t>(brush.get())
+                       : std::nullopt;
+        };
+        for (const WsWindow field : fields) {
+            ws_send(field, LVM_SETBKCOLOR, 0, color);
+            ws_send(field, TVM_SETBKCOLOR, 0, color);
+            ws_invalidate(field);
+            EXPECT_EQ(color_at(field, {-1, 5}), color) << field;
+            EXPECT_EQ(color_at(field, {-2, 5}), ws_color(COLOR_LINE)) << field;
+        }
+        handler = nullptr;
+    }
 }
 
 TEST_F(Controls, ATipComesAndGoes) {

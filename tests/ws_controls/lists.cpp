@@ -133,6 +133,13 @@ TEST_F(Lists, ChoosingInADroppedList) {
     type(u"x");
     EXPECT_EQ(notifications(), (Codes{CBN_EDITUPDATE, CBN_EDITCHANGE}));
     EXPECT_EQ(ws_send(list, CB_GETCURSEL), CB_ERR);
+
+    ws_set_window_text(list, u"ap");
+    press(VK_DOWN);
+    EXPECT_EQ(ws_window_text(list), u"Apple");
+    ws_set_window_text(list, u"ap");
+    press(VK_UP);
+    EXPECT_EQ(ws_window_text(list), u"pear");
 }
 
 TEST_F(Lists, KeysWorkADropDownList) {

@@ -14,6 +14,16 @@ namespace fs = std::filesystem;
 
 OsEngineHome engine_home; // the builder writes into it: neither constant nor local, or it would be folded
 
+#ifdef __SANITIZE_ADDRESS__
+// fontconfig keeps offsets in place of pointers, so what it holds until the end looks lost.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig.so";
+}
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_options() {
+    return "print_suppressions=0";
+}
+#endif
+
 namespace {
 
 constexpr char ENGINE[] = "libkxvm126.so";

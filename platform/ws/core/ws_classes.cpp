@@ -22,7 +22,10 @@ auto find_class(std::u16string_view name) {
         return found;
     for (const WsBuiltinClass* builtin = last_builtin; builtin; builtin = builtin->next) {
         if (shr_names_equal(builtin->name, name)) {
-            const WsClass type = {std::u16string(builtin->name), builtin->procedure, 0, builtin->style};
+            const WsClass type = {.name = std::u16string(builtin->name),
+                                  .procedure = builtin->procedure,
+                                  .style = builtin->style,
+                                  .brush = builtin->brush};
             return all.insert(all.end(), std::make_shared<WsClass>(type));
         }
     }
@@ -32,8 +35,8 @@ auto find_class(std::u16string_view name) {
 } // namespace
 
 WsBuiltinClass::WsBuiltinClass(std::u16string_view class_name, WsWindowProc class_procedure,
-                               uint32_t class_style)
-    : name(class_name), procedure(class_procedure), style(class_style),
+                               uint32_t class_style, WsBrush class_brush)
+    : name(class_name), procedure(class_procedure), style(class_style), brush(class_brush),
       next(std::exchange(last_builtin, this)) {}
 
 std::shared_ptr<WsClass> ws_class_record(std::u16string_view name) {

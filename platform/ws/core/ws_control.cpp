@@ -131,6 +131,30 @@ WsBrush WsControl::ask_colors(WsDc dc, uint32_t message) const {
     return chosen ? chosen : usual ? usual : ws_system_brush(COLOR_BTNFACE);
 }
 
+WsBrush WsControl::background(WsDc) const {
+    return ws_system_brush(enabled() ? COLOR_WINDOW : COLOR_BTNFACE);
+}
+
+void WsControl::paint_background(const WsPainter& painter) {
+    const WsBrush brush = background(painter.dc());
+    painter.fill_brush(client_rect(), brush);
+    if (has_ex_style(WS_EX_CLIENTEDGE) && brush != border_background_)
+        ws_invalidate_frame(window_);
+}
+
+WsBrush WsControl::background_of(WsWindow window, WsDc dc) {
+    if (const auto control = behind(window))
+        return control->border_background_ = control->background(dc);
+    const WsBrush own = ws_with(window, [](const WsWindowRecord& record) { return record.type->brush; });
+    return own ? own : ws_system_brush(COLOR_WINDOW);
+}
+
+WsBrush WsControl::solid_brush(WsColor color) const {
+    if (ws_brush_color(solid_brush_) != color)
+        solid_brush_.reset(ws_create_solid_brush(color));
+    return solid_brush_;
+}
+
 // --- Input -------------------------------------------------------------------------------------------------
 
 bool WsControl::handle_key(const WsMessage& message) {

@@ -77,12 +77,6 @@ std::u16string detail(const fs::path& path, int32_t column) {
 void WsFolderView::attach(WsWindow list) {
     list_ = list;
     images_.reset(ws_create_image_list(IMAGE_SIZE));
-    ws_image_list_add(
-        images_,
-        image_of(
-            WsPath().polygon(
-                {{1, 3}, {2, 2}, {6, 2}, {8, 4}, {14, 4}, {15, 5}, {15, 13}, {14, 14}, {2, 14}, {1, 13}}),
-            ws_color(COLOR_WARNING), true));
     ws_image_list_add(images_, folder_image());
     ws_image_list_add(images_, file_image());
     ws_send(list, LVM_SETIMAGELIST, LVSIL_SMALL, images_);

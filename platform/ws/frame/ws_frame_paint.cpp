@@ -5,7 +5,10 @@
 #include "ws/frame/ws_system_command.h"
 #include "ws/menus/ws_menu_layout.h"
 #include "ws/ws_border.h"
+#include "ws/ws_control.h"
 #include "ws/ws_input.h"
+
+#include <cstdlib>
 
 namespace {
 
@@ -35,11 +38,14 @@ public:
         paint_border();
         if (!layout.caption.empty())
             paint_caption();
+        for (const WsRect& part : {layout.horizontal_bar, layout.vertical_bar, layout.corner}) {
+            if (!part.empty())
+                painter.fill(up_to_hairline(part), ws_color(COLOR_SCROLLBAR));
+        }
         for (const WsBar bar : {WsBar::Horizontal, WsBar::Vertical}) {
             if (!layout.bar(bar).empty())
                 WsScrollBar(window, bar).paint(painter, ws_system_brush(COLOR_SCROLLBAR));
         }
-        painter.fill(layout.corner, ws_color(COLOR_SCROLLBAR));
         if (layout.style & WS_THICKFRAME && !layout.corner.empty())
             ws_draw_size_grip(painter.dc(), layout.corner);
         if (!layout.menu_bar.empty())
@@ -54,9 +60,26 @@ private:
         return (ws_property(focus, WS_PART_OF_FIELD) ? ws_parent(focus) : focus) == window;
     }
 
+    // A bar also has the pixel between it and the hairline of the edge.
+    WsRect up_to_hairline(WsRect bar) const {
+        if (layout.client_edge.empty())
+            return bar;
+        const WsRect edge = layout.client_edge.inset(1);
+        for (const auto& [side, end] : {std::pair{&WsRect::left, edge.left},
+                                        {&WsRect::top, edge.top},
+                                        {&WsRect::right, edge.right},
+                                        {&WsRect::bottom, edge.bottom}}) {
+            if (std::abs(bar.*side - end) == 1)
+                bar.*side = end;
+        }
+        return bar;
+    }
+
     void paint_field_edge(const WsRect& rect) const {
         const bool enabled = ws_is_enabled(window);
-        painter.frame(rect.inset(1), ws_color(enabled && is_field() ? COLOR_WINDOW : COLOR_BTNFACE));
+        ws_set_brush_origin(painter.dc(), layout.client.origin());
+        painter.fill_brush(rect.inset(1), is_field() ? WsControl::background_of(window, painter.dc())
+                                                     : ws_system_brush(COLOR_BTNFACE));
         painter.field_outline(rect, {.disabled = !enabled, .focused = is_field() && has_focus()});
     }
 

@@ -87,9 +87,6 @@ public:
         switch (message.number) {
         case WM_NCCREATE: begin(message.window, ws_record<WsCreation>(message.lparam)); return std::nullopt;
         case WM_DESTROY: end(); return std::nullopt;
-        case WM_ERASEBKGND:
-            ws_fill_color(message.wparam, ws_client_rect(window), ws_color(COLOR_APPWORKSPACE));
-            return true;
         case WM_MDICREATE: return message.lparam ? create(*ws_record<WsCreation>(message.lparam)) : 0;
         case WM_MDISETMENU: return set_menus(message.wparam, message.lparam);
         case WM_MDIREFRESHMENU: refresh(); return ws_window_menu(frame());
@@ -327,7 +324,7 @@ intptr_t client_proc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_
     return answer ? *answer : ws_default_proc(window, number, wparam, lparam);
 }
 
-const WsBuiltinClass registration(WS_MDI_CLIENT_CLASS, client_proc);
+const WsBuiltinClass registration(WS_MDI_CLIENT_CLASS, client_proc, 0, ws_system_brush(COLOR_APPWORKSPACE));
 
 // The commands of the window list, and of a maximised sheet's buttons.
 bool run_sheet_command(const Client& client, WsWindow client_window, uint32_t id) {

@@ -183,6 +183,12 @@ void ws_tell_display_icon(const Record& window) {
         ws_display()->set_icon(window.handle, ws_icon_image(icon, WS_ICON_SIZE));
 }
 
+// Whatever asks something on the way out gets its default answer, as without a display.
+void ws_note_lost_display() {
+    screen().is_desktop = false;
+    screen().has_warned = true;
+}
+
 void ws_flush() {
     const auto lock = ws_lock();
     for (const Record* window : ws_shared().top_levels) {

@@ -12,6 +12,7 @@ WsDisplay* ws_display();                      // null until it is open
 void ws_tell_display(WsWindowRecord& window); // of whatever has changed; nothing for a child
 void ws_tell_display_order();
 void ws_tell_display_icon(const WsWindowRecord& window);
+void ws_note_lost_display(); // From now on there is no user.
 
 // While a test's display stands in, it has all the windows. Null ends that.
 void ws_substitute_display(std::shared_ptr<WsDisplay> display);

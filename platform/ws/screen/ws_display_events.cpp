@@ -157,6 +157,7 @@ public:
 
     void display_lost() override {
         const auto lock = ws_lock();
+        ws_note_lost_display();
         for (const auto& [thread, queue] : ws_shared().queues) {
             if (std::ranges::any_of(queue->windows,
                                     [](const auto& each) { return each.second->displayed.has_value(); }))

@@ -2,6 +2,7 @@
 #include "engine/debugger/rtdebugger.h"
 
 #include "classes/queries/obvarinfo.h"
+#include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"

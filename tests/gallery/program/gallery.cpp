@@ -25,6 +25,7 @@
 #include "ws/ws_test_door.h"
 
 #include <cstdio>
+#include <cstdlib>
 
 namespace {
 
@@ -58,6 +59,15 @@ intptr_t frame_procedure(WsWindow window, uint32_t number, uintptr_t wparam, int
     return ws_default_frame_proc(window, ws_child_by_id(window, CLIENT_ID), number, wparam, lparam);
 }
 
+// The one field that the parent colours.
+constexpr char16_t IS_COLORED[] = u"IsColored";
+
+WsBrush choose_colors(WsDc dc) {
+    static const WsOwned back(ws_create_solid_brush(ws_hex_color(0x14532D)));
+    ws_set_text_color(dc, ws_hex_color(0xDCFCE7));
+    return back;
+}
+
 // Radio buttons leave it to their parent to check them.
 intptr_t sheet_procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
     const auto is_radio = [](WsWindow control) {
@@ -70,6 +80,8 @@ intptr_t sheet_procedure(WsWindow window, uint32_t number, uintptr_t wparam, int
                 ws_send(other, BM_SETCHECK, other == control);
         }
     }
+    if (number == WM_CTLCOLOREDIT && ws_property(control, IS_COLORED))
+        return choose_colors(static_cast<WsDc>(wparam));
     if ((number == WM_HSCROLL || number == WM_VSCROLL) && ws_is_of_class(control, WS_SCROLL_BAR_CLASS))
         ws_set_scroll_position(control, WsBar::Control, ws_scroll_target(control, WsBar::Control, wparam));
     return ws_default_sheet_proc(window, number, wparam, lparam);
@@ -142,6 +154,7 @@ void add_buttons(Column& column) {
     inside.add(WS_BUTTON_CLASS, BOX, BS_RADIOBUTTON | WS_DISABLED, u"By rail");
     column.add(WS_BUTTON_CLASS, inside.top - column.top + GAP / 2, BS_GROUPBOX | WS_CLIPSIBLINGS,
                u"Delivery 配送");
+    ws_set_property(column.field(WS_EDIT_CLASS, ROW, ES_AUTOHSCROLL, u"Own colours 色"), IS_COLORED, true);
 }
 
 void add_edits(Column& column) {
@@ -352,6 +365,8 @@ bool write_picture(const std::string& path) {
 int main(int count, char** arguments) {
     if (count > 1)
         return write_picture(arguments[1]) && all_created ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (const char* desktop = std::getenv("KX_DESKTOP"))
+        setenv("DISPLAY", desktop, true);
     const WsWindow frame = open_gallery().frame;
     return ws_run_until([&] { return !ws_is_window(frame); }) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -15,6 +15,8 @@ SANITIZER_HOOK const char* __tsan_default_options() {
 namespace {
 
 __attribute__((constructor)) void set_environment() {
+    if (const char* desktop = std::getenv("DISPLAY"))
+        setenv("KX_DESKTOP", desktop, false); // for a program that is there to be seen
     setenv("DISPLAY", "", true);
     setenv("CUPS_SERVER", "/nonexistent", true);
     setenv("FONTCONFIG_FILE", KX_ENVIRONMENT "/fonts.conf", true);

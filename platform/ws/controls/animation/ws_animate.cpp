@@ -74,8 +74,10 @@ class Animate : public WsControl {
         show(first_);
     }
 
+    WsBrush background(WsDc dc) const override { return ask_colors(dc, WM_CTLCOLORSTATIC); }
+
     void paint(WsPainter& painter) override {
-        painter.fill_brush(client_rect(), ask_colors(painter.dc(), WM_CTLCOLORSTATIC));
+        paint_background(painter);
         if (clip_)
             clip_->draw(painter.dc(),
                         has_style(ACS_CENTER) ? client_rect().centered(clip_->size()).origin() : WsPoint{},

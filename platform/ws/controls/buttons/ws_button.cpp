@@ -232,25 +232,29 @@ class Button : public WsControl {
             painter.focus_ring(text_rect(label, format(DT_LEFT)).inset(-3, -1).intersected(client_rect()));
     }
 
-    void paint_group(const WsPainter& painter, WsBrush background) const {
+    void paint_group(const WsPainter& painter) const {
+        const WsBrush behind_title = background(painter.dc());
         const WsRect all = client_rect();
         const WsRect room = {TITLE_INDENT, 0, all.right - TITLE_INDENT, ws_font_metrics(font()).height};
         const uint32_t bits = format(DT_LEFT) | DT_SINGLELINE;
         const WsRect title =
             text().empty() ? WsRect{} : text_rect(room, bits).intersected(room).inset(-TITLE_GAP, 0);
         if (paints_text())
-            painter.fill_brush(title, background);
+            painter.fill_brush(title, behind_title);
         paint_text(painter, room, bits);
         ws_exclude_clip(painter.dc(), title);
         painter.rounded_box({0, room.center().y, all.right, all.bottom}, WS_NO_COLOR, ws_color(COLOR_LINE));
     }
 
-    void paint(WsPainter& painter) override {
+    WsBrush background(WsDc dc) const override {
         const bool is_label = has_box() || type() == BS_GROUPBOX;
-        const WsBrush background = ask_colors(painter.dc(), is_label ? WM_CTLCOLORSTATIC : WM_CTLCOLORBTN);
+        return ask_colors(dc, is_label ? WM_CTLCOLORSTATIC : WM_CTLCOLORBTN);
+    }
+
+    void paint(WsPainter& painter) override {
         if (type() == BS_GROUPBOX)
-            return paint_group(painter, background);
-        painter.fill_brush(client_rect(), background);
+            return paint_group(painter);
+        paint_background(painter);
         if (type() == BS_OWNERDRAW)
             ask_owner_to_draw(painter.dc(), ODA_DRAWENTIRE);
         else if (has_box())

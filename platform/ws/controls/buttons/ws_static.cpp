@@ -27,10 +27,12 @@ class Static : public WsControl {
         return bits;
     }
 
+    WsBrush background(WsDc dc) const override { return ask_colors(dc, WM_CTLCOLORSTATIC); }
+
     void paint(WsPainter& painter) override {
         if ((style() & SS_TYPEMASK) == SS_WHITERECT)
             return painter.fill(client_rect(), ws_color(COLOR_WINDOW));
-        painter.fill_brush(client_rect(), ask_colors(painter.dc(), WM_CTLCOLORSTATIC));
+        paint_background(painter);
         if (paints_text())
             painter.text(text(), client_rect(), ws_label_color(look(), painter.text_color()), format());
     }

@@ -263,12 +263,14 @@ class Calendar : public WsControl {
 
     // --- Painting ------------------------------------------------------------------------------------------
 
+    WsBrush background(WsDc) const override { return solid_brush(color(MCSC_BACKGROUND)); }
+
     void paint(WsPainter& painter) override {
         const Layout places = layout();
         WsLogFont description = ws_font_description(font());
         description.weight = FW_BOLD;
         const WsOwned bold(ws_create_font(description));
-        painter.fill(client_rect(), color(MCSC_BACKGROUND));
+        paint_background(painter);
         for (int32_t index = 0; index < places.count; ++index)
             paint_month(painter, places, index, bold);
         const WsDay now = today();

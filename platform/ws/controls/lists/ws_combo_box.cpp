@@ -61,6 +61,8 @@ private:
     std::u16string selected_text() const;
     void set_edit_text(std::u16string_view text);
     void show_selection();
+    int32_t find_typed(uint32_t message) const; // by one of the messages that find; -1 without an item
+    std::optional<int32_t> item_for_key(uint32_t key) const;
     void step_to(int32_t item);
     WsSize dropped_size() const;
     void open();
@@ -281,6 +283,21 @@ void ComboBox::show_selection() {
     invalidate();
 }
 
+int32_t ComboBox::find_typed(uint32_t message) const {
+    const std::u16string typed = ws_window_text(edit_);
+    return typed.empty() ? -1 : static_cast<int32_t>(list_->send(message, -1, ws_address(typed.c_str())));
+}
+
+// The user may have typed only the beginning of a word. The arrow keys then lead to the first item that
+// begins so, and to the one above it.
+std::optional<int32_t> ComboBox::item_for_key(uint32_t key) const {
+    if (list_->selected() < 0 && (key == VK_UP || key == VK_DOWN)) {
+        if (const int32_t begun = find_typed(LB_FINDSTRING); begun >= 0)
+            return std::max(begun - (key == VK_UP), 0);
+    }
+    return list_->item_for_key(key);
+}
+
 void ComboBox::step_to(int32_t item) {
     const bool changes = item != list_->selected();
     list_->send(LB_SETCURSEL, item);
@@ -315,11 +332,9 @@ void ComboBox::open() {
         return;
     dropped_ = true;
     ws_drop_down(list_->window(), ws_window_rect(window()), dropped_size(), has_ex_style(WS_EX_RIGHT));
-    int32_t item = list_->selected();
-    if (const std::u16string typed = ws_window_text(edit_); item < 0 && !typed.empty())
-        item = static_cast<int32_t>(list_->send(LB_FINDSTRINGEXACT, -1, ws_address(typed.c_str())));
+    const int32_t item = list_->selected() >= 0 ? list_->selected() : find_typed(LB_FINDSTRINGEXACT);
     list_->send(LB_SETCURSEL, item);
-    list_->send(LB_SETTOPINDEX, std::max(item, 0));
+    list_->send(LB_SETTOPINDEX, std::max(item >= 0 ? item : find_typed(LB_FINDSTRING), 0));
     ws_set_capture(list_->window());
     invalidate();
 }
@@ -518,7 +533,7 @@ bool ComboBox::on_key(const WsKeyEvent& event) {
     } else {
         const bool for_list =
             !event.alt && (!edit_ || upright || event.key == VK_PRIOR || event.key == VK_NEXT);
-        const std::optional<int32_t> item = for_list ? list_->item_for_key(event.key) : std::nullopt;
+        const std::optional<int32_t> item = for_list ? item_for_key(event.key) : std::nullopt;
         if (item)
             step_to(*item);
         return item.has_value();

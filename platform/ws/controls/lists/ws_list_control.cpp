@@ -484,7 +484,7 @@ void WsListControl::paint_item(const WsPainter& painter, int32_t item) const {
 }
 
 void WsListControl::paint(WsPainter& painter) {
-    painter.fill_brush(client_rect(), background(painter.dc()));
+    paint_background(painter);
     const Rows rows = rows_in(painter.clip_box());
     for (int32_t item = rows.first; item < rows.end && items_.has(item) && alive(); item++)
         paint_item(painter, item);

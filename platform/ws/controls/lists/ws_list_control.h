@@ -47,7 +47,7 @@ public:
 protected:
     // The control in whose name the list speaks to that control's parent.
     virtual WsWindow speaker() const { return window(); }
-    virtual WsBrush background(WsDc dc) const { return ask_colors(dc, WM_CTLCOLORLISTBOX); }
+    WsBrush background(WsDc dc) const override { return ask_colors(dc, WM_CTLCOLORLISTBOX); }
     virtual WsLook item_look(int32_t item) const;
 
     std::optional<int32_t> item_at(WsPoint client) const;

@@ -95,8 +95,10 @@ class TrackBar : public WsControl {
                           {thumb_width(), band().height()});
     }
 
+    WsBrush background(WsDc dc) const override { return ask_colors(dc, WM_CTLCOLORSTATIC); }
+
     void paint(WsPainter& painter) override {
-        painter.fill_brush(client_rect(), ask_colors(painter.dc(), WM_CTLCOLORSTATIC));
+        paint_background(painter);
         const WsRect room = band();
         const WsRect channel = room.centered({room.width(), CHANNEL});
         const WsColor accent = ws_color(enabled() ? COLOR_ACCENT : COLOR_GRAYTEXT);

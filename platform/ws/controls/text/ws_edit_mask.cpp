@@ -357,8 +357,7 @@ private:
             brush == ws_system_brush(COLOR_WINDOW) || brush == ws_system_brush(COLOR_BTNFACE);
         if (!is_usual || back_color == WS_NO_COLOR || !enabled())
             return brush;
-        back_brush_.reset(ws_create_solid_brush(back_color));
-        return back_brush_;
+        return solid_brush(back_color);
     }
 
     void paint(WsPainter& painter) override {
@@ -385,7 +384,6 @@ private:
 
     Button hot_ = Button::None;
     Button held_ = Button::None;
-    mutable WsOwned back_brush_;
 };
 
 const WsBuiltinClass registration(WS_EDIT_MASK_CLASS, ws_control_proc<EditMask>, CS_DBLCLKS);

@@ -31,7 +31,7 @@ protected:
 
     bool multiline() const override { return has_style(ES_MULTILINE); }
     virtual WsRect text_area() const { return client_rect(); } // what the field has of the client area
-    virtual WsBrush background(WsDc dc) const;
+    WsBrush background(WsDc dc) const override;
 
     // --- Handlers ------------------------------------------------------------------------------------------
 

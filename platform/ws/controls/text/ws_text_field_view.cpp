@@ -139,7 +139,7 @@ WsBrush WsTextField::background(WsDc dc) const {
 }
 
 void WsTextField::paint(WsPainter& painter) {
-    painter.fill_brush(client_rect(), background(painter.dc()));
+    paint_background(painter);
     if (!paints_text())
         return;
     const auto clip = painter.clip_to(viewport());

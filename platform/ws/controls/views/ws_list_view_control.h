@@ -94,6 +94,7 @@ class WsListView : public WsItemView {
     void arrange();
     void invalidate_item(int32_t item);
 
+    WsBrush background(WsDc dc) const override;
     void paint(WsPainter& painter) override;
     void paint_item(WsPainter& painter, int32_t item);
     void paint_sub_items(WsPainter& painter, int32_t item, const WsRect& row, WsColor color);

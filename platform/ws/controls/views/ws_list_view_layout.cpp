@@ -285,11 +285,12 @@ void WsListView::invalidate_item(int32_t item) {
 
 // --- Painting ----------------------------------------------------------------------------------------------
 
+WsBrush WsListView::background(WsDc dc) const {
+    return shows_parent_ ? ask_colors(dc, WM_CTLCOLORSTATIC) : WsItemView::background(dc);
+}
+
 void WsListView::paint(WsPainter& painter) {
-    if (shows_parent_)
-        painter.fill_brush(client_rect(), ask_colors(painter.dc(), WM_CTLCOLORSTATIC));
-    else
-        painter.fill(client_rect(), back_color());
+    paint_background(painter);
     if (!background_pixels_.empty())
         ws_draw_surface(painter.dc(), WsRect::at(background_.offset, background_pixels_.size()),
                         background_pixels_);

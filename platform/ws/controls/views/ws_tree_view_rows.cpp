@@ -7,6 +7,7 @@ namespace {
 constexpr int32_t ROW_PADDING = 3;
 constexpr int32_t LEFT_MARGIN = 2;
 constexpr int32_t BUTTON_SIZE = 13;
+constexpr int32_t SHORTEST_LINE = 3; // A shorter one would look like a speck.
 constexpr int32_t SCROLL_STEP = 8;
 constexpr uint32_t ON_ITEM = TVHT_ONITEMICON | TVHT_ONITEMLABEL;
 
@@ -118,7 +119,7 @@ void WsTreeView::invalidate_item(WsTreeHandle item) {
 
 void WsTreeView::paint(WsPainter& painter) {
     if (!is_clear_)
-        painter.fill(client_rect(), back_color());
+        paint_background(painter);
     const Rows rows = rows_in(painter.clip_box());
     for (int32_t row = rows.first; row < rows.end; ++row)
         paint_item(painter, item_in_row(row));
@@ -174,7 +175,8 @@ void WsTreeView::paint_lines(WsPainter& painter, const Node& node, const Parts& 
         painter.vertical_line(joint.x, parts.row.top, joint.y - gap, color);
     if (node.next)
         painter.vertical_line(joint.x, joint.y + gap, parts.row.bottom, color);
-    painter.horizontal_line(joint.x + gap, parts.button.right - 1, joint.y, color);
+    if (const int32_t end = parts.button.right - 1; end - joint.x - gap >= SHORTEST_LINE)
+        painter.horizontal_line(joint.x + gap, end, joint.y, color);
     int32_t x = joint.x - indent_;
     for (const Node* above = node.parent; above->depth >= 0 && x >= 0; above = above->parent, x -= indent_) {
         if (above->next)
