@@ -6,6 +6,7 @@
 #include "numbers/slots.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace {
 
@@ -48,10 +49,11 @@ struct Known {
 
 } // namespace
 
-// Each thread remembers its own, so that sessions that share a class needn't agree on when to look.
+// Each thread remembers its own, so that sessions that share a class needn't agree on when to look. The
+// engine is loaded late, when little room is left for what lies in the threads themselves.
 const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     constexpr uint32_t PLACES = 128;
-    static thread_local Known known[PLACES];
+    static thread_local const auto known = std::make_unique<Known[]>(PLACES);
     Known& place = known[reinterpret_cast<uintptr_t>(type) / 32 % PLACES];
     if (place.type != type || place.generation != ob_code_generation()) [[unlikely]] {
         const uint64_t generation = ob_code_generation();

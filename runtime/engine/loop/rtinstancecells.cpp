@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 static OB_RUNTIME_CLASS* find_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
@@ -44,7 +45,7 @@ OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle
         uint16_t handle;
     };
     constexpr uint32_t PLACES = 64;
-    static thread_local Known known[PLACES];
+    static thread_local const auto known = std::make_unique<Known[]>(PLACES); // as in obtraits.cpp
     if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
         group = ctx->sys_group;
     Known& place = known[(reinterpret_cast<uintptr_t>(group) / 64 + handle) % PLACES];

@@ -29,9 +29,10 @@ bool has_colored_text(const FN_CTLDATA& ctl) {
                                    statictext, statichyperlink, tab);
 }
 
-// Their corners show what their parent has.
+// Their corners show what their parent has, and so does the border of a transparent view.
 bool borrows_background(const FN_CTLDATA& ctl) {
-    return ctl.is(commandbutton, picturebutton, animation);
+    return ctl.is(commandbutton, picturebutton, animation) ||
+           (ctl.is(listview, treeview) && FN_IsTransparent(ctl.backColor));
 }
 
 std::optional<FN_COLOR> brush_color(FN_CTLDATA& ctl) {

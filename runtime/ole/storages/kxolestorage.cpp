@@ -180,11 +180,6 @@ int32_t KXOLESTORAGE::SaveAs(const KXROI_STORAGE_SAVE_AS& request) {
     return move_children();
 }
 
-bool KXOLESTORAGE::IsDeleted() {
-    ComStat stat;
-    return storage_->Stat(&stat) == STG_E_REVERTED;
-}
-
 int32_t KXOLESTORAGE::FollowParent() {
     if (parent_->GetStorage()->OpenStorage(name_.c_str(), mode_, storage_.receive()) < 0) {
         KXOLE_RemoveActiveObject();

@@ -18,7 +18,6 @@ public:
 private:
     void ReleaseStorage() override;
     int32_t FollowParent() override;
-    bool IsDeleted() override;
 
     void become(Counted<IStorage> storage, uint32_t mode, KXROISTORAGE* parent, const std::u16string& name);
     bool is_named_by(const KXROI_STORAGE_SAVE_AS& request) const;

@@ -73,8 +73,7 @@ int32_t KXROISTORAGE::save_controls(bool same_storage) {
 }
 
 int32_t KXROISTORAGE::save_children() {
-    return for_each(children_,
-                    [](KXROISTORAGE& child) { return child.IsDeleted() ? child.Clear() : child.Save(); });
+    return for_each(children_, [](KXROISTORAGE& child) { return child.Save(); });
 }
 
 void KXROISTORAGE::move_controls(IStorage* storage) {

@@ -103,7 +103,6 @@ public:
 protected:
     virtual void ReleaseStorage() = 0;
     virtual int32_t FollowParent() = 0; // The parent has become a copy of itself.
-    virtual bool IsDeleted() = 0;       // It has been taken out of the parent while it was open.
     void abandon() override { Clear(); }
 
     bool contains(const KXROISTORAGE* other) const; // at any depth, or as itself

@@ -66,6 +66,7 @@ private:
     std::optional<Parts> parts_of(WsTreeHandle item);
     WsTreeHandle hit_test(WsTreeHit& hit);
     void invalidate_item(WsTreeHandle item);
+    WsBrush background(WsDc dc) const override;
     void paint(WsPainter& painter) override;
     void paint_item(WsPainter& painter, WsTreeHandle item);
     void paint_lines(WsPainter& painter, const Node& node, const Parts& parts, bool has_button) const;

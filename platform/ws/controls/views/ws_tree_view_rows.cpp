@@ -117,6 +117,11 @@ void WsTreeView::invalidate_item(WsTreeHandle item) {
 
 // --- Painting ----------------------------------------------------------------------------------------------
 
+// Whoever paints what lies behind a clear one also tells its colour for the border.
+WsBrush WsTreeView::background(WsDc dc) const {
+    return is_clear_ ? ask_colors(dc, WM_CTLCOLORSTATIC) : WsItemView::background(dc);
+}
+
 void WsTreeView::paint(WsPainter& painter) {
     if (!is_clear_)
         paint_background(painter);
