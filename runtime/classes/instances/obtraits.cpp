@@ -3,10 +3,10 @@
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obtype.h"
 #include "engine/calls/rtroutine.h"
+#include "engine/loop/rtsites.h"
 #include "numbers/slots.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace {
 
@@ -41,20 +41,11 @@ OB_CLASS_TRAITS find_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     return traits;
 }
 
-struct Known {
-    const OB_RUNTIME_CLASS* type = nullptr;
-    uint64_t generation = 0;
-    OB_CLASS_TRAITS traits;
-};
-
 } // namespace
 
-// Each thread remembers its own, so that sessions that share a class needn't agree on when to look. The
-// engine is loaded late, when little room is left for what lies in the threads themselves.
 const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    constexpr uint32_t PLACES = 128;
-    static thread_local const auto known = std::make_unique<Known[]>(PLACES);
-    Known& place = known[reinterpret_cast<uintptr_t>(type) / 32 % PLACES];
+    auto& known = rt_call_sites(ctx).traits;
+    OB_KNOWN_TRAITS& place = known[reinterpret_cast<uintptr_t>(type) / 32 % std::size(known)];
     if (place.type != type || place.generation != ob_code_generation()) [[unlikely]] {
         const uint64_t generation = ob_code_generation();
         const OB_CLASS_TRAITS traits = find_traits(ctx, type); // which can look at other classes

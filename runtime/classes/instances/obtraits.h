@@ -12,4 +12,11 @@ struct OB_CLASS_TRAITS {
     bool is_data = false;  // Nor does it end with one, or refer to other instances.
 };
 
+// What a session remembers (engine/loop/rtsites.h).
+struct OB_KNOWN_TRAITS {
+    const OB_RUNTIME_CLASS* type;
+    uint64_t generation;
+    OB_CLASS_TRAITS traits;
+};
+
 const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type); // good until the next question

@@ -11,6 +11,7 @@
 #include "core/values/otassign.h"
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
+#include "engine/loop/rtsites.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
 #include "numbers/errors.h"
@@ -19,7 +20,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <memory>
 #include <utility>
 
 static OB_RUNTIME_CLASS* find_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
@@ -35,23 +35,14 @@ static OB_RUNTIME_CLASS* find_class(COB_THIS* ctx, OB_GROUP* group, uint16_t han
     return type ? type->runtime_class.load(std::memory_order_acquire) : nullptr;
 }
 
-// What was found is remembered for a generation of the code. Sessions can number their groups differently.
 OB_RUNTIME_CLASS* rt_known_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    struct Known {
-        const COB_THIS* session;
-        const OB_GROUP* group;
-        uint64_t generation;
-        OB_RUNTIME_CLASS* type;
-        uint16_t handle;
-    };
-    constexpr uint32_t PLACES = 64;
-    static thread_local const auto known = std::make_unique<Known[]>(PLACES); // as in obtraits.cpp
     if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
         group = ctx->sys_group;
-    Known& place = known[(reinterpret_cast<uintptr_t>(group) / 64 + handle) % PLACES];
-    if (place.group != group || place.handle != handle || place.session != ctx ||
-        place.generation != ob_code_generation() || !place.type) [[unlikely]]
-        place = {ctx, group, ob_code_generation(), find_class(ctx, group, handle), handle};
+    auto& known = rt_call_sites(ctx).classes;
+    RT_KNOWN_CLASS& place = known[(reinterpret_cast<uintptr_t>(group) / 64 + handle) % std::size(known)];
+    if (place.group != group || place.handle != handle || place.generation != ob_code_generation() ||
+        !place.type) [[unlikely]]
+        place = {group, ob_code_generation(), find_class(ctx, group, handle), handle};
     return place.type;
 }
 

@@ -91,9 +91,7 @@ void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, cons
     if (!ctx->curr_frame || ctx->curr_frame->routine->pcode != ctx->pcode_block ||
         rt_find_call_site(ctx, receiver))
         return;
-    if (!ctx->call_sites)
-        ctx->call_sites = std::make_shared<CallSites>();
-    ctx->call_sites->remember(
+    rt_call_sites(ctx).remember(
         ctx, {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
 } catch (const std::bad_alloc&) {
 }

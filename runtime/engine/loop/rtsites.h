@@ -2,6 +2,7 @@
 // between sessions and never change; this is the session's own, and good for one generation of the code.
 #pragma once
 
+#include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
 #include "engine/loop/rtactivation.h"
 
@@ -14,6 +15,13 @@ struct RT_CALL_SITE {
     RT_ROUTINE routine;                         // without an entry: it must be looked for each time
     bool is_by_types;                           // found by name, for arguments of just the declared types
     OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
+};
+
+struct RT_KNOWN_CLASS {
+    const OB_GROUP* group;
+    uint64_t generation;
+    OB_RUNTIME_CLASS* type;
+    uint16_t handle; // as the group knows it
 };
 
 class CallSites {
@@ -39,6 +47,10 @@ public:
     bool add_spare(COB_THIS* ctx, RT_CALLEE* callee);
     bool takes_back(RT_INNER_CALL* call); // else it is freed, since its callee has been forgotten
 
+    // What ob_class_traits and rt_known_class have found.
+    OB_KNOWN_TRAITS traits[128] = {};
+    RT_KNOWN_CLASS classes[64] = {};
+
 private:
     static constexpr uint32_t PLACES = 256;
     static constexpr uint32_t WAYS = 4; // sites that can share a place, the latest first
@@ -58,6 +70,12 @@ private:
     RT_CALL_SITE sites_[PLACES][WAYS] = {};
     std::map<std::pair<const OB_RUNTIME_CLASS*, uint32_t>, RT_CALLEE> callees_; // by class and slot
 };
+
+inline CallSites& rt_call_sites(COB_THIS* ctx) {
+    if (!ctx->call_sites) [[unlikely]]
+        ctx->call_sites = std::make_shared<CallSites>();
+    return *ctx->call_sites;
+}
 
 inline void rt_give_back(RT_INNER_CALL* call) {
     call->next = call->callee->spare;
