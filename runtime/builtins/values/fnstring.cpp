@@ -2,6 +2,7 @@
 // functions that look only at a part of a text read no further than that part.
 #include "builtins/values/fnstring.h"
 
+#include "builtins/values/fnshort.h"
 #include "core/context/obmemory.h"
 #include "shr/files/shr_cut.h"
 #include "shr/text/shr_pattern.h"
@@ -61,21 +62,26 @@ static FnText from_position(FnText text, int32_t position) {
     return text.substr(std::min<size_t>(fn_offset(position), text.size()));
 }
 
+constexpr auto left_part = [](const char16_t* text, int32_t count) {
+    return shr_str_prefix(text, fn_count(count));
+};
+constexpr auto right_part = [](FnText text, int32_t count) {
+    return text.substr(text.size() - std::min(fn_count(count), text.size()));
+};
+constexpr auto middle_part = [](FnText text, int32_t start, std::optional<int32_t> length) {
+    return from_position(text, start).substr(0, fn_count(length.value_or(INT32_MAX)));
+};
+
 uint32_t fnLeft(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx,
-                   [](const char16_t* text, int32_t count) { return shr_str_prefix(text, fn_count(count)); });
+    return fn_call(ctx, left_part);
 }
 
 uint32_t fnRight(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text, int32_t count) {
-        return text.substr(text.size() - std::min(fn_count(count), text.size()));
-    });
+    return fn_call(ctx, right_part);
 }
 
 uint32_t fnMid(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text, int32_t start, std::optional<int32_t> length) {
-        return from_position(text, start).substr(0, fn_count(length.value_or(INT32_MAX)));
-    });
+    return fn_call(ctx, middle_part);
 }
 
 uint32_t fnReplace(COB_THIS* ctx, uint32_t) {
@@ -87,9 +93,9 @@ uint32_t fnReplace(COB_THIS* ctx, uint32_t) {
 }
 
 template <FnText (*TRIM)(FnText, bool)>
-static FnText trimmed(FnText text, FnNullable<bool> all_spaces) {
+constexpr auto trimmed = [](FnText text, FnNullable<bool> all_spaces) {
     return TRIM(text, all_spaces.value);
-}
+};
 
 uint32_t fnLeftTrim(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, trimmed<shr_str_trim_left>);
@@ -105,12 +111,14 @@ uint32_t fnTrim(COB_THIS* ctx, uint32_t) {
 
 // --- Searching ---------------------------------------------------------------------------------------------
 
+constexpr auto position_of = [](FnText text, FnText wanted, std::optional<int32_t> start) {
+    const int32_t from = start.value_or(1);
+    const char16_t* found = from < 1 ? nullptr : shr_str_find(from_position(text, from).data(), wanted);
+    return found ? fn_position(found - text.data()) : 0;
+};
+
 uint32_t fnPos(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text, FnText wanted, std::optional<int32_t> start) {
-        const int32_t from = start.value_or(1);
-        const char16_t* found = from < 1 ? nullptr : shr_str_find(from_position(text, from).data(), wanted);
-        return found ? fn_position(found - text.data()) : 0;
-    });
+    return fn_call(ctx, position_of);
 }
 
 uint32_t fnLastPos(COB_THIS* ctx, uint32_t) {
@@ -158,6 +166,28 @@ uint32_t fnLower(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnWordCap(COB_THIS* ctx, uint32_t) {
     return change_case(ctx, capitalize_words);
+}
+
+// --- The short road ----------------------------------------------------------------------------------------
+
+KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+    struct Entry {
+        KX_BUILTIN_FUNCTION function, second_name;
+        KX_SHORT_FUNCTION road;
+    };
+    static const Entry ENTRIES[] = {
+        {fnLeft, fnLeftW, fn_short<decltype(left_part)>},
+        {fnRight, fnRightW, fn_short<decltype(right_part)>},
+        {fnMid, fnMidW, fn_short<decltype(middle_part)>},
+        {fnLeftTrim, fnLeftTrimW, fn_short<decltype(trimmed<shr_str_trim_left>)>},
+        {fnRightTrim, fnRightTrimW, fn_short<decltype(trimmed<shr_str_trim_right>)>},
+        {fnTrim, fnTrimW, fn_short<decltype(trimmed<shr_str_trim>)>},
+        {fnPos, fnPosW, fn_short<decltype(position_of)>},
+    };
+    const auto entry = std::ranges::find_if(ENTRIES, [=](const Entry& each) {
+        return each.function == function || each.second_name == function;
+    });
+    return entry == std::end(ENTRIES) ? nullptr : entry->road;
 }
 
 // --- Second names ------------------------------------------------------------------------------------------

@@ -3,12 +3,12 @@
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "core/values/ottext.h"
+#include "engine/loop/rttextcells.h"
 #include "engine/operators/otanynumber.h"
 #include "h/obremote.h"
 #include "numbers/errors.h"
 
 #include <algorithm>
-#include <array>
 
 // --- Values that functions give ----------------------------------------------------------------------------
 
@@ -59,19 +59,9 @@ void FnOutput::put(T number, bool null) {
     slot_.node.declared = 0;
 }
 
-// The texts of one Latin unit, each with its terminator. The first is empty.
-static constexpr auto SINGLE_UNITS = [] {
-    std::array<std::array<char16_t, 2>, 256> texts{};
-    for (uint32_t unit = 0; unit < texts.size(); ++unit)
-        texts[unit][0] = static_cast<char16_t>(unit);
-    return texts;
-}();
-
-// Scripts look at texts unit by unit, so that the commonest results are single ones: these are only lent.
 void FnOutput::put(FnText text, bool null) {
-    const char16_t unit = text.size() == 1 ? text[0] : u'\0';
-    if (!null && text.size() <= 1 && unit < SINGLE_UNITS.size()) {
-        slot_.node = ob_node(SINGLE_UNITS[unit].data(), OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+    if (const char16_t* single = null ? nullptr : rt_single_unit(text)) {
+        slot_.node = ob_node(single, OB_NEW_POINTER | OB_BORROWED, OB_STRING);
         return;
     }
     const FnNewText copy = null ? FnNewText{} : fn_new_text(ctx_, text.size());

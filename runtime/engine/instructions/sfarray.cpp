@@ -167,6 +167,23 @@ void take_packet(OBDATA* element, OB_VALUE_SLOT* slot) {
     sf_clear(slot);
 }
 
+// Gives the element a text, or a number that lies in its cell, without asking what else either could be.
+bool take_plain_value(COB_THIS* ctx, OBDATA* element, OBDATA* value) {
+    constexpr uint16_t SHAPE = OB_STORAGE | OB_IS_ARRAY | OB_NULL;
+    if (value->type != element->type || (value->flags & SHAPE) != (element->flags & SHAPE) ||
+        value->is_packet())
+        return false;
+    if (element->type == OB_LONG || element->type == OB_INT || element->type == OB_BOOL)
+        element->value = value->value;
+    else if (element->type != OB_STRING || !value->text)
+        return false;
+    else if (uint64_t text; ot_take_value(ctx, value, &text))
+        element->value = text;
+    else // An error is pending.
+        element->flags |= OB_NULL;
+    return true;
+}
+
 // The values stay on the stack meanwhile: that keeps their instances.
 uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
     const uint16_t type = operands[0], flags = operands[1], count = operands[2];
@@ -181,9 +198,9 @@ uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
         ot_init_data_node(ctx, element, type, flags);
         if (i < count && values[i].node.is_packet())
             take_packet(element, &values[i]);
-        else if (i < count)
+        else if (i < count && !take_plain_value(ctx, element, &values[i].node))
             ot_set_lvalue(ctx, ob_key_group(key), element, &values[i].node, false);
-        else
+        else if (i >= count)
             complete = ob_array_item_init_callback(ctx, array, element);
     }
     for (uint32_t i = 0; i < count; i++)

@@ -62,12 +62,16 @@ inline OB_VALUE_SLOT* sf_push(COB_THIS* ctx) {
 }
 
 // Makes the slot a plain value: no l-value, and owning no packet.
+//
+// All but the value is stored at once: whoever soon reads flags and type together would have to wait for two
+// stores.
 inline void sf_set(OB_VALUE_SLOT* slot, uint64_t value, uint16_t flags, uint16_t type,
                    uint16_t group = OB_NO_GROUP) {
     slot->node.value = value;
-    slot->node.flags = flags;
-    slot->node.type = type;
-    slot->node.slot = {group, 0, 0};
+    const uint64_t rest = flags | uint32_t{type} << 16 | uint64_t{group} << 32;
+    static_assert(offsetof(OBDATA, type) == offsetof(OBDATA, flags) + 2 &&
+                  offsetof(OBDATA, slot) == offsetof(OBDATA, flags) + 4);
+    __builtin_memcpy(reinterpret_cast<uint8_t*>(slot) + offsetof(OBDATA, flags), &rest, sizeof rest);
 }
 inline void sf_set(OB_VALUE_SLOT* slot, const void* data, uint16_t flags, uint16_t type,
                    uint16_t group = OB_NO_GROUP) {

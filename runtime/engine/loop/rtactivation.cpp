@@ -96,6 +96,18 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     return described->type && can_be_passed ? described : std::nullopt;
 }
 
+// A local array that is filled with literals, and then only read.
+std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
+    const auto table = std::ranges::find(callee.program->tables, id, &RT_TABLE::variable);
+    if (table == callee.program->tables.end() || !is_unbounded(callee.entry->variables, id) ||
+        callee.declared[id].node.type != ob_key_type(table->array->element_type) ||
+        !rt_only_reads(*callee.entry->pcode, *callee.program, id, table->pc))
+        return std::nullopt;
+    Variable described = {Variable::Table};
+    described.table = table->array;
+    return described;
+}
+
 void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* routine) {
     auto* place = reinterpret_cast<uint8_t*>(call + 1);
     call->record.frame.routine = ob_copy_routine_entry(routine, place, ctx->lvalue_subpool);
@@ -112,6 +124,11 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
 uint16_t taken_flags(const OBDATA& declared, uint16_t argument) {
     constexpr uint16_t OF_THE_VALUE = OB_REFERENCE | OB_STORAGE | OB_BORROWED | OB_NULL;
     return static_cast<uint16_t>((declared.flags & ~OF_THE_VALUE) | (argument & OF_THE_VALUE & ~OB_NULL));
+}
+
+void lend_table(OBDATA* variable, const OBDATA& declared, OB_NARRAY* table) {
+    variable->array = table;
+    variable->flags = taken_flags(declared, OB_NEW_ARRAY | OB_REF_READONLY | OB_BORROWED);
 }
 
 void make_late(OBDATA* variable, const OBDATA& declared, bool is_parameter) {
@@ -222,7 +239,7 @@ bool accepts(const Variable& parameter, const OBDATA& declared, const OBDATA& ar
 
 void set_text(OBDATA* variable, const OBDATA& declared, char16_t* text, uint16_t how) {
     variable->text = text;
-    variable->flags = (declared.flags & ~OB_NULL) | how;
+    rt_set_flags(variable, (declared.flags & ~OB_NULL) | how);
 }
 
 bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
@@ -262,7 +279,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         const OB_LOOKUP_ENTRY& variable = variables[id];
         constexpr uint16_t OF_OTHERS = OB_REFERENCE | OB_BORROWED;
         const bool is_parameter = id < count;
-        const std::optional<Variable> described =
+        std::optional<Variable> described =
             !(variable.node.flags & OB_DEFINED) || (!is_parameter && variable.node.flags & OF_OTHERS)
                 ? std::nullopt
             : is_parameter ? describe_parameter(ctx, *callee, id,
@@ -270,6 +287,8 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
                            : describe_local(ctx, routine.group, variable.node);
         if (!described)
             return false;
+        if (!is_parameter && variable.node.is_array())
+            described = describe_table(*callee, id).value_or(*described);
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
         callee->has_late_variables |= described->kind == Variable::Late;
@@ -342,6 +361,8 @@ bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VA
             set_text(variable, declared, empty, OB_BORROWED);
         else if (described[id].kind == Variable::Double)
             *variable->number = 0;
+        else if (described[id].kind == Variable::Table)
+            lend_table(variable, declared, described[id].table);
         else if (described[id].kind == Variable::Late)
             make_late(variable, declared, false);
         else

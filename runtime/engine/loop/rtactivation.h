@@ -79,12 +79,24 @@ struct RT_CALLEE {
     RT_INNER_CALL* spare = nullptr;
 
     struct Variable {
-        enum Kind : uint8_t { Word, Double, Text, Object, Structure, OwnStructure, Reference, Array, Late };
+        enum Kind : uint8_t {
+            Word,
+            Double,
+            Text,
+            Object,
+            Structure,
+            OwnStructure,
+            Reference,
+            Array,
+            Table,
+            Late
+        };
 
         Kind kind;
         bool is_read_only = false;        // as declared
         bool is_only_read = false;        // also by value, so that an array or structure can be lent
         OB_RUNTIME_CLASS* type = nullptr; // of a parameter that is an object
+        OB_NARRAY* table = nullptr;       // which a local array is lent (rttables.h)
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;    // so many of them

@@ -18,6 +18,7 @@
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "numbers/errors.h"
+#include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 
 #include <bit>
@@ -306,10 +307,7 @@ struct Machine {
         const OBDATA *a = cell(step->a), *b = cell(step->b);
         if (!rt_holds_text(a) || !rt_holds_text(b)) [[unlikely]]
             return false;
-        const char16_t *left = a->text, *right = b->text;
-        for (; *left == *right && *left; ++left)
-            ++right;
-        const bool holds = (*left == *right) == SAME;
+        const bool holds = shr_same_text(a->text, b->text) == SAME;
         return ENDS ? branch(step, holds) : accumulate(holds);
     }
     RT_INLINE bool load_order() {
@@ -391,6 +389,12 @@ struct Machine {
             return false;
         follow(step + 1, reached <= static_cast<Number<TYPE>>(limit->value));
         return true;
+    }
+
+    RT_INLINE bool pass_table() {
+        const bool is_lent = (cell(step->a)->flags & OB_REFERENCE) == OB_REF_READONLY;
+        step += is_lent ? step->b.offset : 0;
+        return is_lent;
     }
 
     // --- Slots ---------------------------------------------------------------------------------------------
@@ -975,6 +979,14 @@ call:
         DISPATCH;
     result = rt_call_site(ctx, *site, receiver, machine.step->call_site.count);
     goto called;
+
+PASS_TABLE:
+    if (machine.pass_table())
+        DISPATCH;
+    if (!machine.enter()) // Only a handler makes an array.
+        goto fail;
+    machine.next();
+    DISPATCH;
 
 ASSIGN_NEW:
     if (!machine.can_hold() && !machine.enter())

@@ -18,7 +18,10 @@
 
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "engine/loop/rttables.h"
 #include "engine/loop/rtverify.h"
+
+#include <span>
 
 // A cell, as an offset in bytes from one of the machine's bases.
 struct RT_OPERAND {
@@ -51,6 +54,7 @@ enum RT_BASE : uint16_t {
     X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of a call of the loop's own: a, the         \
                         accumulator */                                                                           \
     X(RETURN_STRUCTURE) /* the same for the variable a, whose copy isn't needed then */                          \
+    X(PASS_TABLE)    /* passes over b.offset steps, which fill the array a, where that is lent a table */        \
     X(FAIL)          /* An error is pending. No translation has it. */                                           \
     X(END)           /* of the block, with a.offset slots */                                                     \
     X(REPLAY)        /* always */                                                                                \
@@ -172,6 +176,7 @@ struct RT_PROGRAM {
     const RT_PLACE* places; // by the word
     uint32_t max_stack;
     uint32_t locals;
+    std::span<const RT_TABLE> tables = {};
 
     const RT_PLACE& place(uint32_t pc) const { return places[pc / 2]; }
 };

@@ -6,10 +6,11 @@ class Reader {
 public:
     Reader(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) : block_(block), program_(program) {}
 
-    bool only_reads(uint32_t variable) const {
+    bool only_reads(uint32_t variable, std::optional<uint32_t> filled_at) const {
         for (uint32_t pc = 0; pc < block_.code_size; pc = behind(pc)) {
             const uint16_t* word = instruction(pc);
-            if (!program_.place(pc).is_reached || !names_local(word[0]) || word[1] != variable)
+            if (!program_.place(pc).is_reached || !names_local(word[0]) || word[1] != variable ||
+                pc == filled_at)
                 continue;
             if (word[0] != SM_PUSH_LOCAL_VAR || !is_only_read(pc))
                 return false;
@@ -82,6 +83,7 @@ private:
 
 } // namespace
 
-bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable) {
-    return Reader(block, program).only_reads(variable);
+bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable,
+                   std::optional<uint32_t> filled_at) {
+    return Reader(block, program).only_reads(variable, filled_at);
 }

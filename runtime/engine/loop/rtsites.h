@@ -5,6 +5,7 @@
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
 #include "engine/loop/rtactivation.h"
+#include "h/kxpure.h"
 
 #include <map>
 
@@ -15,6 +16,7 @@ struct RT_CALL_SITE {
     RT_ROUTINE routine;                         // without an entry: it must be looked for each time
     bool is_by_types;                           // found by name, for arguments of just the declared types
     OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
+    KX_SHORT_FUNCTION short_function = nullptr;
 };
 
 struct RT_KNOWN_CLASS {

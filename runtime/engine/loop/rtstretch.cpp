@@ -33,15 +33,23 @@ RT_PROGRAM* StretchWriter::assemble() {
     const auto bytes = [](const auto& items) {
         return items.size() * sizeof items[0];
     };
-    const size_t size = sizeof(RT_PROGRAM) + bytes(steps_) + literals_.size() * sizeof(OB_VALUE_SLOT) +
-                        bytes(verified_.places);
+    size_t size = sizeof(RT_PROGRAM) + bytes(steps_) + literals_.size() * sizeof(OB_VALUE_SLOT) +
+                  bytes(verified_.places) + lists_.size() * sizeof(RT_TABLE);
+    for (const RT_LITERAL_LIST& list : lists_)
+        size += rt_table_size(list);
     auto* program = static_cast<RT_PROGRAM*>(shr_subpool_alloc_beside(block_, size));
     if (!program)
         return nullptr;
     auto* steps = reinterpret_cast<RT_STEP*>(program + 1);
     auto* literals =
         reinterpret_cast<OB_VALUE_SLOT*>(std::uninitialized_copy(steps_.begin(), steps_.end(), steps));
-    auto* places = reinterpret_cast<RT_PLACE*>(literals + literals_.size());
+    auto* tables = reinterpret_cast<RT_TABLE*>(literals + literals_.size());
+    auto* arrays = reinterpret_cast<uint8_t*>(tables + lists_.size());
+    for (size_t i = 0; i < lists_.size(); ++i) {
+        new (&tables[i]) RT_TABLE{lists_[i].variable, lists_[i].pc, rt_place_table(lists_[i], arrays)};
+        arrays += rt_table_size(lists_[i]);
+    }
+    auto* places = reinterpret_cast<RT_PLACE*>(arrays);
     std::uninitialized_copy(verified_.places.begin(), verified_.places.end(), places);
     for (const Jump& jump : jumps_)
         steps[jump.step].branch = {steps + place(jump.yes).step, steps + place(jump.no).step};
@@ -52,5 +60,6 @@ RT_PROGRAM* StretchWriter::assemble() {
         else
             sf_set(&literals[i], node.value, node.flags, node.type);
     }
-    return new (program) RT_PROGRAM{steps, literals, places, verified_.max_stack, verified_.locals};
+    return new (program)
+        RT_PROGRAM{steps, literals, places, verified_.max_stack, verified_.locals, {tables, lists_.size()}};
 }

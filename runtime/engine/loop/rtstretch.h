@@ -18,7 +18,8 @@ class StretchWriter {
 public:
     StretchWriter(COB_THIS* ctx, OB_PCODE_BLOCK* block, const RT_VERIFIED& verified,
                   std::set<uint32_t>& real_packets)
-        : ctx_(ctx), block_(block), verified_(verified), real_packets_(real_packets) {}
+        : ctx_(ctx), block_(block), verified_(verified), real_packets_(real_packets),
+          lists_(rt_find_literal_lists(ctx, *block, verified)) {}
 
     RT_PROGRAM* assemble(); // null without memory
 
@@ -164,6 +165,7 @@ protected:
     std::vector<RT_STEP> steps_;
     std::vector<OBDATA> literals_;
     std::vector<Jump> jumps_;
+    const std::vector<RT_LITERAL_LIST> lists_; // in their order in the code
 
     uint32_t pc_ = 0;    // of the instruction being translated
     uint32_t next_ = 0;  // behind it, and behind those that are joined with it

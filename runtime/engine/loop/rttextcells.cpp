@@ -7,9 +7,11 @@
 #include "core/values/ottools.h"
 #include "engine/errors/rttrial.h"
 #include "engine/instructions/sfvalue.h"
+#include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -38,10 +40,22 @@ void replace(COB_THIS* ctx, OBDATA* target, char16_t* text) {
     if (target->text && rt_owns_data(target))
         shr_subpool_free(ctx->heap, target->text);
     target->text = text;
-    target->flags &= ~(OB_BORROWED | OB_NULL);
+    rt_set_flags(target, target->flags & ~(OB_BORROWED | OB_NULL));
 }
 
 } // namespace
+
+const char16_t* rt_single_unit(std::u16string_view text) {
+    // Each has its terminator behind it. The first is empty.
+    static constexpr auto TEXTS = [] {
+        std::array<std::array<char16_t, 2>, 256> texts{};
+        for (uint32_t unit = 0; unit < texts.size(); ++unit)
+            texts[unit][0] = static_cast<char16_t>(unit);
+        return texts;
+    }();
+    const char16_t unit = text.size() == 1 ? text[0] : u'\0';
+    return text.size() <= 1 && unit < TEXTS.size() ? TEXTS[unit].data() : nullptr;
+}
 
 // Among too many slots it isn't looked for: the handlers enter the calls in progress, and those get indexed.
 bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers) {
@@ -62,8 +76,12 @@ bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borro
 // A short block is used again. A long one would keep too much.
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     constexpr size_t SHORT_BLOCK = 256;
-    const size_t size = (shr_str_length(text) + 1) * sizeof *text;
     const size_t room = target->text && rt_owns_data(target) ? shr_block_size(target->text) : 0;
+    if (room <= SHORT_BLOCK && shr_copy_short_text(target->text, room, text)) {
+        rt_set_flags(target, target->flags & ~OB_NULL);
+        return true;
+    }
+    const size_t size = (shr_str_length(text) + 1) * sizeof *text;
     if (size > room || room > SHORT_BLOCK) {
         void* block = shr_subpool_alloc(ctx->heap, size, ctx->lvalue_subpool);
         if (!block)
@@ -73,7 +91,7 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
         *length = 0;
     }
     std::memcpy(target->text, text, size);
-    target->flags &= ~OB_NULL;
+    rt_set_flags(target, target->flags & ~OB_NULL);
     return true;
 }
 
@@ -91,7 +109,7 @@ bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWE
     if (!rt_holds_text(value) || !rt_can_replace_text(ctx, target, borrowers))
         return false;
     replace(ctx, target, value->text);
-    target->flags |= OB_BORROWED;
+    rt_set_flags(target, target->flags | OB_BORROWED);
     return true;
 }
 

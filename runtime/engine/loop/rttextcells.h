@@ -5,6 +5,8 @@
 #include "core/values/ottools.h"
 #include "kx_context.h"
 
+#include <string_view>
+
 // A text that isn't null, whoever owns it.
 inline bool rt_holds_text(const OBDATA* cell) {
     constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY | OB_REFERENCE;
@@ -15,9 +17,19 @@ inline bool rt_holds_text(const OBDATA* cell) {
     return __builtin_expect((form == PLAIN || form == (PLAIN | OB_REF_READONLY)) && cell->text, true);
 }
 
+// Stores the type again, since the steps read both at once.
+inline void rt_set_flags(OBDATA* cell, uint32_t flags) {
+    const uint32_t flags_and_type = (flags & 0xFFFF) | uint32_t{cell->type} << 16;
+    __builtin_memcpy(&cell->flags, &flags_and_type, sizeof flags_and_type);
+}
+
 inline bool rt_owns_data(const OBDATA* cell) {
     return !(cell->flags & (OB_BORROWED | OB_REFERENCE));
 }
+
+// Scripts look at texts unit by unit. So a text of one Latin unit, and the empty one, is always there and
+// only lent. Null for any other.
+const char16_t* rt_single_unit(std::u16string_view text);
 
 // An operand, and whether the instruction uses it up. Only a slot's own text can be used up.
 struct RT_TEXT_OPERAND {

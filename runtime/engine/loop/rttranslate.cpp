@@ -21,6 +21,7 @@ public:
     // False when more packets have turned out to be needed.
     bool translate() {
         const size_t known_packets = real_packets_.size();
+        auto list = lists_.begin();
         for (pc_ = 0; pc_ < block_->code_size; pc_ = next_) {
             const uint16_t* word = block_->code + pc_ / 2;
             next_ = behind(pc_);
@@ -28,11 +29,17 @@ public:
                 continue;
             if (place(pc_).is_target)
                 cut_here();
+            if (list != lists_.end() && list->pc == pc_)
+                pass_table(*list++);
             if (stack_.size() >= RT_FOLLOWED_SLOTS || is_passed_over() || !translate_typed(word))
                 call_handlers(word);
         }
         cut_here();
         end_block();
+        for (const RT_LITERAL_LIST& each : lists_) {
+            if (RT_STEP& first = steps_[place(each.pc).step]; first.action == PASS_TABLE)
+                first.b.offset = static_cast<uint16_t>(place(each.end).step - place(each.pc).step);
+        }
         return real_packets_.size() == known_packets;
     }
 
@@ -262,6 +269,13 @@ private:
         return push_literal(bits, OB_NEW_POINTER, type);
     }
 
+    // The step is the first of its stretch, and another one begins behind the list.
+    void pass_table(const RT_LITERAL_LIST& list) {
+        cut_here();
+        if (const auto cell = local(list.variable))
+            add(PASS_TABLE, *cell);
+    }
+
     // --- Numbers -------------------------------------------------------------------------------------------
 
     static bool is_a(const Value& value, RT_NUMBER type) {
@@ -384,8 +398,18 @@ private:
 
     // A text that is stored, returned or passed next needs no copy: whoever keeps a borrowed one copies it.
     bool spare_copy() {
-        return value(1).is_plain() &&
-               (instruction(next_, {SM_ASSIGN_STRING, SM_STORE_RETURN_VAL}) || lend_to_call());
+        return value(1).is_plain() && (instruction(next_, {SM_ASSIGN_STRING, SM_STORE_RETURN_VAL}) ||
+                                       is_listed_literal() || lend_to_call());
+    }
+
+    // Whether the instruction that takes the topmost value makes an array.
+    bool is_listed_literal() {
+        if (value(1).where != Value::LITERAL)
+            return false;
+        uint32_t pc = next_;
+        while (joinable(pc) && joinable(behind(pc)) && place(behind(pc)).depth > size())
+            pc = behind(pc);
+        return joinable(pc) && instruction(pc, {SM_BUILD_UNBOUNDED_ARRAYLIST, SM_BUILD_BOUNDED_ARRAYLIST});
     }
 
     // Nor does a local array or structure that is passed next to who only reads it, or a structure that is

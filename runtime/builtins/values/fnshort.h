@@ -1,0 +1,87 @@
+// The short road to the commonest functions on texts: it reads the slots that a step of the loop has filled,
+// and leaves the result in a slot. It takes the plain case only, texts and longs that aren't null; any other
+// call goes by way of engine/calls/fncall.h. Both roads share the function's body, a lambda without captures.
+#pragma once
+
+#include "core/values/ottext.h"
+#include "engine/calls/fncall.h"
+#include "engine/instructions/sfnumber.h"
+#include "engine/loop/rttextcells.h"
+#include "h/kxpure.h"
+
+class FnShortArguments {
+public:
+    FnShortArguments(COB_THIS* ctx, const OB_VALUE_SLOT* slots, uint32_t count)
+        : ctx_(ctx), next_(slots), end_(slots + count) {}
+
+    template <class T>
+    T next() {
+        return read(std::type_identity<T>());
+    }
+    bool were_plain() const { return are_plain_ && next_ == end_; }
+
+private:
+    // Null when there is none of just that form.
+    const OBDATA* take(bool (*is_plain)(const OBDATA*)) {
+        const OBDATA* cell = next_ != end_ ? &(next_++)->node : nullptr;
+        if (cell && is_plain(cell)) [[likely]]
+            return cell;
+        are_plain_ = false;
+        return nullptr;
+    }
+
+    const char16_t* read(std::type_identity<const char16_t*>) {
+        const OBDATA* cell = take(rt_holds_text);
+        return cell ? cell->text : u"";
+    }
+    FnText read(std::type_identity<FnText>) {
+        const char16_t* text = next<const char16_t*>();
+        return {text, ot_text_length(ctx_, text)};
+    }
+    int32_t read(std::type_identity<int32_t>) {
+        const OBDATA* cell = take([](const OBDATA* value) {
+            constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+            return value->type == OB_LONG && (value->flags & SHAPE) == (OB_NEW_LONG & SHAPE) &&
+                   !value->is_packet();
+        });
+        return cell ? static_cast<int32_t>(cell->value) : 0;
+    }
+    std::optional<int32_t> read(std::type_identity<std::optional<int32_t>>) {
+        return next_ != end_ ? std::optional(next<int32_t>()) : std::nullopt;
+    }
+    FnNullable<bool> read(std::type_identity<FnNullable<bool>>) {
+        return {false, true};
+    } // lacking, or not plain
+
+    COB_THIS* ctx_;
+    const OB_VALUE_SLOT* next_;
+    const OB_VALUE_SLOT* end_;
+    bool are_plain_ = true;
+};
+
+inline bool fn_give(COB_THIS*, OB_VALUE_SLOT* result, int32_t number) {
+    sf_set(result, sf_value_word(number), OB_NEW_LONG, OB_LONG);
+    return true;
+}
+inline bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, FnText text) {
+    if (const char16_t* single = rt_single_unit(text)) {
+        sf_set(result, single, OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+        return true;
+    }
+    const FnNewText copy = fn_new_text(ctx, text.size());
+    if (!copy.text)
+        return false;
+    text.copy(copy.text, text.size());
+    sf_set(result, copy.text, OB_NEW_POINTER, OB_STRING);
+    return true;
+}
+
+template <class ConstBody>
+bool fn_short(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    using Body = std::remove_const_t<ConstBody>;
+    return [&]<class Result, class... Parameters>(Result (Body::*)(Parameters...) const) {
+        FnShortArguments given(ctx, arguments, count);
+        const std::tuple<Parameters...> values{given.next<Parameters>()...}; // braces keep the order
+        return given.were_plain() && fn_give(ctx, result, std::apply(Body(), values));
+    }(&Body::operator());
+}

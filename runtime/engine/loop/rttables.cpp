@@ -1,0 +1,157 @@
+#include "engine/loop/rttables.h"
+
+#include "core/arrays/obarray.h"
+#include "core/values/ottools.h"
+#include "engine/instructions/sfhandler.h"
+#include "engine/instructions/sfpush.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+namespace {
+
+// --- Lists in the code -------------------------------------------------------------------------------------
+
+class ListReader {
+public:
+    ListReader(const COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_VERIFIED& verified)
+        : ctx_(ctx), block_(block), verified_(verified) {}
+
+    // Whether something else than the next instruction can follow.
+    bool branches_at(uint32_t pc) const {
+        switch (opcode(pc)) {
+        case SM_RETURN:
+        case SM_JUMPTRUE:
+        case SM_JUMPFALSE:
+        case SM_JUMP:
+        case SM_HALT:
+        case SM_PUSH_TRY:
+        case SM_THROW_EXCEPTION:
+        case SM_GOSUB:
+        case SM_RETURN_SUB: return true;
+        default: return false;
+        }
+    }
+    bool is_joined(uint32_t pc) const { return pc < block_.code_size && !verified_.places[pc / 2].is_target; }
+    uint32_t behind(uint32_t pc) const { return pc + 2 + 2 * rt_semfun_args_index(opcode(pc)); }
+
+    std::optional<RT_LITERAL_LIST> list_at(uint32_t pc) const {
+        if (opcode(pc) != SM_PUSH_LOCAL_VAR_LV)
+            return std::nullopt;
+        RT_LITERAL_LIST list = {operand(pc, 0), pc, 0, {}};
+        uint32_t at = behind(pc);
+        while (std::optional<OBDATA> item = take_item(&at))
+            list.items.push_back(*item);
+        if (list.items.empty() || !is_joined(at) || opcode(at) != SM_BUILD_UNBOUNDED_ARRAYLIST)
+            return std::nullopt;
+        const uint16_t type = operand(at, 0), count = operand(at, 2);
+        const bool fits =
+            count == list.items.size() &&
+            std::ranges::all_of(list.items, [=](const OBDATA& item) { return item.type == type; });
+        at = behind(at);
+        if (!fits || !is_joined(at) || opcode(at) != SM_ASSIGN_ARRAY || operand(at, 0))
+            return std::nullopt;
+        list.end = behind(at);
+        return list;
+    }
+
+private:
+    uint16_t opcode(uint32_t pc) const { return block_.code[pc / 2]; }
+    uint16_t operand(uint32_t pc, uint32_t index) const { return block_.code[pc / 2 + 1 + index]; }
+
+    static OBDATA long_item(uint64_t number) { return ob_node(number, OB_NEW_LONG & OB_STORAGE, OB_LONG); }
+
+    // With the copy or the conversion that the code makes of the literal.
+    std::optional<OBDATA> take_item(uint32_t* at) const {
+        if (!is_joined(*at))
+            return std::nullopt;
+        const uint16_t* operands = block_.code + *at / 2 + 1;
+        const uint32_t next = behind(*at);
+        const auto is_followed_by = [&](uint16_t wanted) {
+            return is_joined(next) && opcode(next) == wanted && operand(next, 0) == 1;
+        };
+        switch (opcode(*at)) {
+        case SM_PUSH_CONST_STRING: {
+            const uint32_t reference = sf_long_operand(operands);
+            const void* text = verified_.changes_group && reference & OB_GROUP_CONST
+                                   ? nullptr
+                                   : sf_find_literal(ctx_, reference, OB_STRING);
+            if (!text || !is_followed_by(SM_COPY_CONST_STRING))
+                return std::nullopt;
+            *at = behind(next);
+            return ob_node(text, (OB_NEW_POINTER & OB_STORAGE) | OB_BORROWED, OB_STRING);
+        }
+        case SM_PUSH_CONST_LONG: *at = next; return long_item(sf_long_operand(operands));
+        case SM_PUSH_CONST_INT:
+            if (!is_followed_by(SM_CNV_INT_TO_LONG))
+                return std::nullopt;
+            *at = behind(next);
+            return long_item(static_cast<uint32_t>(static_cast<int16_t>(operands[0])));
+        default: return std::nullopt;
+        }
+    }
+
+    const COB_THIS* ctx_;
+    const OB_PCODE_BLOCK& block_;
+    const RT_VERIFIED& verified_;
+};
+
+// --- Arrays of the translation's own -----------------------------------------------------------------------
+
+constexpr uint32_t MAX_BLOCKS = 6;
+
+// An unbounded array all in one piece. Its items lie behind it.
+struct alignas(16) Table {
+    OB_NARRAY array;
+    OB_BOUNDS bounds;
+    OB_DYNARRAY elements;
+    uint8_t* blocks[MAX_BLOCKS];
+};
+
+} // namespace
+
+std::vector<RT_LITERAL_LIST> rt_find_literal_lists(const COB_THIS* ctx, const OB_PCODE_BLOCK& block,
+                                                   const RT_VERIFIED& verified) {
+    const ListReader reader(ctx, block, verified);
+    std::vector<RT_LITERAL_LIST> lists;
+    for (uint32_t pc = 0;
+         (pc == 0 || reader.is_joined(pc)) && pc < block.code_size && !reader.branches_at(pc);) {
+        std::optional<RT_LITERAL_LIST> list = reader.list_at(pc);
+        pc = list ? list->end : reader.behind(pc);
+        if (list && list->items.size() <= ob_block_start(MAX_BLOCKS))
+            lists.push_back(std::move(*list));
+    }
+    return lists;
+}
+
+size_t rt_table_size(const RT_LITERAL_LIST& list) {
+    return sizeof(Table) + list.items.size() * sizeof(OBDATA);
+}
+
+OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
+    const auto count = static_cast<uint32_t>(list.items.size());
+    const OBDATA& first = list.items.front();
+    auto* table = new (place) Table{};
+    auto* items = reinterpret_cast<OBDATA*>(table + 1);
+    std::ranges::uninitialized_copy(list.items, std::span(items, count));
+    OB_DYNARRAY& elements = table->elements;
+    elements.elementSize = sizeof(OBDATA);
+    elements.usedSize = count;
+    elements.owner = &table->array;
+    elements.blocks = table->blocks;
+    while (ob_block_start(elements.numBlocks) < count) {
+        table->blocks[elements.numBlocks] =
+            reinterpret_cast<uint8_t*>(items + ob_block_start(elements.numBlocks));
+        ++elements.numBlocks;
+    }
+    OB_NARRAY& array = table->array;
+    array.element_type = ob_class_key(OB_NO_GROUP, first.type);
+    array.kind = OB_NARRAY_DYNAMIC;
+    array.flags = first.flags & OB_STORAGE;
+    array.element_size = sizeof(OBDATA);
+    array.dimensions = 1;
+    array.init = ob_array_item_init_callback;
+    array.dynamic = &elements;
+    return &array;
+}
