@@ -63,6 +63,13 @@ constexpr Program PROGRAMS[] = {
     {"statistics", 20'000, 1e6, "value"},
     {"points", 300'000, 3e5, "move"},
     {"builder", 200'000, 2e5, "row"},
+    {"invoice", 500'000, 5e5, "item"},
+    {"loan", 20'000, 498'920, "month"},
+    {"orders", 10'000, 2e5, "order"},
+    {"accounts", 500'000, 5e5, "round"},
+    {"vectors", 1'000'000, 1e6, "sum"},
+    {"list", 10'000, 5e5, "node"},
+    {"longs", 2'000'000, 2e6, "step"},
 };
 
 using Result = std::optional<int64_t>;
@@ -71,7 +78,8 @@ class Engine : public RunningSession {
 public:
     Engine() {
         std::vector<OB_ENTRY_SOURCE> entries;
-        for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases"}) {
+        for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases",
+                                  KX_BENCH_FOLDER "/amounts.cases"}) {
             for (const Source& source : Table(table).sources)
                 entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
         }
@@ -103,7 +111,7 @@ Result run_lua(const Program& program) {
     const std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     lua_State* lua = state.get();
     luaL_openlibs(lua);
-    if (luaL_dofile(lua, KX_BENCH_FOLDER "/programs.lua"))
+    if (luaL_dofile(lua, KX_BENCH_FOLDER "/programs.lua") || luaL_dofile(lua, KX_BENCH_FOLDER "/amounts.lua"))
         throw std::runtime_error(lua_tostring(lua, -1));
     if (lua_getglobal(lua, program.name) == LUA_TNIL)
         return std::nullopt;

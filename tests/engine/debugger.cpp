@@ -170,7 +170,9 @@ TEST_F(Debugger, GoesOnAtAnotherLine) {
     break_at(u"sum", 8);
     shown = u"total";
     commands = {RT_STEP_OVER};
-    at_first_stop = [&] { EXPECT_EQ(rt_set_pcode_to_line(ctx, 9), 1u); };
+    at_first_stop = [&] {
+        EXPECT_EQ(rt_set_pcode_to_line(ctx, 9), 1u);
+    };
     EXPECT_EQ(run(u"sum"), RT_RAN);
     EXPECT_EQ(stops, (Stops{"sum:8 #1 56", "sum:9 56"})); // `total++` has been left out.
 }

@@ -92,7 +92,8 @@ std::optional<Constant> fold_reals(Operator op, uint16_t type, double a, double 
     case Operator::Subtract: return floating(type, a - b);
     case Operator::Multiply: return floating(type, a * b);
     case Operator::Divide: return b == 0 ? std::nullopt : floating(type, a / b);
-    case Operator::Power: return a < 0 && b != std::trunc(b) ? std::nullopt : floating(type, std::pow(a, b));
+    case Operator::Power:
+        return a < 0 && b != std::trunc(b) ? std::nullopt : floating(type, b == 2 ? a * a : std::pow(a, b));
     default: return fold_order(op, a <=> b);
     }
 }

@@ -85,3 +85,5 @@ bool fn_short(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_
         return given.were_plain() && fn_give(ctx, result, std::apply(Body(), values));
     }(&Body::operator());
 }
+
+KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function); // null for the others

@@ -170,7 +170,7 @@ uint32_t fnWordCap(COB_THIS* ctx, uint32_t) {
 
 // --- The short road ----------------------------------------------------------------------------------------
 
-KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function) {
     struct Entry {
         KX_BUILTIN_FUNCTION function, second_name;
         KX_SHORT_FUNCTION road;

@@ -200,11 +200,10 @@ uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instan
 
 bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* arguments, uint32_t count,
                       uint32_t temporaries, uint16_t as) {
-    if (OB_VALUE_SLOT result;
-        site.short_function && as == OB_VOID && site.short_function(ctx, arguments, count, &result)) {
+    if (OB_VALUE_SLOT result; site.short_function && site.short_function(ctx, arguments, count, &result)) {
         if (temporaries)
             rt_free_temporaries(ctx, arguments, temporaries);
-        sf_set(arguments, result.node.value, result.node.flags, result.node.type);
+        sf_move(arguments, &result);
         return true;
     }
     for (const OB_VALUE_SLOT& argument : std::span(arguments, count)) {

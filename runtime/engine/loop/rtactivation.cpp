@@ -7,12 +7,14 @@
 #include "core/arrays/otarray.h"
 #include "core/context/kxthread.h"
 #include "core/context/obcurent.h"
+#include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtcall.h"
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
+#include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtreads.h"
 #include "engine/loop/rtsites.h"
@@ -35,6 +37,14 @@ std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
 
 constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
 
+// Of a variable whose number doesn't fit its cell.
+struct Room {
+    alignas(double) uint8_t bytes[sizeof(ShrDecimal)];
+};
+bool needs_room(uint16_t type) {
+    return type == OB_DOUBLE || type == OB_LONGLONG || type == OB_DEC;
+}
+
 // Nothing for a variable that can't be made, or would have to be ended, without a script.
 std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBDATA& declared) {
     const bool holds_instances =
@@ -53,6 +63,7 @@ std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBD
         return Variable{Variable::Object};
     return Variable{declared.type == OB_DOUBLE   ? Variable::Double
                     : declared.type == OB_STRING ? Variable::Text
+                    : needs_room(declared.type)  ? Variable::WideNumber
                                                  : Variable::Late};
 }
 
@@ -111,10 +122,10 @@ std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
 void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* routine) {
     auto* place = reinterpret_cast<uint8_t*>(call + 1);
     call->record.frame.routine = ob_copy_routine_entry(routine, place, ctx->lvalue_subpool);
-    auto* room = reinterpret_cast<double*>(place + ob_routine_copy_size(routine));
+    auto* room = reinterpret_cast<Room*>(place + ob_routine_copy_size(routine));
     for (OB_LOOKUP_ENTRY& variable : variables_of(call->record.frame.routine)) {
-        if (variable.node.type == OB_DOUBLE) {
-            variable.node.number = room++;
+        if (needs_room(variable.node.type)) {
+            variable.node.data = room++;
             variable.node.flags &= ~OB_NULL;
         }
     }
@@ -152,7 +163,7 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
         OBDATA& cell = (entry++)->node;
         const bool is_lent_text =
             variable.kind == Variable::Text && (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
-        if (variable.kind == Variable::Double || is_lent_text)
+        if (variable.kind == Variable::Double || variable.kind == Variable::WideNumber || is_lent_text)
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
@@ -177,6 +188,12 @@ void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
             argument->flags |= OB_REF_READONLY;
         ob_take_argument(ctx, call->group, table, id, argument);
     }
+}
+
+bool accepts_wide_number(const OBDATA& declared, const OBDATA& argument) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    return argument.type == declared.type && (argument.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) &&
+           argument.data;
 }
 
 bool accepts_object(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument) {
@@ -215,6 +232,7 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
                                      const OBDATA& argument) {
     switch (parameter.kind) {
+    case Variable::WideNumber: return accepts_wide_number(declared, argument);
     case Variable::Object: return accepts_object(parameter.type, argument);
     case Variable::Structure: return accepts_structure(parameter.type, argument, true);
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
@@ -252,6 +270,10 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
         return false;
     OB_ROUTINE_ENTRY* copy = call->record.frame.routine;
     give_variables_their_own(ctx, call);
+    if (call->made) {
+        call->made->removeReference(&call->made);
+        call->has_data = !call->callee->has_only_numbers;
+    }
     ob_push_call_record(ctx, &call->record);
     ctx->curr_routine = copy;
     if (call->callee->has_late_variables)
@@ -317,6 +339,12 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
                                                   const OBDATA& declared, OBDATA* argument) {
     switch (parameter.kind) {
     case Variable::Double: *variable->number = *argument->number; break;
+    case Variable::WideNumber:
+        if (declared.type == OB_DEC)
+            rt_move_decimal(variable, argument);
+        else
+            *variable->longlong = *argument->longlong;
+        break;
     case Variable::OwnStructure:
         variable->instance = std::exchange(argument->instance, nullptr);
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
@@ -334,6 +362,13 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
     case Variable::Late: make_late(variable, declared, true); break;
     default: variable->value = argument->value;
     }
+}
+
+static void clear_wide_number(OBDATA* variable) {
+    if (variable->type == OB_DEC)
+        rt_clear_decimal(variable);
+    else
+        *variable->longlong = 0;
 }
 
 bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments) {
@@ -363,6 +398,8 @@ bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VA
             *variable->number = 0;
         else if (described[id].kind == Variable::Table)
             lend_table(variable, declared, described[id].table);
+        else if (described[id].kind == Variable::WideNumber)
+            clear_wide_number(variable);
         else if (described[id].kind == Variable::Late)
             make_late(variable, declared, false);
         else
@@ -419,8 +456,23 @@ static void end_own_structure(COB_THIS* ctx, const RT_INNER_CALL* call, OBDATA* 
         rt_end_structure(ctx, structure, call->slots());
 }
 
-void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call) {
+bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
+    const bool ends_instance = call->made && call->made != result && call->made->holderCount() == 1;
+    return !call->callee->has_late_structures && (!ends_instance || rt_ends_quietly(ctx, call->made));
+}
+
+static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
+    OB_OBJECT* const made = call->made;
+    made->removeReference(&call->made);
+    if (made != result && !made->holderCount())
+        rt_end_structure(ctx, made, call->slots());
+    call->has_data = !call->callee->has_only_numbers;
+}
+
+void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     const RT_CALLEE& callee = *call->callee;
+    if (call->made)
+        let_go_of_made(ctx, call, result);
     // Who frees an array looks for slots that still read it.
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
     for (uint32_t id = 0; id < callee.variables.size(); ++id) {
@@ -441,7 +493,7 @@ void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call) {
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {
     void* block = shr_mem_new(sizeof(RT_INNER_CALL) + ob_routine_copy_size(callee->entry) +
-                              callee->variable_count * sizeof(double));
+                              callee->variable_count * sizeof(Room));
     if (!block)
         return nullptr;
     auto* call = new (block) RT_INNER_CALL{};
@@ -474,8 +526,11 @@ RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost) {
         return innermost;
     }
     RT_ACTIVATION* caller = call->caller;
-    while (call)
+    while (call) {
+        ob_clear_instance_ref(ctx, &call->made);
+        call->has_data = !call->callee->has_only_numbers;
         rt_give_back(std::exchange(call, call->next));
+    }
     rt_error(ctx, errors::out_of_memory);
     return caller;
 }

@@ -7,8 +7,8 @@
 //
 // Only *plain* scripts are called so: those whose variables can be made and ended without anybody noticing.
 // While a call is unseen, a text that its argument only borrows is lent on to the parameter, a local text
-// that is still empty has no block, and an instance is held by its argument's slot alone. Entering gives the
-// variables what is theirs.
+// that is still empty has no block, and an instance is held by its argument's slot alone, or by the call that
+// has made it. Entering gives the variables what is theirs.
 //
 // Steps work on numbers, texts, references, and parameters that are arrays or by reference. All other
 // variables are *late*: they get their values when the call is entered. Until then they look like constants,
@@ -47,7 +47,8 @@ struct RT_ACTIVATION {
     OB_VALUE_SLOT* slots() const { return reinterpret_cast<OB_VALUE_SLOT*>(bases.address[RT_SLOTS]); }
 };
 
-// Behind it lie its copy of the routine, and the room of the doubles among its variables while it is unseen.
+// Behind it lie its copy of the routine, and the room of the wide numbers among its variables while it is
+// unseen.
 struct RT_INNER_CALL : RT_ACTIVATION {
     const RT_STEP* step; // of the caller
     OB_OBJECT* instance; // a root holder once the call is entered
@@ -55,7 +56,8 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     RT_INNER_CALL* next; // among the callee's spare ones; while calls are being entered, the one that it made
     RT_CALLEE* callee;   // who gets the record back, if `era` still is that of the session's call sites
     uint32_t era;
-    bool has_data; // that may have to be freed
+    bool has_data;   // that may have to be freed
+    OB_OBJECT* made; // The one instance that an unseen call can hold. One of its variables refers to it.
 
     // Once it is entered.
     OB_CLASS_KEY called; // these three for the execution trace
@@ -83,6 +85,7 @@ struct RT_CALLEE {
             Word,
             Double,
             Text,
+            WideNumber, // a LONGLONG or DEC
             Object,
             Structure,
             OwnStructure,
@@ -115,8 +118,10 @@ bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VA
 // Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
 // without memory.
 bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller, const RT_STEP* step);
+// Whether an unseen call that gives this result, or none, can end without a script.
+bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result);
 // Frees the data that an unseen call has, and its caller's temporaries.
-void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call);
+void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result);
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee); // from the plain allocator, or null
 

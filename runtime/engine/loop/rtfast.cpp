@@ -15,6 +15,7 @@
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/instructions/sfvalue.h"
+#include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "numbers/errors.h"
@@ -61,6 +62,26 @@ RT_INLINE bool holds_long(const OBDATA* cell) {
 RT_INLINE bool holds_word(const OBDATA* cell) {
     const uint16_t shape = cell->flags & SHAPE;
     return mostly(shape == (OB_NEW_LONG & SHAPE) ? cell->type != OB_BINARY : shape == (OB_NEW_WORD & SHAPE));
+}
+
+// One that isn't null, or a whole number that the code converts to one.
+RT_INLINE bool read_as_longlong(const OBDATA* cell, int64_t* number) {
+    const uint32_t form = form_of(cell) & ~uint32_t{OB_BORROWED};
+    if (form == (OB_LONGLONG << 16 | (OB_NEW_POINTER & SHAPE)) && mostly(cell->data))
+        std::memcpy(number, cell->data, sizeof *number); // constants lie at any address
+    else if (holds_long(cell))
+        *number = static_cast<int32_t>(cell->value);
+    else if (form == (OB_INT << 16 | (OB_NEW_WORD & SHAPE)))
+        *number = static_cast<int16_t>(cell->value);
+    else
+        return false;
+    return true;
+}
+RT_INLINE bool write_longlong(OBDATA* cell, int64_t number) {
+    if (form_of(cell) != (OB_LONGLONG << 16 | (OB_NEW_POINTER & SHAPE)) || !cell->data) [[unlikely]]
+        return false;
+    *cell->longlong = number;
+    return true;
 }
 
 // Of an ANY, which may hold a long as well.
@@ -236,6 +257,7 @@ struct Machine {
         }
     }
 
+    RT_INLINE bool square() { return is_in_range(real * real) && accumulate(real * real); }
     RT_INLINE bool square_root() { return real >= 0 && accumulate(std::sqrt(real)); }
 
     // --- Values of any type, as far as they are longs and doubles ------------------------------------------
@@ -281,6 +303,39 @@ struct Machine {
         to->flags = static_cast<uint16_t>((from->flags & ~OF_THE_ENTRY) | (to->flags & OF_THE_ENTRY));
         to->type = from->type;
         return next();
+    }
+
+    // --- Whole numbers of 64 bits --------------------------------------------------------------------------
+
+    template <RT_OPERATION OPERATION, bool ENDS>
+    RT_INLINE bool operate_on_longlongs() {
+        int64_t a, b, result;
+        if (!read_as_longlong(cell(step->a), &a) || !read_as_longlong(cell(step->b), &b)) [[unlikely]]
+            return false;
+        if constexpr (rt_is_test(OPERATION))
+            return ENDS ? branch(step, holds<OPERATION>(a, b)) : accumulate(holds<OPERATION>(a, b));
+        else if (!compute<OPERATION>(a, b, &result)) [[unlikely]]
+            return false;
+        else if constexpr (ENDS)
+            return next(write_longlong(cell(step->c), result));
+        else
+            return sf_set_in_room(slot(step->c), result, false, OB_LONGLONG), next();
+    }
+    RT_INLINE bool push_longlong() {
+        int64_t number;
+        if (!read_as_longlong(cell(step->a), &number)) [[unlikely]]
+            return false;
+        sf_set_in_room(slot(step->c), number, false, OB_LONGLONG);
+        return next();
+    }
+    RT_INLINE bool move_longlong() {
+        int64_t number;
+        return next(read_as_longlong(cell(step->a), &number) && write_longlong(cell(step->c), number));
+    }
+    template <class Number>
+    RT_INLINE bool load_longlong() {
+        int64_t number;
+        return read_as_longlong(cell(step->a), &number) && accumulate(static_cast<Number>(number));
     }
 
     // --- Texts (rttextcells.h) -----------------------------------------------------------------------------
@@ -341,20 +396,72 @@ struct Machine {
         return ended(rt_assign_joined(ctx, cell(step->c), text_a(), text_b(), borrowers()));
     }
 
+    // --- Decimals (rtdecimals.h) ---------------------------------------------------------------------------
+
+    template <RT_OPERATION OPERATION, bool ENDS>
+    RT_INLINE bool operate_on_decimals() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        if constexpr (rt_is_test(OPERATION)) {
+            const int order = keeping_real([=] { return rt_compare_decimals(a, b); });
+            const bool truth = holds<OPERATION>(order, 0);
+            return mostly(order != RT_NOT_COMPARED) && (ENDS ? branch(step, truth) : accumulate(truth));
+        } else {
+            constexpr OT_OPERATOR OP = OPERATION == ADD    ? OT_ADD
+                                       : OPERATION == SUB  ? OT_SUB
+                                       : OPERATION == MULT ? OT_MULT
+                                                           : OT_DIV;
+            OBDATA* to = cell(step->c);
+            return next(keeping_real([=] {
+                return ENDS ? rt_assign_computed_decimal<OP>(to, a, b)
+                            : rt_compute_decimal<OP>(reinterpret_cast<OB_VALUE_SLOT*>(to), a, b);
+            }));
+        }
+    }
+    RT_INLINE bool push_decimal() {
+        const OBDATA* from = cell(step->a);
+        OB_VALUE_SLOT* to = slot(step->c);
+        return next(keeping_real([=] { return rt_push_decimal(to, from); }));
+    }
+    RT_INLINE bool square_decimal() {
+        const OBDATA* from = cell(step->a);
+        OB_VALUE_SLOT* to = slot(step->c);
+        return next(keeping_real([=] { return rt_square_decimal(to, from); }));
+    }
+    RT_INLINE bool move_decimal() { return ended(rt_move_decimal(cell(step->c), cell(step->a))); }
+    RT_INLINE bool load_decimal_as_long() {
+        const OBDATA* from = cell(step->a);
+        const int64_t number = keeping_real([=] { return rt_decimal_as_long(from); });
+        return mostly(number != RT_NO_LONG) && accumulate(static_cast<int32_t>(number));
+    }
+    RT_INLINE bool load_decimal_as_double() {
+        real = rt_decimal_as_double(cell(step->a));
+        return next(!std::isnan(real));
+    }
+
     // --- Instances (rtinstancecells.h) ---------------------------------------------------------------------
 
     RT_INLINE RT_INSTANCE_TARGET instance_target() const {
-        return {cell(step->c), group(step->b), can_hold(), borrowers()};
+        const bool is_holder = can_hold();
+        return {cell(step->c),
+                group(step->b),
+                is_holder,
+                borrowers(),
+                is_holder ? nullptr : &inner_call()->made,
+                block->is_entered};
     }
     RT_INLINE bool assign_instance(bool copies) {
         return ended(!is_watched() && rt_assign_instance(ctx, instance_target(), cell(step->a), copies));
     }
     // A new instance needs a holder at once, which the variable of an unseen call isn't.
     RT_INLINE bool can_hold() const { return block->is_entered || !stores_into_local(); }
+    RT_INLINE bool can_hold_new() const { return can_hold() || !inner_call()->made; }
     RT_INLINE bool assign_new() {
-        return ended(!is_watched() && running_group() &&
-                     rt_assign_new_instance(ctx, instance_target(),
-                                            rt_known_class(ctx, running_group(), step->a.offset)));
+        const bool is_done = !is_watched() && running_group() &&
+                             rt_assign_new_instance(ctx, instance_target(),
+                                                    rt_known_class(ctx, running_group(), step->a.offset));
+        if (!block->is_entered && inner_call()->made)
+            inner_call()->has_data = true;
+        return ended(is_done);
     }
 
     // --- Jumps ---------------------------------------------------------------------------------------------
@@ -588,6 +695,16 @@ struct Machine {
         int32_t subscript;
         return read<LONG>(cell(step->b), &subscript) && find_item(subscript);
     }
+    RT_INLINE bool find_decimal(auto... subscript) {
+        const OBDATA* array = cell(step->a);
+        const uint16_t type = array->type, scale = ob_subkind(array->flags);
+        const RT_OPERAND item = step->c;
+        if (!find_item(subscript...))
+            return false;
+        if (type == OB_DEC && cell(item)->type == OB_DEC)
+            cell(item)->flags = ob_with_subkind(cell(item)->flags, scale);
+        return true;
+    }
 
     // --- Calls (rtactivation.h) ----------------------------------------------------------------------------
 
@@ -689,7 +806,7 @@ struct Machine {
         if (call->is_entered)
             return leave_call(call, result);
         if (call->has_data) [[unlikely]]
-            rt_free_variables(ctx, call);
+            rt_free_variables(ctx, call, result);
         forget();
         rt_give_back(call);
         block = call->caller;
@@ -707,13 +824,14 @@ struct Machine {
         return is_done ? slot(at->a) : nullptr;
     }
 
-    RT_INLINE bool returns_as(OB_VALUE_TYPE suffix) const {
+    RT_INLINE bool returns_as(OB_VALUE_TYPE suffix, const OB_OBJECT* instance = nullptr) const {
         if (!block->caller)
             return false;
         const RT_INNER_CALL* call = inner_call();
         const uint8_t result = call->step->call_site.result;
         return (result == suffix || result == OB_ANY) &&
-               (call->is_entered || !call->callee->has_late_structures);
+               (call->is_entered || !call->has_data || !(call->made || call->callee->has_late_structures) ||
+                rt_can_end_unseen(ctx, call, instance));
     }
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
         if (!returns_as(OB_VOID))
@@ -725,7 +843,7 @@ struct Machine {
     RT_INLINE bool return_reference(const OBDATA* reference) {
         const uint16_t flags = reference->flags, type = reference->type, class_group = group(step->b);
         OB_OBJECT* instance = reference->instance;
-        if (!returns_as(OB_VOID))
+        if (!returns_as(OB_VOID, instance))
             return next();
         if (OB_VALUE_SLOT* result = end_call(instance))
             sf_set(result, instance, flags, type, class_group);
@@ -765,6 +883,23 @@ struct Machine {
             ob_free_memory(ctx, text);
         return true;
     }
+    // The number may be in a variable that ends with the call.
+    RT_INLINE bool return_wide_number(const OBDATA* result) {
+        const uint16_t type = result->type;
+        if (!returns_as(static_cast<OB_VALUE_TYPE>(type)) || !result->data)
+            return next();
+        const auto* halves = static_cast<const char*>(result->data);
+        uint64_t low, high = 0;
+        std::memcpy(&low, halves, sizeof low);
+        if (type == OB_DEC)
+            std::memcpy(&high, halves + sizeof low, sizeof high);
+        if (OB_VALUE_SLOT* taken = end_call()) {
+            std::memcpy(taken->room, &low, sizeof low);
+            std::memcpy(taken->room + sizeof low, &high, sizeof high);
+            sf_set(taken, taken->room, OB_NEW_POINTER, type);
+        }
+        return true;
+    }
     RT_INLINE bool return_cell() {
         OBDATA* result = cell(step->a);
         if (holds_word(result))
@@ -773,6 +908,10 @@ struct Machine {
             return return_reference(result);
         if (rt_holds_text(result))
             return return_text(result);
+        const uint32_t form = form_of(result) & ~uint32_t{OB_BORROWED};
+        constexpr uint32_t WIDE = OB_NEW_POINTER & SHAPE;
+        if (form == (OB_DEC << 16 | WIDE) || form == (OB_LONGLONG << 16 | WIDE))
+            return return_wide_number(result);
         double number;
         if (!returns_as(OB_DOUBLE) || !read<DOUBLE>(result, &number) || !is_in_range(number))
             return next();
@@ -824,6 +963,8 @@ struct Machine {
     RT_OPERATIONS(X, TYPE, CELL_AND_ACCUMULATOR, 0) RT_OPERATIONS(X, TYPE, CELL_AND_ACCUMULATOR, 1)
 #define VARIANTS(X) VARIANTS_OF_TYPE(X, INT) VARIANTS_OF_TYPE(X, LONG) VARIANTS_OF_TYPE(X, DOUBLE)
 #define VARIANTS_OF_ANY(X) RT_OPERATIONS(X, ANY, CELLS, 0) RT_OPERATIONS(X, ANY, CELLS, 1)
+#define VARIANTS_OF_DEC(X) RT_OPERATIONS(X, DEC, CELLS, 0) RT_OPERATIONS(X, DEC, CELLS, 1)
+#define VARIANTS_OF_LONGLONG(X) RT_OPERATIONS(X, LONGLONG, CELLS, 0) RT_OPERATIONS(X, LONGLONG, CELLS, 1)
 
 #define SIMPLE_LABEL(name) &&name,
 #define VARIANT_LABEL(name, TYPE, SOURCES, ENDS) &&name##_##TYPE##_##SOURCES##_##ENDS,
@@ -832,6 +973,9 @@ struct Machine {
 #define VARIANT_STEP(name, TYPE, SOURCES, ENDS) \
     STEP(name##_##TYPE##_##SOURCES##_##ENDS, operate<name, TYPE, SOURCES, ENDS>())
 #define ANY_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_ANY_CELLS_##ENDS, operate_on_any<name, ENDS>())
+#define DEC_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_DEC_CELLS_##ENDS, operate_on_decimals<name, ENDS>())
+#define LONGLONG_STEP(name, TYPE, SOURCES, ENDS) \
+    STEP(name##_LONGLONG_CELLS_##ENDS, operate_on_longlongs<name, ENDS>())
 
 // A label in capitals is a step of the translation, and DISPATCH jumps to that of the machine's next step. The
 // labels in small letters are the roads between the steps and the handlers. Steps keep the place and the stack's
@@ -846,7 +990,8 @@ struct Machine {
 //   call     The callee can't be run unseen, so it is called through its site, or else by the handler that follows.
 RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     static const void* const LABELS[] = {
-        RT_SIMPLE_STEPS(SIMPLE_LABEL) VARIANTS(VARIANT_LABEL) VARIANTS_OF_ANY(VARIANT_LABEL)};
+        RT_SIMPLE_STEPS(SIMPLE_LABEL) VARIANTS(VARIANT_LABEL) VARIANTS_OF_ANY(VARIANT_LABEL)
+        VARIANTS_OF_DEC(VARIANT_LABEL) VARIANTS_OF_LONGLONG(VARIANT_LABEL)};
 
     RT_ACTIVATION given;
     rt_set_bases(&given.bases, ctx->curr_routine, ctx->curr_frame->group, run->program);
@@ -989,7 +1134,7 @@ PASS_TABLE:
     DISPATCH;
 
 ASSIGN_NEW:
-    if (!machine.can_hold() && !machine.enter())
+    if (!machine.can_hold_new() && !machine.enter())
         goto fail;
     if (machine.assign_new()) [[likely]]
         DISPATCH;
@@ -1015,6 +1160,14 @@ ASSIGN_NEW:
     STEP(PUSH_THIS,     push_this())
     STEP(PUSH_REFERENCE, push_reference())
     STEP(DROP,          drop())
+    STEP(PUSH_DECIMAL,  push_decimal())
+    STEP(MOVE_DECIMAL,  move_decimal())
+    STEP(LOAD_DECIMAL_AS_LONG, load_decimal_as_long())
+    STEP(LOAD_DECIMAL_AS_DOUBLE, load_decimal_as_double())
+    STEP(PUSH_LONGLONG, push_longlong())
+    STEP(MOVE_LONGLONG, move_longlong())
+    STEP(LOAD_LONGLONG_AS_LONG, load_longlong<int32_t>())
+    STEP(LOAD_LONGLONG_AS_DOUBLE, load_longlong<double>())
     STEP(SPILL_INT,     spill<INT>())
     STEP(SPILL_LONG,    spill<LONG>())
     STEP(SPILL_DOUBLE,  spill<DOUBLE>())
@@ -1035,6 +1188,8 @@ ASSIGN_NEW:
     STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
     STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
     STEP(SQUARE_ROOT,   square_root())
+    STEP(SQUARE,        square())
+    STEP(SQUARE_DECIMAL, square_decimal())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())
@@ -1061,7 +1216,11 @@ ASSIGN_NEW:
     STEP(FIND_OWN_FIELD_TO_STORE, find_field<true>(machine.running_instance()))
     STEP(FIND_ITEM,     find_item())
     STEP(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))
+    STEP(FIND_DECIMAL,  find_decimal())
+    STEP(FIND_DECIMAL_AT_ACCUMULATOR, find_decimal(machine.whole))
     VARIANTS(VARIANT_STEP)
     VARIANTS_OF_ANY(ANY_STEP)
+    VARIANTS_OF_DEC(DEC_STEP)
+    VARIANTS_OF_LONGLONG(LONGLONG_STEP)
 }
 // clang-format on

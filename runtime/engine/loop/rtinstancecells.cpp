@@ -50,10 +50,15 @@ namespace {
 
 // --- References --------------------------------------------------------------------------------------------
 
-bool can_let_go(const RT_INSTANCE_TARGET& target) {
+bool can_let_go(COB_THIS* ctx, const RT_INSTANCE_TARGET& target) {
     const OBDATA* cell = target.cell;
-    return rt_holds_reference(cell) && !(cell->flags & OB_REFERENCE) && !ot_is_any(cell) &&
-           (!target.is_holder || !cell->instance || cell->instance->holderCount() > 1);
+    if (!rt_holds_reference(cell) || cell->flags & OB_REFERENCE || ot_is_any(cell))
+        return false;
+    if (!cell->instance)
+        return true;
+    return target.is_holder
+               ? cell->instance->holderCount() > 1 || (target.can_end && rt_ends_quietly(ctx, cell->instance))
+               : cell->instance != *target.made;
 }
 
 // Mostly the target has had an instance of the same class before.
@@ -66,10 +71,16 @@ bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OB_RUNTIME_C
     return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
 }
 
-void refer(const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
+// What the target has held ends if that was its last holder.
+void refer(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
     OB_OBJECT** word = &target.cell->instance;
-    if (*word && target.is_holder)
+    if (*word && target.is_holder && (*word)->holderCount() > 1) {
         (*word)->removeReference(word);
+    } else if (*word && target.is_holder) {
+        OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.borrowers.end);
+        ob_clear_instance_ref(ctx, word);
+        ctx->stack_top = outer;
+    }
     *word = instance;
     if (instance && target.is_holder)
         instance->insertReference(word, OB_HOLDER_TRACED);
@@ -77,6 +88,12 @@ void refer(const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
 
 bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     return !ctx->clear_new_data && ob_class_traits(ctx, type).is_quiet;
+}
+
+// An instance that only its slot has: the result of a call.
+bool is_unheld(const OBDATA* value) {
+    return value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
+           !value->instance->holderCount();
 }
 
 // --- Structures --------------------------------------------------------------------------------------------
@@ -140,12 +157,27 @@ bool take_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_L
         !ob_class_traits(ctx, value->runtimeClass()).is_data ||
         rt_may_be_borrowed(ctx, old, target.borrowers))
         return false;
-    refer(target, value);
+    target.cell->instance->removeReference(&target.cell->instance);
+    refer(ctx, target, value);
     rt_end_structure(ctx, old, target.borrowers.end);
     return true;
 }
 
 } // namespace
+
+bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* object) {
+    OB_OBJECT_LOCAL* instance = ob_as_local(object);
+    if (!instance)
+        return false;
+    const OB_CLASS_TRAITS& traits = ob_class_traits(ctx, instance->runtimeClass());
+    if (traits.is_data || !traits.is_quiet || !traits.ignores_destroy)
+        return traits.is_data;
+    for (uint32_t i = 0; const OBDATA* field = instance->field(i); ++i) {
+        if (field->type == OB_ANY || ot_is_any(field) || (ob_names_class(field->type) && field->value))
+            return false;
+    }
+    return true;
+}
 
 bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances) {
     const uint16_t type = ob_key_type(array->element_type);
@@ -191,25 +223,30 @@ bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const O
     if (copies && value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
         !value->instance->holderCount())
         return take_structure(ctx, target, ob_as_local(value->instance));
-    if (!rt_holds_reference(value))
+    if (!rt_holds_reference(value) && !(target.can_end && is_unheld(value)))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
     if (instance && instance->runtimeClass()->is_automatic)
         return copies && copy_structure(ctx, target, instance);
-    if (!can_let_go(target) || (instance && !accepts(ctx, target, instance->runtimeClass())))
+    if (!can_let_go(ctx, target) || (instance && !accepts(ctx, target, instance->runtimeClass())) ||
+        (value->instance == target.cell->instance && value->instance))
         return false;
-    refer(target, instance);
+    refer(ctx, target, instance);
     return true;
 }
 
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type) {
-    if (!type || !target.is_holder || !can_let_go(target) || !accepts(ctx, target, type) ||
-        !begins_quietly(ctx, type))
+    if (!type || !(target.is_holder || !*target.made) || !can_let_go(ctx, target) ||
+        !accepts(ctx, target, type) || !begins_quietly(ctx, type))
         return false;
     const Trial trial(ctx);
     OB_OBJECT* instance = nullptr;
     if (OB_OBJECT_LOCAL::create(ctx, type->group, type->handle, nullptr, &instance) < 0)
         return false;
-    refer(target, instance);
+    refer(ctx, target, instance);
+    if (!target.is_holder) {
+        *target.made = instance;
+        instance->insertReference(target.made, OB_HOLDER_ROOT);
+    }
     return true;
 }

@@ -23,6 +23,9 @@ inline bool rt_holds_reference(const OBDATA* cell) {
            (!cell->instance || (cell->instance->is_local && cell->instance->holderCount()));
 }
 
+// Whether ending it runs no script, and ends no other instance.
+bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* instance);
+
 // To so many elements, if new ones need no script. New instances may be made only while nobody records that.
 bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances);
 
@@ -38,8 +41,11 @@ struct RT_INSTANCE_TARGET {
     uint16_t group; // in which its class is read
     bool is_holder; // The variables of an unseen call aren't.
     RT_BORROWERS borrowers;
+    OB_OBJECT** made; // by the unseen call whose variable it is: the one instance that such a call can hold
+    bool can_end;     // the instance that the target has held, if it ends quietly; so while no call is unseen
 };
 
 // Stores a reference. A structure is copied into the one that the target has, if `copies` allows it.
 bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value, bool copies);
+// An unseen call that has made an instance already can't make another.
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type);

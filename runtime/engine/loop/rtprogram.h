@@ -67,13 +67,18 @@ enum RT_BASE : uint16_t {
     X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
     X(PUSH_ARGUMENT) /* a's value in the place of a packet that leads to it */                                   \
     X(DROP)          /* a, which has nothing to free */                                                          \
+    X(PUSH_DECIMAL)  /* a's number, as a decimal, into the slot c */                                             \
+    X(MOVE_DECIMAL)  /* the same into c */                                                                       \
+    X(LOAD_DECIMAL_AS_LONG) X(LOAD_DECIMAL_AS_DOUBLE) /* the same into the accumulator */                        \
+    X(PUSH_LONGLONG) X(MOVE_LONGLONG) X(LOAD_LONGLONG_AS_LONG) X(LOAD_LONGLONG_AS_DOUBLE) /* as a LONGLONG */    \
     X(SPILL_INT) X(SPILL_LONG) X(SPILL_DOUBLE) /* the accumulator into the slot c, with the type b.offset */     \
     X(LOAD_INT) X(LOAD_LONG) X(LOAD_DOUBLE)    /* a into the accumulator */                                      \
     X(LOAD_ANY_AS_LONG) X(LOAD_ANY_AS_DOUBLE) X(LOAD_UPPER_BOUND)                                                \
     X(STORE_INT) X(STORE_LONG) X(STORE_DOUBLE) /* the accumulator into c */                                      \
     X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
     X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
-    X(SQUARE_ROOT)                                                                                               \
+    X(SQUARE_ROOT) X(SQUARE)                                                                                     \
+    X(SQUARE_DECIMAL) /* of a, into the slot c */                                                                \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) /* of a */                                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
@@ -88,11 +93,13 @@ enum RT_BASE : uint16_t {
     X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
     X(FIND_FIELD) X(FIND_FIELD_TO_STORE)         /* the `field` of the instance in a, as c */                    \
     X(FIND_OWN_FIELD) X(FIND_OWN_FIELD_TO_STORE) /* of the current one */                                        \
-    X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */
+    X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */   \
+    X(FIND_DECIMAL) X(FIND_DECIMAL_AT_ACCUMULATOR) /* the same for a target, which takes the array's scale */
 
 // An operation exists for each type, each source of its operands a and b, and two ends: its result stays in the
 // accumulator, or it ends the stretch. Then a number goes into c, and a truth value chooses `yes` or `no`.
-// ANY has no accumulator: its operands are cells, and a number that doesn't end the stretch goes into the slot c.
+// ANY, DEC and LONGLONG have no accumulator: their operands are cells, and a number that doesn't end the stretch
+// goes into the slot c.
 #define RT_OPERATIONS(X, ...)                                                                                    \
     X(ADD, __VA_ARGS__) X(SUB, __VA_ARGS__) X(MULT, __VA_ARGS__)                                                 \
     X(DIV, __VA_ARGS__) /* of integers, the remainder */                                                         \
@@ -105,7 +112,7 @@ enum class RT_OPERATION : uint16_t { RT_OPERATIONS(RT_ENUMERATOR, ) COUNT };
 enum class RT_ACTION : uint16_t { RT_SIMPLE_STEPS(RT_ENUMERATOR) FIRST_OPERATION };
 #undef RT_ENUMERATOR
 
-enum class RT_NUMBER : uint16_t { INT, LONG, DOUBLE, ANY };
+enum class RT_NUMBER : uint16_t { INT, LONG, DOUBLE, ANY, DEC, LONGLONG };
 enum class RT_SOURCES : uint16_t { CELLS, ACCUMULATOR_AND_CELL, CELL_AND_ACCUMULATOR };
 
 constexpr bool rt_is_test(RT_OPERATION operation) {
@@ -116,7 +123,11 @@ constexpr RT_ACTION rt_action(RT_ACTION for_int, RT_NUMBER type) {
     return static_cast<RT_ACTION>(static_cast<uint16_t>(for_int) + static_cast<uint16_t>(type));
 }
 constexpr RT_ACTION rt_action(RT_OPERATION operation, RT_NUMBER type, RT_SOURCES sources, bool ends) {
-    const uint32_t variant = (static_cast<uint32_t>(type) * 3 + static_cast<uint32_t>(sources)) * 2 + ends;
+    constexpr uint32_t SOURCES = 3, ANY = static_cast<uint32_t>(RT_NUMBER::ANY);
+    const auto number = static_cast<uint32_t>(type);
+    const uint32_t source =
+        number > ANY ? ANY * SOURCES + number - ANY : number * SOURCES + static_cast<uint32_t>(sources);
+    const uint32_t variant = source * 2 + ends;
     return static_cast<RT_ACTION>(static_cast<uint32_t>(RT_ACTION::FIRST_OPERATION) +
                                   variant * static_cast<uint32_t>(RT_OPERATION::COUNT) +
                                   static_cast<uint32_t>(operation));

@@ -66,6 +66,26 @@ private:
         case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
         case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
         case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
+#define WIDE(TYPE)                                                                                               \
+        case SM_ADD_##TYPE: return operate_in_slots(ADD, TYPE);                                                  \
+        case SM_SUB_##TYPE: return operate_in_slots(SUB, TYPE);                                                  \
+        case SM_MULT_##TYPE: return operate_in_slots(MULT, TYPE);                                                \
+        case SM_LT_##TYPE: return operate_in_slots(LT, TYPE);                                                    \
+        case SM_LE_##TYPE: return operate_in_slots(LE, TYPE);                                                    \
+        case SM_GT_##TYPE: return operate_in_slots(LT, TYPE, SWAPPED);                                           \
+        case SM_GE_##TYPE: return operate_in_slots(LE, TYPE, SWAPPED);                                           \
+        case SM_EQ_##TYPE: return operate_in_slots(EQ, TYPE);                                                    \
+        case SM_NE_##TYPE: return operate_in_slots(NE, TYPE);                                                    \
+        case SM_ASSIGN_##TYPE: return assign_wide(TYPE, word[1]);                                                \
+        case SM_ADDASSIGN_##TYPE: return update(ADD, TYPE, word[1]);                                             \
+        case SM_SUBASSIGN_##TYPE: return update(SUB, TYPE, word[1]);                                             \
+        case SM_MULTASSIGN_##TYPE: return update(MULT, TYPE, word[1]);                                           \
+        case SM_INCR_##TYPE: return count(1, TYPE, word[1]);                                                     \
+        case SM_DECR_##TYPE: return count(-1, TYPE, word[1]);                                                    \
+        case SM_CNV_INT_TO_##TYPE: return convert_to_wide(word[1], INT, TYPE);                                   \
+        case SM_CNV_LONG_TO_##TYPE: return convert_to_wide(word[1], LONG, TYPE);                                 \
+        case SM_CNV_##TYPE##_TO_LONG: return convert_wide(word[1], TYPE, LONG);                                  \
+        case SM_CNV_##TYPE##_TO_DOUBLE: return convert_wide(word[1], TYPE, DOUBLE);
 #define VARIABLE(NAME, PUSH)                                                                                     \
         case SM_PUSH_LOCAL_VAR##NAME: return push_local(word[1], PUSH);                                          \
         case SM_PUSH_SHARED_VAR##NAME: return push_found(FIND_SHARED, {0, word[1]}, PUSH);                       \
@@ -76,6 +96,11 @@ private:
         TYPED(INT, INT)
         TYPED(LONG, LONG)
         TYPED(DOUBLE, DOUBLE)
+        WIDE(DEC)
+        WIDE(LONGLONG)
+        case SM_DIV_DEC: return operate_in_slots(DIV, DEC);
+        case SM_MOD_LONGLONG: return operate_in_slots(DIV, LONGLONG);
+
         case SM_DIV_DOUBLE: return operate(DIV, DOUBLE);
         case SM_MOD_LONG: return operate(DIV, LONG);
         case SM_EQ_BOOL: case SM_EQ_CHAR: case SM_EQ_ENUM: return operate(EQ, INT);
@@ -84,6 +109,8 @@ private:
         case SM_OR: return operate(OR, INT);
         case SM_NOT: return operate_with(0, EQ, INT);
         case SM_SQRT: return square_root();
+        case SM_POWER_DOUBLE: return is_two(value(1)) && square(DOUBLE);
+        case SM_POWER_DEC: return is_two(value(1)) && square(DEC);
         case SM_ASSIGN_ENUM: return assign(INT, word[1]);
 
         case SM_CNV_INT_TO_LONG: return convert(word[1], INT, LONG);
@@ -91,6 +118,8 @@ private:
         case SM_CNV_LONG_TO_INT: return convert(word[1], LONG, INT);
         case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
         case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
+        case SM_CNV_DOUBLE_TO_DEC: return convert_to_wide(word[1], DOUBLE, DEC);
+        case SM_CNV_LONGLONG_TO_DEC: return convert_to_wide(word[1], LONGLONG, DEC);
 
         case SM_EQ_STRING: return compare_texts(word, EQ);
         case SM_NE_STRING: return compare_texts(word, NE);
@@ -128,6 +157,8 @@ private:
         VARIABLE(, PUSH_VALUE)
         VARIABLE(_ANY, PUSH_ANY)
         VARIABLE(_DOUBLE, PUSH_DOUBLE)
+        VARIABLE(_DEC, PUSH_DECIMAL)
+        VARIABLE(_LONGLONG, PUSH_LONGLONG)
         VARIABLE(_LV, PUSH_LVALUE)
         case SM_PUSH_LOCAL_VAR_RP:
             return may_promise_packet() ? push_local(word[1], PUSH_LVALUE) && promise_packet(ENDING_PACKET)
@@ -135,19 +166,25 @@ private:
         case SM_PUSH_LOCAL_ARGREF_RP: return push_packet(word[1], PUSH_SAME_PACKET);
         case SM_PUSH_LOCAL_ARGREF: return push_argument(word[1], PUSH_VALUE);
         case SM_PUSH_LOCAL_ARGREF_DOUBLE: return push_argument(word[1], PUSH_DOUBLE);
+        case SM_PUSH_LOCAL_ARGREF_DEC: return push_argument(word[1], PUSH_DECIMAL);
+        case SM_PUSH_LOCAL_ARGREF_LONGLONG: return push_argument(word[1], PUSH_LONGLONG);
         case SM_PUSH_LOCAL_ARGREF_LV:
-            return may_promise_packet() && push_argument(word[1], PUSH_LVALUE) && promise_packet(THROUGH_PACKET);
+            return push_referenced(word[1]);
         case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
         case SM_PUSH_CONST_BOOL: return push_literal(word[1], OB_NEW_WORD, OB_BOOL);
         case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
         case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
+        case SM_PUSH_CONST_DEC: return push_pooled(sf_long_operand(word + 1), OB_DEC);
+        case SM_PUSH_CONST_LONGLONG: return push_pooled(sf_long_operand(word + 1), OB_LONGLONG);
         case SM_PUSH_CONST_STRING: return push_pooled(sf_long_operand(word + 1), OB_STRING);
         case SM_LVALUE_EXPR: return drop();
 
         case SM_DOT: return field(PUSH_VALUE);
         case SM_DOT_DOUBLE: return field(PUSH_DOUBLE);
+        case SM_DOT_DEC: return field(PUSH_DECIMAL);
+        case SM_DOT_LONGLONG: return field(PUSH_LONGLONG);
         case SM_DOT_ANY: return field(PUSH_ANY);
         case SM_DOT_LV: return word[1] && field_to_store();
 
@@ -163,6 +200,7 @@ private:
         default: return index(pc_, {0, INT32_MAX, 1, false});
         }
 #undef VARIABLE
+#undef WIDE
 #undef TYPED
         // clang-format on
     }
@@ -264,6 +302,10 @@ private:
             return false;
         if (type == OB_STRING)
             return push_literal(reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | OB_BORROWED, type);
+        if (type != OB_DOUBLE) {
+            const auto made = literal(reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | OB_BORROWED, type);
+            return made && push({Value::IN_CELL, made->cell, type == OB_DEC ? PUSH_DECIMAL : PUSH_LONGLONG});
+        }
         uint64_t bits;
         std::memcpy(&bits, data, sizeof bits);
         return push_literal(bits, OB_NEW_POINTER, type);
@@ -278,10 +320,16 @@ private:
 
     // --- Numbers -------------------------------------------------------------------------------------------
 
+    static RT_ACTION push_of(RT_NUMBER type) {
+        return type == DOUBLE     ? PUSH_DOUBLE
+               : type == DEC      ? PUSH_DECIMAL
+               : type == LONGLONG ? PUSH_LONGLONG
+                                  : PUSH_VALUE;
+    }
     static bool is_a(const Value& value, RT_NUMBER type) {
         if (value.where == Value::ACCUMULATED)
             return value.push == rt_action(SPILL_INT, type);
-        return value.where == Value::STACKED || value.push == (type == DOUBLE ? PUSH_DOUBLE : PUSH_VALUE);
+        return value.where == Value::STACKED || value.push == push_of(type);
     }
     static Value accumulated(RT_NUMBER type, uint16_t code) {
         return {Value::ACCUMULATED, {}, rt_action(SPILL_INT, type), code};
@@ -362,6 +410,39 @@ private:
         add(SQUARE_ROOT);
         value(1) = accumulated(DOUBLE, OB_DOUBLE);
         return true;
+    }
+
+    bool is_two(const Value& exponent) const {
+        if (exponent.where == Value::ACCUMULATED || exponent.cell.base != RT_LITERALS)
+            return false;
+        const OBDATA& literal = literals_[exponent.cell.offset / sizeof(OB_VALUE_SLOT)];
+        switch (literal.type) {
+        case OB_INT:
+        case OB_LONG: return literal.value == 2;
+        case OB_DOUBLE: return std::bit_cast<double>(literal.value) == 2;
+        case OB_DEC: return shr_dec_compare(*literal.decimal, shr_dec_from_longlong(2)) == 0;
+        default: return false;
+        }
+    }
+
+    bool square(RT_NUMBER type) {
+        if (!is_a(value(2), type))
+            return false;
+        const uint32_t index = size() - 2;
+        if (type == DOUBLE) {
+            free_accumulator(DOUBLE, index, size());
+            load(value(2), DOUBLE);
+            add(SQUARE);
+            value(2) = accumulated(DOUBLE, OB_DOUBLE);
+            stack_.pop_back();
+            return true;
+        }
+        if (index < start_depth_) // as for compute_in_slot
+            cut_here();
+        add(SQUARE_DECIMAL, value(2).cell, {}, slot_at(index));
+        stack_.pop_back();
+        value(1) = {Value::STACKED, slot_at(index)};
+        return index >= start_depth_ || finish();
     }
 
     // A number that a step tells of the topmost value takes its place.
@@ -506,18 +587,25 @@ private:
         const uint32_t left = size() - 2;
         give_cell(left + 1);
         give_cell(left);
-        if (rt_is_test(operation))
-            return add_open_operation(operation, ANY, swapped);
+        return rt_is_test(operation) ? add_open_operation(operation, ANY, swapped)
+                                     : compute_in_slot(operation, ANY, SM_ASSIGN_ANY);
+    }
+
+    // With the assignment behind it, if there is one.
+    bool compute_in_slot(RT_OPERATION operation, RT_NUMBER type, RT_OPCODE assignment) {
+        const uint32_t left = size() - 2;
         if (left < start_depth_) // the result replaces what a replay needs, and so ends the stretch
             cut_here();
         const uint16_t* store = joinable(next_);
-        if (store && store[0] == SM_ASSIGN_ANY && store[2] == OB_ANY && can_store(3, store[1])) {
-            const RT_OPERAND cell = target(3).cell;
-            add(rt_action(operation, ANY, RT_SOURCES::CELLS, true), value(2).cell, value(1).cell, cell);
+        if (store && store[0] == assignment && (type != ANY || store[2] == OB_ANY) &&
+            can_store(3, store[1], next_)) {
+            const RT_OPERAND cell = target(3, next_).cell;
+            add(rt_action(operation, type, RT_SOURCES::CELLS, true), value(2).cell, value(1).cell, cell);
             next_ = behind(next_);
             return finish();
         }
-        add(rt_action(operation, ANY, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell, slot_at(left));
+        add(rt_action(operation, type, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell,
+            slot_at(left));
         stack_.pop_back();
         value(1) = {Value::STACKED, slot_at(left)};
         return left >= start_depth_ || finish();
@@ -537,6 +625,50 @@ private:
         if (!can_store(2, mode))
             return false;
         add(MOVE_ANY, value(1).cell, {}, target(2).cell);
+        return finish();
+    }
+
+    // --- Decimals, and whole numbers of 64 bits ------------------------------------------------------------
+
+    bool operate_in_slots(RT_OPERATION operation, RT_NUMBER type, bool swapped = false) {
+        if (!is_a(value(1), type) || !is_a(value(2), type))
+            return false;
+        return rt_is_test(operation)
+                   ? add_open_operation(operation, type, swapped)
+                   : compute_in_slot(operation, type, type == DEC ? SM_ASSIGN_DEC : SM_ASSIGN_LONGLONG);
+    }
+
+    // The steps convert what they read.
+    bool convert_to_wide(uint32_t below_top, RT_NUMBER from, RT_NUMBER to) {
+        const uint32_t index = size() - below_top;
+        if (!is_a(stack_[index], from))
+            return false;
+        if (stack_[index].where == Value::ACCUMULATED && index < start_depth_)
+            cut_here();
+        else if (stack_[index].where == Value::ACCUMULATED)
+            keep_promise(index);
+        make_way(index, index + 1);
+        stack_[index] = {Value::IN_CELL, stack_[index].cell, push_of(to)};
+        return true;
+    }
+
+    bool convert_wide(uint32_t below_top, RT_NUMBER from, RT_NUMBER to) {
+        const uint32_t index = size() - below_top;
+        if (!is_a(stack_[index], from))
+            return false;
+        free_accumulator(to, index, index + 1);
+        add(from == DEC  ? to == LONG ? LOAD_DECIMAL_AS_LONG : LOAD_DECIMAL_AS_DOUBLE
+            : to == LONG ? LOAD_LONGLONG_AS_LONG
+                         : LOAD_LONGLONG_AS_DOUBLE,
+            stack_[index].cell);
+        stack_[index] = accumulated(to, type_code(to));
+        return true;
+    }
+
+    bool assign_wide(RT_NUMBER type, uint16_t mode) {
+        if (!is_a(value(1), type) || !can_store(2, mode))
+            return false;
+        add(type == DEC ? MOVE_DECIMAL : MOVE_LONGLONG, value(1).cell, {}, target(2).cell);
         return finish();
     }
 
@@ -689,12 +821,29 @@ private:
         if (may_promise_packet())
             return field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
         const uint32_t taker = taker_of(size() - 2);
-        if (!instruction(taker, {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
-                                 SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE}))
+        if (!stores_plainly(taker))
             return false;
         if (!value(2).is_promised(PUSH_THIS))
             return held_field();
         if (!field(PUSH_LVALUE))
+            return false;
+        direct_stores_.insert(taker);
+        return true;
+    }
+
+    bool stores_plainly(uint32_t pc) const {
+        return instruction(pc,
+                           {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
+                            SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE, SM_ASSIGN_DEC,
+                            SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC, SM_ASSIGN_LONGLONG, SM_ADDASSIGN_LONGLONG});
+    }
+
+    // What an argument refers to can wait on the stack without the packet, too.
+    bool push_referenced(uint32_t id) {
+        if (may_promise_packet())
+            return push_argument(id, PUSH_LVALUE) && promise_packet(THROUGH_PACKET);
+        const uint32_t taker = taker_of(size());
+        if (!stores_plainly(taker) || !push_argument(id, PUSH_LVALUE))
             return false;
         direct_stores_.insert(taker);
         return true;
@@ -728,14 +877,18 @@ private:
         case SM_INDEX_ERR_CHK: how = PUSH_VALUE; break;
         case SM_INDEX_DOUBLE:
         case SM_INDEX_ERR_CHK_DBL: how = PUSH_DOUBLE; break;
+        case SM_INDEX_DEC:
+        case SM_INDEX_ERR_CHK_DEC: how = PUSH_DECIMAL; break;
+        case SM_INDEX_LONGLONG:
+        case SM_INDEX_ERR_CHK_LONGLONG: how = PUSH_LONGLONG; break;
         case SM_INDEX_ANY:
         case SM_INDEX_ERR_CHK_ANY: how = PUSH_ANY; break;
         case SM_INDEX_LV:
         case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
         default: return false;
         }
-        const bool reads_on =
-            instruction(pc, {SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_ANY}); // as if it were a target
+        const bool reads_on = instruction(pc, {SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_DEC, SM_INDEX_LONGLONG,
+                                               SM_INDEX_ANY}); // as if it were a target
         subscripts.grows = how == PUSH_ITEM_LVALUE || reads_on;
         if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) // a replay would measure the grown array
             cut_here();
@@ -754,6 +907,13 @@ private:
         if (is_of_field)
             promise_packet(ENDING_PACKET);
         next_ = behind(pc);
+        if (how == PUSH_ITEM_LVALUE &&
+            instruction(taker_of(first), {SM_ASSIGN_DEC, SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC,
+                                          SM_MULTASSIGN_DEC, SM_INCR_DEC, SM_DECR_DEC})) {
+            steps_.back().action =
+                steps_.back().action == FIND_ITEM ? FIND_DECIMAL : FIND_DECIMAL_AT_ACCUMULATOR;
+            value(1).push = PUSH_LVALUE;
+        }
         return true;
     }
 

@@ -110,6 +110,7 @@ OT_RESULT<Real> ot_compute(Real a, Real b) {
         return b == 0 ? OT_RESULT<Real>{0, errors::division_by_zero} : tested(a / b);
     } else if constexpr (OP == OT_POWER) {
         return ot_is_fractional_power(a, b) ? OT_RESULT<Real>{0, errors::fractional_power}
+               : b == 2                     ? tested(double{a} * double{a}) // exactly rounded, and quick
                                             : tested(std::pow(double{a}, double{b}));
     } else if constexpr (OP == OT_MOD) {
         return b == 0 ? OT_RESULT<Real>{a, errors::division_by_zero} : OT_RESULT<Real>{std::fmod(a, b)};

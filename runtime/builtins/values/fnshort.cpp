@@ -1,0 +1,58 @@
+// The functions on numbers that have a short road: those that amounts and counts go through most.
+#include "builtins/values/fnshort.h"
+
+#include "shr/values/shr_small_decimal.h"
+
+namespace {
+
+template <OB_VALUE_TYPE TYPE>
+bool holds(const OB_VALUE_SLOT& slot) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    constexpr uint16_t FLAGS = TYPE == OB_INT ? OB_NEW_WORD : TYPE == OB_LONG ? OB_NEW_LONG : OB_NEW_POINTER;
+    const bool is_of_type = slot.node.type == TYPE && (slot.node.flags & SHAPE) == (FLAGS & SHAPE);
+    return is_of_type && (!sf_is_in_room(TYPE) || ot_in_own_room(&slot.node));
+}
+
+template <bool ROUNDS>
+bool cut_places(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    if (count != 2 || !holds<OB_DEC>(arguments[0]) || !holds<OB_INT>(arguments[1]))
+        return false;
+    const auto places = static_cast<int16_t>(arguments[1].node.value);
+    ShrSmallDecimal number;
+    if (places < 0 || !number.load(arguments[0].room) ||
+        !(ROUNDS ? number.round(places) : number.truncate(places)))
+        return false;
+    number.store(result->room);
+    sf_set(result, result->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+template <OB_VALUE_TYPE TO>
+bool convert(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const auto convert_from = [&]<OB_VALUE_TYPE FROM>() {
+        if (!holds<FROM>(*arguments))
+            return false;
+        const auto number = sf_number<FROM>(arguments);
+        if constexpr (FROM == OB_DOUBLE && TO == OB_DOUBLE) {
+            if (ot_overflows<double>(number))
+                return false;
+        }
+        sf_set_number<TO>(result, ot_convert_number<OT_NUMBER<TO>>(number), false);
+        return true;
+    };
+    return count == 1 &&
+           (convert_from.template operator()<OB_DOUBLE>() || convert_from.template operator()<OB_LONG>() ||
+            convert_from.template operator()<OB_DEC>() || convert_from.template operator()<OB_INT>());
+}
+
+} // namespace
+
+KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+    return function == fnRound      ? cut_places<true>
+           : function == fnTruncate ? cut_places<false>
+           : function == fnInteger  ? convert<OB_INT>
+           : function == fnLong     ? convert<OB_LONG>
+           : function == fnDouble   ? convert<OB_DOUBLE>
+           : function == fnDec      ? convert<OB_DEC>
+                                    : fn_short_on_texts(function);
+}

@@ -1,0 +1,226 @@
+#include "engine/loop/rtdecimals.h"
+
+#include "core/values/ottools.h"
+#include "shr/values/shr_small_decimal.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+
+constexpr uint32_t form(uint16_t type, uint16_t flags) {
+    return static_cast<uint32_t>(type) << 16 | (flags & SHAPE);
+}
+
+bool is_own_decimal(const OBDATA* cell) {
+    return form(cell->type, cell->flags) == form(OB_DEC, OB_NEW_POINTER) && cell->data &&
+           !(cell->flags & OB_BORROWED);
+}
+
+ShrDecimal load(const void* data) { // constants lie at any address
+    ShrDecimal number;
+    std::memcpy(&number, data, sizeof number);
+    return number;
+}
+
+bool load_small(const OBDATA* cell, ShrSmallDecimal* number) {
+    switch (form(cell->type, cell->flags)) {
+    case form(OB_DEC, OB_NEW_POINTER): return cell->data && number->load(cell->data);
+    case form(OB_LONG, OB_NEW_LONG):
+        *number = ShrSmallDecimal(static_cast<int32_t>(cell->value));
+        return true;
+    case form(OB_INT, OB_NEW_WORD): *number = ShrSmallDecimal(static_cast<int16_t>(cell->value)); return true;
+    default: return false;
+    }
+}
+
+template <OT_OPERATOR OP>
+bool compute_small(const OBDATA* a, const OBDATA* b, ShrSmallDecimal* result) {
+    ShrSmallDecimal operand;
+    return load_small(a, result) && load_small(b, &operand) &&
+           (OP == OT_ADD   ? result->add(operand)
+            : OP == OT_SUB ? result->subtract(operand)
+                           : OP == OT_MULT && result->multiply(operand));
+}
+
+template <OT_OPERATOR OP>
+bool compute(const OBDATA* a, const OBDATA* b, ShrDecimal* result) {
+    ShrDecimal x, y;
+    if (!rt_read_decimal(a, &x) || !rt_read_decimal(b, &y)) [[unlikely]]
+        return false;
+    const auto [value, error] = ot_compute<OP>(x, y);
+    *result = value;
+    return !error;
+}
+
+// The places to which the variable rounds, or OB_DEC_NO_SCALE.
+uint32_t places_of(const OBDATA* cell) {
+    return ob_subkind(cell->flags);
+}
+
+bool store_small(OBDATA* cell, ShrSmallDecimal number) {
+    if (places_of(cell) != OB_DEC_NO_SCALE && !number.round(places_of(cell)))
+        return false;
+    number.store(cell->data);
+    return true;
+}
+
+void store(OBDATA* cell, ShrDecimal number) {
+    if (places_of(cell) != OB_DEC_NO_SCALE)
+        shr_dec_round(&number, places_of(cell));
+    std::memcpy(cell->data, &number, sizeof number);
+}
+
+} // namespace
+
+bool rt_read_decimal(const OBDATA* cell, ShrDecimal* number) {
+    switch (form(cell->type, cell->flags)) {
+    case form(OB_DEC, OB_NEW_POINTER):
+        if (!cell->data) [[unlikely]]
+            return false;
+        *number = load(cell->data);
+        return true;
+    case form(OB_LONG, OB_NEW_LONG):
+        *number = shr_dec_from_longlong(static_cast<int32_t>(cell->value));
+        return true;
+    case form(OB_INT, OB_NEW_WORD):
+        *number = shr_dec_from_longlong(static_cast<int16_t>(cell->value));
+        return true;
+    case form(OB_LONGLONG, OB_NEW_POINTER): {
+        int64_t whole;
+        if (!cell->data) [[unlikely]]
+            return false;
+        std::memcpy(&whole, cell->data, sizeof whole);
+        *number = shr_dec_from_longlong(whole);
+        return true;
+    }
+    case form(OB_DOUBLE, OB_NEW_POINTER): {
+        constexpr double LIMIT = 1e18; // beyond which an overflow is looked for
+        if (!cell->data || !(std::fabs(*cell->number) < LIMIT)) [[unlikely]]
+            return false;
+        *number = shr_dec_from_double(*cell->number);
+        return true;
+    }
+    default: return false;
+    }
+}
+
+int64_t rt_decimal_as_long(const OBDATA* cell) {
+    ShrDecimal number;
+    return rt_read_decimal(cell, &number) ? ot_cast<OB_LONG, OB_DEC>(number) : RT_NO_LONG;
+}
+
+double rt_decimal_as_double(const OBDATA* cell) {
+    ShrDecimal number;
+    return rt_read_decimal(cell, &number) ? shr_dec_to_double(number)
+                                          : std::numeric_limits<double>::quiet_NaN();
+}
+
+bool rt_move_decimal(OBDATA* cell, const OBDATA* from) {
+    if (!is_own_decimal(cell)) [[unlikely]]
+        return false;
+    ShrSmallDecimal small;
+    if (load_small(from, &small) && store_small(cell, small)) [[likely]]
+        return true;
+    const bool is_double = form(from->type, from->flags) == form(OB_DOUBLE, OB_NEW_POINTER) && from->data;
+    if (is_double && places_of(cell) != OB_DEC_NO_SCALE &&
+        small.round_double(*from->number, places_of(cell))) {
+        small.store(cell->data);
+        return true;
+    }
+    ShrDecimal number;
+    if (!rt_read_decimal(from, &number))
+        return false;
+    store(cell, number);
+    return true;
+}
+
+void rt_clear_decimal(OBDATA* cell) {
+    ShrDecimal zero = SHR_DEC_NULL;
+    if (places_of(cell) != OB_DEC_NO_SCALE)
+        zero.scale = static_cast<uint8_t>(places_of(cell));
+    std::memcpy(cell->data, &zero, sizeof zero);
+}
+
+bool rt_push_decimal(OB_VALUE_SLOT* slot, const OBDATA* from) {
+    ShrDecimal number;
+    ShrSmallDecimal small;
+    if (load_small(from, &small))
+        small.store(slot->room);
+    else if (rt_read_decimal(from, &number))
+        std::memcpy(slot->room, &number, sizeof number);
+    else
+        return false;
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+template <OT_OPERATOR OP>
+bool rt_compute_decimal(OB_VALUE_SLOT* slot, const OBDATA* a, const OBDATA* b) {
+    ShrSmallDecimal small;
+    if (compute_small<OP>(a, b, &small)) [[likely]] {
+        small.store(slot->room);
+    } else {
+        ShrDecimal result;
+        if (!compute<OP>(a, b, &result))
+            return false;
+        std::memcpy(slot->room, &result, sizeof result);
+    }
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+template <OT_OPERATOR OP>
+bool rt_assign_computed_decimal(OBDATA* cell, const OBDATA* a, const OBDATA* b) {
+    if (!is_own_decimal(cell)) [[unlikely]]
+        return false;
+    ShrSmallDecimal small;
+    if (compute_small<OP>(a, b, &small) && store_small(cell, small)) [[likely]]
+        return true;
+    if constexpr (OP == OT_DIV) {
+        ShrSmallDecimal divisor;
+        if (places_of(cell) != OB_DEC_NO_SCALE && load_small(a, &small) && load_small(b, &divisor) &&
+            small.divide(divisor, places_of(cell))) {
+            small.store(cell->data);
+            return true;
+        }
+    }
+    ShrDecimal result;
+    if (!compute<OP>(a, b, &result))
+        return false;
+    store(cell, result);
+    return true;
+}
+
+#define INSTANTIATE(OP)                                                                                      \
+    template bool rt_compute_decimal<OP>(OB_VALUE_SLOT*, const OBDATA*, const OBDATA*);                      \
+    template bool rt_assign_computed_decimal<OP>(OBDATA*, const OBDATA*, const OBDATA*);
+INSTANTIATE(OT_ADD)
+INSTANTIATE(OT_SUB)
+INSTANTIATE(OT_MULT)
+INSTANTIATE(OT_DIV)
+#undef INSTANTIATE
+
+bool rt_square_decimal(OB_VALUE_SLOT* slot, const OBDATA* from) {
+    ShrSmallDecimal small;
+    if (load_small(from, &small) && small.square()) [[likely]] {
+        small.store(slot->room);
+    } else {
+        ShrDecimal base, result;
+        if (!rt_read_decimal(from, &base) || !shr_dec_power(&result, base, shr_dec_from_longlong(2)))
+            return false;
+        std::memcpy(slot->room, &result, sizeof result);
+    }
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+int rt_compare_decimals(const OBDATA* a, const OBDATA* b) {
+    ShrSmallDecimal small, other;
+    int sign;
+    if (load_small(a, &small) && load_small(b, &other) && small.compare(other, &sign)) [[likely]]
+        return sign;
+    ShrDecimal x, y;
+    return rt_read_decimal(a, &x) && rt_read_decimal(b, &y) ? shr_dec_compare(x, y) : RT_NOT_COMPARED;
+}
