@@ -28,8 +28,6 @@ uint16_t com_array_features(const ComArray* array);
 size_t com_array_count(const ComArray* array); // of all elements
 std::span<const ComBounds> com_array_bounds(const ComArray* array);
 uint32_t com_array_dimensions(const ComArray* array);
-[[nodiscard]] int32_t com_array_low(const ComArray* array, uint32_t dimension, int32_t* out);
-[[nodiscard]] int32_t com_array_high(const ComArray* array, uint32_t dimension, int32_t* out);
 
 // Both copy. What lay at `out` isn't freed. `value` is the text or the interface itself, and else the address
 // of the value.

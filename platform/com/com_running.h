@@ -28,10 +28,9 @@ public:
     virtual int32_t GetObject(const char16_t* item, const KX_GUID& interface, void** out) = 0;
 };
 
-// The thread's table holds an object until its cookie is revoked, or the thread leaves the layer.
-uint32_t com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object);
-uint32_t com_register_running(std::u16string_view file, KX_UNKNOWN* object);
-bool com_revoke_running(uint32_t cookie);
+// The thread's table holds an object until the thread leaves the layer.
+void com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object);
+void com_register_running(std::u16string_view file, KX_UNKNOWN* object);
 [[nodiscard]] int32_t com_running_object(const KX_GUID& class_id,
                                          Counted<KX_UNKNOWN>* out); // MK_E_UNAVAILABLE
 

@@ -79,7 +79,6 @@ public:
     int32_t AddRef() { return ++uses_; }
     int32_t Release();
     int32_t GetRefCount() const { return uses_; }
-    bool IsClosing() const { return is_closing_; }
     KXOLEAPPLICATIONDATA& GetOleData() { return *data_; }
 
     // Positions count from 1, and move down when an earlier window is removed.

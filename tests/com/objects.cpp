@@ -76,12 +76,10 @@ TEST(Arrays, OwnCopiesAndKeepTheirBounds) {
 
     ComValue copy;
     ComOwnedText read;
-    int32_t high;
     ASSERT_EQ(com_variant_copy(&copy, whole), S_OK);
     EXPECT_EQ(com_array_get(copy.array, second, read.receive()), S_OK);
     EXPECT_EQ(read.view(), text.view());
-    EXPECT_EQ(com_array_high(copy.array, 2, &high), S_OK);
-    EXPECT_EQ(high, 7);
+    EXPECT_TRUE(std::ranges::equal(com_array_bounds(copy.array), bounds));
     com_array_lock(copy.array);
     EXPECT_EQ(com_variant_clear(&copy), DISP_E_ARRAYISLOCKED);
     com_array_unlock(copy.array);

@@ -6,6 +6,7 @@
 #include "ole/hosting/kxoleconversion.h"
 #include "ole/hosting/kxoledescriptor.h"
 #include "ole/hosting/kxroict.h"
+#include "ole/server/kxoleserver.h"
 #include "os/os_file.h"
 #include "shr/text/shr_text.h"
 #include "support/ole_classes.h"
@@ -164,6 +165,46 @@ TEST_F(Hosting, TheDialogOfALinkChangesHowItIsUpdated) {
     ComLinkUpdate option = OLEUPDATE_ALWAYS;
     com_invoke(control->Object(), &IOleLink::GetUpdateOptions, &option);
     EXPECT_EQ(option, OLEUPDATE_ONCALL);
+}
+
+TEST_F(Hosting, ShowsThePropertyPagesThatExist) {
+    ASSERT_TRUE(com_register_server(KXOLE_PAGE_CLASS, u"Test.Page", u"kxvm126.dll"));
+    const KX_GUID pages[] = {HOSTED_CLASS, KXOLE_PAGE_CLASS};
+    meanwhile([&] {
+        save_picture("property_pages", door.screen().bounds());
+        press(VK_ESCAPE);
+    });
+    EXPECT_EQ(KXOLE_PropertyPagesDialog(0, control->Object(), pages, 0), S_OK);
+    EXPECT_EQ(KXOLE_PropertyPagesDialog(0, control->Object(), {pages, 1}, 0), E_FAIL);
+}
+
+TEST_F(Hosting, OffersTheVerbsOfItsObjectInAMenu) {
+    const WsMenu menu = ws_create_menu();
+    ws_append_menu_item(menu, {1, u"Verbs"});
+    EXPECT_EQ(KXROI_ControlSelect(control, {true, true, menu, 0, 100, 109}), 0);
+    const WsMenuItem item = ws_menu_items(menu).at(0);
+    EXPECT_TRUE(item.text.starts_with(u"Hosted Note "));
+    EXPECT_EQ(ws_menu_items(item.submenu).size(), 2u);
+    EXPECT_EQ(ws_menu_items(item.submenu).at(1).id, 101u);
+    ws_destroy_menu(menu);
+}
+
+TEST_F(Hosting, TellsItsHostWhatCanBeDone) {
+    const auto answers = [&] {
+        std::string all;
+        for (const auto ask :
+             {KXROI_ControlGetIsOCX, KXROI_ControlGetIsButton, KXROI_ControlGetIsExclusive,
+              KXROI_ControlGetIsTriState, KXROI_ControlEatsEscape, KXROI_ControlEatsReturn,
+              KXROI_ControlCanPaste, KXROI_ControlCanPasteLink, KXROI_ControlCanPasteSpecial}) {
+            bool is_so;
+            EXPECT_EQ(ask(control, &is_so), 0);
+            all += is_so ? '1' : '0';
+        }
+        return all;
+    };
+    EXPECT_EQ(answers(), "000000000");
+    EXPECT_EQ(KXROI_ControlClipboardCopy(control), 0);
+    EXPECT_EQ(answers(), "000000101");
 }
 
 TEST_F(Hosting, DeclaresEventsUnderNamesAndTypesOfTheLanguage) {

@@ -7,6 +7,7 @@
 #include "ole/server/kxolehost.h"
 #include "ole/server/kxoleinbound.h"
 #include "os/os_file.h"
+#include "support/automation_client.h"
 #include "support/ole_classes.h"
 #include "support/script_caller.h"
 #include "support/working_folder.h"
@@ -90,36 +91,6 @@ constexpr char BROKEN[] = "global type n_broken from nonvisualobject\nend type\n
 
 constexpr char16_t CLASS_ID[] = u"{7E570002-0000-0000-0000-000000000000}";
 constexpr char16_t LIBRARY_ID[] = u"{7E570003-0000-0000-0000-000000000000}";
-constexpr uint16_t USE = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
-
-ComValue text(std::u16string_view value) {
-    return ComValue(com_variant(value));
-}
-
-Counted<IDispatch> create(const char16_t* prog_id) {
-    Counted<IDispatch> object;
-    std::ignore = com_create(com_class_of_prog_id(prog_id).value(), nullptr, CLSCTX_INPROC_SERVER,
-                             IDispatch::IID, com_receive(object));
-    return object;
-}
-
-// The result as text; else the failure, with the code of an exception.
-std::string use(const Counted<IDispatch>& object, const char16_t* name,
-                std::initializer_list<ComVariant> arguments = {}, uint16_t flags = USE) {
-    ComValue result;
-    ComException exception;
-    const int32_t status = com_call(object.get(), name, flags, arguments, &result, &exception);
-    const uint16_t code = exception.code;
-    com_exception_clear(&exception);
-    if (status < 0)
-        return shr_to_utf8(code ? shr_format(u"exception %d", code) : shr_format(u"%X", status));
-    return com_variant_change(&result, result, VT_BSTR) < 0 ? "?" : shr_to_utf8(com_text_view(result.text));
-}
-
-std::string put(const Counted<IDispatch>& object, const char16_t* name,
-                std::initializer_list<ComVariant> arguments) {
-    return use(object, name, arguments, DISPATCH_PROPERTYPUT);
-}
 
 class Server : public ScriptCaller {
 protected:
@@ -250,6 +221,9 @@ TEST_F(Server, HasASessionThatMakesObjects) {
     EXPECT_EQ(object.dispatch, nullptr);
     EXPECT_EQ(use(session, u"CreateObject", {text(u"n_broken")}), "80040201");
     EXPECT_EQ(com_call(session.get(), u"CreateObject", USE, {text(u"n_calc")}, &object), S_OK);
+    EXPECT_TRUE(use(session, u"LibraryList").ends_with(";" + shr_to_utf8(library())));
+    EXPECT_EQ(put(session, u"MachineCode", {com_variant(1)}), "");
+    EXPECT_EQ(use(session, u"MachineCode"), "1");
 
     const auto control = com_query<IObjectControl>(object.dispatch);
     EXPECT_EQ(control->Activate(), S_OK);

@@ -21,16 +21,12 @@ static Counted<KX_UNKNOWN> running_for(std::u16string_view file) {
     return com_thread().running.find(IID_NULL, full_path(file));
 }
 
-uint32_t com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object) {
-    return com_thread().running.add(class_id, {}, object);
+void com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object) {
+    com_thread().running.add(class_id, {}, object);
 }
 
-uint32_t com_register_running(std::u16string_view file, KX_UNKNOWN* object) {
-    return com_thread().running.add(IID_NULL, full_path(file), object);
-}
-
-bool com_revoke_running(uint32_t cookie) {
-    return com_thread().running.remove(cookie);
+void com_register_running(std::u16string_view file, KX_UNKNOWN* object) {
+    com_thread().running.add(IID_NULL, full_path(file), object);
 }
 
 int32_t com_running_object(const KX_GUID& class_id, Counted<KX_UNKNOWN>* out) {

@@ -115,18 +115,6 @@ uint32_t com_array_dimensions(const ComArray* array) {
     return static_cast<uint32_t>(array->bounds.size());
 }
 
-int32_t com_array_low(const ComArray* array, uint32_t dimension, int32_t* out) {
-    const bool exists = dimension - 1 < array->bounds.size();
-    *out = exists ? array->bounds[dimension - 1].low : 0;
-    return exists ? S_OK : DISP_E_BADINDEX;
-}
-
-int32_t com_array_high(const ComArray* array, uint32_t dimension, int32_t* out) {
-    const bool exists = dimension - 1 < array->bounds.size();
-    *out = exists ? static_cast<int32_t>(high_of(array->bounds[dimension - 1])) : 0;
-    return exists ? S_OK : DISP_E_BADINDEX;
-}
-
 int32_t com_array_get(const ComArray* array, const int32_t* indexes, void* out) {
     const std::optional<size_t> position = position_of(*array, indexes);
     const int32_t result = copy_to_place(position ? array->lend(*position) : ComVariant(), array->type, out);

@@ -100,16 +100,17 @@ void FN_CtlResCreate(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlResCreateBrush(FN_CTLDATA& ctl) {
+    const bool is_clear = FN_IsTransparent(ctl.backColor);
     const WsColor back = FN_ResMapColor(ctl.backColor);
     if (ctl.is(tab)) {
-        ctl.send(TCM_SETBKCOLOR, 0, FN_IsTransparent(ctl.backColor) ? ctl.backColor : back);
-        ctl.send(TCM_SETTEXTBKCOLOR, 0, FN_IsTransparent(ctl.backColor) ? ws_color(COLOR_BTNFACE) : back);
+        ctl.send(TCM_SETBKCOLOR, 0, is_clear ? ctl.backColor : back);
+        ctl.send(TCM_SETTEXTBKCOLOR, 0, is_clear ? ws_color(COLOR_BTNFACE) : back);
         ctl.send(TCM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
     } else if (ctl.is(listview)) {
         const WsListBackground no_picture = {.flags = LVBKIF_TYPE_WATERMARK};
         ctl.send(LVM_SETBKIMAGE, 0, &no_picture);
-        ctl.send(LVM_SETBKCOLOR, 0, back);
-        ctl.send(LVM_SETTEXTBKCOLOR, 0, back);
+        ctl.send(LVM_SETBKCOLOR, 0, is_clear ? WS_NO_COLOR : back);
+        ctl.send(LVM_SETTEXTBKCOLOR, 0, is_clear ? WS_NO_COLOR : back);
         ctl.send(LVM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
     } else {
         const std::optional<FN_COLOR> color = brush_color(ctl);

@@ -198,12 +198,6 @@ std::optional<intptr_t> FN_WndFireMessageEvent(const FN_CTLDATA& ctl, const WsMe
     return answer;
 }
 
-intptr_t FN_WndDefEventProc(WsWindowProc previous, const WsMessage& message, uint32_t event) {
-    const FN_CTLREF ctl = FN_ActObjFromHwnd(message.window);
-    const std::optional<intptr_t> answer = ctl ? FN_WndFireMessageEvent(*ctl, message, event) : std::nullopt;
-    return answer ? *answer : FN_CallOldWndProc(previous, message);
-}
-
 intptr_t FN_CallOldWndProc(WsWindowProc procedure, const WsMessage& message) {
     return procedure && ws_is_window(message.window)
                ? procedure(message.window, message.number, message.wparam, message.lparam)

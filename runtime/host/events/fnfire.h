@@ -59,9 +59,6 @@ KX_API FN_FIRED FN_FireEvent(COB_THIS* ctx, OB_OBJECT* instance, const FN_EVENT_
 std::optional<intptr_t> FN_WndFireMessageEvent(const FN_CTLDATA& ctl, const WsMessage& message,
                                                uint32_t event);
 
-// Does that for the window's object, and passes a message that wasn't processed to `previous`.
-intptr_t FN_WndDefEventProc(WsWindowProc previous, const WsMessage& message, uint32_t event);
-
 // It gives 0 without a procedure, and when the window is gone.
 intptr_t FN_CallOldWndProc(WsWindowProc procedure, const WsMessage& message);
 

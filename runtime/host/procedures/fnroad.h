@@ -48,8 +48,7 @@ enum class FN_ERASING {
 struct FN_CTLTRAITS {
     FN_ANSWER (*own_way)(const FN_CTLMESSAGE& message) = nullptr;
     FN_MESSAGE_MAP map = FN_MESSAGE_MAP::None;
-    uint16_t focus_code =
-        0; // Unless it is 0, the parent gets it with the focus, and the next one at its loss.
+    uint16_t focus_code = 0; // The parent gets it with the focus, and the next one at its loss; 0 is none.
     FN_FADING fading = FN_FADING::Never;
     FN_ERASING erasing = FN_ERASING::ByItself;
     uint32_t input_mode_field = 0; // 0: there is none

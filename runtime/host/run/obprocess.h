@@ -17,8 +17,6 @@ public:
     // On the main session's thread. Afterwards the other sessions and their threads are gone.
     void Shutdown();
 
-    std::recursive_mutex& GetLock() { return lock_; }
-
 private:
     int32_t create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION* host,
                    Counted<OB_LOCAL_SESSION>* out);

@@ -6,9 +6,7 @@
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "host/procedures/fnradio.h"
-#include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
-#include "host/windows/fnrelatives.h"
 #include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -286,14 +284,4 @@ void FN_CtlRecreateControl(FN_CTLDATA& ctl) {
 void FN_CtlRecreate(COB_THIS* ctx, WsWindow window) {
     if (const FN_CTLREF ctl = FN_ActObjFindByHwnd(ctx, window))
         FN_CtlRecreateControl(*ctl);
-}
-
-void FN_ReplaceRememberedControl(COB_THIS* ctx, WsWindow before, WsWindow after) {
-    const WsWindow client = FN_FrameClient(ctx->taskinfo->active_window);
-    if (!client)
-        return;
-    for (const WsWindow sheet : ws_children(client)) {
-        if (FN_WNDINFO* info = FN_ActObjWindowInfo(sheet); info && info->remembered_control == before)
-            info->remembered_control = after;
-    }
 }

@@ -9,6 +9,3 @@
 // without any. Drawing objects, and what has controls or sheets of its own, are left alone.
 void FN_CtlRecreateControl(FN_CTLDATA& ctl);
 KX_API void FN_CtlRecreate(COB_THIS* ctx, WsWindow window);
-
-// Tells the sheets of the active frame that a control to which their focus would return has been replaced.
-void FN_ReplaceRememberedControl(COB_THIS* ctx, WsWindow before, WsWindow after);

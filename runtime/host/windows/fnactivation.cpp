@@ -15,16 +15,11 @@ namespace {
 // The switch is posted, since a sheet is often activated from inside the menu that is to go.
 void show_menu_of(FN_CTLDATA& chosen, FN_CTLDATA& sheet, WsWindow client) {
     const FN_WNDINFO& shown = *FN_WindowInfo(chosen);
-    const FN_WNDINFO& own = *FN_WindowInfo(sheet);
-    const WsMessage order = &chosen != &sheet && shown.menu == own.menu
-                                ? WsMessage{client, WM_MDIREFRESHMENU}
-                                : WsMessage{client, WM_MDISETMENU, shown.menu, shown.window_list_menu};
-    for (const WsMessage& message : {order, WsMessage{ws_parent(client), FN_WM_DESTROY_MENU_BAR}}) {
-        if (own.switch_menu_at_once)
-            ws_send(message.window, message.number, message.wparam, message.lparam);
-        else
-            ws_post(message.window, message.number, message.wparam, message.lparam);
-    }
+    if (&chosen != &sheet && shown.menu == FN_WindowInfo(sheet)->menu)
+        ws_post(client, WM_MDIREFRESHMENU);
+    else
+        ws_post(client, WM_MDISETMENU, shown.menu, shown.window_list_menu);
+    ws_post(ws_parent(client), FN_WM_DESTROY_MENU_BAR);
 }
 
 // What a frame remembers may lie in a sheet that has lost the activation since.

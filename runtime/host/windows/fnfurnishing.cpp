@@ -145,7 +145,6 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     FN_ActObjRegister(record->ctl, record->frame ? record->frame : creation.parent);
     FN_WNDINFO& info = *FN_WindowInfo(ctl);
     info.kind = kind_of(*record);
-    info.open_pending = info.kind != Response;
     if (info.kind != Child && !info.is_sheet())
         ctl.context->taskinfo->active_window = window;
 

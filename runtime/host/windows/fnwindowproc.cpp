@@ -70,13 +70,10 @@ bool yields_to_disabled_windows() {
 // What a response window's open event leaves uncaught is dealt with there, and not by the script that waits.
 void run_first_events(FN_CTLDATA& ctl) {
     FN_FireEventTree(ctl.hwnd, events::kxm_constructor);
-    FN_WNDINFO& info = *FN_WindowInfo(ctl);
-    const bool is_modal = info.kind == Response;
+    const bool is_modal = FN_WindowInfo(ctl)->kind == Response;
     if (is_modal)
         ob_push_level_mark(ctl.context);
-    info.in_open_event = true;
     FN_CtlTriggerEvent(ctl, events::kxm_open);
-    info.in_open_event = false;
     if (is_modal)
         ob_pop_level_mark(ctl.context);
 }

@@ -28,8 +28,6 @@ enum FN_PRIVATE_MESSAGE : uint32_t {
 struct FN_WNDINFO {
     FN_WNDKIND kind = FN_WNDKIND::Main;
 
-    bool open_pending = false; // from WM_CREATE on, in all but response windows
-    bool in_open_event = false;
     bool open_complete = false; // Its end may now end a message loop.
     bool in_close_query = false;
     bool destroying = false; // It ignores requests to close and to activate.
@@ -43,8 +41,7 @@ struct FN_WNDINFO {
     WsMenu menu = 0; // A sheet's is shown in the frame.
     OsHandle accelerators = 0;
     WsMenu window_list_menu = 0;
-    bool setting_menu = false;        // The change of size that this causes fires no event.
-    bool switch_menu_at_once = false; // Otherwise a sheet's activation posts the switch.
+    bool setting_menu = false; // The change of size that this causes fires no event.
 
     WsWindow tooltip = 0;
 

@@ -2,10 +2,9 @@
 
 #include "numbers/texts.h"
 #include "ole/client/kxroidsp.h"
-#include "shr/files/shr_resource.h"
 #include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/buttons/ws_static.h"
 #include "ws/dialogs/ws_dialog.h"
-#include "ws/draw/ws_picture.h"
 #include "ws/ws_screen.h"
 
 #include <cmath>
@@ -82,12 +81,12 @@ public:
         };
         if (!create(owner, kx_message(texts::ole_invalid_link_caption), CLIENT))
             return IDOK;
-        add(u"static", 0,
+        add(WS_STATIC_CLASS, 0,
             {WS_DIALOG_MARGIN, WS_DIALOG_MARGIN, WS_DIALOG_MARGIN + TEXT.width,
              WS_DIALOG_MARGIN + TEXT.height},
             0, kx_message(texts::ole_invalid_link));
-        add(u"button", IDOK, button(1), WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
-        add(u"button", KXOLE_SHOW_LINKS, button(0), WS_TABSTOP, kx_message(texts::ole_links_button));
+        add(WS_BUTTON_CLASS, IDOK, button(1), WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
+        add(WS_BUTTON_CLASS, KXOLE_SHOW_LINKS, button(0), WS_TABSTOP, kx_message(texts::ole_links_button));
         return run(IDOK) == KXOLE_SHOW_LINKS ? KXOLE_SHOW_LINKS : uint16_t{IDOK};
     }
 
@@ -102,28 +101,4 @@ private:
 
 uint16_t KXOLE_InvalidLinkDialog(WsWindow owner) {
     return InvalidLinkDialog().ask(owner);
-}
-
-// --- Stencils ----------------------------------------------------------------------------------------------
-
-HVCPPBITMAP HVCPPBITMAPINST::Acquire(OsModule* module, List& loaded, uint32_t resource) {
-    std::weak_ptr<const HVCPPBITMAPINST>& entry = loaded[{module, resource}];
-    if (HVCPPBITMAP shared = entry.lock())
-        return shared;
-    const std::optional<std::string> bytes = shr_resource_find(module, ShrResourceKind::Bitmap, resource);
-    const std::optional<WsPicture> picture =
-        bytes ? WsPicture::from_bytes(ws_bytes_of(*bytes)) : std::nullopt;
-    HVCPPBITMAP made = picture ? std::make_shared<HVCPPBITMAPINST>(picture->image()) : nullptr;
-    entry = made;
-    return made;
-}
-
-void HVCPPBITMAPINST::Draw(WsDc dc, WsPoint centre, WsSize size, WsColor color) const {
-    constexpr WsPixel BRIGHT_GREEN = 0x8000; // Green tells most of a pixel's brightness.
-    const WsPixel ink = ws_pixel(color == WS_NO_COLOR ? ws_text_color(dc) : color);
-    WsSurface stencil = image_;
-    for (WsPixel& pixel : stencil.pixels())
-        pixel = pixel & BRIGHT_GREEN ? WS_CLEAR_PIXEL : ink;
-    const WsPoint corner = {centre.x - size.width / 2, centre.y - size.height / 2};
-    ws_draw_surface(dc, {corner.x, corner.y, corner.x + size.width, corner.y + size.height}, stencil);
 }

@@ -3,10 +3,8 @@
 
 #include "core/context/kxthread.h"
 #include "kx_export.h"
-#include "ws/draw/ws_draw.h"
 #include "ws/ws_message.h"
 
-#include <map>
 #include <optional>
 
 struct OsModule;
@@ -38,20 +36,3 @@ uint16_t KXOLE_InvalidLinkDialog(WsWindow owner);
 // For modules: sets the fourth word of the information to whether the fifteenth of the object is 0. The
 // result is 0, or -1 when one of the two is null.
 KX_API int32_t KXROI_FillInInitInfo(const uint32_t* object, uint32_t* information);
-
-// A bitmap resource as a stencil, which all who use it share.
-class HVCPPBITMAPINST {
-public:
-    using List = std::map<std::pair<OsModule*, uint32_t>, std::weak_ptr<const HVCPPBITMAPINST>>;
-
-    explicit HVCPPBITMAPINST(WsSurface image) : image_(std::move(image)) {}
-    // It is null when it can't be loaded.
-    static std::shared_ptr<const HVCPPBITMAPINST> Acquire(OsModule* module, List& loaded, uint32_t resource);
-
-    // Paints its dark pixels in the colour, or else in that of text, and leaves the others out.
-    void Draw(WsDc dc, WsPoint centre, WsSize size, WsColor color = WS_NO_COLOR) const;
-
-private:
-    WsSurface image_;
-};
-using HVCPPBITMAP = std::shared_ptr<const HVCPPBITMAPINST>;

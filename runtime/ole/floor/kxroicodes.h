@@ -11,7 +11,6 @@ namespace roi {
 // clang-format off
 constexpr int32_t
     // The thread's application.
-    not_initialised        = -4004,
     no_storage             = -4010,
     initialisation_failed  = -4012,
     no_flag                = -4015,
@@ -74,7 +73,6 @@ constexpr int32_t
     get_not_found          = -4086,
     get_failed             = -4087,
     attached_to_control    = -4102,
-    nothing_to_release     = -4105,
     new_class_not_found    = -4116,
     new_not_created        = -4117,
     new_not_dispatchable   = -4118,
@@ -85,7 +83,6 @@ constexpr int32_t
     bad_file_name          = -4123,
     cannot_bind            = -4124,
     no_file_support        = -4125,
-    no_class_registry      = -4127,
     put_index_count        = -4129,
     put_type               = -4130,
     get_index_count        = -4131,
@@ -121,7 +118,6 @@ constexpr int32_t
     no_identity            = -6111,
     not_expressible        = -6113,
     load_failed            = -6122,
-    no_native_pointer      = -6195,
     other_dimensions       = -6219,
     script_array_not_made  = -6232,
     array_not_made         = -6236,

@@ -13,10 +13,8 @@
 #include "shr/text/shr_text.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
-#include "ws/dialogs/ws_message_box.h"
 #include "ws/dialogs/ws_property_sheet.h"
 #include "ws/draw/ws_text.h"
-#include "ws/ws_input.h"
 
 // --- Libraries ---------------------------------------------------------------------------------------------
 
@@ -70,12 +68,6 @@ int32_t KXOLE_TypeInfoOfClass(const KX_GUID& class_id, Counted<ITypeInfo>* out) 
     if (const int32_t code = KXOLE_LoadRegTypeLibOfClass(class_id, &library))
         return code;
     return library->GetTypeInfoOfGuid(class_id, out->receive()) < 0 ? roi::no_class_information : 0;
-}
-
-void KXOLE_TypeLibErrorBox(int32_t code) {
-    if (!KXROI_IsServerHosted())
-        ws_message_box(ws_active_window(), kx_message(KXROI_TextOfCode(code)),
-                       kx_message(texts::ole_library_error_caption), MB_OK);
 }
 
 // --- Members -----------------------------------------------------------------------------------------------

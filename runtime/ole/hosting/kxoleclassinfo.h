@@ -14,7 +14,6 @@
 [[nodiscard]] int32_t KXOLE_LoadRegTypeLibOfClass(const KX_GUID& class_id, Counted<ITypeLib>* out);
 [[nodiscard]] int32_t KXOLE_TypeLibPathOfClass(const KX_GUID& class_id, std::u16string* path);
 [[nodiscard]] int32_t KXOLE_TypeInfoOfClass(const KX_GUID& class_id, Counted<ITypeInfo>* out);
-void KXOLE_TypeLibErrorBox(int32_t code);
 
 // --- Members -----------------------------------------------------------------------------------------------
 // The types may be null, and what can't be read is left out. Descriptions are good while their type is held.

@@ -4,6 +4,7 @@
 #include "numbers/texts.h"
 #include "ole/server/kxoleserver.h"
 #include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/buttons/ws_static.h"
 #include "ws/controls/text/ws_edit.h"
 #include "ws/ws_control.h"
 #include "ws/ws_input.h"
@@ -29,9 +30,9 @@ struct Item {
 };
 constexpr WsSize PAGE_SIZE = in_pixels(0, 0, 264, 134).size();
 constexpr Item ITEMS[] = {
-    {u"static", 1090, in_pixels(8, 8, 80, 10), 0, u"KX プロパティ:"},
-    {u"edit", UINT16_MAX, in_pixels(6, 18, 90, 12), WS_TABSTOP | WS_BORDER | ES_AUTOHSCROLL, u""},
-    {u"button", 1040, in_pixels(180, 68, 72, 12), WS_TABSTOP | BS_AUTOCHECKBOX, u"読み取り専用(&R)"},
+    {WS_STATIC_CLASS, 1090, in_pixels(8, 8, 80, 10), 0, u"KX プロパティ:"},
+    {WS_EDIT_CLASS, UINT16_MAX, in_pixels(6, 18, 90, 12), WS_TABSTOP | WS_BORDER | ES_AUTOHSCROLL, u""},
+    {WS_BUTTON_CLASS, 1040, in_pixels(180, 68, 72, 12), WS_TABSTOP | BS_AUTOCHECKBOX, u"読み取り専用(&R)"},
 };
 
 class KXOLEPAINTERPROPERTYPAGE final : public ComObject<IPropertyPage> {
@@ -46,8 +47,8 @@ public:
     int32_t Activate(WsWindow parent, const WsRect& rect, int32_t) override {
         if (window_)
             return E_UNEXPECTED;
-        window_ =
-            ws_create_window({.class_name = u"static", .style = WS_CHILD, .rect = rect, .parent = parent});
+        window_ = ws_create_window(
+            {.class_name = WS_STATIC_CLASS, .style = WS_CHILD, .rect = rect, .parent = parent});
         if (!window_)
             return E_OUTOFMEMORY;
         for (const Item& item : ITEMS)

@@ -4,6 +4,7 @@
 #include "classes/types/obancest.h"
 #include "engine/errors/rtexcept.h"
 #include "host/run/fntask.h"
+#include "host/run/kxproduct.h"
 #include "host/run/obicontext.h"
 #include "numbers/texts.h"
 #include "ole/floor/kxoledata.h"
@@ -145,15 +146,14 @@ int32_t GenerateTypeLib(void* self, ComVariant* in, ComVariant* result) {
     return tell(com_variant(KXOLE_GenerateTypeLib(Session::of(self), request)), result);
 }
 
-constexpr int32_t MAJOR = 12, MINOR = 6, FIXES = 0, BUILD = 4035, BUILD_FLAGS = 0x10010;
-
 int32_t GetVersion(void*, ComVariant* in, ComVariant*) {
-    return fill(in, {com_variant(MAJOR + MINOR / 10.0)});
+    return fill(in, {com_variant(KX_MAJOR_VERSION + KX_MINOR_VERSION / 10.0)});
 }
 
 int32_t GetVersionInfo(void*, ComVariant* in, ComVariant*) {
-    return fill(in, {com_variant(MAJOR), com_variant(MINOR), com_variant(FIXES), com_variant(BUILD),
-                     com_variant(BUILD_FLAGS)});
+    return fill(in,
+                {com_variant(KX_MAJOR_VERSION), com_variant(KX_MINOR_VERSION), com_variant(KX_FIXES_VERSION),
+                 com_variant(KX_BUILD_NUMBER), com_variant(KX_BUILD_VARIANT)});
 }
 
 constexpr uint16_t OUT_NUMBER = VT_BYREF | VT_I4;

@@ -277,9 +277,8 @@ public:
     void GetVersion(float* version) { *version = KX_MAJOR_VERSION + KX_MINOR_VERSION / 10.0f; }
     void GetVersionInfo(int32_t* major, int32_t* minor, int32_t* release, int32_t* build, int32_t* variant,
                         Ok ok) {
-        constexpr int32_t VARIANT = 0x10010;
-        std::tie(*major, *minor, *release, *build, *variant, *ok) =
-            std::tuple(KX_MAJOR_VERSION, KX_MINOR_VERSION, KX_FIXES_VERSION, KX_BUILD_NUMBER, VARIANT, true);
+        std::tie(*major, *minor, *release, *build, *variant, *ok) = std::tuple(
+            KX_MAJOR_VERSION, KX_MINOR_VERSION, KX_FIXES_VERSION, KX_BUILD_NUMBER, KX_BUILD_VARIANT, true);
     }
 
     void IsKorvObject(WsWindow window, bool* is) { *is = FNX_IsKorvObject(window); }

@@ -140,6 +140,10 @@ public:
             take_frame();
         return S_OK;
     }
+    int32_t EnumVerbs(std::vector<ComVerb>* out) override {
+        *out = {{0, u"&Edit"}, {1, u"&Open"}, {OLEIVERB_HIDE, u"Hide"}};
+        return S_OK;
+    }
     int32_t GetWindow(WsWindow* out) override {
         *out = window_;
         return window_ ? S_OK : E_FAIL;
