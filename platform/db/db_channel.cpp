@@ -18,7 +18,12 @@ bool is_any(const DbToken& token, std::initializer_list<Text> words) {
 
 // Drivers would cut such a text short, or store something else.
 void check_text(Text text) {
-    constexpr char16_t SURROGATE_MASK = 0xFC00, HIGH = 0xD800, LOW = 0xDC00;
+    constexpr char16_t SURROGATE_MASK = 0xFC00, HIGH = 0xD800, LOW = 0xDC00, BEHIND_LOW = 0xE000;
+    const auto is_plain = [](char16_t unit) {
+        return unit != 0 && (unit < HIGH || unit >= BEHIND_LOW);
+    };
+    if (std::ranges::all_of(text, is_plain))
+        return;
     for (size_t i = 0; i < text.size(); ++i) {
         const int half = text[i] & SURROGATE_MASK;
         if (half == HIGH && i + 1 < text.size() && (text[i + 1] & SURROGATE_MASK) == LOW)
@@ -116,7 +121,7 @@ bool prepare_with_address(DbSession& session, DbPrepared& prepared, DbTokens tok
 }
 
 DbPreparedPtr prepare_anew(DbSession& session, Text text, DbTokens tokens, const DBI_PARAMS& parameters,
-                           bool for_cursor) {
+                           DbUse use) {
     check_text(text);
     auto prepared = std::make_unique<DbPrepared>();
     prepared->text = text;
@@ -130,12 +135,12 @@ DbPreparedPtr prepare_anew(DbSession& session, Text text, DbTokens tokens, const
         prepared->statement = session.prepare_procedure(db_text_of(name), db_text_of(arguments));
         return prepared;
     }
-    prepared->for_cursor = for_cursor;
+    prepared->use = use;
     prepared->reusable =
         !tokens.empty() && !db_find(tokens, u";") &&
         is_any(tokens[0], {u"select", u"insert", u"update", u"delete", u"with", u"values"}) &&
-        !(for_cursor && session.traits().named_cursors);
-    if (!for_cursor || !prepare_with_address(session, *prepared, tokens, parameters))
+        !(use != DbUse::Statement && session.traits().named_cursors);
+    if (use != DbUse::Cursor || !prepare_with_address(session, *prepared, tokens, parameters))
         prepared->statement = session.prepare(text);
     return prepared;
 }
@@ -146,7 +151,7 @@ DBI_DESCRIPTIONS db_describe(DbSession& session, Text text) {
     const std::vector<DbToken> tokens = db_scan(text);
     if (is_positioned(tokens))
         return {};
-    return prepare_anew(session, text, tokens, {}, false)->statement->columns_with_origins();
+    return prepare_anew(session, text, tokens, {}, DbUse::Statement)->statement->columns_with_origins();
 }
 
 void db_check_parameters(const DBI_PARAMS& parameters) {
@@ -171,12 +176,15 @@ void DbChannel::prepare(Text text, DBI_PARAMS parameters, bool may_be_cursor) {
     row_count = 0;
     positioned_.reset();
     DbSession& session = link().session();
-    const bool for_cursor = may_be_cursor && connection_.parent && !connection_.statement_name.empty();
+    const bool is_cursor_now = may_be_cursor && connection_.parent && !connection_.statement_name.empty();
+    const DbUse use = !is_cursor_now          ? DbUse::Statement
+                      : connection_.only_read ? DbUse::ReadCursor
+                                              : DbUse::Cursor;
     if (!is_cursor())
         end();
     db_check_parameters(parameters);
 
-    DbPreparedPtr prepared = link().take_kept(text, for_cursor);
+    DbPreparedPtr prepared = link().take_kept(text, use);
     if (!prepared) {
         const std::vector<DbToken> tokens = db_scan(text);
         if (is_positioned(tokens)) {
@@ -186,12 +194,12 @@ void DbChannel::prepare(Text text, DBI_PARAMS parameters, bool may_be_cursor) {
             return;
         }
         end();
-        prepared = prepare_anew(session, text, tokens, parameters, for_cursor);
+        prepared = prepare_anew(session, text, tokens, parameters, use);
     }
     end();
     parameters_ = std::move(parameters);
     prepared->statement->bind(parameters_);
-    if (prepared->for_cursor && link().traits().named_cursors)
+    if (prepared->use != DbUse::Statement && link().traits().named_cursors)
         prepared->statement->name_cursor(connection_.statement_name);
     prepared_ = std::move(prepared);
     state_ = State::Prepared;
@@ -213,7 +221,7 @@ void DbChannel::run() {
             throw;
         }
         const DbPreparedPtr failed = std::move(prepared_);
-        prepare(failed->text, std::move(parameters_), failed->for_cursor);
+        prepare(failed->text, std::move(parameters_), failed->use != DbUse::Statement);
         run();
     }
 }
@@ -386,7 +394,8 @@ bool DbChannel::fetch(DbDirection direction, std::span<DBI_COLUMN> items) {
             items[i].value = (*kept_)[position_ - 1][i];
         else
             statement().read_value(i, items[i].value);
-        db_convert_column(items[i].value, items[i].type, described[i].name);
+        if (!db_needs_no_conversion(items[i].value, items[i].type))
+            db_convert_column(items[i].value, items[i].type, described[i].name);
     }
     row_count = 1;
     return true;

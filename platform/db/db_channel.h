@@ -21,7 +21,7 @@ public:
 
     // The client sees these; there are none while they are unknown, and after the last set of rows.
     std::span<const DBI_DESCRIPTION> columns();
-    bool is_cursor() const { return prepared_ && prepared_->for_cursor; }
+    bool is_cursor() const { return prepared_ && prepared_->use != DbUse::Statement; }
     // Answers false at the end of the rows.
     bool fetch(DbDirection direction, std::span<DBI_COLUMN> items);
 

@@ -2,6 +2,8 @@
 
 #include "db/db_channel.h"
 
+#include <algorithm>
+
 namespace {
 constexpr size_t MOST_KEPT_STATEMENTS = 64;
 }
@@ -43,9 +45,12 @@ bool DbLink::finds_lost(const DbError& error) {
     return true;
 }
 
-DbPreparedPtr DbLink::take_kept(std::u16string_view text, bool for_cursor) {
+DbPreparedPtr DbLink::take_kept(std::u16string_view text, DbUse use) {
+    const auto has_text = [text](const DbPrepared& kept) {
+        return std::ranges::equal(std::u16string_view(kept.text), text); // This compares them as memory.
+    };
     for (size_t i = kept_.size(); i-- > 0;) {
-        if (kept_[i]->for_cursor != for_cursor || kept_[i]->text != text)
+        if (kept_[i]->use != use || !has_text(*kept_[i]))
             continue;
         DbPreparedPtr found = std::move(kept_[i]);
         kept_.erase(kept_.begin() + i);

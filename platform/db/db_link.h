@@ -3,10 +3,13 @@
 
 #include "db/db_driver.h"
 
+// A cursor may have its row changed by "where current of", unless it is only read.
+enum class DbUse : uint8_t { Statement, Cursor, ReadCursor };
+
 // A statement as it is kept between its runs.
 struct DbPrepared {
     std::u16string text; // This is what the client gave.
-    bool for_cursor = false;
+    DbUse use = DbUse::Statement;
     DbStatementPtr statement;
     bool reusable = false;      // It only reads or changes rows.
     bool was_used = false;      // It has run before.
@@ -31,7 +34,7 @@ public:
     bool finds_lost(const DbError& error);
 
     // A statement in use is nobody else's: it is taken from the kept ones and put back.
-    DbPreparedPtr take_kept(std::u16string_view text, bool for_cursor);
+    DbPreparedPtr take_kept(std::u16string_view text, DbUse use);
     void keep(DbPreparedPtr prepared) noexcept;
 
     DbOptions options;

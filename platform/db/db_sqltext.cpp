@@ -58,12 +58,6 @@ bool DbToken::is(Text word_or_sign) const {
     return shr_names_equal(text, word_or_sign);
 }
 
-bool db_is_word_unit(char16_t unit) {
-    const char16_t letter = shr_lower_ascii(unit);
-    return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
-           unit == u'$' || unit >= 0x80;
-}
-
 std::vector<DbToken> db_scan(Text text) {
     std::vector<DbToken> tokens;
     uint32_t depth = 0;

@@ -1,6 +1,8 @@
 // SQL text, read just far enough to tell its words from what stands in quotes, comments and parentheses.
 #pragma once
 
+#include "shr/text/shr_text.h"
+
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -34,7 +36,11 @@ size_t db_name_length(DbTokens tokens);
 size_t db_call_length(DbTokens tokens);
 
 bool db_is_name(std::u16string_view text);
-bool db_is_word_unit(char16_t unit);
+constexpr bool db_is_word_unit(char16_t unit) {
+    const char16_t letter = shr_lower_ascii(unit);
+    return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
+           unit == u'$' || unit >= 0x80;
+}
 
 // Gives the text from the first of the tokens to the last.
 std::u16string_view db_text_of(DbTokens tokens);

@@ -208,7 +208,7 @@ std::u16string db_to_text(const DbValue& value) {
 }
 
 bool db_convert(DbValue& value, DBI_TYPE type) {
-    if (db_is_null(value))
+    if (db_is_null(value) || db_needs_no_conversion(value, type))
         return true;
     switch (type) {
     case DBI_BOOLEAN:
@@ -232,10 +232,7 @@ bool db_convert(DbValue& value, DBI_TYPE type) {
             value = to_blob(value);
         return true;
     case DBI_CHAR:
-    case DBI_VARCHAR:
-        if (!std::holds_alternative<std::u16string>(value))
-            value = db_to_text(value);
-        return true;
+    case DBI_VARCHAR: value = db_to_text(value); return true;
     }
     return false;
 }

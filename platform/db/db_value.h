@@ -5,6 +5,7 @@
 #include "shr/values/shr_decimal.h"
 
 #include <string>
+#include <utility>
 #include <variant>
 
 enum DBI_TYPE : uint8_t {
@@ -62,6 +63,21 @@ std::u16string db_to_text(const DbValue& value);
 // Integers lose their fraction. The answer is false, and the value unchanged, when it doesn't fit or is no
 // such thing.
 [[nodiscard]] bool db_convert(DbValue& value, DBI_TYPE type);
+
+// Answers true for the commonest of the values that db_convert would leave as they are.
+inline bool db_needs_no_conversion(const DbValue& value, DBI_TYPE type) {
+    switch (type) {
+    case DBI_LONG: {
+        const auto* integer = std::get_if<int64_t>(&value);
+        return integer && std::in_range<int32_t>(*integer);
+    }
+    case DBI_LONGLONG: return std::holds_alternative<int64_t>(value);
+    case DBI_DOUBLE: return std::holds_alternative<double>(value);
+    case DBI_CHAR:
+    case DBI_VARCHAR: return std::holds_alternative<std::u16string>(value);
+    default: return false;
+    }
+}
 
 // Tells whether a database that keeps numbers as 64-bit integers and doubles can hold all digits of it.
 bool db_fits_double(const ShrDecimal& value);

@@ -108,6 +108,7 @@ struct DBI_CONNECTION {
 
     // A query on a statement connection that has a name is a cursor: "where current of" can find its row.
     std::u16string statement_name;
+    bool only_read = false; // But none will look for it: the cursor's rows needn't be found again.
 
     DBI_LOGIN login;
     bool connected = false;

@@ -250,20 +250,6 @@ public:
         return ids.empty() ? NoMessages : Success;
     }
 
-    MailResult FindNext(Text type, Text seed, uint32_t flags, std::u16string& id) override {
-        std::vector<std::u16string> ids;
-        if (const MailResult result = List(type, flags, ids); result != Success)
-            return result;
-        const auto last = std::ranges::find(ids, seed);
-        if (!seed.empty() && last == ids.end())
-            return InvalidMessage;
-        const auto next = seed.empty() ? ids.begin() : last + 1;
-        if (next == ids.end())
-            return NoMessages;
-        id = *next;
-        return Success;
-    }
-
     MailResult ReadMail(Text id, uint32_t flags, MailMessage& message) override {
         const std::optional<MailEntry> entry = find(id);
         if (!entry)

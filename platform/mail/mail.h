@@ -104,7 +104,7 @@ public:
     // with the one given.
     virtual bool ListsInBulk() const = 0;
     virtual MailResult List(Text type, uint32_t flags, std::vector<std::u16string>& ids) = 0;
-    virtual MailResult FindNext(Text type, Text seed, uint32_t flags, std::u16string& id) = 0;
+    virtual MailResult FindNext(Text type, Text after, uint32_t flags, std::u16string& id);
 
     // The files of a message that is read last until the session logs off.
     virtual MailResult ReadMail(Text id, uint32_t flags, MailMessage& message) = 0;
@@ -120,6 +120,11 @@ public:
 private:
     const OsHandle handle_;
 };
+
+// One that lists in bulk has no need of it.
+inline MailResult MailSession::FindNext(Text, Text, uint32_t, std::u16string&) {
+    return MailResult::Failure;
+}
 
 bool shr_window_op_1056();                       // Whether there is a mail system. Asking loads its module.
 std::shared_ptr<MailSession> shr_mail_op_1058(); // A new session, which is yet to log on.

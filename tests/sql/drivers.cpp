@@ -1,5 +1,5 @@
 // What neither real driver ever answers, with a stand-in; and what scripts can't reach.
-#include "db/db_driver.h"
+#include "db/drivers/db_odbc.h"
 #include "h/rtdb.h"
 #include "rowboard/sql/rtdb_text.h"
 #include "shr/services/shr_service.h"
@@ -144,6 +144,37 @@ TEST_F(Drivers, KeepALentConnectionOpenAndInItsTransaction) {
     call(0);
     EXPECT_EQ(heard, "commit; begin; ");
     EXPECT_TRUE(shr_dbi_dispatch(connection.get(), DBI_ASK_USABLE));
+}
+
+// PostgreSQL has a session of its own, but can be reached like any other server too.
+TEST_F(Drivers, ServeAnyServerThatOdbcReaches) {
+    db_register_driver(
+        u"plain", [](const DBI_LOGIN& login, const DbOptions& options) -> std::unique_ptr<DbSession> {
+            return std::make_unique<OdbcSession>(std::make_unique<OdbcConnection>(login, options));
+        });
+    compile_scripts({R"(transaction t
+                        long n = 21, found
+                        string log
+                        t = create transaction
+                        t.dbms = 'plain'
+                        t.servername = sqlca.servername
+                        t.database = sqlca.database
+                        t.userid = sqlca.userid
+                        t.dbpass = sqlca.dbpass
+                        t.dbparm = sqlca.dbparm
+                        connect using t;
+                        execute immediate "create or replace function twice(n integer) returns integer language sql as 'select 2 * n'" using t;
+                        declare p procedure for twice 4 using t;
+                        execute p;
+                        fetch p into :found;
+                        close p;
+                        log += String(found) + ' '
+                        declare c cursor for select 5 + :n using t;
+                        open c;
+                        fetch c into :found;
+                        return log + String(found) + t.sqlerrtext)"});
+    set_default_login(ctx, empty_database("server"));
+    EXPECT_EQ(call(0), "\"8 26\"");
 }
 
 TEST_F(Drivers, GiveAProtectedSessionNoFile) {

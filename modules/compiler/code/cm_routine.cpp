@@ -17,7 +17,7 @@ public:
     RoutineCompiler(Unit& unit, const Prototype& prototype, const Script& script, OB_ROUTINE_ENTRY* routine)
         : unit_(unit), prototype_(prototype), script_(script), locals_(unit, routine), code_(unit, routine),
           checker_(unit, prototype.owner, &locals_), generator_(unit, code_, locals_),
-          sql_(unit, prototype.owner, locals_, generator_, code_) {}
+          sql_(unit, prototype.owner, script.text, locals_, generator_, code_) {}
 
     void compile() {
         const Position start = script_.signature.at;

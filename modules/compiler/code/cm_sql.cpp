@@ -42,10 +42,11 @@ int32_t count_of(const Sql& sql) {
 
 } // namespace
 
-Node store_cursor(Unit& unit, const Sql& declaration) {
+Node store_cursor(Unit& unit, const Sql& declaration, bool only_read) {
     RT_STATEMENT_RECORD record = record_of(unit, declaration);
     record.declaration = store_in_group(unit, Text(declaration.source));
     record.dynamic = declaration.dynamic ? record.DYNAMIC : 0;
+    record.access = only_read ? record.ONLY_READ : 0;
     record.identity[0] = hash_of(lower_case(unit.group->entry_name));
     record.identity[1] = unit.next_cursor_number();
     const uint16_t type = declaration.verb == Sql::DeclareCursor ? OB_CURSOR : OB_PROC;
@@ -119,12 +120,22 @@ SqlCompiler::DeclaredCursor SqlCompiler::check_declaration(Checker& checker, con
             inputs(checker, declaration), declaration.dynamic};
 }
 
+// A "where current of" can stand in the script, or in a text that the script runs.
+bool SqlCompiler::may_change_at_cursors() const {
+    const Text script = lower_case(script_);
+    return script.empty() ||
+           std::ranges::any_of(std::initializer_list<TextView>{u"current", u"immediate", u"prepare"},
+                               [&](TextView word) { return script.find(word) != Text::npos; });
+}
+
 void SqlCompiler::declare(const Sql& sql) {
     const Text& name = sql.cursor->name;
     if (cursors_.contains(name))
         fail(Fault::Declaration, sql.cursor->at, u"'", name, u"' is declared already");
-    if (!unit_.errors.attempt(
-            [&] { cursors_.emplace(name, check_declaration(checker_, sql, store_cursor(unit_, sql))); }))
+    const bool only_read = !sql.dynamic && !may_change_at_cursors();
+    if (!unit_.errors.attempt([&] {
+            cursors_.emplace(name, check_declaration(checker_, sql, store_cursor(unit_, sql, only_read)));
+        }))
         locals_.doubt(cursor_variable_name(name));
 }
 

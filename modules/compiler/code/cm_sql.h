@@ -7,14 +7,15 @@
 namespace cm {
 
 // Puts the record of a declaration into the group's pool: a literal that refers to it.
-Node store_cursor(Unit& unit, const Sql& declaration);
+Node store_cursor(Unit& unit, const Sql& declaration, bool only_read = false);
 
-// It compiles the statements of one routine.
+// It compiles the statements of one routine, whose source is `script`.
 class SqlCompiler {
 public:
-    SqlCompiler(Unit& unit, const Type& self, Locals& locals, Generator& generator, Code& code)
-        : unit_(unit), self_(self), locals_(locals), checker_(unit, self, &locals), generator_(generator),
-          code_(code) {}
+    SqlCompiler(Unit& unit, const Type& self, TextView script, Locals& locals, Generator& generator,
+                Code& code)
+        : unit_(unit), self_(self), script_(script), locals_(locals), checker_(unit, self, &locals),
+          generator_(generator), code_(code) {}
 
     void compile(const Sql& sql);
 
@@ -40,6 +41,7 @@ private:
     void push(const DeclaredCursor& cursor);
     uint16_t push_outputs(const Sql& sql, RT_STATEMENT_RECORD& record);
 
+    bool may_change_at_cursors() const;
     void declare(const Sql& sql);
     void change(const Sql& sql, RT_OPCODE opcode);
     void select(const Sql& sql, RT_OPCODE opcode);
@@ -49,6 +51,7 @@ private:
 
     Unit& unit_;
     const Type& self_;
+    TextView script_;
     Locals& locals_;
     Checker checker_;
     Generator& generator_;

@@ -119,7 +119,7 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     traits_.row_address = {u"_rowid_"};
     traits_.named_markers = traits_.decimals_as_doubles = true;
 
-    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_FULLMUTEX | SQLITE_OPEN_EXRESCODE |
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE |
                       (options.create ? SQLITE_OPEN_CREATE : 0);
     sqlite3* opened = nullptr;
     const std::string file = file_of(login);

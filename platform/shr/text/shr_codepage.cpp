@@ -23,14 +23,33 @@ bool is_ascii(auto text) {
     return std::all_of(text.begin(), text.end(), [](auto unit) { return (unit & ~0x7F) == 0; });
 }
 
+// Copies whole runs of ASCII, and gives the number of units before the first run that has something else.
+template <class From, class To>
+size_t copy_ascii_runs(std::basic_string_view<From> text, To* to) {
+    constexpr size_t RUN = 8;
+    size_t done = 0;
+    for (; done + RUN <= text.size(); done += RUN) {
+        uint32_t all = 0;
+        for (size_t i = 0; i < RUN; ++i)
+            all |= static_cast<std::make_unsigned_t<From>>(text[done + i]);
+        if (all >= 0x80)
+            break;
+        for (size_t i = 0; i < RUN; ++i)
+            to[done + i] = static_cast<To>(text[done + i]);
+    }
+    return done;
+}
+
 } // namespace
 
 // --- UTF-8 -------------------------------------------------------------------------------------------------
 
 void shr_encode_utf8(std::u16string_view text, std::string& bytes) {
-    bytes.resize(text.size() * 3); // the most that it can take
-    char* out = bytes.data();
-    for (size_t i = 0; i < text.size(); ++i) {
+    bytes.resize(text.size());
+    const size_t copied = copy_ascii_runs(text, bytes.data());
+    bytes.resize(copied + (text.size() - copied) * 3); // the most that it can take
+    char* out = bytes.data() + copied;
+    for (size_t i = copied; i < text.size(); ++i) {
         char32_t code = text[i];
         if (code < 0x80) {
             *out++ = static_cast<char>(code);
@@ -57,8 +76,9 @@ void shr_encode_utf8(std::u16string_view text, std::string& bytes) {
 bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
     bool damaged = false;
     text.resize(bytes.size());
-    char16_t* out = text.data();
-    for (size_t i = 0; i < bytes.size();) {
+    size_t i = copy_ascii_runs(bytes, text.data());
+    char16_t* out = text.data() + i;
+    while (i < bytes.size()) {
         const uint8_t first = static_cast<uint8_t>(bytes[i++]);
         if (first < 0x80) {
             *out++ = first;

@@ -48,6 +48,7 @@ constexpr uint16_t RT_HOST_OWNS_PACKET = 2;
 struct RT_STATEMENT_RECORD {
     static constexpr OB_CONST_KIND KIND = OB_CONST_STATEMENT;
     static constexpr uint32_t DYNAMIC = 0xFFFF;
+    static constexpr uint32_t ONLY_READ = 0x52454144;
 
     uint32_t unused_00 = 0;
     uint32_t flags = OB_NO_CONST; // a word of RT_HOST_ bits for each item, indicators included
@@ -58,7 +59,7 @@ struct RT_STATEMENT_RECORD {
     uint32_t declaration = OB_NO_CONST; // as it was written, for compiling the scripts that use it
     uint32_t text = OB_NO_CONST;        // without INTO and USING
     uint32_t dynamic = 0;               // DYNAMIC: declared on a staging area
-    uint32_t unused_20 = 0;
+    uint32_t access = 0;                // ONLY_READ: no "where current of" names the cursor
     RT_FETCH_DIRECTION direction = RT_FETCH_NEXT;
     uint16_t unused_26[3] = {};
     uint16_t columns = 0; // from the compiler: the variables of an INTO list, without their indicators

@@ -124,15 +124,16 @@ bool RTDB_RUN::send(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS valu
     if (!preview(kind, std::move(*text)))
         return false;
 
-    const Text name = statement_ && !is_procedure() ? Text(statement_->name) : Text();
     const bool binds = style != DBI_LITERALS && !values.empty();
-    if (binds || (!direct && traits().execute_on_open)) {
-        shr_dbi_op_817(to, syntax, binds ? std::move(values) : DBI_PARAMS(), name);
-        if (to->status.succeeded())
-            shr_dbi_dispatch(to, DBI_RUN);
-    } else {
-        shr_dbi_op_762(to, name, is_procedure(), syntax);
-    }
+    const bool prepares = binds || (!direct && traits().execute_on_open);
+    if (binds)
+        shr_dbi_op_817(to, syntax, std::move(values), {});
+    else if (prepares)
+        shr_dbi_op_727(to, syntax);
+    else
+        shr_dbi_op_762(to, {}, is_procedure(), syntax);
+    if (prepares && to->status.succeeded())
+        shr_dbi_dispatch(to, DBI_RUN);
     rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);
     return to->status.succeeded() || report(to);
 }
@@ -218,6 +219,10 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, c
     statement_->name = declaration.name;
     statement_->identity = declaration.identity;
     statement_->own = shr_dbi_op_738(connection());
+    if (kind == RTDB_STMT::Cursor) {
+        statement_->own->statement_name = declaration.name;
+        statement_->own->only_read = declaration.only_read;
+    }
     trans_->statements.push_back(statement_);
 
     if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))

@@ -9,6 +9,7 @@
 #include "numbers/events.h"
 #include "numbers/fields.h"
 #include "rowboard/sql/rtdb_pool.h"
+#include "rowboard/sql/rtdb_values.h"
 
 namespace {
 
@@ -208,8 +209,10 @@ Text rtdb_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field) {
 void rtdb_set_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, Text text) {
     if (!object)
         return;
-    const FnValue present(ctx, ob_get_field_data(ctx, object, field));
-    if (!present.is_null() && present.as<FnText>() == text)
+    OBDATA* cell = ob_get_field_data(ctx, object, field);
+    const FnValue present(ctx, cell);
+    if ((!present.is_null() && present.as<FnText>() == text) ||
+        (cell && rtdb_overwrite_text(ctx, cell, text)))
         return;
     if (char16_t* copy = fn_join(ctx, {text}).text)
         ob_set_ptr_field(ctx, object, field, copy);

@@ -41,7 +41,7 @@ std::optional<RTDB_TEXT> read_text(COB_THIS* ctx, const OB_CONPOOL* pool, const 
     const Words positions(pool, record.positions, 2 * inputs);
     if (!text || !positions.are_whole())
         return refuse(ctx);
-    RTDB_TEXT read = {text, std::vector<RTDB_SPAN>(inputs)};
+    RTDB_TEXT read = {{text, shr_str_length(text)}, std::vector<RTDB_SPAN>(inputs)};
     for (size_t i = 0, reached = 0; i < inputs; ++i) {
         const RTDB_SPAN span = read.spans[i] = {positions[2 * i], positions[2 * i + 1]};
         if (span.begin < reached || span.end <= span.begin || span.end > read.text.size())
@@ -75,7 +75,7 @@ bool all_stand_free(const RTDB_TEXT& source) {
 // Keeps a blank between what would else be read as one word or literal. Drivers write "?" as a word.
 void append_apart(std::u16string& text, Text more) {
     const auto joins = [](char16_t unit) {
-        return db_is_word_unit(unit) || Text(u"'\"?").find(unit) != Text::npos;
+        return db_is_word_unit(unit) || unit == u'\'' || unit == u'"' || unit == u'?';
     };
     if (!text.empty() && !more.empty() && joins(text.back()) && joins(more.front()))
         text += u' ';
@@ -100,7 +100,10 @@ std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_ST
     const char16_t* name = pool ? ob_checked_text(pool, record.name) : nullptr;
     if (!name)
         return refuse(ctx);
-    return RTDB_DECLARATION{name, {record.identity[0], record.identity[1]}, record.dynamic == record.DYNAMIC};
+    return RTDB_DECLARATION{name,
+                            {record.identity[0], record.identity[1]},
+                            record.dynamic == record.DYNAMIC,
+                            record.access == record.ONLY_READ};
 }
 
 std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
@@ -150,7 +153,8 @@ std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const R
     }
     const Text text = source.text;
     std::u16string built;
-    built.reserve(text.size());
+    constexpr size_t ROOM_FOR_A_MARKER = 4;
+    built.reserve(text.size() + values.size() * ROOM_FOR_A_MARKER);
     size_t reached = 0;
     for (size_t i = 0; i < values.size(); ++i) {
         const std::optional<std::u16string> replacement =

@@ -24,6 +24,7 @@ struct RTDB_DECLARATION {
     std::u16string_view name;
     std::array<uint32_t, 2> identity;
     bool dynamic;
+    bool only_read; // No statement works at the cursor's row.
 };
 
 // What a FETCH or a SELECT does with its row.

@@ -3,6 +3,8 @@
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otdeferred.h"
+#include "core/values/ottools.h"
 
 namespace {
 
@@ -49,6 +51,23 @@ auto as_script_value(const DbValue& value, uint16_t type, auto take) {
     case OB_CHAR: return take(text.empty() ? static_cast<char16_t>(integer) : text[0]);
     default: return take(text);
     }
+}
+
+// Most columns go into simple variables of their own type, which need neither a conversion nor new memory.
+// The answer is false when the value has to take the common road.
+bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& value) {
+    OBDATA* cell = variable.kind == OB_REFPAK_CELL ? variable.cell : nullptr;
+    if (!cell || cell->flags & (OB_IS_ARRAY | OB_REFERENCE) || ot_is_any(cell))
+        return false;
+    const auto* integer = std::get_if<int64_t>(&value);
+    const auto* real = std::get_if<double>(&value);
+    const auto* text = std::get_if<std::u16string>(&value);
+    if (integer && cell->type == OB_LONG) {
+        OBDATA node = ob_node(static_cast<uint32_t>(*integer), OB_NEW_LONG, OB_LONG);
+        return ot_set_lvalue(ctx, OB_NO_GROUP, cell, &node, false);
+    }
+    return (real && cell->type == OB_DOUBLE && ot_assign_lvalue_double(ctx, cell, *real, false)) ||
+           (text && cell->type == OB_STRING && rtdb_overwrite_text(ctx, cell, *text));
 }
 
 bool store_characters(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
@@ -143,7 +162,25 @@ std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SL
 
 // --- Values out --------------------------------------------------------------------------------------------
 
+bool rtdb_overwrite_text(COB_THIS* ctx, OBDATA* cell, Text text) {
+    constexpr size_t MOST_BYTES = 1024; // A variable shouldn't keep a large block for a short text.
+    if (cell->is_null() || !cell->text || !ot_owns_data(ctx, cell))
+        return false;
+    const size_t room = shr_block_size(cell->text);
+    if (room > MOST_BYTES || room < (text.size() + 1) * sizeof(char16_t))
+        return false;
+    if (ot_defer_if_borrowed(ctx, cell)) {
+        cell->text = nullptr;
+        cell->flags |= OB_NULL;
+        return false;
+    }
+    cell->text[text.copy(cell->text, text.size())] = 0;
+    return true;
+}
+
 bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
+    if (store_in_place(ctx, *variable, value))
+        return true;
     if (variable->type == OB_CHAR && variable->flags & OB_IS_ARRAY)
         return store_characters(ctx, variable, value);
     return as_script_value(value, variable->type, [&](const auto& given) {

@@ -28,6 +28,9 @@ using RTDB_OUTPUTS = std::vector<RTDB_OUTPUT>;
 // run-time error.
 bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value);
 bool rtdb_store_in_cell(COB_THIS* ctx, OBDATA* cell, const DbValue& value);
+// Writes a short text over the cell's last one. The answer is false when the cell has none of its own, too
+// little room, or one that is still being read.
+bool rtdb_overwrite_text(COB_THIS* ctx, OBDATA* cell, std::u16string_view text);
 // An unbounded array gets just these items. A bounded one takes what fits, and keeps its other elements.
 bool rtdb_store_items(COB_THIS* ctx, OB_REFPAK* array, std::span<const DbValue> items);
 bool rtdb_store_columns(COB_THIS* ctx, std::span<const RTDB_OUTPUT> outputs, std::span<const DBI_COLUMN> row);
