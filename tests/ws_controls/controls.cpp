@@ -54,6 +54,28 @@ TEST_F(Controls, ARadioButtonInAGroupReportsOneClick) {
     EXPECT_EQ(notifications(), Codes{BN_CLICKED});
 }
 
+// It has no background of its own, so its parent's shows.
+TEST_F(Controls, AGroupBoxLeavesNothingBehindWhenItChanges) {
+    ws_set_style(form(), ws_style(form()) & ~WS_CLIPCHILDREN);
+    const WsWindow box = add(WS_BUTTON_CLASS, {10, 10, 200, 100}, BS_GROUPBOX, u"A long title");
+    const std::function<void()> changes[] = {
+        [=] { ws_send(box, WM_SETFONT, ws_bold_font()); },
+        [=] { ws_set_style(box, ws_style(box) | BS_RIGHT); },
+        [=] { ws_set_window_text(box, u"Short"); },
+        [=] { ws_enable_window(box, false); },
+        [=] { ws_move_window(box, {20, 20, 210, 110}); },
+        [=] { ws_move_window(box, {20, 20, 260, 180}); },
+    };
+    for (const auto& change : changes) {
+        change();
+        settle();
+        const WsSurface shown = door.screen();
+        ws_redraw_window(form(), RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
+        settle();
+        EXPECT_TRUE(std::ranges::equal(shown.pixels(), door.screen().pixels())) << &change - changes;
+    }
+}
+
 TEST_F(Controls, AFieldHasOneColorUpToItsHairline) {
     std::vector<WsWindow> fields;
     for (const char16_t* name :

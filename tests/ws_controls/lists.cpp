@@ -160,6 +160,29 @@ TEST_F(Lists, KeysWorkADropDownList) {
     EXPECT_EQ(notifications(), Codes{});
 }
 
+TEST_F(Lists, TheWheelAndADragSelect) {
+    const WsWindow combo = add(WS_COMBO_BOX_CLASS, {10, 10, 110, 130}, CBS_DROPDOWNLIST);
+    for (const char16_t* text : {u"a", u"b", u"c", u"d"})
+        ws_send(combo, CB_ADDSTRING, 0, ws_address(text));
+    wheel(combo, -1);
+    EXPECT_EQ(ws_send(combo, CB_GETCURSEL), CB_ERR);
+    ws_set_focus(combo);
+    wheel(combo, -1);
+    wheel(combo, -1);
+    wheel(combo, 1);
+    EXPECT_EQ(ws_send(combo, CB_GETCURSEL), 0);
+
+    const WsWindow list = add(WS_LIST_BOX_CLASS, {130, 10, 230, 130}, LBS_EXTENDEDSEL | LBS_NOTIFY);
+    for (const char16_t* text : {u"a", u"b", u"c", u"d"})
+        ws_send(list, LB_ADDSTRING, 0, ws_address(text));
+    const int32_t height = ws_send(list, LB_GETITEMHEIGHT);
+    notifications();
+    drag(list, {5, height + 2}, {5, 3 * height + 2});
+    EXPECT_EQ(ws_send(list, LB_GETSELCOUNT), 3);
+    EXPECT_FALSE(ws_send(list, LB_GETSEL, 0));
+    EXPECT_EQ(notifications().back(), LBN_SELCHANGE);
+}
+
 TEST_F(Lists, ShowsAFolder) {
     const WorkingFolder folder;
     std::filesystem::create_directories("top/sub");

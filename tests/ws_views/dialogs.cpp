@@ -94,4 +94,17 @@ TEST_F(Choosers, AColorIsTypedAndKept) {
     EXPECT_EQ(custom[0], color);
 }
 
+TEST_F(Choosers, AColorIsPickedFromThePalette) {
+    WsColor color = ws_rgb(1, 2, 3);
+    WsCustomColors custom = {};
+    meanwhile([&] {
+        press('B', ALT);
+        press(VK_RIGHT);
+        press(VK_SPACE);
+        press(VK_RETURN);
+    });
+    EXPECT_EQ(ws_choose_color(0, color, custom), WsChoice::Chosen);
+    EXPECT_EQ(color, ws_rgb(255, 223, 191));
+}
+
 } // namespace

@@ -110,6 +110,31 @@ TEST_F(ListView, HeaderIsClickedAndSized) {
     EXPECT_FALSE(tell(list, LVM_GETCOLUMN, 2, WsListColumn{LVCF_SUBITEM}));
 }
 
+TEST_F(ListView, ColumnsAreFittedMovedAndScrolled) {
+    const WsWindow header = ws_send(list, LVM_GETHEADER);
+    double_click(header, {130, 8});
+    const int32_t fitted = ws_send(list, LVM_GETCOLUMNWIDTH, 0);
+    EXPECT_LT(fitted, 130);
+    ws_send(list, LVM_SETEXTENDEDLISTVIEWSTYLE, 0, LVS_EX_HEADERDRAGDROP);
+    drag(header, {fitted + 20, 8}, {10, 8});
+    click(header, {10, 8});
+    int32_t clicked = -1;
+    on<WsListNotify>(LVN_COLUMNCLICK, [&](auto& told) { return clicked = told.sub_item, 0; });
+    click(header, {10, 8});
+    EXPECT_EQ(clicked, 1);
+
+    ws_send(list, LVM_SETCOLUMNWIDTH, 1, 1000);
+    settle();
+    ws_send(list, WM_HSCROLL, SB_BOTTOM);
+    click(header, {10, 8});
+    EXPECT_EQ(clicked, 1);
+    click(header, {ws_client_rect(header).right - 20, 8});
+    EXPECT_EQ(clicked, 0);
+    ws_set_focus(list);
+    press('A', CTRL);
+    EXPECT_EQ(ws_send(list, LVM_GETSELECTEDCOUNT), ws_send(list, LVM_GETITEMCOUNT));
+}
+
 struct TreeView : ViewsTest {
     WsWindow tree = add(WS_TREE_VIEW_CLASS, PLACE, TVS_HASBUTTONS | TVS_LINESATROOT | TVS_EDITLABELS);
     WsTreeHandle top = tree_item(tree, TVI_ROOT, u"top", 1);
@@ -139,6 +164,26 @@ TEST_F(TreeView, IsWorkedByKeysAndMouse) {
     ws_send(tree, TVM_DELETEITEM, 0, other);
     EXPECT_EQ(caret(), top);
     EXPECT_FALSE(tell(tree, TVM_GETITEM, 0, WsTreeItem{TVIF_PARAM, other}));
+}
+
+TEST_F(TreeView, ChecksFindsAndRenames) {
+    ws_set_style(tree, ws_style(tree) | TVS_CHECKBOXES);
+    const auto checked = [&](WsTreeHandle item) {
+        WsTreeItem read = {.mask = TVIF_STATE | TVIF_HANDLE, .item = item, .state_mask = WS_STATE_IMAGE_MASK};
+        tell(tree, TVM_GETITEM, 0, read);
+        return ws_state_image_of(read.state) == WS_ITEM_CHECKED;
+    };
+    ws_set_focus(tree);
+    ws_send(tree, TVM_SELECTITEM, TVGN_CARET, top);
+    press(VK_SPACE);
+    EXPECT_TRUE(checked(top));
+    type(u"o");
+    EXPECT_EQ(caret(), other);
+
+    const WsPoint label = rect_of(tree, TVM_GETITEMRECT, other).center();
+    click(tree, label);
+    wait(1000);
+    EXPECT_TRUE(ws_send(tree, TVM_GETEDITCONTROL));
 }
 
 TEST_F(TreeView, IsFilledAsItOpens) {
@@ -194,6 +239,32 @@ TEST_F(ViewsTest, BarsKeepToTheirRanges) {
     EXPECT_EQ(ws_send(progress, PBM_STEPIT), 100);
     EXPECT_EQ(color_at(progress, {15, 8}), ws_color(COLOR_ACCENT));
     EXPECT_NE(color_at(progress, {25, 8}), ws_color(COLOR_ACCENT));
+}
+
+TEST_F(ViewsTest, TheWheelStepsAndAHeldChannelPagesToThePointer) {
+    const WsWindow track = add(WS_TRACK_BAR_CLASS, {10, 10, 210, 40});
+    ws_send(track, TBM_SETRANGE, true, ws_pack(0, 100));
+    mouse_down(track, {100, 12});
+    wait(3000);
+    mouse_up();
+    EXPECT_NEAR(ws_send(track, TBM_GETPOS), 50, 20);
+    const intptr_t before = ws_send(track, TBM_GETPOS);
+    wheel(track, 1);
+    EXPECT_NE(ws_send(track, TBM_GETPOS), before);
+
+    const WsWindow calendar = add(WS_CALENDAR_CLASS, PLACE);
+    tell(calendar, MCM_SETCURSEL, 0, WsSystemTime{2024, 1, 0, 31});
+    ws_set_focus(calendar);
+    wheel(calendar, -1);
+    WsSystemTime day;
+    tell(calendar, MCM_GETCURSEL, 0, day);
+    EXPECT_EQ((Codes{day.month, day.day}), (Codes{2, 29}));
+
+    const WsWindow picker = add(WS_DATE_PICKER_CLASS, {10, 240, 210, 264});
+    tell(picker, DTM_SETSYSTEMTIME, GDT_VALID, WsSystemTime{2024, 1, 0, 31});
+    ws_set_focus(picker);
+    wheel(picker, 1);
+    EXPECT_EQ(ws_window_text(picker), u"2025/01/31");
 }
 
 TEST_F(ViewsTest, CalendarRefusesWhatItsLimitsForbid) {

@@ -43,14 +43,25 @@ class Button : public WsControl {
             if (type() == BS_GROUPBOX)
                 return HTTRANSPARENT;
             break;
+        case WM_MOVE:
+        case WM_SIZE:
+        case WM_ENABLE:
+        case WM_SETFOCUS:
+        case WM_KILLFOCUS:
+        case WM_SETFONT:
         case WM_SETTEXT:
-            // A group box has no background with which it could cover its old text.
+        case WM_STYLECHANGED:
             if (type() == BS_GROUPBOX)
-                ws_redraw_window(parent(), ws_rect_in_parent(window()),
-                                 RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
+                redraw_with_parent();
             break;
         }
         return std::nullopt;
+    }
+
+    // A group box has no background with which it could cover what it has shown before.
+    void redraw_with_parent() const {
+        const WsRect place = ws_window_rect(window()).moved(-ws_client_screen_rect(parent()).origin());
+        ws_redraw_window(parent(), place, RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
     }
 
     uint32_t wanted_keys() const override {
