@@ -15,7 +15,6 @@ WsWindow ws_set_active_window(WsWindow window);
 
 // The active window, of whichever thread, that the user's keys go to.
 WsWindow ws_foreground_window();
-bool ws_set_foreground_window(WsWindow window);
 
 // Activates the window's top-level window first, if need be. The window must be the calling thread's and must
 // not be disabled; 0 takes the focus away. The result is the window that had it.

@@ -83,7 +83,6 @@ bool ws_enable_menu_item(WsMenu menu, WsMenuKey key, bool enabled);
 bool ws_check_menu_item(WsMenu menu, WsMenuKey key, bool checked);
 bool ws_set_default_menu_item(WsMenu menu, std::optional<WsMenuKey> key); // No other item stays the default.
 
-WsBrush ws_menu_brush(WsMenu menu);
 bool ws_set_menu_brush(WsMenu menu, WsBrush background); // The brush stays the caller's; 0 is the theme's.
 
 // --- The menus of a window ---------------------------------------------------------------------------------

@@ -25,7 +25,6 @@ bool ws_redraw_window(WsWindow window, const WsRegion& region, uint32_t flags);
 enum class WsErase { No, Yes };
 bool ws_invalidate(WsWindow window, WsErase erase = WsErase::Yes);
 bool ws_invalidate(WsWindow window, const WsRegion& region, WsErase erase = WsErase::Yes);
-bool ws_validate(WsWindow window);
 bool ws_invalidate_frame(WsWindow window); // only what is not the client area
 
 WsRect ws_update_rect(WsWindow window); // the bounds of the update region

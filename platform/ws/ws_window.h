@@ -8,7 +8,6 @@
 #pragma once
 
 #include "ws/draw/ws_objects.h"
-#include "ws/ws_atom.h"
 #include "ws/ws_message.h"
 #include "ws/ws_styles.h"
 
@@ -100,13 +99,10 @@ bool ws_set_user_data(WsWindow window, uintptr_t data);
 uintptr_t ws_window_word(WsWindow window, uint32_t index); // 0 for one that isn't there
 bool ws_set_window_word(WsWindow window, uint32_t index, uintptr_t value);
 
-// The names of properties compare without ASCII case, and an atom stands for its name. An absent one is 0.
+// The names of properties compare without ASCII case. An absent one is 0.
 uintptr_t ws_property(WsWindow window, std::u16string_view name);
-uintptr_t ws_property(WsWindow window, WsAtom name);
 bool ws_set_property(WsWindow window, std::u16string_view name, uintptr_t value);
-bool ws_set_property(WsWindow window, WsAtom name, uintptr_t value);
 uintptr_t ws_remove_property(WsWindow window, std::u16string_view name); // It gives the value.
-uintptr_t ws_remove_property(WsWindow window, WsAtom name);
 
 // These two ask the procedure, by WM_GETTEXT and WM_SETTEXT.
 std::u16string ws_window_text(WsWindow window);

@@ -137,7 +137,6 @@ TEST_F(Windows, KeepTheirDataUntilTheLastMessage) {
     EXPECT_EQ(ws_send(window, WM_GETTEXT, 3, ws_address(buffer)), 1);
     EXPECT_EQ(ws_window_text(window), u"a😀");
 
-    const WsAtom atom = ws_add_atom(u"KEY");
     ws_set_property(window, u"key", UINTPTR_MAX);
     static uintptr_t at_the_end;
     const auto before =
@@ -145,8 +144,7 @@ TEST_F(Windows, KeepTheirDataUntilTheLastMessage) {
             return number == WM_NCDESTROY ? at_the_end = ws_remove_property(self, u"Key") : 0;
         });
     EXPECT_EQ(before, ws_default_proc);
-    EXPECT_EQ(ws_property(window, atom), UINTPTR_MAX);
-    ws_delete_atom(atom);
+    EXPECT_EQ(ws_property(window, u"KEY"), UINTPTR_MAX);
     ws_destroy_window(window);
     EXPECT_EQ(at_the_end, UINTPTR_MAX);
     EXPECT_FALSE(ws_set_property(window, u"key", 1));

@@ -154,13 +154,6 @@ WsWindow ws_foreground_window() {
     return if_alive(ws_shared().foreground);
 }
 
-bool ws_set_foreground_window(WsWindow window) {
-    const WsWindow top = ws_top_level(window);
-    if (top)
-        ws_activate(top, WsActivation::Asked);
-    return top && ws_foreground_window() == top;
-}
-
 // --- Focus -------------------------------------------------------------------------------------------------
 
 WsWindow ws_focus() {

@@ -234,10 +234,6 @@ bool ws_invalidate(WsWindow window, const WsRegion& region, WsErase erase) {
     return ws_redraw_window(window, region, RDW_INVALIDATE | (erase == WsErase::Yes ? RDW_ERASE : 0));
 }
 
-bool ws_validate(WsWindow window) {
-    return ws_redraw_window(window, RDW_VALIDATE);
-}
-
 bool ws_invalidate_frame(WsWindow window) {
     return ws_with(window, [](Record& record) {
         WsRegion frame = ws_screen_rect(record);

@@ -146,18 +146,6 @@ uintptr_t ws_remove_property(WsWindow window, std::u16string_view name) {
     });
 }
 
-uintptr_t ws_property(WsWindow window, WsAtom name) {
-    return ws_property(window, ws_atom_name(name));
-}
-
-bool ws_set_property(WsWindow window, WsAtom name, uintptr_t value) {
-    return ws_set_property(window, ws_atom_name(name), value);
-}
-
-uintptr_t ws_remove_property(WsWindow window, WsAtom name) {
-    return ws_remove_property(window, ws_atom_name(name));
-}
-
 // The object is made outside the lock, since its constructor may call the layer.
 std::shared_ptr<void> ws_attachment(WsWindow window, std::type_index type, std::shared_ptr<void> (*make)()) {
     const auto known = ws_with(window, [=](const Record& record) { return find_attachment(record, type); });

@@ -1,6 +1,7 @@
 // Data exchange inside the process: what messages carry, and the search for a server.
 #include "shr/text/shr_encoding.h"
 #include "ws/dde/ws_dde_links.h"
+#include "ws/ws_atom.h"
 #include "ws/ws_byte_reader.h"
 #include "ws/ws_window.h"
 

@@ -9,8 +9,6 @@
 
 void ws_fill_color(WsDc dc, const WsRect& rect, WsColor color, uint8_t opacity = WS_OPAQUE);
 void ws_fill_rect(WsDc dc, const WsRect& rect, WsBrush brush);
-void ws_pattern_fill(WsDc dc, const WsRect& rect);              // with the selected brush
-void ws_frame_rect(WsDc dc, const WsRect& rect, WsBrush brush); // the outermost pixels
 
 WsColor ws_get_pixel(WsDc dc, WsPoint point); // WS_NO_COLOR outside the clip
 
@@ -18,7 +16,6 @@ WsColor ws_get_pixel(WsDc dc, WsPoint point); // WS_NO_COLOR outside the clip
 // They are outlined with the selected pen and filled with the selected brush.
 
 void ws_polyline(WsDc dc, std::span<const WsPoint> points); // A thin pen leaves out the last point.
-void ws_polygon(WsDc dc, std::span<const WsPoint> points);
 void ws_rectangle(WsDc dc, const WsRect& rect);
 void ws_ellipse(WsDc dc, const WsRect& rect);
 void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner); // The corner is a whole ellipse's size.

@@ -137,16 +137,6 @@ void ws_fill_rect(WsDc dc, const WsRect& rect, WsBrush brush) {
         canvas.fill(rect, *object);
 }
 
-void ws_pattern_fill(WsDc dc, const WsRect& rect) {
-    if (const WsCanvas canvas(dc); canvas)
-        canvas.fill(rect, *canvas.state().brush);
-}
-
-void ws_frame_rect(WsDc dc, const WsRect& rect, WsBrush brush) {
-    for (const WsRect& strip : strips_of(rect, BF_RECT, 1))
-        ws_fill_rect(dc, strip, brush);
-}
-
 WsColor ws_get_pixel(WsDc dc, WsPoint point) {
     const WsCanvas canvas(dc);
     if (!canvas)
@@ -160,18 +150,6 @@ WsColor ws_get_pixel(WsDc dc, WsPoint point) {
 void ws_polyline(WsDc dc, std::span<const WsPoint> points) {
     if (const WsCanvas canvas(dc); canvas)
         draw_lines(canvas, points);
-}
-
-void ws_polygon(WsDc dc, std::span<const WsPoint> points) {
-    const WsCanvas canvas(dc);
-    if (!canvas || points.empty())
-        return;
-    const WsPenObject& pen = *canvas.state().pen;
-    canvas.fill(path_through(points, pen.style == PS_NULL ? 0 : sharp_shift(pen.width)),
-                *canvas.state().brush);
-    std::vector<WsPoint> closed(points.begin(), points.end());
-    closed.push_back(points.front());
-    draw_lines(canvas, closed);
 }
 
 void ws_rectangle(WsDc dc, const WsRect& rect) {

@@ -61,11 +61,6 @@ WsFont ws_bold_font() {
     return font;
 }
 
-WsFont ws_fixed_font() {
-    static const WsFont font = stock_font(u"MS Gothic", FW_NORMAL, FIXED_PITCH);
-    return font;
-}
-
 WsLogFont ws_font_description(WsFont font) {
     return ws_find_font(font)->description;
 }

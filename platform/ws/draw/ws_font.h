@@ -78,9 +78,8 @@ struct WsFontMetrics {
 
 WsFont ws_create_font(const WsLogFont& description);
 
-WsFont ws_default_font(); // a stock object, as are the next two
+WsFont ws_default_font(); // a stock object, as is the next
 WsFont ws_bold_font();
-WsFont ws_fixed_font();
 
 WsLogFont ws_font_description(WsFont font);
 WsFontMetrics ws_font_metrics(WsFont font);

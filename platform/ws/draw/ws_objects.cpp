@@ -181,11 +181,6 @@ WsBitmap ws_create_bitmap(WsSurface pixels) {
     return pixels.empty() ? OS_NO_HANDLE : ws_new_object<WsBitmapObject>(std::move(pixels));
 }
 
-WsBitmap ws_copy_bitmap(WsBitmap bitmap, WsSize size) {
-    WsSurface pixels = ws_bitmap_pixels(bitmap);
-    return ws_create_bitmap(size.empty() ? std::move(pixels) : pixels.stretched(size));
-}
-
 WsSize ws_bitmap_size(WsBitmap bitmap) {
     const auto object = ws_find_object<WsBitmapObject>(bitmap);
     return object ? object->surface.size() : WsSize{};

@@ -89,7 +89,6 @@ WsColor ws_brush_color(WsBrush brush); // WS_NO_COLOR unless the brush is solid
 
 WsBitmap ws_create_bitmap(WsSize size); // It is black; 0 for a size that no surface can have.
 WsBitmap ws_create_bitmap(WsSurface pixels);
-WsBitmap ws_copy_bitmap(WsBitmap bitmap, WsSize size = {}); // It is stretched when a size is given.
 
 WsSize ws_bitmap_size(WsBitmap bitmap);
 WsSurface ws_bitmap_pixels(WsBitmap bitmap); // a copy

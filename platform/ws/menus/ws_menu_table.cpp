@@ -215,10 +215,6 @@ WsWindow ws_system_menu_window(WsMenu menu) {
     return read(menu, &WsMenuContent::system_window);
 }
 
-WsBrush ws_menu_brush(WsMenu menu) {
-    return read(menu, &WsMenuContent::brush);
-}
-
 std::vector<WsMenuItem> ws_menu_items(WsMenu menu) {
     return read(menu, &WsMenuContent::items);
 }

@@ -2,6 +2,7 @@
 #include "builtins/dde/fnconversation.h"
 #include "host/events/fnfire.h"
 #include "host/windows/fnactobj.h"
+#include "ws/ws_atom.h"
 
 namespace {
 

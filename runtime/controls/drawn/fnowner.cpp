@@ -77,13 +77,6 @@ void FN_OwnerResize(FN_CTLDATA& ctl) {
         image->set_size({ctl.width, ctl.height});
 }
 
-WsSize FN_OwnerNaturalSize(FN_CTLDATA& ctl) {
-    if (ctl.is(animation))
-        return ctl.state<FN_ANIMATION_STATE>().size;
-    const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
-    return image ? image->own_size() : WsSize{};
-}
-
 bool FN_WindowDrawItem(WsWindow window, const WsDrawItem& item) {
     if (item.type == ODT_MENU)
         return (!item.control_id || ws_is_menu(item.source)) && FN_MenuDrawItem(window, item);

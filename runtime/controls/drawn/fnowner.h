@@ -12,9 +12,6 @@ void FN_OwnerFree(FN_CTLDATA& ctl);
 // Fits the image of a picture control to the size that its descriptor now has.
 void FN_OwnerResize(FN_CTLDATA& ctl);
 
-// The own size of a picture's image, or the size of an animation's player; it is empty when there is none.
-WsSize FN_OwnerNaturalSize(FN_CTLDATA& ctl);
-
 // Draws the control, or one of its items, into the item's rectangle. False when it is not the engine's to
 // draw.
 KX_API bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item);
