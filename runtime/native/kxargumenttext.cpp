@@ -75,8 +75,8 @@ bool read_bounds(Reader& reader, std::vector<OB_BOUNDS>* bounds) {
 OB_CLASS_KEY find_type(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
     if (const uint16_t built_in = ot_type_srch(name); built_in != OB_NO_ID)
         return ob_class_key(OB_NO_GROUP, built_in);
-    const OB_CLASS_REF known = ob_resolve_class(ctx, group, ob_type_reference(ctx, group, name));
-    return known.group ? ob_class_key(known.group->id, known.handle) : ob_class_by_name(ctx, name);
+    const OB_CLASS_REF found = ob_find_class(ctx, group, name);
+    return ob_class_key(found.group ? found.group->id : OB_NO_GROUP, found.handle);
 }
 
 } // namespace

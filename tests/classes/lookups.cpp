@@ -1,7 +1,9 @@
 // What the development environment asks about the names and routines of compiled classes.
 #include "classes/calls/obsearch.h"
 #include "classes/instances/obobjloc.h"
+#include "classes/queries/obclassinfo.h"
 #include "classes/routines/obprotoquery.h"
+#include "classes/sources/obscript.h"
 #include "classes/types/obfield.h"
 #include "engine/errors/rterror.h"
 #include "support/source_library.h"
@@ -129,6 +131,47 @@ TEST_F(Lookups, OfSlotsAndEvents) {
     EXPECT_NE(ob_type_event_script_srch(ctx, &nearest.group, &nearest.handle, u"changed", &resolved),
               OB_NO_ID);
     EXPECT_EQ(nearest, ob_resolve_class(ctx, heir));
+}
+
+TEST_F(Lookups, OfWhatASlotHolds) {
+    enum : uint32_t { FUNCTION, EVENT, NOTHING };
+    struct Case {
+        uint32_t slot;
+        uint32_t kind;
+        std::u16string name;
+    };
+    const uint32_t clear = slot(base, u"clear");
+    for (const Case& c : {Case{clear, FUNCTION, u"clear"}, Case{slot(base, u"+changed"), EVENT, u"changed"},
+                          Case{999, NOTHING, u"none"}}) {
+        bool is_event;
+        const char16_t* name = ob_get_proto_name_info(ctx, heir, c.slot, &is_event);
+        EXPECT_EQ(name ? name : u"none", c.name);
+        EXPECT_EQ(is_event, c.kind == EVENT);
+        EXPECT_EQ(ob_get_routine_type(ctx, heir, c.slot), c.kind);
+        EXPECT_FALSE(ob_get_proto_is_external_event(ctx, heir, c.slot));
+    }
+    EXPECT_EQ(ob_get_curr_function(ctx, base), slot(base, u"getuid"));
+    EXPECT_EQ(ob_get_curr_function(ctx, heir), OB_NO_ID);
+}
+
+// What is declared in a namespace has it in its name, which its own group need not say.
+TEST_F(Lookups, OfAnEntrysOwnNameInItsNamespace) {
+    compile({{u"tools::n_tool.udo", R"(namespace tools
+end namespace
+
+global type n_tool from nonvisualobject
+end type
+)"}});
+    OB_SYMBOL_FOUND found;
+    EXPECT_TRUE(ob_symbol_search_extended(ctx, key(u"tools::n_tool"), true, u"n_tool", false, false, &found));
+    EXPECT_EQ(found.qualified_name, std::u16string_view(u"tools::n_tool"));
+    ob_free_memory(ctx, found.qualified_name);
+    uint32_t kind, field_flag;
+    EXPECT_TRUE(
+        ob_symbol_search(ctx, key(u"tools::n_tool"), true, u"n_tool", false, false, &kind, &field_flag));
+    EXPECT_EQ(kind, 1u);
+    EXPECT_FALSE(
+        ob_symbol_search(ctx, key(u"tools::n_tool"), true, u"n_hammer", false, false, &kind, &field_flag));
 }
 
 TEST_F(Lookups, OfFieldsThatShowOnTheScreen) {

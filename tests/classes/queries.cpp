@@ -1,4 +1,6 @@
-// What the debugger and reflection are told of classes, instances and variables.
+// What the debugger, reflection and others who look at running code are told of classes, instances and
+// variables.
+#include "appserver/marshaling/zeptypes.h"
 #include "classes/calls/obframe.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
@@ -7,8 +9,12 @@
 #include "classes/sources/obscript.h"
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"
+#include "core/context/obowned.h"
 #include "core/context/obroutine.h"
+#include "core/symbols/obconst.h"
+#include "core/values/otassign.h"
 #include "numbers/classes.h"
+#include "ole/server/kxolemembers.h"
 #include "support/source_library.h"
 
 namespace {
@@ -137,6 +143,66 @@ TEST_F(Queries, TellTheFieldsOfAnInstance) {
     EXPECT_EQ(ob_named_special_var_info(ctx, u"parent"), nullptr);
     ob_unset_curr_rtinst_and_return(ctx);
     ob_destroy_obinst(ctx, instance);
+}
+
+// Other sessions read a group's tables without a lock while its code runs. The group of n_leaf has no name
+// for n_page, which its ancestor got later, nor for n_far.
+TEST_F(Queries, AddNothingToTheGroup) {
+    compile({{u"n_root.udo", "global type n_root from nonvisualobject\nend type\n"},
+             {u"n_far.udo", "global type n_far from nonvisualobject\nend type\n"},
+             {u"n_leaf.udo", R"(shared variables
+nonvisualobject kept
+end variables
+global type n_leaf from n_root
+end type
+)"}});
+    OB_GROUP* own = group(u"n_leaf");
+    OB_GROUP* root = group(u"n_root");
+    const uint16_t main = ob_key_type(key(u"n_root"));
+    const OB_TYPE_DECLARATION nested = {u"n_page", OB_HANDLE_GROUP, OB_TYPE_CLASS,
+                                        system_type(u"nonvisualobject"), main};
+    uint32_t status;
+    const OB_CLASS_KEY page = ob_class_key(root->id, ob_type_declare(ctx, root, &nested, &status));
+    ASSERT_EQ(ob_build_instance_image(ctx, root, ob_key_type(page)), 0u);
+    const auto declare_field = [&](const char16_t* name, uint16_t kind) {
+        const OB_FIELD_DECLARATION field = {name, OB_NEW_POINTER, kind, ob_key_type(page)};
+        uint32_t has_value;
+        return ob_type_field_decl(ctx, root, main, &field, &has_value, &status);
+    };
+    const auto names = [&] {
+        return std::tuple(own->types->classes.lookup->used, own->types->types->used, own->globals->used);
+    };
+    const auto before = names();
+
+    const RootHolder instance = ob_create_obinst(ctx, key(u"n_leaf"));
+    const uint32_t getter = ob_add_const_text(ctx, ob_get_field_symtab(ctx, root, main)->pool, u"get_cover");
+    const OB_INDIRECT_FUNCTION accessors[] = {{OB_NO_CONST, 0, {}}, {getter, 0, {}}};
+    ob_field_decl_indattr_funcs(ctx, root, main, declare_field(u"cover", OB_FIELD_INDIRECT), accessors, 2);
+    const OB_VAR_INFO cover = one(ob_named_field_info(ctx, instance.get(), u"cover"));
+    EXPECT_EQ(ob_class_key(cover.group, cover.type), page);
+    const std::vector<KXOLE_MEMBER> members = KXOLE_BuildNameTable(ctx, instance.get());
+    const auto member = std::ranges::find(members, u"cover", &KXOLE_MEMBER::name);
+    ASSERT_NE(member, members.end());
+    EXPECT_EQ(ob_class_key(member->group, member->type), page);
+
+    OBDATA made;
+    EXPECT_EQ(ob_create_object_using(ctx, &made, instance.get(), u"n_page"), KX_OK);
+    EXPECT_EQ(ob_get_obinst_class_hndl(ctx, made.instance), page);
+    const OB_VAR_INFO kept = one(ob_named_shared_var_info(ctx, own->id, u"kept"));
+    OB_REFPAK* variable = ot_build_simple_refpak(ctx, ob_get_watchpoint_value(ctx, &kept), own->id);
+    OB_OBJECT* far = ot_create_obinst_with_name(ctx, variable, u"n_far", nullptr);
+    ASSERT_NE(far, nullptr);
+    EXPECT_EQ(ob_get_obinst_class_hndl(ctx, far), key(u"n_far"));
+    ot_free_refpak(ctx, variable);
+    EXPECT_EQ(ob_validate_type_name(ctx, own->id, u"N_Far"), 1u);
+    EXPECT_EQ(ob_validate_type_name(ctx, own->id, u"n_none"), 0u);
+
+    declare_field(u"first", 0);
+    const std::vector<OB_FIELD_INFO> fields = zep_fields_of(ctx, key(u"n_leaf"));
+    const auto first = std::ranges::find(fields, std::u16string_view(u"first"), &OB_FIELD_INFO::name);
+    ASSERT_NE(first, fields.end());
+    EXPECT_EQ(ZEP_TYPE::of(ctx, *first).key, page);
+    EXPECT_EQ(names(), before);
 }
 
 TEST_F(Queries, TellTheFieldsAndTypesOfAClass) {

@@ -158,6 +158,37 @@ TEST_F(References, BringAnAncestorsTypesToItsHeirs) {
     EXPECT_TRUE(ob_is_class_indirect(ctx, heir, ob_type_reference(ctx, heir, u"menu")));
 }
 
+// An image that is built again after the base has got new fields.
+TEST_F(References, BringTheTypesOfNewFieldsToHeirsThatAreBuiltAgain) {
+    OB_GROUP* base = session.make_group(u"w_base");
+    OB_GROUP* heir = session.make_group(u"w_heir");
+    const uint16_t in_base = session.declare_class(base, u"w_base", classes::window);
+    const uint16_t in_heir = session.declare_class(heir, u"w_heir", session.refer_to(heir, base, in_base));
+    const uint16_t own = session.declare_class(heir, u"cb_taken", classes::menu, in_heir);
+    const auto nest = [&](const char16_t* name) {
+        return session.declare_class(base, name, system_types::GRAPHICOBJECT, in_base);
+    };
+    const uint16_t button = nest(u"cb_new");
+    const uint16_t namesake = nest(u"cb_taken");
+
+    const OB_OUTER_NAME outer = {u"w_base", nullptr};
+    const auto promoted = [&](uint16_t type) {
+        uint32_t status;
+        const uint16_t handle = ob_promote_class(ctx, base, type, heir, &outer, &status);
+        EXPECT_EQ(status, handle == OB_NO_CLASS ? 2u : 0u);
+        EXPECT_EQ(ob_promote_class(ctx, base, type, heir, &outer, &status), handle) << "known by now";
+        return handle;
+    };
+    const uint16_t own_button = promoted(button);
+    EXPECT_EQ(ob_get_nested_class(ctx, heir, own_button), in_heir);
+    EXPECT_TRUE(ob_is_an_ancestor_excl(ctx, heir, own_button, base, button, nullptr));
+    EXPECT_EQ(resolve(heir, promoted(namesake)), (OB_CLASS_REF{base, namesake}));
+    EXPECT_EQ(ob_type_reference(ctx, heir, u"cb_taken"), own);
+    EXPECT_EQ(resolve(heir, promoted(classes::menu)), (OB_CLASS_REF{ctx->sys_group, classes::menu}));
+    EXPECT_EQ(promoted(system_types::ACCESSIBLEROLE), system_types::ACCESSIBLEROLE);
+    EXPECT_EQ(promoted(0x8099), OB_NO_CLASS);
+}
+
 TEST_F(References, MembersAreReachedByAccessLevel) {
     enum { PUBLIC, PRIVATE, PROTECTED, OWN };
     struct Case {

@@ -86,6 +86,11 @@ TEST_F(Ownership, FieldsKeepTheirDeclarations) {
     EXPECT_EQ(assigned(item.instance, CODE, blob(ctx, "abcdef")), "blob abcd");
     EXPECT_EQ(assigned(item.instance, CODE, null_value(OB_BINARY)), "blob null");
     EXPECT_EQ(assigned(item.instance, CODE, blob(ctx, "ab")), "blob ab..");
+    OBDATA* code = field(item.instance, CODE);
+    EXPECT_EQ(ot_assign_lvalue_blob(ctx, code, blob(ctx, "12345").blob, 0), 1u);
+    EXPECT_EQ(tell(*code), "blob 1234");
+    EXPECT_EQ(ot_assign_lvalue_blob(ctx, code, nullptr, 1), 1u);
+    EXPECT_EQ(tell(*code), "blob null");
     EXPECT_EQ(assigned(item.instance, EXTRA, text(ctx, u"abc")), "string abc");
     EXPECT_EQ(assigned(item.instance, EXTRA, word(OB_HANDLE, 0x123456789)), "longptr 4886718345");
 

@@ -62,6 +62,49 @@ TEST_F(GroupOps, SavesElsewhereOrSaysThatItFailed) {
     EXPECT_EQ(ob_group_data(ctx, id), nullptr);
 }
 
+TEST_F(GroupOps, MovesGroupsAndDeletesTheirEntries) {
+    const uint32_t id = window(u"w_one.win").save();
+    EXPECT_EQ(ob_group_declare(ctx, library.path(), u"w_one", classes::window), id);
+    EXPECT_EQ(ob_move_group(ctx, id, u"/no/such.kxl"), 0u);
+    EXPECT_EQ(ob_move_group(ctx, id, library.path()), 1u);
+    ASSERT_EQ(ob_move_group(ctx, id, other.path()), 1u);
+    EXPECT_EQ(std::u16string(ob_get_group_lib(ctx, id)), other.path());
+    EXPECT_TRUE(other.entries().empty()) << "until it is saved";
+    EXPECT_EQ(ob_group_save(ctx, id, other.path(), nullptr), 1u);
+    const std::vector<std::u16string> saved = other.entries();
+    EXPECT_FALSE(saved.empty());
+
+    OB_GROUP* const group = ob_group_data(ctx, id);
+    EXPECT_EQ(ob_delete_group(ctx, id), 1u);
+    EXPECT_TRUE(other.entries().empty());
+    EXPECT_EQ(ob_group_data(ctx, id), group) << "it stays loaded";
+    EXPECT_EQ(ob_delete_group(ctx, OB_NO_GROUP), 0u);
+
+    EXPECT_EQ(ob_copy_group_with_name(ctx, u"w_one.win", library.path(), other.path()), 1u);
+    EXPECT_EQ(other.entries(), saved);
+    EXPECT_FALSE(library.entries().empty());
+    EXPECT_EQ(ob_move_group_with_name(ctx, u"w_one.win", other.path(), library.path()), 1u);
+    EXPECT_TRUE(other.entries().empty());
+}
+
+TEST_F(GroupOps, KnowWhetherARelativeIsLocked) {
+    const uint32_t base = window(u"w_base.win").save();
+    const uint32_t heir = window(u"w_heir.win").inherit(u"w_base").save();
+    const uint32_t stranger = window(u"w_stranger.win").save();
+    const auto locked = [&](uint32_t id, char16_t mode) {
+        return std::pair(ob_is_ancestor_locked(ctx, id, mode), ob_is_descendent_locked(ctx, id, mode));
+    };
+    EXPECT_EQ(ob_is_any_group_locked(ctx), 0u);
+    ob_lock_group(ctx, base, false);
+    ob_lock_group(ctx, heir, true);
+    EXPECT_EQ(ob_is_any_group_locked(ctx), 1u);
+    EXPECT_EQ(locked(heir, u'R'), std::pair(1u, 0u));
+    EXPECT_EQ(locked(heir, u'W'), std::pair(0u, 0u)) << "itself doesn't count";
+    EXPECT_EQ(locked(base, u'W'), std::pair(0u, 1u));
+    EXPECT_EQ(locked(base, u'R'), std::pair(0u, 0u));
+    EXPECT_EQ(locked(stranger, u'R'), std::pair(0u, 0u));
+}
+
 TEST_F(GroupOps, SourcesThatDoNotLoadAreNotOverwritten) {
     const uint32_t id = window(u"w_one.win").save();
     ob_clear_unlocked_groups(ctx);

@@ -3,14 +3,21 @@
 #include "classes/instances/obrtclass.h"
 #include "classes/routines/obproto.h"
 #include "classes/sources/obscript.h"
+#include "core/context/obcurent.h"
+#include "core/context/obowned.h"
 #include "core/context/obroutine.h"
+#include "core/values/otquery.h"
 #include "groups/building/obcmplist.h"
 #include "groups/building/obscan.h"
 #include "groups/loading/oborphan.h"
 #include "groups/loading/obversion2.h"
 #include "groups/storage/obgroupio.h"
+#include "groups/storage/obgroupops.h"
+#include "numbers/classes.h"
 #include "numbers/slots.h"
+#include "support/script_values.h"
 #include "support/source_library.h"
+#include "support/typed_values.h"
 
 namespace {
 
@@ -74,6 +81,46 @@ TEST_F(SourceEntries, ComeOutAsTheyWentIn) {
     save_and_unload(u"n_all");
     EXPECT_EQ(read(u"n_all.sru").size(), crlf(ALL).size() * sizeof(char16_t));
     EXPECT_EQ(exported(u"n_all.udo"), ALL);
+}
+
+TEST_F(SourceEntries, GoWithTheValuesThatTheVariablesHave) {
+    compile({{u"n_kept.udo", R"(shared variables
+string label = "first"
+long items[]
+any thing
+nonvisualobject held
+end variables
+global type n_kept from nonvisualobject
+end type
+)"}});
+    const auto value = [&](const char16_t* name) {
+        OB_VARIABLE variable;
+        const uint32_t id = ob_shared_var_reference(ctx, group(u"n_kept"), name, &variable);
+        return ot_get_shared_var(ctx, group(u"n_kept")->id, id);
+    };
+    const std::string fresh = show(ctx, *value(u"thing"));
+    const auto assign = [&](const char16_t* name, OBDATA given) {
+        EXPECT_EQ(ot_set_lvalue(ctx, OB_NO_GROUP, value(name), &given, false), 1u);
+    };
+    assign(u"label", make_value(ctx, R"("second")"));
+    assign(u"items", ob_node(make_array(ctx, OB_LONG, "{1 2 3}"), OB_NEW_ARRAY, OB_LONG));
+    assign(u"thing", make_value(ctx, "5"));
+    const RootHolder held = ob_create_obinst(ctx, key(u"n_kept"));
+    assign(u"held", ob_node(held.get(), OB_NEW_POINTER, ob_key_type(key(u"n_kept"))));
+    const auto told = [&] {
+        return show(ctx, *value(u"label")) + ' ' + show(ctx, *value(u"items")) + ' ' +
+               show(ctx, *value(u"thing"));
+    };
+    const std::string before = told();
+    EXPECT_EQ(before, R"("second" {1 2 3} 5)");
+    ASSERT_EQ(ob_group_save(ctx, group(u"n_kept")->id, library(), nullptr), 1u);
+    EXPECT_EQ(told(), before) << "the session goes on with its own";
+    EXPECT_EQ(value(u"held")->instance, held.get());
+
+    assign(u"held", null_value(classes::nonvisualobject));
+    EXPECT_EQ(ob_restore_group(ctx, group(u"n_kept")->id), 1u);
+    EXPECT_EQ(told(), R"("second" {1 2 3} )" + fresh);
+    EXPECT_EQ(value(u"held")->instance, nullptr);
 }
 
 TEST_F(SourceEntries, FindTheirHoldersAgain) {

@@ -487,9 +487,65 @@ TEST_F(Extension, ArraysKeepTheirBounds) {
     EXPECT_EQ(s.SetObjectArrayItem(s.NewUnboundedObjectArray(target_class()), at, target), KXNI_OK);
 }
 
+TEST_F(Extension, ClassesAndVariablesTellWhatTheyAre) {
+    build({});
+    IKX_Session& s = session();
+    kxRuntimeClass type = target_class();
+    EXPECT_EQ(s.GetAncestorClass(type), s.FindClass(s.GetSystemGroup(), u"nonvisualobject"));
+    EXPECT_EQ(s.GetSystemClass(type), s.GetAncestorClass(type));
+    EXPECT_FALSE(s.IsAutoInstantiated(type));
+    EXPECT_EQ(s.GetFieldCount(type), type->field_count);
+    EXPECT_EQ(s.GetFieldCount(nullptr) + s.IsAutoInstantiated(nullptr), 0u);
+
+    kxGroupData group = s.FindGroup(u"n_target", KXG_USEROBJECT);
+    const uint16_t made = s.FindSharedVarIndex(group, u"made");
+    EXPECT_EQ(s.GetSharedVarType(group, made), KXT_LONG);
+    EXPECT_FALSE(s.IsSharedVarArray(group, made) || s.IsSharedVarObject(group, made));
+    s.NullifySharedVar(group, made);
+    EXPECT_TRUE(s.IsSharedVarNull(group, made));
+    EXPECT_EQ(s.SetByteSharedVar(group, made, 200), KXNI_OK);
+    kxBoolean null;
+    EXPECT_EQ(s.GetByteSharedVar(group, made, &null), 200);
+    EXPECT_EQ(s.GetAnySharedVar(group, made, &null), nullptr);
+    const uint16_t whatever = s.FindGlobalVarIndex(u"whatever");
+    EXPECT_FALSE(s.IsGlobalVarArray(whatever) || s.IsGlobalVarObject(whatever));
+    s.SetStringGlobalVar(whatever, u"x");
+    IKX_Value* any = s.GetAnyGlobalVar(whatever, &null);
+    ASSERT_NE(any, nullptr);
+    EXPECT_EQ(text(any->GetString()), u"x");
+
+    kxInstance target = s.NewObject(type);
+    s.NullifyField(target, field(u"number"));
+    EXPECT_TRUE(s.IsFieldNull(target, field(u"number")));
+    EXPECT_EQ(s.RefreshField(target, field(u"number")), KXNI_OK);
+    EXPECT_EQ(s.RefreshField(target, KX_NO_INDEX), KXNI_E_NULL_ARGUMENT);
+
+    int word;
+    s.SetSessionProperty(u"mine", &word);
+    EXPECT_EQ(s.GetSessionProperty(u"mine"), &word);
+    s.RemoveSessionProperty(u"mine");
+    EXPECT_EQ(s.GetSessionProperty(u"mine"), nullptr);
+    EXPECT_FALSE(s.ServePendingRequest() || s.AnyVisualObjectsOpen());
+}
+
 TEST_F(Extension, TimesAndTheirTexts) {
     build({});
     IKX_Session& s = session();
+    kxDateTime moment = s.NewDateTime();
+    EXPECT_EQ(s.SetDateTime(moment, 2024, 2, 29, 23, 59, 58.5), KXNI_OK);
+    kxDateTime copy = s.NewDateTime();
+    EXPECT_EQ(s.CopyDateTime(copy, moment), KXNI_OK);
+    EXPECT_EQ(s.CopyDateTime(copy, nullptr), KXNI_E_NULL_ARGUMENT);
+    uint16_t parts[5];
+    double seconds;
+    s.BreakDownDateTime(copy, &parts[0], &parts[1], &parts[2], &parts[3], &parts[4], &seconds);
+    EXPECT_EQ(std::vector(parts, std::end(parts)), (std::vector<uint16_t>{2024, 2, 29, 23, 59}));
+    EXPECT_EQ(seconds, 58.5);
+    char16_t* whole = s.DateTimeAsText(copy);
+    ASSERT_TRUE(whole);
+    EXPECT_HAS(shr_to_utf8(whole), "23:59:58");
+    s.FreeDateTimeText(whole);
+
     kxTime time = s.NewTime();
     s.SetTime(time, 10, 20, 30.25);
     uint16_t hour, minute;
@@ -524,11 +580,13 @@ TEST_F(Extension, EachModuleHasItsOwnWidthOfText) {
 TEST_F(Extension, AProxyHandsItsOwnRoutinesToTheMarshaler) {
     struct Marshaler final : IKX_Marshaler {
         kxResult Invoke(IKX_Session*, kxInstance, const char16_t* routine, KXCallRecord* call) override {
+            ++calls;
             return call->result->SetString(routine);
         }
         const void* ModuleAddress() override { return address; }
         void Destroy() override { ++destroyed; }
         const void* address;
+        int calls = 0;
         int destroyed = 0;
     } marshaler;
     marshaler.address = wide.address;
@@ -539,9 +597,13 @@ TEST_F(Extension, AProxyHandsItsOwnRoutinesToTheMarshaler) {
               far.other = create n_target
               GarbageCollect()
               return far.remote(1) + far.pick(1) + string(far.items[2]) + far.other.name)",
-           "n_far far\nfar = ext.make()\nreturn far.dynamic remote(1)"},
+           "n_far far\nfar = ext.make()\nreturn far.dynamic remote(1)",
+           "n_far far\nfar = ext.make()\nfar.post remote(1)\nreturn 1",
+           "n_far far\nlong n\nfar = ext.make()\nfar.post raise(n)\nreturn n",
+           "n_far far\nfar = ext.make()\nfar.post dynamic remote(1)\nreturn 1"},
           {{u"n_far.udo", "global type n_far from n_target\nend type\n"
-                          "public function string remote (long n);\nreturn 'local'\nend function\n"}});
+                          "public function string remote (long n);\nreturn 'local'\nend function\n"
+                          "public subroutine raise (ref long n);\nn += 1\nend subroutine\n"}});
     wide.invoke = [&](const Call& call) {
         if (call.method == 3)
             return call[0].SetLong(call[0].GetLong() + 1);
@@ -554,6 +616,13 @@ TEST_F(Extension, AProxyHandsItsOwnRoutinesToTheMarshaler) {
     EXPECT_HAS(call(0), "remotelong6seven");
     EXPECT_HAS(call(1), shr_to_utf8(kx_message(errors::no_dynamic_function)));
     EXPECT_EQ(marshaler.destroyed, 4);
+
+    marshaler.calls = 0;
+    EXPECT_EQ(call(2), "1");
+    EXPECT_EQ(marshaler.calls, 2) << "each script runs twice";
+    EXPECT_HAS(call(3), shr_to_utf8(kx_message(errors::reference_in_posted_call)));
+    EXPECT_HAS(call(4), shr_to_utf8(kx_message(errors::no_dynamic_function)));
+    EXPECT_EQ(marshaler.calls, 2);
 }
 
 TEST_F(Extension, AResultSetComesBackAsItWentIn) {

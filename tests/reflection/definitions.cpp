@@ -1,4 +1,5 @@
 // Definitions as outside code reads them.
+#include "classes/sources/obproperty.h"
 #include "client.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
@@ -133,6 +134,63 @@ event done ()  {}
 n_leaf`s_inner from structure
 long x
 )");
+}
+
+TEST_F(Definitions, TellWhereFunctionsComeFrom) {
+    using S = KXIScriptDef;
+    compile({{u"n_outside.udo", R"(global type n_outside from nonvisualobject
+end type
+type prototypes
+function long pid (ref string names[]) library "libc.so.6" alias for "getpid"
+subroutine raise_pay (long by) rpcfunc
+end prototypes
+)"}});
+    const auto scripts = elements(ask(find(u"n_outside"), &KXIClassDef::GetScriptList));
+    const auto told = [&](const char* name) {
+        const auto script =
+            std::ranges::find(scripts, name, [](const auto& each) { return ask(each, &S::GetName); });
+        if (script == scripts.end())
+            return std::string("none");
+        return ask(*script, &S::GetPrototypeText) + " " + ask(*script, &S::GetExternalUserFunction) + " " +
+               ask(*script, &S::GetAliasName) + " " + ask(*script, &S::GetSystemFunction) + " " +
+               std::to_string(ask(*script, &S::GetIsRPCFunction));
+    };
+    EXPECT_EQ(told("pid"), "LRS[] libc.so.6 getpid  0");
+    EXPECT_EQ(told("raise_pay"), "QL    1");
+    EXPECT_EQ(told("classname"), "S  fnObjClassName kxvm126.dll 0");
+}
+
+TEST_F(Definitions, HaveTheirProperties) {
+    const OB_CLASS_KEY base = key(u"n_base");
+    OB_GROUP* owner = group(u"n_base");
+    const uint32_t pick = slot(base, u"pick");
+    OB_PROPERTY_ENTRY* entries[] = {ob_create_class_properties(ctx, owner, ob_key_type(base)),
+                                    ob_create_routine_properties(ctx, owner, ob_key_type(base), pick)};
+    for (OB_PROPERTY_ENTRY* entry : entries) {
+        ASSERT_NE(entry, nullptr);
+        EXPECT_EQ(entry->properties.add(u"colour", u"red"), 0);
+        EXPECT_EQ(entry->properties.add(u"size", u"字"), 0);
+    }
+    const auto check = [](const auto& definition, auto count, auto name, auto value, auto find) {
+        EXPECT_EQ(ask(definition, count), 2u);
+        EXPECT_EQ(ask(definition, name, 0), "colour");
+        EXPECT_EQ(ask(definition, value, 1), "字");
+        uint32_t index = 9;
+        Counted<KXIString> found;
+        EXPECT_GE((*definition.*find)(&index, string(u"size").get(), found.receive()), 0);
+        EXPECT_EQ(text_of(found) + std::to_string(index), "字1");
+        EXPECT_GE((*definition.*find)(&index, string(u"Size").get(), found.receive()), 0);
+        EXPECT_EQ(text_of(found), "");
+    };
+    using C = KXIClassDef;
+    using S = KXIScriptDef;
+    const auto type = find(u"n_base");
+    check(type, &C::GetPropertyCount, &C::GetPropertyName, &C::GetPropertyValue, &C::FindProperty);
+    const auto scripts = elements(ask(type, &C::GetScriptList));
+    const auto script =
+        std::ranges::find(scripts, pick, [](const auto& each) { return ask(each, &S::GetVtableId); });
+    ASSERT_NE(script, scripts.end());
+    check(*script, &S::GetPropertyCount, &S::GetPropertyName, &S::GetPropertyValue, &S::FindProperty);
 }
 
 TEST_F(Definitions, OfEnumerationsCountFromOne) {

@@ -1,7 +1,9 @@
 // Outside code that drives script objects through native sessions.
+#include "classes/queries/obclassinfo.h"
 #include "client.h"
 #include "core/context/kxthread.h"
 #include "groups/loading/obcollect.h"
+#include "h/obhost.h"
 
 namespace {
 
@@ -15,7 +17,12 @@ long width = 3
 date day = 2024-02-29
 n_worker partner
 private long secret
+indirect long area {set_area, get_area}
 end variables
+public function long get_area (); return width * width
+end function
+public subroutine set_area (long value); width = Sqrt(value)
+end subroutine
 public function long divide (long a, long b); return a / b
 end function
 public subroutine shout (ref string text, string mark); text = Upper(text) + mark
@@ -133,6 +140,37 @@ TEST_F(NativeInstances, HavePublicVariablesAsProperties) {
     EXPECT_EQ(worker->SetPropertyByName(string(u"secret").get(), number(1).get()), FAIL);
 }
 
+TEST_F(NativeInstances, AreReachedByIdsAndThroughFunctions) {
+    const auto id_of = [&](const char16_t* name) {
+        const auto text = string(name);
+        KXIString* const names[] = {text.get()};
+        uint32_t id = 0;
+        EXPECT_EQ(worker->GetIdsOfNames(names, 1, &id), 0);
+        return id;
+    };
+    EXPECT_EQ(worker->SetPropertyByName(string(u"area").get(), number(49).get()), 0);
+    EXPECT_EQ(ask(ask(worker, &KXIInstance::GetPropertyById, id_of(u"width")), &KXIValue::GetLong), 7);
+    EXPECT_EQ(worker->SetPropertyById(id_of(u"area"), number(16).get()), 0);
+    EXPECT_EQ(ask(property(u"area"), &KXIValue::GetLong), 16);
+
+    const auto dividend = pass(number(12)), divisor = pass(number(4));
+    KXIArgument* const arguments[] = {dividend.get(), divisor.get()};
+    Counted<KXIException> exception;
+    EXPECT_EQ(worker->InvokeById(id_of(u"divide"), arguments, 2, result.receive(), exception.receive(),
+                                 &failing_argument),
+              0);
+    EXPECT_EQ(ask(result, &KXIValue::GetLong), 3);
+    EXPECT_EQ(worker->InvokeById(999, nullptr, 0, result.receive(), exception.receive(), nullptr), FAIL);
+    EXPECT_EQ(ask(ask(exception, &KXIException::Copy), &KXIException::GetMessage),
+              "No method for the member id");
+
+    const auto copy = ask(worker, &KXIInstance::Copy);
+    OB_OBJECT* instance = ask(kxi_query<KXIInstanceRuntime>(copy.get()), &KXIInstanceRuntime::GetInstance);
+    const auto runtime = kxi_query<KXIInstanceRuntime>(worker.get());
+    EXPECT_TRUE(ask(runtime, &KXIInstanceRuntime::IsSameInstance, instance));
+    EXPECT_FALSE(ask(runtime, &KXIInstanceRuntime::IsSameInstance, nullptr));
+}
+
 TEST_F(NativeInstances, GiveAndTakeDatesUnchanged) {
     const auto day = ask(property(u"day"), &KXIValue::GetDate);
     EXPECT_EQ(ask(day, &KXIDate::GetYear), 2024);
@@ -176,6 +214,23 @@ TEST_F(NativeInstances, OfAProtectedSessionCannotReachOutside) {
     EXPECT_EQ(security->SetOption(2, 1), 0);
     EXPECT_TRUE(ask(security, &KXISessionSecurity::IsOptionSet, 2));
     EXPECT_EQ(invoke(u"peek"), "Unexpected error executing method");
+}
+
+TEST_F(NativeInstances, GetTheServicesOfTheirHost) {
+    OB_ICONTEXT* const provider = ob_create_default_context();
+    const auto host = kxi_query<KXIContext>(make(CreateKXIContextRuntime, provider).get());
+    provider->Release();
+    session = make(CreateKXISessionEx, nullptr, string(library()).get(), 1, host.get());
+    worker = create();
+    const auto own = ask(worker, &KXIInstance::GetContext);
+    const auto service =
+        ask(own, &KXIContext::GetContextObject, session.get(), string(u"Keyword").get(), worker.get());
+    OB_OBJECT* instance = ask(kxi_query<KXIInstanceRuntime>(service.get()), &KXIInstanceRuntime::GetInstance);
+    EXPECT_EQ(ob_get_obinst_class_name(ask(session, &KXISession::GetRuntimeContext), instance),
+              std::u16string(u"contextkeyword"));
+    KXIInstance* none;
+    EXPECT_EQ(own->GetContextObject(session.get(), string(u"nothing").get(), worker.get(), &none), FAIL);
+    EXPECT_EQ(none, nullptr);
 }
 
 TEST_F(NativeInstances, KeepTheirSessionAlive) {

@@ -2,6 +2,7 @@
 #include "client.h"
 #include "core/context/kxthread.h"
 #include "groups/loading/obcollect.h"
+#include "numbers/texts.h"
 
 #include <cstring>
 
@@ -72,6 +73,24 @@ TEST(NativeStrings, AreChangedAndCut) {
     EXPECT_EQ(untouched, &none);
 }
 
+TEST(NativeStrings, GoThroughBlobsWithTheirTerminator) {
+    const auto text = string(u"a字");
+    EXPECT_EQ(ask(text, &KXIString::GetCharAt, 1), u'字');
+    char16_t none;
+    EXPECT_EQ(text->GetCharAt(2, &none), FAIL);
+    const auto conversion = [](const Counted<KXIString>& of) { // No id leads there.
+        return dynamic_cast<KXIStringToBlob*>(of.get());
+    };
+    const auto blob = ask(conversion(text), &KXIStringToBlob::ToBlob);
+    const auto copy = string(nullptr);
+    KXIStringToBlob* const reader = conversion(copy);
+    EXPECT_EQ(reader->FromBlob(blob.get()), 0);
+    EXPECT_EQ(text_of(copy), "a字");
+    for (const uint32_t size : {0, 3, 4}) // without the terminator, or half a unit
+        EXPECT_EQ(reader->FromBlob(make(CreateKXIBlob, size, "a\0b\0").get()), FAIL) << size;
+    EXPECT_EQ(text_of(copy), "a字");
+}
+
 TEST(NativeLists, HaveOneCursor) {
     const auto list = make(CreateKXIStringList);
     const Counted<KXIString> items[] = {string(u"a"), string(u"b"), string(u"c")};
@@ -108,6 +127,21 @@ TEST(NativeMoments, CountAsPeopleDo) {
     const auto bytes = ask(kxi_query<KXIDateTimeToBlob>(moment.get()), &KXIDateTimeToBlob::ToBlob);
     EXPECT_EQ(kxi_query<KXIDateTimeToBlob>(copy.get())->FromBlob(bytes.get()), 0);
     EXPECT_EQ(text(copy), text(moment));
+}
+
+TEST(NativeMoments, AreReadFromText) {
+    const auto date = make(CreateKXIDate, 2000, 1, 1);
+    const auto reader = kxi_query<KXIDateToString>(date.get());
+    EXPECT_EQ(reader->FromString(string(u"2024/2/29").get()), 0);
+    EXPECT_EQ(ask(date, &KXIDate::GetDay), 29u);
+    EXPECT_EQ(ask(reader, &KXIDateToString::GetDayName), shr_to_utf8(kx_message(texts::thursday)));
+
+    const auto time = make(CreateKXITime, 1, 2, 3);
+    EXPECT_EQ(time->FromString(string(u"23:04:05").get()), 0);
+    EXPECT_EQ(ask(time, &KXITime::GetHour), 23u);
+    EXPECT_EQ(ask(time, &KXITime::GetMinute), 4u);
+    EXPECT_EQ(ask(time, &KXITime::GetSecond), 5u);
+    EXPECT_EQ(ask(time, &KXITime::SecondsAfter, make(CreateKXITime, 23, 4, 0).get()), 5);
 }
 
 TEST(NativeDecimals, TakeBadTextForZero) {

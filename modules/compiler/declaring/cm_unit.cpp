@@ -215,7 +215,7 @@ std::optional<Member> Unit::find_field(const Type& type, const Text& name, OB_RE
     if (number == OB_NO_ID)
         return std::nullopt;
     const LookSymTable& fields = ob_declared_descriptor(owner, handle)->fields;
-    std::optional<Member> member = describe(owner, fields, field.id, type_of(type.group, field.type));
+    std::optional<Member> member = describe(owner, fields, field.id, type_of(field.type_group, field.type));
     if (!member)
         return std::nullopt;
 

@@ -104,7 +104,7 @@ int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
     const DKX_DUMP_LEVEL request_level(trace());
     dump(is_set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
          object_id, field.name,
-         ot_get_class_name(ctx, ob_group_data(ctx, field.asked_group), field.value.type));
+         ot_get_class_name(ctx, ob_group_data(ctx, field.type_group), field.value.type));
     const DKX_DUMP_LEVEL value_level(trace());
     ZEP_VALUE_WRITER values(*this, stream_.get());
     if (is_set)

@@ -43,7 +43,7 @@ bool take(std::u16string_view& text, std::u16string_view beginning) {
 } // namespace
 
 ZEP_TYPE ZEP_TYPE::of(COB_THIS* ctx, const OB_FIELD_INFO& field) {
-    return declared(ctx, field.asked_group, field.value.type, field.value.is_array(), field.array);
+    return declared(ctx, field.type_group, field.value.type, field.value.is_array(), field.array);
 }
 
 ZEP_FORM zep_form_of(COB_THIS* ctx, OB_CLASS_KEY key) {
@@ -63,8 +63,7 @@ ZEP_FORM zep_form_of(COB_THIS* ctx, OB_CLASS_KEY key) {
 }
 
 std::vector<OB_FIELD_INFO> zep_fields_of(COB_THIS* ctx, OB_CLASS_KEY key) {
-    uint32_t status;
-    return ob_collect_fields(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key), true, &status);
+    return ob_collect_fields(ctx, ob_resolve_class(ctx, key), true);
 }
 
 uint32_t zep_place_in_memory(std::span<const OB_BOUNDS> bounds, uint32_t place_on_stream) {

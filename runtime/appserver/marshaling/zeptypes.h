@@ -23,8 +23,7 @@ struct ZEP_TYPE {
 enum class ZEP_FORM { Missing, Enumeration, Structure, ResultSet, ResultSets, Union, Reference };
 ZEP_FORM zep_form_of(COB_THIS* ctx, OB_CLASS_KEY key);
 
-// These are the fields that an instance has, in their order. The class's group has known their types since
-// the class was built, so nothing is added to it.
+// These are the fields that an instance has, in their order.
 std::vector<OB_FIELD_INFO> zep_fields_of(COB_THIS* ctx, OB_CLASS_KEY key);
 
 // On the stream the last subscript runs fastest, and in memory the first.

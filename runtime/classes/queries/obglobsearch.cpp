@@ -1,4 +1,5 @@
 // Global classes, variables and functions, found by name over the session's library list.
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/obentryname.h"
@@ -135,6 +136,11 @@ OB_CLASS_KEY ob_class_by_name(COB_THIS* ctx, const char16_t* name) {
     uint16_t group = ctx->sys_group->id;
     const uint16_t handle = ob_type_reference(ctx, ctx->sys_group, name);
     return handle != OB_NO_CLASS ? ob_class_key(group, handle) : ob_global_reference(ctx, name, &group);
+}
+
+OB_CLASS_REF ob_find_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
+    const OB_CLASS_REF known = ob_resolve_class(ctx, group, ob_type_reference(ctx, group, name));
+    return known.group ? known : ob_resolve_class(ctx, ob_class_by_name(ctx, name));
 }
 
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name) {

@@ -30,8 +30,8 @@ bool is_declared(COB_THIS* ctx, const char16_t* name) {
     return ob_global_decl_search(ctx, name, &group) != OB_NO_ID;
 }
 
-// The variable that the group shares under the name of its own entry, whose declaration has the full name
-// with its namespace. Empty for all other names.
+// The full name, with its namespace, under which the group's own object is declared. Empty for all other
+// names.
 std::u16string qualified_own_name(const OB_GROUP* group, std::u16string_view name) {
     const std::u16string_view entry = group->entry_name ? group->entry_name : u"";
     const size_t colon = entry.rfind(u':');

@@ -117,19 +117,13 @@ OB_VAR_INFO* find_variable(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, 
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
-std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, const OB_CLASS_REF& type) {
-    uint32_t status;
-    return type.group ? ob_collect_fields(ctx, type.group, type.handle, false, &status)
-                      : std::vector<OB_FIELD_INFO>();
-}
-
 bool has_place(const OB_FIELD_INFO& field) {
     return !(field.flags & (OB_FIELD_IS_CONSTANT | OB_FIELD_HAS_FUNCTIONS));
 }
 
 // The record has the instance's value, or without an instance the initial one.
-OB_VAR_INFO describe_field(COB_THIS* ctx, OB_GROUP* group, const OB_FIELD_INFO& field, OB_OBJECT* instance,
-                           uint32_t index) {
+OB_VAR_INFO describe_field(COB_THIS* ctx, const OB_FIELD_INFO& field, OB_OBJECT* instance, uint32_t index) {
+    OB_GROUP* group = ob_group_data(ctx, field.type_group);
     OB_VAR_INFO info = {};
     info.index = static_cast<uint16_t>(index);
     info.name = field.name;
@@ -144,6 +138,7 @@ OB_VAR_INFO describe_field(COB_THIS* ctx, OB_GROUP* group, const OB_FIELD_INFO& 
 
     info.value = field.value;
     if (instance && index != OB_NO_ID) {
+        ob_get_obinst_class(ctx, instance, &group); // Its cells have the handles of that group.
         ob_get_field(ctx, instance, index, &info.value);
         info.watchpoint = rt_find_watchpoint_for_address(ctx, ob_get_field_data(ctx, instance, index));
     } else if (info.value.is_array()) {
@@ -161,10 +156,9 @@ Records list_fields(COB_THIS* ctx, OB_OBJECT* instance, bool instance_only) {
         type.handle = ob_get_obinst_class(ctx, instance, &type.group);
     Records records;
     uint32_t index = 0;
-    for (const OB_FIELD_INFO& field : fields_of(ctx, type)) {
+    for (const OB_FIELD_INFO& field : ob_collect_fields(ctx, type, false)) {
         if (has_place(field) || !instance_only)
-            records.push_back(
-                describe_field(ctx, type.group, field, instance, has_place(field) ? index++ : OB_NO_ID));
+            records.push_back(describe_field(ctx, field, instance, has_place(field) ? index++ : OB_NO_ID));
     }
     return records;
 }
@@ -172,9 +166,8 @@ Records list_fields(COB_THIS* ctx, OB_OBJECT* instance, bool instance_only) {
 Records list_fields(COB_THIS* ctx, OB_CLASS_KEY key) {
     const OB_CLASS_REF type = ob_resolve_class(ctx, key);
     Records records;
-    for (const OB_FIELD_INFO& field : fields_of(ctx, type))
-        records.push_back(
-            describe_field(ctx, type.group, field, nullptr, static_cast<uint32_t>(records.size())));
+    for (const OB_FIELD_INFO& field : ob_collect_fields(ctx, type, false))
+        records.push_back(describe_field(ctx, field, nullptr, static_cast<uint32_t>(records.size())));
     return records;
 }
 
@@ -212,12 +205,13 @@ const char16_t** ob_fetch_fields_of_class(COB_THIS* ctx, OB_CLASS_KEY key, uint1
     OB_GROUP* asked = ob_group_data(ctx, ob_key_group(key));
     std::vector<const char16_t*> names;
     std::vector<uint16_t> types;
-    for (const OB_FIELD_INFO& field : fields_of(ctx, type)) {
+    for (const OB_FIELD_INFO& field : ob_collect_fields(ctx, type, false)) {
         const OB_FIELD_FAMILY own = family_flag(field.value) ? OB_INSTANCE_VARIABLES : OB_OTHER_FIELDS;
         if ((family == OB_ALL_FIELDS || family == own) && field.value.is_object() &&
-            ob_is_an_ancestor_excl(ctx, type.group, field.value.type, asked, filter, nullptr)) {
+            ob_is_an_ancestor_excl(ctx, ob_group_data(ctx, field.type_group), field.value.type, asked, filter,
+                                   nullptr)) {
             names.push_back(field.name);
-            types.push_back(field.value.type);
+            types.push_back(ob_field_type_within(type.group, field));
         }
     }
     *out_types = ob_result_list(ctx, types, count);

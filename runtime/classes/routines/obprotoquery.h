@@ -57,5 +57,6 @@ KX_API uint32_t ob_has_scripts(COB_THIS* ctx, OB_CLASS_KEY key);
 // How the first class stands to the second one: an OB_RELATION.
 uint32_t ob_get_proto_access_type(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b,
                                   uint16_t b);
+// For a group that is being built: it gets a handle for a class of another group that it doesn't know yet.
 KX_API uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* name);
 KX_API uint32_t ob_get_current_routine_id(COB_THIS* ctx);

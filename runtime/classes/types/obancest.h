@@ -65,6 +65,9 @@ KX_API OB_CLASS_KEY ob_global_reference_in_lib(COB_THIS* ctx, const char16_t* na
                                                uint16_t* group, uint16_t system_class);
 OB_CLASS_KEY ob_class_by_name(COB_THIS* ctx, const char16_t* name); // a system class, or else a global one
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name);
+// The class that a name means to a group that runs: one that the group knows by it, or else as above. It is
+// resolved; OB_NO_CLASS_REF when there is none.
+OB_CLASS_REF ob_find_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name);
 // Only among the library's entries: those of the system class, or of any with 0. `failed` receives 1 when the
 // entry is there and can't be loaded.
 OB_CLASS_KEY ob_global_srch_in_lib(COB_THIS* ctx, OB_LIBRARY* library, const char16_t* name,

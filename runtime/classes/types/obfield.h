@@ -47,6 +47,7 @@ uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, c
                               uint16_t* type, uint32_t* index);
 
 struct OB_FIELD_REFERENCE {
+    OB_GROUP* type_group; // where `type` is read: as in OB_FIELD_INFO
     uint16_t type;
     bool array;
     uint16_t declaration;
@@ -70,10 +71,11 @@ enum OB_FIELD_INFO_FLAG : uint32_t {
 };
 struct OB_FIELD_INFO {
     const char16_t* name;
-    OBDATA value; // the initial one, borrowed; its type as the group asked sees it
+    OBDATA value; // the initial one, borrowed
     uint16_t group;
-    uint16_t asked_group;
-    uint16_t handle; // of the class that declares the field or last gave it a value, as its group has it
+    uint16_t type_group; // where the value's type is read: the group asked, or the field's if that one alone
+                         // knows the type
+    uint16_t handle;     // of the class that declares the field or last gave it a value, as its group has it
     const OB_ARRAYDEF* array;
     uint32_t access;
     uint32_t read_access;
@@ -81,12 +83,18 @@ struct OB_FIELD_INFO {
     uint32_t flags;
     const char16_t* functions[5]; // set first, get second
 };
-// Ancestors' fields first. The caller frees the array.
+// Ancestors' fields first; a question adds nothing to the group asked. The caller frees the array.
 KX_API OB_FIELD_INFO* ob_get_type_field_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count,
                                              uint32_t* status, bool instance_only);
 // The same with values as they are declared: a constant is a reference into the pool of the record's `group`.
-std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                             bool instance_only, uint32_t* status);
+// There are none when a class on the way up isn't there.
+std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, const OB_CLASS_REF& type, bool instance_only);
+// For those who are told a handle of that group alone, which is the one asked: a type that it doesn't know is
+// the root class to them.
+uint16_t ob_field_type_within(const OB_GROUP* group, const OB_FIELD_INFO& field);
+// For a group that is being built: the fields that instances have, after the group got handles for all their
+// types. `status` receives 0 or the failure.
+std::vector<OB_FIELD_INFO> ob_declare_image_fields(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t* status);
 
 void ob_set_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
                              uint32_t constant);
@@ -116,7 +124,7 @@ struct OB_OUTER_NAME {
     const char16_t* name;
     const OB_OUTER_NAME* next;
 };
-// A field's type, declared in `group`, as the target group sees it; OB_NO_CLASS with a status of 2 when it
-// can't.
+// A field's type, declared in `group`, as the target group sees it, which is being built: a type that it
+// doesn't know is declared there. OB_NO_CLASS with a status of 2 when that can't be.
 uint16_t ob_promote_class(COB_THIS* ctx, OB_GROUP* group, uint16_t type, OB_GROUP* target,
                           const OB_OUTER_NAME* outer, uint32_t* status);

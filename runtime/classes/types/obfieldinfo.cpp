@@ -4,7 +4,6 @@
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
-#include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/ottools.h"
@@ -54,47 +53,42 @@ private:
 
 class Promotion {
 public:
-    Promotion(COB_THIS* ctx, OB_GROUP* group, uint16_t type, OB_GROUP* target, const OB_OUTER_NAME* outer,
-              uint32_t* status)
-        : ctx_(ctx), group_(group), type_(type), target_(target), outer_(outer), status_(status),
-          name_(ob_declared_name(ob_handle_kind(type) == OB_HANDLE_SYSTEM ? ctx->sys_group : group, type)) {}
+    Promotion(COB_THIS* ctx, const OB_CLASS_REF& type, OB_GROUP* target, const OB_OUTER_NAME* outer)
+        : ctx_(ctx), group_(type.group), type_(type.handle), target_(target), outer_(outer),
+          name_(ob_declared_name(is_system() ? ctx->sys_group : group_, type_)) {}
 
-    uint16_t run() {
-        *status_ = 0;
+    // The target group's handle for the type. There is none when the group doesn't know the type, and
+    // OB_NO_CLASS when the type isn't there.
+    std::optional<uint16_t> find() {
         if (!name_)
-            return fail();
+            return OB_NO_CLASS;
         // An enumerated value has only its cell's handle to tell its type, and takes it into any group.
-        if (ob_handle_kind(type_) == OB_HANDLE_SYSTEM && ob_is_type_enum(ctx_, ctx_->sys_group, type_))
+        if (is_system() && ob_is_type_enum(ctx_, ctx_->sys_group, type_))
             return type_;
-        bool name_clashes = false;
-        std::optional<uint16_t> known = find_known(name_, &name_clashes);
-        bool nested_name_clashes = false;
+        std::optional<uint16_t> known = find_named(name_, &name_clashes_);
         for (const OB_OUTER_NAME* outer = outer_; outer && !known; outer = outer->next) {
-            char16_t* name = ob_build_qual_sec_class_name(ctx_, outer->name, name_);
-            if (!name)
-                return fail();
-            known = find_known(name, &nested_name_clashes);
-            ob_free_memory(ctx_, name);
+            const std::u16string name = std::u16string(outer->name) + u'`' + name_;
+            known = find_named(name.c_str(), &nested_name_clashes_);
         }
-        if (known)
-            return *known;
-        if (ob_handle_kind(type_) == OB_HANDLE_SYSTEM || ob_is_class_indirect(ctx_, group_, type_) ||
-            ob_is_type_enum(ctx_, group_, type_))
+        return known;
+    }
+
+    // Makes the target group know a type for which it has no handle.
+    uint16_t declare() {
+        if (is_system() || ob_is_class_indirect(ctx_, group_, type_) || ob_is_type_enum(ctx_, group_, type_))
             return refer_to_global();
-        if (name_clashes || nested_name_clashes)
-            return nested_name_clashes && is_nested() ? root_class() : refer_to_nested();
+        if (name_clashes_ || nested_name_clashes_)
+            return nested_name_clashes_ && is_nested() ? root_class() : refer_to_nested();
         return declare_heir();
     }
 
 private:
-    uint16_t fail() {
-        *status_ = UNRESOLVED;
-        return OB_NO_CLASS;
-    }
+    bool is_system() const { return ob_handle_kind(type_) == OB_HANDLE_SYSTEM; }
+    bool is_nested() const { return ob_get_nested_class(ctx_, group_, type_) != OB_NO_CLASS; }
 
     // The type that the target group has under that name, if it can stand for the field's: the same class or
-    // one that descends from it. Nothing when the search goes on.
-    std::optional<uint16_t> find_known(const char16_t* name, bool* clashes) {
+    // one that descends from it.
+    std::optional<uint16_t> find_named(const char16_t* name, bool* clashes) {
         const uint16_t known = ob_type_reference(ctx_, target_, name);
         if (known == OB_NO_CLASS)
             return std::nullopt;
@@ -102,17 +96,14 @@ private:
         if (ob_is_an_ancestor(ctx_, target_, known, group_, type_, &resolved))
             return known;
         if (resolved != 1)
-            return fail();
+            return OB_NO_CLASS;
         *clashes = true;
         return std::nullopt;
     }
 
-    bool is_nested() const { return ob_get_nested_class(ctx_, group_, type_) != OB_NO_CLASS; }
-
     uint16_t refer_to_global() {
         kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating global indirect class\n");
-        const uint16_t handle = ob_declare_class_ref_in_group(ctx_, group_->id, type_, target_, status_);
-        return checked(handle);
+        return ob_declare_class_ref_in_group(ctx_, group_->id, type_, target_, &detail_);
     }
 
     uint16_t root_class() {
@@ -122,45 +113,51 @@ private:
 
     uint16_t refer_to_nested() {
         kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating partial indirect sec class\n");
-        return checked(ob_decl_indirect_sec_class(ctx_, target_, outer_name(), name_, status_));
+        return ob_decl_indirect_sec_class(ctx_, target_, outer_name(), name_, &detail_);
     }
 
-    // A class of the target's own that descends from the type, within the class that stands for the enclosing
-    // one.
+    // A class of the target's own that descends from the type, within its own class that stands for the
+    // enclosing one. The ancestor that it knows by the same name doesn't.
     uint16_t declare_heir() {
         kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating full indirect sec class\n");
         const char16_t* around = ob_declared_name(group_, ob_get_nested_class(ctx_, group_, type_));
         uint16_t enclosing = around ? ob_type_reference(ctx_, target_, around) : OB_NO_CLASS;
-        if (enclosing == OB_NO_CLASS)
+        if (enclosing == OB_NO_CLASS || ob_is_class_indirect(ctx_, target_, enclosing))
             enclosing = ob_type_reference(ctx_, target_, target_->name_text());
-        return checked(
-            ob_declare_actual_inherited_class(ctx_, target_, name_, outer_name(), enclosing, status_));
+        return ob_declare_actual_inherited_class(ctx_, target_, name_, outer_name(), enclosing, &detail_);
     }
 
     const char16_t* outer_name() const { return outer_ ? outer_->name : group_->name_text(); }
-
-    // References can be made and yet report something else than 0.
-    uint16_t checked(uint16_t handle) {
-        if (handle == OB_NO_CLASS)
-            return fail();
-        *status_ = 0;
-        return handle;
-    }
 
     COB_THIS* ctx_;
     OB_GROUP* group_;
     const uint16_t type_;
     OB_GROUP* target_;
     const OB_OUTER_NAME* outer_;
-    uint32_t* status_;
     const char16_t* name_;
+    bool name_clashes_ = false;
+    bool nested_name_clashes_ = false;
+    uint32_t detail_ = 0; // References can be made and yet report something else than 0.
 };
+
+// The type as the group knows it, or else as its own group does. Nothing is declared.
+OB_CLASS_REF type_seen_from(COB_THIS* ctx, OB_GROUP* group, const OB_CLASS_REF& type,
+                            const OB_OUTER_NAME* outer) {
+    const bool is_system = ob_handle_kind(type.handle) == OB_HANDLE_SYSTEM; // known to all under its handle
+    const uint16_t known =
+        Promotion(ctx, type, group, outer).find().value_or(is_system ? type.handle : OB_NO_CLASS);
+    return known == OB_NO_CLASS ? type : OB_CLASS_REF{group, known};
+}
 
 } // namespace
 
 uint16_t ob_promote_class(COB_THIS* ctx, OB_GROUP* group, uint16_t type, OB_GROUP* target,
                           const OB_OUTER_NAME* outer, uint32_t* status) {
-    return Promotion(ctx, group, type, target, outer, status).run();
+    Promotion promotion(ctx, {group, type}, target, outer);
+    const std::optional<uint16_t> known = promotion.find();
+    const uint16_t handle = known ? *known : promotion.declare();
+    *status = handle == OB_NO_CLASS ? UNRESOLVED : 0;
+    return handle;
 }
 
 // --- One field ---------------------------------------------------------------------------------------------
@@ -215,11 +212,13 @@ uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, co
     out->declaration = field.declaration;
     out->value = &field.node;
     out->status = 0;
-    if (owner.group != start.group && ob_names_class(out->type))
-        out->type =
-            ob_promote_class(ctx, owner.group, out->type, start.group, walk.outer_names(), &out->status);
-    if (out->type == OB_NO_CLASS)
-        return OB_NO_ID;
+    out->type_group = start.group;
+    if (owner.group != start.group && ob_names_class(out->type)) {
+        const OB_CLASS_REF type =
+            type_seen_from(ctx, start.group, {owner.group, out->type}, walk.outer_names());
+        out->type_group = type.group;
+        out->type = type.handle;
+    }
     *group = owner.group;
     *handle = owner.handle;
     return index;
@@ -229,10 +228,13 @@ uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, co
 
 namespace {
 
+// What becomes of a type for which the group asked has no handle.
+enum class UnknownTypes { StayWhereTheyAre, AreDeclared };
+
 class FieldList {
 public:
-    FieldList(COB_THIS* ctx, const OB_CLASS_REF& asked, bool instance_only)
-        : ctx_(ctx), asked_(asked), instance_only_(instance_only) {}
+    FieldList(COB_THIS* ctx, const OB_CLASS_REF& asked, bool instance_only, UnknownTypes unknown)
+        : ctx_(ctx), asked_(asked), instance_only_(instance_only), unknown_(unknown) {}
 
     // 0, or the failure.
     uint32_t add_fields(const OB_CLASS_REF& owner, const OB_OUTER_NAME* outer) {
@@ -264,7 +266,7 @@ private:
         info.name = ob_looksym_name(fields, &field);
         info.value = field.node;
         info.value.flags &= ~OB_FIELD_ACCESS;
-        info.asked_group = asked_.group->id;
+        info.type_group = asked_.group->id;
         if (field.node.is_array() && field.extra != OB_NO_CONST)
             info.array = reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(fields->pool, field.extra));
         info.access = ob_field_access(field.node.flags);
@@ -280,11 +282,22 @@ private:
 
         uint32_t status = 0;
         if (owner.group != asked_.group && ob_names_class(info.value.type))
-            info.value.type =
-                ob_promote_class(ctx_, owner.group, info.value.type, asked_.group, outer, &status);
+            status = translate_type(owner.group, outer, &info);
         if (!status)
             list_.push_back(info);
         return status;
+    }
+
+    uint32_t translate_type(OB_GROUP* owner, const OB_OUTER_NAME* outer, OB_FIELD_INFO* info) {
+        uint32_t status = 0;
+        if (unknown_ == UnknownTypes::AreDeclared) {
+            info->value.type = ob_promote_class(ctx_, owner, info->value.type, asked_.group, outer, &status);
+            return status;
+        }
+        const OB_CLASS_REF type = type_seen_from(ctx_, asked_.group, {owner, info->value.type}, outer);
+        info->type_group = type.group->id;
+        info->value.type = type.handle;
+        return 0;
     }
 
     // An inherited field gets another initial value.
@@ -327,14 +340,13 @@ private:
     COB_THIS* ctx_;
     const OB_CLASS_REF asked_;
     const bool instance_only_;
+    const UnknownTypes unknown_;
     std::vector<OB_FIELD_INFO> list_;
 };
 
-} // namespace
-
-std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                             bool instance_only, uint32_t* status) {
-    const OB_CLASS_REF asked = ob_resolve_class(ctx, group, handle);
+std::vector<OB_FIELD_INFO> collect(COB_THIS* ctx, const OB_CLASS_REF& type, bool instance_only,
+                                   UnknownTypes unknown, uint32_t* status) {
+    const OB_CLASS_REF asked = ob_resolve_class(ctx, type.group, type.handle);
     *status = asked.group ? 0 : UNRESOLVED;
     if (*status)
         return {};
@@ -351,7 +363,7 @@ std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, OB_GROUP* group, uin
         *status = UNRESOLVED;
         return {};
     }
-    FieldList list(ctx, asked, instance_only);
+    FieldList list(ctx, asked, instance_only, unknown);
     for (const auto& [owner, outer] : std::views::reverse(levels)) {
         *status = list.add_fields(owner, outer);
         if (*status)
@@ -360,10 +372,27 @@ std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, OB_GROUP* group, uin
     return list.take();
 }
 
+} // namespace
+
+std::vector<OB_FIELD_INFO> ob_collect_fields(COB_THIS* ctx, const OB_CLASS_REF& type, bool instance_only) {
+    uint32_t status;
+    return collect(ctx, type, instance_only, UnknownTypes::StayWhereTheyAre, &status);
+}
+
+std::vector<OB_FIELD_INFO> ob_declare_image_fields(COB_THIS* ctx, const OB_CLASS_REF& type,
+                                                   uint32_t* status) {
+    return collect(ctx, type, true, UnknownTypes::AreDeclared, status);
+}
+
+uint16_t ob_field_type_within(const OB_GROUP* group, const OB_FIELD_INFO& field) {
+    return field.type_group == group->id ? field.value.type : uint16_t{classes::korvobject};
+}
+
 OB_FIELD_INFO* ob_get_type_field_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count,
                                       uint32_t* status, bool instance_only) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_field_info");
-    std::vector<OB_FIELD_INFO> fields = ob_collect_fields(ctx, group, handle, instance_only, status);
+    std::vector<OB_FIELD_INFO> fields =
+        collect(ctx, {group, handle}, instance_only, UnknownTypes::StayWhereTheyAre, status);
     *count = 0;
     if (fields.empty())
         return nullptr;

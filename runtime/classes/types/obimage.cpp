@@ -196,7 +196,7 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     if (!ob_convert_fields_to_const(ctx, group, handle))
         return REFUSED;
     uint32_t status;
-    const std::vector<OB_FIELD_INFO> fields = ob_collect_fields(ctx, group, handle, true, &status);
+    const std::vector<OB_FIELD_INFO> fields = ob_declare_image_fields(ctx, {group, handle}, &status);
     if (status)
         return status;
     kx_trace(ctx, TRACE_IMAGES, u"In ob_build_instance_image, Group: %s (%d), Class: %s (0x%x)\n",

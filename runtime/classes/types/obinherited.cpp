@@ -6,6 +6,7 @@
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
+#include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
@@ -41,16 +42,17 @@ bool is_structure(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
 class Inheritance {
 public:
     Inheritance(COB_THIS* ctx, OB_GROUP* group, uint16_t heir, uint16_t ancestor)
-        : ctx_(ctx), group_(group), heir_(ctx, group, heir), ancestor_(ctx, group, ancestor) {}
+        : ctx_(ctx), group_(group), heir_(ctx, group, heir),
+          ancestor_(ob_resolve_class(ctx, group, ancestor)) {}
 
     uint32_t field_types() {
         uint32_t count;
         uint32_t status;
         OB_FIELD_INFO* fields =
-            ob_get_type_field_info(ctx_, ancestor_.type.group, ancestor_.type.handle, &count, &status, false);
+            ob_get_type_field_info(ctx_, ancestor_.group, ancestor_.handle, &count, &status, false);
         for (uint32_t i = 0; i < count && !status; ++i) {
             if (ob_names_class(fields[i].value.type))
-                status = make_visible(fields[i].value.type);
+                status = make_visible({ob_group_data(ctx_, fields[i].type_group), fields[i].value.type});
         }
         ob_free_memory(ctx_, fields);
         return status;
@@ -61,18 +63,17 @@ public:
         uint32_t position = 0;
         uint16_t handle;
         OB_TYPE_KIND kind;
-        OB_GROUP* owner = ancestor_.type.group;
+        OB_GROUP* owner = ancestor_.group;
         while (!status && ob_get_next_type(ctx_, owner, &position, &handle, &kind)) {
             if (kind == OB_TYPE_CLASS && is_structure(ctx_, owner, handle))
-                status = make_visible(handle);
+                status = make_visible({owner, handle});
         }
         return status;
     }
 
 private:
-    // `handle` is one of the ancestor's group.
-    uint32_t make_visible(uint16_t handle) {
-        OB_GROUP* owner = ancestor_.type.group;
+    uint32_t make_visible(const OB_CLASS_REF& type) {
+        const auto [owner, handle] = type;
         if (ob_handle_kind(handle) == OB_HANDLE_SYSTEM || ob_is_class_indirect(ctx_, owner, handle)) {
             const char16_t* name = ob_declared_name(
                 ob_handle_kind(handle) == OB_HANDLE_SYSTEM ? ctx_->sys_group : owner, handle);
@@ -111,10 +112,10 @@ private:
     }
 
     uint32_t declare_heir(const Nested& inherited) {
-        if (!ancestor_.primary.group)
+        if (!inherited.primary.group)
             return NOT_FOUND;
         char16_t* outer =
-            ob_get_full_qualified_typename(ctx_, ancestor_.primary.group->id, ancestor_.primary.handle);
+            ob_get_full_qualified_typename(ctx_, inherited.primary.group->id, inherited.primary.handle);
         uint32_t status = NOT_FOUND;
         if (outer)
             ob_declare_actual_inherited_class(ctx_, group_, inherited.name(), outer, heir_.type.handle,
@@ -126,7 +127,7 @@ private:
     COB_THIS* ctx_;
     OB_GROUP* group_;
     const Nested heir_;
-    const Nested ancestor_;
+    const OB_CLASS_REF ancestor_;
 };
 
 } // namespace

@@ -3,8 +3,9 @@
 #include "classes/calls/obframe.h"
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
-#include "classes/routines/obprotoquery.h"
+#include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
+#include "classes/types/oblowername.h"
 #include "classes/types/obtype.h"
 #include "classes/types/obvalidate.h"
 #include "core/arrays/obarray.h"
@@ -328,8 +329,8 @@ uint32_t ob_validate_type_name(COB_THIS* ctx, uint32_t group, const char16_t* na
     OB_GROUP* seen_from = ob_group_data(ctx, group);
     if (!seen_from)
         return 0;
-    std::u16string lowered = name;
-    return ob_resolve_type_name(ctx, seen_from, rt_wcs_lower(lowered.data())) != OB_NO_CLASS;
+    const LowerName lowered(name);
+    return ot_type_srch(lowered.text()) != OB_NO_ID || ob_find_class(ctx, seen_from, lowered.text()).group;
 }
 
 uint32_t ob_check_ancestor_classes(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {

@@ -1,5 +1,5 @@
 #include "classes/instances/obobjloc.h"
-#include "classes/types/obclass.h"
+#include "classes/types/obancest.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"
@@ -269,13 +269,12 @@ uint32_t ot_assign_global_var_obinst(COB_THIS* ctx, const char16_t* name, OB_OBJ
     return cell && ot_assign_lvalue_obinst(ctx, cell, instance, 0);
 }
 
-static OB_OBJECT* create_at(COB_THIS* ctx, OB_REFPAK* packet, uint16_t handle, OB_OBJECT* parent) {
-    OB_GROUP* group = ob_group_data(ctx, packet->group);
-    if (ctx->runtime_on && ctx->clear_new_data && !ob_check_ancestor_classes(ctx, group, handle))
+static OB_OBJECT* create_at(COB_THIS* ctx, OB_REFPAK* packet, const OB_CLASS_REF& type, OB_OBJECT* parent) {
+    if (ctx->runtime_on && ctx->clear_new_data && !ob_check_ancestor_classes(ctx, type.group, type.handle))
         return nullptr;
     OB_OBJECT* instance = nullptr;
-    OB_OBJECT_LOCAL::create(ctx, group, handle, parent, &instance);
-    if (instance && !ot_assign_ref_obinst(ctx, packet, instance, 0, handle)) {
+    OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, parent, &instance);
+    if (instance && !ot_assign_ref_obinst(ctx, packet, instance, 0, type.handle)) {
         ob_destroy_rtinst(ctx, instance);
         return nullptr;
     }
@@ -283,19 +282,17 @@ static OB_OBJECT* create_at(COB_THIS* ctx, OB_REFPAK* packet, uint16_t handle, O
 }
 
 OB_OBJECT* ot_create_obinst_at_lval(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* parent) {
-    return create_at(ctx, packet, packet->type, parent);
+    return create_at(ctx, packet, {ob_group_data(ctx, packet->group), packet->type}, parent);
 }
 
 OB_OBJECT* ot_create_obinst_with_name(COB_THIS* ctx, OB_REFPAK* packet, const char16_t* class_name,
                                       OB_OBJECT* parent) {
-    uint32_t status = 0;
-    const uint16_t handle =
-        ob_get_local_class(ctx, ob_group_data(ctx, packet->group), class_name, 2, &status);
-    if (handle == OB_NO_CLASS) {
+    const OB_CLASS_REF type = ob_find_class(ctx, ob_group_data(ctx, packet->group), class_name);
+    if (!type.group) {
         _rt_formatted_error(ctx, errors::unknown_object_type, class_name);
         return nullptr;
     }
-    return create_at(ctx, packet, handle, parent);
+    return create_at(ctx, packet, type, parent);
 }
 
 // --- Arguments of an invocation ----------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "distrib/protocol/dkxsession.h"
@@ -19,12 +20,11 @@ constexpr char16_t EVENT_MARK = u'+';
 constexpr uint32_t PUBLIC = 0;
 
 std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, OB_CLASS_KEY type) {
-    uint32_t status;
-    return ob_collect_fields(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type), true, &status);
+    return ob_collect_fields(ctx, ob_resolve_class(ctx, type), true);
 }
 
 const char16_t* type_name(COB_THIS* ctx, const OB_FIELD_INFO& field) {
-    return ot_get_class_name(ctx, ob_group_data(ctx, field.asked_group), field.value.type);
+    return ot_get_class_name(ctx, ob_group_data(ctx, field.type_group), field.value.type);
 }
 
 } // namespace

@@ -3,7 +3,6 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
-#include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
@@ -81,27 +80,6 @@ uint32_t rt_find_routine_for_values(COB_THIS* ctx, OB_CLASS_REF type, const char
 
 // --- Classes named at run time -----------------------------------------------------------------------------
 
-static uint16_t inherit_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t primary,
-                              const char16_t* name) {
-    kx_trace(ctx, OB_TRACE_TYPES, u"Search for secondary class: %s \n", name);
-    OB_GROUP* owner = group;
-    const uint16_t inherited = ob_find_inherited_type(ctx, &owner, handle, name);
-    if (inherited == OB_NO_CLASS) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Class being instantiated no longer exists: %s\n", name);
-        return OB_NO_CLASS;
-    }
-    const uint16_t outer = ob_get_primary_class(ctx, &owner, inherited);
-    char16_t* outer_name = owner ? ob_get_full_qualified_typename(ctx, owner->id, outer) : nullptr;
-    kx_trace(ctx, OB_TRACE_TYPES, u"Promote ancestor sec class to current class: %s prim: %s\n", name,
-             outer_name);
-    uint32_t status;
-    const uint16_t heir =
-        outer_name ? ob_declare_actual_inherited_class(ctx, group, name, outer_name, primary, &status)
-                   : OB_NO_CLASS;
-    ob_free_memory(ctx, outer_name);
-    return heir;
-}
-
 void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                        OB_GROUP** out_group, uint16_t* out_handle) {
     const TraceScope trace(ctx, OB_TRACE_TYPES, "ot_find_new_class");
@@ -120,6 +98,10 @@ void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const ch
     // A nested class that descends from a user's class may declare members of its own.
     *out_group = group;
     *out_handle = scope != group ? ob_type_reference(ctx, group, name) : OB_NO_CLASS;
+    if (*out_handle != OB_NO_CLASS)
+        return;
+    kx_trace(ctx, OB_TRACE_TYPES, u"Search for secondary class: %s \n", name);
+    *out_handle = ob_find_inherited_type(ctx, out_group, handle, name);
     if (*out_handle == OB_NO_CLASS)
-        *out_handle = inherit_class(ctx, group, handle, primary, name);
+        kx_trace(ctx, OB_TRACE_ERRORS, u"Class being instantiated no longer exists: %s\n", name);
 }

@@ -145,8 +145,7 @@ private:
         if ((kind != u'u' && kind != u'x') ||
             !ob_is_an_ancestor(ctx_, group_, main_class(), ctx_->sys_group, family, nullptr))
             return {};
-        uint32_t status;
-        for (const OB_FIELD_INFO& field : ob_collect_fields(ctx_, group_, main_class(), false, &status)) {
+        for (const OB_FIELD_INFO& field : ob_collect_fields(ctx_, {group_, main_class()}, false)) {
             const OBDATA& value = field.value;
             if (!shr_names_equal(field.name, u"proxyname") || value.type != OB_STRING || value.is_array())
                 continue;

@@ -109,15 +109,11 @@ public:
     }
 
 private:
-    std::vector<OB_FIELD_INFO> fields_of(const OB_CLASS_REF& type) const {
-        uint32_t status;
-        return ob_collect_fields(ctx_, type.group, type.handle, false, &status);
-    }
-
     Text variables() const {
-        const std::vector<OB_FIELD_INFO> fields = fields_of(type_);
+        const std::vector<OB_FIELD_INFO> fields = ob_collect_fields(ctx_, type_, false);
+        const size_t inherited = ob_collect_fields(ctx_, base_, false).size();
         Text lines;
-        for (const OB_FIELD_INFO& field : fields | std::views::drop(fields_of(base_).size())) {
+        for (const OB_FIELD_INFO& field : fields | std::views::drop(inherited)) {
             if (field.access == 0)
                 lines += u"   " + variable(field) + u"\r\n";
         }
@@ -130,7 +126,8 @@ private:
         const bool constant = field.flags & OB_FIELD_IS_CONSTANT;
         const Text declaration = shr_format(
             u"%s%s%s%s %s", constant ? u"Constant " : u"", READING[field.read_access],
-            WRITING[field.write_access], ot_get_class_name(ctx_, type_.group, field.value.type), field.name);
+            WRITING[field.write_access],
+            ot_get_class_name(ctx_, ob_group_data(ctx_, field.type_group), field.value.type), field.name);
         return declaration + (field.value.is_array() ? bounds(field.array) : u"") +
                (constant && !ob_is_class_type(field.value.type) ? u" = " + initial_value(field) : u"");
     }

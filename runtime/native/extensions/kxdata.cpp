@@ -10,14 +10,13 @@
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/context/obentryname.h"
-#include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
 #include "native/extensions/kxcalls.h"
 #include "numbers/classes.h"
 
-#include <ranges>
+#include <algorithm>
 
 // --- Groups and classes ------------------------------------------------------------------------------------
 
@@ -68,44 +67,16 @@ const char16_t* kx_enum_name(COB_THIS* ctx, const char16_t* enumeration, int32_t
 
 namespace {
 
-struct Field {
-    OB_CLASS_REF owner;
-    const LookSymTable* table;
-    const OB_LOOKUP_ENTRY* entry;
-};
+constexpr size_t GETTER = 1; // among a field's functions
 
-// Visits the direct or the indirect fields in the order of their indexes, those of the ancestors first, until
-// `visit` answers true.
-void visit_fields(COB_THIS* ctx, const OB_CLASS_REF& type, bool indirect, const auto& visit) {
-    const uint16_t wanted = indirect ? OB_FIELD_INDIRECT : 0;
-    std::vector<OB_CLASS_REF> lineage = {type};
-    for (AncestorWalk walk(ctx, type); walk.up();)
-        lineage.push_back(walk.at());
-    for (const OB_CLASS_REF& owner : std::views::reverse(lineage)) {
-        const LookSymTable* table = ob_get_field_symtab(ctx, owner.group, owner.handle);
-        for (uint32_t id = 0; table && id < table->lookup->used; ++id) {
-            const OB_LOOKUP_ENTRY* entry = ob_looksym_entry(table, id);
-            if (entry && (entry->declaration & OB_FIELD_NO_PLACE) == wanted &&
-                visit(Field{owner, table, entry}))
-                return;
-        }
-    }
-}
-
-uint16_t type_as_seen_from(COB_THIS* ctx, OB_GROUP* group, const Field& field) {
-    const uint16_t type = field.entry->node.type;
-    if (field.owner.group == group || !ob_names_class(type) || ob_handle_kind(type) == OB_HANDLE_SYSTEM)
-        return type;
-    const uint16_t known = ob_type_reference(ctx, group, ob_declared_name(field.owner.group, type));
-    return known == OB_NO_CLASS ? classes::korvobject : known;
-}
-
-const char16_t* getter_of(const Field& field) {
-    constexpr size_t GETTER = 1; // among a field's functions
-    const auto functions = ob_indirect_functions(field.table, *field.entry);
-    return functions.size() > GETTER && functions[GETTER].name != OB_NO_CONST
-               ? ob_checked_text(field.table->pool, functions[GETTER].name)
-               : nullptr;
+// The direct or the indirect fields in the order of their indexes, those of the ancestors first.
+std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, const OB_RUNTIME_CLASS& type, bool indirect) {
+    std::vector<OB_FIELD_INFO> fields = ob_collect_fields(ctx, type, false);
+    std::erase_if(fields, [indirect](const OB_FIELD_INFO& field) {
+        const bool has_functions = field.flags & OB_FIELD_HAS_FUNCTIONS;
+        return field.flags & OB_FIELD_IS_CONSTANT || has_functions != indirect;
+    });
+    return fields;
 }
 
 } // namespace
@@ -129,28 +100,22 @@ uint16_t kx_find_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* na
         return KX_NO_INDEX;
     if (!(found->declaration & OB_FIELD_INDIRECT))
         return static_cast<uint16_t>(index);
-    uint16_t position = KX_INDIRECT_FIELD;
-    visit_fields(ctx, *type, true, [&](const Field& field) {
-        const bool is_it = field.entry == found;
-        position += !is_it;
-        return is_it;
-    });
-    return position;
+    const std::vector<OB_FIELD_INFO> fields = fields_of(ctx, *type, true);
+    const auto position = std::ranges::find_if(
+        fields, [name](const OB_FIELD_INFO& field) { return shr_names_equal(field.name, name); });
+    return static_cast<uint16_t>(KX_INDIRECT_FIELD + (position - fields.begin()));
 }
 
 std::optional<KXFieldInfo> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
-    std::optional<KXFieldInfo> info;
     if (!type)
-        return info;
-    uint32_t before = field & ~KX_INDIRECT_FIELD;
-    visit_fields(ctx, *type, field & KX_INDIRECT_FIELD, [&](const Field& visited) {
-        if (before-- == 0)
-            info = {ob_looksym_name(visited.table, visited.entry),
-                    type_as_seen_from(ctx, type->group, visited), visited.entry->node.is_array(),
-                    getter_of(visited)};
-        return info.has_value();
-    });
-    return info;
+        return std::nullopt;
+    const std::vector<OB_FIELD_INFO> fields = fields_of(ctx, *type, field & KX_INDIRECT_FIELD);
+    const size_t number = field & ~KX_INDIRECT_FIELD;
+    if (number >= fields.size())
+        return std::nullopt;
+    const OB_FIELD_INFO& found = fields[number];
+    return KXFieldInfo{found.name, ob_field_type_within(type->group, found), found.value.is_array(),
+                       found.functions[GETTER]};
 }
 
 uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
@@ -158,6 +123,13 @@ uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
         return kx_takes_any(type->image[field]) ? uint16_t{OB_ANY} : type->image[field].type;
     const std::optional<KXFieldInfo> info = kx_describe_field(ctx, type, field);
     return info ? info->type : uint16_t{OB_VOID};
+}
+
+bool kx_is_field_array(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
+    if (type && field < type->field_count)
+        return type->image[field].is_array();
+    const std::optional<KXFieldInfo> info = kx_describe_field(ctx, type, field);
+    return info && info->is_array;
 }
 
 KXPlace kx_field(OB_OBJECT* instance, uint16_t field) {

@@ -14,8 +14,6 @@ const char16_t* kx_enum_name(COB_THIS* ctx, const char16_t* enumeration, int32_t
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
-// A field is read as its own class declares it: asking for it as the group of a descendant sees it would
-// declare classes there, and another session may be running that group.
 struct KXFieldInfo {
     const char16_t* name;
     uint16_t type; // A class that the asking class's group doesn't know is told as the root class.
@@ -25,6 +23,7 @@ struct KXFieldInfo {
 uint16_t kx_find_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* name);
 std::optional<KXFieldInfo> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
+bool kx_is_field_array(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 
 KXPlace kx_field(OB_OBJECT* instance, uint16_t field);
 // This one also runs the function of an indirect field, whose result then lies in the current frame.

@@ -262,8 +262,7 @@ public:
         kx_nullify(ctx_, kx_field(object, field));
     }
     kxBoolean IsFieldArray(kxRuntimeClass type, uint16_t field) override {
-        const std::optional<KXFieldInfo> info = kx_describe_field(ctx_, type, field);
-        return info && info->is_array;
+        return kx_is_field_array(ctx_, type, field);
     }
     uint32_t IsFieldObject(kxRuntimeClass type, uint16_t field) override {
         return ob_names_class(GetFieldType(type, field));
