@@ -101,6 +101,25 @@ bool ob_marshal(OB_BORDER border, const OBDATA& value, uint16_t group, OB_MARSHA
     return true;
 }
 
+bool ob_marshal_passed(OB_BORDER border, OBDATA* value, uint16_t group, OB_MARSHALED* out) {
+    const bool is_blob = value->type == OB_BINARY && !value->is_array() && !value->is_null() &&
+                         value->storage() == OB_KIND_POINTER && value->data;
+    if (!is_blob || !border.isOutside())
+        return ob_marshal(border, *value, group, out);
+    auto* blob = static_cast<OB_BLOB*>(value->data);
+    *out = {};
+    out->form = OB_MARSHALED::DATA;
+    out->flags = value->flags & ~(OB_REFERENCE | OB_BORROWED);
+    out->type = OB_BINARY;
+    out->data.assign(reinterpret_cast<const char*>(blob), sizeof *blob);
+    out->bytes = {blob->bytes(), blob->size};
+    if (!(value->flags & OB_REFERENCE) && ot_owns_data(border.ctx, value)) {
+        out->blob = ob_own(border.ctx, blob);
+        value->value = 0;
+    }
+    return true;
+}
+
 bool ob_marshal_copy(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out) {
     *out = {};
     out->flags = OB_NEW_POINTER;

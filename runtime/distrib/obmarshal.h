@@ -22,11 +22,12 @@ struct OB_MARSHALED {
     uint16_t flags = OB_NULL;
     uint16_t type = OB_VOID; // a class's handle means nothing to the receiver
     uint32_t declared = 0;
-    uint64_t word = 0;              // of an array: its elements' flags; of a peer's object: its id
-    std::string data;               // what lay out of line
-    std::span<const uint8_t> bytes; // what follows that: a blob's bytes, in a message that outlives the value
-    OB_FOREIGN_CLASS class_of;      // also an array's element type
-    OB_FOREIGN_CLASS as_class;      // of the variable or field; it serves a receiver who lacks the other
+    uint64_t word = 0;               // of an array: its elements' flags; of a peer's object: its id
+    std::string data;                // what lay out of line
+    std::span<const uint8_t> bytes;  // what follows that: a blob's bytes, which lie elsewhere
+    std::shared_ptr<OB_BLOB> blob;   // in which they lie, if nobody else keeps them
+    OB_FOREIGN_CLASS class_of;       // also an array's element type
+    OB_FOREIGN_CLASS as_class;       // of the variable or field; it serves a receiver who lacks the other
     std::vector<OB_MARSHALED> items; // fields or elements
     std::vector<OB_BOUNDS> bounds;   // none for an unbounded array
 
@@ -70,6 +71,9 @@ struct OB_BORDER {
 
 // The value stays the caller's; its class is read in the group. False for one that can't travel.
 [[nodiscard]] bool ob_marshal(OB_BORDER border, const OBDATA& value, uint16_t group, OB_MARSHALED* out);
+// The same for an argument or a result. On its way out of the process a blob isn't copied: what the value
+// owns goes over, and what it borrows must stay until the operation is over.
+[[nodiscard]] bool ob_marshal_passed(OB_BORDER border, OBDATA* value, uint16_t group, OB_MARSHALED* out);
 // Field by field, like a structure.
 [[nodiscard]] bool ob_marshal_copy(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out);
 // With what its declaration says, so that the receiver can have a variable like it.

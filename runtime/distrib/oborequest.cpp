@@ -147,13 +147,13 @@ public:
         return true;
     }
 
-    bool send_back(std::vector<OB_MARSHALED_ARGUMENT>& arguments) const {
+    bool send_back(std::vector<OB_MARSHALED_ARGUMENT>& arguments) {
         auto variable = variables_.begin();
         for (auto& [value, by_reference] : arguments) {
             if (!by_reference)
                 continue;
             OB_FOREIGN_CLASS as_class = std::move(value.as_class);
-            if (!ob_marshal(border_, variable->cell, variable->group, &value))
+            if (!ob_marshal_passed(border_, &variable->cell, variable->group, &value))
                 return false;
             if (border_.isOutside())
                 value.as_class = std::move(as_class);
@@ -249,9 +249,9 @@ private:
 
     bool send_result(COB_THIS* ctx) {
         uint16_t group;
-        const OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
+        OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
         const bool sent = !result || result->node.type == OB_VOID ||
-                          ob_marshal(marshaler->border(ctx), result->node, group, &marshaler->result);
+                          ob_marshal_passed(marshaler->border(ctx), &result->node, group, &marshaler->result);
         rtReturnValFree(ctx);
         return sent;
     }

@@ -391,7 +391,7 @@ auto OB_OBJECT_REMOTE::Operation::by_name(OB_OBJECT_REMOTE& proxy, uint32_t even
 
 bool OB_OBJECT_REMOTE::Operation::marshal_arguments(const RT_ARGUMENTS& given, bool posted) {
     for (uint32_t i = 0; marshaler_ && i < given.count; ++i) {
-        const OBDATA& argument = *rt_argument(given, i);
+        OBDATA& argument = *rt_argument(given, i);
         auto& [value, by_reference] = marshaler_->arguments.emplace_back();
         // By name, all variables come as packets: the routine isn't known yet.
         by_reference = argument.is_packet() && !(posted && marshaler_->member == OB_BY_NAME);
@@ -404,8 +404,9 @@ bool OB_OBJECT_REMOTE::Operation::marshal_arguments(const RT_ARGUMENTS& given, b
             return false;
         }
         const OB_BORDER border = marshaler_->border(ctx_);
-        if (!(argument.is_packet() ? ob_marshal_variable(border, *argument.packet, &value)
-                                   : ob_marshal(border, argument, rt_argument_group(given, i), &value)))
+        if (!(argument.is_packet()
+                  ? ob_marshal_variable(border, *argument.packet, &value)
+                  : ob_marshal_passed(border, &argument, rt_argument_group(given, i), &value)))
             return false;
     }
     return bool(marshaler_);

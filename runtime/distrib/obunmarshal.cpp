@@ -147,7 +147,8 @@ private:
         if (!cell_->data)
             return false;
         std::memcpy(cell_->data, value_.data.data(), value_.data.size());
-        std::ranges::copy(value_.bytes, static_cast<uint8_t*>(cell_->data) + value_.data.size());
+        std::copy_n(value_.bytes.data(), value_.bytes.size(),
+                    static_cast<uint8_t*>(cell_->data) + value_.data.size());
         return true;
     }
 

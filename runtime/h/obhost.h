@@ -19,6 +19,7 @@ KX_API FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minima
 KX_API OsModule* FN_GetExeInstance(COB_THIS* ctx);
 KX_API uint32_t FN_RtRespCnt(COB_THIS* ctx);   // the number of response windows
 KX_API uint32_t FN_RtSuspended(COB_THIS* ctx); // 1: no events are fired
+bool FN_RtInServer(COB_THIS* ctx);             // the session works for a component server
 KX_API void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend);
 // Stops the running scripts and closes the session's windows; with the flag, without their events.
 KX_API void FN_RtTerminate(COB_THIS* ctx, uint32_t flag);

@@ -111,6 +111,14 @@ TEST_F(Values, EqualOptionsGiveOneOrb) {
               orb_with({"-orbnameserviceurl iiop://a:1"}).handle);
     EXPECT_NE(orb_with({"-ORBAllowPlain", "1"}).handle, orb_with({}).handle);
     EXPECT_RAISES(orb_with({"-ORBReplyTimeout", "soon"}), "CORBA::BAD_PARAM");
+
+    const ZepClientLibrary& library = zep_library();
+    const char* const options[] = {"-ORBMaxMessageSize", "1000"};
+    int32_t code, count = std::size(options);
+    library.ZepORB_init(&code, &count, options);
+    EXPECT_EQ(library.default_ZepORB(&code), orb_with({options[0], options[1]}).handle);
+    library.ZepORB_init(&code, nullptr, nullptr);
+    EXPECT_EQ(library.default_ZepORB(&code), orb_with({}).handle);
 }
 
 TEST_F(Values, DecimalsHaveAFixedForm) {

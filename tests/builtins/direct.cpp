@@ -60,6 +60,10 @@ TEST_F(Direct, Mathematics) {
         {call(fnInt, INT64_MAX), "-1"},
         {call(fnIntHigh, 0x12345678), "4660"},
         {call(fnIntLow, 0x12345678), "22136"},
+        {call(fnSin, 0), "0"},
+        {call(fnCos, 0), "1"},
+        {call(fnTan, 0.25), "0.255341921221036"},
+        {call(fnPi, 2), "6.28318530717959"},
         {call(fnArcCos, 1.5), "0 20607"},
         {call(fnLog, 0), "0 20505"},
         {call(fnLogTen, 0), "0"},
@@ -90,6 +94,13 @@ TEST_F(Direct, Text) {
     EXPECT_EQ(call(fnAsc, u""), "0");
     EXPECT_EQ(call(fnLen, u"日本語"), "3");
     EXPECT_EQ(call(fnSpace, INT32_MAX), " 20608");
+}
+
+TEST_F(Direct, Questions) {
+    EXPECT_EQ(call(fnIsNull, 0), "false");
+    EXPECT_EQ(call(fnIsNumber, u"-1.5") + call(fnIsNumber, u"1x"), "truefalse");
+    EXPECT_EQ(call(fnIsDate, u"2004-02-29") + call(fnIsDate, u"2005-02-29"), "truefalse");
+    EXPECT_EQ(call(fnIsTime, u"23:59") + call(fnIsTime, u"24:00"), "truefalse");
 }
 
 TEST_F(Direct, LeftReadsOnlyWhatItGives) {

@@ -67,12 +67,16 @@ const std::pair<const char16_t*, const char*> SOURCES[] = {
         end function
         public subroutine linger (); f_linger()
         end subroutine
+        public subroutine stop (); f_note("lingering")
+        do until FileExists("go"); Sleep(0); loop
+        halt
+        end subroutine
         public function long back (n_work other); return other.length("abc")
         end function
         private function string secret (); return "secret"
         end function
         public function string page (int n, string names[], dec amounts[2], date day)
-        return String(n) + names[UpperBound(names)] + String(amounts[1] + amounts[2]) + String(IsNull(day))
+        return String(n) + names[UpperBound(names)] + String(amounts[1] + amounts[2]) + String(Year(day))
         end function
         public function string pair (string x, string y); return x + y
         end function
@@ -400,6 +404,22 @@ TEST_F(Protocol, ServesNobodyBeforeHeIsLetIn) {
     EXPECT_TRUE(peer.is_served());
 }
 
+TEST_F(Protocol, AnswersWhatIsStillQueuedWhenAScriptHalts) {
+    Peer peer(*server);
+    peer.enter();
+    const Counted<SMI_MESSAGE> last = peer.request(DKX_INVOKE, "'stop' 'Q' 0000");
+    peer.send(*last);
+    ASSERT_TRUE(is_lingering());
+    const Counted<SMI_MESSAGE> queued[] = {peer.request(DKX_INVOKE, "'length' 'LS' 0001 06 'abc'"),
+                                           peer.request(DKX_CREATE_INSTANCE, "'n_work'")};
+    for (const Counted<SMI_MESSAGE>& request : queued)
+        peer.send(*request);
+    touch("go");
+    EXPECT_EQ(peer.await(*last).code, DKX_PEER_FAILED);
+    for (const Counted<SMI_MESSAGE>& request : queued)
+        EXPECT_EQ(peer.await(*request).code, DKX_PEER_FAILED);
+}
+
 TEST_F(Protocol, TakesNoResultThatItsDeclarationForbids) {
     const Counted<OB_IREMOTE_SESSION> home =
         ob_get_local_session(ctx)->getRemoteSession(*ob_get_local_session(ctx)).get();
@@ -613,9 +633,9 @@ TEST_F(Protocol, AnswersAGateway) {
         {"'n_work' 'pair' 00000002 'x' 'user' 'Y' '2' 00000001 'X' 'cgi'", "=cgi2"},
         {"'n_work' 'pair' 00000002 'a' '1' FFFFFFFF '2' 00000000", "=12"},
         {"'n_work' 'pair'" + none, "=null"},
-        {"'n_work' 'page' 00000000 00000007 'n' '7' 'names' 'a' 'amounts' '1.5' 'names' 'b' 'amounts' '2' "
-         "'names' 'c' 'amounts' '100'",
-         "=7c3.5true"},
+        {"'n_work' 'page' 00000000 00000008 'n' '7' 'names' 'a' 'amounts' '1.5' 'names' 'b' 'amounts' '2' "
+         "'names' 'c' 'amounts' '100' 'day' '2004-02-29'",
+         "=7c3.52004"},
         {"'n_work' 'chunks' 00000001 'count' '2' 00000000", "<x><xx><>"},
         {"'n_work' 'chunks' 00000001 'count' 'two' 00000000",
          "!Runtime error calling method 'chunks' in object 'n_work'"},

@@ -301,6 +301,14 @@ TEST_P(AnyDriver, WhatWasSentArrivesBeforeTheClose) {
     }
 }
 
+TEST_P(AnyDriver, AServerThatKeepsTheLinkOpenDoesNotKeepTheClient) {
+    listen();
+    const Connection client = connect(u"TimeOut=100");
+    EXPECT_EQ(call(*client, ECHO), KX_OK);
+    EXPECT_EQ(client->waitForDisconnect(), KX_OK);
+    EXPECT_TRUE(eventually([&] { return tally.closed_by_peer == 1 && served() == 0; }));
+}
+
 TEST_P(AnyDriver, AnEndAtEitherSideFreesTheCaller) {
     listen();
     for (const bool by_server : {true, false}) {
@@ -490,6 +498,24 @@ TEST_F(Transport, PipesStayInAGuardedFolderAndAdmitByAccount) {
     std::filesystem::permissions("pipes", std::filesystem::perms::all);
     EXPECT_EQ(listener->startListening(0), SMI_COMMUNICATION);
     EXPECT_EQ(unconnected()->connect(), SMI_COMMUNICATION);
+}
+
+// --- Sockets -----------------------------------------------------------------------------------------------
+
+// The port stays taken, so it can't become anybody's.
+TEST_F(Transport, ASocketClientNamesTheServerThatDoesNotListen) {
+    driver = u"Winsock";
+    OsSocket silent;
+    ASSERT_TRUE(silent.listen_tcp("", "0"));
+    silent.shut_down();
+    name = shr_format(u"%u", silent.local_port());
+    const Connection client = unconnected();
+    for (const std::u16string host : {u"", u"127.0.0.1"}) {
+        client->putProperty(SMI_LOCATION, host.c_str());
+        EXPECT_EQ(client->connect(), SMI_SERVER_NOT_FOUND);
+        const std::u16string server = host.empty() ? name : host + u':' + name;
+        EXPECT_NE(client->getErrorText().find(u'\'' + server + u'\''), std::u16string::npos);
+    }
 }
 
 // --- The manager and the listener --------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include "engine/debugger/rtdbging.h"
 #include "engine/external/rtexternal.h"
 #include "groups/loading/obcollect.h"
+#include "host/run/fntask.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "shr/services/shr_service.h"
@@ -208,14 +209,20 @@ TEST_F(Hosts, InAServerShowErrorsOnlyIfItsLogSaysSo) {
         int32_t shows = 0;
         int32_t state() override { return shows; }
     } log;
-    shr_set_component_service(SHR_SERVICE_ERROR_LOG, &log);
-    ctx->errors_to_caller = 0;
-    for (log.shows = 0; log.shows < 2; ++log.shows) {
+    const auto shows_error = [&] {
         testing::internal::CaptureStderr();
         EXPECT_EQ(rtRoutineExec(ctx, &base, nullptr, 0, base_slot(u"fail"), 0, 0), RT_FAILED);
-        EXPECT_EQ(testing::internal::GetCapturedStderr().find("(R0001)") != std::string::npos, log.shows);
         EXPECT_EQ(ctx->stop.exchange(0), 1u);
-    }
+        return testing::internal::GetCapturedStderr().find("(R0001)") != std::string::npos;
+    };
+    ctx->errors_to_caller = 0;
+    EXPECT_TRUE(shows_error());
+    FN_Init(ctx, nullptr, 1)->in_component_server = true;
+    EXPECT_FALSE(shows_error());
+    shr_set_component_service(SHR_SERVICE_ERROR_LOG, &log);
+    EXPECT_FALSE(shows_error());
+    log.shows = 1;
+    EXPECT_TRUE(shows_error());
     shr_set_component_service(SHR_SERVICE_ERROR_LOG, nullptr);
 }
 

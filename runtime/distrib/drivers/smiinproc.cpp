@@ -132,7 +132,7 @@ int32_t SMI_INPROC_CONNECTION::send(SMI_MESSAGE& message) {
     const std::span<const uint8_t> bytes = message.getBuffer();
     Counted<SMI_MESSAGE> copy = new SMI_MESSAGE;
     copy->clear();
-    std::ranges::copy(bytes, copy->getWritePointer(bytes.size()));
+    std::copy_n(bytes.data(), bytes.size(), copy->getWritePointer(bytes.size()));
     copy->setPosition(bytes.size());
     if (!is_connected_ || !outbox_->post(std::move(copy)))
         return report(*owner_, SMI_DRIVER_NUMBERS, SMI_NOT_CONNECTED);

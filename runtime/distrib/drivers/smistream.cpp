@@ -127,7 +127,7 @@ int32_t SMI_STREAM_CONNECTION::disconnect() {
 void SMI_STREAM_CONNECTION::waitForDisconnect() {
     std::unique_lock guard(lock_);
     if (reader_ != OS_NO_THREAD && !isReader())
-        changed_.wait(guard, [&] { return state_ == State::Closed; });
+        wait_for(changed_, guard, timeout_ms_, [&] { return state_ == State::Closed; });
 }
 
 // --- Writing -----------------------------------------------------------------------------------------------

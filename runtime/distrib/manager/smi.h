@@ -165,7 +165,7 @@ public:
     // Closes the link in order: what has been sent reaches the peer. One that doesn't answer is given up
     // soon.
     virtual int32_t disconnect() = 0;
-    // Lets the peer close it, and waits for that without a limit. It is just `disconnect` on the driver's
+    // Gives the peer the time to close it, and then disconnects. It is just `disconnect` on the driver's
     // thread, within the process, and after the listener has marked the link as down.
     virtual int32_t waitForDisconnect() = 0;
     // Disconnects, and lets go of the kept objects and the services. The last release does it too.

@@ -68,7 +68,7 @@ public:
     // Is called before the owner lets go, whatever has become of the link. It frees all who wait in the
     // driver.
     virtual int32_t disconnect() = 0;
-    virtual void waitForDisconnect() = 0;
+    virtual void waitForDisconnect() = 0; // until the peer has closed the link, or has had the time for it
 
 protected:
     ~SMI_IDRIVER_CONNECTION() = default;

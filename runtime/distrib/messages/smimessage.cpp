@@ -103,7 +103,7 @@ void SMI_MESSAGE::writeDecimal(const ShrDecimal& value) {
 
 void SMI_MESSAGE::writeBlob(std::span<const uint8_t> bytes) {
     writeULong(static_cast<uint32_t>(bytes.size()));
-    std::ranges::copy(bytes, getWritePointer(bytes.size()));
+    std::copy_n(bytes.data(), bytes.size(), getWritePointer(bytes.size()));
     setPosition(position_ + bytes.size());
 }
 

@@ -152,6 +152,7 @@ void DKX_SESSION_SERVICE::closeSession() {
 
 // --- Objects -----------------------------------------------------------------------------------------------
 
+// Once a script has halted the session, no constructor runs any more.
 int32_t DKX_SESSION_SERVICE::onCreateInstance(COB_THIS* ctx, Request& request) {
     const std::u16string class_name = dkx_read_text(*request.body);
     OB_LOCAL_SESSION& own = *ob_get_local_session(ctx);
@@ -161,14 +162,16 @@ int32_t DKX_SESSION_SERVICE::onCreateInstance(COB_THIS* ctx, Request& request) {
     Counted<OB_REMOTE_REFERENCE> made;
     if (status >= 0) {
         const std::optional<OB_REMOTE_ERROR> error = ob_work_for(ctx, OB_CALLER::Outside, [&] {
-            if (OB_OBJECT * object; own.createInstance(class_name.c_str(), &object) >= 0 && object)
+            if (OB_OBJECT * object;
+                own.createInstance(class_name.c_str(), &object) >= 0 && object && !ctx->stop)
                 made = own.referenceObject(object);
         });
         if (error) {
             request.error.setRuntimeError(error->record);
             status = KX_FAIL;
         } else if (!made) {
-            status = request.error.setErrorV(SMI_NO_CLASS, class_name.c_str(), __LINE__);
+            status = ctx->stop ? request.error.setError(SMI_REQUEST_ABORTED)
+                               : request.error.setErrorV(SMI_NO_CLASS, class_name.c_str(), __LINE__);
         }
     }
     const uint32_t object_id = status < 0 ? 0 : made->id;

@@ -39,9 +39,10 @@ Answer ask_host(COB_THIS* ctx, const RT_ERROR_STRUCT& record, bool honour) {
     return {result, action == RT_GO_ON};
 }
 
-bool server_hides_errors() {
+// A server's session may run on a thread that hasn't the server's services.
+bool server_hides_errors(COB_THIS* ctx) {
     ShrComponentService* log = shr_get_component_service(SHR_SERVICE_ERROR_LOG);
-    return log && log->state() <= 0;
+    return log ? log->state() <= 0 : FN_RtInServer(ctx);
 }
 
 void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
@@ -96,7 +97,7 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u1
     if (answer.go_on)
         return FN_RtSuspend(ctx, suspended);
     ctx->exit_code = 1;
-    if (answer.result == 1 && !server_hides_errors())
+    if (answer.result == 1 && !server_hides_errors(ctx))
         show_error(ctx, record, description);
 
     if (!in_host_call)

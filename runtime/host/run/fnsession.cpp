@@ -139,6 +139,10 @@ uint32_t FN_RtSuspended(COB_THIS* ctx) {
     return ctx->taskinfo && ctx->taskinfo->suspended;
 }
 
+bool FN_RtInServer(COB_THIS* ctx) {
+    return ctx->taskinfo && ctx->taskinfo->in_component_server;
+}
+
 void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend) {
     if (ctx->taskinfo)
         ctx->taskinfo->suspended = suspend;
