@@ -17,6 +17,7 @@
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
+#include "engine/loop/rtinstancecells.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
@@ -27,6 +28,7 @@
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
+#include <cstring>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -95,10 +97,28 @@ bool needs_own_value(const OBDATA& field) {
            field.type == OB_BINARY;
 }
 
+// The commonest values that a field can start with out of line: no text, and 0.
+bool make_empty_value(COB_THIS* ctx, OBDATA* field) {
+    constexpr uint16_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    if ((field->flags & SHAPE) != (OB_NEW_POINTER & SHAPE) || field->value)
+        return false;
+    const size_t size = field->type == OB_STRING   ? sizeof(char16_t)
+                        : field->type == OB_DOUBLE ? sizeof(double)
+                                                   : 0;
+    void* block = size ? shr_subpool_alloc(ctx->heap, size, ctx->lvalue_subpool) : nullptr;
+    if (!block)
+        return false;
+    field->data = std::memset(block, 0, size);
+    field->flags &= ~(OB_NULL | OB_BORROWED);
+    return true;
+}
+
 bool make_own_value(COB_THIS* ctx, OB_GROUP* group, OBDATA* field) {
     if (field->is_array())
         return ob_array_from_const(ctx, field, group->id, true);
     field->flags &= ~OB_DEFINED;
+    if (make_empty_value(ctx, field))
+        return true;
     return ot_init_var_node(ctx, group, field);
 }
 
@@ -118,9 +138,10 @@ bool ob_init_field(COB_THIS* ctx, OB_GROUP* group, const OBDATA& initial, OBDATA
 
 bool OB_OBJECT_LOCAL::initializeFields() {
     std::optional<Initialising> initialising;
+    const bool runs_scripts = !ob_class_traits(session, class_).is_quiet;
     for (uint32_t i = 0; i < field_count_ && i < class_->field_count; ++i) {
         const OBDATA& initial = class_->image[i];
-        const bool makes_instances = ob_names_class(initial.type) &&
+        const bool makes_instances = runs_scripts && ob_names_class(initial.type) &&
                                      (initial.is_array() || ob_subkind(initial.flags) == OB_CLASS_AUTOMATIC);
         if (makes_instances && !initialising && !initialising.emplace(session, this).isListed())
             return false;
@@ -185,7 +206,7 @@ static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
            (slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE);
 }
 
-// Whether nobody hears of the making of an instance, and nothing else is made with it.
+// Whether nobody hears of the making of an instance, and of the structures that are made with it.
 static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     return !ctx->clear_new_data && !ctx->initialising_instances && !ctx->trace_on &&
            ctx->code_kind != RT_MACHINE_CODE && !shr_trace_wanted(ctx->trace) &&
@@ -196,7 +217,9 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                 OB_OBJECT** out) {
     const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::create");
     *out = nullptr;
-    OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, group, handle);
+    OB_RUNTIME_CLASS* type = group ? rt_known_class(ctx, group, handle) : nullptr;
+    if (!type)
+        type = ob_get_runtime_class(ctx, group, handle);
     if (!type || is_restricted(ctx, type))
         return KX_FAIL;
     if (is_made_quietly(ctx, type)) {

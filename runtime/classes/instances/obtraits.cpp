@@ -2,11 +2,13 @@
 
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obtype.h"
+#include "core/symbols/obconst.h"
 #include "engine/calls/rtroutine.h"
+#include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "numbers/slots.h"
 
-#include <algorithm>
+#include <span>
 
 namespace {
 
@@ -19,37 +21,88 @@ bool is_silent_event(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t vtable_id) 
            !event.argument_count();
 }
 
-bool makes_instances(const OBDATA& field) {
-    return ob_names_class(field.type) && (field.is_array() || ob_subkind(field.flags) == OB_CLASS_AUTOMATIC);
+// An unbounded array that begins without elements.
+bool begins_empty(const OB_GROUP* group, const OBDATA& array) {
+    if (array.storage() != OB_KIND_CONSTANT || !group->pool)
+        return false;
+    const auto* stored = reinterpret_cast<const OB_STORED_ARRAY*>(
+        ob_checked_const(group->pool, static_cast<uint32_t>(array.value), sizeof(OB_STORED_ARRAY)));
+    return stored && stored->kind == OB_NARRAY_DYNAMIC && !stored->count;
 }
 
-OB_CLASS_TRAITS find_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(type->group, type->handle);
-    const OB_CLASS_DECL* declared = descriptor ? descriptor->class_decl : nullptr;
-    OB_CLASS_TRAITS traits;
-    traits.base_fields = declared ? declared->base_image_fields : uint16_t{0};
-    traits.is_nested = declared && declared->enclosing != OB_NO_CLASS;
-    traits.ignores_create = is_silent_event(ctx, type, slots::korvobject::on_create);
-    traits.ignores_destroy = is_silent_event(ctx, type, slots::korvobject::on_destroy);
-    traits.is_quiet = traits.ignores_create && !traits.is_nested && !type->is_menu &&
-                      std::none_of(type->image, type->image + type->field_count, makes_instances);
-    const auto names_class = [](const OBDATA& field) {
-        return ob_names_class(field.type) || field.type == OB_ANY;
-    };
-    traits.is_data = traits.is_quiet && traits.ignores_destroy &&
-                     std::none_of(type->image, type->image + type->field_count, names_class);
-    return traits;
-}
+class TraitsFinder {
+public:
+    explicit TraitsFinder(COB_THIS* ctx) : ctx_(ctx) {}
+
+    OB_CLASS_TRAITS find(OB_RUNTIME_CLASS* type) {
+        const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(type->group, type->handle);
+        const OB_CLASS_DECL* declared = descriptor ? descriptor->class_decl : nullptr;
+        OB_CLASS_TRAITS traits;
+        traits.base_fields = declared ? declared->base_image_fields : uint16_t{0};
+        traits.is_nested = declared && declared->enclosing != OB_NO_CLASS;
+        traits.ignores_create = is_silent_event(ctx_, type, slots::korvobject::on_create);
+        traits.ignores_destroy = is_silent_event(ctx_, type, slots::korvobject::on_destroy);
+        traits.is_quiet = traits.ignores_create && !traits.is_nested && !type->is_menu;
+        traits.is_data = traits.is_quiet && traits.ignores_destroy;
+        for (const OBDATA& field : std::span(type->image, type->field_count)) {
+            if (traits.is_quiet)
+                look_at(type->group, field, &traits);
+        }
+        return traits;
+    }
+
+    bool is_settled() const { return is_settled_; }
+
+private:
+    void look_at(OB_GROUP* group, const OBDATA& field, OB_CLASS_TRAITS* traits) {
+        const bool is_enumerated = !field.is_array() && ob_subkind(field.flags) == OB_CLASS_ENUM;
+        if (!ob_names_class(field.type) || is_enumerated) {
+            traits->is_data &= field.type != OB_ANY;
+            return;
+        }
+        const bool is_structure = !field.is_array() && ob_subkind(field.flags) == OB_CLASS_AUTOMATIC;
+        traits->is_quiet &= is_structure || !field.is_array() || begins_empty(group, field);
+        if (!is_structure && !(traits->is_data && field.is_array())) {
+            traits->is_data = false;
+            return;
+        }
+        const OB_CLASS_TRAITS own = traits_of_part(rt_known_class(ctx_, group, field.type));
+        traits->is_quiet &= own.is_quiet || !is_structure;
+        traits->is_data &= own.is_data;
+    }
+
+    // A class that contains itself is no data: it has a structure at every depth.
+    OB_CLASS_TRAITS traits_of_part(OB_RUNTIME_CLASS* type) {
+        constexpr uint32_t MAX_DEPTH = 8;
+        is_settled_ &= type != nullptr;
+        if (!type || !type->is_automatic || depth_ == MAX_DEPTH)
+            return {};
+        ++depth_;
+        const OB_CLASS_TRAITS traits = find(type);
+        --depth_;
+        return traits;
+    }
+
+    COB_THIS* ctx_;
+    uint32_t depth_ = 0;
+    bool is_settled_ = true;
+};
 
 } // namespace
 
 const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     auto& known = rt_call_sites(ctx).traits;
     OB_KNOWN_TRAITS& place = known[reinterpret_cast<uintptr_t>(type) / 32 % std::size(known)];
-    if (place.type != type || place.generation != ob_code_generation()) [[unlikely]] {
+    const auto is_outdated = [&] {
+        return place.classes_made != OB_KNOWN_TRAITS::SETTLED &&
+               place.classes_made != ob_runtime_classes_made.load(std::memory_order_relaxed);
+    };
+    if (place.type != type || place.generation != ob_code_generation() || is_outdated()) [[unlikely]] {
         const uint64_t generation = ob_code_generation();
-        const OB_CLASS_TRAITS traits = find_traits(ctx, type); // which can look at other classes
-        place = {type, generation, traits};
+        const uint64_t classes_made = ob_runtime_classes_made.load(std::memory_order_relaxed);
+        TraitsFinder finder(ctx);
+        const OB_CLASS_TRAITS traits = finder.find(type); // which can look at other classes
+        place = {type, generation, finder.is_settled() ? OB_KNOWN_TRAITS::SETTLED : classes_made, traits};
     }
     return place.traits;
 }

@@ -8,15 +8,19 @@ struct OB_CLASS_TRAITS {
     bool is_nested = false;
     bool ignores_create = false; // Nobody has written the event, so that it needn't be fired.
     bool ignores_destroy = false;
-    bool is_quiet = false; // An instance begins without a script, and makes no other instances.
-    bool is_data = false;  // Nor does it end with one, or refer to other instances.
+    bool is_quiet =
+        false; // An instance begins without a script, and so do the structures that are its fields.
+    bool is_data = false; // Nor does it end with one, or refer to instances other than structures of its own.
 };
 
 // What a session remembers (engine/loop/rtsites.h).
 struct OB_KNOWN_TRAITS {
     const OB_RUNTIME_CLASS* type;
     uint64_t generation;
+    uint64_t classes_made; // when a field's class wasn't made yet; else SETTLED
     OB_CLASS_TRAITS traits;
+
+    static constexpr uint64_t SETTLED = ~uint64_t{0};
 };
 
 const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type); // good until the next question

@@ -13,3 +13,7 @@ inline uint64_t ob_code_generation() {
 inline void ob_next_code_generation() {
     ob_generation_count.fetch_add(1, std::memory_order_relaxed);
 }
+
+// Runtime classes are made on first use. What has been found of a class while it refers to others that aren't
+// made yet is good until the next one is.
+inline std::atomic<uint64_t> ob_runtime_classes_made = 0;

@@ -2,6 +2,7 @@
 
 #include "classes/calls/obframe.h"
 #include "classes/calls/obstackindex.h"
+#include "classes/instances/obdataend.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
@@ -277,6 +278,10 @@ void ob_clear_instance_ref(COB_THIS* ctx, OB_OBJECT** holder) {
         return;
     const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_clear_instance_ref");
     instance->removeReference(holder);
+    if (ob_end_data(ctx, instance)) {
+        *holder = nullptr;
+        return;
+    }
     const bool held = instance->holderCount() || ob_is_inst_held_by_runtime(ctx, instance);
     *holder = nullptr;
     if (!held)

@@ -4,6 +4,7 @@
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"
+#include "classes/types/obtype.h"
 #include "core/arrays/otarray.h"
 #include "core/context/kxthread.h"
 #include "core/context/obcurent.h"
@@ -18,6 +19,7 @@
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtreads.h"
 #include "engine/loop/rtsites.h"
+#include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
@@ -85,9 +87,13 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         is_read_only || (id < MARKED_ARGUMENTS && rt_only_reads(*callee.entry->pcode, *callee.program, id));
     if (declared.is_array()) {
         const bool can_be_own = is_unbounded(callee.entry->variables, id) && id < MARKED_ARGUMENTS;
-        return !ob_is_class_type(declared.type) && (is_read_only || can_be_own)
-                   ? std::optional(Variable{Variable::Array, is_read_only, is_only_read})
-                   : std::nullopt;
+        const bool has_instances = ob_is_class_type(declared.type);
+        OB_RUNTIME_CLASS* type =
+            has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
+        const bool can_be_passed =
+            has_instances ? type && is_only_read && can_be_own : is_read_only || can_be_own;
+        return can_be_passed ? std::optional(Variable{Variable::Array, is_read_only, is_only_read, type})
+                             : std::nullopt;
     }
     OB_GROUP* group = callee.routine.group;
     std::optional<Variable> described = describe_local(ctx, group, declared);
@@ -213,10 +219,22 @@ bool accepts_structure(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument, b
     return instance && !instance->holderCount() == !is_lent && instance->runtimeClass() == wanted;
 }
 
+// An array of instances is only lent: it would have to be ended by handlers.
+bool accepts_instances(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument) {
+    if (argument.array->kind != OB_NARRAY_DYNAMIC || rt_owns_data(&argument))
+        return false;
+    const OB_CLASS_KEY type = argument.array->element_type;
+    COB_THIS* ctx = argument.array->dynamic->alloc_obthis;
+    return rt_known_class(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type)) == wanted;
+}
+
 bool accepts_array(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
-    if (argument.type != declared.type || ob_is_class_type(argument.type) || argument.is_packet() ||
-        (argument.flags & SHAPE) != (OB_NEW_ARRAY & SHAPE) || !argument.array)
+    if (argument.is_packet() || (argument.flags & SHAPE) != (OB_NEW_ARRAY & SHAPE) || !argument.array)
+        return false;
+    if (parameter.type)
+        return accepts_instances(parameter.type, argument);
+    if (argument.type != declared.type || ob_is_class_type(argument.type))
         return false;
     return parameter.is_read_only ||
            (argument.array->kind == OB_NARRAY_DYNAMIC && (parameter.is_only_read || rt_owns_data(&argument)));

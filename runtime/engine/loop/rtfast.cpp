@@ -982,7 +982,8 @@ struct Machine {
 // top to themselves, and the context learns of them, and of the calls in progress, only before a handler runs.
 //
 //   resume   The context says where to go on. Handlers run up to the next stretch, where the steps take over.
-//   replay   A step's guard has failed, so the handlers run its stretch again from the first instruction.
+//   replay   A step's guard has failed, so the handlers run its stretch again from the first instruction. If late
+//            variables get their values by that, the steps try once more.
 //   fail     An error is pending. It is settled as a handler's failure would be.
 //   settle   A handler has given `result`: an exception finds its catch here, or the block ends or stops.
 //   leave    The block is over, as `flow` says. One that the loop has called itself returns to its caller's step.
@@ -1004,6 +1005,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     const RT_CALL_SITE* site;
     OB_OBJECT_LOCAL* receiver;
     OB_VALUE_SLOT* top;
+    bool gets_variables;
 
 resume:
     run = machine.block->run;
@@ -1019,10 +1021,13 @@ resume:
 
 REPLAY:
 replay:
+    gets_variables = !machine.block->is_entered && machine.inner_call()->callee->has_late_variables;
     if (!machine.enter())
         goto fail;
     ctx->pc = machine.step->pc;
     ctx->stack_top = machine.slots() + machine.block->run->program->place(ctx->pc).depth;
+    if (gets_variables)
+        goto resume;
     if ((flow = rt_run_instruction(ctx, machine.block->run)) != RT_FLOW::GoesOn)
         goto leave;
     goto resume;

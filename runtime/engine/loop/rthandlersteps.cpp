@@ -114,9 +114,14 @@ std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
 
 bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable) {
     const uint32_t index = size() - 1;
+    bool is_used_meanwhile = false; // perhaps by a method that changes it
     for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached && place(pc).depth > index;
          pc = behind(pc)) {
-        if (const std::optional<Call> call = call_at(pc)) {
+        const std::optional<Call> call = call_at(pc);
+        const bool is_for_another = call && place(pc).depth > index + call->count;
+        if (is_for_another && is_used_meanwhile)
+            return false;
+        if (call && !is_for_another) {
             const uint32_t argument = index - (place(pc).depth - call->count);
             if (call->flags || argument >= MARKED_ARGUMENTS)
                 return false;
@@ -126,6 +131,8 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable) {
         const uint16_t* target = instruction(pc, {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP});
         if (target && target[1] == variable)
             return false;
+        const uint16_t* use = instruction(pc, {SM_PUSH_LOCAL_VAR});
+        is_used_meanwhile |= use && use[1] == variable;
         if (behind(pc) >= block_->code_size || place(behind(pc)).depth <= index + 1) // It has taken the text.
             return false;
     }

@@ -1,5 +1,6 @@
 #include "engine/loop/rtinstancecells.h"
 
+#include "classes/instances/obdataend.h"
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
@@ -12,6 +13,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
 #include "engine/loop/rtsites.h"
+#include "engine/loop/rtstructurecopy.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
 #include "numbers/errors.h"
@@ -98,55 +100,10 @@ bool is_unheld(const OBDATA* value) {
 
 // --- Structures --------------------------------------------------------------------------------------------
 
-bool can_overwrite(COB_THIS* ctx, const OBDATA* field, const OBDATA* value, RT_BORROWERS borrowers) {
-    if (field->type != value->type || field->is_array() || value->is_array() || field->type == OB_BINARY ||
-        field->storage() != value->storage() || field->storage() == OB_KIND_CONSTANT)
-        return false;
-    if (field->storage() != OB_KIND_POINTER)
-        return true;
-    if (field->type == OB_STRING)
-        return rt_holds_text(value) && rt_can_replace_text(ctx, field, borrowers);
-    const bool is_number = field->type == OB_DOUBLE || field->type == OB_LONGLONG || field->type == OB_DEC;
-    const bool is_moment = field->type == OB_DATE || field->type == OB_TIME || field->type == OB_DATETIME;
-    return field->data && value->data && field->flags == value->flags && !(field->flags & OB_BORROWED) &&
-           (is_number || (is_moment && !rt_may_be_borrowed(ctx, field->data, borrowers)));
-}
-
-// Without memory a text keeps its old value, and the result is false.
-bool overwrite(COB_THIS* ctx, OBDATA* field, const OBDATA* value) {
-    if (field->type == OB_STRING)
-        return rt_copy_text(ctx, field, value->text);
-    if (field->storage() == OB_KIND_POINTER)
-        std::memcpy(field->data, value->data, ob_type_info(field->type).data_size);
-    else
-        *field = *value;
-    return true;
-}
-
-OB_OBJECT* parent_of(OB_OBJECT_LOCAL* instance) {
-    OB_OBJECT* parent = nullptr;
-    instance->getParent(&parent);
-    return parent;
-}
-
-// Nobody can tell that the target has kept its instance, since nobody else refers to it.
 bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
     OB_OBJECT_LOCAL* kept = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
-    OB_RUNTIME_CLASS* type = value->runtimeClass();
-    if (!kept || kept == value || kept->runtimeClass() != type || kept->holderCount() != 1 ||
-        !target.is_holder || target.cell->flags & OB_REFERENCE || ctx->clear_new_data ||
-        parent_of(kept) != parent_of(value) || !type->is_structure ||
-        rt_may_be_borrowed(ctx, kept, target.borrowers))
-        return false;
-    for (uint32_t i = 0; kept->field(i); ++i) {
-        if (!value->field(i) || !can_overwrite(ctx, kept->field(i), value->field(i), target.borrowers))
-            return false;
-    }
-    for (uint32_t i = 0; kept->field(i); ++i) {
-        if (!overwrite(ctx, kept->field(i), value->field(i)))
-            return false;
-    }
-    return true;
+    return kept && target.is_holder && !(target.cell->flags & OB_REFERENCE) && !ctx->clear_new_data &&
+           rt_overwrite_structure(ctx, kept, value, target.borrowers);
 }
 
 // A structure that only the slot has needn't be copied: it takes the place of the old one.
@@ -192,7 +149,8 @@ bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool m
 
 void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top) {
     OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, top);
-    structure->destroy(true, true);
+    if (!ob_end_data(ctx, structure))
+        structure->destroy(true, true);
     ctx->stack_top = outer;
 }
 

@@ -1,0 +1,9 @@
+// The short way to end a structure that is mere data (obtraits.h): no event tells of it, and what it has is
+// freed without a search for each value.
+#pragma once
+
+#include "classes/instances/obobjloc.h"
+
+// Does so to an instance whose last holder has gone, if the stacks refer to nothing that it might have. False
+// with nothing done when it has to end as every instance does.
+bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance);
