@@ -5,6 +5,7 @@
 #include "core/context/obmemory.h"
 #include "core/values/ottools.h"
 #include "shr/files/shr_cut.h"
+#include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -93,6 +94,8 @@ char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a, const char16_t* b) {
 // Looking for the block takes no longer than measuring has.
 size_t ot_text_length(COB_THIS* ctx, const char16_t* text) {
     constexpr size_t SHORT = 64, LATEST_BLOCKS = 4, UNITS_PER_BLOCK = 64;
+    if (const size_t length = shr_short_length(text); length != SIZE_MAX)
+        return length;
     if (const size_t length = shr_str_prefix(text, SHORT).size(); length < SHORT)
         return length;
     uint32_t* note = shr_find_block_note(ctx->heap, ctx->lvalue_subpool, text, LATEST_BLOCKS);

@@ -331,6 +331,10 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
             described = describe_table(*callee, id).value_or(*described);
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
+        callee->has_only_texts &=
+            described->kind <= Variable::Text || (described->kind == Variable::Object && !is_parameter);
+        described->flags = static_cast<uint16_t>((variable.node.flags & ~OB_NULL) |
+                                                 (described->is_read_only ? OB_REF_READONLY : 0));
         callee->has_late_variables |= described->kind == Variable::Late;
         callee->has_references |= described->kind == Variable::Reference;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
@@ -389,8 +393,59 @@ static void clear_wide_number(OBDATA* variable) {
         *variable->longlong = 0;
 }
 
-bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments) {
-    static char16_t empty[] = u"";
+static char16_t empty[] = u"";
+
+static void set_text_variable(OBDATA* variable, char16_t* text, uint32_t flags) {
+    constexpr uint32_t TYPE = uint32_t{OB_STRING} << 16;
+    variable->text = text;
+    const uint32_t flags_and_type = flags | TYPE; // as rt_set_flags
+    std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
+}
+
+// rt_set_variables for a callee that has only texts and numbers. No text is taken from its argument before
+// all have been accepted.
+static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables,
+                                  OB_VALUE_SLOT* arguments) {
+    const Variable* described = callee.variables.data();
+    const OB_LOOKUP_ENTRY* declared = callee.declared;
+    OB_LOOKUP_ENTRY* variable = variables;
+    bool takes_texts = false;
+    OB_VALUE_SLOT* const end = arguments + callee.parameters;
+    for (OB_VALUE_SLOT* argument = arguments; argument != end;
+         ++argument, ++described, ++declared, ++variable) {
+        if (described->kind == Variable::Text) {
+            if (!rt_holds_text(&argument->node)) [[unlikely]]
+                return false;
+            const bool is_own = rt_owns_data(&argument->node);
+            set_text_variable(&variable->node, argument->node.text,
+                              described->flags | (is_own ? 0 : OB_BORROWED));
+            takes_texts |= is_own;
+        } else if (!accepts(*described, declared->node, argument->node)) {
+            return false;
+        } else if (described->kind == Variable::Double) {
+            *variable->node.number = *argument->node.number;
+        } else {
+            variable->node.value = argument->node.value;
+        }
+    }
+    for (const OB_LOOKUP_ENTRY* last = variables + callee.variable_count; variable != last;
+         ++described, ++declared, ++variable) {
+        if (described->kind == Variable::Text)
+            set_text_variable(&variable->node, empty, described->flags | OB_BORROWED);
+        else if (described->kind == Variable::Double)
+            *variable->node.number = 0;
+        else
+            variable->node.value = declared->node.value;
+    }
+    for (uint32_t id = 0; takes_texts && id < callee.parameters; ++id) {
+        if (callee.variables[id].kind == Variable::Text && rt_owns_data(&variables[id].node))
+            arguments[id].node.text = nullptr;
+    }
+    return true;
+}
+
+[[gnu::noinline]] static bool set_any_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables,
+                                                OB_VALUE_SLOT* arguments) {
     const Variable* const described = callee.variables.data();
     for (size_t id = 0; id < callee.parameters; ++id) {
         if (!accepts(described[id], callee.declared[id].node, arguments[id].node))
@@ -424,6 +479,11 @@ bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VA
             variable->value = declared.value;
     }
     return true;
+}
+
+bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments) {
+    return callee.has_only_texts ? set_texts_and_numbers(callee, variables, arguments)
+                                 : set_any_variables(callee, variables, arguments);
 }
 
 // Whether the callee might change, through one of its references, what is lent to it by the arguments in the
@@ -487,7 +547,23 @@ static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* 
     call->has_data = !call->callee->has_only_numbers;
 }
 
-void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
+// Of a call that has only texts and numbers.
+static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
+    constexpr uint32_t KIND = 0xFFFF0000 | OB_BORROWED | OB_REFERENCE;
+    constexpr uint32_t OWN_TEXT = uint32_t{OB_STRING} << 16;
+    const OB_LOOKUP_ENTRY* const variables = call->variables();
+    for (uint32_t id = call->callee->variable_count; id-- > 0;) {
+        uint32_t flags_and_type;
+        std::memcpy(&flags_and_type, &variables[id].node.flags, sizeof flags_and_type);
+        if ((flags_and_type & KIND) == OWN_TEXT)
+            shr_subpool_free(ctx->heap, variables[id].node.text);
+    }
+    if (const uint32_t temporaries = call->step->call_site.temporaries)
+        rt_free_temporaries(ctx, arguments_of(call), temporaries);
+}
+
+[[gnu::noinline]] static void free_any_variables(COB_THIS* ctx, RT_INNER_CALL* call,
+                                                 const OB_OBJECT* result) {
     const RT_CALLEE& callee = *call->callee;
     if (call->made)
         let_go_of_made(ctx, call, result);
@@ -507,6 +583,11 @@ void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* resu
     }
     rt_free_temporaries(ctx, arguments_of(call), call->step->call_site.temporaries);
     ctx->stack_top = top;
+}
+
+void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
+    call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
+                                                : free_any_variables(ctx, call, result);
 }
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {

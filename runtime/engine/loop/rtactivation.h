@@ -100,6 +100,7 @@ struct RT_CALLEE {
         bool is_only_read = false;        // also by value, so that an array or structure can be lent
         OB_RUNTIME_CLASS* type = nullptr; // of a parameter that is an object
         OB_NARRAY* table = nullptr;       // which a local array is lent (rttables.h)
+        uint16_t flags = 0;               // of a text that is the variable's own
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;    // so many of them
@@ -108,6 +109,7 @@ struct RT_CALLEE {
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_only_numbers = true; // Objects that are no parameters count as such.
+    bool has_only_texts = true;   // and numbers, likewise
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.

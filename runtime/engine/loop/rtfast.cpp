@@ -357,12 +357,13 @@ struct Machine {
     RT_INLINE bool load_first_unit() {
         return rt_holds_text(cell(step->a)) && accumulate(static_cast<int16_t>(*cell(step->a)->text));
     }
-    template <bool SAME, bool ENDS>
+    template <bool SAME, bool ENDS, bool WITH_LITERAL = false>
     RT_INLINE bool compare_texts() {
         const OBDATA *a = cell(step->a), *b = cell(step->b);
-        if (!rt_holds_text(a) || !rt_holds_text(b)) [[unlikely]]
+        if (!rt_holds_text(a) || (!WITH_LITERAL && !rt_holds_text(b))) [[unlikely]]
             return false;
-        const bool holds = shr_same_text(a->text, b->text) == SAME;
+        // Most texts that differ do so at once.
+        const bool holds = (*a->text == *b->text && shr_same_text(a->text, b->text)) == SAME;
         return ENDS ? branch(step, holds) : accumulate(holds);
     }
     RT_INLINE bool load_order() {
@@ -385,6 +386,7 @@ struct Machine {
         return next(done);
     }
     RT_INLINE bool join() { return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b())); }
+    RT_INLINE bool take_first_unit() { return ended(rt_take_first_unit(ctx, slot(step->c), text_a())); }
     RT_INLINE bool assign_text() {
         const bool outlives_call =
             step->a.base == RT_LITERALS || (step->a.base == RT_LOCALS && !rt_owns_data(cell(step->a)));
@@ -1202,7 +1204,10 @@ ASSIGN_NEW:
     STEP(LOAD_DIFFERENT, compare_texts<false, false>())
     STEP(IF_SAME,       compare_texts<true, true>())
     STEP(IF_DIFFERENT,  compare_texts<false, true>())
+    STEP(IF_SAME_LITERAL, compare_texts<true, true, true>())
+    STEP(IF_DIFFERENT_LITERAL, compare_texts<false, true, true>())
     STEP(LOAD_ORDER,    load_order())
+    STEP(TAKE_FIRST_UNIT, take_first_unit())
     STEP(JOIN,          join())
     STEP(ASSIGN_TEXT,   assign_text())
     STEP(ASSIGN_JOINED, assign_joined())

@@ -81,8 +81,10 @@ enum RT_BASE : uint16_t {
     X(SQUARE_DECIMAL) /* of a, into the slot c */                                                                \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) /* of a */                                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
+    X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
     X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
-    X(JOIN)          /* the texts a and b into the slot c, as `store` says */                                    \
+    X(TAKE_FIRST_UNIT) /* of the text a into the slot c, as `store` says */                                      \
+    X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
     X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset */                                     \

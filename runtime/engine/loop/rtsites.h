@@ -79,7 +79,7 @@ inline CallSites& rt_call_sites(COB_THIS* ctx) {
     return *ctx->call_sites;
 }
 
-inline void rt_give_back(RT_INNER_CALL* call) {
+[[gnu::always_inline]] inline void rt_give_back(RT_INNER_CALL* call) {
     call->next = call->callee->spare;
     call->callee->spare = call;
 }

@@ -26,12 +26,18 @@ void use_up(COB_THIS* ctx, RT_TEXT_OPERAND operand) {
         shr_subpool_free(ctx->heap, operand.cell->text);
 }
 
+size_t length_of(const char16_t* text) {
+    const size_t length = shr_short_length(text);
+    return length != SIZE_MAX ? length : shr_str_length(text);
+}
+
 char16_t* joined(COB_THIS* ctx, const char16_t* left, const char16_t* right) {
-    const size_t first = shr_str_length(left), second = shr_str_length(right) + 1;
-    auto* text = shr_alloc_array<char16_t>(ctx->heap, first + second, ctx->lvalue_subpool);
+    constexpr size_t ROOM = 8; // for shr_copy_units
+    const size_t first = length_of(left), second = length_of(right) + 1;
+    auto* text = shr_alloc_array<char16_t>(ctx->heap, first + std::max(second, ROOM), ctx->lvalue_subpool);
     if (text) {
-        std::memcpy(text, left, first * sizeof *text);
-        std::memcpy(text + first, right, second * sizeof *text);
+        shr_copy_units(text, left, first);
+        shr_copy_units(text + first, right, second);
     }
     return text;
 }
@@ -69,7 +75,7 @@ bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers)
 bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers) {
     return target->type == OB_STRING && target->storage() == OB_KIND_POINTER &&
            !(target->flags & (OB_REFERENCE | OB_IS_ARRAY)) &&
-           (!target->text || target->flags & OB_BORROWED ||
+           (!target->text || target->flags & OB_BORROWED || borrowers.first == borrowers.end ||
             !rt_may_be_borrowed(ctx, target->text, borrowers));
 }
 
@@ -123,6 +129,15 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BOR
     if (!is_temporary(value))
         return rt_copy_text(ctx, target, value.cell->text);
     replace(ctx, target, value.cell->text);
+    return true;
+}
+
+bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text) {
+    if (!rt_holds_text(text.cell))
+        return false;
+    const char16_t unit = *text.cell->text;
+    use_up(ctx, text);
+    sf_set(result, sf_value_word(static_cast<int16_t>(unit)), OB_NEW_WORD, OB_INT);
     return true;
 }
 

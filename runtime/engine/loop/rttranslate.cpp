@@ -128,7 +128,7 @@ private:
         case SM_GT_STRING: return compare_texts(word, LT, SWAPPED);
         case SM_GE_STRING: return compare_texts(word, LE, SWAPPED);
         case SM_LEN_STRING: return !word[1] && examine(LOAD_LENGTH, LONG, OB_LONG);
-        case SM_ASC: return !word[1] && examine(LOAD_FIRST_UNIT, INT, OB_INT);
+        case SM_ASC: return word[1] ? take_first_unit() : examine(LOAD_FIRST_UNIT, INT, OB_INT);
         case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
         case SM_COPY_ARRAY_INSTANCE: case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
         case SM_ASSIGN_STRING: return assign_text(word[1]);
@@ -457,6 +457,11 @@ private:
 
     // --- Texts ---------------------------------------------------------------------------------------------
 
+    bool is_text_literal(const Value& text) const {
+        return text.where == Value::LITERAL && text.cell.base == RT_LITERALS &&
+               literals_[text.cell.offset / sizeof(OB_VALUE_SLOT)].type == OB_STRING;
+    }
+
     // The instruction's operands say which texts it frees.
     bool compare_texts(const uint16_t* word, RT_OPERATION test, bool swapped = false) {
         const auto zero = literal(0, LONG);
@@ -464,10 +469,13 @@ private:
             return false;
         free_accumulator(LONG, size() - 2, size());
         if (test == EQ || test == NE) {
+            const bool has_literal = is_text_literal(value(1));
             add(test == EQ ? LOAD_SAME : LOAD_DIFFERENT, value(2).cell, value(1).cell);
             stack_.pop_back();
             value(1) = accumulated(INT, OB_BOOL);
-            open_operation_ = {test == EQ ? IF_SAME : IF_DIFFERENT, true};
+            const RT_ACTION same = has_literal ? IF_SAME_LITERAL : IF_SAME;
+            const RT_ACTION different = has_literal ? IF_DIFFERENT_LITERAL : IF_DIFFERENT;
+            open_operation_ = {test == EQ ? same : different, true};
             open_operation_index_ = size() - 1;
             return true;
         }
@@ -530,6 +538,18 @@ private:
         if (!value(1).is_plain() || !can_store(2, mode))
             return false;
         add_text_step(ASSIGN_TEXT, value(1), {}, {true, false, next_}, target(2).cell, size() - 2);
+        return finish();
+    }
+
+    // Of a text that the instruction frees.
+    bool take_first_unit() {
+        const uint32_t index = size() - 1;
+        if (value(1).where != Value::STACKED)
+            return false;
+        make_way(index, size());
+        for (uint32_t below = index; below-- > 0;)
+            keep_promise(below);
+        add_text_step(TAKE_FIRST_UNIT, value(1), {}, {true, false, next_}, slot_at(index), index);
         return finish();
     }
 
