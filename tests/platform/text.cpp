@@ -79,6 +79,12 @@ TEST(Text, CollationOrdersAsPeopleExpect) {
                 << shr_to_utf8(ordered[i]) << " " << shr_to_utf8(ordered[j]);
         }
     }
+    for (size_t length = 0; length < 20; ++length) { // wherever the difference lies
+        const std::u16string same(length, u'n'), first = same + u"é", second = same + u"f";
+        EXPECT_LT(shr_collate(first.c_str(), second.c_str()), 0);
+        EXPECT_GT(shr_collate(second.c_str(), same.c_str()), 0);
+        EXPECT_EQ(shr_collate(first.c_str(), std::u16string(first).c_str()), 0);
+    }
     EXPECT_EQ(shr_collate(nullptr, nullptr), 0);
     EXPECT_LT(shr_collate(nullptr, u""), 0);
     EXPECT_GT(shr_collate(u"", nullptr), 0);

@@ -1,6 +1,7 @@
 // The order of words for people. A text is read as a row of letters, each with an accent and a form (capital,
 // katakana, full width). Letters decide before accents, accents before forms, and texts alike in all of these
 // are ordered by their units.
+#include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_unit_table.h"
 
@@ -273,7 +274,7 @@ int shr_collate(const char16_t* a, const char16_t* b) {
     if (!a || !b) {
         return sign_of_difference(a != nullptr, b != nullptr);
     }
-    size_t i = 0;
+    size_t i = shr_common_units(a, b);
     while (a[i] == b[i]) {
         if (a[i++] == 0) {
             return 0;

@@ -66,6 +66,21 @@ inline void shr_copy_units(char16_t* to, const char16_t* from, size_t count) {
     std::memcpy(to, from, count * sizeof *to);
 }
 
+// How many units the texts have in common at their beginnings, or some fewer.
+inline size_t shr_common_units([[maybe_unused]] const char16_t* a, [[maybe_unused]] const char16_t* b) {
+    size_t count = 0;
+#ifdef SHR_HAS_SHORT_TEXTS
+    for (; shr_can_read_ahead(a + count) && shr_can_read_ahead(b + count); count += 8) {
+        const __m128i units = shr_read_ahead(a + count);
+        const uint32_t same = shr_same_bytes(units, shr_read_ahead(b + count));
+        const uint32_t stops = (same ^ 0xFFFF) | shr_same_bytes(units, _mm_setzero_si128());
+        if (stops)
+            return count + static_cast<size_t>(__builtin_ctz(stops)) / sizeof *a;
+    }
+#endif
+    return count;
+}
+
 // Copies a short text into a block of the heaps, which has room for it and is aligned as they all are. The
 // result is its size in bytes with the terminator; 0, with no change, for a text that isn't short or needs
 // more than `room`.

@@ -1,5 +1,7 @@
 #include "shr/values/shr_decimal.h"
 
+#include "shr/values/shr_small_decimal.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -342,6 +344,10 @@ Number multiply(const Number& a, const Number& b) {
 } // namespace
 
 int shr_dec_compare(const ShrDecimal& a, const ShrDecimal& b) {
+    ShrSmallDecimal small, other;
+    int order;
+    if (small.load(&a) && other.load(&b) && small.compare(other, &order)) [[likely]]
+        return order;
     const Number x = unpack(a), y = unpack(b);
     if (x.negative != y.negative)
         return x.negative ? -1 : 1;

@@ -16,14 +16,14 @@ public:
 
     // The halves are read and written one by one: the processor waits before it reads in one piece what it
     // has just stored in two.
-    bool load(const void* decimal) {
+    [[gnu::always_inline]] bool load(const void* decimal) {
         const uint64_t low = half(decimal, 0), high = half(decimal, 1);
         const uint64_t negative = high >> NEGATIVE_BIT & 0xFF;
         scale_ = static_cast<uint32_t>(high >> SCALE_BIT);
         units_ = static_cast<int64_t>(negative ? 0 - low : low);
         return (high & UPPER_DIGITS) == 0 && low < LIMIT && scale_ <= SHR_DEC_MAX_SCALE;
     }
-    void store(void* decimal) const {
+    [[gnu::always_inline]] void store(void* decimal) const {
         const uint64_t high = static_cast<uint64_t>(scale_) << SCALE_BIT | static_cast<uint64_t>(units_ < 0)
                                                                                << NEGATIVE_BIT;
         const uint64_t low = magnitude();
@@ -31,9 +31,13 @@ public:
         std::memcpy(static_cast<uint8_t*>(decimal) + sizeof low, &high, sizeof high);
     }
 
-    bool add(ShrSmallDecimal other) { return align(&other) && set(units_ + other.units_, scale_); }
-    bool subtract(ShrSmallDecimal other) { return align(&other) && set(units_ - other.units_, scale_); }
-    bool multiply(ShrSmallDecimal other) {
+    [[gnu::always_inline]] bool add(ShrSmallDecimal other) {
+        return align(&other) && set(units_ + other.units_, scale_);
+    }
+    [[gnu::always_inline]] bool subtract(ShrSmallDecimal other) {
+        return align(&other) && set(units_ - other.units_, scale_);
+    }
+    [[gnu::always_inline]] bool multiply(ShrSmallDecimal other) {
         int64_t product;
         const uint32_t scale = scale_ + other.scale_;
         return !__builtin_mul_overflow(units_, other.units_, &product) && scale <= SHR_DEC_MAX_SCALE &&
@@ -60,7 +64,7 @@ public:
         return set((2 * units_ + half) / (2 * other.units_), places);
     }
     // The sign of the difference, if the scales can be made the same.
-    bool compare(ShrSmallDecimal other, int* sign) const {
+    [[gnu::always_inline]] bool compare(ShrSmallDecimal other, int* sign) const {
         ShrSmallDecimal self = *this;
         if (!self.align(&other))
             return false;
@@ -69,7 +73,7 @@ public:
     }
 
     // Half away from zero.
-    bool round(uint32_t places) {
+    [[gnu::always_inline]] bool round(uint32_t places) {
         if (places >= scale_) {
             ShrSmallDecimal goal;
             goal.scale_ = places;
@@ -127,27 +131,27 @@ private:
     }
     uint64_t magnitude() const { return static_cast<uint64_t>(units_ < 0 ? -units_ : units_); }
 
-    bool set(int64_t units, uint32_t scale) {
+    [[gnu::always_inline]] bool set(int64_t units, uint32_t scale) {
         if (static_cast<uint64_t>(units) + (LIMIT - 1) > 2 * (LIMIT - 1)) [[unlikely]]
             return false;
         units_ = units;
         scale_ = scale;
         return true;
     }
-    bool extend(uint32_t scale) {
+    [[gnu::always_inline]] bool extend(uint32_t scale) {
         int64_t units;
         const uint32_t places = scale - scale_;
         return places < POWERS_OF_TEN.size() &&
                !__builtin_mul_overflow(units_, POWERS_OF_TEN[places], &units) && set(units, scale);
     }
-    bool align(ShrSmallDecimal* other) {
+    [[gnu::always_inline]] bool align(ShrSmallDecimal* other) {
         if (scale_ == other->scale_) [[likely]]
             return true;
         return scale_ < other->scale_ ? extend(other->scale_) : other->extend(scale_);
     }
 
     // Dividing by a constant is several times as fast.
-    static uint64_t shortened(uint64_t value, uint32_t digits) {
+    [[gnu::noinline]] static uint64_t shortened(uint64_t value, uint32_t digits) {
         switch (digits) {
         case 1: return value / 10;
         case 2: return value / 100;

@@ -337,6 +337,9 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
                                                  (described->is_read_only ? OB_REF_READONLY : 0));
         callee->has_late_variables |= described->kind == Variable::Late;
         callee->has_references |= described->kind == Variable::Reference;
+        callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
+                                described->kind == Variable::OwnStructure ||
+                                described->kind == Variable::Late;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
@@ -569,7 +572,7 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
         let_go_of_made(ctx, call, result);
     // Who frees an array looks for slots that still read it.
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
-    for (uint32_t id = 0; id < callee.variables.size(); ++id) {
+    for (uint32_t id = 0; callee.may_own_data && id < callee.variables.size(); ++id) {
         OBDATA* cell = &call->variables()[id].node;
         const Variable& variable = callee.variables[id];
         if (variable.kind == Variable::Text && rt_owns_data(cell))

@@ -110,6 +110,7 @@ struct RT_CALLEE {
     bool has_late_variables = false;
     bool has_only_numbers = true; // Objects that are no parameters count as such.
     bool has_only_texts = true;   // and numbers, likewise
+    bool may_own_data = false;    // Some variable may have a block, an array or a structure to free.
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.

@@ -5,6 +5,8 @@
 
 #include <cmath>
 
+#define RT_INLINE [[gnu::always_inline]] inline
+
 namespace {
 
 constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
@@ -24,19 +26,32 @@ ShrDecimal load(const void* data) { // constants lie at any address
     return number;
 }
 
-bool load_small(const OBDATA* cell, ShrSmallDecimal* number) {
-    switch (form(cell->type, cell->flags)) {
-    case form(OB_DEC, OB_NEW_POINTER): return cell->data && number->load(cell->data);
-    case form(OB_LONG, OB_NEW_LONG):
-        *number = ShrSmallDecimal(static_cast<int32_t>(cell->value));
-        return true;
-    case form(OB_INT, OB_NEW_WORD): *number = ShrSmallDecimal(static_cast<int16_t>(cell->value)); return true;
-    default: return false;
-    }
+// Inlined with all that computes on small numbers, so that their parts never leave the registers.
+RT_INLINE bool load_small(const OBDATA* cell, ShrSmallDecimal* number) {
+    const uint32_t kind = form(cell->type, cell->flags);
+    if (kind == form(OB_DEC, OB_NEW_POINTER)) [[likely]]
+        return cell->data && number->load(cell->data);
+    const bool is_long = kind == form(OB_LONG, OB_NEW_LONG);
+    *number =
+        ShrSmallDecimal(is_long ? static_cast<int32_t>(cell->value) : static_cast<int16_t>(cell->value));
+    return is_long || kind == form(OB_INT, OB_NEW_WORD);
+}
+
+bool holds_decimal(const OBDATA* cell) {
+    return form(cell->type, cell->flags) == form(OB_DEC, OB_NEW_POINTER) && cell->data;
+}
+
+// Half by half, for the reason that shr_small_decimal.h tells.
+RT_INLINE void copy_decimal(void* to, const void* from) {
+    uint64_t low, high;
+    std::memcpy(&low, from, sizeof low);
+    std::memcpy(&high, static_cast<const uint8_t*>(from) + sizeof low, sizeof high);
+    std::memcpy(to, &low, sizeof low);
+    std::memcpy(static_cast<uint8_t*>(to) + sizeof low, &high, sizeof high);
 }
 
 template <OT_OPERATOR OP>
-bool compute_small(const OBDATA* a, const OBDATA* b, ShrSmallDecimal* result) {
+RT_INLINE bool compute_small(const OBDATA* a, const OBDATA* b, ShrSmallDecimal* result) {
     ShrSmallDecimal operand;
     return load_small(a, result) && load_small(b, &operand) &&
            (OP == OT_ADD   ? result->add(operand)
@@ -59,7 +74,7 @@ uint32_t places_of(const OBDATA* cell) {
     return ob_subkind(cell->flags);
 }
 
-bool store_small(OBDATA* cell, ShrSmallDecimal number) {
+RT_INLINE bool store_small(OBDATA* cell, ShrSmallDecimal number) {
     if (places_of(cell) != OB_DEC_NO_SCALE && !number.round(places_of(cell)))
         return false;
     number.store(cell->data);
@@ -120,6 +135,10 @@ double rt_decimal_as_double(const OBDATA* cell) {
 bool rt_move_decimal(OBDATA* cell, const OBDATA* from) {
     if (!is_own_decimal(cell)) [[unlikely]]
         return false;
+    if (holds_decimal(from) && places_of(cell) == OB_DEC_NO_SCALE) {
+        copy_decimal(cell->data, from->data);
+        return true;
+    }
     ShrSmallDecimal small;
     if (load_small(from, &small) && store_small(cell, small)) [[likely]]
         return true;
@@ -146,7 +165,9 @@ void rt_clear_decimal(OBDATA* cell) {
 bool rt_push_decimal(OB_VALUE_SLOT* slot, const OBDATA* from) {
     ShrDecimal number;
     ShrSmallDecimal small;
-    if (load_small(from, &small))
+    if (holds_decimal(from)) [[likely]]
+        copy_decimal(slot->room, from->data);
+    else if (load_small(from, &small))
         small.store(slot->room);
     else if (rt_read_decimal(from, &number))
         std::memcpy(slot->room, &number, sizeof number);

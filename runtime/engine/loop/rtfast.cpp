@@ -232,6 +232,10 @@ struct Machine {
         Number<TYPE> number;
         return read<TYPE>(cell(step->a), &number) && accumulate(number);
     }
+    RT_INLINE bool load_long_as_double() {
+        int32_t number;
+        return read<LONG>(cell(step->a), &number) && accumulate(static_cast<double>(number));
+    }
     template <RT_NUMBER TYPE>
     RT_INLINE bool store() {
         return next(write<TYPE>(cell(step->c), accumulator<TYPE>()));
@@ -1181,6 +1185,7 @@ ASSIGN_NEW:
     STEP(LOAD_INT,      load<INT>())
     STEP(LOAD_LONG,     load<LONG>())
     STEP(LOAD_DOUBLE,   load<DOUBLE>())
+    STEP(LOAD_LONG_AS_DOUBLE, load_long_as_double())
     STEP(LOAD_ANY_AS_LONG, load_any_as_long())
     STEP(LOAD_ANY_AS_DOUBLE, load_any_as_double())
     STEP(LOAD_UPPER_BOUND, load_upper_bound())

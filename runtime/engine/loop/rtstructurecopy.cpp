@@ -8,15 +8,34 @@
 #include "engine/loop/rtinstancecells.h"
 #include "groups/loading/obgrptab.h"
 
+#include <cstddef>
 #include <cstring>
 #include <utility>
 
 namespace {
 
-// Whether the slot has borrowed a value or has an instance.
-bool refers_to_data(const OBDATA& node) {
-    return node.flags & OB_BORROWED || (ob_names_class(node.type) && !node.is_packet());
-}
+// What a look at all slots tells. It has no branch for each, since a recursion leaves many.
+struct SlotSurvey {
+    uint64_t all = 0;    // the flags, types and marks
+    uint64_t values = 0; // those of no packets
+
+    void add(const OBDATA& node) {
+        uint64_t form;
+        std::memcpy(&form, &node.flags, sizeof form);
+        all |= form;
+        values |= form & OB_REF_PACKET ? 0 : form;
+    }
+
+    // Perhaps a slot has borrowed a value or has an instance. OB_REF_READONLY has the bit of packets too.
+    bool may_refer_to_data() const {
+        constexpr uint64_t CLASS_BITS = uint64_t{0xC000} << 16;
+        constexpr uint64_t LENT = OB_BORROWED | (OB_REF_READONLY & ~OB_REF_PACKET);
+        return all & LENT || values & CLASS_BITS;
+    }
+    bool has_marks() const { return all >> 48 & 0xFF; }
+};
+static_assert(offsetof(OBDATA, type) == offsetof(OBDATA, flags) + 2 &&
+              offsetof(OBDATA, slot.flags) == offsetof(OBDATA, flags) + 6);
 
 OB_OBJECT* parent_of(OB_OBJECT_LOCAL* instance) {
     OB_OBJECT* parent = nullptr;
@@ -29,11 +48,12 @@ public:
     StructureCopy(COB_THIS* ctx, RT_BORROWERS borrowers) : ctx_(ctx), borrowers_(borrowers) {
         OB_VALUE_SLOT* first = borrowers.first ? borrowers.first : ctx->stack_base;
         constexpr ptrdiff_t FEW_SLOTS = 128;
-        is_watched_ = has_targets_ = borrowers.end - first > FEW_SLOTS;
-        for (; first < borrowers.end && !is_watched_; ++first) {
-            has_targets_ |= first->node.slot.flags != 0;
-            is_watched_ = refers_to_data(first->node);
-        }
+        const bool are_many = borrowers.end - first > FEW_SLOTS;
+        SlotSurvey survey;
+        for (; first < borrowers.end && !are_many; ++first)
+            survey.add(first->node);
+        is_watched_ = are_many || survey.may_refer_to_data();
+        has_targets_ = is_watched_ || survey.has_marks();
     }
 
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {

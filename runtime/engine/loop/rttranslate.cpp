@@ -394,9 +394,13 @@ private:
         }
         free_accumulator(from, index, index + 1);
         free_accumulator(to, index, index + 1);
-        load(stack_[index], from);
-        if (from != INT || to != LONG)
-            add(to == DOUBLE ? TO_DOUBLE : to == INT ? NARROW : TRUNCATE);
+        if (from == LONG && to == DOUBLE && stack_[index].where != Value::ACCUMULATED) {
+            add(LOAD_LONG_AS_DOUBLE, stack_[index].cell);
+        } else {
+            load(stack_[index], from);
+            if (from != INT || to != LONG)
+                add(to == DOUBLE ? TO_DOUBLE : to == INT ? NARROW : TRUNCATE);
+        }
         open_operation_.reset();
         stack_[index] = accumulated(to, type_code(to));
         return true;
@@ -792,9 +796,32 @@ private:
 
     bool jump(uint32_t target) {
         cut_here();
-        add(JUMP);
-        lead_to(target, target);
+        if (!repeat_test(target)) {
+            add(JUMP);
+            lead_to(target, target);
+        }
         return finish();
+    }
+
+    // A loop's end does the test at its beginning too, instead of jumping there. A replay of these steps goes
+    // on from the beginning.
+    bool repeat_test(uint32_t target) {
+        constexpr uint32_t MOST_STEPS = 8;
+        const uint32_t first = target < pc_ ? place(target).step : RT_PLACE::NO_STEP;
+        if (first == RT_PLACE::NO_STEP)
+            return false;
+        const auto test = std::ranges::lower_bound(jumps_, first, {}, &Jump::step);
+        if (test == jumps_.end() || test->step == first || test->step - first >= MOST_STEPS)
+            return false; // A test of one step takes the jump's place in the end.
+        const Jump ends = *test;
+        for (uint32_t step = first; step <= ends.step; ++step) {
+            if (steps_[step].pc != target || steps_[step].action < LOAD_INT)
+                return false;
+        }
+        for (uint32_t step = first; step <= ends.step; ++step)
+            steps_.push_back(RT_STEP(steps_[step]));
+        lead_to(ends.yes, ends.no);
+        return true;
     }
 
     bool leave() {
