@@ -1,16 +1,14 @@
 // Scripts made at random of decimals, whole numbers of 64 bits, doubles, and instances that methods make.
 // Both copies of the loop must agree on every digit, scales and errors included.
-#include "support/script_caller.h"
-
-#include <random>
+#include "random_code.h"
 
 namespace {
 
 constexpr int ROUTINES = 6;
 
-class Author {
+class Author : RandomAuthor {
 public:
-    explicit Author(uint32_t seed) : random_(seed) {}
+    explicit Author(uint32_t seed) : RandomAuthor(seed) {}
 
     // Each routine calls only those before it.
     std::string class_source() {
@@ -40,9 +38,6 @@ public:
     }
 
 private:
-    size_t below(size_t limit) { return random_() % limit; }
-    std::string one_of(const std::vector<std::string>& choices) { return choices[below(choices.size())]; }
-
     // In the pattern $A, $L and $C become an amount, a whole number and a condition; $V and $W variables.
     std::string fill(std::string_view pattern, int depth) {
         std::string filled;
@@ -118,7 +113,6 @@ private:
                     2);
     }
 
-    std::mt19937 random_;
     int callable_ = 0;
 };
 
@@ -140,7 +134,7 @@ for round = 1 to 4
 next
 return {told, third, ledger.cents, ledger.free, ledger.wide, ledger.wides[2], ledger.real, ledger.count, UpperBound(ledger.rates), IsValid(ledger.first), IsValid(ledger.next_one)})";
 
-class RandomAmounts : public ScriptCaller, public testing::WithParamInterface<uint32_t> {};
+class RandomAmounts : public RandomCode {};
 
 TEST_P(RandomAmounts, BothCopiesOfTheLoopAgree) {
     const std::string ledger = Author(GetParam()).class_source();
@@ -149,13 +143,7 @@ TEST_P(RandomAmounts, BothCopiesOfTheLoopAgree) {
                    {u"n_entry.udo", "global type n_entry from nonvisualobject\nend type\ntype variables\n"
                                     "decimal amount\nn_entry following\nend variables\n"}}))
         << ledger;
-    ctx->clear_new_data = 0; // as while an executable runs
-    const std::string fast = call(0);
-    ShrList no_watchpoints = {};
-    ctx->watchpoints = &no_watchpoints;
-    EXPECT_EQ(fast, call(0)) << ledger;
-    ctx->watchpoints = nullptr;
-    EXPECT_TRUE(fast.starts_with("{")) << fast;
+    expect_both_copies_agree(ledger);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomAmounts, testing::Range(0u, 32u));

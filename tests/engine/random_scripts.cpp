@@ -1,16 +1,14 @@
 // Scripts made at random of calls, texts, fields, structures, arrays and references. Whatever one does,
 // errors included, both copies of the loop must agree on it.
-#include "support/script_caller.h"
-
-#include <random>
+#include "random_code.h"
 
 namespace {
 
 constexpr int ROUTINES = 6;
 
-class Author {
+class Author : RandomAuthor {
 public:
-    explicit Author(uint32_t seed) : random_(seed) {}
+    explicit Author(uint32_t seed) : RandomAuthor(seed) {}
 
     // Each routine calls only those before it. The last statement tells all that the routine can see.
     std::string class_source() {
@@ -50,8 +48,6 @@ public:
     }
 
 private:
-    size_t below(size_t limit) { return random_() % limit; }
-    std::string one_of(const std::vector<std::string>& choices) { return choices[below(choices.size())]; }
     std::string object() { return one_of({"peer", "near", "other", "this"}); }
 
     std::string call(int depth) {
@@ -131,7 +127,6 @@ private:
                     2);
     }
 
-    std::mt19937 random_;
     int callable_ = 0;
     std::vector<std::string> targets_, structures_;
 };
@@ -154,7 +149,7 @@ for round = 1 to 4
 next
 return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size})";
 
-class RandomScripts : public ScriptCaller, public testing::WithParamInterface<uint32_t> {};
+class RandomScripts : public RandomCode {};
 
 TEST_P(RandomScripts, BothCopiesOfTheLoopAgree) {
     const std::string mixer = Author(GetParam()).class_source();
@@ -163,13 +158,7 @@ TEST_P(RandomScripts, BothCopiesOfTheLoopAgree) {
                    {u"s_pair.str",
                     "global type s_pair from structure\nstring name\nlong size\ndouble weight\nend type\n"}}))
         << mixer;
-    ctx->clear_new_data = 0; // as while an executable runs
-    const std::string fast = call(0);
-    ShrList no_watchpoints = {};
-    ctx->watchpoints = &no_watchpoints;
-    EXPECT_EQ(fast, call(0)) << mixer;
-    ctx->watchpoints = nullptr;
-    EXPECT_TRUE(fast.starts_with("{")) << fast;
+    expect_both_copies_agree(mixer);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomScripts, testing::Range(0u, 32u));

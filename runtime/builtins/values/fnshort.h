@@ -49,9 +49,8 @@ private:
     std::optional<int32_t> read(std::type_identity<std::optional<int32_t>>) {
         return next_ != end_ ? std::optional(next<int32_t>()) : std::nullopt;
     }
-    FnNullable<bool> read(std::type_identity<FnNullable<bool>>) {
-        return {false, true};
-    } // lacking, or not plain
+    // Taken for lacking: one that is given stays unread, and then the arguments aren't plain.
+    FnNullable<bool> read(std::type_identity<FnNullable<bool>>) { return {false, true}; }
 
     COB_THIS* ctx_;
     const OB_VALUE_SLOT* next_;
