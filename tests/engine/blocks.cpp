@@ -278,8 +278,10 @@ TEST_F(DamagedBlocks, NoneCrashes) {
         for (uint32_t round = 0; round < 40; ++round) {
             Words code = whole;
             const size_t at = random() % code.size();
-            if (at >= 2 && code[at - 2] == SM_PUSH_CONST_LONG)
-                continue; // as a subscript it would make millions of elements
+            // As a subscript, a large number or somebody's address would make millions of elements.
+            if ((at >= 2 && code[at - 2] == SM_PUSH_CONST_LONG) || code[at] == SM_PUSH_CONST_LONG ||
+                code[at] == SM_CALC_UNBOUNDED_ARRAY_BOUND)
+                continue;
             code[at] = static_cast<uint16_t>(random() % (round % 4 ? RT_OPCODES + 1 : 16));
             if (round % 8 == 0)
                 code.resize(random() % code.size());
