@@ -161,6 +161,10 @@ void parse_external_function(Cursor& in, Signature& signature) {
 
 // --- Blocks ------------------------------------------------------------------------------------------------
 
+bool is_plain_data(const ClassSource& type) {
+    return type.enumerated || type.ancestor.name == u"structure";
+}
+
 class BlockParser {
 public:
     BlockParser(Source& source, TextView text, uint32_t first_line, Errors& errors)
@@ -192,10 +196,12 @@ private:
     void keep(OB_GROUP_TEXT which) { source_.texts[static_cast<size_t>(which)] += text_; }
     void keep(OB_CLASS_TEXT which) { current_class().texts[static_cast<size_t>(which)] += text_; }
 
+    // A structure or an enumeration between a class and its scripts is passed over.
     ClassSource& current_class() {
         if (source_.classes.empty())
             fail(Fault::Syntax, start_, u"expected a class before this block");
-        return source_.classes.back();
+        const auto above = std::find_if_not(source_.classes.rbegin(), source_.classes.rend(), is_plain_data);
+        return above == source_.classes.rend() ? source_.classes.back() : *above;
     }
 
     void skip_opening_words() {
