@@ -87,6 +87,31 @@ TEST_F(Items, AButtonCanStayDownUntilTheMenuIsRead) {
     EXPECT_EQ(FN_ToolItemGetState(bars, SHEET_A, 1284), std::nullopt);
 }
 
+TEST_F(Items, ToolsChangeItemsByTheirCommands) {
+    const FN_TOOLGROUPREF group = add_group(0, {1280, 1282});
+    const FN_TOOLITEMREF split = FN_ToolItemAddControl(
+        bars, group->id, {.kind = FN_TOOLKIND::DropDown, .id = 720, .dropdown_id = 9}, u"");
+    FN_ToolItemReplace(bars, 0, 1280, 1266, u"Print");
+    EXPECT_EQ(FN_ToolItemGetState(bars, frame, 1280), std::nullopt);
+    EXPECT_EQ(group->items[0]->text, u"Print");
+    const WsSurface before = split->image;
+    FN_ToolItemSetItem(bars, frame, 720, 1266, u"Print");
+    EXPECT_EQ(split->dropdown_id, 1266);
+    EXPECT_NE(split->image, before);
+    FN_ToolItemSetItem(bars, frame, 720, 1282);
+    EXPECT_EQ(split->current, group->items[1].get());
+
+    FN_ToolItemSetState(bars, frame, 1266, FN_TOOL_DOWN);
+    FN_ToolItemSetState(bars, frame, 1282, FN_TOOL_DISABLED);
+    EXPECT_EQ(split->state, FN_TOOL_FACE_DISABLED); // Its arrow can still be used.
+    told();
+    FN_ToolGroupReset(bars, group->id);
+    EXPECT_EQ(told(), "closed");
+    EXPECT_EQ(group->items[0]->state, 0);
+    FN_ToolGroupReset(bars, group->id);
+    EXPECT_EQ(told(), "");
+}
+
 TEST_F(Items, ColourAndTextDropDownsTellTheirValues) {
     const FN_TOOLGROUPREF group = add_group(0, {});
     FN_ToolItemAddControl(bars, group->id, {FN_TOOLKIND::ColorDropDown, 726}, u"");
@@ -172,6 +197,24 @@ TEST_F(Items, ADisabledImageIsGreyAndKeepsItsBackground) {
     for (int32_t x = 13; const WsColor expected : {ws_rgb(240, 240, 240), ws_rgb(60, 60, 60),
                                                    ws_rgb(108, 108, 108), ws_color(COLOR_BTNFACE)})
         EXPECT_EQ(color_at(group->window, {x++, 6}), expected);
+}
+
+TEST_F(Items, TheShadesOfAPictureFollowTheSystem) {
+    WsSurface picture({16, 16}, ws_pixel(ws_rgb(128, 128, 128)));
+    picture.row(0)[0] = ws_pixel(ws_rgb(255, 255, 255));
+    picture.row(0)[1] = ws_pixel(ws_rgb(192, 192, 192));
+    picture.row(0)[2] = ws_pixel(ws_rgb(255, 0, 0));
+    const FN_TOOLGROUPREF group = add_group(0, {});
+    FN_ToolItemAddBitmap(bars, group->id, 1, u"", WsOwned(ws_create_bitmap(picture)));
+    for (const uint8_t level : {10, 20}) {
+        const WsColor highlight = ws_rgb(level, 0, 0), face = ws_rgb(0, level, 0),
+                      shadow = ws_rgb(0, 0, level);
+        door.set_system_color(COLOR_BTNHIGHLIGHT, highlight);
+        door.set_system_color(COLOR_BTNFACE, face);
+        door.set_system_color(COLOR_BTNSHADOW, shadow);
+        for (int32_t x = 13; const WsColor expected : {highlight, face, ws_rgb(255, 0, 0), shadow})
+            EXPECT_EQ(color_at(group->window, {x++, 6}), expected);
+    }
 }
 
 TEST_F(Items, EveryMappedCommandHasAnImageUnlessItsWindowNamesAnother) {

@@ -78,6 +78,20 @@ TEST_F(Layout, AGroupBeyondTheFrameGetsTheFirstFreeRowAtTheLeftAndALastOneAtTheT
     }
 }
 
+TEST_F(Layout, AHiddenGroupMovesWhenItIsShown) {
+    const FN_TOOLGROUPREF group = add_group(0, {1280});
+    FN_ToolGroupMove(bars, group->id, Top);
+    FN_ToolGroupShow(bars, group->id, false);
+    FN_ToolGroupMove(bars, group->id, Floating);
+    EXPECT_EQ(told(), "");
+    EXPECT_EQ(FN_ToolGroupFind(bars, group->id), 0u);
+    const fn_toolgroupinfo place = FN_ToolGroupInfo(bars, group->id).place;
+    EXPECT_EQ(std::tuple(place.visible, place.side, place.last_side), std::tuple(false, Floating, Top));
+    FN_ToolGroupShow(bars, group->id, true, true);
+    EXPECT_TRUE(told().ends_with("100:500"));
+    EXPECT_EQ(ws_window_text(group->window), u"Bar");
+}
+
 TEST_F(Layout, RandomDockingNeverOverlapsAndComesToRest) {
     FN_TOOLGROUPLIST groups;
     for (uint16_t slot = 0; slot < 6; slot++)

@@ -56,9 +56,10 @@ int32_t index_of(FN_CTLDATA& tab, const FnValue& which) {
     if (which.is_number())
         return which.as<int32_t>() - 1;
     const auto is_meant = [&](const FN_CTLREF& page) {
-        if (which.type() != OB_STRING || !page->instance)
+        if (which.type() != OB_STRING)
             return page->instance == which.as<OB_OBJECT*>();
-        return !shr_compare_lowered(ob_get_obinst_class_name(tab.context, page->instance.get()),
+        return page->instance &&
+               !shr_compare_lowered(ob_get_obinst_class_name(tab.context, page->instance.get()),
                                     which.as<const char16_t*>());
     };
     const auto found = std::ranges::find_if(tab.children, is_meant);

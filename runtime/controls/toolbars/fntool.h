@@ -277,9 +277,9 @@ KX_API void FN_ToolItemLoad(fn_toolbar& record, fn_toolitem& item, uint16_t stoc
 
 // A stock picture, or a picture or icon of the application's libraries or of a file; empty when there is
 // none.
-WsSurface FN_ToolItemLoadPicture(COB_THIS* ctx, const std::u16string& name, WsSize stock_size);
-WsSurface FN_ToolItemImageOf(WsBitmap bitmap); // Light grey is its background.
-void FN_ToolItemDrawColor(fn_toolitem& item);  // It puts a patch of the item's colour on its image.
+FN_TOOLIMAGE FN_ToolItemLoadPicture(COB_THIS* ctx, const std::u16string& name, WsSize stock_size);
+FN_TOOLIMAGE FN_ToolItemImageOf(WsBitmap bitmap); // Light grey is its background, and its greys are shades.
+void FN_ToolItemDrawColor(fn_toolitem& item);     // It puts a patch of the item's colour on its image.
 
 // Whole classic faces. An odd id asks for the pressed face of the even one below it.
 KX_API WsOwned FN_ToolItemGetBitmap(const fn_toolbar& record, uint16_t stock_id, const std::u16string& text,

@@ -40,6 +40,15 @@ constexpr uint16_t FN_ToolStateWith(uint16_t state, uint16_t bits, bool on) {
 
 constexpr uint16_t FN_TOOL_SEPARATOR = 0xFFFF; // in place of a command
 
+// A picture that is clear where the face shows.
+struct FN_TOOLIMAGE : WsSurface {
+    FN_TOOLIMAGE() = default;
+    FN_TOOLIMAGE(WsSurface pixels, bool has_shades = false)
+        : WsSurface(std::move(pixels)), is_shaded(has_shades) {}
+
+    bool is_shaded = false; // Its mid grey and its white are drawn as the system's shadow and highlight.
+};
+
 struct fn_toolitem : std::enable_shared_from_this<fn_toolitem> {
     FN_TOOLKIND kind = FN_TOOLKIND::Button;
     uint16_t id = 0;     // The command; for a cascade its position in its menu, which others may share.
@@ -47,8 +56,8 @@ struct fn_toolitem : std::enable_shared_from_this<fn_toolitem> {
     uint16_t state = 0;
     bool visible = true;
     std::u16string text; // "label,tip", or one text for both
-    WsSurface image;     // Both are clear where the face shows.
-    WsSurface down_image;
+    FN_TOOLIMAGE image;
+    FN_TOOLIMAGE down_image;
 
     // The layout writes these.
     WsRect rect;

@@ -55,6 +55,21 @@ WsSurface greyed(WsSurface image) {
     return image;
 }
 
+WsSurface with_system_shades(const FN_TOOLIMAGE& image) {
+    constexpr WsPixel SHADOW = ws_pixel(ws_rgb(128, 128, 128));
+    constexpr WsPixel HIGHLIGHT = ws_pixel(ws_rgb(255, 255, 255));
+    WsSurface shaded = image;
+    if (!image.is_shaded)
+        return shaded;
+    for (WsPixel& pixel : shaded.pixels()) {
+        if (pixel == SHADOW)
+            pixel = ws_pixel(ws_color(COLOR_BTNSHADOW));
+        else if (pixel == HIGHLIGHT)
+            pixel = ws_pixel(ws_color(COLOR_BTNHIGHLIGHT));
+    }
+    return shaded;
+}
+
 // It paints one item over a background that is there already.
 class ItemPainter {
 public:
@@ -108,7 +123,7 @@ private:
         const fn_toolitem& shown = item.shown();
         const bool down =
             look & (FN_TOOL_DOWN | FN_TOOL_CHECKED) && !metrics.labels && !shown.down_image.empty();
-        const WsSurface& image = down ? shown.down_image : shown.image;
+        const FN_TOOLIMAGE& image = down ? shown.down_image : shown.image;
         const WsSize size = {std::min(image.size().width, metrics.image.width()),
                              std::min(image.size().height, metrics.image.height())};
         const WsRect rect = WsRect::at(face.origin() + metrics.image.origin() + offset_for(look), size);
@@ -119,9 +134,9 @@ private:
             ws_draw_surface(dc, rect, greyed(image));
         } else if (look == FN_TOOL_HOT && renderer && item.animation) { // It rises from its shadow.
             ws_draw_surface(dc, rect.moved({1, 1}), image, {WsImageLook::Grey});
-            ws_draw_surface(dc, rect.moved({-1, -1}), image);
+            ws_draw_surface(dc, rect.moved({-1, -1}), with_system_shades(image));
         } else {
-            ws_draw_surface(dc, rect, image);
+            ws_draw_surface(dc, rect, with_system_shades(image));
         }
     }
 

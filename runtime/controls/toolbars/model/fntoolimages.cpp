@@ -106,22 +106,23 @@ void FN_ToolItemLoad(fn_toolbar& record, fn_toolitem& item, uint16_t stock_id) {
     FN_ToolItemLoadStockImage(item, group ? group->set_id : 0, stock_id);
 }
 
-WsSurface FN_ToolItemImageOf(WsBitmap bitmap) {
-    WsSurface image = ws_bitmap_pixels(bitmap);
+FN_TOOLIMAGE FN_ToolItemImageOf(WsBitmap bitmap) {
+    FN_TOOLIMAGE image(ws_bitmap_pixels(bitmap), true);
     std::ranges::replace(image.pixels(), ws_pixel(BUTTON_GREY), WS_CLEAR_PIXEL);
     return image;
 }
 
-WsSurface FN_ToolItemLoadPicture(COB_THIS* ctx, const std::u16string& name, WsSize stock_size) {
+FN_TOOLIMAGE FN_ToolItemLoadPicture(COB_THIS* ctx, const std::u16string& name, WsSize stock_size) {
     if (const FN_STOCK_ROW* row = FN_FindStock(FN_ResGetBitmapTable(), name))
         return FN_DrawSketch(row->sketch, stock_size);
     if (!ctx) {
         const std::unique_ptr<WsPicture, decltype(&shr_picture_free)> picture(shr_picture_load({name}),
                                                                               shr_picture_free);
-        return picture ? FN_ToolItemImageOf(WsOwned(ws_create_bitmap(picture->image()))) : WsSurface();
+        return picture ? FN_ToolItemImageOf(WsOwned(ws_create_bitmap(picture->image()))) : FN_TOOLIMAGE();
     }
     if (const FN_RESOURCE bitmap = FN_ResCreateBitmap(ctx, name))
-        return has_own_transparency(name) ? ws_bitmap_pixels(bitmap) : FN_ToolItemImageOf(bitmap);
+        return has_own_transparency(name) ? FN_TOOLIMAGE(ws_bitmap_pixels(bitmap))
+                                          : FN_ToolItemImageOf(bitmap);
     return ws_icon_image(FN_ResLoadSmallIcon(ctx, 0, name), stock_size);
 }
 
@@ -139,6 +140,7 @@ void FN_ToolItemDrawColor(fn_toolitem& item) {
     painter.text(letter_of(item.color), all, is_dark ? ws_rgb(255, 255, 255) : ws_rgb(0, 0, 0),
                  DT_CENTER | DT_VCENTER | DT_SINGLELINE);
     item.image.copy(PATCH.origin(), patch.surface(), all);
+    item.image.is_shaded = false; // A grey patch is no shadow.
 }
 
 WsOwned FN_ToolItemGetBitmap(const fn_toolbar& record, uint16_t stock_id, const std::u16string& text,
@@ -148,7 +150,8 @@ WsOwned FN_ToolItemGetBitmap(const fn_toolbar& record, uint16_t stock_id, const 
         item.state = stock_id % 2 ? FN_TOOL_DOWN : 0;
         item.id = stock_id - stock_id % 2;
         item.text = text;
-        item.image = bitmap ? FN_ToolItemImageOf(bitmap) : numbered_image(FN_ToolItemMap(item.id));
+        item.image =
+            bitmap ? FN_ToolItemImageOf(bitmap) : FN_TOOLIMAGE(numbered_image(FN_ToolItemMap(item.id)));
     }
     item.placed = item.id >= FIRST_DROP_DOWN_ID && item.id <= LAST_DROP_DOWN_ID;
     item.kind = item.placed ? FN_TOOLKIND::DropDown : FN_TOOLKIND::Button;

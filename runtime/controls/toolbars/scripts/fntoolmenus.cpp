@@ -34,11 +34,11 @@ std::optional<uint16_t> slot_of(const rtmen& source) {
     return bar >= 1 && bar <= FN_TOOLBAR_SLOTS ? std::optional<uint16_t>(bar - 1) : std::nullopt;
 }
 
-// Each cascade is followed by all that is in it.
+// Each cascade comes behind all that is in it.
 void collect(COB_THIS* ctx, WsMenu menu, FN_MENULIST& all) {
     for (const FN_MENUREF& source : menu ? FN_MenuItemsOfMenu(ctx, menu) : FN_MENULIST{}) {
-        all.push_back(source);
         collect(ctx, source->popup, all);
+        all.push_back(source);
     }
 }
 
@@ -72,12 +72,8 @@ FN_TOOLGROUPREF FN_ToolGroupCreateForBar(fn_toolbar& record, FN_CTLDATA& window,
     const FN_FIELDS in = window.fields();
     const bool of_frame = window.data<FN_WINDOW_DATA>().type >= enums::windowtype::mdi;
     const std::u16string caption = caption_for(window.context, of_frame, slot);
-    for (const FN_TOOLGROUPREF& other : record.groups) {
-        if (!of_frame && other->place->visible && other->place->caption == caption) {
-            in.set_choice(Window::toolbaralignment, other->side());
-            break;
-        }
-    }
+    if (const WsWindow bar = of_frame ? 0 : FN_ToolGroupWindowByCaption(record, caption))
+        in.set_choice(Window::toolbaralignment, FN_ToolBarGroupsIn(record, bar).front()->side());
     FN_ToolGroupCreate(record, {.kind = of_frame ? FN_TOOLSET::Frame : FN_TOOLSET::Sheet,
                                 .slot = slot,
                                 .set_id = window.hwnd,
@@ -96,7 +92,8 @@ void FN_ToolItemLoadPictures(const fn_toolbar& record, fn_toolitem& item) {
     const FN_FIELDS in = item.source->fields();
     const auto load = [&](uint32_t field) {
         const std::u16string name = in.text(field);
-        return name.empty() ? WsSurface() : FN_ToolItemLoadPicture(in.ctx, name, record.metrics.image.size());
+        return name.empty() ? FN_TOOLIMAGE()
+                            : FN_ToolItemLoadPicture(in.ctx, name, record.metrics.image.size());
     };
     item.image = load(Menu::toolbaritemname);
     item.down_image = load(Menu::toolbaritemdownname);
@@ -104,11 +101,12 @@ void FN_ToolItemLoadPictures(const fn_toolbar& record, fn_toolitem& item) {
         in.set_text(Menu::toolbaritemdownname, u"");
 }
 
-uint16_t state_of(const fn_toolitem& item) {
-    const FN_FIELDS in = item.source->fields();
-    uint16_t state = FN_ToolStateWith(item.state, FN_TOOL_DOWN, in.flag(Menu::toolbaritemdown));
-    state = FN_ToolStateWith(state, FN_TOOL_DISABLED, !in.flag(Menu::enabled));
-    return FN_ToolStateWith(state, FN_TOOL_CHECKED, in.flag(Menu::checked));
+uint16_t state_of(const rtmen& source) {
+    const FN_FIELDS in = source.fields();
+    uint16_t state = in.flag(Menu::toolbaritemdown) ? FN_TOOL_DOWN : 0;
+    state |= in.flag(Menu::enabled) ? 0 : FN_TOOL_DISABLED;
+    state |= in.flag(Menu::checked) ? FN_TOOL_CHECKED : 0;
+    return state;
 }
 
 // These fields decide where the item stands, and whether it does.
@@ -125,7 +123,7 @@ void FN_ToolItemFromMenu(fn_toolbar& record, fn_toolgroup& group, const FN_MENUR
     item.kind = is_drop_down(*source) ? FN_TOOLKIND::DropDown : FN_TOOLKIND::Button;
     item.menu = source->parent_menu;
     item.id = source->is_cascade() ? FN_MenuItemPosition(*source) : source->id;
-    item.state = state_of(item);
+    item.state = state_of(*source);
     item.text = source->fields().text(Menu::toolbaritemtext);
     item.animation = source->fields().flag(Menu::toolbaranimation);
     read_arrangement(item);
@@ -156,30 +154,27 @@ bool can_show(const FN_TOOLITEMREF& item) {
 }
 
 // The buttons made from a cascade's items become the choices of its drop-down. One that is in two belongs to
-// the inner one. A drop-down keeps its current choice as long as it can, and else shows its first.
+// the inner one. A drop-down keeps its current choice as long as it can, and else shows its menu's first.
 void FN_ToolItemAttachDropDowns(fn_toolbar& record, fn_toolgroup& group, FN_CTLDATA& window) {
     for (const FN_TOOLITEMREF& item : group.items)
         item->parent = nullptr;
-    FN_TOOLITEMLIST dropdowns;
     for (const FN_MENUREF& source : all_in(window.context, FN_WindowInfo(window)->menu)) {
         if (source->owner == window.hwnd && is_drop_down(*source) && slot_of(*source) == group.slot)
             add_item_to(record, group, source); // It is missing if the bar has gone and come back.
         const FN_TOOLITEMREF dropdown = item_of(group, *source);
         if (!dropdown || !dropdown->has_arrow())
             continue;
-        dropdowns.push_back(dropdown);
-        if (!source->fields().flag(Cascade::dropdown))
-            continue;
-        for (const FN_MENUREF& inner : all_in(window.context, source->popup)) {
-            if (const FN_TOOLITEMREF choice = item_of(group, *inner); choice && !choice->has_arrow())
-                choice->parent = dropdown.get();
+        const bool drops = source->fields().flag(Cascade::dropdown);
+        fn_toolitem* first = nullptr;
+        for (const FN_MENUREF& inner : drops ? all_in(window.context, source->popup) : FN_MENULIST{}) {
+            const FN_TOOLITEMREF choice = item_of(group, *inner);
+            if (!choice || choice->has_arrow() || choice->parent)
+                continue;
+            choice->parent = dropdown.get();
+            first = first ? first : choice.get();
         }
-    }
-    for (const FN_TOOLITEMREF& dropdown : dropdowns) {
-        if (dropdown->current && dropdown->current->parent == dropdown.get())
-            continue;
-        const auto first = std::ranges::find(group.items, dropdown.get(), &fn_toolitem::parent);
-        FN_ToolItemSetCurrent(record, *dropdown, first == group.items.end() ? nullptr : first->get());
+        if (!dropdown->current || dropdown->current->parent != dropdown.get())
+            FN_ToolItemSetCurrent(record, *dropdown, first);
     }
 }
 
@@ -234,10 +229,13 @@ void choose_current(fn_toolbar& record, const fn_toolgroup& group, fn_toolitem& 
 void follow_field(fn_toolbar& record, FN_CTLDATA& window, fn_toolgroup& group, const FN_TOOLITEMREF& item,
                   uint32_t field) {
     const FN_FIELDS in = item->source->fields();
+    const auto change_state = [&](uint16_t bit, bool on) {
+        FN_ToolItemRepaint(record, *item, FN_ToolStateWith(item->state, bit, on));
+    };
     switch (field) {
-    case Menu::enabled:
-    case Menu::checked:
-    case Menu::toolbaritemdown: return FN_ToolItemRepaint(record, *item, state_of(*item));
+    case Menu::enabled: return change_state(FN_TOOL_DISABLED, !in.flag(field));
+    case Menu::checked: return change_state(FN_TOOL_CHECKED, in.flag(field));
+    case Menu::toolbaritemdown: return change_state(FN_TOOL_DOWN, in.flag(field));
     case Menu::toolbaritemname:
     case Menu::toolbaritemdownname:
         FN_ToolItemLoadPictures(record, *item);
