@@ -22,6 +22,12 @@ bool is_literal_within(const Node& node, const Type& type) {
            fold_conversion(node.value, type.code)->integer() == node.value.integer();
 }
 
+// An empty text stands for the character 0.
+bool is_one_character(const Node& node) {
+    return node.kind == Node::Literal && node.type.is(OB_STRING) && !node.is_null() &&
+           node.value.text().size() <= 1;
+}
+
 Type arithmetic_type(Operator op, const Type& left, const Type& right) {
     const Type common = common_number_type(left, right);
     const bool has_32_bits = common.is(OB_LONG) || common.is(OB_ULONG);
@@ -171,6 +177,9 @@ std::optional<Type> Checker::operand_type(Operator op, const Node& left, const N
                                                    : comparison_type(left, right);
     if (a.is(OB_CHAR) && b.is(OB_CHAR) && op != Add)
         return a;
+    if ((op == Equal || op == Unequal) &&
+        ((a.is(OB_CHAR) && is_one_character(right)) || (b.is(OB_CHAR) && is_one_character(left))))
+        return Type{OB_CHAR};
     if ((a.is_text() || b.is_text()) && converts(a, {OB_STRING}) && converts(b, {OB_STRING}))
         return Type{OB_STRING};
     if (a.array && b.array)

@@ -64,7 +64,7 @@ RT_INLINE bool holds_word(const OBDATA* cell) {
     return mostly(shape == (OB_NEW_LONG & SHAPE) ? cell->type != OB_BINARY : shape == (OB_NEW_WORD & SHAPE));
 }
 
-// One that isn't null, or a whole number that the code converts to one.
+// One that isn't null, or a number that the code converts to one.
 RT_INLINE bool read_as_longlong(const OBDATA* cell, int64_t* number) {
     const uint32_t form = form_of(cell) & ~uint32_t{OB_BORROWED};
     if (form == (OB_LONGLONG << 16 | (OB_NEW_POINTER & SHAPE)) && mostly(cell->data))
@@ -73,6 +73,8 @@ RT_INLINE bool read_as_longlong(const OBDATA* cell, int64_t* number) {
         *number = static_cast<int32_t>(cell->value);
     else if (form == (OB_INT << 16 | (OB_NEW_WORD & SHAPE)))
         *number = static_cast<int16_t>(cell->value);
+    else if (form == (OB_DOUBLE << 16 | (OB_NEW_POINTER & SHAPE)) && mostly(cell->data))
+        *number = ot_truncate(*cell->number);
     else
         return false;
     return true;
@@ -370,6 +372,20 @@ struct Machine {
         const bool holds = (*a->text == *b->text && shr_same_text(a->text, b->text)) == SAME;
         return ENDS ? branch(step, holds) : accumulate(holds);
     }
+    template <bool SAME>
+    RT_INLINE bool compare_temporaries() {
+        OBDATA *a = cell(step->a), *b = cell(step->b);
+        if (!rt_holds_text(a) || !rt_holds_text(b) || is_stopped()) [[unlikely]]
+            return false;
+        const bool holds = (*a->text == *b->text && shr_same_text(a->text, b->text)) == SAME;
+        if (step->c.base && !(a->flags & OB_BORROWED))
+            ot_free_val_ptr(ctx, a);
+        if (step->c.offset && !(b->flags & OB_BORROWED))
+            ot_free_val_ptr(ctx, b);
+        forget();
+        follow(step, holds);
+        return true;
+    }
     RT_INLINE bool load_order() {
         const OBDATA *a = cell(step->a), *b = cell(step->b);
         return rt_holds_text(a) && rt_holds_text(b) &&
@@ -390,7 +406,9 @@ struct Machine {
         return next(done);
     }
     RT_INLINE bool join() { return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b())); }
-    RT_INLINE bool take_first_unit() { return ended(rt_take_first_unit(ctx, slot(step->c), text_a())); }
+    RT_INLINE bool take_first_unit() {
+        return ended(rt_take_first_unit(ctx, slot(step->c), text_a(), step->b.offset));
+    }
     RT_INLINE bool assign_text() {
         const bool outlives_call =
             step->a.base == RT_LITERALS || (step->a.base == RT_LOCALS && !rt_owns_data(cell(step->a)));
@@ -1211,6 +1229,8 @@ ASSIGN_NEW:
     STEP(IF_DIFFERENT,  compare_texts<false, true>())
     STEP(IF_SAME_LITERAL, compare_texts<true, true, true>())
     STEP(IF_DIFFERENT_LITERAL, compare_texts<false, true, true>())
+    STEP(IF_SAME_FREEING, compare_temporaries<true>())
+    STEP(IF_DIFFERENT_FREEING, compare_temporaries<false>())
     STEP(LOAD_ORDER,    load_order())
     STEP(TAKE_FIRST_UNIT, take_first_unit())
     STEP(JOIN,          join())
@@ -1221,6 +1241,7 @@ ASSIGN_NEW:
     STEP(DIMENSION,     dimension(machine.whole, 0))
     STEP(LOAD_DIMENSION, dimension_of_cell(0))
     STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))
+    STEP(ADD_DIMENSION_TO_CELL, dimension(machine.whole, static_cast<uint32_t>(machine.cell(machine.step->b)->value)))
     STEP(FIND_SHARED,   find_shared())
     STEP(FIND_GLOBAL,   find_global())
     STEP(FIND_ARGUMENT, find_argument())

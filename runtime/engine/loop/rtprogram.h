@@ -82,14 +82,17 @@ enum RT_BASE : uint16_t {
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) /* of a */                                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
+    X(IF_SAME_FREEING) X(IF_DIFFERENT_FREEING) /* the same for texts of which a goes with c.base, b with         \
+                        c.offset */                                                                              \
     X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
-    X(TAKE_FIRST_UNIT) /* of the text a into the slot c, as `store` says */                                      \
+    X(TAKE_FIRST_UNIT) /* of the text a into the slot c as the type b.offset, and as `store` says */             \
     X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
     X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset */                                     \
     X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
     X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
+    X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \
     X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
     X(FIND_ARGUMENT) /* what the packet in a refers to, as c */                                                  \
     X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \

@@ -107,6 +107,7 @@ std::array<RT_SIGNATURE, RT_OPCODES> all_signatures() {
     set({SM_ARRAYLIST, SM_CONV_TO_LVALUE, SM_NOOP, SM_CONV_TO_REFPAK, SM_TRANSFORM_ARRAYLIST_TO_UNBOUNDED,
          SM_TRANSFORM_ARRAYLIST_TO_BOUNDED},
         {Refused});
+    set({SM_COS, SM_EXP, SM_LOG, SM_LOGTEN, SM_PI, SM_SIN, SM_SQRT, SM_TAN}, {Computes, Double, Double});
     set({SM_ASC, SM_ISDATE, SM_ISNUMBER, SM_ISTIME}, {Computes, Text, Word});
     set({SM_LOWER, SM_UPPER}, {Computes, Text, Text});
     set({SM_CONV_DBL_RVALUE_TO_PTR}, {Changes, Double, Double});

@@ -37,7 +37,7 @@ protected:
         Where where = STACKED;
         RT_OPERAND cell = {};
         RT_ACTION push = PUSH_VALUE; // that keeps the promise
-        uint16_t type = OB_VOID;     // of what is accumulated
+        uint16_t type = OB_VOID;     // of what is accumulated, or was until it had to make way
         RT_OPERAND group = cell;     // whose group the cell's class is read in
         Mode mode = DIRECT;          // otherwise a packet is promised, by the instruction at `pc`
         uint32_t pc = 0;
@@ -107,7 +107,7 @@ protected:
         else if (value.where != Value::STACKED)
             add(value.where == Value::LITERAL ? PUSH_LITERAL : value.push, value.cell, value.group,
                 slot_at(index));
-        value = {Value::STACKED, slot_at(index)};
+        value = {Value::STACKED, slot_at(index), PUSH_VALUE, value.type};
     }
 
     void cut_here() {

@@ -132,12 +132,13 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BOR
     return true;
 }
 
-bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text) {
+bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text, uint16_t type) {
     if (!rt_holds_text(text.cell))
         return false;
     const char16_t unit = *text.cell->text;
     use_up(ctx, text);
-    sf_set(result, sf_value_word(static_cast<int16_t>(unit)), OB_NEW_WORD, OB_INT);
+    sf_set(result, type == OB_CHAR ? uint64_t{unit} : sf_value_word(static_cast<int16_t>(unit)), OB_NEW_WORD,
+           type);
     return true;
 }
 

@@ -113,11 +113,13 @@ private:
         case SM_POWER_DEC: return is_two(value(1)) && square(DEC);
         case SM_ASSIGN_ENUM: return assign(INT, word[1]);
 
+        case SM_CNV_STRING_TO_CHAR: return word[2] ? word[1] == 1 && take_first_unit(OB_CHAR) : make_character(word[1]);
         case SM_CNV_INT_TO_LONG: return convert(word[1], INT, LONG);
         case SM_CNV_INT_TO_DOUBLE: return convert(word[1], INT, DOUBLE);
         case SM_CNV_LONG_TO_INT: return convert(word[1], LONG, INT);
         case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
         case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
+        case SM_CNV_DOUBLE_TO_LONGLONG: return convert_to_wide(word[1], DOUBLE, LONGLONG);
         case SM_CNV_DOUBLE_TO_DEC: return convert_to_wide(word[1], DOUBLE, DEC);
         case SM_CNV_LONGLONG_TO_DEC: return convert_to_wide(word[1], LONGLONG, DEC);
 
@@ -128,7 +130,7 @@ private:
         case SM_GT_STRING: return compare_texts(word, LT, SWAPPED);
         case SM_GE_STRING: return compare_texts(word, LE, SWAPPED);
         case SM_LEN_STRING: return !word[1] && examine(LOAD_LENGTH, LONG, OB_LONG);
-        case SM_ASC: return word[1] ? take_first_unit() : examine(LOAD_FIRST_UNIT, INT, OB_INT);
+        case SM_ASC: return word[1] ? take_first_unit(OB_INT) : examine(LOAD_FIRST_UNIT, INT, OB_INT);
         case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
         case SM_COPY_ARRAY_INSTANCE: case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
         case SM_ASSIGN_STRING: return assign_text(word[1]);
@@ -174,6 +176,7 @@ private:
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
         case SM_PUSH_CONST_BOOL: return push_literal(word[1], OB_NEW_WORD, OB_BOOL);
+        case SM_PUSH_CONST_ENUM: return push_enum(word);
         case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
         case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
         case SM_PUSH_CONST_DEC: return push_pooled(sf_long_operand(word + 1), OB_DEC);
@@ -259,6 +262,24 @@ private:
     bool push_literal(uint64_t bits, uint16_t flags, uint16_t type) {
         const auto made = literal(bits, flags, type);
         return made && push(*made);
+    }
+
+    // Only where nobody asks whose enumeration it is.
+    bool push_enum(const uint16_t* word) {
+        return joinable(next_) && instruction(next_, {SM_EQ_ENUM, SM_NE_ENUM, SM_ASSIGN_ENUM}) &&
+               push_literal(word[1], OB_NEW_ENUM, word[2]);
+    }
+
+    // Of a literal text.
+    bool make_character(uint32_t below_top) {
+        Value& text = value(below_top);
+        if (!is_text_literal(text))
+            return false;
+        const auto* units =
+            reinterpret_cast<const char16_t*>(literals_[text.cell.offset / sizeof(OB_VALUE_SLOT)].value);
+        const auto made = literal(uint64_t{*units}, OB_NEW_WORD, OB_CHAR);
+        text = made.value_or(text);
+        return made.has_value();
     }
 
     // Its cell is a null, on which any step gives up that takes it for a value.
@@ -469,8 +490,10 @@ private:
     // The instruction's operands say which texts it frees.
     bool compare_texts(const uint16_t* word, RT_OPERATION test, bool swapped = false) {
         const auto zero = literal(0, LONG);
-        if (word[1] || word[2] || !value(1).is_plain() || !value(2).is_plain() || !zero)
+        if (!value(1).is_plain() || !value(2).is_plain() || !zero)
             return false;
+        if (word[1] || word[2])
+            return (test == EQ || test == NE) && compare_temporaries(test == EQ, word[1], word[2]);
         free_accumulator(LONG, size() - 2, size());
         if (test == EQ || test == NE) {
             const bool has_literal = is_text_literal(value(1));
@@ -487,6 +510,20 @@ private:
         value(2) = accumulated(LONG, OB_LONG);
         value(1) = *zero;
         return add_open_operation(test, LONG, false);
+    }
+
+    // Only together with the jump behind it.
+    bool compare_temporaries(bool asks_same, bool frees_right, bool frees_left) {
+        const uint16_t* jump = joinable(next_) ? instruction(next_, {SM_JUMPFALSE, SM_JUMPTRUE}) : nullptr;
+        if (!jump || !is_last(2))
+            return false;
+        add(asks_same ? IF_SAME_FREEING : IF_DIFFERENT_FREEING, value(2).cell, value(1).cell,
+            {frees_left && value(2).where == Value::STACKED,
+             frees_right && value(1).where == Value::STACKED});
+        next_ = behind(next_);
+        const bool jumps_if_true = jump[0] == SM_JUMPTRUE;
+        lead_to(jumps_if_true ? jump[1] : next_, jumps_if_true ? next_ : jump[1]);
+        return finish();
     }
 
     // A text that is stored, returned or passed next needs no copy: whoever keeps a borrowed one copies it.
@@ -546,14 +583,15 @@ private:
     }
 
     // Of a text that the instruction frees.
-    bool take_first_unit() {
+    bool take_first_unit(uint16_t type) {
         const uint32_t index = size() - 1;
         if (value(1).where != Value::STACKED)
             return false;
         make_way(index, size());
         for (uint32_t below = index; below-- > 0;)
             keep_promise(below);
-        add_text_step(TAKE_FIRST_UNIT, value(1), {}, {true, false, next_}, slot_at(index), index);
+        add_text_step(TAKE_FIRST_UNIT, value(1), {Value::STACKED, {0, type}}, {true, false, next_},
+                      slot_at(index), index);
         return finish();
     }
 
@@ -971,14 +1009,16 @@ private:
             return false;
         // The position so far must be known to be one: that of a failed dimension is handed on as it is.
         const bool adds = word[3];
-        if (adds &&
-            (value(2).where != Value::ACCUMULATED || value(2).type != OB_ULONG || size() - 2 < start_depth_))
+        if (adds && (value(2).type != OB_ULONG || size() - 2 < start_depth_))
             return false;
         free_accumulator(LONG, size() - 1 - adds, size());
-        const RT_ACTION action = adds                                   ? ADD_DIMENSION
-                                 : value(1).where == Value::ACCUMULATED ? DIMENSION
-                                                                        : LOAD_DIMENSION;
-        add(action, value(1).cell).range =
+        const bool is_accumulated = value(1).where == Value::ACCUMULATED;
+        if (adds && !is_accumulated)
+            load(value(2), LONG);
+        const RT_ACTION action = adds             ? is_accumulated ? ADD_DIMENSION_TO_CELL : ADD_DIMENSION
+                                 : is_accumulated ? DIMENSION
+                                                  : LOAD_DIMENSION;
+        add(action, value(1).cell, adds ? value(2).cell : RT_OPERAND{}).range =
             range(sf_long_operand(bounds + 3), sf_long_operand(bounds + 1), sf_long_operand(word + 1));
         if (adds)
             stack_.pop_back();
