@@ -268,6 +268,7 @@ struct IKX_SessionOf {
                                       const Unit* signature, uint32_t public_only) = 0;
     virtual uint16_t FindRoutineBySignature(kxRuntimeClass type, const Unit* name, uint32_t is_event,
                                             const Unit* argument_types) = 0;
+    // It finds only an event that has a script.
     virtual uint16_t FindEventRoutine(kxRuntimeClass type, const Unit* system_event) = 0;
     // A record serves any number of calls, until it is disposed of.
     virtual kxResult PrepareCall(kxRuntimeClass type, uint16_t routine, KXCallRecord* call) = 0;

@@ -273,6 +273,23 @@ TEST_F(Extension, APreparedRecordServesManyCalls) {
         KXNI_E_CALL_FAILED);
 }
 
+// No instance tells the types of these arguments, which are classes of the application.
+TEST_F(Extension, ScriptsGetNullReferencesAndTheirOwnEnumerations) {
+    build({}, {{u"e_mood.str", "global type e_mood enumerated\ncalm!, eager! = 7\nend type\n"},
+               {u"n_guest.udo", "global type n_guest from nonvisualobject\nend type\n"
+                                "public function boolean meet (n_target who, e_mood mood);\n"
+                                "return mood = eager! and not isvalid(who)\nend function\n"}});
+    IKX_Session& s = session();
+    kxRuntimeClass guest = s.FindClass(s.FindGroup(u"n_guest", KXG_USEROBJECT), u"n_guest");
+    const uint16_t meet = s.FindRoutineIndex(guest, u"meet", 0, u"", 1);
+    KXCallRecord record;
+    ASSERT_EQ(s.PrepareCall(guest, meet, &record), KXNI_OK);
+    EXPECT_EQ(record.arguments->GetAt(1)->SetLong(7), KXNI_OK);
+    EXPECT_EQ(s.CallObjectRoutine(s.NewObject(guest), meet, &record), KXNI_OK);
+    EXPECT_TRUE(record.result->GetBool());
+    s.DisposeCall(&record);
+}
+
 TEST_F(Extension, FailuresBecomeErrorsAndTheSessionGoesOn) {
     build({R"(long i, caught
               string last

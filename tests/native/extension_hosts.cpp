@@ -61,6 +61,16 @@ TEST(Descriptions, TellWhatIsWrongAndWhere) {
     }
 }
 
+TEST(Descriptions, HaveEachEntryOnce) {
+    const ObVexaDllDT module =
+        ob_parse_description(u"forward\nclass a from b\nend forward\nclass a from b\nfunction int f()\nend "
+                             u"class\nclass a from c\nend class\nglobalfunctions\nfunction int a()\n",
+                             ObVexaDialect::Conversion);
+    ASSERT_EQ(module.classes.size(), 2u) << "a.udo and a.fun";
+    EXPECT_EQ(module.classes[0].ancestor, u"c");
+    EXPECT_TRUE(module.classes[0].routines.empty());
+}
+
 TEST(Descriptions, AFileNameCantLeaveItsQuotes) {
     const std::u16string source =
         ob_native_class_source({u"a", u"b", {}}, u"x\"~", ObVexaDialect::Import).text;

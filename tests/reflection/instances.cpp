@@ -16,6 +16,7 @@ type variables
 long width = 3
 date day = 2024-02-29
 n_worker partner
+e_mood mood = eager!
 private long secret
 indirect long area {set_area, get_area}
 end variables
@@ -30,6 +31,8 @@ end subroutine
 public function string day_text (); return String(day, "yyyy-mm-dd")
 end function
 public function long partner_width (); return partner.width
+end function
+public function boolean suits (e_mood m, n_worker other); return m = eager! and not IsValid(other)
 end function
 public function long total (long numbers[]); return numbers[1] + numbers[2]
 end function
@@ -51,7 +54,8 @@ end subroutine
 class NativeInstances : public NativeClient {
 protected:
     NativeInstances() {
-        open({{u"n_worker.udo", WORKER}});
+        open({{u"e_mood.str", "global type e_mood enumerated\ncalm!, eager!\nend type\n"},
+              {u"n_worker.udo", WORKER}});
         worker = create();
     }
 
@@ -214,6 +218,14 @@ TEST_F(NativeInstances, OfAProtectedSessionCannotReachOutside) {
     EXPECT_EQ(security->SetOption(2, 1), 0);
     EXPECT_TRUE(ask(security, &KXISessionSecurity::IsOptionSet, 2));
     EXPECT_EQ(invoke(u"peek"), "Unexpected error executing method");
+}
+
+TEST_F(NativeInstances, TakeBackWhatOnlyItsTypeTells) {
+    EXPECT_EQ(invoke(u"suits", {pass(property(u"mood")), pass(property(u"partner"))}), "");
+    EXPECT_TRUE(ask(result, &KXIValue::GetBoolean));
+    for (const char16_t* name : {u"mood", u"partner"})
+        EXPECT_EQ(worker->SetPropertyByName(string(name).get(), property(name).get()), 0);
+    EXPECT_EQ(worker->SetPropertyByName(string(u"width").get(), property(u"mood").get()), FAIL);
 }
 
 TEST_F(NativeInstances, GetTheServicesOfTheirHost) {

@@ -299,7 +299,8 @@ private:
 } // namespace
 
 RT_ARGUMENTS OB_CALL_REQUEST::given(const COB_THIS* ctx) const {
-    return arguments ? RT_ARGUMENTS{arguments, sizeof(OBDATA), count} : rt_stacked_arguments(ctx, count);
+    return arguments ? RT_ARGUMENTS{arguments, sizeof(OBDATA), count, groups}
+                     : rt_stacked_arguments(ctx, count);
 }
 
 int32_t ob_search_failure(uint32_t search_status) {

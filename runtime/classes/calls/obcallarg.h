@@ -21,6 +21,8 @@ struct OB_CALL_REQUEST {
     bool convert; // arguments are converted to the declared types, not only checked
     bool posted;  // arguments must outlive the caller
     bool outside; // no script calls: only public routines, also by slot
+    // In which the classes of `arguments` are read. Enumerated values and null references need it.
+    const uint16_t* groups = nullptr;
 
     RT_ARGUMENTS given(const COB_THIS* ctx) const;
 };

@@ -2,9 +2,11 @@
 // the exception objects that tell why a call failed.
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
+#include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "native/clients/kximembers.h"
 #include "native/values/kxiruntime.h"
@@ -69,7 +71,8 @@ struct Invocation {
     }
 };
 
-// The cells with which a routine is called: packets for what is passed by reference, copies of the rest.
+// The cells with which a routine is called: packets for what is passed by reference, copies of the rest. A
+// packet also tells the class of a value that can't do so itself, and the routine gets a copy of that.
 class CallArguments {
 public:
     CallArguments(COB_THIS* ctx, uint32_t count) : ctx_(ctx) { cells_.reserve(count); }
@@ -81,13 +84,14 @@ public:
             return false;
         // The cell may become a holder, and so must be filled where it will stay.
         OBDATA& cell = cells_.emplace_back();
-        if (!(by_reference
-                  ? rtReferenceArgCreate(ctx_, &cell, source, ob_get_value_class_info(ctx_, source).group)
-                  : rtDataCopy(ctx_, &cell, source, true))) {
+        const bool as_packet = by_reference || kxi_is_told_by_type(*source);
+        const uint16_t group = ob_get_value_class_info(ctx_, source, source->slot.group).group;
+        if (!(as_packet ? rtReferenceArgCreate(ctx_, &cell, source, group)
+                        : rtDataCopy(ctx_, &cell, source, true))) {
             cells_.pop_back();
             return false;
         }
-        sources_.push_back({value, by_reference ? source : nullptr});
+        sources_.push_back({value, as_packet ? source : nullptr, by_reference});
         return true;
     }
 
@@ -118,7 +122,7 @@ public:
 
     void consume_values() {
         for (const Source& source : sources_) {
-            if (!source.variable)
+            if (!source.by_reference)
                 source.value->SetToNull(1);
         }
     }
@@ -126,7 +130,8 @@ public:
 private:
     struct Source {
         Counted<KXIValue> value;
-        OBDATA* variable; // It is the value's own cell when that is passed by reference.
+        OBDATA* variable; // It is the value's own cell when a packet leads there.
+        bool by_reference;
     };
 
     COB_THIS* const ctx_;
@@ -201,6 +206,7 @@ private:
     const KXIRuntimeLink& link() const { return cell_.link(); }
     COB_THIS* context() const { return link().context(); }
     OB_OBJECT* instance() { return context() ? cell_.get()->instance : nullptr; }
+    OB_GROUP* class_group() { return ob_get_obinst_class_ref(context(), instance())->group; }
 
     const KXIMemberTable* members();
     const KXIMember* member(uint32_t id) { return members() ? members()->find(id) : nullptr; }
@@ -211,6 +217,7 @@ private:
 
     KXRESULT get(const KXIMember* property, KXIValue** out);
     KXRESULT set(const KXIMember* property, KXIValue* value);
+    bool store_told_by_type(uint32_t field, OBDATA value);
     KXRESULT invoke(const KXIMember* method, const char16_t* reason_without, const Invocation& invocation);
     const char16_t* call_method(const KXIMember& method, const Invocation& invocation,
                                 Counted<KXIValue>* result);
@@ -286,7 +293,7 @@ KXRESULT KXIInstanceImpl::get(const KXIMember* property, KXIValue** out) {
     const bool read = run([&] {
         if (property->property == KXIMember::Property::Field) {
             const OBDATA* field = ob_get_field_data(context(), instance(), property->field());
-            return field && kxi_give_value(value.receive(), *field, link()) >= 0;
+            return field && kxi_give_value(value.receive(), *field, class_group()->id, link()) >= 0;
         }
         if (property->getter.empty() ||
             CallArguments(context(), 0).call(instance(), property->getter) != RT_RAN)
@@ -302,6 +309,8 @@ KXRESULT KXIInstanceImpl::set(const KXIMember* property, KXIValue* value) {
     if (!source || property->property == KXIMember::Property::None)
         return KXRESULT_FAIL;
     const auto store_in_field = [&] {
+        if (kxi_is_told_by_type(*source))
+            return store_told_by_type(property->field(), *source);
         OBDATA copy;
         const bool stored = rtDataCopy(context(), &copy, source, true) &&
                             ob_set_field_checked(context(), instance(), property->field(), &copy) >= 0;
@@ -320,6 +329,19 @@ KXRESULT KXIInstanceImpl::set(const KXIMember* property, KXIValue* value) {
                           ? run(store_in_field)
                           : property->setter.empty() || run(call_setter);
     return done ? KXRESULT_OK : KXRESULT_FAIL;
+}
+
+// A null reference fits every variable for instances.
+bool KXIInstanceImpl::store_told_by_type(uint32_t field, OBDATA value) {
+    const OBDATA* variable = ob_get_field_data(context(), instance(), field);
+    const auto is_same_enumeration = [&] {
+        OB_GROUP* group = ob_group_data(context(), value.slot.group);
+        return ob_names_class(variable->type) &&
+               ob_classes_match(context(), class_group(), variable->type, group, value.type) == 1;
+    };
+    const bool fits = variable && (ot_is_any(variable) ||
+                                   (value.is_object() ? variable->is_object() : is_same_enumeration()));
+    return fits && instance()->setProperty(field, &value) >= 0;
 }
 
 KXRESULT KXIInstanceImpl::invoke(const KXIMember* method, const char16_t* reason_without,
@@ -370,7 +392,7 @@ const char16_t* KXIInstanceImpl::call_method(const KXIMember& method, const Invo
 Counted<KXIValue> KXIInstanceImpl::take_result() {
     Counted<KXIValue> value;
     if (const OB_VALUE_SLOT* slot = rtReturnValGet(context()); slot && slot->node.type != OB_VOID)
-        kxi_give_value(value.receive(), slot->node, link());
+        kxi_give_value(value.receive(), slot->node, slot->node.slot.group, link());
     rtReturnValFree(context());
     return value;
 }

@@ -30,7 +30,8 @@ struct ObVexaClassDT {
     bool isVisual() const { return ancestor == u"userobject"; }
 };
 
-// Each class is there once: a later declaration takes the place of an earlier one, such as a forward one.
+// Each class is there once. A later declaration takes the place of an earlier one, such as a forward one, as
+// its library entry would.
 struct ObVexaDllDT {
     bool is_valid = false;
     std::u16string message; // It may tell why not.

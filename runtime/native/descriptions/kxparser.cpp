@@ -10,13 +10,9 @@ using Text = std::u16string_view;
 
 // --- Tokens ------------------------------------------------------------------------------------------------
 
+// Keywords, signs and the line's end are of the fixed kind, and known by their text.
 struct Token {
-    enum Kind {
-        Other,
-        Identifier,
-        Number,
-        Fixed
-    }; // Keywords, signs and the line's end are known by their text.
+    enum Kind { Other, Identifier, Number, Fixed };
 
     Kind kind;
     std::u16string text; // as messages show it
@@ -136,13 +132,16 @@ private:
         return word.is(open) ? expect(END_OF_LINE, u"<new line>") : unexpected(open);
     }
 
-    ObVexaClassDT* find_class(const std::u16string& name) {
-        const auto found = std::ranges::find(result_.classes, name, &ObVexaClassDT::name);
+    // What has the same library entry is the same class.
+    ObVexaClassDT* find_class(const ObVexaClassDT& wanted) {
+        const auto found = std::ranges::find_if(result_.classes, [&](const ObVexaClassDT& type) {
+            return type.name == wanted.name && type.isFunction() == wanted.isFunction();
+        });
         return found == result_.classes.end() ? nullptr : &*found;
     }
 
     void declare(ObVexaClassDT type) {
-        ObVexaClassDT* earlier = find_class(type.name);
+        ObVexaClassDT* earlier = find_class(type);
         current_ = earlier ? &(*earlier = std::move(type)) : &result_.classes.emplace_back(std::move(type));
     }
 
@@ -155,7 +154,7 @@ private:
             !expect_name(&type.ancestor, u"<super class>") ||
             !expect(END_OF_LINE, is_forward ? u"<newLine>" : END_OF_LINE))
             return false;
-        if (!is_forward || !find_class(type.name))
+        if (!is_forward || !find_class(type))
             declare(std::move(type));
         if (!is_forward)
             block_ = Block::Class;
@@ -182,12 +181,13 @@ private:
 
         if (routine.is_event && std::ranges::count(current_->routines, routine.name, &ObVexaRoutineDT::name))
             return fail(u"Duplicate event:%s in line:%d\n", routine.name);
-        if (imports_ && is_global && find_class(routine.name))
+        const ObVexaClassDT function = {routine.name, u"function_object", {}};
+        if (imports_ && is_global && find_class(function))
             return fail(u"Duplicate global function:%s in line:%d\n", routine.name);
         if (imports_ && !(is_bound ? system_event() : parameters(&routine)))
             return false;
         if (is_global)
-            declare({routine.name, u"function_object", {}});
+            declare(function);
         current_->routines.push_back(std::move(routine));
         return true;
     }

@@ -183,15 +183,19 @@ OBDATA copy_for_call(COB_THIS* ctx, const OBDATA& argument) {
 
 int32_t invoke(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, CKX_Arguments& list) {
     std::vector<OBDATA> arguments;
+    std::vector<uint16_t> groups;
     arguments.reserve(list.values().size());
-    for (const auto& value : list.values())
+    groups.reserve(list.values().size());
+    for (const auto& value : list.values()) {
         arguments.push_back(copy_for_call(ctx, value->node()));
+        groups.push_back(value->place().group);
+    }
     const auto count = static_cast<uint32_t>(arguments.size());
 
     OB_RUNTIME_CLASS* type = routine.called;
     OB_CALL_REQUEST request = {
         type->group, type->handle, routine.vtable_id, nullptr, OB_CALL_BY_SLOT, arguments.data(), count, true,
-        false,       false};
+        false,       false,        groups.data()};
     OBDATA result;
     const int32_t status =
         instance && instance->isProxy()

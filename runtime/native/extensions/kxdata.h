@@ -39,8 +39,8 @@ KXPlace kx_variable(COB_THIS* ctx, OB_GROUP* group, uint16_t variable);
 
 // Without bounds the array is unbounded. It is null when the type or the bounds make no array.
 OB_NARRAY* kx_create_array(COB_THIS* ctx, OB_CLASS_KEY element, std::span<const OB_BOUNDS> bounds);
-KXArrayDescription* kx_describe_array(KX_EXTENSION_STATE& state,
-                                      const OB_NARRAY* array); // The caller frees it.
+// The caller frees the description.
+KXArrayDescription* kx_describe_array(KX_EXTENSION_STATE& state, const OB_NARRAY* array);
 
 KXPlace kx_item(OB_NARRAY* array, const int32_t* subscripts);
 // An unbounded array grows to the item. Outside the bounds nothing is stored, which counts as done.

@@ -61,9 +61,10 @@ public:
 
     virtual ~CKX_Value() = default;
     virtual void clear() {}
+    // Whether nobody but native code reads its data any more.
     virtual bool may_be_emptied() const {
         return false;
-    } // Nobody but native code reads its data any more.
+    }
 
     KXPlace place() const; // A reference is followed anew each time.
     OBDATA& node() const {

@@ -53,8 +53,7 @@ private:
     const KXLibraryList libraries_;
     uint32_t users_ = 0;
     Counted<KXISession> native_session_;
-    std::unordered_map<uint16_t, uint32_t>
-        locks_; // The session has one lock on each group that it counts here.
+    std::unordered_map<uint16_t, uint32_t> locks_; // There is one lock on each group that is counted here.
     std::unordered_set<KXLocalDef*> mirrored_;
 };
 using KXSessionRef = std::shared_ptr<KXSession>;

@@ -172,7 +172,7 @@ public:
     }
     KXRESULT GetArgumentKind(KXIPassing* out) override { return kxi_refuse(out, KXRESULT_NOT_SUPPORTED); }
 
-    bool may_be_control() const { return !(flags_ & OB_SHARED_KIND); }
+    bool may_be_control() const { return is(Kind::Instance) && !(flags_ & OB_SHARED_KIND); }
 
 private:
     bool is(Kind kind) const { return declared().kind == kind; }
@@ -243,8 +243,8 @@ KXRESULT KXVarDefLocal::GetInitialValue(KXIValue** out) {
 
     Counted<KXISessionRuntime> native_session;
     CreateKXISessionRuntime(ctx, native_session.receive());
-    const KXRESULT result =
-        kxi_give_value(out, value, KXIRuntimeLink(kxi_query<KXISession>(native_session.get()).get()));
+    const KXRESULT result = kxi_give_value(out, value, owner.group->id,
+                                           KXIRuntimeLink(kxi_query<KXISession>(native_session.get()).get()));
     rtDataFree(ctx, &value);
     return result;
 }

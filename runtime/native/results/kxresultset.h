@@ -55,9 +55,9 @@ struct IKX_ResultSet : KX_UNKNOWN {
     // This one reads booleans and all numbers but decimals.
     virtual int32_t GetDataDouble(uint32_t row, uint32_t column, double* out, uint32_t* is_null) = 0;
     virtual int32_t GetDataDecimal(uint32_t row, uint32_t column, KXDecimalObject** out) = 0;
-    // Only some sources do something with these two.
-    virtual int32_t Reserved12(void*) { return 0; }
-    virtual int32_t Reserved13(void*) { return 0; }
+    // Only the table of a record set takes over another's rows, and has the option 1.
+    virtual int32_t CopyFrom(IKX_ResultSet* /*source*/) { return 0; }
+    virtual int32_t GetOption(uint32_t* /*out*/) { return 0; }
 };
 
 // The script object keeps one reference until it ends or gets another table. It has none at first, and

@@ -95,7 +95,9 @@ public:
 
     KXRESULT GetItem(const int32_t* subscripts, uint32_t count, KXIValue** out) override {
         KXRESULT result = kxi_refuse(out);
-        use_item(subscripts, count, [&](OBDATA& item) { result = kxi_give_value(out, item, cell_.link()); });
+        use_item(subscripts, count, [&](OBDATA& item) {
+            result = kxi_give_value(out, item, ob_key_group(array()->element_type), cell_.link());
+        });
         return result;
     }
 

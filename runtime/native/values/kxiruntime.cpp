@@ -81,9 +81,10 @@ void move_cell(OBDATA& to, OBDATA& from) {
 
 } // namespace
 
-bool KXICell::assign(const OBDATA& source) {
+bool KXICell::assign(const OBDATA& source, uint16_t group) {
     COB_THIS* ctx = link_.context();
     const OBDATA* value = ctx && source.is_packet() ? ot_packet_cell(ctx, source.packet) : &source;
+    const uint16_t read_in = source.is_packet() ? source.packet->group : group;
     if (!ctx || !value)
         return false;
     bool copied = false;
@@ -95,6 +96,7 @@ bool KXICell::assign(const OBDATA& source) {
         makeRoots(copy);
         drop();
         move_cell(node_, copy);
+        node_.slot.group = ob_names_class(node_.type) ? read_in : 0;
     });
     return copied;
 }
@@ -126,11 +128,16 @@ void KXICell::makeRoots(OBDATA& node) {
     }
 }
 
+bool kxi_is_told_by_type(const OBDATA& node) {
+    return ob_names_class(node.type) && ob_handle_kind(node.type) != OB_HANDLE_SYSTEM && !node.is_array() &&
+           !(node.is_object() && node.instance);
+}
+
 OBDATA* kxi_cell_of(KXIValue* value, COB_THIS* ctx, bool shared) {
     OBDATA* cell;
     if (!kxi_read_datum<KXIValueRuntime>(value, &cell) || !cell)
         return nullptr;
-    if (!shared && !may_have_instances(*cell))
+    if (!shared && !may_have_instances(*cell) && !kxi_is_told_by_type(*cell))
         return cell;
     Counted<KXISession> session;
     value->GetSession(session.receive());

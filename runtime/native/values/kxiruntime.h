@@ -78,7 +78,7 @@ void kxi_keeping_binding(const auto& work) {
 void kxi_destroy_runtime(COB_THIS* runtime);
 
 // A cell that outside code owns. The collector can't see it, so it is a root holder of every instance in it,
-// also of those in its array.
+// also of those in its array. Its slot role names the group in which its class is read.
 class KXICell {
 public:
     // The cell starts as one that owns nothing.
@@ -91,9 +91,9 @@ public:
     // The result is null when the runtime has ended, and the data with it.
     OBDATA* get() { return link_.context() ? &node_ : nullptr; }
 
-    // The cell becomes a copy of the source, or of the variable that a packet leads to. After a failure it is
-    // as it was.
-    [[nodiscard]] bool assign(const OBDATA& source);
+    // The cell becomes a copy of the source, whose class is read in the group, or of the variable that a
+    // packet leads to. After a failure it is as it was.
+    [[nodiscard]] bool assign(const OBDATA& source, uint16_t group = OB_NO_GROUP);
     // The cell takes the data over; it must not be an instance.
     void adopt(const OBDATA& value);
     // Frees what the cell owns, and leaves its value word 0.
@@ -106,10 +106,13 @@ private:
     OBDATA node_;
 };
 
-// The cell of a value that is to be used in the context. There is none for an instance or an array of another
-// runtime, or with `shared` for any value of another runtime.
+// Whether nothing but the type tells the class: of a null reference, and of a value of a script's
+// enumeration.
+bool kxi_is_told_by_type(const OBDATA& node);
+// The cell of a value that is to be used in the context. A value of another runtime has one only if it is
+// plain data, and with `shared` none at all.
 OBDATA* kxi_cell_of(KXIValue* value, COB_THIS* ctx, bool shared = false);
-// Hands out a value that is a copy of the cell.
-KXRESULT kxi_give_value(KXIValue** out, const OBDATA& cell, const KXIRuntimeLink& link);
+// Hands out a value that is a copy of the cell, whose class is read in the group.
+KXRESULT kxi_give_value(KXIValue** out, const OBDATA& cell, uint16_t group, const KXIRuntimeLink& link);
 // The result is the built-in type of the kinds from Char to Blob, and OB_VOID for all others.
 OB_VALUE_TYPE kxi_scalar_type(KXIValueKind kind);

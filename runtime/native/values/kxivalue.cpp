@@ -93,9 +93,9 @@ public:
     KXIValueImpl(const KXIRuntimeLink& link, const OBDATA& empty) : cell_(link, empty) {}
 
     template <class Interface>
-    static KXRESULT copy(const OBDATA* source, const KXIRuntimeLink& link, Interface** out) {
+    static KXRESULT copy(const OBDATA* source, uint16_t group, const KXIRuntimeLink& link, Interface** out) {
         const Counted value(new KXIValueImpl(link, null_cell(OB_ANY)));
-        return kxi_give(out, source && value->cell_.assign(*source) ? value.get() : nullptr);
+        return kxi_give(out, source && value->cell_.assign(*source, group) ? value.get() : nullptr);
     }
 
     KXRESULT IsNull(KXBOOL* out) override {
@@ -164,7 +164,9 @@ public:
 
     KXRESULT Assign(KXIValue* source) override;
     KXRESULT GetSession(KXISession** out) override { return kxi_give(out, cell_.link().session()); }
-    KXRESULT Copy(KXIValue** out) override { return copy(node(), cell_.link(), out); }
+    KXRESULT Copy(KXIValue** out) override {
+        return copy(node(), node() ? node()->slot.group : uint16_t{OB_NO_GROUP}, cell_.link(), out);
+    }
     KXRESULT GetData(OBDATA** out) override { return node() ? kxi_put(out, node()) : kxi_refuse(out); }
 
 private:
@@ -379,8 +381,8 @@ OB_VALUE_TYPE kxi_scalar_type(KXIValueKind kind) {
     return scalar ? scalar->type : OB_VOID;
 }
 
-KXRESULT kxi_give_value(KXIValue** out, const OBDATA& cell, const KXIRuntimeLink& link) {
-    return KXIValueImpl::copy(&cell, link, out);
+KXRESULT kxi_give_value(KXIValue** out, const OBDATA& cell, uint16_t group, const KXIRuntimeLink& link) {
+    return KXIValueImpl::copy(&cell, group, link, out);
 }
 
 KXRESULT CreateKXIValue(KXIValueKind kind, KXISession* session, KXIValue** out) {
@@ -390,7 +392,7 @@ KXRESULT CreateKXIValue(KXIValueKind kind, KXISession* session, KXIValue** out) 
 }
 
 KXRESULT CreateKXIValueRuntime(const OBDATA* cell, KXISession* session, KXIValueRuntime** out) {
-    return KXIValueImpl::copy(cell, KXIRuntimeLink(session), out);
+    return KXIValueImpl::copy(cell, OB_NO_GROUP, KXIRuntimeLink(session), out);
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, KXIPassing mode, KXIArgument** out) {

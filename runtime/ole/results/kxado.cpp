@@ -81,9 +81,6 @@ public:
     explicit CADO_ResultSetImpl(IDispatch* records = nullptr) : records_(records) {}
 
     IDispatch* GetRecordset() const { return records_.get(); }
-    int32_t CopyFrom(IKX_ResultSet* source) {
-        return KXADO_RecordsetFromResultSet(source, records_.receive());
-    }
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override {
         if (interface != IID && interface != ID && interface != IID_IUnknown)
@@ -156,10 +153,11 @@ public:
         return result;
     }
 
-    // Here the first copies from another result set, and the second tells an option that is always set.
-    int32_t Reserved12(void* source) override { return CopyFrom(static_cast<IKX_ResultSet*>(source)); }
-    int32_t Reserved13(void* option) override {
-        *static_cast<uint32_t*>(option) = 1;
+    int32_t CopyFrom(IKX_ResultSet* source) override {
+        return KXADO_RecordsetFromResultSet(source, records_.receive());
+    }
+    int32_t GetOption(uint32_t* out) override {
+        *out = 1;
         return S_OK;
     }
 
