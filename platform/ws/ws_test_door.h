@@ -28,8 +28,9 @@ public:
     void move_pointer(WsPoint point);    // on the screen
     void button(WsButton button, bool down);
     void wheel(int32_t notches);
-    void forget_click(); // The next click is no double click, however soon it comes.
-    void switch_away();  // The user turns to another program.
+    void forget_click();             // The next click is no double click, however soon it comes.
+    void switch_away();              // The user turns to another program.
+    void switch_to(WsWindow window); // The desktop gives the keys to this window, as from its task bar.
 
     void advance_clock(uint32_t ms);
 

@@ -162,6 +162,24 @@ TEST_F(Input, ActivationFollowsTheFocusAndCanBeRefused) {
     EXPECT_EQ(ws_foreground_window(), other);
 }
 
+TEST_F(Input, TheDialogOverADisabledWindowGetsTheDesktopsFocus) {
+    const WsWindow dialog = ws_create_window({.class_name = PLAIN_CLASS,
+                                              .style = WS_POPUP | WS_VISIBLE,
+                                              .rect = {0, 0, 50, 50},
+                                              .parent = form()});
+    const WsWindow box = ws_create_window({.class_name = PLAIN_CLASS,
+                                           .style = WS_POPUP | WS_VISIBLE,
+                                           .rect = {0, 0, 50, 50},
+                                           .parent = dialog});
+    ws_enable_window(form(), false);
+    ws_enable_window(dialog, false);
+    const WsWindow other = open_window();
+    EXPECT_EQ(ws_active_window(), other);
+    door.switch_to(form());
+    settle();
+    EXPECT_EQ(ws_active_window(), box);
+}
+
 TEST_F(Input, ACaptionedChildFollowsTheFocus) {
     const WsWindow pane = add(PLAIN_CLASS, {150, 0, 300, 100}, WS_CAPTION);
     names[pane] = "p";

@@ -36,6 +36,12 @@ std::string gif_frame(char codes) {
     return "\x21\xF9\4\0\x14\0\0\0\x2C\0\0\0\0\1\0\1\0\0\2\2"s + codes + "\1\0"s;
 }
 
+// A red frame, and perhaps a blue one. The last byte of the file is missing.
+std::string unended_gif_file(size_t frames) {
+    return "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\xFF"s + gif_frame('\x44') +
+           (frames > 1 ? gif_frame('\x4C') : "");
+}
+
 // A grey pixel, with the smallest tables that can describe it.
 std::string jpeg_file() {
     const std::string one_code = "\1"s + std::string(16, '\0');
@@ -58,9 +64,10 @@ std::vector<Sample> samples() {
         {"palette", bitmap_file(bitmap_header(1, 1, 1) + words({0}) + red, words({0x80}))},
         {"runs", bitmap_file(bitmap_header(1, 1, 8, 1, 2) + words({0}) + red, "\1\1\0\1"s)},
         {"icon", icon_file(1, bitmap_header(1, 2, 24) + red + words({0}))},
+        {"icon without a mask", icon_file(1, bitmap_header(1, 2, 32) + words({0xFFFF0000}))},
         {"cursor", icon_file(2, png)},
         {"png", png},
-        {"gif", "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\xFF"s + gif_frame('\x44') + gif_frame('\x4C') + ";"},
+        {"gif", unended_gif_file(2) + ";"},
         {"jpeg", jpeg_file(), ws_rgb(128, 128, 128)},
     };
 }
@@ -76,8 +83,11 @@ TEST(Pictures, LoadOnlyWhenWhole) {
         ASSERT_TRUE(picture) << name;
         EXPECT_EQ(picture->image().color_at({}), color) << name;
         EXPECT_FALSE(picture->has_transparency()) << name;
-        for (size_t length = 0; length < bytes.size(); length++)
-            EXPECT_FALSE(load(bytes.substr(0, length))) << name << " cut to " << length;
+        for (size_t length = 0; length < bytes.size(); length++) {
+            const std::string cut = bytes.substr(0, length);
+            const bool is_whole = cut == unended_gif_file(1) || cut == unended_gif_file(2);
+            EXPECT_EQ(load(cut).has_value(), is_whole) << name << " cut to " << length;
+        }
     }
 }
 

@@ -1,8 +1,12 @@
 #include "shr/text/shr_text.h"
 #include "support/working_folder.h"
 #include "views_test.h"
+#include "ws/controls/buttons/ws_static.h"
+#include "ws/controls/text/ws_edit.h"
 #include "ws/dialogs/ws_choosers.h"
 #include "ws/dialogs/ws_dialog_door.h"
+#include "ws/dialogs/ws_form.h"
+#include "ws/dialogs/ws_property_sheet.h"
 
 #include <filesystem>
 #include <fstream>
@@ -50,6 +54,18 @@ TEST_F(Choosers, SeveralFilesAreOpenedFromAFilteredFolder) {
     EXPECT_EQ(fs::current_path(), home / "papers");
 }
 
+TEST_F(Choosers, ALongFolderScrollsOnlyDownwards) {
+    constexpr uint32_t BARS = WS_HSCROLL | WS_VSCROLL;
+    constexpr int32_t MORE_THAN_FIT = 40;
+    for (int32_t number = 0; number < MORE_THAN_FIT; ++number)
+        std::ofstream("papers/" + std::to_string(number));
+    meanwhile([&] {
+        EXPECT_EQ(ws_style(list()) & BARS, WS_VSCROLL);
+        press(VK_ESCAPE);
+    });
+    EXPECT_EQ(ws_choose_files_to_open({.path = u"papers"}).choice, WsChoice::Cancelled);
+}
+
 TEST_F(Choosers, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     WsDialogDoor boxes;
     meanwhile([&] {
@@ -64,6 +80,24 @@ TEST_F(Choosers, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     EXPECT_EQ(chosen.paths, paths({"papers/a2.txt"}));
     EXPECT_EQ(boxes.requests().size(), 2u);
     EXPECT_EQ(fs::current_path(), home);
+}
+
+TEST_F(Choosers, AFileIsSavedInTheFolderThatIsSelected) {
+    meanwhile([&] {
+        click(list(), rect_of(list(), LVM_GETITEMRECT, 0).center());
+        press('S', ALT);
+        press('S', ALT);
+    });
+    EXPECT_EQ(ws_choose_file_to_save({.path = u"papers/new.txt"}).paths, paths({"papers/old/new.txt"}));
+    meanwhile([&] {
+        click(list(), rect_of(list(), LVM_GETITEMRECT, 0).center());
+        press('N', ALT);
+        press(VK_END);
+        type(u" ");
+        press(VK_RETURN);
+    });
+    EXPECT_EQ(ws_choose_file_to_save({.path = paths({"papers/new.txt"}).front()}).paths,
+              paths({"papers/new.txt"}));
 }
 
 TEST_F(Choosers, ChoiceCancelAndFailureAreThreeAnswers) {
@@ -105,6 +139,65 @@ TEST_F(Choosers, AColorIsPickedFromThePalette) {
     });
     EXPECT_EQ(ws_choose_color(0, color, custom), WsChoice::Chosen);
     EXPECT_EQ(color, ws_rgb(255, 223, 191));
+}
+
+TEST_F(Choosers, AFormIsFilledInByKeys) {
+    WsFormField fields[] = {{WsFormField::Text, u"&To", u"a"},
+                            {WsFormField::OneOf, u"&Kind", u"b", {u"a", u"b", u"c"}},
+                            {WsFormField::SomeOf, u"&Copies", u"x\nz", {u"x", u"y", u"z"}},
+                            {WsFormField::Lines, u"Te&xt"}};
+    const auto fill_in = [&](uint32_t last_key) {
+        meanwhile([=, this] {
+            type(u"b");
+            press(VK_TAB);
+            press(VK_DOWN);
+            press(VK_TAB);
+            press(VK_SPACE);
+            press('X', ALT);
+            type(u"one");
+            press(VK_RETURN);
+            press(last_key);
+            press(VK_RETURN);
+        });
+        return ws_ask_form(0, u"Message", fields);
+    };
+    EXPECT_EQ(fill_in(VK_ESCAPE), WsChoice::Cancelled);
+    EXPECT_EQ(fields[0].value, u"a");
+    EXPECT_EQ(fill_in(VK_TAB), WsChoice::Chosen);
+    EXPECT_EQ(fields[0].value, u"b");
+    EXPECT_EQ(fields[1].value, u"c");
+    EXPECT_EQ(fields[2].value, u"z");
+    EXPECT_EQ(fields[3].value, u"one\r\n");
+}
+
+TEST_F(Choosers, TheKeysReachWhatLiesOnAPageOfAPropertySheet) {
+    WsWindow edits[2] = {};
+    std::u16string typed[2];
+    const auto page = [&](int32_t index, const char16_t* title, const char16_t* label) {
+        const auto fill = [&, index, label](WsWindow parent, const WsRect& place) {
+            const WsRect row = {place.left, place.top, place.left + 80, place.top + 24};
+            ws_create_window({WS_STATIC_CLASS, label, nullptr, WS_CHILD | WS_VISIBLE, 0, row, parent});
+            edits[index] = ws_create_window({WS_EDIT_CLASS, u"", nullptr, WS_CHILD | WS_VISIBLE | WS_TABSTOP,
+                                             WS_EX_CLIENTEDGE, row.moved({88, 0}), parent});
+        };
+        return WsSheetPage{title, {300, 120}, fill, [&, index] {
+                               typed[index] = ws_window_text(edits[index]);
+                           }};
+    };
+    meanwhile([&] {
+        press(VK_TAB);
+        type(u"first");
+        save_picture("sheet", ws_window_rect(ws_active_window()));
+        press(VK_TAB, SHIFT);
+        press(VK_RIGHT);
+        press('N', ALT);
+        type(u"second");
+        press(VK_RETURN);
+    });
+    EXPECT_TRUE(
+        KXPropertySheet(0, u"Properties", {page(0, u"One", u"&Name:"), page(1, u"Two", u"&Number:")}));
+    EXPECT_EQ(typed[0], u"first");
+    EXPECT_EQ(typed[1], u"second");
 }
 
 } // namespace

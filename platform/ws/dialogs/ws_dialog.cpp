@@ -20,6 +20,20 @@ bool is_usable(WsWindow control) {
     return ws_is_visible(control) && ws_is_enabled(control);
 }
 
+// A part of a control, such as the field of a combo box, counts as the control.
+WsWindow whole_control(WsWindow part, WsWindow dialog) {
+    for (WsWindow window = part; window && window != dialog; window = ws_parent(window)) {
+        if (ws_style(window) & WS_TABSTOP)
+            return window;
+    }
+    return part;
+}
+
+// A text of many lines wants all keys, but has no use for Escape. The editor of an item's label has.
+bool ignores_escape(WsWindow control) {
+    return ws_is_of_class(control, WS_EDIT_CLASS) && ws_style(control) & WS_TABSTOP;
+}
+
 } // namespace
 
 const WsBuiltinClass WsDialog::registration(WS_DIALOG_CLASS, WsDialog::procedure);
@@ -179,7 +193,8 @@ bool WsDialog::takes_key(const WsMessage& message) {
         return true;
     case VK_RETURN:
     case VK_ESCAPE:
-        if (is_of_kind(control, DLGC_WANTALLKEYS))
+        if (is_of_kind(control, DLGC_WANTALLKEYS) &&
+            !(message.wparam == VK_ESCAPE && ignores_escape(control)))
             return false;
         if (message.wparam == VK_ESCAPE)
             ws_send(window_, WM_CLOSE);
@@ -191,7 +206,7 @@ bool WsDialog::takes_key(const WsMessage& message) {
 }
 
 bool WsDialog::takes_mnemonic(char16_t typed) {
-    for (const WsWindow control : ws_children(window_)) {
+    for (const WsWindow control : ws_descendants(window_)) {
         const bool has_label = is_of_kind(control, DLGC_BUTTON | DLGC_STATIC) &&
                                !(ws_is_of_class(control, WS_STATIC_CLASS) && ws_style(control) & SS_NOPREFIX);
         const char16_t mnemonic = has_label && is_usable(control) ? ws_mnemonic(ws_stored_text(control)) : 0;
@@ -209,11 +224,10 @@ bool WsDialog::takes_mnemonic(char16_t typed) {
 }
 
 void WsDialog::move_focus(WsWindow from, bool backwards) {
-    std::vector<WsWindow> ring = ws_children(window_);
+    std::vector<WsWindow> ring = ws_descendants(window_);
     if (backwards)
         std::ranges::reverse(ring);
-    const auto here = std::ranges::find_if(
-        ring, [&](WsWindow control) { return control == from || ws_is_descendant(from, control); });
+    const auto here = std::ranges::find(ring, whole_control(from, window_));
     if (here != ring.end())
         std::ranges::rotate(ring, here + 1);
     const auto next = std::ranges::find_if(
@@ -234,7 +248,7 @@ void WsDialog::give_focus(WsWindow control) {
 // The mark shows which button Enter would press.
 void WsDialog::mark_default_button() {
     const WsWindow marked = is_of_kind(ws_focus(), PUSH_BUTTON_CODES) ? ws_focus() : item(default_id_);
-    for (const WsWindow control : ws_children(window_)) {
+    for (const WsWindow control : ws_descendants(window_)) {
         if (is_of_kind(control, control == marked ? DLGC_UNDEFPUSHBUTTON : DLGC_DEFPUSHBUTTON))
             ws_send(control, BM_SETSTYLE, control == marked ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON);
     }

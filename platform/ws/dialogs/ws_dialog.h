@@ -1,6 +1,7 @@
 // The base of the layer's own modal dialogs: a window of fixed size with controls, and the keys that people
-// expect there. Tab goes round the controls with WS_TABSTOP, Enter presses the default button, Escape and the
-// close box mean IDCANCEL, and a mnemonic presses its button or leads to the control behind its label.
+// expect there. Tab goes round the controls with WS_TABSTOP, also those on a page, Enter presses the default
+// button, Escape and the close box mean IDCANCEL, and a mnemonic presses its button or leads to the control
+// behind its label.
 #pragma once
 
 #include "ws/dialogs/ws_message_box.h"

@@ -55,6 +55,7 @@ fs::path resolve(const fs::path& folder, std::u16string_view name) {
 // Several names stand in quotes; a text without any is one name.
 std::vector<std::u16string> names_in(std::u16string_view text) {
     if (text.find(u'"') == text.npos) {
+        text = text.substr(0, text.find_last_not_of(u' ') + 1);
         text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
         return text.empty() ? std::vector<std::u16string>() : std::vector{std::u16string(text)};
     }
@@ -215,6 +216,8 @@ private:
             if (const size_t index = ws_send(item(FILTER), CB_GETCURSEL); index < request_.filters.size())
                 patterns_ = request_.filters[index].patterns;
             enter(view_.folder());
+        } else if (id == NAME && code == EN_SETFOCUS && !chooses_folder() && selected_folder()) {
+            view_.clear_selection(); // From now on the name counts.
         } else {
             WsDialog::on_command(id, code);
         }
@@ -231,10 +234,16 @@ private:
             ws_set_window_text(item(NAME), text);
     }
 
-    void activate() {
+    std::optional<fs::path> selected_folder() const {
         const std::vector<WsFolderEntry> selected = view_.selection();
-        if (selected.size() == 1 && selected.front().is_folder)
-            enter(view_.folder() / shr_to_utf8(selected.front().name));
+        return selected.size() == 1 && selected.front().is_folder
+                   ? std::optional(view_.folder() / shr_to_utf8(selected.front().name))
+                   : std::nullopt;
+    }
+
+    void activate() {
+        if (const std::optional<fs::path> folder = selected_folder())
+            enter(*folder);
         else
             accept();
     }
@@ -246,9 +255,8 @@ private:
             chosen_ = {first};
             if (is_folder(first) || refuse(first, u"The folder doesn't exist."))
                 end(IDOK);
-        } else if (names.empty()) {
-            if (const auto selected = view_.selection(); !selected.empty())
-                enter(view_.folder() / shr_to_utf8(selected.front().name));
+        } else if (const std::optional<fs::path> folder = selected_folder()) {
+            enter(*folder); // The user means it, whatever the name of a file says.
         } else if (is_folder(first)) {
             ws_set_window_text(item(NAME), {});
             enter(first);

@@ -134,6 +134,12 @@ std::vector<WsFolderEntry> WsFolderView::selection() const {
     return selected;
 }
 
+void WsFolderView::clear_selection() const {
+    constexpr uintptr_t ALL_ITEMS = -1;
+    const WsListItem state = {.state_mask = LVIS_SELECTED};
+    ws_send(list_, LVM_SETITEMSTATE, ALL_ITEMS, ws_address(&state));
+}
+
 void WsFolderView::answer(intptr_t display_request) const {
     const WsListItem& item = ws_record<WsListItemNotify>(display_request)->item;
     const std::u16string& name = entries_[item.item].name;

@@ -20,6 +20,7 @@ public:
 
     const std::filesystem::path& folder() const { return folder_; }
     std::vector<WsFolderEntry> selection() const;
+    void clear_selection() const;
     void answer(intptr_t display_request) const; // for LVN_GETDISPINFO
 
 private:

@@ -80,6 +80,7 @@ private:
                 const intptr_t index = ws_send(list, LB_ADDSTRING, 0, ws_address(choice.c_str()));
                 ws_send(list, LB_SETSEL, chosen.find(u'\n' + choice + u'\n') != chosen.npos, index);
             }
+            ws_send(list, LB_SETCARETINDEX, 0); // The list is seen from its beginning.
         } else {
             add(WS_EDIT_CLASS, id, place, WS_TABSTOP | edit_style(field.kind), field.value, WS_EX_CLIENTEDGE);
         }

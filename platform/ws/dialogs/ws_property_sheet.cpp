@@ -26,17 +26,19 @@ public:
         if (!create(owner, caption, {cancel.right + WS_DIALOG_MARGIN, cancel.bottom + WS_DIALOG_MARGIN}))
             return false;
 
+        // Tab goes from the tabs to the page and on to the buttons, and the pages lie over the tab control.
+        for (uint16_t index = 0; index < pages_.size(); ++index)
+            pages_[index].fill(add(WS_STATIC_CLASS, FIRST_PAGE + index, place, WS_CLIPCHILDREN),
+                               WsRect::of(page));
+        add(WS_BUTTON_CLASS, IDOK, cancel.moved({-cancel.width() - WS_DIALOG_GAP, 0}),
+            WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
+        add(WS_BUTTON_CLASS, IDCANCEL, cancel, WS_TABSTOP, ws_answer_name(IDCANCEL));
         add(WS_TAB_CLASS, TABS, tabs, WS_TABSTOP | WS_CLIPSIBLINGS);
         for (uint16_t index = 0; index < pages_.size(); ++index) {
             const WsTabItem tab = {.mask = TCIF_TEXT,
                                    .text = WsTextBuffer::to_set(pages_[index].title.c_str())};
             ws_send(item(TABS), TCM_INSERTITEM, index, ws_address(&tab));
-            pages_[index].fill(add(WS_STATIC_CLASS, FIRST_PAGE + index, place, WS_CLIPCHILDREN),
-                               WsRect::of(page));
         }
-        add(WS_BUTTON_CLASS, IDOK, cancel.moved({-cancel.width() - WS_DIALOG_GAP, 0}),
-            WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
-        add(WS_BUTTON_CLASS, IDCANCEL, cancel, WS_TABSTOP, ws_answer_name(IDCANCEL));
         show_chosen_page();
         return run(TABS) == IDOK;
     }
@@ -48,7 +50,6 @@ private:
         const intptr_t chosen = std::max<intptr_t>(ws_send(item(TABS), TCM_GETCURSEL), 0);
         for (uint16_t index = 0; index < pages_.size(); ++index)
             ws_show_window(item(FIRST_PAGE + index), index == chosen ? SW_SHOWNA : SW_HIDE);
-        ws_bring_to_top(item(FIRST_PAGE + chosen));
     }
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {

@@ -137,7 +137,14 @@ XIC XKeyboard::context_of(Window window) {
     if (!context)
         return nullptr;
     XSetICFocus(context);
+    if (const auto caret = carets.find(window); caret != carets.end())
+        place_caret(context, caret->second);
     return contexts[window] = context;
+}
+
+void XKeyboard::place_caret(XIC context, XPoint spot) {
+    const Owned<void, XFree> attributes(XVaCreateNestedList(0, XNSpotLocation, &spot, nullptr));
+    XSetICValues(context, XNPreeditAttributes, attributes.get(), nullptr);
 }
 
 // One event can bring a whole word.
@@ -204,18 +211,17 @@ void XKeyboard::report_loss() {
 }
 
 void XKeyboard::set_caret(const XTopWindow& window, const WsRect& caret) {
-    const auto found = contexts.find(window.id());
-    if (found == contexts.end())
-        return;
-    XPoint spot = {static_cast<short>(caret.left - window.origin().x),
-                   static_cast<short>(caret.bottom - window.origin().y)};
-    const Owned<void, XFree> attributes(XVaCreateNestedList(0, XNSpotLocation, &spot, nullptr));
-    XSetICValues(found->second, XNPreeditAttributes, attributes.get(), nullptr);
+    const XPoint spot = {static_cast<short>(caret.left - window.origin().x),
+                         static_cast<short>(caret.bottom - window.origin().y)};
+    carets[window.id()] = spot;
+    if (const auto found = contexts.find(window.id()); found != contexts.end())
+        place_caret(found->second, spot);
 }
 
 void XKeyboard::forget(const XTopWindow& window) {
     if (focused == window.id())
         lose_focus();
+    carets.erase(window.id());
     if (const auto context = contexts.extract(window.id()))
         XDestroyIC(context.mapped());
 }

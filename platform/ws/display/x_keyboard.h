@@ -24,6 +24,7 @@ public:
 private:
     void open_method();
     XIC context_of(Window window); // null when there is no input method at all
+    static void place_caret(XIC context, XPoint spot);
     std::u16string typed_text(XKeyEvent& event);
     void lose_focus();
 
@@ -31,6 +32,7 @@ private:
     WsDisplayEvents& layer;
     XIM method = nullptr; // It is opened when it is first needed, and again after it has died.
     std::map<Window, XIC> contexts;
+    std::map<Window, XPoint> carets; // They are often known before their window has a context.
     Window focused = None;
     XClock::time_point loss_deadline = X_NEVER;
     std::bitset<WS_KEY_COUNT> held;

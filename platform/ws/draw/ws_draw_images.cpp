@@ -8,7 +8,7 @@ namespace {
 bool transfer(WsDc dc, const WsRect& to_rect, WsDc source_dc, const WsRect& from_rect, auto combine) {
     const auto source = ws_find_object<WsDcObject>(source_dc);
     const WsCanvas canvas(dc);
-    if (!canvas || !source || !source->surface())
+    if (!canvas || canvas.is_page() || !source || !source->surface()) // A page has no pixels to combine with.
         return false;
     const WsRect to = ws_within_reach(to_rect).moved(canvas.offset());
     const WsRect from = ws_within_reach(from_rect).moved(source->offset());
@@ -44,7 +44,7 @@ WsPixel tinted(WsPixel pixel, WsColor tint, uint8_t strength) {
 }
 
 WsSurface embossed(const WsSurface& image) {
-    constexpr int32_t DARK_BELOW_PERCENT = 70;
+    constexpr int32_t DARK_BELOW_PERCENT = 75; // The standard light grey is just above.
     const auto silhouette = [&](WsColorIndex color) {
         WsSurface shape = image;
         for (WsPixel& pixel : shape.pixels()) {

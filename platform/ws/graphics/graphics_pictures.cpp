@@ -52,8 +52,13 @@ std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> by
     const OwnedObject<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(type, nullptr));
     if (!loader)
         return {};
+    // The caller knows that the file is whole, but a GIF file's last byte may be missing, for which the
+    // loader would wait.
+    constexpr uint8_t GIF_TRAILER = ';';
+    const bool lacks_trailer = std::string_view(type) == "gif" && bytes.back() != GIF_TRAILER;
     // A write that fails closes the loader itself.
     if (!gdk_pixbuf_loader_write(loader.get(), bytes.data(), bytes.size(), nullptr) ||
+        (lacks_trailer && !gdk_pixbuf_loader_write(loader.get(), &GIF_TRAILER, 1, nullptr)) ||
         !gdk_pixbuf_loader_close(loader.get(), nullptr))
         return {};
     GdkPixbufAnimation* animation = gdk_pixbuf_loader_get_animation(loader.get());

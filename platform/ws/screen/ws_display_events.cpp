@@ -44,14 +44,31 @@ void queue_for_keyboard(WsInput input) {
         ws_queue_input(*queue, std::move(input));
 }
 
-// A window that a modal one has disabled passes the keys on to that.
+bool is_owned_by(WsWindow window, WsWindow owner) {
+    while (window && window != owner)
+        window = ws_owner(window);
+    return window == owner;
+}
+
+// Which window takes the keys for one that is disabled: the uppermost modal window over it, or else over all.
+WsWindow window_in_charge_of(WsWindow disabled) {
+    std::vector<WsWindow> others = ws_children(0);
+    std::erase_if(others, [](WsWindow other) {
+        return !ws_is_enabled(other) || !ws_is_visible(other) || !ws_is_own(other) ||
+               ws_ex_style(other) & WS_EX_NOACTIVATE;
+    });
+    const auto modal =
+        std::ranges::find_if(others, [=](WsWindow other) { return is_owned_by(other, disabled); });
+    if (modal != others.end())
+        return *modal;
+    return others.empty() ? disabled : others.front();
+}
+
+// The window may be active already: then the desktop is told, if it has given the keys to another.
 void accept_desktop_focus(WsWindow window) {
-    for (const WsWindow other : ws_children(0)) {
-        if (!ws_is_enabled(window) && ws_is_enabled(other) && ws_is_visible(other) && ws_is_own(other) &&
-            !(ws_ex_style(other) & WS_EX_NOACTIVATE))
-            window = other;
-    }
-    if (ws_is_visible(window) && window != ws_active_window())
+    if (!ws_is_enabled(window))
+        window = window_in_charge_of(window);
+    if (ws_is_visible(window))
         ws_activate(window, WsActivation::Forced);
 }
 

@@ -109,6 +109,10 @@ void WsTestDoor::switch_away() {
     ws_display_events().focus_changed(0);
 }
 
+void WsTestDoor::switch_to(WsWindow window) {
+    ws_display_events().focus_changed(window);
+}
+
 void WsTestDoor::advance_clock(uint32_t ms) {
     ws_advance_clock(ms);
 }

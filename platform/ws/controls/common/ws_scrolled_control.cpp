@@ -17,6 +17,11 @@ int32_t unit_of(WsBar bar, const WsExtent& extent) {
     return std::max(along(bar, extent.unit), 1);
 }
 
+// How many units it takes to cover so many pixels.
+int32_t units_over(int32_t pixels, int32_t unit) {
+    return pixels > 0 ? (pixels - 1) / unit + 1 : 0;
+}
+
 int32_t units_in_line(int32_t unit) {
     return std::max(LEAST_LINE / unit, 1);
 }
@@ -35,8 +40,10 @@ int32_t start_showing(int32_t start, int32_t room, int32_t unit, int32_t from, i
 WsScrollState WsScrolledControl::state_of(WsBar bar, WsPoint origin) const {
     const WsExtent all = extent();
     const int32_t unit = unit_of(bar, all);
-    WsScrollState state = {.max = std::max(along(bar, all.content) - 1, 0) / unit,
-                           .page = std::max(along(bar, viewport().size()) / unit, 1)};
+    const int32_t length = along(bar, all.content);
+    const int32_t count = std::max(units_over(length, unit), 1);
+    const int32_t last_position = units_over(length - along(bar, viewport().size()), unit);
+    WsScrollState state = {.max = count - 1, .page = std::max(count - last_position, 1)};
     state.position = std::clamp(along(bar, origin) / unit, 0, state.last_position());
     return state;
 }

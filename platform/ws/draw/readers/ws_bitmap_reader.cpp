@@ -200,13 +200,14 @@ WsSurface ws_read_icon_bitmap(std::span<const uint8_t> bytes) {
     if (header->bits == 32 && header->compression == NONE)
         header->alpha = WS_BLACK_PIXEL;
     WsSurface image = read_pixels(*header, reader);
+    // An image with an alpha needs no mask, and some writers leave it out.
+    if (image.has_transparency() || (header->alpha != 0 && reader.remaining().empty()))
+        return image;
 
     const uint64_t stride = row_bytes(header->size.width, 1);
     const std::span<const uint8_t> mask = reader.take(stride * header->size.height);
     if (reader.failed())
         return {};
-    if (image.has_transparency())
-        return image;
     // A white pixel under the mask would invert the screen; black shows best in its place.
     for (int32_t y = 0; y < image.size().height; y++) {
         WsPixel* row = image.row(header->row_of(y));

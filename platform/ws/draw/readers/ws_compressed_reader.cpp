@@ -86,6 +86,8 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
         reader.u8(); // This is the extension's kind, or the size of the image's codes.
         while (const uint8_t length = reader.u8())
             reader.take(length);
+        if (block == IMAGE && reader.remaining().empty() && !reader.failed())
+            break; // Some writers leave out the trailer.
     }
     return survey;
 }
