@@ -124,6 +124,15 @@ TEST_F(Exports, MakeInstancesFromARebuiltImage) {
     ob_destroy_obinst(ctx, heir);
 }
 
+TEST_F(Exports, DeletedClassesHaveNoMoreInstances) {
+    compile({{u"s_point.str", "global type s_point from structure\nlong x = 1\nend type\n"}});
+    const OB_CLASS_KEY point = key(u"s_point");
+    for (int round = 0; round < 2; ++round) // the second time the class is known already
+        EXPECT_TRUE(ob_destroy_obinst(ctx, ob_create_obinst(ctx, point)));
+    ob_class_delete(ctx, point);
+    EXPECT_EQ(ob_create_obinst(ctx, point), nullptr);
+}
+
 TEST_F(Exports, ClearingInstanceVariablesLeavesNone) {
     LookSymTable* fields = ob_get_field_symtab(ctx, base, handle);
     ASSERT_NE(ob_looksym_reference(ctx, fields, u"count"), OB_NO_ID);

@@ -112,10 +112,7 @@ TEST_F(Frames, TellWhereTheRunIs) {
     block.lines = lines;
     block.line_count = 2;
     ctx->pcode_block = &block;
-    ctx->pc = 8;
     call(nullptr);
-    ctx->pc = 0;
-    EXPECT_EQ(ob_get_frame_line(ctx, ctx->curr_frame), 5u);
     OB_STACK_LOCATION* location = ob_get_current_stack_location(ctx);
     EXPECT_EQ(location->group, group->id);
     EXPECT_EQ(location->handle, type.handle);

@@ -52,6 +52,8 @@ type variables
 long grid[2 to 3, 4]
 n_base other
 end variables
+event paid;return
+end event
 type n_part from nonvisualobject within n_heir
 end type
 )"},
@@ -299,6 +301,7 @@ TEST_F(Queries, TellRoutines) {
         events += event.name + std::u16string(u":") + event.system_event + u' ';
     EXPECT_NE(events.find(u"constructor:kxm_constructor "), events.npos);
     EXPECT_NE(events.find(u"paid: "), events.npos);
+    EXPECT_EQ(events.find(u"paid: "), events.rfind(u"paid: ")) << "n_heir scripts it again";
 
     EXPECT_EQ(list([&](uint32_t* n) { return ob_get_dll_func_names(ctx, n); }).at(0), std::u16string(u"pid"));
     ob_get_proto_info(ctx, key(u"a_test"), slot(key(u"a_test"), u"pid"), &info);

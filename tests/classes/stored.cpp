@@ -362,6 +362,9 @@ TEST_F(Generations, EventsAreDeclaredByTheirTokens) {
     EXPECT_EQ(ob_get_event_token_id(ctx, leaf, u"pressed", &found), OB_NO_ID);
     EXPECT_EQ(ob_get_event_token_id(ctx, leaf, u"moved", &found), token);
     EXPECT_EQ(found, slot);
+    event.name = u"closed";
+    ASSERT_NE(ob_new_event(ctx, leaf, &event), OB_NO_ID);
+    EXPECT_EQ(ob_update_event(ctx, leaf, u"moved", &event), 0u) << "there is one of that name";
     EXPECT_EQ(ob_modify_event(ctx, leaf, u"+moved", u"kxm_keydown"), 1u);
     EXPECT_EQ(ob_get_event_token_id(ctx, leaf, u"moved", &found), FN_SysEvtSrch(u"kxm_keydown"));
 

@@ -93,6 +93,13 @@ TEST_F(Types, AreRenamedWithTheFieldThatNamesThem) {
     EXPECT_NE(ob_type_field_search(ctx, group, window, u"cb_yes", &type, &index), OB_NO_ID);
     EXPECT_EQ(type, ob_key_type(button));
 
+    declare(u"str_size", classes::structure);
+    ob_type_field_add(ctx, group, window, u"height", OB_LONG);
+    for (const char16_t* taken : {u"Str_Size", u"Height", u"w_main"})
+        EXPECT_EQ(ob_class_rename(ctx, button, taken), 0u) << shr_to_utf8(taken);
+    EXPECT_EQ(ob_class_rename(ctx, button, u"CB_yes"), 1u);
+    EXPECT_EQ(find(u"cb_yes"), ob_key_type(button));
+
     ob_class_delete(ctx, button);
     EXPECT_EQ(ob_type_field_search(ctx, group, window, u"cb_yes", &type, &index), OB_NO_ID);
     EXPECT_EQ(ob_class_rename(ctx, button, u"cb_no"), 0u);

@@ -264,9 +264,9 @@ TEST_F(Debugger, CallsThatTheLoopHasMadeItselfAreSeenAndWatched) {
     at_first_stop = [&] {
         ctx->watchpoints = watchpoints;
         for (uint32_t level = 0; level < 2; ++level) {
-            const uint32_t line = ob_get_frame_line(ctx, ctx->curr_frame);
             ob_dbg_pop_call_stack(ctx);
-            callers.push_back(std::to_string(line) + " " + evaluated(u"levels + half + total"));
+            callers.push_back(std::to_string(rt_get_current_line(ctx)) + " " +
+                              evaluated(u"levels + half + total"));
         }
         watch(ob_named_local_var_info(ctx, u"half"), RT_WATCH_LOCAL, 7);
         ob_dbg_push_call_stack_ntimes(ctx, 2);

@@ -44,10 +44,12 @@ public:
 
     // Creates the application object, without running its open event.
     void start_application(const char16_t* name = DEFAULT_APPLICATION) {
-        const uint32_t group = ob_group_reference(ctx, nullptr, name, classes::application);
+        const char16_t* home = ob_first_library_with(ctx, (std::u16string(name) + u".apl").c_str());
+        ASSERT_NE(home, nullptr);
+        ob_set_default_appl(ctx, home, name);
+        const uint32_t group = ob_group_reference(ctx, home, name, classes::application);
         ASSERT_NE(group, OB_NO_GROUP);
         const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
-        ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);
         ASSERT_TRUE(ob_link_project(ctx, group));
         ASSERT_TRUE(FN_AppCreate(ctx, key));
     }

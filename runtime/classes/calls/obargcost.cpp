@@ -145,8 +145,9 @@ std::optional<OB_RATED_ACTUAL> ob_classify_actual(COB_THIS* ctx, const OB_ACTUAL
     return rated;
 }
 
-uint16_t ob_argument_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
-                          const OB_ARGUMENT& parameter) {
+// By the types alone, as when the argument is passed by value.
+static uint16_t argument_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
+                              const OB_ARGUMENT& parameter) {
     const OB_ACTUAL& actual = argument.actual;
     if (argument.matching == OB_MATCH_ANY)
         return parameter.type == OB_ANY ? 0 : OB_COST_ANY;
@@ -166,7 +167,7 @@ static OB_RATING rate_reference(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, 
     const OB_ACTUAL& actual = argument.actual;
     if (!actual.lvalue)
         return {NO, OB_NO_LVALUE};
-    const uint16_t cost = ob_argument_cost(ctx, argument, group, parameter);
+    const uint16_t cost = argument_cost(ctx, argument, group, parameter);
     if (cost == 0) {
         const bool fits =
             !rules.strict || !actual.array || has_bounds_of(actual, group, parameter, rules.exact_bounds);
@@ -190,6 +191,6 @@ OB_RATING ob_rate_argument(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GR
     switch (parameter.passing()) {
     case OB_VARIABLE_LIST: return {OB_COST_LIST, OB_FOUND};
     case OB_BY_REFERENCE: return rate_reference(ctx, argument, group, parameter, rules);
-    default: return {ob_argument_cost(ctx, argument, group, parameter), OB_TYPES_DIFFER};
+    default: return {argument_cost(ctx, argument, group, parameter), OB_TYPES_DIFFER};
     }
 }

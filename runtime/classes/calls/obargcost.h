@@ -33,10 +33,6 @@ struct OB_RATED_ACTUAL {
 std::optional<OB_RATED_ACTUAL> ob_classify_actual(COB_THIS* ctx, const OB_ACTUAL& actual,
                                                   std::pmr::memory_resource* memory);
 
-// By the types alone, as when the argument is passed by value. The parameter is read in the group.
-uint16_t ob_argument_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
-                          const OB_ARGUMENT& parameter);
-
 struct OB_RATING_RULES {
     bool strict = true;        // what is passed by reference has to fit exactly
     bool exact_bounds = false; // also the bounds of arrays, not only their extents
@@ -45,6 +41,6 @@ struct OB_RATING {
     uint16_t cost;
     OB_SEARCH_STATUS refusal; // of OB_COST_NO_MATCH
 };
-// By the way of passing too.
+// The parameter is read in the group.
 OB_RATING ob_rate_argument(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* group,
                            const OB_ARGUMENT& parameter, const OB_RATING_RULES& rules);

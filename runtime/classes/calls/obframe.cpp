@@ -126,17 +126,6 @@ void ob_free_routine_frames(COB_THIS* ctx) {
     }
 }
 
-uint32_t ob_get_frame_line(COB_THIS* ctx, const OB_ROUTINE_FRAME* frame) {
-    const uint32_t pc = std::exchange(ctx->pc, frame->pc);
-    OB_PCODE_BLOCK* const block = std::exchange(ctx->pcode_block, frame->pcode_block);
-    const uint32_t line_index = ctx->line_index;
-    const uint32_t line = rt_get_current_line(ctx);
-    ctx->pc = pc;
-    ctx->pcode_block = block;
-    ctx->line_index = line_index;
-    return line;
-}
-
 // --- Instances and return slots ----------------------------------------------------------------------------
 
 // Room for more frames behind the last one; null without memory.

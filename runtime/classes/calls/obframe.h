@@ -49,7 +49,6 @@ void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call);
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx);
 void ob_free_routine_frames(COB_THIS* ctx); // of a run that was stopped
 OB_ROUTINE_ENTRY* ob_find_routine_frame(COB_THIS* ctx, uint32_t group, uint32_t handle, uint32_t module);
-uint32_t ob_get_frame_line(COB_THIS* ctx, const OB_ROUTINE_FRAME* frame); // of the call in its caller
 
 // --- Instances and return slots ----------------------------------------------------------------------------
 

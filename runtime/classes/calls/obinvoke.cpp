@@ -98,7 +98,8 @@ int32_t run_prepared(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
     const RT_ROUTINE routine = {type, request.vtable_id, request.group,
                                 ob_declared_descriptor(request.group, request.handle), prepared.prototype};
     return rt_run_routine(ctx, routine, instance,
-                          {prepared.arguments, sizeof(OBDATA), request.count, prepared.groups});
+                          {prepared.arguments, sizeof(OBDATA), request.count, prepared.groups},
+                          request.arguments ? 0 : request.count);
 }
 
 int32_t unless_stopped(const COB_THIS* ctx, int32_t result) {
@@ -166,8 +167,8 @@ int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQ
     if (status == KX_OK)
         status = run_prepared(ctx, this, instance, *request, prepared);
 
-    if (status == OB_NO_SCRIPT && (return_type != OB_VOID || !prepared.prototype))
-        rt_skip_call(ctx, return_type);
+    if (status > KX_OK && (return_type != OB_VOID || !prepared.prototype))
+        rt_skip_call(ctx, return_type); // an optional call that didn't take place gives null
     if (status >= 0 && return_type != OB_VOID)
         ob_take_call_result(ctx, result);
     ob_free_call_arguments(ctx, &prepared, request->count);

@@ -170,8 +170,14 @@ OB_EVENT_INFO* ob_get_class_event_info(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t
     std::vector<OB_EVENT_INFO> events;
     for (const OB_PROTO_NAME& event : std::span(names, name_count)) {
         const char16_t* system_event = FN_SysEvtName(event.event_id);
-        events.push_back(
-            {event.name + 1, system_event ? system_event : u"", event.group, event.handle, event.vtable_id});
+        const OB_EVENT_INFO info = {event.name + 1, system_event ? system_event : u"", event.group,
+                                    event.handle, event.vtable_id};
+        // Every class that scripts an inherited event has a prototype of it: the last one counts.
+        const auto known = std::ranges::find(events, info.vtable_id, &OB_EVENT_INFO::vtable_id);
+        if (known == events.end())
+            events.push_back(info);
+        else
+            *known = info;
     }
     ob_free_memory(ctx, names);
     return ob_result_list(ctx, events, count);

@@ -6,6 +6,7 @@
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
@@ -81,11 +82,9 @@ public:
 
 private:
     bool in_listed(OB_LIBRARY* library) {
-        constexpr uint32_t LISTED = 0;
-        constexpr uint32_t SYSTEM = 1;
-        if (library->kind == SYSTEM)
+        if (library->kind == OB_LIBRARY_ENGINE)
             return in_plain_groups(library) || in_application(library) || in_entries(library);
-        if (library->kind != LISTED)
+        if (library->kind != OB_LIBRARY_LISTED)
             return false;
         const bool first = std::exchange(at_first_, false);
         if (in_application(library) || in_entries(library))
@@ -214,7 +213,7 @@ uint32_t ob_is_a_system_class(COB_THIS* ctx, const char16_t* name) {
     const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_is_a_system_class");
     GlobalSearch search(ctx, name, OB_GLBSYM_CLASS);
     return any_library(ctx, [&](const OB_LIBRARY* library) {
-        return library->kind == 1 && search.in_plain_groups(library);
+        return library->kind == OB_LIBRARY_ENGINE && search.in_plain_groups(library);
     });
 }
 

@@ -117,7 +117,8 @@ uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
                          const OB_EVENT_DECLARATION* event) {
     const DeclaredClass owner(ctx, key);
     OB_PROTOTYPE* known = find_event(owner, name);
-    if (!known)
+    const OB_PROTOTYPE* namesake = find_event(owner, event->name);
+    if (!known || (namesake && namesake != known))
         return 0;
     Declaration declaration(ctx, owner, *event);
     OB_PROTOTYPE updated;

@@ -4,6 +4,7 @@
 #include "classes/routines/obgeneration.h"
 #include "classes/routines/obproto.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "groups/building/obcompiler.h"
 #include "shr/text/shr_text.h"
@@ -224,10 +225,9 @@ uint32_t ob_build_proto_vtable(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT*
 
 void ob_type_declare_vtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor,
                           uint32_t* status) {
-    constexpr uint32_t REFUSED = 1;
     OB_GROUP* owner = group;
     OB_TYPE_DESCRIPT* type = ob_get_class_entry(ctx, &owner, handle);
-    *status = type && type->class_decl && ob_build_proto_vtable(ctx, owner, type) ? 0 : REFUSED;
+    *status = type && type->class_decl && ob_build_proto_vtable(ctx, owner, type) ? 0 : OB_TYPE_REFUSED;
     if (*status == 0 && ancestor != OB_NO_CLASS)
         *status = ob_set_inherited_types(ctx, group, handle, ancestor);
 }

@@ -1,6 +1,7 @@
 #include "classes/sources/obscript.h"
 
 #include "classes/instances/obcreate.h"
+#include "classes/routines/obgeneration.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/routines/obroutlist.h"
@@ -352,6 +353,7 @@ void ob_delete_routine(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {
     const Owner ancestor(ctx, ob_class_key(owner.group->id, owner.type->class_decl->ancestor));
     if (const OB_VTABLE_SLOT* inherited = ancestor.slot(vtable_id))
         *owner.slot(vtable_id) = *inherited;
+    ob_next_code_generation();
 }
 
 uint32_t ob_delete_function(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {

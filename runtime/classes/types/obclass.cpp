@@ -2,6 +2,7 @@
 
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
@@ -107,14 +108,13 @@ uint32_t ob_class_indirect(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle) {
 
 namespace {
 
-constexpr uint32_t NOT_FOUND = 2;
 constexpr uint32_t OF_FIRST_GROUP = 3; // also: the group can't take the name
 constexpr uint32_t MAX_NESTING = 100;  // of classes in classes
 
 // A reference to the global class of that name; OB_NO_CLASS when there is none.
 uint16_t refer_to_global(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint32_t access,
                          uint32_t* status) {
-    *status = NOT_FOUND;
+    *status = OB_TYPE_NOT_FOUND;
     const OB_CLASS_KEY found = ob_global_class_search(ctx, name);
     if (ob_key_type(found) == OB_NO_CLASS)
         return OB_NO_CLASS;
@@ -153,7 +153,7 @@ OB_GLBSYM_ENTRY* referenced_symbol(const OB_GROUP* group, uint16_t handle) {
 uint16_t ob_get_local_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint32_t access,
                             uint32_t* status) {
     const uint16_t known = ob_type_reference(ctx, group, name);
-    *status = known != OB_NO_CLASS ? 0 : NOT_FOUND;
+    *status = known != OB_NO_CLASS ? 0 : OB_TYPE_NOT_FOUND;
     if (known != OB_NO_CLASS || !group)
         return known;
     const uint16_t handle = refer_to_global(ctx, group, name, access, status);
@@ -166,7 +166,7 @@ uint16_t ob_add_external_class_ref(COB_THIS* ctx, const char16_t* name, OB_GROUP
     ctx->last_error = OB_ERROR_NONE;
     OB_GROUP* owner = ob_group_data(ctx, defining_group);
     if (!owner) {
-        *status = 1;
+        *status = OB_TYPE_REFUSED;
         return OB_NO_CLASS;
     }
     const uint16_t system_class = ob_get_ancestor_system_class(ctx, &owner, handle);
@@ -213,18 +213,18 @@ uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const char16
     const uint16_t outer_class = ob_get_local_class(ctx, group, outer, OB_REFERENCE_ACCESS, status);
     if (outer_class == OB_NO_CLASS) {
         if (*status == OF_FIRST_GROUP)
-            *status = 1;
+            *status = OB_TYPE_REFUSED;
         return OB_NO_CLASS;
     }
     const OB_CLASS_REF owner = ob_resolve_class(ctx, group, outer_class);
     const uint16_t inner_class = ob_type_reference(ctx, owner.group, inner);
     if (inner_class == OB_NO_CLASS) {
-        *status = NOT_FOUND;
+        *status = OB_TYPE_NOT_FOUND;
         return OB_NO_CLASS;
     }
     char16_t* name = ob_build_qual_sec_class_name(ctx, outer, inner);
     if (!name) {
-        *status = 1;
+        *status = OB_TYPE_REFUSED;
         return OB_NO_CLASS;
     }
     kx_trace(ctx, OB_TRACE_TYPES, u"Declaring indirect secondary class \"%s\" in group %s", name,
@@ -239,7 +239,7 @@ uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t h
                                        uint32_t* status) {
     const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, group), handle);
     if (!type.group) {
-        *status = 1;
+        *status = OB_TYPE_REFUSED;
         return OB_NO_CLASS;
     }
     const char16_t* name = ob_declared_name(type.group, type.handle);

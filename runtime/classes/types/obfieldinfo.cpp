@@ -3,6 +3,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr uint32_t UNRESOLVED = 2;
 constexpr uint32_t NOT_ACCESSIBLE = 3;
 
 // Goes up from a class and collects the outer names by which types of other groups are known.
@@ -156,7 +156,7 @@ uint16_t ob_promote_class(COB_THIS* ctx, OB_GROUP* group, uint16_t type, OB_GROU
     Promotion promotion(ctx, {group, type}, target, outer);
     const std::optional<uint16_t> known = promotion.find();
     const uint16_t handle = known ? *known : promotion.declare();
-    *status = handle == OB_NO_CLASS ? UNRESOLVED : 0;
+    *status = handle == OB_NO_CLASS ? OB_TYPE_NOT_FOUND : 0;
     return handle;
 }
 
@@ -185,7 +185,7 @@ OB_RELATION relation(COB_THIS* ctx, const OB_CLASS_REF& type, OB_GROUP* calling_
 uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
                            OB_GROUP* calling_group, uint16_t calling_class, OB_FIELD_REFERENCE* out) {
     *out = {};
-    out->status = UNRESOLVED;
+    out->status = OB_TYPE_NOT_FOUND;
     const OB_CLASS_REF start = ob_resolve_class(ctx, *group, *handle);
     if (!start.group)
         return OB_NO_ID;
@@ -195,7 +195,7 @@ uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, co
     while ((out->id = ob_type_field_search(ctx, walk.at().group, walk.at().handle, name, &out->type,
                                            &index)) == OB_NO_ID) {
         if (!walk.up()) {
-            out->status = walk.is_broken() ? UNRESOLVED : 0;
+            out->status = walk.is_broken() ? OB_TYPE_NOT_FOUND : 0;
             return OB_NO_ID;
         }
         ++out->depth;
@@ -347,7 +347,7 @@ private:
 std::vector<OB_FIELD_INFO> collect(COB_THIS* ctx, const OB_CLASS_REF& type, bool instance_only,
                                    UnknownTypes unknown, uint32_t* status) {
     const OB_CLASS_REF asked = ob_resolve_class(ctx, type.group, type.handle);
-    *status = asked.group ? 0 : UNRESOLVED;
+    *status = asked.group ? 0 : OB_TYPE_NOT_FOUND;
     if (*status)
         return {};
 
@@ -360,7 +360,7 @@ std::vector<OB_FIELD_INFO> collect(COB_THIS* ctx, const OB_CLASS_REF& type, bool
     while (walk.up())
         levels.push_back({walk.at(), walk.outer_names()});
     if (walk.is_broken()) {
-        *status = UNRESOLVED;
+        *status = OB_TYPE_NOT_FOUND;
         return {};
     }
     FieldList list(ctx, asked, instance_only, unknown);
@@ -398,7 +398,7 @@ OB_FIELD_INFO* ob_get_type_field_info(COB_THIS* ctx, OB_GROUP* group, uint16_t h
         return nullptr;
     auto* list = shr_alloc_array<OB_FIELD_INFO>(ctx->heap, fields.size(), ctx->session_subpool);
     if (!list) {
-        *status = UNRESOLVED;
+        *status = OB_TYPE_NOT_FOUND;
         return nullptr;
     }
     for (OB_FIELD_INFO& field : fields) {

@@ -6,6 +6,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
@@ -21,8 +22,6 @@ namespace {
 
 constexpr uint32_t TRACE_IMAGES = 300;
 constexpr uint32_t TRACE_FIELDS = 301;
-constexpr uint32_t REFUSED = 1; // by the pool, or without memory
-constexpr uint32_t UNRESOLVED = 2;
 
 // Constants go to the pool of the current group, unless a routine is open.
 class ConstantsOf {
@@ -194,7 +193,7 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     constexpr size_t MAX_FIELDS = 0xFFFF;
     const uint16_t handle = type->decl->handle;
     if (!ob_convert_fields_to_const(ctx, group, handle))
-        return REFUSED;
+        return OB_TYPE_REFUSED;
     uint32_t status;
     const std::vector<OB_FIELD_INFO> fields = ob_declare_image_fields(ctx, {group, handle}, &status);
     if (status)
@@ -206,11 +205,11 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     ImageBuilder builder(ctx, group, {type->image, old_count});
     for (const OB_FIELD_INFO& field : fields) {
         if (builder.cells().size() == MAX_FIELDS || !builder.add(field))
-            return REFUSED;
+            return OB_TYPE_REFUSED;
         trace_field(ctx, builder.cells().size() - 1, field);
     }
     if (!install(ctx, group, type, builder.cells()))
-        return REFUSED;
+        return OB_TYPE_REFUSED;
 
     const OB_CLASS_REF ancestor = ob_resolve_class(ctx, group, type->class_decl->ancestor);
     type->class_decl->base_image_fields = count_base_fields(type, ancestor);
@@ -226,7 +225,7 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
 uint32_t ob_build_instance_image(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     OB_TYPE_DESCRIPT* type = ob_get_class_entry(ctx, &group, handle);
     if (!type || !type->class_decl)
-        return UNRESOLVED;
+        return OB_TYPE_NOT_FOUND;
     const ConstantsOf scope(ctx, group);
     return build(ctx, group, type);
 }

@@ -4,6 +4,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "groups/loading/obgrptab.h"
@@ -14,8 +15,6 @@
 #include <utility>
 
 namespace {
-
-constexpr uint32_t NOT_FOUND = 2;
 
 // A class with the outermost one around it.
 struct Nested {
@@ -80,12 +79,12 @@ private:
             uint32_t status;
             return name && ob_get_local_class(ctx_, group_, name, OB_REFERENCE_ACCESS, &status) != OB_NO_CLASS
                        ? 0
-                       : NOT_FOUND;
+                       : OB_TYPE_NOT_FOUND;
         }
 
         const Nested inherited(ctx_, owner, handle);
         if (!inherited.type.group)
-            return NOT_FOUND;
+            return OB_TYPE_NOT_FOUND;
         kx_trace(ctx_, OB_TRACE_TYPES, u"Processing inherited field type: %s", inherited.name());
         if (ob_is_type_enum(ctx_, inherited.type.group, inherited.type.handle))
             return declare_reference(inherited); // nothing descends from one
@@ -104,7 +103,7 @@ private:
     uint32_t declare_reference(const Nested& inherited) {
         const char16_t* outer =
             inherited.is_named_like_primary() ? inherited.type.group->name_text() : inherited.primary_name();
-        uint32_t status = NOT_FOUND;
+        uint32_t status = OB_TYPE_NOT_FOUND;
         if (outer &&
             ob_decl_indirect_sec_class(ctx_, group_, outer, inherited.name(), &status) != OB_NO_CLASS)
             return 0;
@@ -113,10 +112,10 @@ private:
 
     uint32_t declare_heir(const Nested& inherited) {
         if (!inherited.primary.group)
-            return NOT_FOUND;
+            return OB_TYPE_NOT_FOUND;
         char16_t* outer =
             ob_get_full_qualified_typename(ctx_, inherited.primary.group->id, inherited.primary.handle);
-        uint32_t status = NOT_FOUND;
+        uint32_t status = OB_TYPE_NOT_FOUND;
         if (outer)
             ob_declare_actual_inherited_class(ctx_, group_, inherited.name(), outer, heir_.type.handle,
                                               &status);

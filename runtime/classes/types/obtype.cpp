@@ -47,6 +47,7 @@ void free_block(COB_THIS* ctx, T*& block) {
 }
 
 void free_class_parts(COB_THIS* ctx, OB_TYPE_DESCRIPT* type) {
+    ob_next_code_generation();
     free_block(ctx, type->prototypes);
     free_block(ctx, type->proto_entries);
     free_block(ctx, type->indirect_functions);

@@ -6,6 +6,7 @@
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
 #include "classes/types/oblowername.h"
+#include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obsymtab.h"
@@ -17,11 +18,10 @@
 
 namespace {
 
-constexpr uint32_t REFUSED = 1;
 constexpr uint32_t MAX_TYPES = 0x4000; // as many as handles can name
 
 uint16_t refuse(uint32_t* status) {
-    *status = REFUSED;
+    *status = OB_TYPE_REFUSED;
     return OB_NO_CLASS;
 }
 
@@ -221,6 +221,16 @@ void ob_type_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     ob_looksym_delete(ctx, &group->types->classes, ob_handle_index(handle));
 }
 
+// Whether the group declares another type of that name, or the enclosing class has such a field.
+static bool is_name_taken(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t enclosing,
+                          const char16_t* name) {
+    const OB_TYPE_DESCRIPT* known = ob_declared_descriptor(group, ob_type_reference(ctx, group, name));
+    uint16_t type;
+    uint32_t index;
+    return (known && known != ob_declared_descriptor(group, handle)) ||
+           ob_type_field_search(ctx, group, enclosing, name, &type, &index) != OB_NO_ID;
+}
+
 uint32_t ob_class_rename(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
     const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_rename");
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
@@ -229,10 +239,13 @@ uint32_t ob_class_rename(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) 
     if (!old_name)
         return 0;
     const LowerName new_name(name);
-    if (ob_looksym_rename(ctx, &group->types->classes, old_name, new_name.text()) != OB_SYMBOL_OK)
+    if (shr_names_equal(old_name, new_name.text()))
+        return 1;
+    const uint16_t enclosing = ob_get_nested_class(ctx, group, ob_key_type(key));
+    if (is_name_taken(ctx, group, ob_key_type(key), enclosing, new_name.text()) ||
+        ob_looksym_rename(ctx, &group->types->classes, old_name, new_name.text()) != OB_SYMBOL_OK)
         return 0;
     // The fields of the class's type name it by its handle, so nothing else changes.
-    const uint16_t enclosing = ob_get_nested_class(ctx, group, ob_key_type(key));
     return enclosing == OB_NO_CLASS ||
            ob_type_field_rename(ctx, group, enclosing, old_name, new_name.text()) == 1;
 }

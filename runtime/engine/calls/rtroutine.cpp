@@ -133,8 +133,10 @@ int32_t call_compiled(COB_THIS* ctx, OB_GROUP* group, OB_NATIVE_FUNCTION functio
 // Runs with the call's instance and return slot in place.
 class Call {
 public:
-    Call(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, const RT_ARGUMENTS& arguments)
-        : ctx_(ctx), routine_(routine), instance_(instance), arguments_(arguments) {}
+    Call(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, const RT_ARGUMENTS& arguments,
+         uint32_t copied_slots = 0)
+        : ctx_(ctx), routine_(routine), instance_(instance), arguments_(arguments),
+          stacked_(arguments.stride == sizeof(OB_VALUE_SLOT) ? arguments.count : copied_slots) {}
 
     int32_t run() {
         switch (routine_.prototype().kind()) {
@@ -171,7 +173,7 @@ private:
         ob_push_current_group(ctx_, routine_.group);
         const uint32_t depth = rt_stack_depth(ctx_);
         const int32_t result = rt_run_pcode(ctx_, routine_.type, ctx_->curr_routine->pcode);
-        rt_close_script(ctx_, depth, arguments_.stride == sizeof(OB_VALUE_SLOT) ? arguments_.count : 0);
+        rt_close_script(ctx_, depth, stacked_);
         if (closes && !ctx_->errors_to_caller)
             rt_handle_uncaught_exception(ctx_); // or the halt would discard it
         if (closes && --ctx_->halt_close_depth == 0) {
@@ -236,6 +238,7 @@ private:
     const RT_ROUTINE& routine_;
     OB_OBJECT* instance_;
     const RT_ARGUMENTS& arguments_;
+    const uint32_t stacked_; // slots on top of the stack that have the arguments too
     bool opened_ = true;
 };
 
@@ -283,11 +286,11 @@ void end_level(COB_THIS* ctx, uint32_t vtable_id, uint32_t stack_depth) {
 } // namespace
 
 int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
-                       const RT_ARGUMENTS& arguments) {
+                       const RT_ARGUMENTS& arguments, uint32_t copied_slots) {
     if (routine.lacks_script())
         return routine.prototype().is_event() ? OB_NO_SCRIPT : OB_NO_ROUTINE;
     return run_recorded(ctx, routine, instance,
-                        [&] { return Call(ctx, routine, instance, arguments).run(); });
+                        [&] { return Call(ctx, routine, instance, arguments, copied_slots).run(); });
 }
 
 int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, OB_OBJECT* instance,

@@ -29,9 +29,10 @@ struct RT_ROUTINE {
 };
 bool rt_routine_in_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, RT_ROUTINE* out);
 
-// With the result of an invocation. Only scripts and built-in functions can have their arguments in slots.
+// With the result of an invocation. Only scripts and built-in functions can have their arguments in slots;
+// others may be copies of so many slots on top of the stack, which hold nothing when the routine ends.
 int32_t rt_run_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
-                       const RT_ARGUMENTS& arguments);
+                       const RT_ARGUMENTS& arguments, uint32_t copied_slots = 0);
 // The same for a class compiled to machine code; OB_NO_SCRIPT when the slot has no function.
 int32_t rt_call_native(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable_id, OB_OBJECT* instance,
                        const RT_ARGUMENTS& arguments);

@@ -109,6 +109,8 @@ OB_CLASS_KEY refuse(COB_THIS* ctx, uint32_t error, const std::u16string& name = 
 OB_CLASS_KEY find_application(COB_THIS* ctx, const std::u16string& entry) {
     const std::u16string name(ob_object_name_of(entry));
     for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        // Known before it is loaded: scripts can run while its global variables get their initial values.
+        ob_set_default_appl(ctx, library->name, name.c_str());
         uint32_t failed;
         const OB_CLASS_KEY key =
             ob_global_srch_in_lib(ctx, library, name.c_str(), classes::application, &failed);
@@ -116,10 +118,8 @@ OB_CLASS_KEY find_application(COB_THIS* ctx, const std::u16string& entry) {
             return refuse(
                 ctx, ctx->last_error == OB_ERROR_VERSION ? errors::object_outdated : errors::no_application,
                 name);
-        if (ob_key_type(key) != OB_NO_CLASS) {
-            ob_set_default_appl(ctx, library->name, name.c_str());
+        if (ob_key_type(key) != OB_NO_CLASS)
             return key;
-        }
     }
     return refuse(ctx, errors::no_application);
 }

@@ -36,14 +36,17 @@ struct Settings {
     bool minimum;
 };
 
-// Makes it the session's; without a class when it isn't there.
+// Makes it the session's; without a class when it isn't there. The session knows it before it is loaded: its
+// global variables can begin with instances, whose scripts use the others.
 OB_CLASS_KEY find_application(COB_THIS* ctx, const char16_t* name) {
-    const uint32_t group = ob_group_reference(ctx, nullptr, name, classes::application);
-    if (group == OB_NO_GROUP)
+    const std::u16string entry = std::u16string(name) + u".apl";
+    const char16_t* library = ob_first_library_with(ctx, entry.c_str());
+    if (!library)
         return ob_class_key(OB_NO_GROUP, OB_NO_CLASS);
-    const OB_CLASS_KEY key = ob_class_reference(ctx, group, name);
-    ob_set_default_appl(ctx, ob_get_group_lib(ctx, group), name);
-    return key;
+    ob_set_default_appl(ctx, library, name);
+    const uint32_t group = ob_group_reference(ctx, library, name, classes::application);
+    return group == OB_NO_GROUP ? ob_class_key(OB_NO_GROUP, OB_NO_CLASS)
+                                : ob_class_reference(ctx, group, name);
 }
 
 // All that a runtime will want of its parent is taken now: only a child runtime is sure to end first.
