@@ -67,6 +67,13 @@ public:
     WsFont font() const { return font_; } // 0 is the default font.
     std::u16string text() const { return ws_stored_text(window_); }
 
+    // A mirrored window's messages and children count x from the right, and its painting counts from the
+    // left. Handlers get points as painted; what a message of the class takes or tells needs these.
+    WsPoint as_painted(WsPoint told) const;
+    WsRect as_painted(const WsRect& told) const;
+    WsPoint as_told(WsPoint painted) const { return as_painted(painted); } // The way back is the same.
+    WsRect as_told(const WsRect& painted) const { return as_painted(painted); }
+
     // --- What it can do ------------------------------------------------------------------------------------
 
     void invalidate() const { ws_invalidate(window_); }
@@ -158,7 +165,6 @@ private:
     bool handle_wheel(const WsMessage& message);
     bool handle_key(const WsMessage& message);
     void handle_mouse(const WsMessage& message);
-    WsPoint as_painted(WsPoint point) const;
     void set_hovered(bool hovered);
 
     WsWindow window_ = 0;

@@ -101,6 +101,15 @@ TEST_F(Frames, AButtonIsLitOnlyUnderThePointer) {
     EXPECT_EQ(color_at(0, edge), ws_color(COLOR_ACTIVECAPTION));
 }
 
+// A minimised child is all caption, whatever its style.
+TEST_F(Frames, AMinimizedChildShowsItsNewTitle) {
+    const WsWindow child = add(PLAIN_CLASS, {0, 0, 200, 100}, WS_BORDER, u"Old");
+    ws_show_window(child, SW_MINIMIZE);
+    const WsSurface before = shown(child);
+    ws_set_window_text(child, u"New");
+    EXPECT_FALSE(shown(child) == before);
+}
+
 TEST_F(Frames, TheUserMovesAndSizesWithinTheLimits) {
     const WsWindow child = add(PLAIN_CLASS, {20, 20, 220, 140}, WS_OVERLAPPEDWINDOW);
     const auto at = [&](WsPoint point) {

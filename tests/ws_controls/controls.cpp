@@ -121,6 +121,13 @@ TEST_F(Controls, ATipComesAndGoes) {
     wait(200);
     EXPECT_FALSE(ws_is_visible(tip));
     EXPECT_EQ(notifications(), (Codes{TTN_NEEDTEXT, TTN_SHOW, TTN_POP}));
+
+    move_to(button, {5, 5});
+    wait(600);
+    EXPECT_TRUE(ws_is_visible(tip));
+    tool.text = u"";
+    ws_send(tip, TTM_UPDATETIPTEXT, 0, ws_address(&tool));
+    EXPECT_FALSE(ws_is_visible(tip));
     EXPECT_TRUE(ws_send(tip, TTM_DELTOOL, 0, ws_address(&tool)));
     EXPECT_FALSE(ws_send(tip, TTM_GETTOOLINFO, 0, ws_address(&tool)));
 }

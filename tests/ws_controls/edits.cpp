@@ -48,6 +48,18 @@ TEST_F(Edits, TypingReportsAndIsUndoneAsOne) {
     press('Z', CTRL);
     EXPECT_EQ(text(), u"ABX");
 
+    press(VK_END);
+    press(VK_BACK);
+    press(VK_BACK);
+    press('Z', CTRL);
+    EXPECT_EQ(text(), u"ABX");
+    press(VK_HOME);
+    press(VK_DELETE);
+    press(VK_DELETE);
+    type(u"c");
+    press('Z', CTRL);
+    EXPECT_EQ(text(), u"ABX");
+
     notifications();
     ws_set_window_text(edit, u"new");
     EXPECT_EQ(notifications(), (Codes{EN_UPDATE, EN_CHANGE}));
@@ -193,6 +205,15 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_op_650(edit)).month(), 3u);
     type(u"0231");
     EXPECT_FALSE(shr_editmask_op_650(edit));
+}
+
+TEST_F(Edits, UndoingInAMaskSelectsOnlyWhatItBringsBack) {
+    focused_mask({u"##/##/##"});
+    type(u"1234");
+    press('Z', CTRL);
+    EXPECT_EQ(text(), u"12/3 /  ");
+    type(u"5");
+    EXPECT_EQ(text(), u"12/35/  ");
 }
 
 TEST_F(Edits, ADateMaskDropsACalendar) {

@@ -55,6 +55,27 @@ TEST_F(ListView, EditsALabel) {
     EXPECT_EQ(ws_focus(), list);
 }
 
+TEST_F(ListView, EditorsStayWithTheirItemsAlsoInAMirroredView) {
+    ws_set_ex_style(list, ws_ex_style(list) | WS_EX_LAYOUTRTL);
+    WsListHit hit;
+    on<WsListNotify>(NM_CLICK, [&](auto& told) {
+        hit.point = told.point;
+        return tell(list, LVM_HITTEST, 0, hit);
+    });
+    click(list, on_item(2));
+    EXPECT_EQ(hit.item, 2);
+    EXPECT_EQ(hit.point, ws_screen_to_client(list, ws_message_position()));
+
+    const WsWindow edit = ws_send(list, LVM_EDITLABEL, 2);
+    const auto label_place = [&](int32_t item) {
+        return on_item(item) + ws_client_screen_rect(list).origin();
+    };
+    EXPECT_TRUE(ws_window_rect(edit).contains(label_place(2)));
+    ws_send(list, LVM_DELETEITEM, 0);
+    settle();
+    EXPECT_TRUE(ws_window_rect(edit).contains(label_place(1)));
+}
+
 TEST_F(ListView, FindsTextsThatTheParentKeeps) {
     tell(list, LVM_SETITEMTEXT, 2, WsListItem{.text = {LPSTR_TEXTCALLBACK}});
     on<WsListItemNotify>(LVN_GETDISPINFO, [](auto& asked) {
@@ -239,6 +260,9 @@ TEST_F(ViewsTest, BarsKeepToTheirRanges) {
     EXPECT_EQ(ws_send(progress, PBM_STEPIT), 100);
     EXPECT_EQ(color_at(progress, {15, 8}), ws_color(COLOR_ACCENT));
     EXPECT_NE(color_at(progress, {25, 8}), ws_color(COLOR_ACCENT));
+    ws_send(progress, PBM_SETSTEP, -15);
+    ws_send(progress, PBM_STEPIT);
+    EXPECT_EQ(ws_send(progress, PBM_GETPOS), 95);
 }
 
 TEST_F(ViewsTest, TheWheelStepsAndAHeldChannelPagesToThePointer) {

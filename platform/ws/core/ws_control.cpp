@@ -212,8 +212,15 @@ bool WsControl::choose_cursor(const WsMessage& message) {
     return own;
 }
 
-WsPoint WsControl::as_painted(WsPoint point) const {
-    return has_ex_style(WS_EX_LAYOUTRTL) ? WsPoint{client_rect().right - point.x, point.y} : point;
+WsPoint WsControl::as_painted(WsPoint told) const {
+    return has_ex_style(WS_EX_LAYOUTRTL) ? WsPoint{client_rect().right - told.x, told.y} : told;
+}
+
+WsRect WsControl::as_painted(const WsRect& told) const {
+    const int32_t width = client_rect().right;
+    return has_ex_style(WS_EX_LAYOUTRTL)
+               ? WsRect{width - told.right, told.top, width - told.left, told.bottom}
+               : told;
 }
 
 void WsControl::set_hovered(bool hovered) {

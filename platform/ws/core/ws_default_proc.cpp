@@ -14,12 +14,12 @@ intptr_t pass_to_parent(const WsMessage& message) {
 }
 
 bool set_text(WsWindow window, const char16_t* text) {
-    const bool captioned = ws_with(window, [=](Record& record) {
+    const bool shows_title = ws_with(window, [=](Record& record) {
         record.title = text ? text : u"";
         ws_tell_display(record);
-        return record.has_caption();
+        return record.has_caption() || record.has(WS_MINIMIZE);
     });
-    if (captioned)
+    if (shows_title)
         ws_invalidate_frame(window);
     return ws_is_window(window);
 }

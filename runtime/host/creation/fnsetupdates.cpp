@@ -104,6 +104,8 @@ void FN_DatePickerCalendarFont(FN_CTLDATA& ctl) {
     description.height =
         -((std::abs(description.height) * WS_DENSITY_DOWN + POINTS_PER_INCH / 2) / POINTS_PER_INCH);
     WsOwned font(ws_create_font(description));
+    if (!font)
+        return; // The calendar keeps the font that it has.
     ctl.send(DTM_SETMCFONT, font);
     ctl.state<CalendarFont>().font = std::move(font);
 }

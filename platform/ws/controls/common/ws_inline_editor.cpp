@@ -14,7 +14,7 @@ WsWindow WsInlineEditor::open(const WsControl& control, const WsRect& place, std
     edit_ = ws_create_window({.class_name = WS_EDIT_CLASS,
                               .title = std::u16string(text),
                               .style = style | WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL,
-                              .rect = place,
+                              .rect = control.as_told(place),
                               .parent = control.window()});
     ws_set_property(edit_, EDITOR_PROPERTY, ws_address(this));
     ws_set_window_proc(edit_, procedure);

@@ -11,8 +11,8 @@ class WsInlineEditor {
 public:
     using Done = std::function<void(const char16_t* text)>; // The text is null when the user has cancelled.
 
-    // It gives the edit, which has the focus and all its text selected. `done` is called once, when the edit
-    // has gone, unless the control goes first.
+    // It gives the edit, which has the focus and all its text selected. The place is as the control paints.
+    // `done` is called once, when the edit has gone, unless the control goes first.
     WsWindow open(const WsControl& control, const WsRect& place, std::u16string_view text, uint32_t style,
                   Done done);
     void close(bool accept);

@@ -239,15 +239,20 @@ class Calendar : public WsControl {
     }
 
     // Days of other months show only before the first month and after the last.
+    bool shows(WsDay day, int32_t index, int32_t count) const {
+        const WsMonth month = shown_ + months(index);
+        const WsMonth own = ws_month(day);
+        return own == month || (own < month && index == 0) || (own > month && index == count - 1);
+    }
+
     template <typename Visit>
     void for_each_day(const Layout& places, Visit visit) const {
         for (int32_t index = 0; index < places.count; ++index) {
             const WsMonth month = shown_ + months(index);
             for (int32_t cell = 0; cell < WEEKS * WEEK; ++cell) {
                 const WsDay day = grid_start(month) + days(cell);
-                const WsMonth own = ws_month(day);
-                if (own == month || (own < month && index == 0) || (own > month && index == places.count - 1))
-                    visit(day, places.cell_rect(index, cell % WEEK, cell / WEEK), own != month);
+                if (shows(day, index, places.count))
+                    visit(day, places.cell_rect(index, cell % WEEK, cell / WEEK), ws_month(day) != month);
             }
         }
     }
@@ -315,8 +320,9 @@ class Calendar : public WsControl {
                          places.cell_rect(index, column, -1), quiet, DT_CELL | DT_CENTER);
         for (int32_t row = 0; has_style(MCS_WEEKNUMBERS) && row < WEEKS; ++row) {
             const WsRect cell = places.cell_rect(index, -1, row);
-            painter.text(digits(week_number(grid_start(month) + days(row * WEEK))), cell, quiet,
-                         DT_CELL | DT_CENTER);
+            const WsDay start = grid_start(month) + days(row * WEEK);
+            if (shows(start, index, places.count) || shows(start + days(WEEK - 1), index, places.count))
+                painter.text(digits(week_number(start)), cell, quiet, DT_CELL | DT_CENTER);
             painter.frame(cell, faint_line(), BF_RIGHT);
         }
     }

@@ -20,7 +20,11 @@ class ProgressBar : public WsControl {
         case PBM_SETSTEP: return std::exchange(step_, value);
         case PBM_STEPIT: {
             const int64_t next = int64_t{position_} + step_;
-            return set_position(next > max_ && span() > 0 ? min_ + (next - min_) % span() : next);
+            if (span() > 0 && next > max_)
+                return set_position(min_ + (next - min_ - 1) % span() + 1);
+            if (span() > 0 && next < min_)
+                return set_position(max_ - (max_ - next - 1) % span() - 1);
+            return set_position(next);
         }
         }
         return std::nullopt;

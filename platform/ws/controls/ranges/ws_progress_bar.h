@@ -14,7 +14,7 @@ enum WsProgressBarMessage : uint32_t {
     PBM_SETPOS = 0x0402,     // wparam
     PBM_DELTAPOS = 0x0403,   // wparam
     PBM_SETSTEP = 0x0404,    // wparam
-    PBM_STEPIT = 0x0405,     // Past the end it begins again.
+    PBM_STEPIT = 0x0405,     // Past either end it goes on from the other.
     PBM_SETRANGE32 = 0x0406, // wparam: the minimum; lparam: the maximum
     PBM_GETPOS = 0x0408,
 };

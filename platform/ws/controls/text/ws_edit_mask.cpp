@@ -153,11 +153,24 @@ private:
             restate(*std::exchange(rested_entry_, std::nullopt));
     }
 
+    // Only what differs is replaced, since undoing selects all that it brings back.
     void change_to(const WsMaskEntry& changed, Source source = Source::Command) {
-        if (changed.text == document().text())
+        const std::u16string before = document().text();
+        const std::u16string& after = changed.text;
+        if (after == before) {
             select(changed.caret, changed.caret);
-        else
-            replace({0, document().length()}, changed.text, changed.caret, source);
+            return rest();
+        }
+        const size_t shorter = std::min(before.size(), after.size());
+        size_t same = 0; // units at the start
+        while (same < shorter && before[same] == after[same])
+            same++;
+        size_t behind = 0; // units at the end that are the same
+        while (behind < shorter - same &&
+               before[before.size() - behind - 1] == after[after.size() - behind - 1])
+            behind++;
+        replace({same, before.size() - behind}, after.substr(same, after.size() - behind - same),
+                changed.caret, source);
         rest();
     }
 

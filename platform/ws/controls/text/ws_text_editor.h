@@ -16,7 +16,7 @@ public:
 
 protected:
     enum class Source {
-        Typing,  // Characters typed in a row are undone together.
+        Typing,  // Characters typed or erased in a row are undone together.
         Command, // paste, cut, delete, and the like
         Program, // It can't be undone, and need not fit the window.
     };

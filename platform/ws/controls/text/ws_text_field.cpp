@@ -51,14 +51,28 @@ void WsTextField::set_text(std::u16string_view text) {
     scroll_to({});
 }
 
+bool WsTextField::Undo::join(WsTextRange range, std::u16string_view gone, size_t added) {
+    if (!open)
+        return false;
+    if (range.empty() && range.from == inserted.to) {
+        inserted.to += added;
+        return true;
+    }
+    const bool backwards = range.to == inserted.from;
+    if (added > 0 || !inserted.empty() || !(backwards || range.from == inserted.from))
+        return false;
+    removed.insert(backwards ? 0 : removed.size(), gone);
+    inserted = {range.from, range.from};
+    return true;
+}
+
 bool WsTextField::replace(WsTextRange range, std::u16string_view text, size_t caret, Source source) {
+    const std::u16string gone = document_.text(range);
+    const bool typed = source == Source::Typing;
     if (source == Source::Program)
         undo_.reset();
-    else if (source == Source::Typing && undo_ && undo_->open && range.empty() &&
-             range.from == undo_->inserted.to)
-        undo_->inserted.to += text.size();
-    else
-        undo_ = Undo{{range.from, range.from + text.size()}, document_.text(range), source == Source::Typing};
+    else if (!typed || !undo_ || !undo_->join(range, gone, text.size()))
+        undo_ = Undo{{range.from, range.from + text.size()}, gone, typed};
 
     const WsSize before = extent().content;
     invalidate_text(selection());
@@ -119,7 +133,7 @@ void WsTextField::enter(std::u16string_view text, Source source) {
 
 void WsTextField::erase(bool backwards, bool by_word) {
     if (const WsTextRange range = range_to_erase(backwards, by_word); !range.empty())
-        replace(range, {}, range.from, Source::Command);
+        replace(range, {}, range.from, selection().empty() ? Source::Typing : Source::Command);
 }
 
 void WsTextField::on_selected() {

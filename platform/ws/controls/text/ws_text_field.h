@@ -50,6 +50,9 @@ private:
         WsTextRange inserted;
         std::u16string removed;
         bool open = false; // More typing joins it.
+
+        // False when a key's change doesn't go on from here. It is told with what it has removed.
+        bool join(WsTextRange range, std::u16string_view gone, size_t added);
     };
 
     // ws_text_field.cpp: the text and the messages

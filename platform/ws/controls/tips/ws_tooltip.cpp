@@ -102,7 +102,9 @@ class Tooltip : public WsControl {
             tool->rect = info.rect;
         } else {
             tool->text = text_of(info);
-            if (shown_ && current_ == key && tool->text)
+            if (shown_ && current_ == key && tool->text && tool->text->empty())
+                hide();
+            else if (shown_ && current_ == key && tool->text)
                 display(*tool->text);
         }
         return true;

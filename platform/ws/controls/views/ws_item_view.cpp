@@ -50,6 +50,7 @@ void WsItemView::settle() {
     for (int32_t round = 0; round < MOST_ROUNDS && std::exchange(stale_, false); ++round) {
         lay_out();
         update_scrolling();
+        follow_edited_item();
     }
 }
 
@@ -131,8 +132,17 @@ WsWindow WsItemView::open_editor(const WsRect& label, std::u16string_view text) 
     WsRect place = label.centered({label.width(), line_height() + 2 * WS_EDGE_WIDTH});
     place.left = std::max(place.left, 0);
     place.right = std::min(place.left + width, client_rect().right);
+    editor_place_ = edited_place();
     return editor_.open(*this, place, text, WS_BORDER,
                         [this](const char16_t* edited) { on_label_edited(edited); });
+}
+
+void WsItemView::follow_edited_item() {
+    const std::optional<WsPoint> place = editor() ? edited_place() : std::nullopt;
+    if (!place || !editor_place_ || *place == *editor_place_)
+        return;
+    const WsPoint by = *place - *std::exchange(editor_place_, place);
+    ws_move_window(editor(), as_told(as_painted(ws_rect_in_parent(editor())).moved(by)));
 }
 
 // --- Looks -------------------------------------------------------------------------------------------------

@@ -41,6 +41,9 @@ protected:
     WsWindow editor() const { return editor_.window(); }
     virtual void on_label_edited(const char16_t* text) = 0; // It is null when the user has cancelled.
 
+    // Some fixed point of the item whose label is being edited; nothing while the item isn't shown.
+    virtual std::optional<WsPoint> edited_place() = 0;
+
     intptr_t notify_key(int32_t code, uint32_t key) const;
 
     WsColor back_color() const { return back_color_ == WS_NO_COLOR ? ws_color(COLOR_WINDOW) : back_color_; }
@@ -71,8 +74,11 @@ protected:
     WsTypeAhead type_ahead_;
 
 private:
+    void follow_edited_item();
+
     std::optional<WsMouseEvent> press_;
     bool may_drag_ = false;
     bool stale_ = true;
     WsInlineEditor editor_;
+    std::optional<WsPoint> editor_place_; // what `edited_place` gave when the editor was put where it is
 };

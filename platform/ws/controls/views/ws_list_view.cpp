@@ -139,7 +139,16 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
     case LVM_SETITEMPOSITION32: return lparam && set_position(index, *ws_record<WsPoint>(lparam));
     case LVM_GETHEADER: settle(); return header_->window();
     case LVM_ARRANGE: arrange(); return true;
-    case LVM_HITTEST: settle(); return lparam ? hit_test(*ws_record<WsListHit>(lparam)) : -1;
+    case LVM_HITTEST: {
+        settle();
+        if (!lparam)
+            return -1;
+        WsListHit& hit = *ws_record<WsListHit>(lparam);
+        hit.point = as_painted(hit.point);
+        hit_test(hit);
+        hit.point = as_told(hit.point);
+        return hit.item;
+    }
     case LVM_GETTOPINDEX: {
         settle();
         const std::vector<int32_t> shown = items_in(viewport());
@@ -216,6 +225,7 @@ std::u16string WsListView::text_of(int32_t item, int32_t sub_item) const {
 intptr_t WsListView::notify_item(int32_t code, WsListNotify record) const {
     if (exists(record.item))
         record.data = items_[record.item].data;
+    record.point = as_told(record.point);
     return notify(code, record.head);
 }
 

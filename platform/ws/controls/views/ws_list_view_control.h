@@ -121,6 +121,7 @@ class WsListView : public WsItemView {
     void on_capture_lost() override;
     void on_rename_due() override;
     void on_label_edited(const char16_t* text) override;
+    std::optional<WsPoint> edited_place() override;
 
     std::vector<Item> items_;
     uint64_t last_serial_ = 0;

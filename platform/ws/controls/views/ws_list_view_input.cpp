@@ -238,6 +238,11 @@ WsWindow WsListView::edit_label(int32_t item) {
     return open_editor(label_box(parts_of(item), text), text);
 }
 
+std::optional<WsPoint> WsListView::edited_place() {
+    const int32_t item = index_of(edited_, selection_.caret);
+    return item < 0 ? std::nullopt : std::optional(parts_of(item).label.origin());
+}
+
 void WsListView::on_label_edited(const char16_t* text) {
     const uint64_t serial = edited_;
     int32_t item = index_of(serial, selection_.caret);

@@ -73,7 +73,15 @@ std::optional<intptr_t> WsTreeView::on_message(const WsMessage& message) {
     case TVM_EDITLABEL: return edit_label(item);
     case TVM_GETEDITCONTROL: return editor();
     case TVM_GETTOOLTIPS: return tips_;
-    case TVM_HITTEST: return lparam ? hit_test(*ws_record<WsTreeHit>(lparam)) : 0;
+    case TVM_HITTEST: {
+        if (!lparam)
+            return 0;
+        WsTreeHit& hit = *ws_record<WsTreeHit>(lparam);
+        hit.point = as_painted(hit.point);
+        hit_test(hit);
+        hit.point = as_told(hit.point);
+        return hit.item;
+    }
     case TVM_GETITEMHEIGHT: settle(); return extent_.unit.height;
     case TVM_GETITEMRECT: {
         WsRect* rect = ws_record<WsRect>(lparam);
@@ -108,7 +116,7 @@ WsTreeItem WsTreeView::describe(WsTreeHandle item) {
 
 intptr_t WsTreeView::notify_items(int32_t code, uint32_t action, WsTreeHandle old_item, WsTreeHandle new_item,
                                   WsPoint point) {
-    WsTreeNotify record = {{}, action, describe(old_item), describe(new_item), point};
+    WsTreeNotify record = {{}, action, describe(old_item), describe(new_item), as_told(point)};
     return notify(code, record.head);
 }
 
@@ -294,6 +302,8 @@ bool WsTreeView::expand(WsTreeHandle item, uint32_t action, Telling telling) {
     node->state = opens ? node->state | TVIS_EXPANDED | TVIS_EXPANDEDONCE : node->state & ~TVIS_EXPANDED;
     if (const Node* caret = model_.find(caret_); !opens && caret && caret->is_within(*node))
         select(item, TVC_UNKNOWN);
+    if (!opens)
+        close_editor(true); // Its item may be out of sight now.
     if (tells && model_.find(item))
         notify_items(TVN_ITEMEXPANDED, action, 0, item);
     return true;

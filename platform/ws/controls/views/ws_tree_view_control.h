@@ -62,6 +62,7 @@ private:
     int32_t row_of(WsTreeHandle item); // -1 when it isn't shown
     WsTreeHandle item_in_row(int32_t row) const;
     int32_t content_left(const Node& node) const;
+    int32_t top_of(const Node& node) const { return node.row * extent_.unit.height - scroll_origin().y; }
     Parts parts_of(const Node& node, const Content& content) const;
     std::optional<Parts> parts_of(WsTreeHandle item);
     WsTreeHandle hit_test(WsTreeHit& hit);
@@ -85,6 +86,7 @@ private:
     void on_item_drag(const WsMouseEvent& press) override;
     void on_rename_due() override { edit_label(caret_); }
     void on_label_edited(const char16_t* text) override;
+    std::optional<WsPoint> edited_place() override;
 
     static constexpr int32_t MIN_INDENT = 18;
 

@@ -66,7 +66,7 @@ int32_t WsTreeView::content_left(const Node& node) const {
 }
 
 WsTreeView::Parts WsTreeView::parts_of(const Node& node, const Content& content) const {
-    const int32_t top = node.row * extent_.unit.height - scroll_origin().y;
+    const int32_t top = top_of(node);
     int32_t x = content_left(node) - indent_;
     const auto take = [&](int32_t width, int32_t gap) {
         const WsRect rect = {x, top, x + width, top + extent_.unit.height};
@@ -111,8 +111,7 @@ WsTreeHandle WsTreeView::hit_test(WsTreeHit& hit) {
 
 void WsTreeView::invalidate_item(WsTreeHandle item) {
     if (const Node* node = model_.find(item))
-        invalidate(WsRect::at({0, node->row * extent_.unit.height - scroll_origin().y},
-                              {client_rect().width(), extent_.unit.height}));
+        invalidate(WsRect::at({0, top_of(*node)}, {client_rect().width(), extent_.unit.height}));
 }
 
 // --- Painting ----------------------------------------------------------------------------------------------
@@ -310,7 +309,7 @@ void WsTreeView::on_mouse_move(const WsMouseEvent& event) {
     WsTreeHit hit = {event.point};
     hit_test(hit);
     set_hot(hit.flags & ON_ITEM || has_style(TVS_FULLROWSELECT) ? hit.item : 0);
-    const WsMessage move = {window(),     WM_MOUSEMOVE,         0, ws_pack(event.point),
+    const WsMessage move = {window(),     WM_MOUSEMOVE,         0, ws_pack(as_told(event.point)),
                             ws_tick_ms(), ws_message_position()};
     ws_send(tips_, TTM_RELAYEVENT, 0, ws_address(&move));
 }
@@ -333,7 +332,7 @@ void WsTreeView::set_hot(WsTreeHandle item) {
     const std::u16string text = content_of(item).text;
     if (const std::optional<Parts> parts = parts_of(item);
         parts && parts->label.right > client_rect().right) {
-        tool.rect = parts->label;
+        tool.rect = as_told(parts->label);
         tool.text = text.c_str();
         ws_send(tips_, TTM_ADDTOOL, 0, ws_address(&tool));
     }
@@ -355,6 +354,13 @@ WsWindow WsTreeView::edit_label(WsTreeHandle item) {
         return 0;
     edited_ = item;
     return open_editor(parts->label, text);
+}
+
+std::optional<WsPoint> WsTreeView::edited_place() {
+    const Node* node = model_.find(edited_);
+    return node && item_in_row(node->row) == edited_
+               ? std::optional(WsPoint{content_left(*node), top_of(*node)})
+               : std::nullopt;
 }
 
 void WsTreeView::on_label_edited(const char16_t* text) {
