@@ -90,10 +90,7 @@ TEST_F(Drawing, BitsAreCombined) {
 }
 
 TEST_F(Drawing, InvertedMarksGoWhenDrawnTwice) {
-    const auto frame = [](WsDc on, const WsRect& rect) {
-        ws_invert_frame(on, rect, 3);
-    };
-    for (const auto mark : {ws_invert_rect, ws_draw_focus_rect, +frame}) {
+    for (const auto mark : {ws_invert_rect, ws_draw_focus_rect}) {
         mark(dc, {5, 5, 30, 30});
         EXPECT_GT(count(BLACK), 0);
         mark(dc, {5, 5, 30, 30});

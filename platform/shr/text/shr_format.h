@@ -16,7 +16,6 @@
 struct ShrValue {
     enum class Kind : uint8_t { Signed, Unsigned, Real, Text, Address };
     Kind kind;
-    uint8_t bytes; // width of a number
     union {
         int64_t number;
         double real;
@@ -26,11 +25,10 @@ struct ShrValue {
 
     template <std::integral T>
     constexpr ShrValue(T value)
-        : kind(std::is_signed_v<T> ? Kind::Signed : Kind::Unsigned), bytes(sizeof(T)),
-          number(static_cast<int64_t>(value)) {}
-    constexpr ShrValue(double value) : kind(Kind::Real), bytes(sizeof(double)), real(value) {}
-    constexpr ShrValue(const char16_t* value) : kind(Kind::Text), bytes(0), text(value) {}
-    constexpr ShrValue(const void* value) : kind(Kind::Address), bytes(sizeof(value)), address(value) {}
+        : kind(std::is_signed_v<T> ? Kind::Signed : Kind::Unsigned), number(static_cast<int64_t>(value)) {}
+    constexpr ShrValue(double value) : kind(Kind::Real), real(value) {}
+    constexpr ShrValue(const char16_t* value) : kind(Kind::Text), text(value) {}
+    constexpr ShrValue(const void* value) : kind(Kind::Address), address(value) {}
 };
 
 std::u16string shr_format_values(const char16_t* format, std::span<const ShrValue> values);

@@ -86,10 +86,8 @@ void ws_draw_sides(WsDc dc, const WsRect& rect, WsColor color, uint32_t sides = 
 // The chequered face under the image of a checked button.
 void ws_fill_checked(WsDc dc, const WsRect& rect);
 
-// Each of these three is gone when it is drawn a second time.
+// Each of these is gone when it is drawn a second time.
 void ws_invert_rect(WsDc dc, const WsRect& rect);
 void ws_draw_focus_rect(WsDc dc, const WsRect& rect);
-void ws_invert_frame(WsDc dc, const WsRect& rect,
-                     int32_t width); // every other pixel, as an outline in a drag
 
 void ws_draw_size_grip(WsDc dc, const WsRect& rect); // in the lower right corner

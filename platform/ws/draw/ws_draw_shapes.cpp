@@ -108,20 +108,6 @@ WsRect outline_bounds(const WsRect& rect, const WsPenObject& pen) {
     return pen.style == PS_INSIDEFRAME || pen.style == PS_NULL ? upright : upright.inset(-(pen.width / 2));
 }
 
-// Inverts the pixels of the strips whose coordinates add up to an even number.
-void invert_dots(WsDc dc, const WsRect& rect, int32_t width) {
-    const WsCanvas canvas(dc);
-    if (!canvas)
-        return;
-    for (const WsRect& strip : strips_of(rect, BF_RECT, width)) {
-        canvas.for_each_pixel(strip, [&](WsPixel& pixel, WsPoint on_surface) {
-            const WsPoint at = on_surface - canvas.offset();
-            if ((at.x + at.y) % 2 == 0)
-                pixel ^= COLOR_BITS;
-        });
-    }
-}
-
 } // namespace
 
 // --- Fills -------------------------------------------------------------------------------------------------
@@ -250,12 +236,18 @@ void ws_invert_rect(WsDc dc, const WsRect& rect) {
         canvas.for_each_pixel(rect, [](WsPixel& pixel, WsPoint) { pixel ^= COLOR_BITS; });
 }
 
+// It inverts the pixels whose coordinates add up to an even number.
 void ws_draw_focus_rect(WsDc dc, const WsRect& rect) {
-    invert_dots(dc, rect, 1);
-}
-
-void ws_invert_frame(WsDc dc, const WsRect& rect, int32_t width) {
-    invert_dots(dc, rect, width);
+    const WsCanvas canvas(dc);
+    if (!canvas)
+        return;
+    for (const WsRect& strip : strips_of(rect, BF_RECT, 1)) {
+        canvas.for_each_pixel(strip, [&](WsPixel& pixel, WsPoint on_surface) {
+            const WsPoint at = on_surface - canvas.offset();
+            if ((at.x + at.y) % 2 == 0)
+                pixel ^= COLOR_BITS;
+        });
+    }
 }
 
 void ws_draw_size_grip(WsDc dc, const WsRect& rect) {

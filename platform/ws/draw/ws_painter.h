@@ -38,10 +38,6 @@ enum class WsGlyph {
     File,
 };
 
-constexpr WsGlyph ws_arrow(WsDirection direction) {
-    return static_cast<WsGlyph>(direction);
-}
-
 constexpr int32_t WS_CHECK_SIZE = 13; // the side of a check box and of a radio button
 
 class WsPainter {
@@ -67,7 +63,6 @@ public:
 
     // As the answer to a colour message has left them.
     WsColor text_color() const { return ws_text_color(context); }
-    WsColor back_color() const { return ws_back_color(context); }
 
     // --- Plain drawing -------------------------------------------------------------------------------------
 
