@@ -66,8 +66,8 @@ struct FN_LIST_VIEW_ENTRY {
 // It gives the item's index, or -1, and doesn't sort.
 int32_t FN_ListViewInsert(FN_CTLDATA& ctl, int32_t index, FN_LIST_VIEW_ENTRY entry);
 
-// Both are false when the items have kept their order: a script has added or deleted some meanwhile, or the
-// view is being sorted already.
+// Both are false when the items have kept their order, since the view is being sorted already or has gone. A
+// script may add and delete items while its event orders them: the new ones end up behind the others.
 bool FN_ListViewTextSort(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column);
 bool FN_ListViewUserSort(FN_CTLDATA& ctl, int32_t column);
 

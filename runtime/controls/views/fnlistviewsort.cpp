@@ -1,4 +1,4 @@
-// Sorting a list view. The control does the moving, and none of it when items come or go meanwhile.
+// Sorting a list view.
 #include "controls/views/fnlistviewitem.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/events/fnfire.h"
@@ -8,18 +8,13 @@ namespace {
 
 using enum enums::grsorttype;
 
-// The comparison takes the keys of two items.
+// Gives the items a new order. The comparison takes the keys of two items, and runs no script.
 template <class Compare>
-bool sort_by(FN_CTLDATA& ctl, const Compare& compare) {
-    bool& sorting = ctl.state<FN_LIST_VIEW_ITEMS>().sorting;
-    if (std::exchange(sorting, true))
-        return false;
+bool move_items(FN_CTLDATA& ctl, const Compare& compare) {
     const WsItemCompare call = [](uintptr_t first, uintptr_t second, uintptr_t context) -> int32_t {
         return (*ws_record<Compare>(context))(first, second);
     };
-    const bool sorted = ctl.send(LVM_SORTITEMS, ws_address(&compare), reinterpret_cast<intptr_t>(call));
-    sorting = false;
-    return sorted;
+    return ctl.send(LVM_SORTITEMS, ws_address(&compare), reinterpret_cast<intptr_t>(call));
 }
 
 // Equal texts are ordered by the columns behind them.
@@ -29,7 +24,7 @@ bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintp
         const fn_lvitem* record = items.find(key);
         return record ? record->texts.from_field(column) : u"";
     };
-    return sort_by(ctl, [&](uintptr_t first, uintptr_t second) {
+    return move_items(ctl, [&](uintptr_t first, uintptr_t second) {
         if (kept_last && (first == kept_last || second == kept_last))
             return first == kept_last ? 1 : -1;
         const int order = shr_compare_lowered(text_of(first), text_of(second));
@@ -37,37 +32,67 @@ bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintp
     });
 }
 
-void arrange_in_order(FN_CTLDATA& ctl, int32_t count) {
+// The script's event knows an item by its number from before the sort, whatever becomes of it meanwhile.
+struct Numbered {
+    uintptr_t key;
+    int32_t number;
+};
+
+// False when memory runs out.
+bool order_by_event(FN_CTLDATA& ctl, int32_t column, std::vector<Numbered>& items) {
+    auto fire = [&](const Numbered& first, const Numbered& second) {
+        return FN_CtlTriggerEvent(ctl, events::kxm_lvnsort, column + 1, ws_pack(first.number, second.number))
+            .value;
+    };
+    const ShrCompare compare = [](const void* first, const void* second, void* event) -> int {
+        return (*static_cast<decltype(fire)*>(event))(*static_cast<const Numbered*>(first),
+                                                      *static_cast<const Numbered*>(second));
+    };
+    return items.size() < 2 || shr_sort(items.data(), items.size(), sizeof(Numbered), compare, &fire);
+}
+
+void arrange_in_order(FN_CTLDATA& ctl) {
     const uint32_t view = ctl.style & LVS_TYPEMASK;
     if (view != LVS_ICON && view != LVS_SMALLICON)
         return;
-    for (int32_t item = 0; item < count; ++item) {
-        const WsPoint position = {item, item};
-        ctl.send(LVM_SETITEMPOSITION32, item, &position);
-    }
+    WsPoint position = {};
+    while (ctl.send(LVM_SETITEMPOSITION32, position.x, &position))
+        position = position + WsPoint{1, 1};
     ctl.send(LVM_ARRANGE);
 }
 
 } // namespace
 
 bool FN_ListViewTextSort(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column) {
+    if (ctl.state<FN_LIST_VIEW_ITEMS>().sorting)
+        return false;
     FN_ListViewSortIfDue(ctl);
     return sort_by_text(ctl, kind, column, 0);
 }
 
 bool FN_ListViewUserSort(FN_CTLDATA& ctl, int32_t column) {
-    std::unordered_map<uintptr_t, int32_t> numbers;
-    int32_t count = 0;
-    while (const std::optional<uintptr_t> key = FN_ListViewItemKey(ctl, count))
-        numbers[*key] = ++count;
-    const bool sorted = sort_by(ctl, [&](uintptr_t first, uintptr_t second) {
-        return FN_CtlTriggerEvent(ctl, events::kxm_lvnsort, column + 1,
-                                  ws_pack(numbers[first], numbers[second]))
-            .value;
-    });
-    if (sorted)
-        arrange_in_order(ctl, count);
-    return sorted;
+    std::vector<Numbered> items;
+    while (const std::optional<uintptr_t> key = FN_ListViewItemKey(ctl, std::ssize(items)))
+        items.push_back({*key, static_cast<int32_t>(std::ssize(items)) + 1});
+    bool& sorting = ctl.state<FN_LIST_VIEW_ITEMS>().sorting;
+    if (std::exchange(sorting, true))
+        return false;
+    const bool ordered = order_by_event(ctl, column, items);
+    sorting = false;
+
+    std::unordered_map<uintptr_t, int32_t> places;
+    for (const Numbered& item : items)
+        places.emplace(item.key, std::ssize(places));
+    const auto place_of = [&](uintptr_t key) {
+        const auto found = places.find(key);
+        return found == places.end() ? static_cast<int32_t>(std::ssize(places)) : found->second;
+    };
+    const bool moved = ordered && move_items(ctl, [&](uintptr_t first, uintptr_t second) {
+                           return place_of(first) - place_of(second);
+                       });
+    if (moved)
+        arrange_in_order(ctl);
+    return moved;
 }
 
 void FN_ListViewSort(FN_CTLDATA& ctl) {

@@ -18,6 +18,19 @@
 
 namespace {
 
+// The values of `trigevent` are older than some classes and events. Scripts reach those by their names alone.
+bool reaches(enums::trigevent event, uint16_t system_class) {
+    using enum enums::trigevent;
+    constexpr uint16_t YOUNGER[] = {classes::wsconnection, classes::oletxnobject, classes::resultset,
+                                    classes::kxtocppobject};
+    const bool is_older =
+        system_class < classes::internetresult && !std::ranges::count(YOUNGER, system_class);
+    const bool is_control = system_class >= classes::monthcalendar && system_class <= classes::datepicker;
+    const bool is_transaction = system_class == classes::transaction;
+    return (is_older || is_control) && event != notify && event != wserror &&
+           (!is_transaction || event == constructor || event == destructor);
+}
+
 // --- One call of an event ----------------------------------------------------------------------------------
 
 // It holds its instance, and belongs to the session's thread.
@@ -49,7 +62,7 @@ private:
     COB_THIS* ctx_;
     RootHolder instance_;
     std::u16string name_;
-    bool standard_ = false; // The name is a value of `trigevent`, which means the system class's event.
+    std::optional<enums::trigevent> standard_; // The name is this value's: the system class's event.
     uint32_t vtable_id_ = OB_NO_ID;
     std::optional<Parameters> parameters_;
 };
@@ -58,13 +71,14 @@ std::optional<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx) {
     FN_POSTED_CALL call(ctx);
     FnArguments arguments(ctx);
     const auto event = arguments.next<FnValue>();
-    call.standard_ = event.type() != OB_STRING;
-    if (!call.standard_)
+    if (event.type() == OB_STRING) {
         call.name_ = event.as<FnText>();
-    else if (const char16_t* name =
-                 ob_get_enum_value_name(ctx, ctx->sys_group, type_id(enums::trigevent{}),
-                                        static_cast<uint16_t>(event.as<enums::trigevent>())))
-        call.name_ = name;
+    } else {
+        call.standard_ = event.as<enums::trigevent>();
+        const char16_t* name = ob_get_enum_value_name(ctx, ctx->sys_group, type_id(*call.standard_),
+                                                      static_cast<uint16_t>(*call.standard_));
+        call.name_ = name ? name : u"";
+    }
     rt_wcs_lower(call.name_.data());
 
     if (arguments.has_more()) {
@@ -82,11 +96,13 @@ std::optional<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx) {
 std::optional<FN_POSTED_CALL> FN_POSTED_CALL::resolved_for(OB_OBJECT* instance) const {
     if (!instance)
         return std::nullopt;
+    const uint16_t system_class = ob_get_obinst_system_class(ctx_, instance);
+    if (standard_ && !reaches(*standard_, system_class))
+        return std::nullopt;
     FN_POSTED_CALL call = *this;
     call.instance_ = instance;
     const OB_CLASS_KEY key =
-        standard_ ? ob_class_key(ctx_->sys_group_id, ob_get_obinst_system_class(ctx_, instance))
-                  : ob_get_obinst_class_hndl(ctx_, instance);
+        standard_ ? ob_class_key(ctx_->sys_group_id, system_class) : ob_get_obinst_class_hndl(ctx_, instance);
     ob_get_event_token_id(ctx_, key, name_.c_str(), &call.vtable_id_);
     return call.vtable_id_ < OB_NO_ID ? std::optional(std::move(call)) : std::nullopt;
 }

@@ -144,7 +144,8 @@ std::optional<WsDirectoryChoice> ws_directory_choice(WsWindow list) {
     const ListMessages& messages = ws_is_of_class(list, WS_COMBO_BOX_CLASS) ? OF_COMBO : OF_LIST;
     const intptr_t item = ws_send(list, messages.selection);
     const intptr_t length = ws_send(list, messages.text_length, item);
-    if (length <= 0)
+    constexpr intptr_t LONGEST_ENTRY = 260;
+    if (length <= 0 || length > LONGEST_ENTRY)
         return std::nullopt;
     std::u16string text(length, u'\0');
     ws_send(list, messages.text, item, ws_address(text.data()));
