@@ -77,7 +77,21 @@ uint16_t Unit::find_handle(const Text& name) {
     const uint16_t system = ob_type_reference(ctx, ctx->sys_group, name.c_str());
     if (system != OB_NO_CLASS && !ob_declared_descriptor(group, ob_type_reference(ctx, group, name.c_str())))
         return system;
-    return ob_get_local_class(ctx, group, name.c_str(), REFERENCE_ACCESS, &status);
+    const uint16_t known = ob_get_local_class(ctx, group, name.c_str(), REFERENCE_ACCESS, &status);
+    return known != OB_NO_CLASS ? known : find_inherited_handle(name);
+}
+
+// An heir's entry can name the structures and enumerations in those of its ancestors.
+uint16_t Unit::find_inherited_handle(const Text& name) {
+    const Type own = type_of(group, ob_type_reference(ctx, group, group->name_text()));
+    for (auto type = ancestor_of(own); type && type->group != ctx->sys_group; type = ancestor_of(*type)) {
+        const Type inner = type_of(type->group, ob_type_reference(ctx, type->group, name.c_str()));
+        uint32_t status;
+        if (inner.group == type->group && (inner.is_enumeration() || inner.is_automatic()))
+            return ob_decl_indirect_sec_class(ctx, group, ob_declared_name(type->group, type->code),
+                                              name.c_str(), &status);
+    }
+    return OB_NO_CLASS;
 }
 
 std::optional<Type> Unit::find_type(const Text& name) {

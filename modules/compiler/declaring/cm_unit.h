@@ -89,6 +89,7 @@ public:
 
 private:
     uint16_t find_handle(const Text& name);
+    uint16_t find_inherited_handle(const Text& name);
     std::optional<Member> describe(OB_GROUP* owner, const LookSymTable& table, uint32_t id, Type type);
     Prototype describe(OB_GROUP* owner, uint16_t handle, const OB_PROTOTYPE& prototype);
     const void* data_of(OB_GROUP* owner, const OBDATA& cell) const;

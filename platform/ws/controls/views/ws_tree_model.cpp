@@ -7,6 +7,13 @@ bool WsTreeNode::is_within(const WsTreeNode& branch) const {
     return node == &branch;
 }
 
+bool WsTreeNode::is_in_closed_branch() const {
+    const WsTreeNode* node = this;
+    while (node && !node->is_closed)
+        node = node->parent;
+    return node;
+}
+
 WsTreeNode* WsTreeNode::following(bool into_children, const WsTreeNode* branch) const {
     if (into_children && first_child)
         return first_child;

@@ -22,11 +22,13 @@ struct WsTreeNode {
     uint32_t state = 0;
     uintptr_t data = 0;
     std::optional<bool> claims_children; // It overrules the facts.
-    bool going = false;
+    bool going = false;                  // Its parent window is being told that it goes.
+    bool is_closed = false;              // It will go with all that is below it, so nothing comes into it.
 
     bool has_children() const { return claims_children.value_or(first_child != nullptr); }
     bool expanded() const { return state & TVIS_EXPANDED; }
     bool is_within(const WsTreeNode& branch) const; // That includes the branch itself.
+    bool is_in_closed_branch() const;
 
     // The next node depth first; null at the end of `branch`, or of the tree.
     WsTreeNode* following(bool into_children, const WsTreeNode* branch = nullptr) const;

@@ -195,7 +195,7 @@ int32_t WsTreeView::depth_of(WsTreeHandle item) {
 
 WsTreeHandle WsTreeView::insert_item(const WsTreeInsert& from) {
     Node* parent = model_.find_parent(from.parent);
-    if (closing_ || !parent || parent->going)
+    if (closing_ || !parent || (deletions_ && parent->is_in_closed_branch()))
         return 0;
     Node* after = from.after == TVI_FIRST ? nullptr : parent->last_child;
     if (from.after == TVI_SORT) {
@@ -245,20 +245,31 @@ bool WsTreeView::delete_branch(WsTreeHandle item) {
     if (const Node* caret = model_.find(caret_); caret && caret->is_within(*top) && top->depth >= 0)
         select(handle_of(top->next ? top->next : top->previous ? top->previous : top->parent), TVC_UNKNOWN);
 
-    // Items that come into the branch meanwhile go too; none can come below one that is going.
+    // Whatever comes to the top level meanwhile stays there.
+    Node* const branch = model_.find_parent(item);
+    if (!branch)
+        return true;
+    branch->is_closed = branch->depth >= 0;
+    for (Node* child = branch->first_child; child; child = child->next)
+        child->is_closed = true;
+    ++deletions_;
+    const auto stays = [](const Node& node) {
+        return node.going || (node.depth == 0 && !node.is_closed);
+    };
     WsTreeHandle start = item;
     while ((top = model_.find_parent(item))) {
         const Node* leaf = model_.find(start) ? model_.find(start) : top;
         for (const Node* child = leaf->first_child; child;) {
-            if (!child->going)
+            if (!stays(*child))
                 leaf = child;
-            child = child->going ? child->next : child->first_child;
+            child = stays(*child) ? child->next : child->first_child;
         }
         if (leaf->depth < 0 || leaf->going)
             break;
         start = leaf == top ? item : leaf->parent->handle;
         delete_one(leaf->handle);
     }
+    --deletions_;
     return true;
 }
 

@@ -91,6 +91,7 @@ private:
     static constexpr int32_t MIN_INDENT = 18;
 
     WsTreeModel model_;
+    int32_t deletions_ = 0; // that are in progress
     uint64_t revision_ = 0; // It counts the items that come and go.
     WsTreeHandle caret_ = 0;
     WsTreeHandle drop_target_ = 0;
