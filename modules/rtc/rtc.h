@@ -3,7 +3,8 @@
 //
 // Lines and columns count from 1, and distances are thousandths of an inch. An entry answers what it was
 // asked for, or 1, and -1 when it fails. The engine copies the texts that it keeps. The capacity of a block
-// counts the terminator, and lengths don't. Any entry that changes the document may run an event's script.
+// counts the terminator, and lengths don't; that of CopyRTF has room for what CopyRTFLength tells. Any entry
+// that changes the document may run an event's script.
 #pragma once
 
 #include "os/os_handle.h"
@@ -58,7 +59,7 @@ constexpr int32_t RTC_TEXT_FIELD = 36; // the only kind of input field
     X(Attr_DocumentName, char16_t* text, uint32_t capacity, RtcAccess access) \
     X(Attr_Margin, int32_t* cell, RtcSide side, RtcAccess access) \
     X(Attr_Pointer, char16_t* text, uint32_t capacity, RtcAccess access) \
-    X(CopyRTF, bool selected, char16_t* block, uint32_t capacity) \
+    X(CopyRTF, char16_t* block, bool selected) \
     X(Find, const char16_t* text, bool forwards, bool ignore_case, bool whole_word, bool from_caret) \
     X(IFChangeData, const char16_t* name, const char16_t* data) \
     X(IFGetData, const char16_t* name, char16_t* block, uint32_t capacity) \

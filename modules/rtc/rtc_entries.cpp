@@ -188,8 +188,8 @@ PLAIN(Cut, control.cut())
 PLAIN(Paste, control.paste())
 ENTRY(ReplaceText, (WsWindow window, const char16_t* text), control.replace_selection(text))
 ENTRY(CopyRTFLength, (WsWindow window, int32_t selected), control.rtf(selected).size())
-ENTRY(CopyRTF, (WsWindow window, bool selected, char16_t* block, uint32_t capacity),
-      fill(control.rtf(selected), block, capacity))
+ENTRY(CopyRTF, (WsWindow window, char16_t* block, bool selected),
+      fill(control.rtf(selected), block, SIZE_MAX))
 ENTRY(PasteRTF, (WsWindow window, const char16_t* text, RtcBand band, bool), control.paste_rtf(text, band))
 ENTRY(Find,
       (WsWindow window, const char16_t* text, bool forwards, bool ignore_case, bool whole_word,

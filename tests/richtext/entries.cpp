@@ -1,6 +1,7 @@
 // The engine through its entries, for what takes too many steps for a script.
 #include "controls/richtext/fnrichtext.h"
 #include "host/descriptors/fnclassdata.h"
+#include "richtext/word_file.h"
 #include "support/window_test.h"
 #include "support/working_folder.h"
 
@@ -104,8 +105,78 @@ TEST_F(RichText, MakesALargePictureFitThePage) {
     EXPECT_EQ(rtc->InsertPicture(edit, u"wide.png", 0), RTC_DONE);
     rtc->SelectTextAll(edit);
     std::u16string rtf(rtc->CopyRTFLength(edit, true) + 1, 0);
-    rtc->CopyRTF(edit, true, rtf.data(), rtf.size());
+    rtc->CopyRTF(edit, rtf.data(), true);
     EXPECT_NE(rtf.find(u"\\picwgoal11906\\pichgoal596"), rtf.npos); // A4 without margins
+}
+
+// A heading by its style, direct formatting in both kinds of characters, a field, a table row and a header.
+std::string word_file() {
+    const auto sized = [](std::string_view bytes) {
+        return ws_little_endian(bytes.size(), 2).append(bytes);
+    };
+    const auto style = [&](uint16_t kind_and_base, std::string_view lists) {
+        return sized(ws_little_endian(kind_and_base << 16, 10) + ws_little_endian(1, 2) + "N" +
+                     std::string(3, 0) + std::string(lists));
+    };
+    const auto font = [](std::u16string_view name) {
+        std::string bytes(39, 0);
+        for (const char16_t unit : name)
+            bytes += ws_little_endian(unit, 2);
+        return std::string(1, bytes.size() + 2) + bytes + std::string(2, 0);
+    };
+    using namespace std::string_literals;
+    WordFile file;
+    file.add(u"Title\r");
+    file.end_paragraph(1);
+    file.add(u"caf\xE9 ");
+    file.add(u"日本 ", "\x35\x08\x01\x42\x2A\x06"s, true); // bold and red
+    file.add_picture(ws_encode_png(WsSurface({2, 1})), 1440, 720);
+    file.add(u"\x01", "\x03\x6A\0\0\0\0"s);
+    file.add(u"gone", "\x3C\x08\x01"s);
+    file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15\r");
+    file.end_paragraph(0, "\x5E\x84\xD0\x02"s); // half an inch from the left
+    file.add(u"a\x07\x62\x07");
+    file.end_paragraph();
+    file.add(u"\x07");
+    file.end_paragraph(0, "\x17\x24\x01"s);
+    file.add(u"top\r\r");
+    file.end_paragraph();
+    file.add_part(0xA2, sized(ws_little_endian(2, 2) + ws_little_endian(10, 2) + std::string(14, 0)) +
+                            style(0xFFF1, sized("\0\0"s) + sized("\x43\x4A\x18\0\x4F\x4A\x01\0"s)) +
+                            style(0x0001, sized("\1\0\x61\x24\x01"s) + "\0"s + sized("\x35\x08\x01"s)));
+    file.add_part(0x112, ws_little_endian(2, 4) + font(u"Arial") + font(u"Courier New"));
+    std::string headers;
+    for (const uint32_t bound : {0, 0, 0, 0, 0, 0, 0, 0, 5, 5, 5})
+        headers += ws_little_endian(bound, 4);
+    file.add_part(0xF2, headers);
+    return file.bytes(file.length() - 5, 5);
+}
+
+TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
+    const WorkingFolder folder;
+    const std::string whole = word_file();
+    std::ofstream("a.doc") << whole;
+    EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
+    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFC\uFFFC7\r\na\tb\t");
+    rtc->SaveDocument(edit, u"b.doc", RtcFormat::Doc);
+    std::stringstream rtf;
+    rtf << std::ifstream("b.doc").rdbuf();
+    for (const char* part : {"{\\header\\pard", " top\\par", "\\qc\\fi0\\li0", "\\fs24\\cf1\\b Title",
+                             "Courier New", "\\li720", "\\red255\\green0", "\\b \\u26085?",
+                             "MERGEFIELD \"n\"}", "\\margl1800", "\\picwgoal1440\\pichgoal720"})
+        EXPECT_NE(rtf.str().find(part), std::string::npos) << part << rtf.str();
+    EXPECT_EQ(rtc->InsertDocument(edit, u"b.doc", true, RtcFormat::Doc), RTC_DONE);
+
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; round++) {
+        std::string damaged = whole;
+        for (int count = 0; count < 3; count++)
+            damaged[random() % damaged.size()] = static_cast<char>(random());
+        std::ofstream("a.doc") << damaged;
+        rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
+        std::ofstream("a.doc") << whole.substr(0, random() % whole.size());
+        rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
+    }
 }
 
 TEST_F(RichText, AnswersTheMessagesOfTestTools) {

@@ -1,6 +1,7 @@
 #include "rbe/graphs/rbe_picture.h"
 
 #include "controls/drawn/fntranslucent.h"
+#include "ws/draw/ws_text_layout.h"
 
 #include <algorithm>
 #include <cmath>
@@ -94,7 +95,12 @@ void Lettering::draw_upwards(WsDc dc, TextView text, const WsRect& rect) const {
     WsPainter(dc).turned_text(text, rect, color_, WsDirection::Up, DT_CELL | DT_CENTER);
 }
 
-void Lettering::draw_slanted(WsDc dc, TextView text, WsPoint end) const {
+void Lettering::draw_slanted(WsDc dc, TextView whole, WsPoint end, int32_t room) const {
+    Text text(whole);
+    if (width(text) > room) {
+        const int32_t left = std::max(room - width(u"…"), 0);
+        text.replace(WsTextLayout(font_, text).position_at({left, 0}), Text::npos, u"…");
+    }
     WsLogFont description = ws_font_description(font_);
     description.escapement = std::min(attributes_.font.escapement, QUARTER_TURN);
     const WsOwned slanted(ws_create_font(description));

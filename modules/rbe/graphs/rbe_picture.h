@@ -25,7 +25,7 @@ public:
 
     void draw(WsDc dc, TextView text, const WsRect& rect, uint32_t alignment = DT_CENTER) const;
     void draw_upwards(WsDc dc, TextView text, const WsRect& rect) const;
-    void draw_slanted(WsDc dc, TextView text, WsPoint end) const;
+    void draw_slanted(WsDc dc, TextView whole, WsPoint end, int32_t room) const; // cut to the room
 
 private:
     const FN_DISPATTR& attributes_;

@@ -123,7 +123,9 @@ void draw_pie(Picture& picture, WsRect area) {
     const double radius = std::min(area.width(), area.height()) / 2.0 * 100 / (100 + farthest);
     const WsPathPoint center = {(area.left + area.right) / 2.0, (area.top + area.bottom) / 2.0};
     const double width = radius / (picture.series.size() + 1); // The first has twice the width of the others.
-    for (size_t index = 0; index < picture.series.size(); ++index)
+
+    // A slice that moves out lies over the next ring.
+    for (size_t index = picture.series.size(); index-- > 0;)
         draw_ring(picture, picture.series[index],
                   {center, index ? (index + 1) * width + 1 : 0, (index + 2) * width, 0, 0});
 }

@@ -72,7 +72,10 @@ private:
     static Text mark_text(const Lettering& lettering, const Scale& scale, double mark) {
         return lettering.spell(scale.value_at(mark), scale.decimals(mark));
     }
-    Text category_text(int32_t item) const { return across_text_.spell(graph_.data.category(item)); }
+    Text category_text(int32_t item) const {
+        constexpr size_t LONGEST = 200; // No more is ever seen, and measuring it would take long.
+        return across_text_.spell(graph_.data.category(item)).substr(0, LONGEST);
+    }
 
     // Of a long row of them only some are measured.
     int32_t widest_category() const {
@@ -101,7 +104,8 @@ private:
         }
         const double slant = has_scale ? 0 : std::sin(across_text_.angle()) * widest_category();
         cut_top(area, has_labels ? up_text_.height() + TICK : up_text_.height() / 2);
-        cut_bottom(area, std::min(pixel(slant), area.height() / 3) + across_text_.height() + TICK + 1);
+        cut_bottom(area,
+                   std::min(pixel(std::ceil(slant)), area.height() / 3) + across_text_.height() + TICK + 1);
 
         // Lines and points leave out the way to 0 where that would be most of the picture.
         const bool is_near_zero =
@@ -194,10 +198,15 @@ private:
             rule_down(pixel(x_of(0)), across_.origin_line, AXIS_PALED);
     }
 
+    // Where they crowd, some are left out.
     void draw_value_texts(const WsRect& area) const {
         const std::vector<double> marks = values_->marks();
+        int32_t free_above = area.bottom;
         for (size_t index = 0; index < marks.size(); index += std::max(up_.display_every, 1)) {
             const int32_t top = row_of(marks[index]) - up_text_.height() / 2;
+            if (top + up_text_.height() > free_above)
+                continue;
+            free_above = top;
             up_text_.draw(picture_.dc, mark_text(up_text_, *values_, marks[index]),
                           {area.left, top, rect_.left - GRAPH_GAP, top + up_text_.height()}, DT_RIGHT);
         }
@@ -209,21 +218,36 @@ private:
 
     void draw_scale_texts() const {
         const std::vector<double> marks = along_->marks();
+        int32_t free_from = INT32_MIN;
         for (size_t index = 0; index < marks.size(); index += std::max(across_.display_every, 1)) {
             const Text text = mark_text(across_text_, *along_, marks[index]);
-            across_text_.draw(picture_.dc, text, place_below(x_of(marks[index]), across_text_.width(text)));
+            const WsRect place = place_below(x_of(marks[index]), across_text_.width(text));
+            if (place.left < free_from)
+                continue;
+            free_from = place.right;
+            across_text_.draw(picture_.dc, text, place);
         }
     }
 
-    // Where they crowd, long texts are cut, and then only every second, third or later one is shown.
-    void draw_category_texts(const WsRect& area) {
-        constexpr int32_t LONGEST_KEPT = 40;
-        const bool is_slanted = across_text_.angle() > 0;
+    // Long texts are cut while that leaves something to read. Where they crowd more, only every second, third
+    // or later one is shown, and whole.
+    int32_t slots_between_texts() const {
+        constexpr int32_t LONGEST_KEPT = 40, WIDEST_PART = 3;
+        if (across_.display_every > 0)
+            return std::max(across_.display_every, pixel(std::ceil(TICK / slot_width())));
         const bool may_cut = slot_count() && type_of(graph_.data.category(1)) == RbType::String;
-        const int32_t widest = may_cut ? std::min(widest_category(), LONGEST_KEPT) : widest_category();
-        const int32_t needed = is_slanted ? across_text_.height() : widest + (may_cut ? TICK : GRAPH_GAP);
-        const int32_t every =
-            across_.display_every > 0 ? across_.display_every : pixel(std::ceil(needed / slot_width()));
+        const int32_t whole =
+            across_text_.angle() > 0 ? across_text_.height() : widest_category() + GRAPH_GAP;
+        if ((may_cut ? std::min(whole, LONGEST_KEPT + TICK) : whole) <= slot_width())
+            return 1;
+        return std::max(pixel(std::ceil(std::min(whole, rect_.width() / WIDEST_PART) / slot_width())), 1);
+    }
+
+    void draw_category_texts(const WsRect& area) {
+        constexpr double UPRIGHT = 0.01; // Such a text needs no room on its left.
+        const double angle = across_text_.angle();
+        const int32_t every = slots_between_texts();
+        int32_t free_from = INT32_MIN;
         for (int32_t slot = 0; slot < slot_count(); slot += every) {
             const int32_t item = picture_.categories[slot];
             const Text text = category_text(item);
@@ -232,10 +256,14 @@ private:
                 x, pixel(std::min<double>(slot_width() * every - TICK, across_text_.width(text))));
             place =
                 place.moved({std::max(area.left - place.left, 0) + std::min(area.right - place.right, 0), 0});
-            if (is_slanted)
-                across_text_.draw_slanted(picture_.dc, text, {pixel(x), place.top});
-            else
+            if (angle > 0) {
+                const double room = std::min((x - area.left) / std::max(std::cos(angle), UPRIGHT),
+                                             (area.bottom - place.bottom) / std::sin(angle));
+                across_text_.draw_slanted(picture_.dc, text, {pixel(x), place.top}, pixel(room));
+            } else if (place.left >= free_from) { // At an edge one may have been moved inwards.
                 across_text_.draw(picture_.dc, text, place);
+                free_from = place.right + TICK;
+            }
             picture_.note(place, {graphcategorypart, 0, item});
         }
     }

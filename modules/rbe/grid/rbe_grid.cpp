@@ -336,6 +336,7 @@ void Grid::on_scrolled(WsPoint before) {
 
 // A scroll bar that comes or goes is no event.
 void Grid::on_resize(WsSize size) {
+    list_.close();
     columns_.reset();
     unsettle();
     const WsSize outer = ws_window_rect(window()).size();

@@ -78,7 +78,7 @@ bool Control::insert_document(std::u16string_view file, bool clears, RtcFormat f
 
 bool Control::save_document(const std::u16string& file, RtcFormat format) {
     const ShrOpened target = shr_open_file(file, SHR_OPEN_RESOLVE);
-    if (!target || format == RtcFormat::Doc)
+    if (!target)
         return false;
     const bool exists = OsFile().open(target.path, OS_READ) != OsError::NoFile;
     if (exists && report(RtcEvent::FileExists, {ws_address(file.c_str())}) != 0)

@@ -101,9 +101,10 @@ Setting Typesetter::measure(const Paragraph& paragraph) {
 
 // --- Lines -------------------------------------------------------------------------------------------------
 
-// Places units from the left, and gives where the next line begins. Blanks may hang over the limit.
+// Places units from the left, and gives where the next line begins. Blanks may hang over the limit. Before
+// the margin, which is where the later lines begin, a tab ends there at the latest.
 size_t Typesetter::fill_line(std::u16string_view text, Setting& setting, size_t from, int32_t left,
-                             int32_t limit) const {
+                             int32_t margin, int32_t limit) const {
     const int32_t tab = pixels(TAB_DISTANCE);
     size_t between_words = from;
     size_t between_characters = from;
@@ -113,7 +114,7 @@ size_t Typesetter::fill_line(std::u16string_view text, Setting& setting, size_t 
         between_words = cell.may_begin_line ? index : between_words;
         between_characters = cell.caret_stop ? index : between_characters;
         if (text[index] == u'\t')
-            cell.width = tab - x % tab;
+            cell.width = std::min(tab - x % tab, x < margin ? margin - x : tab);
         if (x + cell.width > (is_blank(text[index]) ? LONGEST_LINE : limit) && between_characters > from)
             return between_words > from ? between_words : between_characters;
         cell.x = x;
@@ -134,7 +135,8 @@ void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32
     size_t from = 0;
     do {
         const int32_t left = std::max(pixels(format.left_margin + (from == 0 ? format.indent : 0)), 0);
-        const size_t to = fill_line(text, setting, from, left, wraps ? edge : LONGEST_LINE);
+        const size_t to =
+            fill_line(text, setting, from, left, pixels(format.left_margin), wraps ? edge : LONGEST_LINE);
         const auto end_of = [&](size_t end) {
             return end > from ? setting.cells[end - 1].x + setting.cells[end - 1].width : left;
         };

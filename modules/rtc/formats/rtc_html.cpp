@@ -187,8 +187,7 @@ public:
         }
         if (pixels_ > MOST_PIXELS)
             return std::nullopt;
-        if (passage_.size() > 1 && at_start())
-            passage_.pop_back();
+        drop_last_end(passage_);
         return std::move(passage_);
     }
 

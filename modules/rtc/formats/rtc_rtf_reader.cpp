@@ -3,7 +3,6 @@
 #include "rtc/formats/rtc_formats.h"
 #include "rtc/formats/rtc_rtf_tokens.h"
 
-#include "shr/files/shr_cut.h"
 #include "shr/text/shr_text.h"
 
 #include <charconv>
@@ -60,25 +59,22 @@ const Table<std::string_view, int32_t WsRect::*> MARGINS = {
     {"margl", &WsRect::left}, {"margt", &WsRect::top}, {"margr", &WsRect::right}, {"margb", &WsRect::bottom},
 };
 const Table<int32_t, uint32_t> CODE_PAGES = {
-    {ANSI_CHARSET, WESTERN_CODE_PAGE}, {SHIFTJIS_CHARSET, 932}, {HANGUL_CHARSET, 949}, {GB2312_CHARSET, 936},
+    {ANSI_CHARSET, WESTERN_CODE_PAGE}, {SYMBOL_CHARSET, WESTERN_CODE_PAGE}, {SHIFTJIS_CHARSET, 932}, {HANGUL_CHARSET, 949}, {GB2312_CHARSET, 936},
     {CHINESEBIG5_CHARSET, 950}, {GREEK_CHARSET, 1253}, {TURKISH_CHARSET, 1254}, {HEBREW_CHARSET, 1255},
     {ARABIC_CHARSET, 1256}, {RUSSIAN_CHARSET, 1251}, {THAI_CHARSET, 874}, {EASTEUROPE_CHARSET, 1250},
 };
 // clang-format on
 
-int32_t from_twips(int32_t twips) {
-    return rescale(twips, TWIPS_PER_INCH, INCH);
-}
-
-// Empty unless the instruction is that of an input field.
-std::u16string field_name(std::u16string_view instruction) {
-    constexpr std::u16string_view KEYWORD = u"MERGEFIELD ";
-    instruction = shr_str_trim(instruction, true);
-    if (!instruction.starts_with(KEYWORD))
-        return {};
-    const std::u16string_view rest = shr_str_trim(instruction.substr(KEYWORD.size()), true);
-    return std::u16string(rest.starts_with(u'"') ? rest.substr(1, rest.rfind(u'"') - 1)
-                                                 : rest.substr(0, rest.find(u' ')));
+// The usual bullets of the symbol fonts, which we lack. Other signs stay the letters in whose place they are.
+char16_t without_symbol_font(char16_t unit) {
+    constexpr char16_t FIRST_SYMBOL = 0xF000, LAST_SYMBOL = 0xF0FF;
+    switch (unit >= FIRST_SYMBOL && unit <= LAST_SYMBOL ? unit - FIRST_SYMBOL : unit) {
+    case 0xB7: return u'•';
+    case 0xA7: return u'▪';
+    case 0xD8: return u'➢';
+    case 0xFC: return u'✓';
+    default: return unit;
+    }
 }
 
 class Reader {
@@ -87,7 +83,7 @@ public:
         : plain_(style), document_(passage_of({}, style), style), group_{style} {}
 
     std::optional<Document> read(std::string_view bytes) {
-        if (!bytes.starts_with("{\\rtf"))
+        if (!bytes.starts_with(RTF_MARK))
             return std::nullopt;
         do {
             const std::optional<RtfToken> token = take_rtf_token(bytes);
@@ -96,10 +92,7 @@ public:
             take(*token);
         } while (!outer_.empty());
 
-        for (Passage& band : document_.bands) {
-            if (band.size() > 1 && band.back().runs.empty())
-                band.pop_back();
-        }
+        std::ranges::for_each(document_.bands, drop_last_end);
         return std::move(document_);
     }
 
@@ -116,6 +109,7 @@ private:
     struct Font {
         std::u16string face;
         std::optional<uint32_t> code_page;
+        bool has_symbols = false;
     };
     struct PendingPicture {
         std::string bytes;
@@ -192,9 +186,11 @@ private:
         return band;
     }
 
-    void text(std::u16string_view units) {
+    void text(std::u16string units) {
         switch (group_.target) {
         case Target::Text:
+            if (fonts_[group_.font].has_symbols)
+                std::ranges::transform(units, units.begin(), without_symbol_font);
             if (!group_.is_hidden)
                 append_text(passage(), units, group_.style);
             break;
@@ -244,7 +240,7 @@ private:
     void word(std::string_view name, std::optional<int32_t> number) {
         const int32_t value = number.value_or(0);
         if (const auto characters = look_up(CHARACTERS, name)) {
-            text(*characters);
+            text(std::u16string(*characters));
         } else if (const auto effect = look_up(EFFECTS, name)) {
             group_.style.set(*effect, number != 0);
         } else if (const auto target = look_up(TARGETS, name)) {
@@ -283,7 +279,8 @@ private:
         if (name == "f")
             group_.font = value;
         else if (name == "fcharset")
-            fonts_[group_.font].code_page = look_up(CODE_PAGES, value);
+            fonts_[group_.font] = {fonts_[group_.font].face, look_up(CODE_PAGES, value),
+                                   value == SYMBOL_CHARSET};
         else
             color_ |= ws_rgb(name == "red" ? part : 0, name == "green" ? part : 0, name == "blue" ? part : 0);
     }
@@ -313,7 +310,6 @@ private:
     }
 
     void format_word(std::string_view name, int32_t value) {
-        constexpr int32_t ONE_AND_A_HALF = 320, DOUBLE = 420; // From here on a height counts as that spacing.
         Format& format = group_.format;
         if (name == "pard")
             format = {};
@@ -322,9 +318,7 @@ private:
         else if (const auto setting = look_up(SETTINGS, name))
             format.set(*setting, from_twips(value));
         else if (name == "sl")
-            format.spacing = value >= DOUBLE           ? RtcSpacing::Double
-                             : value >= ONE_AND_A_HALF ? RtcSpacing::OneAndAHalf
-                                                       : RtcSpacing::Single;
+            format.spacing = spacing_of(value);
     }
 
     void document_word(std::string_view name, int32_t value) {

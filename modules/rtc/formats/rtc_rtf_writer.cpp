@@ -4,7 +4,6 @@ namespace rtc {
 
 namespace {
 
-constexpr int32_t SINGLE_SPACING = 240;
 constexpr size_t PICTURE_BYTES_PER_LINE = 64;
 
 template <class T>

@@ -32,6 +32,11 @@ int32_t fill(const char* name, char16_t* block, uint32_t capacity) {
     return note(name, capacity);
 }
 
+int32_t copy_rtf(char16_t* block, bool selected) {
+    *std::fill_n(block, answer, u'x') = 0;
+    return note("CopyRTF", selected);
+}
+
 int32_t attribute(const char* name, int32_t* cell, RtcAccess access) {
     if (access == RtcAccess::Write)
         return note(name, u"=", *cell);
@@ -103,7 +108,7 @@ RTC_FILL_ENTRIES(FILL)
 using Text = const char16_t*;
 ENTRY(Attr_DocumentName, (WsWindow, char16_t* a, uint32_t b, RtcAccess c), text_attribute("Attr_DocumentName", a, b, c))
 ENTRY(Attr_Pointer, (WsWindow, char16_t* a, uint32_t b, RtcAccess c), text_attribute("Attr_Pointer", a, b, c))
-ENTRY(CopyRTF, (WsWindow, bool, char16_t* a, uint32_t b), fill("CopyRTF", a, b))
+ENTRY(CopyRTF, (WsWindow, char16_t* a, bool b), copy_rtf(a, b))
 ENTRY(IFGetData, (WsWindow, Text, char16_t* a, uint32_t b), fill("IFGetData", a, b))
 NOTED(Attr_Margin, (WsWindow, int32_t* a, RtcSide b, RtcAccess c), *a, b, c)
 NOTED(Find, (WsWindow, Text a, bool b, bool c, bool d, bool e), a, b, c, d, e)

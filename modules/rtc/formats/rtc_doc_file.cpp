@@ -1,0 +1,301 @@
+#include "rtc/formats/rtc_doc_file.h"
+
+#include "shr/text/shr_encoding.h"
+#include "shr/text/shr_text.h"
+#include "ws/ws_byte_reader.h"
+
+namespace rtc {
+
+namespace {
+
+// The head of the main stream.
+constexpr uint16_t MARK = 0xA5EC;
+constexpr uint16_t FIRST_VERSION = 0xC0;
+constexpr size_t VERSION = 2, FLAGS = 10;
+constexpr uint16_t IS_ENCRYPTED = 0x100, USES_TABLE_1 = 0x200;
+constexpr size_t DETAIL_LENGTH = 0x4C, FOOTNOTES_LENGTH = 0x50, HEADERS_LENGTH = 0x54;
+
+// Where it tells the offset and the size of a part of the table stream.
+constexpr size_t STYLES = 0xA2, SECTIONS = 0xCA, HEADERS = 0xF2, CHARACTER_PAGES = 0xFA,
+                 PARAGRAPH_PAGES = 0x102, FONTS = 0x112, PIECES = 0x1A2;
+
+constexpr uint32_t WESTERN_CODE_PAGE = 1252;
+
+std::string_view from(std::string_view bytes, size_t offset, size_t size = std::string_view::npos) {
+    return bytes.substr(std::min(offset, bytes.size()), size);
+}
+
+// 0 beyond the end.
+uint32_t number(std::string_view bytes, size_t offset, size_t size) {
+    return WsByteReader(from(bytes, offset)).little_endian(size);
+}
+
+// A list that begins with its own size.
+std::string_view sized_list(std::string_view bytes, size_t offset, size_t size_of_size) {
+    return from(bytes, offset + size_of_size, number(bytes, offset, size_of_size));
+}
+
+std::u16string wide(std::string_view bytes) {
+    return ShrEncoding(ShrEncoding::UTF16LE).decode(bytes);
+}
+
+// A drawing is made of records, whose heads are all alike.
+struct Record {
+    explicit Record(WsByteReader& reader)
+        : variant(reader.u16() >> 4), kind(reader.u16()), content(reader.take_bytes(reader.u32())) {}
+
+    uint16_t variant;
+    uint16_t kind;
+    std::string_view content;
+};
+
+// One behind another that tells of it, or by itself.
+std::string_view image_in(Record record) {
+    constexpr uint16_t ENTRY = 0xF007, JPEG = 0xF01D, PNG = 0xF01E, OTHER_JPEG = 0xF02A;
+    constexpr size_t ENTRY_HEAD = 36, NAME_SIZE = 33;
+    constexpr size_t DIGEST = 16; // An odd variant has two of them. One more byte precedes the file.
+    if (record.kind == ENTRY) {
+        WsByteReader inner(from(record.content, ENTRY_HEAD + number(record.content, NAME_SIZE, 1)));
+        record = Record(inner);
+    }
+    const bool is_known = record.kind == JPEG || record.kind == PNG || record.kind == OTHER_JPEG;
+    return is_known ? from(record.content, DIGEST * (1 + record.variant % 2) + 1) : std::string_view();
+}
+
+} // namespace
+
+// --- Properties and zones ----------------------------------------------------------------------------------
+
+std::vector<DocProperty> doc_properties(std::string_view list) {
+    constexpr uint16_t TABLE_DEFINITION = 0xD608; // Its size has two bytes, and counts one more than follow.
+    constexpr size_t SIZES[] = {1, 1, 2, 4, 2, 2, 0, 3}; // The code's highest bits choose. 0: a byte tells.
+    std::vector<DocProperty> properties;
+    for (WsByteReader reader(list);;) {
+        const uint16_t code = reader.u16();
+        size_t size = SIZES[code >> 13];
+        if (code == TABLE_DEFINITION)
+            size = std::max<size_t>(reader.u16(), 1) - 1;
+        else if (size == 0)
+            size = reader.u8();
+        WsByteReader value(reader.take_bytes(size));
+        if (reader.failed())
+            return properties;
+        properties.push_back(
+            {code, static_cast<int32_t>(value.little_endian(std::min(size, sizeof(int32_t))))});
+    }
+}
+
+DocZones::DocZones(std::string_view bytes, size_t item_size)
+    : DocZones(bytes, item_size,
+               (std::max(bytes.size(), sizeof(uint32_t)) - sizeof(uint32_t)) /
+                   (sizeof(uint32_t) + item_size)) {}
+
+DocZones::DocZones(std::string_view bytes, size_t item_size, size_t count)
+    : bytes_(bytes), item_size_(item_size), count_(count) {}
+
+uint32_t DocZones::bound(size_t index) const {
+    return number(bytes_, index * sizeof(uint32_t), sizeof(uint32_t));
+}
+
+std::string_view DocZones::item(size_t index) const {
+    return from(bytes_, (count_ + 1) * sizeof(uint32_t) + index * item_size_, item_size_);
+}
+
+std::optional<size_t> DocZones::at(uint32_t place) const {
+    size_t first = 0;
+    for (size_t last = count_; first < last;) {
+        const size_t middle = (first + last) / 2;
+        if (bound(middle + 1) > place)
+            last = middle;
+        else
+            first = middle + 1;
+    }
+    return first < count_ && bound(first) <= place ? std::optional(first) : std::nullopt;
+}
+
+// --- The file ----------------------------------------------------------------------------------------------
+
+std::optional<DocFile> DocFile::from_bytes(std::string_view bytes) {
+    ComElement root;
+    if (!bytes.starts_with(COM_COMPOUND_MARK) || com_compound_read(bytes, &root) != 0)
+        return std::nullopt;
+    const auto stream = [&](const char16_t* name) {
+        const auto found = root.members.find(name);
+        return found == root.members.end() ? std::make_shared<ComElement>() : found->second;
+    };
+    DocFile file;
+    file.main_ = stream(u"WordDocument");
+    const auto head = [&](size_t offset) {
+        return number(file.main_->bytes, offset, sizeof(uint16_t));
+    };
+    if (head(0) != MARK || head(VERSION) < FIRST_VERSION || head(FLAGS) & IS_ENCRYPTED)
+        return std::nullopt;
+    file.tables_ = stream(head(FLAGS) & USES_TABLE_1 ? u"1Table" : u"0Table");
+    file.data_ = stream(u"Data");
+    if (!file.read_text())
+        return std::nullopt;
+    file.find_bands();
+    file.read_styles();
+    file.read_fonts();
+    file.character_pages_ = DocZones(file.part(CHARACTER_PAGES), sizeof(uint32_t));
+    file.paragraph_pages_ = DocZones(file.part(PARAGRAPH_PAGES), sizeof(uint32_t));
+    return file;
+}
+
+std::string_view DocFile::part(size_t entry) const {
+    return from(tables_->bytes, number(main_->bytes, entry, sizeof(uint32_t)),
+                number(main_->bytes, entry + sizeof(uint32_t), sizeof(uint32_t)));
+}
+
+// Lists of properties may come before the table of the pieces.
+bool DocFile::read_text() {
+    constexpr uint8_t PROPERTIES = 1, TABLE = 2;
+    constexpr size_t PIECE_SIZE = 8, PLACE = 2;
+    constexpr uint32_t HAS_BYTES = 1u << 30; // Then the place is given twice as large.
+    WsByteReader reader(part(PIECES));
+    uint8_t kind = reader.u8();
+    for (; kind == PROPERTIES; kind = reader.u8())
+        reader.take(reader.u16());
+    const DocZones zones(reader.take_bytes(reader.u32()), PIECE_SIZE);
+    if (kind != TABLE || reader.failed())
+        return false;
+    for (size_t index = 0; index < zones.count(); index++) {
+        const uint32_t place = number(zones.item(index), PLACE, sizeof(uint32_t));
+        const Piece piece = {zones.bound(index), zones.bound(index + 1),
+                             place & HAS_BYTES ? (place & ~HAS_BYTES) / 2 : place,
+                             place & HAS_BYTES ? 1u : 2u};
+        const std::string_view bytes =
+            from(main_->bytes, piece.offset, (piece.to - piece.from) * piece.unit_size);
+        // No sound file has more characters than bytes.
+        if (piece.from != text.size() || piece.to <= piece.from || piece.to > main_->bytes.size() ||
+            bytes.size() != (piece.to - piece.from) * piece.unit_size)
+            return false;
+        text += piece.unit_size == 1 ? shr_to_wide(bytes, WESTERN_CODE_PAGE) : wide(bytes);
+        text.resize(piece.to);
+        pieces_.push_back(piece);
+    }
+    return true;
+}
+
+// The text of the footnotes lies between that of the document and that of all headers and footers. There, six
+// stories belong to the footnotes, and the next two to even pages, where they differ.
+void DocFile::find_bands() {
+    constexpr size_t HEADER = 7, FOOTER = 9;
+    const auto length = [&](size_t offset) -> size_t {
+        return number(main_->bytes, offset, sizeof(uint32_t));
+    };
+    const size_t start = length(DETAIL_LENGTH) + length(FOOTNOTES_LENGTH);
+    const DocZones stories(part(HEADERS), 0);
+    const auto story = [&](size_t index) -> WsTextRange {
+        const size_t first = start + stories.bound(index), last = start + stories.bound(index + 1);
+        const bool is_there = index < stories.count() && first < last && last <= text.size();
+        return is_there ? WsTextRange{first, last - 1} : WsTextRange{}; // A last line end belongs to none.
+    };
+    detail = {0, std::min(length(DETAIL_LENGTH), text.size())};
+    header = story(HEADER);
+    footer = story(FOOTER);
+}
+
+// The places of a page of zones tell of the file, and so hold within one piece.
+DocFile::Found DocFile::find(size_t position, const DocZones& pages, size_t item_size) const {
+    constexpr size_t PAGE_SIZE = 512;
+    const Piece& piece = std::ranges::upper_bound(pieces_, position, {}, &Piece::from)[-1];
+    const auto place = static_cast<uint32_t>(piece.offset + (position - piece.from) * piece.unit_size);
+    const std::optional<size_t> entry = pages.at(place);
+    const std::string_view page =
+        entry ? from(main_->bytes, number(pages.item(*entry), 0, sizeof(uint32_t)) * PAGE_SIZE, PAGE_SIZE)
+              : std::string_view();
+    const DocZones zones(page, item_size, number(page, PAGE_SIZE - 1, 1));
+    const std::optional<size_t> zone = zones.at(place);
+    if (!zone)
+        return {piece.to, {}};
+    const size_t units_left = (zones.bound(*zone + 1) - place) / piece.unit_size;
+    const size_t list = number(zones.item(*zone), 0, 1) * 2; // It begins at an even place, or isn't there.
+    return {std::min(piece.to, position + std::max<size_t>(units_left, 1)),
+            list ? from(page, list) : std::string_view()};
+}
+
+DocFile::Characters DocFile::characters_at(size_t position) const {
+    const Found found = find(position, character_pages_, 1);
+    return {found.to, sized_list(found.list, 0, 1)};
+}
+
+// The size is told in words, less the byte before them; when that is 0, the next byte tells it.
+DocFile::Paragraph DocFile::paragraph_at(size_t position) const {
+    constexpr size_t ITEM_SIZE = 13;
+    const std::string_view list = find(position, paragraph_pages_, ITEM_SIZE).list;
+    const size_t words = number(list, 0, 1);
+    const std::string_view all = words ? from(list, 1, words * 2 - 1) : from(list, 2, number(list, 1, 1) * 2);
+    return {number(all, 0, sizeof(uint16_t)), from(all, sizeof(uint16_t))};
+}
+
+std::string_view DocFile::section_properties() const {
+    constexpr size_t ITEM_SIZE = 12, PLACE = 2;
+    const DocZones sections(part(SECTIONS), ITEM_SIZE);
+    const uint32_t place = number(sections.item(0), PLACE, sizeof(uint32_t));
+    return place == 0 ? std::string_view() : sized_list(main_->bytes, place, sizeof(uint16_t));
+}
+
+// --- Pictures ----------------------------------------------------------------------------------------------
+
+DocFile::Image DocFile::image_at(size_t place) const {
+    constexpr size_t HEAD_SIZE = 4, KIND = 6, WIDTH = 28, HEIGHT = 30, WIDTH_SCALE = 32, HEIGHT_SCALE = 34;
+    constexpr uint16_t HAS_NAME = 0x66;
+    constexpr int32_t WHOLE = 1000; // a scale
+    const std::string_view all = from(data_->bytes, place);
+    const auto head = [&](size_t offset) -> int32_t {
+        return number(all, offset, sizeof(uint16_t));
+    };
+    WsByteReader reader(from(all, head(HEAD_SIZE), number(all, 0, sizeof(uint32_t))));
+    if (head(KIND) == HAS_NAME)
+        reader.take(reader.u8());
+    const Record shape(reader);
+    const std::string_view file = image_in(Record(reader));
+    return {
+        file,
+        {rescale(head(WIDTH), WHOLE, head(WIDTH_SCALE)), rescale(head(HEIGHT), WHOLE, head(HEIGHT_SCALE))}};
+}
+
+// --- Styles and fonts --------------------------------------------------------------------------------------
+
+// A style has a head whose size the table tells, its name, and its lists. Each list begins at an even place.
+void DocFile::read_styles() {
+    constexpr size_t HEAD_SIZE = 4, LATIN_FONT = 14, ASIAN_FONT = 16; // in the head of the table
+    constexpr size_t KIND = 2;                                        // in that of a style
+    constexpr uint16_t OF_PARAGRAPHS = 1;
+    const std::string_view table = part(STYLES);
+    const size_t head_size = number(table, HEAD_SIZE, sizeof(uint16_t));
+    latin_font = number(table, LATIN_FONT, sizeof(uint16_t));
+    asian_font = number(table, ASIAN_FONT, sizeof(uint16_t));
+    WsByteReader reader(table);
+    reader.take(reader.u16());
+    for (;;) {
+        const std::string_view bytes = reader.take_bytes(reader.u16());
+        if (reader.failed())
+            return;
+        const uint32_t kind_and_base = number(bytes, KIND, sizeof(uint16_t));
+        Style& style = styles.emplace_back(Style{kind_and_base >> 4, {}, {}});
+        const size_t name_size = (number(bytes, head_size, sizeof(uint16_t)) + 2) * sizeof(char16_t);
+        size_t place = head_size + name_size;
+        if ((kind_and_base & 0xF) == OF_PARAGRAPHS) {
+            const std::string_view list = sized_list(bytes, place, sizeof(uint16_t));
+            style.paragraph = from(list, sizeof(uint16_t)); // behind the style's own number
+            place += sizeof(uint16_t) + list.size() + list.size() % 2;
+        }
+        style.characters = sized_list(bytes, place, sizeof(uint16_t));
+    }
+}
+
+void DocFile::read_fonts() {
+    constexpr size_t HEAD_SIZE = 39;
+    WsByteReader reader(part(FONTS));
+    for (reader.take(2 * sizeof(uint16_t));;) {
+        const std::string_view font = reader.take_bytes(reader.u8());
+        if (reader.failed())
+            return;
+        const std::u16string name = wide(from(font, HEAD_SIZE));
+        fonts.push_back(name.substr(0, name.find(u'\0')));
+    }
+}
+
+} // namespace rtc
