@@ -129,7 +129,8 @@ TEST_F(ArrayValues, AnyValuesWithoutAnArray) {
     } cases[] = {
         {"null", OB_STRING, &shape, "{null null null null}", 0},
         {"null", OB_LONG, nullptr, "{}", 0},
-        {"\"abc\"", OB_CHAR, &shape, "{'a' 'b' 'c'}", 0},
+        {"\"abcde\"", OB_CHAR, &shape, "{'a' 'b' 'c' 'd'}", 0},
+        {"\"abcde\"", OB_CHAR, nullptr, "{'a' 'b' 'c' 'd' 'e'}", 0},
         {"\"abc\"", OB_STRING, &shape, "none", 20547},
         {"5", OB_LONG, nullptr, "none", 20547},
     };

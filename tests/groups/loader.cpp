@@ -74,6 +74,31 @@ TEST(Loader, ReadsAGroupOnceForAllSessions) {
     EXPECT_EQ(greeting(first.ctx, base), u"Good morning");
 }
 
+// One session has only looked at the names in a group when another one loads it.
+TEST(Loader, GivesAWholeGroupWithItsVariablesToWhoHadItsNames) {
+    const Family family;
+    FamilySession first(family);
+    FamilySession second(family);
+    const OB_GROUP* const names = ob_group_open_by_name(first.ctx, family.base.path(), BASE);
+    ASSERT_NE(names, nullptr);
+    OB_GROUP* const base = second.load(family.base, BASE);
+    ASSERT_NE(base, nullptr);
+    ASSERT_EQ(ob_group_data(first.ctx, base->id), base);
+    EXPECT_EQ(greeting(first.ctx, base), u"Hello");
+    EXPECT_EQ(std::u16string(names->name_text()), u"u_base"); // whoever has it may go on reading
+}
+
+TEST(Loader, FreesTheSystemTypesWithTheLastSession) {
+    for (int round = 0; round < 2; ++round) {
+        {
+            const Family family;
+            FamilySession session(family);
+            EXPECT_NE(session.load(family.heirs, HEIR), nullptr);
+        }
+        EXPECT_EQ(shr_get_memory_stats(ob_group_heap()).blocks, 0u);
+    }
+}
+
 TEST(Loader, SharesALoaderAmongEqualLists) {
     const auto loader_of = [](std::initializer_list<const char16_t*> libraries, uint32_t code_kind = 0) {
         Session session;
@@ -153,6 +178,13 @@ TEST(Loader, GivesNoHalfGroupForAWholeOne) {
     EXPECT_EQ(session.ctx->last_error, OB_ERROR_PARTIAL);
     EXPECT_EQ(ob_group_data_srch(session.ctx, 5000), nullptr); // beyond the table
     EXPECT_EQ(ob_group_data_srch(session.ctx, OB_NO_GROUP), nullptr);
+
+    // While one session compiles against it, others don't get it to run.
+    GroupSession compiling(library.path());
+    ob_set_mode(compiling.ctx, OB_MODE_MINIMUM);
+    ASSERT_NE(compiling.load(library, BASE), nullptr);
+    EXPECT_EQ(ob_group_data(session.ctx, id), nullptr);
+    EXPECT_EQ(session.ctx->last_error, OB_ERROR_PARTIAL);
 }
 
 TEST(Loader, LeavesABuildersOutputOpen) {
@@ -245,7 +277,8 @@ TEST(Loader, RebuildsHeirsOfNewerAncestors) {
     EXPECT_EQ(type->class_decl->slots, slots + 1);
 }
 
-// One session has a new version of a group; the other goes on with the one that its instances are of.
+// One session has a new version of a group; the other goes on with the one that its instances are of, while
+// there are any.
 TEST(Loader, ReplacesAGroupInOneSession) {
     Session first;
     Session second;
@@ -262,10 +295,14 @@ TEST(Loader, ReplacesAGroupInOneSession) {
     EXPECT_EQ(ListedInstance::alive, 1);
     EXPECT_EQ(ob_group_data(first.ctx, id), fresh);
     EXPECT_EQ(ob_group_data(second.ctx, id), old);
+    kept->destroy(true, true);
+    ob_clear_unlocked_groups(second.ctx);
+    EXPECT_EQ(ob_group_data(second.ctx, id), fresh);
+    ob_clear_unlocked_groups(second.ctx);
+
     EXPECT_EQ(ob_loader_take_group(first.ctx, id), fresh);
     EXPECT_EQ(ob_group_slot(first.ctx, id)->reference, nullptr);
     ob_del_group_structure(first.ctx, fresh);
-    kept->destroy(true, true);
 }
 
 TEST(Loader, NumbersGroupsAsTheExecutableHasThem) {

@@ -161,7 +161,6 @@ TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
     EXPECT_EQ(outcome.status, 7) << outcome.errors;
 }
 
-// A build reads each group in a mode of its own, and writes it anew.
 // The build makes the window and the DataStore once, without an application.
 TEST_F(Executables, BringTheirRowboardObjects) {
     write("d_cities.srd", "rowboard 1\nquery \"select 7, '京都'\"\nfield id long\nfield name string\n");
@@ -173,7 +172,7 @@ TEST_F(Executables, BringTheirRowboardObjects) {
         formula doubled long, is "f_twice(price)"
     )text");
     write("p_copy.srp", "pipeline 1\nquery \"select price from item\"\ninto copied create\n");
-    write("d_named.srd", "rowboard 1\nfield a long\n");
+    write("crosstab.srd", "rowboard 1\nfield a long\n"); // The engine has one of that name for itself.
     write("f_twice.srf", "global type f_twice from function_object\nend type\n"
                          "global function long f_twice (long n);\nreturn 2 * n\nend function\n");
     write("n_store.sru", "global type n_store from datastore\nstring dataobject = \"d_cities\"\nend type\n");
@@ -194,7 +193,7 @@ TEST_F(Executables, BringTheirRowboardObjects) {
              Close(w_main)
              store = create n_store
              result += store.InsertRow(0)
-             store.dataobject = "d_" + "named"
+             store.dataobject = "cross" + "tab"
              if store.Describe("fields") = "a" then result += 100
              pipe = create pipeline
              pipe.dataobject = "p_copy"
@@ -216,6 +215,7 @@ TEST_F(Executables, NeedSoundRowboardObjects) {
     EXPECT_FALSE(fs::exists(folder / "app"));
 }
 
+// A build reads each group in a mode of its own, and writes it anew.
 TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
     write("s_point.srs", "global type s_point from structure\nlong x\nstring label\nend type\n");
     write("e_mood.srs", "global type e_mood enumerated\ncalm!, eager! = 7\nend type\n");

@@ -69,11 +69,6 @@ std::u16string wide(const fs::path& path) {
     return shr_from_utf8(path.native());
 }
 
-std::u16string lowered(std::u16string name) {
-    std::ranges::transform(name, name.begin(), shr_lower_ascii);
-    return name;
-}
-
 // --- Sources -----------------------------------------------------------------------------------------------
 
 // The text gets the line ends of source entries.
@@ -128,7 +123,7 @@ struct Project {
     }
 
     void add(const fs::path& file) {
-        const std::string extension = shr_to_utf8(lowered(wide(file.extension())));
+        const std::string extension = shr_to_utf8(ob_lowered(wide(file.extension())));
         if (!extension.starts_with(".sr") || extension.size() != 4)
             return;
         if (!KINDS.contains(extension))
@@ -139,7 +134,7 @@ struct Project {
             application = file;
         const Kind& kind = KINDS.at(extension);
         const std::u16string entry = wide(file.filename().replace_extension(kind.entry));
-        if (const auto [other, is_new] = files.emplace(lowered(entry), file); !is_new)
+        if (const auto [other, is_new] = files.emplace(ob_lowered(entry), file); !is_new)
             fail(file, "is named like " + other->second.string() + ", but for case or folder");
         if (kind.store)
             definitions.push_back({file, entry, read_source(file), kind.store});
@@ -212,7 +207,7 @@ bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_default_appl(ctx, library, wide(project.application.stem()).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
-        const auto file = project.files.find(lowered(error.entry));
+        const auto file = project.files.find(ob_lowered(error.entry));
         std::cerr << (file == project.files.end() ? project.folder : file->second).string();
         if (error.line)
             std::cerr << ':' << error.line << ':' << error.column;

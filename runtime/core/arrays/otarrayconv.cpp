@@ -9,6 +9,7 @@
 #include "core/values/otassign.h"
 #include "core/values/otconvert.h"
 #include "core/values/otquery.h"
+#include "core/values/ottext.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
@@ -219,13 +220,27 @@ bool is_of_fitting_type(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY typ
            all_fit(ctx, source, {ob_group_data(ctx, ob_key_group(type)), to});
 }
 
+// The characters of a text, as when it is assigned by itself.
+OB_NARRAY* characters_of(COB_THIS* ctx, const OBDATA* node, const OT_SHAPE* shape) {
+    const auto* text = static_cast<const char16_t*>(ot_node_data(ctx, node));
+    OBDATA characters;
+    if (shape)
+        ot_create_bounded_chararray_from_string(ctx, text, shape->bounds, &characters);
+    else
+        ot_create_chararray_from_string(ctx, text, &characters);
+    return characters.array ? characters.array : fail(ctx, errors::out_of_memory);
+}
+
 OB_NARRAY* convert_any(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE* shape) {
     const CollectorPause pause(ctx);
+    const bool takes_text = ob_key_type(type) == OB_CHAR && (!shape || shape->dimensions == 1);
     OB_NARRAY* array;
     if (node->is_null())
         array = create_null(ctx, type, shape);
     else if (node->is_array())
         array = is_of_fitting_type(ctx, node->array, type) ? convert(ctx, node->array, type, shape) : nullptr;
+    else if (node->type == OB_STRING && takes_text)
+        array = characters_of(ctx, node, shape);
     else
         return fail(ctx, errors::any_is_no_array);
     ot_free_out_node(ctx, node);
@@ -253,13 +268,6 @@ OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, O
 }
 
 OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE& shape) {
-    if (!node->is_null() && !node->is_array() && node->type == OB_STRING && ob_key_type(type) == OB_CHAR) {
-        OBDATA characters = *node;
-        if (!ot_chararray_node_from_string(ctx, &characters))
-            return fail(ctx, errors::out_of_memory);
-        ot_free_out_node(ctx, node);
-        return characters.array;
-    }
     return convert_any(ctx, node, type, &shape);
 }
 

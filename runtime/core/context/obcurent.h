@@ -113,10 +113,6 @@ void ob_init_global_vars(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, OB
                          uint32_t first = 0);
 void ob_init_group_global_vars(COB_THIS* ctx, OB_GROUP* group); // at the start of a run
 
-// The instances that the group makes for its global variables of automatic classes; the result tells whether
-// there were any to clear.
-void ob_init_group_objects(COB_THIS* ctx, OB_GROUP* group);
-uint32_t ob_clear_group_objects(COB_THIS* ctx, OB_GROUP* group);
 KX_API void ob_check_for_locked_menu(COB_THIS* ctx); // by the next instance made
 
 // Tells the session's loader that the group was saved there.

@@ -2,6 +2,7 @@
 
 #include "classes/types/obtype.h"
 #include "core/symbols/obglbsym.h"
+#include "groups/loading/obliblist.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
@@ -76,16 +77,10 @@ ShrKey declared_name(const void* entry, const void*) {
     return shr_text_key(static_cast<const OB_GLOBDECL_ENTRY*>(entry)->name);
 }
 
-std::u16string lowered(std::u16string_view text) {
-    std::u16string result(text);
-    std::ranges::transform(result, result.begin(), shr_lower_ascii);
-    return result;
-}
-
 // A declaration and its texts are one block.
 OB_GLOBDECL_ENTRY* make_declaration(COB_THIS* ctx, ShrSubpool subpool, std::u16string_view library,
                                     std::u16string_view entry) {
-    const std::u16string name = lowered(ob_object_name_of(entry));
+    const std::u16string name = ob_lowered(ob_object_name_of(entry));
     const size_t units = name.size() + entry.size() + library.size() + 3;
     void* block = shr_subpool_alloc(ctx->heap, sizeof(OB_GLOBDECL_ENTRY) + units * sizeof(char16_t), subpool);
     if (!block)
@@ -138,31 +133,19 @@ bool free_declaration(void* declaration, void* ctx) {
 
 // --- Objects of a class ------------------------------------------------------------------------------------
 
-// The libraries that the application lists: without the engine's own, and without those that groups came from
-// in other ways.
-std::vector<const char16_t*> listed_libraries(const COB_THIS* ctx) {
-    std::vector<const char16_t*> names;
-    for (const ShrListNode* node = ctx->lib_list ? ctx->lib_list->first : nullptr; node; node = node->next) {
-        const auto* library = static_cast<const OB_LIBRARY*>(node->element);
-        if (library->kind == 0)
-            names.push_back(library->name);
-    }
-    return names;
-}
-
 // Adds the library's entries that hold objects of the class.
-void add_entries_of_class(COB_THIS* ctx, ShrList* entries, const char16_t* library, uint32_t class_id) {
+void add_entries_of_class(COB_THIS* ctx, ShrList* entries, const std::u16string& library, uint32_t class_id) {
     const std::u16string pattern = std::u16string(u".+\\") + extension_of_class(class_id) + u"$";
-    ob_enum_lib_entries(ctx, library, entries, pattern.c_str(), ob_get_group_in_list);
+    ob_enum_lib_entries(ctx, library.c_str(), entries, pattern.c_str(), ob_get_group_in_list);
 }
 
 char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
-                        const std::vector<const char16_t*>& libraries) {
+                        const std::vector<std::u16string>& libraries) {
     *count = 0;
     ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
     if (!entries)
         return nullptr;
-    for (const char16_t* library : libraries)
+    for (const std::u16string& library : libraries)
         add_entries_of_class(ctx, entries, library, class_id);
 
     size_t bytes = 0;
@@ -296,7 +279,7 @@ void ob_free_globdecl_hash_list(COB_THIS* ctx, ShrList* list) {
 }
 
 const OB_GLOBDECL_ENTRY* ob_search_globdecl_hash_list(const ShrList* list, const char16_t* name) {
-    const std::u16string key = lowered(name);
+    const std::u16string key = ob_lowered(name);
     for (const ShrListNode* node = list->first; node; node = node->next) {
         const auto* hash = static_cast<const ShrHash*>(node->element);
         if (const void* found = shr_hash_lookup(hash, shr_text_key(key.c_str())))
@@ -316,7 +299,7 @@ OB_CLASS_KEY ob_global_class_reference_in_lib(COB_THIS* ctx, const char16_t* lib
 
 char16_t** ob_get_objnames_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
     const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class");
-    return object_names(ctx, class_id, count, listed_libraries(ctx));
+    return object_names(ctx, class_id, count, ob_library_names(ctx));
 }
 
 char16_t** ob_get_objnames_of_class_in_lib(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
@@ -330,7 +313,7 @@ uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id) {
     ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
     if (!entries)
         return 0;
-    for (const char16_t* library : listed_libraries(ctx)) {
+    for (const std::u16string& library : ob_library_names(ctx)) {
         add_entries_of_class(ctx, entries, library, class_id);
         if (entries->first)
             break;
@@ -344,14 +327,14 @@ OB_CLASS_KEY* ob_get_obj_classhndls_of_class(COB_THIS* ctx, uint32_t class_id, u
     const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_obj_classhndls_of_class");
     ShrArray classes;
     shr_array_init(&classes, ctx->heap, ctx->info_subpool, 10, sizeof(OB_CLASS_KEY));
-    for (const char16_t* library : listed_libraries(ctx)) {
+    for (const std::u16string& library : ob_library_names(ctx)) {
         ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
         if (!entries)
             break;
         add_entries_of_class(ctx, entries, library, class_id);
         for (const ShrListNode* node = entries->first; node; node = node->next) {
             const OB_CLASS_KEY key =
-                ob_global_class_reference_in_lib(ctx, library, static_cast<char16_t*>(node->element));
+                ob_global_class_reference_in_lib(ctx, library.c_str(), static_cast<char16_t*>(node->element));
             shr_array_append(&classes, &key);
         }
         free_names(ctx, entries);

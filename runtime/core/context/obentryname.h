@@ -6,9 +6,19 @@
 
 #include "kx_context.h"
 #include "kx_export.h"
+#include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <string>
 #include <string_view>
+
+// Names of entries and libraries are the same whatever the case of their ASCII letters: this is their form in
+// keys.
+inline std::u16string ob_lowered(std::u16string_view name) {
+    std::u16string lowered(name);
+    std::ranges::transform(lowered, lowered.begin(), shr_lower_ascii);
+    return lowered;
+}
 
 // The two parts of w_main.win; the extension has its dot, or is empty.
 constexpr std::u16string_view ob_object_name_of(std::u16string_view entry) {

@@ -1,14 +1,11 @@
 // The initial values of variables, and what becomes of a group's globals when a run starts and a group is
 // saved.
-#include "classes/instances/obobjloc.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obcurent.h"
-#include "core/context/objapi.h"
-#include "core/values/otassign.h"
+#include "core/symbols/obsymtab.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obloader.h"
-#include "kx_trace.h"
 
 #include <utility>
 
@@ -69,39 +66,6 @@ void ob_init_group_global_vars(COB_THIS* ctx, OB_GROUP* group) {
     LookSymTable* table = ob_group_variables(ctx, group);
     if (has_values && ctx->runtime_on && table && table->lookup)
         ob_init_global_vars(ctx, group, table, nullptr);
-}
-
-// The cell of a variable whose instance the group makes; null for all others.
-static OBDATA* automatic_object(const LookSymTable* table, uint32_t id) {
-    OB_LOOKUP_ENTRY* variable = ob_looksym_entry(table, id);
-    if (!variable || (variable->node.flags & OB_REFERENCE) != OB_REF_PLAIN || !variable->node.is_object())
-        return nullptr;
-    return ob_subkind(variable->node.flags) & OB_CLASS_AUTOMATIC ? &variable->node : nullptr;
-}
-
-void ob_init_group_objects(COB_THIS* ctx, OB_GROUP* group) {
-    const LookSymTable* table = ob_group_variables(ctx, group);
-    for (uint32_t id = 0; table && table->lookup && id < table->lookup->used; ++id) {
-        const OBDATA* cell = automatic_object(table, id);
-        OB_OBJECT* instance = nullptr;
-        if (cell && !cell->instance)
-            OB_OBJECT_LOCAL::create(ctx, group, cell->type, nullptr, &instance);
-        if (instance) // made by a script, which may have moved the cell
-            ot_assign_lvalue_obinst(ctx, &table->lookup->entries[id].node, instance, 0);
-    }
-}
-
-uint32_t ob_clear_group_objects(COB_THIS* ctx, OB_GROUP* group) {
-    const LookSymTable* table = ob_group_variables(ctx, group);
-    uint32_t cleared = 0;
-    for (uint32_t id = 0; table && table->lookup && id < table->lookup->used; ++id) {
-        OBDATA* cell = automatic_object(table, id);
-        if (cell && cell->instance) {
-            ob_clear_instance_ref(ctx, &cell->instance);
-            cleared = 1;
-        }
-    }
-    return cleared;
 }
 
 void ob_check_for_locked_menu(COB_THIS* ctx) {

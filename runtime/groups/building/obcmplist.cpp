@@ -57,13 +57,8 @@ Names entries_matching(COB_THIS* ctx, const std::u16string& library, const char1
     return take_names(ctx, list);
 }
 
-std::u16string lowered(std::u16string text) {
-    std::ranges::transform(text, text.begin(), shr_lower_ascii);
-    return text;
-}
-
 std::u16string key_of(const std::u16string& library, const std::u16string& entry) {
-    return lowered(library + u' ' + entry);
+    return ob_lowered(library + u' ' + entry);
 }
 
 // --- What both orders need ---------------------------------------------------------------------------------
@@ -346,7 +341,7 @@ bool is_object_entry(std::u16string_view entry) {
 
 // Projects, pipelines and queries have sources too, but nothing to compile.
 bool is_compilable_source(std::u16string_view entry) {
-    const std::u16string extension = lowered(std::u16string(ob_extension_of(entry)));
+    const std::u16string extension = ob_lowered(ob_extension_of(entry));
     return extension.starts_with(u".sr") && extension.find_first_of(u"jpq") != 3;
 }
 
@@ -356,10 +351,10 @@ void delete_compiled_entries(COB_THIS* ctx, const std::u16string& library, Names
     const LibraryAside aside(ctx);
     if (compiled.empty() || ob_open_lib_for_write(ctx, library.c_str()) != OB_ERROR_NONE)
         return;
-    std::ranges::transform(sources, sources.begin(), lowered);
+    std::ranges::transform(sources, sources.begin(), ob_lowered);
     std::ranges::sort(sources);
     for (const std::u16string& entry : compiled) {
-        if (std::ranges::binary_search(sources, lowered(ob_source_entry_of(entry))))
+        if (std::ranges::binary_search(sources, ob_lowered(ob_source_entry_of(entry))))
             ob_lib_entry_delete(ctx, entry.c_str());
     }
     ob_close_lib(ctx);

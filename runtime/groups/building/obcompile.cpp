@@ -218,11 +218,11 @@ void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entrie
     std::unordered_map<std::u16string, uint32_t> ranks;
     for (uint32_t i = 0; i < count; ++i) {
         if (shr_names_equal(items[i].library, library))
-            ranks.emplace(rt_wcs_lower(items[i].entry), i);
+            ranks.emplace(ob_lowered(items[i].entry), i);
     }
     ob_free_ordered_compile_list(ctx, items, count);
     std::ranges::stable_sort(*entries, {}, [&](const char16_t* entry) {
-        const auto found = ranks.find(rt_wcs_lower(ob_source_entry_of(entry).data()));
+        const auto found = ranks.find(ob_lowered(ob_source_entry_of(entry)));
         return found == ranks.end() ? count : found->second;
     });
 }

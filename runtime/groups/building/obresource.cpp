@@ -130,9 +130,18 @@ private:
 
 // --- Rowboard objects --------------------------------------------------------------------------------------
 
+// The first library of the application that has the entry. What the engine's own has under that name is for
+// the engine alone.
 const OB_LIBRARY* library_with(COB_THIS* ctx, const std::u16string& entry) {
-    const uint32_t number = ob_grp_srch_in_appl(ctx, entry.c_str());
-    return number ? ob_libraries_of(ctx->lib_list)[number - 1] : nullptr;
+    const auto is_other = [](COB_THIS*, const char16_t*, const char16_t* present, void* wanted) {
+        return !shr_names_equal(present, *static_cast<const std::u16string*>(wanted));
+    };
+    for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        if (library->kind != OB_LIBRARY_ENGINE &&
+            !ob_for_each_lib_entry(ctx, library, is_other, const_cast<std::u16string*>(&entry)))
+            return library;
+    }
+    return nullptr;
 }
 
 bool link_function(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from) {

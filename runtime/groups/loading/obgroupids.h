@@ -2,10 +2,9 @@
 // so that the ids in its values, instances and loaded groups stay true. It belongs to the loader lock.
 #pragma once
 
+#include "core/context/obentryname.h"
 #include "kx_group.h"
-#include "shr/text/shr_text.h"
 
-#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -23,9 +22,7 @@ struct GroupPlace {
 
 struct GroupPlaceHash {
     size_t operator()(const GroupPlace& place) const {
-        std::u16string key = place.library + u'\0' + place.entry;
-        std::ranges::transform(key, key.begin(), shr_lower_ascii);
-        return std::hash<std::u16string>()(key);
+        return std::hash<std::u16string>()(ob_lowered(place.library + u'\0' + place.entry));
     }
 };
 

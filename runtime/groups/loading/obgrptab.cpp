@@ -53,11 +53,10 @@ void ob_group_table_free(COB_THIS* ctx) {
     ob_delete_working_group(ctx);
     for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-        OB_GroupReference* reference = slot->reference;
         const bool ended = ob_destroy_group_instances(ctx, slot);
         ob_free_slot_variables(ctx, slot);
-        if (reference && ended)
-            ob_release_group_reference(ctx, reference);
+        if (slot->reference && ended)
+            ob_unbind_group_slot(ctx, slot);
     }
     ctx->sys_group = ctx->curr_group = nullptr;
     ob_leave_loader(ctx);
@@ -190,10 +189,8 @@ void ob_remove_group(COB_THIS* ctx, OB_GROUP* group) {
         ob_free_class_reflection(ctx, group);
         ob_free_slot_variables(ctx, slot);
     }
-    if (OB_GroupReference* reference = slot->reference) {
-        ob_set_slot_reference(slot, nullptr);
-        ob_release_group_reference(ctx, reference);
-    }
+    if (slot->reference) // which these may have removed as well
+        ob_unbind_group_slot(ctx, slot);
 }
 
 bool ob_free_group_slot(COB_THIS* ctx, uint32_t id) {

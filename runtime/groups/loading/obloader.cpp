@@ -17,7 +17,6 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obstorable.h"
 #include "kx_trace.h"
-#include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -46,7 +45,7 @@ namespace {
 struct SystemTypes {
     uint32_t code_kind;
     GroupPlace place;
-    OB_GROUP* group;
+    OB_GROUP* group; // null while nobody uses it
 };
 
 // Never ended, since other threads may still be at work when the program exits.
@@ -55,6 +54,7 @@ struct Factory {
     uint32_t depth = 0; // of the calls under the lock
     std::atomic<ShrHeap*> heap = nullptr;
     std::vector<OB_GroupLoader*> loaders;
+    uint32_t bound_slots = 0;                  // of all sessions
     std::deque<SystemTypes> system_types;      // where each stays where it is
     const SystemTypes* first_in_use = nullptr; // opened first since there were no loaders
 };
@@ -151,11 +151,13 @@ void set_group(OB_GroupReference* reference, OB_GROUP* group, OB_LOAD_STATE stat
     reference->load_state.store(state, std::memory_order_release);
 }
 
-// The reference by which the session has the group or can get it; null when nobody has loaded it.
-OB_GroupReference* find_reference(const COB_THIS* ctx, uint32_t id) {
+// The reference by which the session has the group or can get it; null when nobody has loaded it, or only its
+// names and the whole is wanted.
+OB_GroupReference* find_reference(const COB_THIS* ctx, uint32_t id, bool whole) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-    if (slot && slot->reference)
-        return slot->reference;
+    OB_GroupReference* own = slot ? slot->reference : nullptr;
+    if (own && !(whole && own->load_state == OB_LOAD_REDUCED))
+        return own;
     const std::vector<OB_GroupReference*>& references = ctx->group_loader->references;
     return id < references.size() ? references[id] : nullptr;
 }
@@ -172,6 +174,7 @@ void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STA
     OB_GROUP* group = reference->group;
     if (group) {
         ++reference->count;
+        ++factory.bound_slots;
         slot->modified_time = group->modified_time;
         ob_set_slot_reference(slot, reference);
     }
@@ -182,11 +185,30 @@ void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STA
              reference->id);
 }
 
-// The slot's hold on its reference ends.
-void unbind(COB_THIS* ctx, OB_GROUP_SLOT* slot) {
-    OB_GroupReference* reference = slot->reference;
-    ob_set_slot_reference(slot, nullptr);
-    ob_release_group_reference(ctx, reference);
+// What a session has only the names of is its own: the others would come by the whole group without its
+// variables. No loader knows the reference.
+void bind_names(COB_THIS* ctx, OB_GROUP* names, OB_LOCK_STATE lock_state) {
+    auto* reference = new OB_GroupReference;
+    reference->id = names->id;
+    set_group(reference, names, OB_LOAD_REDUCED);
+    ob_bind_group_slot(ctx, reference, lock_state);
+}
+
+// The slot lets go of the names that it has, if any, to get the whole group.
+OB_GROUP* take_names(COB_THIS* ctx, uint32_t id) {
+    OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+    if (!slot || !slot->reference)
+        return nullptr;
+    OB_GROUP* names = slot->reference->group;
+    set_group(slot->reference, nullptr, OB_LOAD_NONE);
+    ob_unbind_group_slot(ctx, slot);
+    return names;
+}
+
+// Callers may still have the names, so these stay as long as the whole group.
+void keep_names(OB_GROUP* names, OB_GROUP* group) {
+    if (names)
+        names->reduced = std::exchange(group->reduced, names);
 }
 
 OB_GROUP* not_there(COB_THIS* ctx, OB_LAST_ERROR error) {
@@ -233,44 +255,57 @@ void set_place(COB_THIS* ctx, OB_GROUP* group, uint32_t id, const std::u16string
         group->entry_name = shr_str_dup(ctx->heap, entry.c_str(), group->subpool);
 }
 
-// The group that the session or another one of its loader has loaded; null when there is none, or only its
-// reduced form and the whole is wanted.
+// Gives a group just read its place. The references between the groups of an executable are stored resolved;
+// all others are looked up anew.
+void settle(COB_THIS* ctx, OB_GROUP* group, uint32_t id, const GroupPlace& place) {
+    if (!shr_names_equal(place.library, ctx->group_loader->ids->executable))
+        ob_forget_resolutions(ctx, group);
+    set_place(ctx, group, id, place.entry);
+}
+
+// The group that the session or another one of its loader has loaded; null when there is none that this one
+// can have.
 OB_GROUP* find_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool whole) {
-    OB_GroupReference* reference = find_reference(ctx, id);
+    OB_GroupReference* reference = find_reference(ctx, id, whole);
     OB_GROUP* group = reference ? reference->group.load() : nullptr;
-    if (!group || (whole && reference->load_state == OB_LOAD_REDUCED))
-        return nullptr;
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-    if (!slot || !slot->reference) {
-        if (!ctx->group_loader->ids->at(id))
-            return nullptr; // another group has taken its name
-        ob_bind_group_slot(ctx, reference, lock_state);
-        copy_variables(ctx, group, reference->load_state != OB_LOAD_REDUCED);
+    if (!group || (slot && slot->reference == reference))
+        return group;
+    if (!ctx->group_loader->ids->at(id)) // another group has taken its name
+        return nullptr;
+    if (whole && reference->load_state == OB_LOAD_PARTIAL && !ob_takes_partial_groups(ctx))
+        return nullptr;
+    keep_names(take_names(ctx, id), group);
+    ob_bind_group_slot(ctx, reference, lock_state);
+    copy_variables(ctx, group, true);
+    return group;
+}
+
+OB_GROUP* read_names(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, const GroupPlace& place) {
+    uint32_t error = OB_ERROR_NONE;
+    OB_GROUP* group = ob_group_glbsym_read_from_lib(ctx, place.library.c_str(), place.entry.c_str(), &error);
+    ctx->last_error = error;
+    if (group) {
+        settle(ctx, group, id, place);
+        bind_names(ctx, group, lock_state);
+        ob_prepare_loaded_group(ctx, group, place.entry.c_str(), place.library.c_str(), true);
     }
     return group;
 }
 
 // Reads the group and makes it ready. Until it is, only this call and those below it get to see it.
-OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool whole) {
-    const GroupPlace place = *ctx->group_loader->ids->at(id);
-    kx_trace(ctx, OB_TRACE_LISTS, u"Loading Group: Loader: 0x%08x ObThis: 0x%08x  Group ID: %d\n",
-             ctx->group_loader, ctx, id);
+OB_GROUP* read_whole(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, const GroupPlace& place) {
     const char16_t* library = place.library.c_str();
     const char16_t* entry = place.entry.c_str();
     uint32_t error = OB_ERROR_NONE;
-    OB_GROUP* group = whole ? ob_group_read_from_lib(ctx, library, entry, id, &error)
-                            : ob_group_glbsym_read_from_lib(ctx, library, entry, &error);
+    OB_GROUP* group = ob_group_read_from_lib(ctx, library, entry, id, &error);
     ctx->last_error = error;
     if (!group)
         return nullptr;
 
-    if (!shr_names_equal(place.library, ctx->group_loader->ids->executable))
-        ob_forget_resolutions(ctx, group);
-    set_place(ctx, group, id, place.entry);
-    OB_GroupReference* reference = find_reference(ctx, id);
-    if (!reference)
-        reference = reference_at(ctx->group_loader, id);
-    OB_GROUP* const reduced = reference->group;
+    settle(ctx, group, id, place);
+    OB_GROUP* const names = take_names(ctx, id);
+    OB_GroupReference* reference = reference_at(ctx->group_loader, id);
     reference->lock_state = lock_state;
     reference->sources_loaded = false;
     set_group(reference, group, OB_LOAD_NONE);
@@ -280,24 +315,36 @@ OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
         ctx->sys_group_id = group->id;
     }
 
-    if (ob_prepare_loaded_group(ctx, group, entry, library, !whole) != 1) {
+    if (ob_prepare_loaded_group(ctx, group, entry, library, false) != 1) {
         if (ctx->last_error == OB_ERROR_NONE)
             ctx->last_error = OB_ERROR_NO_ANCESTOR;
         if (ctx->sys_group == group)
             ctx->sys_group = nullptr;
-        set_group(reference, reduced, reduced ? OB_LOAD_REDUCED : OB_LOAD_NONE);
+        set_group(reference, nullptr, OB_LOAD_NONE);
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-        if (!reduced && slot && slot->reference)
-            unbind(ctx, slot);
+        if (slot && slot->reference)
+            ob_unbind_group_slot(ctx, slot);
         ob_del_group_structure(ctx, group);
+        if (names)
+            bind_names(ctx, names, lock_state);
         return nullptr;
     }
     const bool partial = group->build_state() == OB_BUILD_PARTIAL && lock_state != OB_LOCK_SYSTEM;
-    group->reduced = reduced;
-    set_group(reference, group, !whole ? OB_LOAD_REDUCED : partial ? OB_LOAD_PARTIAL : OB_LOAD_FULL);
-    copy_variables(ctx, group, whole);
+    keep_names(names, group);
+    set_group(reference, group, partial ? OB_LOAD_PARTIAL : OB_LOAD_FULL);
+    copy_variables(ctx, group, true);
     ctx->last_error = OB_ERROR_NONE;
     return group;
+}
+
+OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool whole) {
+    const OB_GroupReference* refused = find_reference(ctx, id, whole);
+    if (refused && refused->group) // Another session is just building it.
+        return not_there(ctx, OB_ERROR_PARTIAL);
+    const GroupPlace place = *ctx->group_loader->ids->at(id); // a copy: other groups are loaded meanwhile
+    kx_trace(ctx, OB_TRACE_LISTS, u"Loading Group: Loader: 0x%08x ObThis: 0x%08x  Group ID: %d\n",
+             ctx->group_loader, ctx, id);
+    return (whole ? read_whole : read_names)(ctx, id, lock_state, place);
 }
 
 // The group's id, or OB_NO_GROUP. The session's slot has no group.
@@ -401,7 +448,18 @@ OB_GroupLoader* find_loader(const COB_THIS* ctx, const std::vector<std::u16strin
     return found == factory.loaders.end() ? nullptr : *found;
 }
 
-void leave(OB_GroupLoader* loader) {
+// Instances that are left over, as when one ends its own session, still need the types of their ancestors.
+void free_system_types(COB_THIS* ctx) {
+    factory.first_in_use = nullptr;
+    if (factory.bound_slots)
+        return;
+    for (SystemTypes& types : factory.system_types) {
+        if (OB_GROUP* group = std::exchange(types.group, nullptr))
+            ob_del_group_structure(ctx, group);
+    }
+}
+
+void leave(COB_THIS* ctx, OB_GroupLoader* loader) {
     if (!loader || --loader->sessions)
         return;
     for (OB_GroupReference* reference : loader->references) {
@@ -411,12 +469,12 @@ void leave(OB_GroupLoader* loader) {
     std::erase(factory.loaders, loader);
     delete loader;
     if (factory.loaders.empty())
-        factory.first_in_use = nullptr;
+        free_system_types(ctx);
 }
 
 void use(COB_THIS* ctx, OB_GroupLoader* loader) {
     ++loader->sessions;
-    leave(std::exchange(ctx->group_loader, loader));
+    leave(ctx, std::exchange(ctx->group_loader, loader));
 }
 
 // Whether the session would lose something if the group were read anew.
@@ -447,11 +505,11 @@ void take_groups_along(COB_THIS* ctx, OB_GroupLoader* loader) {
         if (reference->count > 1) {
             if (!is_needed(ctx, slot)) {
                 ob_free_slot_variables(ctx, slot);
-                unbind(ctx, slot);
+                ob_unbind_group_slot(ctx, slot);
             }
             continue;
         }
-        if (reference->loader != loader) {
+        if (reference->loader != loader && reference->load_state != OB_LOAD_REDUCED) {
             if (reference->loader)
                 reference->loader->references[id] = nullptr;
             reference->loader = loader;
@@ -501,7 +559,7 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
 
 void ob_leave_loader(COB_THIS* ctx) {
     const std::lock_guard lock(factory.lock);
-    leave(std::exchange(ctx->group_loader, nullptr));
+    leave(ctx, std::exchange(ctx->group_loader, nullptr));
 }
 
 bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name) {
@@ -582,7 +640,7 @@ OB_GROUP* ob_loader_take_group(COB_THIS* ctx, uint32_t id) {
             return nullptr;
         group = reference->group;
         set_group(reference, nullptr, OB_LOAD_NONE);
-        unbind(ctx, slot);
+        ob_unbind_group_slot(ctx, slot);
     }
     ob_free_slot_variables(ctx, slot);
     return group;
@@ -598,7 +656,7 @@ void ob_loader_move(COB_THIS* ctx, uint32_t id, const char16_t* library, const c
     const GroupPlace place = place_of(ctx, library, entry);
     add_library(ctx, ctx->group_loader, place.library);
     ctx->group_loader->ids->move(id, place);
-    if (OB_GroupReference* reference = find_reference(ctx, id); reference && reference->group) {
+    if (OB_GroupReference* reference = find_reference(ctx, id, false); reference && reference->group) {
         set_place(ctx, reference->group, id, place.entry);
         reference->entry_name = const_cast<char16_t*>(reference->group.load()->entry_name);
     }
@@ -628,6 +686,7 @@ void ob_set_group_variables(COB_THIS* ctx, OB_GROUP* group, OB_LOOKUP* values) {
 
 void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference) {
     const std::lock_guard lock(factory.lock);
+    --factory.bound_slots;
     if (--reference->count)
         return;
     if (reference->lock_state != OB_LOCK_SYSTEM) {
@@ -638,6 +697,12 @@ void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference) {
     }
     if (!reference->loader)
         delete reference;
+}
+
+void ob_unbind_group_slot(COB_THIS* ctx, OB_GROUP_SLOT* slot) {
+    OB_GroupReference* reference = slot->reference;
+    ob_set_slot_reference(slot, nullptr);
+    ob_release_group_reference(ctx, reference);
 }
 
 bool ob_loader_has_sources(const OB_GroupReference* reference) {
@@ -696,17 +761,18 @@ uint32_t ob_loader_open_typedef(COB_THIS* ctx, const char16_t* library, const ch
     OB_GROUP* group = under_lock(ctx, [&]() -> OB_GROUP* {
         const OB_GROUP_PLACE at = {library, entry, OB_LOCK_SYSTEM};
         const GroupPlace place = place_of(ctx, library, entry);
-        const auto known = std::ranges::find_if(factory.system_types, [&](const SystemTypes& types) {
-            return types.code_kind == ctx->code_kind && types.place == place;
+        auto types = std::ranges::find_if(factory.system_types, [&](const SystemTypes& known) {
+            return known.code_kind == ctx->code_kind && known.place == place;
         });
-        const SystemTypes* types = nullptr;
-        if (known != factory.system_types.end())
-            types = register_group(ctx, known->group, at) == OB_NO_GROUP ? nullptr : &*known;
-        else if (OB_GROUP* read = find_or_load(ctx, at, false))
-            types = &factory.system_types.emplace_back(ctx->code_kind, place, read);
-        if (!factory.first_in_use)
-            factory.first_in_use = types;
-        return types ? types->group : nullptr;
+        if (types == factory.system_types.end())
+            types = factory.system_types.insert(types, {ctx->code_kind, place, nullptr});
+        if (!types->group)
+            types->group = find_or_load(ctx, at, false);
+        else if (register_group(ctx, types->group, at) == OB_NO_GROUP)
+            return nullptr;
+        if (types->group && !factory.first_in_use)
+            factory.first_in_use = &*types;
+        return types->group;
     });
     if (!group)
         return 0;
@@ -729,8 +795,6 @@ void ob_destroy_group_loader_factory() {
     const std::lock_guard lock(factory.lock);
     if (!factory.loaders.empty())
         return;
-    for (const SystemTypes& types : factory.system_types)
-        os_module_release(types.group->code_module);
     factory.system_types.clear();
     shr_heap_destroy(factory.heap.exchange(nullptr));
 }

@@ -32,7 +32,10 @@ struct OB_GROUP_PLACE {
     bool sources = false;
 };
 
-OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id); // behind ob_group_data_srch
+// Behind ob_group_data_srch. A group that is only partly built is read once like any other, though its
+// library may have all of it by now: its users keep its address. It goes with the unlocked groups when the
+// next compilation ends.
+OB_GROUP* ob_loader_load(COB_THIS* ctx, uint32_t id);
 // With `create` a group that has no entry yet is made. With the load state OB_LOAD_REDUCED the names of one
 // that isn't loaded will do. Only in these two cases may the library be one outside the list.
 OB_GROUP* ob_loader_find_or_load(COB_THIS* ctx, const OB_GROUP_PLACE& place, bool create);
@@ -40,7 +43,8 @@ OB_GROUP* ob_loader_find_by_name(COB_THIS* ctx, const char16_t* entry); // a loa
 OB_GROUP* ob_loader_new_group(COB_THIS* ctx, const OB_GROUP_PLACE& place);
 
 // Makes a group structure the group of that place, in place of the one that the session has there. Its id, or
-// OB_NO_GROUP when the old one is in use; then the new one is still the caller's.
+// OB_NO_GROUP when the old one is in use; then the new one is still the caller's. Other sessions go on with
+// the old one, whose code they may be running, and get the new one once they have let go of it.
 uint32_t ob_loader_register(COB_THIS* ctx, OB_GROUP* group, const OB_GROUP_PLACE& place);
 // The other way round: the caller gets the group, and the slot loses it. Null when other sessions have it
 // too.
@@ -61,6 +65,7 @@ void ob_set_group_variables(COB_THIS* ctx, OB_GROUP* group, OB_LOOKUP* values); 
 bool ob_loader_has_sources(const OB_GroupReference* reference);
 void ob_loader_note_sources(OB_GROUP_SLOT* slot);
 
+void ob_unbind_group_slot(COB_THIS* ctx, OB_GROUP_SLOT* slot); // ends the slot's hold on its group
 KX_API void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference);
 KX_API OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference);
 KX_API OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference);
@@ -78,7 +83,7 @@ void ob_loader_init_session_table(COB_THIS* ctx, const char16_t* const* entries,
 // --- The process -------------------------------------------------------------------------------------------
 
 // Opens the system type group for the session and makes it its current group; 1, or 0 when it isn't there.
-// The process reads it once for each kind of code and keeps it to its end.
+// All sessions use the same one for each kind of code; it goes with the last of them.
 uint32_t ob_loader_open_typedef(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
 
 ShrHeap* ob_group_heap(); // of all groups and group tables; shared by all threads

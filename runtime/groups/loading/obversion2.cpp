@@ -14,8 +14,7 @@ constexpr uint32_t LAST_WITHOUT_PROTOTYPES = 5;
 
 // The function's declaration is repeated behind the block of its type; false when either is missing.
 bool ob_insert_prototype_section(std::u16string* text) {
-    std::u16string lowered = *text;
-    std::ranges::transform(lowered, lowered.begin(), shr_lower_ascii);
+    const std::u16string lowered = ob_lowered(*text);
     const size_t line_end = lowered.find(u'\n', lowered.find(u"end type", lowered.find(u"type")));
     const size_t begin = lowered.find(u"global", line_end);
     const size_t end = lowered.find(u')', begin);

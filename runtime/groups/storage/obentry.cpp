@@ -197,7 +197,7 @@ const uint8_t* ob_entry_take(COB_THIS* ctx, uint64_t bytes, OB_SECTION section) 
         return nullptr;
     const uint8_t* taken = ctx->io_buffer + ctx->io_offset;
     ctx->io_offset += static_cast<uint32_t>(bytes);
-    if (shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES)) [[unlikely]]
+    if (ob_io_stat_wanted(ctx)) [[unlikely]]
         ob_io_stat_add(section, static_cast<uint32_t>(bytes));
     return taken;
 }
@@ -247,6 +247,10 @@ uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const c
 }
 
 // --- Statistics -------------------------------------------------------------------------------------------
+
+bool ob_io_stat_wanted(const COB_THIS* ctx) {
+    return shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES);
+}
 
 void ob_io_stat_reset() {
     for (SectionCount& count : section_counts)

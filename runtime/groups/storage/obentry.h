@@ -113,6 +113,7 @@ KX_API uint32_t ob_lib_entry_move(COB_THIS* ctx, const char16_t* entry, const ch
                                   const char16_t* to);
 KX_API uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
 
+bool ob_io_stat_wanted(const COB_THIS* ctx); // whether the trace asks for them
 void ob_io_stat_reset();
 uint32_t ob_io_stat_add(OB_SECTION section, uint32_t bytes);
 void ob_io_stat_dump(COB_THIS* ctx);

@@ -196,10 +196,6 @@ OB_GROUP* finish_group(OB_GROUP* group, bool whole, uint32_t* error) {
     return whole ? group : nullptr;
 }
 
-bool counts_bytes(const COB_THIS* ctx) {
-    return shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES);
-}
-
 } // namespace
 
 // --- Reading -----------------------------------------------------------------------------------------------
@@ -210,7 +206,7 @@ OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* li
     constexpr uint32_t GROWTH = 8192;
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_read");
     kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
-    const bool counts = counts_bytes(ctx);
+    const bool counts = ob_io_stat_wanted(ctx);
     if (counts) {
         kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"Reading Object Group: %s\n\n", entry);
         ob_io_stat_reset();
@@ -236,10 +232,10 @@ OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* li
     if (!group)
         return finish_group(group, false, error);
     shr_subpool_set_label(ob_group_heap(), group->subpool, entry);
-    if (group->build_state() == OB_BUILD_PARTIAL && ctx->mode != OB_MODE_MINIMUM &&
-        ctx->mode != OB_MODE_COMPILE_LIST) {
+    if (group->build_state() == OB_BUILD_PARTIAL && !ob_takes_partial_groups(ctx)) {
         finish_group(group, false, error);
-        return *error = OB_ERROR_PARTIAL, nullptr;
+        *error = OB_ERROR_PARTIAL;
+        return nullptr;
     }
     if (id == OB_NO_GROUP)
         id = ob_reserve_group_id(ctx, entry, library);

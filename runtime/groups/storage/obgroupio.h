@@ -22,6 +22,11 @@ struct [[gnu::packed]] OB_STORED_HEADER {
 };
 static_assert(sizeof(OB_STORED_HEADER) == 24);
 
+// Whether the session is compiling: a group that is only partly built is refused to any other.
+inline bool ob_takes_partial_groups(const COB_THIS* ctx) {
+    return ctx->mode == OB_MODE_MINIMUM || ctx->mode == OB_MODE_COMPILE_LIST;
+}
+
 // These read and write the open entry. An id of OB_NO_GROUP reserves one.
 OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* library, uint32_t id,
                         uint32_t* error);
