@@ -99,6 +99,7 @@ static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDA
     case OB_HANDLE: return a->value == b->value;
     case OB_BYTE: return static_cast<uint8_t>(a->value) == static_cast<uint8_t>(b->value);
     case OB_FLOAT: return a->real() == b->real();
+    case OB_ANY: return true; // neither was ever given a value
     case OB_DOUBLE:
     case OB_DEC:
     case OB_STRING:

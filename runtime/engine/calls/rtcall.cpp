@@ -163,10 +163,10 @@ void remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance
     rt_remember_call_site(ctx, class_of(instance), stays ? routine : RT_ROUTINE{}, true);
 }
 
-// Ends a call that doesn't take place. Only of a dynamic one is it known which arguments are the call's.
-uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t flags, uint32_t result) {
-    if (flags & RT_CALL_DYNAMIC)
-        ob_drop_arguments(ctx, rt_stacked_arguments(ctx, count));
+// Ends a call that doesn't take place. In finally code the run goes on behind it, and leaves the arguments to
+// the call. Those that were only lent to it are freed too: the code then finds their slots cleared.
+uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t result) {
+    ob_drop_arguments(ctx, rt_stacked_arguments(ctx, count));
     return result;
 }
 
@@ -247,20 +247,20 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
     const RT_CALL_RECORD* record = rt_find_record<RT_CALL_RECORD>(ctx, reference);
     if (!instance || !record) {
         rt_error(ctx, instance ? errors::internal : errors::null_object);
-        return abandon(ctx, count, flags, 0);
+        return abandon(ctx, count, 0);
     }
     OB_RUNTIME_CLASS* type = record->handle == OB_NO_CLASS
                                  ? ob_get_obinst_class_ref(ctx, instance)
                                  : ob_get_runtime_class(ctx, running_group(ctx), record->handle);
     if (!type && record->handle != OB_NO_CLASS)
-        return abandon(ctx, count, flags, rt_conclude_call(ctx, OB_NO_ROUTINE));
+        return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
     const bool looks_up = type && (instance->isProxy() || may_be_stale(ctx, type));
     if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]]
         return call_slot(ctx, type, instance, instance, record->routine, count, flags);
 
     const char16_t* name = rt_find_text(ctx, record->name);
     if (!name)
-        return abandon(ctx, count, flags, rt_conclude_call(ctx, OB_NO_ROUTINE));
+        return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
     const bool is_optional = flags & RT_CALL_OPTIONAL;
     const bool has_mark = *name == u'+';
     if (!(flags & RT_CALL_POSTED))
@@ -272,10 +272,10 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
         if (is_optional && !found.has_script && !instance->isProxy() &&
             (!exists || flags & RT_CALL_DYNAMIC)) {
             rt_skip_call(ctx, OB_ANY);
-            return abandon(ctx, count, flags, 1);
+            return abandon(ctx, count, 1);
         }
         if (!exists && !is_optional)
-            return abandon(ctx, count, flags, rt_conclude_call(ctx, ob_search_failure(found.search.status)));
+            return abandon(ctx, count, rt_conclude_call(ctx, ob_search_failure(found.search.status)));
         if (exists && !(flags & RT_CALL_DYNAMIC))
             return call_slot(ctx, type, instance, instance, found.search.vtable_id, count, flags);
     }

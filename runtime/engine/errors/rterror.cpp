@@ -178,10 +178,6 @@ uint32_t rt_error(COB_THIS* ctx, uint32_t id) {
     return raise(ctx, id, message_text(id));
 }
 
-uint32_t rt_raise_text(COB_THIS* ctx, uint32_t id, const char16_t* text) {
-    return raise(ctx, id, text);
-}
-
 uint32_t rt_raise(COB_THIS* ctx, uint32_t id, std::span<const ShrValue> values) {
     return raise(ctx, id, rt_format_message(id, values).c_str());
 }

@@ -65,7 +65,6 @@ KX_API void rt_free_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record);
 // is pending already is replaced.
 
 KX_API uint32_t rt_error(COB_THIS* ctx, uint32_t id);
-uint32_t rt_raise_text(COB_THIS* ctx, uint32_t id, const char16_t* text); // in place of the message's own
 KX_API uint32_t rt_raise(COB_THIS* ctx, uint32_t id, std::span<const ShrValue> values);
 template <class... Values>
 uint32_t _rt_formatted_error(COB_THIS* ctx, uint32_t id, Values... values) {

@@ -232,8 +232,9 @@ private:
         switch (type) {
         case OB_VOID: return true;
         case OB_INT:
-        case OB_UINT:
-        case OB_BOOL: return store(ob_node(bits & 0xFFFF, OB_NEW_WORD, type));
+        case OB_UINT: return store(ob_node(bits & 0xFFFF, OB_NEW_WORD, type));
+        case OB_BOOL: // C says yes by any number but 0, and a script by 1 alone.
+            return store(ob_node((bits & 0xFFFF) != 0, OB_NEW_WORD, type));
         case OB_BYTE: return store(ob_node(bits & 0xFF, OB_NEW_WORD, type));
         case OB_CHAR: return store(ob_node(character_in(bits, 1), OB_NEW_WORD, type));
         case OB_LONG:

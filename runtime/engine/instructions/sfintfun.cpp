@@ -165,7 +165,7 @@ uint32_t is_null(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     const bool null = slot->node.is_null();
     rt_discard_if_unheld(ctx, slot);
-    if (operands[0] && !null)
+    if (operands[0]) // also a null array, which is an array all the same
         ot_free_out_node(ctx, &slot->node);
     sf_set_truth(slot, null, false);
     return 1;

@@ -173,6 +173,8 @@ uint32_t item_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OBDATA cell;
     if (instance->getProperty(number, &cell) < 0)
         return 0;
+    if (cell.is_null()) // What is stored in a null array can't be read again.
+        return set_idle_packet(ctx, slot, rt_error(ctx, errors::null_reference_not_allowed));
 
     OB_NARRAY* array = sf_array(cell);
     if (!ot_array_index(ctx, array, position))
