@@ -1,6 +1,7 @@
 #include "shr/files/shr_text_file.h"
 
 #include <algorithm>
+#include <fcntl.h>
 
 ShrTextFile::Piece ShrTextFile::read_line(size_t most_units) {
     constexpr size_t FIRST_READ = 512;
@@ -50,11 +51,23 @@ ShrTextFile::Piece ShrTextFile::read_bytes(size_t most, bool skips_mark) {
 }
 
 bool ShrTextFile::write(std::string_view bytes, uint32_t extras) {
-    if (extras & MARK_AT_START && !encoding_.mark().empty() && file_.position() == 0 &&
+    if (extras & MARK_AT_START && !encoding_.mark().empty() && is_at_start() &&
         !file_.write(encoding_.mark()))
         return false;
     if (!(extras & LINE_END))
         return file_.write(bytes);
     // In one piece, so that the lines of several writers don't mix.
     return file_.write(std::string(bytes) + encoding_.encode(file_.is_stream() ? u"\n" : u"\r\n"));
+}
+
+void ShrTextFile::set_appending(bool appends) {
+    if (file_.is_stream() || appends == appends_)
+        return;
+    const int flags = fcntl(file_.descriptor(), F_GETFL);
+    fcntl(file_.descriptor(), F_SETFL, appends ? flags | O_APPEND : flags & ~O_APPEND);
+    appends_ = appends;
+}
+
+bool ShrTextFile::is_at_start() {
+    return (appends_ ? file_.size() : file_.position()) == 0;
 }

@@ -26,7 +26,14 @@ public:
     enum Extras : uint32_t { PLAIN = 0, MARK_AT_START = 1, LINE_END = 2 };
     [[nodiscard]] bool write(std::string_view bytes, uint32_t extras);
 
+    // While it appends, each write goes to what is then the end of the file, whoever else has written there.
+    // Of a stream that is true anyway.
+    void set_appending(bool appends);
+
 private:
+    bool is_at_start();
+
     OsFile file_;
     ShrEncoding encoding_;
+    bool appends_ = false;
 };

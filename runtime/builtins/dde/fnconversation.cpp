@@ -84,6 +84,11 @@ bool FN_DdeForgetConversation(FN_CTLDATA& window, WsWindow partner) {
                          [=](const auto& each) { return each.partner == partner; });
 }
 
+bool FN_DdeForgetPartner(FN_CTLDATA& window, WsWindow partner) {
+    const bool had_channel = std::erase(FN_DdeOf(window).channels, partner);
+    return FN_DdeForgetConversation(window, partner) || had_channel;
+}
+
 // --- Of a session ------------------------------------------------------------------------------------------
 
 FN_DDE_TASK& FN_DdeTask(COB_THIS* ctx) {
@@ -150,7 +155,7 @@ bool FN_DdeOfferToWaits(COB_THIS* ctx, const WsMessage& posted) {
         return false;
     ws_dde_take(posted);
     if (const FN_CTLREF window = ends ? FN_ActObjFindByHwnd(ctx, message.to) : nullptr)
-        FN_DdeForgetConversation(*window, message.from);
+        FN_DdeForgetPartner(*window, message.from);
     if (ends && !answers_ours)
         ws_dde_post({WM_DDE_TERMINATE, message.to, message.from});
     return true;

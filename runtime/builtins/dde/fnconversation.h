@@ -36,6 +36,8 @@ struct FN_DDE_CONVERSATION : FN_DDE_TOPIC {
 struct FN_DDE_WINDOW {
     std::optional<FN_DDE_TOPIC> service; // Without items it accepts all.
     std::vector<FN_DDE_CONVERSATION> conversations;
+    std::vector<WsWindow> channels; // the servers to which it has opened one
+    bool is_closing = false;        // It refuses everything, since its close event has run.
 };
 
 inline FN_DDE_WINDOW& FN_DdeOf(FN_CTLDATA& window) {
@@ -44,6 +46,7 @@ inline FN_DDE_WINDOW& FN_DdeOf(FN_CTLDATA& window) {
 
 FN_DDE_CONVERSATION* FN_DdeFindConversation(FN_CTLDATA& window, WsWindow partner);
 bool FN_DdeForgetConversation(FN_CTLDATA& window, WsWindow partner); // False when there was none.
+bool FN_DdeForgetPartner(FN_CTLDATA& window, WsWindow partner);      // the same, with a channel
 
 // --- Of a session ------------------------------------------------------------------------------------------
 

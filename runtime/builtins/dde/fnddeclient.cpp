@@ -1,5 +1,6 @@
 // The functions with which a window has a server execute, give and take, and links itself to its items.
 #include "builtins/dde/fnconversation.h"
+#include "host/windows/fnactobj.h"
 
 namespace {
 
@@ -119,6 +120,30 @@ Result set_item(COB_THIS* ctx) {
     });
 }
 
+// The client's window remembers its channels. A channel and links to the same server share a conversation,
+// which lasts as long as either needs it.
+int32_t open_channel(COB_THIS* ctx, FnText application, FnText topic, std::optional<int32_t> given_client) {
+    const WsWindow client = given_client.value_or(FN_DdeCurrentWindow(ctx));
+    const WsWindow server =
+        FN_DdeInitiate(ctx, client, {std::u16string(application), std::u16string(topic)}).server;
+    if (!server)
+        return FN_DDE_FAILED;
+    if (const FN_CTLREF window = FN_ActObjFindByHwnd(ctx, client))
+        FN_DdeOf(*window).channels.push_back(server);
+    return server;
+}
+
+int16_t close_channel(COB_THIS* ctx, int32_t server, std::optional<int32_t> given_client) {
+    const WsWindow client = given_client.value_or(FN_DdeCurrentWindow(ctx));
+    if (const FN_CTLREF window = FN_ActObjFindByHwnd(ctx, client)) {
+        std::erase(FN_DdeOf(*window).channels, server);
+        const FN_DDE_CONVERSATION* conversation = FN_DdeFindConversation(*window, server);
+        if (conversation && !conversation->items.empty())
+            return FN_DDE_DONE;
+    }
+    return FN_DdeTerminate(ctx, client, server) ? FN_DDE_DONE : FN_DDE_NOT_ENDED;
+}
+
 // --- Hot links ---------------------------------------------------------------------------------------------
 
 FN_DDE_CONVERSATION* conversation_about(FN_CTLDATA& window, const FN_DDE_TOPIC& topic) {
@@ -180,7 +205,8 @@ int16_t stop_link(COB_THIS* ctx, FnText location, FnText application, FnText top
     if (result_of(FN_DdeAsk(ctx, {WM_DDE_UNADVISE, client, server, item})) != FN_DDE_DONE)
         return FN_DDE_REFUSED;
     conversation = FN_DdeFindConversation(*window, server);
-    if (!conversation || !conversation->items.empty())
+    const bool has_channel = std::ranges::count(FN_DdeOf(*window).channels, server);
+    if (!conversation || !conversation->items.empty() || has_channel)
         return FN_DDE_DONE;
     return FN_DdeTerminate(ctx, client, server) ? FN_DDE_DONE : FN_DDE_NOT_ENDED;
 }
@@ -188,18 +214,11 @@ int16_t stop_link(COB_THIS* ctx, FnText location, FnText application, FnText top
 } // namespace
 
 uint32_t fnOpenChannel(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [=](FnText application, FnText topic, std::optional<int32_t> client) -> int32_t {
-        const WsDdeAnswer answer = FN_DdeInitiate(ctx, client.value_or(FN_DdeCurrentWindow(ctx)),
-                                                  {std::u16string(application), std::u16string(topic)});
-        return answer.server ? answer.server : FN_DDE_FAILED;
-    });
+    return fn_call(ctx, open_channel);
 }
 
 uint32_t fnCloseChannel(COB_THIS* ctx, uint32_t) {
-    return fn_call_outside(ctx, u"CloseChannel", [=](int32_t channel, std::optional<int32_t> client) {
-        return FN_DdeTerminate(ctx, client.value_or(FN_DdeCurrentWindow(ctx)), channel) ? FN_DDE_DONE
-                                                                                        : FN_DDE_NOT_ENDED;
-    });
+    return fn_call_outside(ctx, u"CloseChannel", close_channel);
 }
 
 uint32_t fnExecRemote(COB_THIS* ctx, uint32_t) {

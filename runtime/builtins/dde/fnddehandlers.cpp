@@ -25,7 +25,7 @@ bool FN_DdeOnInitiate(FN_CTLDATA& window, WsWindow client, const FN_DDE_TOPIC& w
 }
 
 void FN_DdeOnTerminate(FN_CTLDATA& window, const WsDdeMessage& message) {
-    if (FN_DdeForgetConversation(window, message.from) && message.word != WS_DDE_LOST)
+    if (FN_DdeForgetPartner(window, message.from) && message.word != WS_DDE_LOST)
         ws_dde_post({WM_DDE_TERMINATE, message.to, message.from});
 }
 
@@ -47,8 +47,10 @@ bool FN_DdeCheckItem(FN_CTLDATA& window, const FN_DDE_CONVERSATION& conversation
 // Nothing is taken from a window with which there is no conversation.
 bool accepts(FN_CTLDATA& window, const WsDdeMessage& message) {
     const FN_DDE_CONVERSATION* conversation = FN_DdeFindConversation(window, message.from);
-    return conversation && (message.number == WM_DDE_EXECUTE || message.number == WM_DDE_DATA ||
-                            FN_DdeCheckItem(window, *conversation, message));
+    if (!conversation || FN_DdeOf(window).is_closing)
+        return false;
+    return message.number == WM_DDE_EXECUTE || message.number == WM_DDE_DATA ||
+           FN_DdeCheckItem(window, *conversation, message);
 }
 
 void FN_DdeRecordAdvise(FN_CTLDATA& window, const WsDdeMessage& message) {
@@ -111,9 +113,11 @@ void FN_DdeTerminateAll(FN_CTLDATA& window) {
     if (!state)
         return;
     FN_DdeOf(window).service.reset();
-    while (!state->conversations.empty()) {
-        const WsWindow partner = state->conversations.front().partner;
+    FN_DdeOf(window).is_closing = true;
+    while (!state->conversations.empty() || !state->channels.empty()) {
+        const WsWindow partner =
+            state->channels.empty() ? state->conversations.front().partner : state->channels.front();
         FN_DdeTerminate(window.context, window.hwnd, partner);
-        FN_DdeForgetConversation(window, partner);
+        FN_DdeForgetPartner(window, partner);
     }
 }

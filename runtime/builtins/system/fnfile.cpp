@@ -106,6 +106,7 @@ int16_t open_file(COB_THIS* ctx, FnText name, std::optional<Mode> given_mode,
         return FAILED;
     if (writes)
         file.file().seek(0, OsOrigin::End);
+    file.set_appending(writes && !replaces);
     if (replaces && mode != Mode::streammode && !file.write("", File::MARK_AT_START))
         return FAILED;
     find_place(ctx, number)->emplace(std::move(file));
@@ -218,6 +219,8 @@ Position seek(COB_THIS* ctx, int16_t number, Position distance, std::optional<Os
     int64_t offset;
     if (__builtin_add_overflow(distance, origin == OsOrigin::Beginning ? start : 0, &offset))
         return FAILED;
+    if (distance != 0 || origin != OsOrigin::Current) // Else the script only asks where it is.
+        file->set_appending(false);
     const int64_t position = file->file().seek(offset, origin);
     return position >= 0 && std::in_range<Position>(position - start)
                ? static_cast<Position>(position - start)
