@@ -26,8 +26,8 @@ std::optional<WsPicture> load(COB_THIS* ctx, std::u16string name, WsSize size) {
     return image;
 }
 
-void fit_button(FN_CTLDATA& ctl, WsSize image) {
-    const WsSize size = WsRect::of(image).inset(-FN_PICTURE_BUTTON_BORDER).size();
+void fit(FN_CTLDATA& ctl, WsSize image, int32_t border) {
+    const WsSize size = WsRect::of(image).inset(-border).size();
     if (size == ctl.rect().size())
         return;
     ctl.width = size.width;
@@ -57,13 +57,14 @@ void FN_PictureLoad(FN_CTLDATA& ctl) {
     FN_PictureFree(ctl);
     const auto& data = ctl.data<FN_PICTURE_DATA>();
     const bool is_button = ctl.is(classes::picturebutton);
-    const WsRect room = ws_client_rect(ctl.hwnd).inset(is_button ? FN_PICTURE_BUTTON_BORDER : 0);
+    const int32_t border = is_button ? FN_PICTURE_BUTTON_BORDER : 0;
+    const WsRect room = ws_client_rect(ctl.hwnd).inset(border);
     std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
     image = load(ctl.context, is_button && ctl.style & WS_DISABLED ? data.disabled_name : data.name,
                  data.original_size ? WsSize{} : room.size());
     FN_CtlSetTip(ctl, data.tip);
-    if (is_button && data.original_size && image)
-        fit_button(ctl, image->own_size());
+    if (data.original_size && image && (is_button || room.empty())) // Other controls keep a declared size.
+        fit(ctl, image->own_size(), border);
 }
 
 void FN_PictureFree(FN_CTLDATA& ctl) {
