@@ -4,8 +4,10 @@
 #include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fntranslucent.h"
+#include "host/events/fnstore.h"
 #include "host/run/fnsession.h"
 #include "numbers/classes.h"
+#include "numbers/fields.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 
@@ -33,6 +35,7 @@ void fit(FN_CTLDATA& ctl, WsSize image, int32_t border) {
     ctl.width = size.width;
     ctl.height = size.height;
     ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    FN_CtlStoreSize(ctl, fields::dragobject::width);
 }
 
 void draw_empty_frame(const WsDrawItem& item) {
