@@ -20,7 +20,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
     return "leak:libfontconfig.so";
 }
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_options() {
-    return "print_suppressions=0";
+    return "intercept_tls_get_addr=0:print_suppressions=0"; // the first as in tests/support/environment
 }
 #endif
 

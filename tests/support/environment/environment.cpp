@@ -4,8 +4,10 @@
 
 #define SANITIZER_HOOK extern "C" __attribute__((visibility("default"), no_sanitize("address", "thread")))
 
+// The sanitizer guesses where the thread data of a loaded module begins, and once in a while reads past all
+// memory for it. Without the guess it looks for leaks as well.
 SANITIZER_HOOK const char* __lsan_default_options() {
-    return "print_suppressions=0:suppressions='" KX_ENVIRONMENT "/leaks.txt'";
+    return "intercept_tls_get_addr=0:print_suppressions=0:suppressions='" KX_ENVIRONMENT "/leaks.txt'";
 }
 
 SANITIZER_HOOK const char* __tsan_default_options() {
