@@ -72,8 +72,8 @@ public:
     KXROIDISPATCHERCONTROL* GetControl() const { return control_ ? *control_ : nullptr; }
     void SetControl(KXROIDISPATCHERCONTROL* control) { control_ = control ? control->link_ : nullptr; }
 
-    // An attempt that gets as far as the server ends the connection before it. A control's dispatcher refuses
-    // the first four.
+    // An attempt ends the connection that there is, even if it fails; a request that is refused as such
+    // leaves it. A control's dispatcher refuses the first four.
     virtual int32_t OpenNew(std::u16string_view class_name) = 0;
     virtual int32_t Open(const KXROI_CONNECTINFO& request) = 0;
     virtual int32_t OpenNewRemote(const KXROI_CONNECTINFO& request) = 0;

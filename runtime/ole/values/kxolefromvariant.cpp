@@ -54,7 +54,7 @@ struct ObjectTarget {
     OB_CLASS_KEY declared = OB_NO_CLASS_KEY;
 
     bool takes(COB_THIS* ctx, OB_CLASS_KEY type) const {
-        return declared == OB_NO_CLASS_KEY || ob_is_class_descendant(ctx, type, declared, nullptr);
+        return declared == OB_NO_CLASS_KEY || ob_is_class_descendant(ctx, declared, type, nullptr);
     }
 };
 

@@ -85,6 +85,12 @@ int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, const 
     return code;
 }
 
+// Only a variant can hold a null. Any other place gets no object, zero or an empty text for it.
+ComVariant empty_for(uint16_t type) {
+    return type == VT_DISPATCH || type == VT_UNKNOWN ? com_variant(static_cast<IDispatch*>(nullptr))
+                                                     : ComVariant();
+}
+
 // The caller may keep the address of its array, or have it locked: so one of the same shape stays.
 bool exchange_elements(ComArray* a, ComArray* b) {
     if (!std::ranges::equal(com_array_bounds(a), com_array_bounds(b)))
@@ -173,5 +179,8 @@ int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const Com
         return code;
     if (are_arrays && exchange_elements(before.array, made.array))
         return 0;
-    return com_variant_store(reference, made) < 0 ? roi::not_coercible : 0;
+    int32_t result = com_variant_store(reference, made);
+    if (result < 0 && made.type == VT_NULL)
+        result = com_variant_store(reference, empty_for(before.type));
+    return result < 0 ? roi::not_coercible : 0;
 }

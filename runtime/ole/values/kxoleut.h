@@ -65,8 +65,8 @@ struct KXOLE_PARAMETER {
 int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
                                    KXOLE_PARAMETER parameter, KXOLE_PASSING* passing);
 
-// Gives a caller's reference the value, changed to the type that lies there. When that is impossible the
-// place keeps what it has.
+// Gives a caller's reference the value, changed to the type that lies there. A null becomes that type's empty
+// value. When a change is impossible the place keeps what it has.
 int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const ComVariant& reference,
                                    KXOLESESSION* session);
 
