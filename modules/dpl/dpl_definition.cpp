@@ -67,6 +67,8 @@ void read_statement(Definition& definition, Clauses& in) {
 // A whole number is an integer, which every database takes in the place of any number.
 DBI_TYPE own_type(const RbArgument& argument, const DbValue& value) {
     const auto* number = std::get_if<double>(&value);
+    if (argument.is_boolean)
+        return DBI_BOOLEAN;
     switch (argument.type) {
     case RbType::Number:
         return number && *number == std::trunc(*number) && std::abs(*number) <= INT32_MAX ? DBI_LONG

@@ -94,9 +94,11 @@ private:
 
     // It would drop what it is to read, or never come to the end of it.
     bool reads_its_target(const DBI_CONNECTION& reader) const {
+        const std::vector<DbToken> query = db_scan(definition().query);
         return reader.link == writer_->link &&
                std::ranges::any_of(pipe_.columns, [&](const DBI_DESCRIPTION& column) {
-                   return shr_names_equal(column.table, definition().table);
+                   return shr_names_equal(column.table, definition().table) ||
+                          shr_names_equal(db_table_in(query, column.table), definition().table);
                });
     }
 

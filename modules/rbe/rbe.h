@@ -79,6 +79,7 @@ struct RbArgument {
     RbType type = RbType::None;
     bool is_array = false;
     std::vector<DbValue> values; // There is just one, unless it is an array.
+    bool is_boolean = false;     // The numbers stand for true and false.
 };
 using RbArguments = std::vector<RbArgument>;
 

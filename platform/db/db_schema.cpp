@@ -11,35 +11,40 @@ DbDialect dialect_of(const DBI_CONNECTION* connection) {
     return connection->link ? connection->link->traits().dialect : DbDialect::Standard;
 }
 
-// Each has the table's name as its one parameter, and gives name, key and generated.
+// Each has the schema, if any, and the table's name as its parameters, and gives name, key and generated.
 Text columns_query(DbDialect dialect) {
     switch (dialect) {
     case DbDialect::Sqlite: // A key of one column that is declared `integer` is the row's id.
         return u"select name, pk > 0, hidden > 1 or (pk > 0 and lower(type) = 'integer' and not exists "
-               u"(select 1 from pragma_index_list(?1) where origin = 'pk')) from pragma_table_xinfo(?1)";
+               u"(select 1 from pragma_index_list(?2, ?1) where origin = 'pk')) from pragma_table_xinfo(?2, "
+               u"?1)";
     case DbDialect::Postgres:
         return u"select attname::text, (exists (select 1 from pg_index where indrelid = attrelid and "
                u"indisprimary and attnum = any(indkey)))::int, (attidentity <> '' or attgenerated <> '' or "
                u"pg_get_serial_sequence(attrelid::regclass::text, attname) is not null)::int from "
                u"pg_attribute "
-               u"where attrelid = to_regclass(quote_ident(cast(? as text))) and attnum > 0 and not "
-               u"attisdropped "
-               u"order by attnum";
+               u"where attrelid = to_regclass(concat_ws('.', quote_ident(cast(? as text)), "
+               u"quote_ident(cast(? as text)))) and attnum > 0 and not attisdropped order by attnum";
     case DbDialect::Standard: break;
     }
     return u"select c.column_name, (select count(*) from information_schema.table_constraints t join "
            u"information_schema.key_column_usage k on k.constraint_name = t.constraint_name and k.table_name "
            u"= "
            u"t.table_name where t.constraint_type = 'PRIMARY KEY' and t.table_name = c.table_name and "
-           u"k.column_name = c.column_name), 0 from information_schema.columns c where c.table_name = ? "
-           u"order by c.ordinal_position";
+           u"k.column_name = c.column_name), 0 from information_schema.columns c where c.table_schema = "
+           u"coalesce(?, c.table_schema) and c.table_name = ? order by c.ordinal_position";
 }
 
 } // namespace
 
 std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text table) {
-    DBI_PARAMS parameters(1);
-    parameters[0].value = std::u16string(table);
+    DBI_PARAMS parameters(2);
+    if (const size_t point = table.rfind(u'.'); point != Text::npos) {
+        const Text schema = table.substr(0, point);
+        parameters[0].value = std::u16string(schema.substr(schema.rfind(u'.') + 1));
+        table.remove_prefix(point + 1);
+    }
+    parameters[1].value = std::u16string(table);
     shr_dbi_op_817(connection, columns_query(dialect_of(connection)), std::move(parameters), {});
     if (connection->status.succeeded())
         shr_dbi_dispatch(connection, DBI_RUN);
@@ -76,6 +81,10 @@ std::u16string db_quote_table(Text name) {
 
 bool db_can_return(const DBI_CONNECTION* connection) {
     return dialect_of(connection) != DbDialect::Standard;
+}
+
+bool db_types_texts_by_column(const DBI_CONNECTION* connection) {
+    return dialect_of(connection) == DbDialect::Postgres;
 }
 
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {

@@ -9,8 +9,8 @@ struct DbTableColumn {
     bool is_generated; // The database gives it its value.
 };
 
-// The table's name is without quotes. There are no columns when it doesn't exist, or after an error, which
-// the status tells. The connection's own statement ends.
+// The table's name is without quotes, and may be qualified by its schema. There are no columns when it
+// doesn't exist, or after an error, which the status tells. The connection's own statement ends.
 std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, std::u16string_view table);
 
 // A name in quotes; the second takes points as parting schema and table.
@@ -19,6 +19,10 @@ std::u16string db_quote_table(std::u16string_view name);
 
 // Tells whether an INSERT can end in "returning", and so give what was generated.
 bool db_can_return(const DBI_CONNECTION* connection);
+
+// Tells whether a text takes the type of the column that it is compared with. There a `real` has to be looked
+// for by a text: a number would be compared with digits that the column has lost.
+bool db_types_texts_by_column(const DBI_CONNECTION* connection);
 
 // How CREATE TABLE declares a column that keeps every value of that type.
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type,

@@ -38,6 +38,10 @@ size_t blank_length(Text text) {
     return text[0] <= u' ' ? 1 : 0;
 }
 
+Text bare_name(const DbToken& name) {
+    return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
+}
+
 // Servers know two more kinds of literal: E'with \' escapes' and $tag$anything$tag$.
 std::pair<DbToken::Kind, size_t> token_at(Text text) {
     if (text[0] == u'\'')
@@ -111,6 +115,31 @@ size_t db_call_length(DbTokens tokens) {
 bool db_is_name(Text text) {
     const std::vector<DbToken> tokens = db_scan(text);
     return !tokens.empty() && db_name_length(tokens) == tokens.size() && db_text_of(tokens) == text;
+}
+
+// The database has changed the case of what stands outside quotes, for the schema as for the table.
+std::u16string db_table_in(DbTokens query, Text table) {
+    const bool is_upper = std::ranges::equal(table, table, {}, {}, shr_upper_unit) &&
+                          !std::ranges::equal(table, table, {}, {}, shr_lower_unit);
+    size_t at = db_find(query, u"from").value_or(query.size());
+    do {
+        const DbTokens rest = query.subspan(std::min(at + 1, query.size()));
+        const DbTokens name = rest.first(db_name_length(rest));
+        if (name.size() > 1 && shr_names_equal(bare_name(name.back()), table)) {
+            std::u16string qualified;
+            for (const DbToken& part : name.first(name.size() - 1)) {
+                std::u16string text(bare_name(part));
+                if (part.kind == DbToken::Word)
+                    std::ranges::transform(text, text.begin(), is_upper ? shr_upper_unit : shr_lower_unit);
+                qualified += text;
+            }
+            return qualified.append(table);
+        }
+        at += 1 + name.size();
+        at += at < query.size() && query[at].is(u"as");
+        at += at < query.size() && query[at].is_name(); // the alias
+    } while (at < query.size() && query[at].is(u","));
+    return std::u16string(table);
 }
 
 Text db_text_of(DbTokens tokens) {

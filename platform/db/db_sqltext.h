@@ -45,6 +45,9 @@ constexpr bool db_is_word_unit(char16_t unit) {
 // Gives the text from the first of the tokens to the last.
 std::u16string_view db_text_of(DbTokens tokens);
 
+// Gives the table, which the database names without its schema, with the schema that the query's FROM names.
+std::u16string db_table_in(DbTokens query, std::u16string_view table);
+
 // Appends the query to `out`. In the place of each ":name" it calls `replace`, which appends what is to stand
 // there, and gets the name in lower case. It stops when that answers false.
 void db_replace_parameters(std::u16string_view query, std::u16string& out,

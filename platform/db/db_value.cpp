@@ -76,7 +76,8 @@ std::optional<Number> parse_number(std::u16string_view text) {
     return error == std::errc{} && reached == end ? std::optional(number) : std::nullopt;
 }
 
-// This reads "2024-01-31", "10:20:30.5" or both, with a blank or a T between them.
+// This reads "2024-01-31", "10:20:30.5" or both, with a blank or a T between them. A time alone may name its
+// zone, as in "10:20:30+09", and loses it as it does in a conversion by the database.
 class MomentReader {
 public:
     explicit MomentReader(std::u16string_view text) : rest_(text) {}
@@ -86,7 +87,8 @@ public:
         if (dated && !read_date())
             return std::nullopt;
         const bool timed = !dated || skip(u' ') || skip(u'T');
-        if ((timed && !read_time()) || !rest_.empty() || (type == DBI_DATE && !dated))
+        if ((timed && !read_time()) || (!dated && !pass_zone()) || !rest_.empty() ||
+            (type == DBI_DATE && !dated))
             return std::nullopt;
         if (type == DBI_DATE)
             return shr_datetime_set(year_, month_, day_, 0, 0, 0, 0);
@@ -109,6 +111,17 @@ private:
                 microsecond_ += digit * worth;
         }
         return shr_time_is_valid(hour_, minute_, second_, microsecond_);
+    }
+
+    bool pass_zone() {
+        if (!skip(u'+') && !skip(u'-'))
+            return true;
+        uint32_t part;
+        do {
+            if (!number(2, part))
+                return false;
+        } while (skip(u':'));
+        return true;
     }
 
     bool number(int digits, uint32_t& result) {

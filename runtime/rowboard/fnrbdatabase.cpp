@@ -196,7 +196,7 @@ int16_t make_result_set(RbHandle object, COB_THIS* ctx, FnRef variable, RbBuffer
 std::optional<RbArgument> FN_RowboardArgument(COB_THIS* ctx, FnValue value) {
     OB_NARRAY* array = value.as<OB_NARRAY*>();
     if (!array)
-        return RbArgument{argument_type(value), false, {argument_value(value)}};
+        return RbArgument{argument_type(value), false, {argument_value(value)}, value.type() == OB_BOOL};
     RbArgument argument = {.is_array = true, .values = {}};
     std::optional<uint16_t> common;
     for (uint32_t index = 0; index < ot_array_num_items(ctx, array); ++index) {
@@ -207,6 +207,7 @@ std::optional<RbArgument> FN_RowboardArgument(COB_THIS* ctx, FnValue value) {
         if (std::exchange(common, item.type()).value_or(item.type()) != item.type())
             return std::nullopt;
         argument.type = argument_type(item);
+        argument.is_boolean = item.type() == OB_BOOL;
     }
     return argument;
 }

@@ -19,7 +19,16 @@ void Statement::add(Value value, RbType type, bool is_boolean) {
         is_boolean && !is_null(value) ? int64_t{compare(value, int64_t{0}) != 0} : std::move(value);
 }
 
-void add_where(Statement& statement, const Definition& definition, const Rows& rows, Slot slot, Check check) {
+// A whole number is written as one, so that it suits integer columns too.
+static Text digits_of(const Value& number) {
+    Value whole = number;
+    const bool is_whole = db_convert(whole, DBI_LONGLONG) && compare(whole, number) == 0;
+    return db_to_text(is_whole ? whole : number);
+}
+
+void add_where(Statement& statement, const DBI_CONNECTION* connection, const Definition& definition,
+               const Rows& rows, Slot slot, Check check) {
+    const bool texts_are_typed = db_types_texts_by_column(connection);
     TextView joint = u" where ";
     for (RbColumn number = 1; definition.has_field(number); ++number) {
         const Item& field = definition.item(number);
@@ -28,9 +37,13 @@ void add_where(Statement& statement, const Definition& definition, const Rows& r
         if (field.stored.empty() || (!is_checked && !std::ranges::count(definition.key, number)))
             continue;
         statement.text.append(std::exchange(joint, u" and ")).append(db_quote_name(field.stored));
-        statement.text += column.is_null(slot, true) ? u" is null" : u" = ";
-        if (!column.is_null(slot, true))
-            statement.add(column.value(slot, true), field.type, field.is_boolean);
+        const Value retrieved = column.value(slot, true);
+        const bool is_real = field.type == RbType::Number || field.type == RbType::Real;
+        statement.text += is_null(retrieved) ? u" is null" : u" = ";
+        if (is_real && texts_are_typed && !is_null(retrieved))
+            statement.add(digits_of(retrieved), RbType::String);
+        else if (!is_null(retrieved))
+            statement.add(retrieved, field.type, field.is_boolean);
     }
 }
 

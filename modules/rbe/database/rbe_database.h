@@ -41,7 +41,8 @@ struct Statement {
 };
 
 // The statement that finds a row as it was retrieved gets its WHERE.
-void add_where(Statement& statement, const Definition& definition, const Rows& rows, Slot slot, Check check);
+void add_where(Statement& statement, const DBI_CONNECTION* connection, const Definition& definition,
+               const Rows& rows, Slot slot, Check check);
 
 // One Retrieve, Update or ReselectRow. The object is busy meanwhile.
 class Work {

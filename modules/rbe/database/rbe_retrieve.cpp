@@ -55,12 +55,12 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
             problem = u"unknown parameter " + name;
             return false;
         }
-        const RbType declared = parameters[index].type;
+        const auto& [parameter, declared, is_declared_boolean] = parameters[index];
+        const bool is_boolean = declared != RbType::None ? is_declared_boolean : arguments[index].is_boolean;
         for (const Value& value : values[index]) {
+            const RbType own = is_null(value) ? arguments[index].type : type_of(value);
             statement.text += &value == &values[index].front() ? u"" : u", ";
-            statement.add(value, declared != RbType::None ? declared
-                                 : is_null(value)         ? arguments[index].type
-                                                          : type_of(value));
+            statement.add(value, declared != RbType::None ? declared : own, is_boolean);
         }
         statement.text += values[index].empty() ? u"null" : u"";
         return true;
@@ -227,13 +227,14 @@ int32_t op::reselect_row(Object& object, int32_t row) {
         items.push_back({database_type(field.type), {}});
     }
     select.text += u" from " + db_quote_table(definition->table);
-    add_where(select, *definition, object.rows(), object.rows().slot(row), Check::Key);
 
     const RowMark mark = object.rows().mark(row);
     Work work(object, Work::Reselect);
     work.at_row(row, RbBuffer::Current);
-    if (!work.connect() || work.preview(select) != Outcome::Done ||
-        work.run(std::move(select)) != Outcome::Done)
+    if (!work.connect())
+        return RB_FAILED;
+    add_where(select, work.connection(), *definition, object.rows(), object.rows().slot(row), Check::Key);
+    if (work.preview(select) != Outcome::Done || work.run(std::move(select)) != Outcome::Done)
         return RB_FAILED;
     if (!work.fetch(items)) {
         const DBI_STATUS& status = work.connection()->status;

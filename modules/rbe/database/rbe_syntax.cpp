@@ -32,11 +32,12 @@ DBI_DESCRIPTIONS describe(DBI_CONNECTION* connection, Definition& definition) {
 }
 
 void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, Definition& definition) {
-    const Text& table = columns.front().table;
+    const Text& name = columns.front().table;
     const std::vector<DbToken> tokens = db_scan(definition.query);
-    if (table.empty() || db_find(tokens, u"join") || db_find(tokens, u"union") ||
-        std::ranges::count(columns, table, &DBI_DESCRIPTION::table) != std::ssize(columns))
+    if (name.empty() || db_find(tokens, u"join") || db_find(tokens, u"union") ||
+        std::ranges::count(columns, name, &DBI_DESCRIPTION::table) != std::ssize(columns))
         return;
+    const Text table = db_table_in(tokens, name);
     Definition writing = definition;
     for (const DbTableColumn& column : db_table_columns(connection, table)) {
         const auto found = std::ranges::find(columns, column.name, &DBI_DESCRIPTION::origin);

@@ -73,7 +73,7 @@ private:
         if (is_new(object_.rows().state(slot)))
             return std::nullopt;
         Statement statement = {Statement::Delete, u"delete from " + table};
-        add_where(statement, *definition_, object_.rows(), slot, definition_->check);
+        add_where(statement, work_.connection(), *definition_, object_.rows(), slot, definition_->check);
         return statement;
     }
 
@@ -90,7 +90,7 @@ private:
         }
         if (statement.parameters.empty())
             return std::nullopt;
-        add_where(statement, *definition_, object_.rows(), slot, definition_->check);
+        add_where(statement, work_.connection(), *definition_, object_.rows(), slot, definition_->check);
         return statement;
     }
 

@@ -98,6 +98,7 @@ struct Item {
 struct Parameter {
     Text name;
     RbType type; // With None the argument is taken as it comes.
+    bool is_boolean = false;
 };
 
 // What the WHERE of a change compares besides the key.

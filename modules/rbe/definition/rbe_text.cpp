@@ -75,7 +75,7 @@ void read_parameter(Definition& definition, Clauses& in) {
         throw Mistake{u"there is already a parameter '" + typed.name + u"'"};
     if (!in.at_end())
         read_type(in, typed);
-    definition.parameters.push_back({typed.name, typed.type});
+    definition.parameters.push_back({typed.name, typed.type, typed.is_boolean});
 }
 
 void read_group(Definition& definition, Clauses& in) {
@@ -174,6 +174,7 @@ Text write_definition(const Definition& definition) {
     for (const Parameter& parameter : definition.parameters) {
         Item typed;
         typed.type = parameter.type;
+        typed.is_boolean = parameter.is_boolean;
         text += Text(trimmed(u"parameter " + parameter.name + u" " + Text(type_word(typed)))) + u"\n";
     }
     // The order of the fields in the text is their numbering, wherever they are shown by now.

@@ -26,7 +26,7 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
     X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
-    X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) X(sqlite3_value_blob) \
+    X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) X(sqlite3_value_blob) \
     X(sqlite3_value_bytes) X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) \
     X(sqlite3_value_type)
 // clang-format on
@@ -212,6 +212,32 @@ Openness read_declaration(const char* declaration, DBI_DESCRIPTION& column) {
     return column.type == DBI_LONG ? Openness::IntegerWidth : Openness::Settled;
 }
 
+// The type of a total is known by its function. The database tells none for what a query computes.
+std::optional<DBI_TYPE> type_of_total(DbTokens expression) {
+    const size_t call = db_call_length(expression);
+    const DbTokens alias = expression.subspan(call);
+    if (call == 0 || !(alias.size() <= 1 || alias[0].is(u"as")))
+        return std::nullopt;
+    if (expression[0].is(u"count"))
+        return DBI_LONGLONG;
+    const bool is_sum = expression[0].is(u"sum") || expression[0].is(u"avg") || expression[0].is(u"total");
+    return is_sum ? std::optional(DBI_DOUBLE) : std::nullopt;
+}
+
+void describe_totals(DbTokens query, DBI_DESCRIPTIONS& columns) {
+    const size_t from = db_find(query, u"from").value_or(query.size());
+    std::vector<DbTokens> expressions;
+    for (size_t at = 1; at < from;) {
+        const size_t end = std::min(db_find(query, u",", at).value_or(from), from);
+        expressions.push_back(query.subspan(at, end - at));
+        at = end + 1;
+    }
+    if (!query[0].is(u"select") || expressions.size() != columns.size())
+        return;
+    for (size_t i = 0; i < columns.size(); ++i)
+        columns[i].type = type_of_total(expressions[i]).value_or(columns[i].type);
+}
+
 // --- Statements --------------------------------------------------------------------------------------------
 
 // SQLite locks the whole file, and doesn't know the clause that locks a cursor's rows.
@@ -311,6 +337,8 @@ void SqliteStatement::describe_by_first_row() {
 
 DBI_DESCRIPTIONS SqliteStatement::columns_with_origins() {
     DBI_DESCRIPTIONS columns = columns_;
+    const std::u16string text = wide(api_.sqlite3_sql(handle()));
+    describe_totals(db_scan(text), columns);
     for (int i = 0; DBI_DESCRIPTION & column : columns) {
         column.table = wide(api_.sqlite3_column_table_name(handle(), i));
         column.origin = wide(api_.sqlite3_column_origin_name(handle(), i++));
