@@ -265,10 +265,12 @@ void FN_CtlInit(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlApplyLimit(FN_CTLDATA& ctl) {
-    constexpr uint32_t LARGEST = 32768;
-    const uint32_t limit = std::min<uint32_t>(static_cast<uint16_t>(ctl.data<FN_EDIT_DATA>().limit), LARGEST);
-    const bool drops_down = ctl.is(classes::dropdownlistbox, classes::dropdownpicturelistbox);
-    ctl.send(drops_down ? uint32_t{CB_LIMITTEXT} : EM_LIMITTEXT, limit);
+    constexpr uint16_t MOST_IN_EDITS = 32768;
+    const auto limit = static_cast<uint16_t>(ctl.data<FN_EDIT_DATA>().limit);
+    if (ctl.is(classes::dropdownlistbox, classes::dropdownpicturelistbox))
+        ctl.send(CB_LIMITTEXT, limit);
+    else
+        ctl.send(EM_LIMITTEXT, std::min(limit, MOST_IN_EDITS));
 }
 
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl) {

@@ -35,7 +35,9 @@ void FN_MonthCalInit(FN_CTLDATA& ctl) {
 }
 
 void FN_DatePickerInit(FN_CTLDATA& ctl) {
-    ctl.state<FN_PICKER_TODAY>().date = FN_DateCopyDatePart(shr_datetime_now());
+    // A new window keeps the day that a script has set.
+    if (ShrDateTime& today = ctl.state<FN_PICKER_TODAY>().date; !today.day)
+        today = FN_DateCopyDatePart(shr_datetime_now());
     FN_DatePickerApplyFormat(ctl);
     FN_DatePickerApplyRange(ctl);
     FN_DatePickerCalendarFont(ctl);

@@ -68,6 +68,10 @@ FN_ANSWER single_line_edit(const FN_CTLMESSAGE& message) {
 }
 
 FN_ANSWER edit_mask(const FN_CTLMESSAGE& message) {
+    const bool drops_calendar = message.number == WM_SYSKEYDOWN && message.wparam == VK_DOWN &&
+                                message.ctl.data<FN_EDIT_MASK_DATA>().drop_down_calendar;
+    if (drops_calendar)
+        return FN_CtlDefaultPath(message);
     if (message.number != WM_SETTEXT)
         return single_line_edit(message);
     FN_CtlStoreText(message.ctl, text_of(message));

@@ -105,15 +105,12 @@ void FN_AssignRadioGroups(WsWindow container_window) {
 }
 
 bool FN_RadioGroupCheck(FN_CTLDATA& radio) {
-    bool checked = false;
-    for (const FN_CTLREF& member : group_of(radio)) {
-        if (!is_automatic(*member))
-            continue;
-        const bool is_chosen = member.get() == &radio;
-        member->send(BM_SETCHECK, is_chosen);
-        checked |= is_chosen;
+    const FN_CTLLIST group = is_automatic(radio) ? group_of(radio) : FN_CTLLIST{};
+    for (const FN_CTLREF& member : group) {
+        if (is_automatic(*member))
+            member->send(BM_SETCHECK, member.get() == &radio);
     }
-    return checked;
+    return !group.empty();
 }
 
 WsWindow FN_RadioGroupNext(FN_CTLDATA& radio, uintptr_t key) {

@@ -6,6 +6,7 @@
 #include "host/procedures/fnroad.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ws/controls/dates/ws_date_picker.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
@@ -95,10 +96,18 @@ FN_ANSWER month_calendar(const FN_CTLMESSAGE& message) {
     return std::nullopt;
 }
 
+// Alt with an arrow opens and closes its calendar. While that is down, Enter and Escape are for it and not
+// for the window's buttons; only Tab goes on to the next control.
+bool is_calendar_key(const FN_CTLMESSAGE& message) {
+    const uintptr_t key = message.wparam;
+    return message.number == WM_SYSKEYDOWN
+               ? key == VK_DOWN || key == VK_UP
+               : message.number == WM_KEYDOWN && key != VK_TAB && message.ctl.send(DTM_GETMONTHCAL);
+}
+
 FN_ANSWER date_picker(const FN_CTLMESSAGE& message) {
     focus_on_click(message);
-    const bool drops_calendar = message.number == WM_SYSKEYDOWN && message.wparam == VK_DOWN;
-    return drops_calendar ? FN_ANSWER(FN_CtlDefaultPath(message)) : std::nullopt;
+    return is_calendar_key(message) ? FN_ANSWER(FN_CtlDefaultPath(message)) : std::nullopt;
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "host/updates/fnrecreate.h"
 
 #include "classes/instances/obcreate.h"
+#include "controls/dates/fncalendar.h"
 #include "controls/drawn/fndrawobj.h"
 #include "controls/drawn/fnowner.h"
 #include "controls/lists/fnlist.h"
@@ -34,17 +35,6 @@ bool can_be_recreated(FN_CTLDATA& ctl) {
 
 // --- Lists -------------------------------------------------------------------------------------------------
 
-struct ListMessages {
-    uint32_t count, reset, text_length, text, add, get_data, set_data, get_height, set_height;
-};
-
-constexpr ListMessages LIST_BOX = {LB_GETCOUNT,    LB_RESETCONTENT,  LB_GETTEXTLEN,
-                                   LB_GETTEXT,     LB_ADDSTRING,     LB_GETITEMDATA,
-                                   LB_SETITEMDATA, LB_GETITEMHEIGHT, LB_SETITEMHEIGHT};
-constexpr ListMessages DROP_DOWN = {CB_GETCOUNT,    CB_RESETCONTENT,  CB_GETLBTEXTLEN,
-                                    CB_GETLBTEXT,   CB_ADDSTRING,     CB_GETITEMDATA,
-                                    CB_SETITEMDATA, CB_GETITEMHEIGHT, CB_SETITEMHEIGHT};
-
 // The selection stays with its items while others are added.
 void select_in_list_box(FN_CTLDATA& list, intptr_t item) {
     if (list.style & (LBS_MULTIPLESEL | LBS_EXTENDEDSEL))
@@ -54,7 +44,9 @@ void select_in_list_box(FN_CTLDATA& list, intptr_t item) {
 }
 
 // The items are added, so a list that sorts puts them into its own order.
-void FN_CopyListItems(WsWindow from, FN_CTLDATA& to, const ListMessages& messages) {
+void FN_CopyListItems(WsWindow from, FN_CTLDATA& to) {
+    const FN_LIST_MESSAGES& messages = FN_ListMessages(to);
+    const uint32_t get_data = FN_IsDropDown(to) ? uint32_t{CB_GETITEMDATA} : LB_GETITEMDATA;
     to.send(messages.reset);
     const intptr_t count = ws_send(from, messages.count);
     std::u16string text;
@@ -64,12 +56,12 @@ void FN_CopyListItems(WsWindow from, FN_CTLDATA& to, const ListMessages& message
         const intptr_t index = to.send(messages.add, 0, text.c_str());
         if (index < 0)
             continue;
-        to.send(messages.set_data, index, ws_send(from, messages.get_data, item));
+        to.send(messages.set_data, index, ws_send(from, get_data, item));
         if (!FN_IsDropDown(to) && ws_send(from, LB_GETSEL, item) > 0)
             select_in_list_box(to, index);
     }
     if (to.is(picturelistbox, dropdownpicturelistbox))
-        to.send(messages.set_height, 0, ws_send(from, messages.get_height));
+        to.send(messages.set_height, 0, ws_send(from, messages.height));
 }
 
 // What was typed need be no item's text, and is then left as it is.
@@ -85,15 +77,31 @@ void restore_choice(FN_CTLDATA& ctl) {
 void copy_list(WsWindow from, FN_CTLDATA& to) {
     const bool scrolls_across = to.style & WS_HSCROLL;
     if (to.is(listbox, picturelistbox)) {
-        FN_CopyListItems(from, to, LIST_BOX);
+        FN_CopyListItems(from, to);
         if (scrolls_across)
             FN_ListBoxSetHorizontalExtent(to);
     } else if (FN_IsDropDown(to)) {
-        FN_CopyListItems(from, to, DROP_DOWN);
+        FN_CopyListItems(from, to);
         if (scrolls_across)
             FN_DropDownSetWidth(to);
         restore_choice(to);
     }
+}
+
+// --- Calendars ---------------------------------------------------------------------------------------------
+
+// No field tells what was selected, between which limits, or which day the script has made today.
+void copy_calendar(WsWindow from, FN_CTLDATA& to) {
+    WsTimeRange limits, selection;
+    to.send(MCM_SETRANGE, ws_send(from, MCM_GETRANGE, 0, ws_address(&limits)), &limits);
+    WsSystemTime today, clocks_today;
+    ws_send(from, MCM_GETTODAY, 0, ws_address(&today));
+    to.send(MCM_GETTODAY, 0, &clocks_today);
+    if (shr_date_days_between(ws_date_time(today), ws_date_time(clocks_today)))
+        to.send(MCM_SETTODAY, 0, &today);
+    if (ws_send(from, MCM_GETSELRANGE, 0, ws_address(&selection)) && to.send(MCM_SETSELRANGE, 0, &selection))
+        FN_MonthCalSelChange(to, selection);
+    FN_MonthCalApplyDayState(to); // Other months may have come up.
 }
 
 // --- The exchange ------------------------------------------------------------------------------------------
@@ -196,6 +204,8 @@ private:
         if (!redraws_)
             ctl_.send(WM_SETREDRAW, false);
         copy_list(old_, ctl_);
+        if (ctl_.is(monthcalendar))
+            copy_calendar(old_, ctl_);
     }
 
     // It comes after the focus, with which some of these windows select their whole text.

@@ -62,11 +62,6 @@ void disable_while_translucent(FN_CTLDATA& ctl) {
     ws_enable_window(ctl.hwnd, ctl.transparency < 1);
 }
 
-void update_smoothness(FN_CTLDATA& ctl, uint32_t field) {
-    if (ctl.fields().flag(field) != ctl.data<FN_PROGRESS_DATA>().smooth)
-        FN_CtlRecreateControl(ctl);
-}
-
 // --- Dates -------------------------------------------------------------------------------------------------
 
 void apply_most_selected(FN_CTLDATA& ctl) {
@@ -129,13 +124,17 @@ void FN_FieldUpdateTrackBar(FN_CTLDATA& ctl, uint32_t field) {
 
 void FN_FieldUpdateProgressBar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::hprogressbar;
+    static constexpr FN_FIELD_SET RANGE = {Class::minposition, Class::maxposition, Class::position};
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {{Class::minposition, Class::maxposition, Class::position},
-         {FN_Refill, FN_FieldUpdateProgressBarRange}},
+        {RANGE, {FN_Refill, FN_FieldUpdateProgressBarRange}},
         {Class::setstep, {send_as_wparam<PBM_SETSTEP>}},
-        {Class::smoothscroll, {update_smoothness}},
+        {Class::smoothscroll, {FN_FollowStyle<PBS_SMOOTH>}},
     };
+    // Scripts can move the bar and its range without the fields, so only these fields renew them.
+    const FN_RANGE_DATA live = ctl.data<FN_RANGE_DATA>();
     FN_UpdateControl<Class>(ctl, field, ROWS);
+    if (ctl.alive() && !RANGE.has(field))
+        ctl.data<FN_RANGE_DATA>() = live;
 }
 
 void FN_FieldUpdateMonthCalendar(FN_CTLDATA& ctl, uint32_t field) {
