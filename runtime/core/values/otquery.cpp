@@ -138,6 +138,15 @@ static bool refuses(COB_THIS* ctx, const NestingLevel& level) {
     return level.is_too_deep();
 }
 
+// Between arrays of ANY a null element equals a null one, and as a DOUBLE or LONGLONG it equals 0 too.
+static std::optional<bool> same_element_of_any(COB_THIS* ctx, const OBDATA* a, const OBDATA* b,
+                                               uint32_t* null) {
+    if (!a->is_null() && !b->is_null())
+        return same_value(ctx, a, b, null);
+    const bool reads_as_zero = !a->is_array() && (a->type == OB_DOUBLE || a->type == OB_LONGLONG);
+    return reads_as_zero ? ot_is_node_value_eq(ctx, a, b) != 0 : a->is_null() == b->is_null();
+}
+
 uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* null) {
     *null = 0;
     if (!a || !b)
@@ -145,10 +154,12 @@ uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* nul
     const NestingLevel level;
     if (a->used() != b->used() || refuses(ctx, level))
         return 0;
+    const bool of_any = ob_key_type(a->element_type) == OB_ANY && ob_key_type(b->element_type) == OB_ANY;
+    const auto same_element = of_any ? same_element_of_any : same_value;
     for (uint32_t i = 0; i < a->used(); i++) {
         const OBDATA* x = ob_narray_cell(a, i);
         const OBDATA* y = ob_narray_cell(b, i);
-        const std::optional<bool> same = agree(*x, *y) ? same_value(ctx, x, y, null) : false;
+        const std::optional<bool> same = agree(*x, *y) ? same_element(ctx, x, y, null) : false;
         if (!same)
             kx_internal_error(ctx, u"Array comparison: type not handled");
         if (!same.value_or(false))

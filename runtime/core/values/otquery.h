@@ -7,6 +7,7 @@
 #include "kx_object.h"
 
 // 1 or 0; `null` receives 1 when a null value was met, and then the result means nothing.
+// Null elements in arrays of ANY are compared like the others, and don't count for that.
 KX_API uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b,
                                uint32_t* null); // of one type
 KX_API uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* null);
