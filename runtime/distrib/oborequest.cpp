@@ -5,6 +5,7 @@
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
 #include "core/values/otassign.h"
+#include "engine/calls/rtargs.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
 #include "kx_trace.h"
@@ -247,11 +248,16 @@ private:
         return send_result(ctx) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
     }
 
+    // A subroutine has no result, and an event that isn't scripted has a null one without a type.
     bool send_result(COB_THIS* ctx) {
+        const bool is_stored = ctx->call_return && ctx->call_return->node.slot.flags & RT_SLOT_RETURNED;
         uint16_t group;
         OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
-        const bool sent = !result || result->node.type == OB_VOID ||
-                          ob_marshal_passed(marshaler->border(ctx), &result->node, group, &marshaler->result);
+        bool sent = true;
+        if (result && result->node.type != OB_VOID)
+            sent = ob_marshal_passed(marshaler->border(ctx), &result->node, group, &marshaler->result);
+        else
+            marshaler->result.flags = is_stored ? result->node.flags & OB_NULL : 0;
         rtReturnValFree(ctx);
         return sent;
     }

@@ -180,6 +180,9 @@ private:
         cell_->array = ot_array_create_cells(ctx_, type, element_flags(type),
                                              shape.dimensions ? &shape : nullptr, count);
         set_type(type);
+        // What is stored through a variable of the array is rounded to the places in the variable's flags.
+        if (cell_->array && cell_->type == OB_DEC)
+            cell_->flags = ob_with_subkind(cell_->flags, ob_subkind(cell_->array->flags));
         for (uint32_t i = 0; cell_->array && i < count; ++i) {
             OBDATA* element = ob_narray_cell(cell_->array, i);
             if (uint16_t group;

@@ -135,7 +135,7 @@ bool DKX_VALUE_WRITER::writeReference(const OB_MARSHALED& value, const char16_t*
 
 bool DKX_VALUE_WRITER::writeSimple(const OB_MARSHALED& value) {
     const auto type = static_cast<uint8_t>(value.type);
-    if (value.isNull() && type != OB_VOID) {
+    if (value.isNull()) {
         dump(u"Write Simple: type(%d) NULL\r\n", type);
         message_.writeByte(type | IS_NULL);
         return true;
@@ -467,7 +467,7 @@ OB_MARSHALED DKX_VALUE_READER::readArray() {
         dump(u"Read Array: type(%s), asType(%s)", array.class_of.name(), array.as_class.name());
     } else {
         dump(u"Read Array: type(%d), ", kind);
-        if (kind == OB_VOID || !is_carried(kind))
+        if (kind == OB_VOID || !flags_of(kind)) // of a type that isn't carried it can still be empty
             reader_.fail(SMI_INTERNAL);
     }
     dump(u"%s", tag & IS_BOUNDED ? u"Bounded" : u"Unbounded");
