@@ -1,4 +1,5 @@
 // Comparisons of values of any type.
+#include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
 #include "core/context/obmemory.h"
 #include "core/values/otquery.h"
@@ -67,9 +68,20 @@ bool are_one_system_class(COB_THIS* ctx, uint16_t a, uint16_t b) {
            ob_resolve_class(ctx, ctx->curr_group, a).handle == b;
 }
 
-bool are_comparable(COB_THIS* ctx, OT_RELATION relation, uint16_t a, uint16_t b) {
+// Two groups may know one class under different handles, so the instances themselves are asked.
+bool are_of_one_class(const OBDATA* left, const OBDATA* right) {
+    for (const OBDATA* operand : {left, right}) {
+        if (!operand->is_object() || operand->is_null() || !operand->instance)
+            return false;
+    }
+    const OB_OBJECT_LOCAL *a = ob_as_local(left->instance), *b = ob_as_local(right->instance);
+    return left->instance == right->instance || (a && b && a->runtimeClass() == b->runtimeClass());
+}
+
+bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, const OBDATA* right) {
+    const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
-           (relation == OT_EQ && are_one_system_class(ctx, a, b));
+           (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(left, right);
 }
 
 char16_t first_character(COB_THIS* ctx, const OBDATA* node) {
@@ -114,7 +126,7 @@ template <OT_RELATION RELATION>
 [[gnu::noinline]] uint32_t compare_others(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if (left->is_array() || right->is_array())
         return compare_arrays<RELATION>(ctx, result, left, right);
-    if (!are_comparable(ctx, RELATION, left->type, right->type))
+    if (!are_comparable(ctx, RELATION, left, right))
         return ot_any_unfit_pair(ctx, left, right);
     const bool is_ordered = ob_type_info(left->type).attribute == OT_ATTR_TEXT;
     if (is_order(RELATION) && !is_ordered)
