@@ -248,6 +248,7 @@ TEST_F(Application, ExitCodes) {
         {"halt close", "leave(message.longparm + 1)", 1},
         {"return", "destroy message", 0},
         {"destroy app", "leave(6)", 0},
+        {"if Handle(this) <> 0 and Handle(this, true) = 0 then leave(3)", "return", 3},
     };
     for (const auto& [open, close, exit_code] : cases) {
         build(open, close);

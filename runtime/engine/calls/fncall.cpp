@@ -102,8 +102,14 @@ void FnOutput::return_it() {
                             ob_is_class_type(slot_.node.type) ? ctx_->sys_group_id : OB_NO_GROUP);
 }
 
+// An object must be of the variable's class.
+static bool assign(COB_THIS* ctx, OB_REFPAK* packet, OBDATA& value) {
+    return value.is_object() ? ot_assign_ref_obinst(ctx, packet, value.instance, value.is_null(), value.type)
+                             : ot_assign_ref_any(ctx, packet, &value);
+}
+
 bool FnOutput::assign_it(OB_REFPAK* packet) {
-    const bool assigned = packet && ot_assign_ref_any(ctx_, packet, &slot_.node);
+    const bool assigned = packet && assign(ctx_, packet, slot_.node);
     if (!ot_in_own_room(&slot_.node))
         ot_free_val_ptr(ctx_, &slot_.node);
     return assigned;

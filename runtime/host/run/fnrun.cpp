@@ -62,9 +62,16 @@ void open_debug_trace(ShrTrace* trace, const std::u16string& executable, uint32_
 
 constexpr int32_t FAILED_RUN = 1;
 
+OsModule* running_program() {
+    OsModule* program = os_module_program();
+    os_module_release(program); // It stays loaded by itself.
+    return program;
+}
+
+// The instance is the application object's handle, by which scripts know an executable from a run in a tool.
 void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
     task.run_flags |= FN_RUN_IS_EXECUTABLE;
-    task.start_instance = info.instance;
+    task.start_instance = info.instance ? info.instance : running_program();
     task.previous_instance = info.previous_instance;
     task.command_line = info.command_line ? info.command_line : u"";
     task.show_command = info.show_command;

@@ -23,6 +23,9 @@ enum Result : int16_t {
     NOT_SENT = -6,
 };
 
+// Null when there is no object for the data: then nothing is fetched or sent.
+using Outcome = std::optional<int16_t>;
+
 OB_IINTERNET* host_of(COB_THIS* ctx, FnThis self) {
     return ob_service_interface<OB_IINTERNET>(ctx, self.instance, fields::inet::interface);
 }
@@ -38,7 +41,7 @@ Result deliver(COB_THIS* ctx, const ShrHttpAnswer& answer, OB_OBJECT* receiver) 
     if (answer.error == ShrHttpError::NoSession)
         return NO_CONNECTION;
     OBDATA blob;
-    if (answer.body.empty() || !receiver ||
+    if (answer.body.empty() ||
         !ob_inet_binary_arg(ctx, &blob, answer.body.data(), 0, static_cast<uint32_t>(answer.body.size())))
         return FAILED;
     const RT_CALL call = {0, receiver};
@@ -47,16 +50,20 @@ Result deliver(COB_THIS* ctx, const ShrHttpAnswer& answer, OB_OBJECT* receiver) 
     return ran ? DONE : FAILED;
 }
 
-int16_t get_url(COB_THIS* ctx, FnThis self, FnText url, OB_OBJECT* receiver) {
+Outcome get_url(COB_THIS* ctx, FnThis self, FnText url, OB_OBJECT* receiver) {
+    if (!receiver)
+        return std::nullopt;
     if (OB_IINTERNET* host = host_of(ctx, self))
         return result_of_host(host->GetURL(ctx, std::u16string(url).c_str(), receiver));
     return deliver(ctx, shr_http_get(shr_to_utf8(url), AGENT), receiver);
 }
 
 // A port may stand before the receiver.
-int16_t post_url(COB_THIS* ctx, FnThis self, FnText url, FnBytes data, FnText headers, FnValue fourth,
+Outcome post_url(COB_THIS* ctx, FnThis self, FnText url, FnBytes data, FnText headers, FnValue fourth,
                  std::optional<OB_OBJECT*> fifth) {
     OB_OBJECT* receiver = fifth.value_or(fourth.as<OB_OBJECT*>());
+    if (!receiver)
+        return std::nullopt;
     if (OB_IINTERNET* host = host_of(ctx, self)) {
         const auto units = static_cast<uint32_t>(data.size() / sizeof(char16_t));
         return result_of_host(host->PostURL(ctx, std::u16string(url).c_str(), data.data(), units,
