@@ -1,7 +1,7 @@
 // The engine through its entries, for what takes too many steps for a script.
 #include "controls/richtext/fnrichtext.h"
 #include "host/descriptors/fnclassdata.h"
-#include "richtext/word_file.h"
+#include "richtext/doc_file_builder.h"
 #include "support/window_test.h"
 #include "support/working_folder.h"
 
@@ -110,7 +110,7 @@ TEST_F(RichText, MakesALargePictureFitThePage) {
 }
 
 // A heading by its style, direct formatting in both kinds of characters, a field, a table row and a header.
-std::string word_file() {
+std::string doc_file() {
     const auto sized = [](std::string_view bytes) {
         return ws_little_endian(bytes.size(), 2).append(bytes);
     };
@@ -125,7 +125,7 @@ std::string word_file() {
         return std::string(1, bytes.size() + 2) + bytes + std::string(2, 0);
     };
     using namespace std::string_literals;
-    WordFile file;
+    DocFileBuilder file;
     file.add(u"Title\r");
     file.end_paragraph(1);
     file.add(u"caf\xE9 ");
@@ -154,7 +154,7 @@ std::string word_file() {
 
 TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     const WorkingFolder folder;
-    const std::string whole = word_file();
+    const std::string whole = doc_file();
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
     EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFC\uFFFC7\r\na\tb\t");

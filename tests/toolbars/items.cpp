@@ -2,6 +2,7 @@
 #include "toolbar_test.h"
 #include "ws/ws_menu.h"
 
+#include <algorithm>
 #include <set>
 
 namespace {
@@ -10,6 +11,14 @@ class Items : public ToolbarTest {
 protected:
     WsPoint middle(const FN_TOOLGROUPREF& group, size_t index) const {
         return ws_map_point(group->window, frame, group->items[index]->rect.center());
+    }
+    // A bar with one item, whose picture starts with these pixels on a plain ground.
+    FN_TOOLGROUPREF add_picture(WsColor ground, std::initializer_list<WsColor> first_pixels) {
+        WsSurface picture({16, 16}, ws_pixel(ground));
+        std::ranges::transform(first_pixels, picture.row(0), ws_pixel);
+        const FN_TOOLGROUPREF group = add_group(0, {});
+        FN_ToolItemAddBitmap(bars, group->id, 1, u"", WsOwned(ws_create_bitmap(picture)));
+        return group;
     }
     void choose_look(bool contemporary) {
         bars.renderer.reset();
@@ -187,12 +196,8 @@ TEST_F(Items, EveryStateHasItsOwnLook) {
 }
 
 TEST_F(Items, ADisabledImageIsGreyAndKeepsItsBackground) {
-    WsSurface picture({16, 16}, ws_pixel(ws_rgb(192, 192, 192)));
-    picture.row(0)[0] = ws_pixel(ws_rgb(255, 255, 255));
-    picture.row(0)[1] = ws_pixel(ws_rgb(0, 0, 0));
-    picture.row(0)[2] = ws_pixel(ws_rgb(255, 0, 0));
-    const FN_TOOLGROUPREF group = add_group(0, {});
-    FN_ToolItemAddBitmap(bars, group->id, 1, u"", WsOwned(ws_create_bitmap(picture)));
+    const FN_TOOLGROUPREF group =
+        add_picture(ws_rgb(192, 192, 192), {ws_rgb(255, 255, 255), ws_rgb(0, 0, 0), ws_rgb(255, 0, 0)});
     FN_ToolGroupEnable(bars, group->id, false);
     for (int32_t x = 13; const WsColor expected : {ws_rgb(240, 240, 240), ws_rgb(60, 60, 60),
                                                    ws_rgb(108, 108, 108), ws_color(COLOR_BTNFACE)})
@@ -200,12 +205,8 @@ TEST_F(Items, ADisabledImageIsGreyAndKeepsItsBackground) {
 }
 
 TEST_F(Items, TheShadesOfAPictureFollowTheSystem) {
-    WsSurface picture({16, 16}, ws_pixel(ws_rgb(128, 128, 128)));
-    picture.row(0)[0] = ws_pixel(ws_rgb(255, 255, 255));
-    picture.row(0)[1] = ws_pixel(ws_rgb(192, 192, 192));
-    picture.row(0)[2] = ws_pixel(ws_rgb(255, 0, 0));
-    const FN_TOOLGROUPREF group = add_group(0, {});
-    FN_ToolItemAddBitmap(bars, group->id, 1, u"", WsOwned(ws_create_bitmap(picture)));
+    const FN_TOOLGROUPREF group =
+        add_picture(ws_rgb(128, 128, 128), {ws_rgb(255, 255, 255), ws_rgb(192, 192, 192), ws_rgb(255, 0, 0)});
     for (const uint8_t level : {10, 20}) {
         const WsColor highlight = ws_rgb(level, 0, 0), face = ws_rgb(0, level, 0),
                       shadow = ws_rgb(0, 0, level);

@@ -1,6 +1,7 @@
 // Help. A file goes to the desktop's opener, which knows nothing of topics and keywords; a plain text is
 // shown as a tip.
 #include "controls/fnctlcall.h"
+#include "core/context/obentryname.h"
 #include "host/windows/fnrelatives.h"
 #include "os/os_desktop.h"
 #include "shr/text/shr_text.h"
@@ -10,12 +11,6 @@
 
 namespace {
 
-std::u16string lowered(FnText text) {
-    std::u16string lower(text);
-    std::ranges::transform(lower, lower.begin(), shr_lower_ascii);
-    return lower;
-}
-
 // A help window may be named behind a ">".
 int16_t show_help(FnText file, enums::helpcommand command, std::optional<FnValue> subject) {
     const bool needs_subject = command == enums::helpcommand::topic || command == enums::helpcommand::keyword;
@@ -24,7 +19,7 @@ int16_t show_help(FnText file, enums::helpcommand command, std::optional<FnValue
 }
 
 bool names_help_file(FnText text) {
-    const std::u16string lower = lowered(text);
+    const std::u16string lower = ob_lowered(text);
     return (lower.ends_with(u".hlp") && lower != u".hlp") || lower.find(u".chm") != lower.npos ||
            lower.find(u"::/") != lower.npos;
 }

@@ -39,6 +39,7 @@ KX_API uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, 
                                   uint32_t* status);
 uint32_t ob_is_an_ancestor_excl(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
                                 uint32_t* status);
+// 1 when A is B or an ancestor of B: the other way round.
 KX_API uint32_t ob_is_class_descendant(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b, uint32_t* status);
 // 1 the same class or A above B, 2 B above A, negative when both are automatic, 0 unrelated.
 int32_t ob_find_type_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);

@@ -521,8 +521,7 @@ private:
             {frees_left && value(2).where == Value::STACKED,
              frees_right && value(1).where == Value::STACKED});
         next_ = behind(next_);
-        const bool jumps_if_true = jump[0] == SM_JUMPTRUE;
-        lead_to(jumps_if_true ? jump[1] : next_, jumps_if_true ? next_ : jump[1]);
+        lead_if(jump[0] == SM_JUMPTRUE, jump[1]);
         return finish();
     }
 
@@ -820,11 +819,16 @@ private:
         jumps_.push_back({static_cast<uint32_t>(steps_.size()) - 1, yes, no});
     }
 
+    // The test before leads to the target when it comes out so, and else on.
+    void lead_if(bool truth, uint32_t target) {
+        lead_to(truth ? target : next_, truth ? next_ : target);
+    }
+
     bool jump_if(int32_t truth, uint32_t target) {
         if (!is_last(1))
             return false;
         if (end_with_operation(true))
-            lead_to(truth ? target : next_, truth ? next_ : target);
+            lead_if(truth, target);
         else if (operate_with(truth, EQ, INT) && end_with_operation(true))
             lead_to(target, next_);
         else

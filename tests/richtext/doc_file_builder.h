@@ -6,7 +6,7 @@
 
 #include <map>
 
-class WordFile {
+class DocFileBuilder {
 public:
     static constexpr size_t PAGE_SIZE = 512;
 
