@@ -130,12 +130,14 @@ private:
         if (!ob_is_class_type(value_.type))
             return true;
         const OB_FOREIGN_CLASS& named = value_.class_of ? value_.class_of : value_.as_class;
-        if (const OB_CLASS_KEY type = find(named, OB_MARSHALED::WORD); is_class(type))
+        if (const OB_CLASS_KEY type = find(named, OB_MARSHALED::WORD); is_class(type)) {
             set_type(type);
-        else if (value_.class_of)
+            ob_name_enum_class(cell_, *group_);
+        } else if (value_.class_of) {
             return refuse(SMI_NO_ENUMERATION, named.name(), __LINE__);
-        else // a null that doesn't tell its enumeration
+        } else { // a null that doesn't tell its enumeration
             *cell_ = ob_node(uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_ANY);
+        }
         return true;
     }
 

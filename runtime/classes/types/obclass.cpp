@@ -2,6 +2,7 @@
 
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obenum.h"
 #include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/context/objapi.h"
@@ -321,6 +322,9 @@ OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16
             found.group = held->group->id;
             found.type = held->handle;
         }
+    } else if (ob_is_class_type(node->type) && node->storage() == OB_KIND_WORD) {
+        const OB_CLASS_KEY type = ob_enum_class(*node, group);
+        found = {ob_key_group(type), ob_key_type(type), false};
     }
     if (ob_handle_kind(found.type) == OB_HANDLE_SYSTEM)
         found.group = ctx->sys_group_id;

@@ -24,3 +24,21 @@ KX_API OB_ENUM_INFO* ob_get_type_enum_info(COB_THIS* ctx, OB_GROUP* group, uint1
 KX_API uint32_t ob_is_type_enum(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 KX_API const char16_t* ob_get_enum_value_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                               uint32_t value);
+
+// An ANY is read where nobody knows in which group its value's type is meant. So an enumerated value that is
+// put into one names its class itself, in the upper half of its word, unless every group knows the class.
+// Readers of the value take its 16 bits only.
+constexpr uint32_t OB_ENUM_CLASS_SHIFT = 32;
+
+inline void ob_name_enum_class(OBDATA* value, uint16_t group) {
+    const bool is_enumerated = ob_handle_kind(value->type) == OB_HANDLE_GROUP &&
+                               value->storage() == OB_KIND_WORD && !value->is_packet();
+    if (is_enumerated && group != OB_NO_GROUP && !(value->value >> OB_ENUM_CLASS_SHIFT))
+        value->value |= uint64_t{ob_class_key(group, value->type)} << OB_ENUM_CLASS_SHIFT;
+}
+
+// The class that the value names, or its type as the group means it.
+inline OB_CLASS_KEY ob_enum_class(const OBDATA& value, uint16_t group) {
+    const auto named = static_cast<OB_CLASS_KEY>(value.value >> OB_ENUM_CLASS_SHIFT);
+    return named ? named : ob_class_key(group, value.type);
+}

@@ -3,6 +3,7 @@
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obenum.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
@@ -239,6 +240,8 @@ static uint32_t store_any(COB_THIS* ctx, OBDATA* cell, OBDATA* source) {
     if (source->type == OB_BINARY)
         flags = ob_with_subkind(static_cast<uint16_t>(flags), 0);
     store(ctx, cell, value, static_cast<uint16_t>(flags), source->type);
+    if (ctx->curr_group)
+        ob_name_enum_class(cell, ctx->curr_group->id);
     return 1;
 }
 
@@ -269,8 +272,9 @@ static bool is_plain_copy(const OBDATA* target, const OBDATA* source) {
     const auto in_the_cell = [](const OBDATA* node) {
         return node->storage() != OB_KIND_POINTER && node->storage() != OB_KIND_CONSTANT;
     };
-    return source->type == target->type && in_the_cell(source) && in_the_cell(target) && !source->is_null() &&
-           !((source->flags | target->flags) & OB_REFERENCE) && !ot_is_any(target);
+    return source->type == target->type && !ob_is_class_type(source->type) && in_the_cell(source) &&
+           in_the_cell(target) && !source->is_null() && !((source->flags | target->flags) & OB_REFERENCE) &&
+           !ot_is_any(target);
 }
 
 uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* source, bool check_classes) {
@@ -316,6 +320,8 @@ uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* so
         return 0;
     if (target->type == OB_DEC && !source->is_array() && value)
         round_to_scale(reinterpret_cast<ShrDecimal*>(value), target->flags);
+    if (ob_is_class_type(source->type) && source->storage() == OB_KIND_WORD)
+        value = static_cast<uint16_t>(value); // the variable's type tells its class
     const uint16_t flags = declared_flags(target, source->flags & OB_STORAGE);
     store(ctx, target, value, flags | (source->flags & OB_IS_ARRAY), target->type);
     return 1;

@@ -242,7 +242,7 @@ void ot_set_return_val(COB_THIS* ctx, OBDATA* value) {
 
     uint16_t group = OB_NO_GROUP;
     if (ob_is_class_type(value->type))
-        group = group_id(ob_subkind(value->flags) & OB_CLASS_ENUM ? ctx->sys_group : ctx->curr_group);
+        group = group_id(ob_handle_kind(value->type) == OB_HANDLE_SYSTEM ? ctx->sys_group : ctx->curr_group);
     const OBDATA taken = take_value(ctx, value);
     OBDATA& node = open_return_slot(ctx, group)->node;
     node.value = taken.value;

@@ -3,6 +3,7 @@
 #include "classes/calls/obframe.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obslots.h"
+#include "classes/types/obenum.h"
 #include "classes/types/obtype.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
@@ -165,6 +166,8 @@ private:
 
     int32_t script() {
         const OB_PROTOTYPE& prototype = routine_.prototype();
+        for (uint32_t i = 0; i < arguments_.count; ++i) // their parameters may be of type any
+            ob_name_enum_class(rt_argument(arguments_, i), rt_argument_group(arguments_, i));
         if (ob_open_routine_inst(ctx_, routine_.group, routine_.type, prototype.module, arguments_.first,
                                  arguments_.stride, arguments_.count,
                                  prototype.is_event() ? RT_EVENT_CALL : RT_FUNCTION_CALL) != 1)

@@ -4,6 +4,7 @@
 // use up they free, after an error too.
 #include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obenum.h"
 #include "core/values/ottext.h"
 #include "engine/instructions/sfvalue.h"
 #include "numbers/errors.h"
@@ -154,10 +155,17 @@ uint32_t to_enumerated(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) 
     const uint16_t handle = operands[1];
     if (node.is_array())
         return refused(ctx, slot, OB_NEW_ENUM, handle, rt_error(ctx, errors::any_is_array));
-    if (ob_is_class_type(node.type) && node.storage() != OB_KIND_POINTER &&
-        ot_class_ref_eq(ctx, ctx->curr_group, node.type, ctx->curr_group, handle))
-        return 1;
-    return refused(ctx, slot, OB_NEW_ENUM, handle, raise_unfit(ctx, node, handle));
+    if (!ob_is_class_type(node.type) || node.storage() == OB_KIND_POINTER)
+        return refused(ctx, slot, OB_NEW_ENUM, handle, raise_unfit(ctx, node, handle));
+
+    const uint16_t meant_in = node.slot.group == OB_NO_GROUP ? current_group(ctx) : node.slot.group;
+    const OB_CLASS_KEY actual = ob_enum_class(node, meant_in);
+    OB_GROUP* group = ob_group_data(ctx, ob_key_group(actual));
+    if (!ot_class_ref_eq(ctx, group, ob_key_type(actual), ctx->curr_group, handle))
+        return refused(ctx, slot, OB_NEW_ENUM, handle,
+                       ot_any_not_convertible(ctx, group, ob_key_type(actual), ctx->curr_group, handle));
+    sf_set(slot, sf_number<OB_UINT>(slot), node.flags, handle, current_group(ctx));
+    return 1;
 }
 
 uint32_t array_to_object(COB_THIS* ctx, OB_VALUE_SLOT* slot, uint16_t handle) {

@@ -2,6 +2,7 @@
 //
 // The lower slot names the target, and the first operand says how. Texts, blobs, dates and arrays change
 // their owner; numbers are copied.
+#include "classes/types/obenum.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/sfappend.h"
@@ -226,6 +227,8 @@ uint32_t assign_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 
 // The second operand is the type that the target is declared with, which its cell knows better.
 uint32_t assign_any(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
+    OBDATA& source = sf_slot(ctx)->node;
+    ob_name_enum_class(&source, source.slot.group);
     return hand_over(ctx, operands[0], [=]<class Target>(Target* target, OBDATA* value) {
         if constexpr (is_packet<Target>)
             ot_assign_ref_any(ctx, target, value);

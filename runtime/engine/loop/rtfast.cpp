@@ -302,7 +302,8 @@ struct Machine {
             return next();
         if (!holds_word(from))
             return move<DOUBLE>();
-        if (to->storage() == OB_KIND_POINTER || to->declared != OB_DECLARED_ANY) [[unlikely]]
+        const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
+        if (to->storage() == OB_KIND_POINTER || to->declared != OB_DECLARED_ANY || is_enumerated) [[unlikely]]
             return false;
         constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
         to->value = from->value;
@@ -363,13 +364,16 @@ struct Machine {
     RT_INLINE bool load_first_unit() {
         return rt_holds_text(cell(step->a)) && accumulate(static_cast<int16_t>(*cell(step->a)->text));
     }
+    // Most texts that differ do so at once.
+    RT_INLINE static bool have_same_text(const OBDATA* a, const OBDATA* b) {
+        return *a->text == *b->text && shr_same_text(a->text, b->text);
+    }
     template <bool SAME, bool ENDS, bool WITH_LITERAL = false>
     RT_INLINE bool compare_texts() {
         const OBDATA *a = cell(step->a), *b = cell(step->b);
         if (!rt_holds_text(a) || (!WITH_LITERAL && !rt_holds_text(b))) [[unlikely]]
             return false;
-        // Most texts that differ do so at once.
-        const bool holds = (*a->text == *b->text && shr_same_text(a->text, b->text)) == SAME;
+        const bool holds = have_same_text(a, b) == SAME;
         return ENDS ? branch(step, holds) : accumulate(holds);
     }
     template <bool SAME>
@@ -377,7 +381,7 @@ struct Machine {
         OBDATA *a = cell(step->a), *b = cell(step->b);
         if (!rt_holds_text(a) || !rt_holds_text(b) || is_stopped()) [[unlikely]]
             return false;
-        const bool holds = (*a->text == *b->text && shr_same_text(a->text, b->text)) == SAME;
+        const bool holds = have_same_text(a, b) == SAME;
         if (step->c.base && !(a->flags & OB_BORROWED))
             ot_free_val_ptr(ctx, a);
         if (step->c.offset && !(b->flags & OB_BORROWED))

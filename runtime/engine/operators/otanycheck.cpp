@@ -1,6 +1,8 @@
 // Whether a value of any type may stand for one of a declared type, and the errors for values that don't fit.
 #include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
+#include "classes/types/obenum.h"
 #include "core/context/objapi.h"
 #include "core/values/otconvert.h"
 #include "engine/calls/rtargs.h"
@@ -12,7 +14,9 @@
 // --- Errors ------------------------------------------------------------------------------------------------
 
 static const char16_t* type_name(COB_THIS* ctx, const OBDATA* value) {
-    return ot_get_class_name(ctx, ctx->curr_group, value->type);
+    const uint16_t group = ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP;
+    const OB_VALUE_CLASS type = ob_get_value_class_info(ctx, value, group);
+    return ot_get_class_name(ctx, ob_group_data(ctx, type.group), type.type);
 }
 
 uint32_t ot_any_unfit_pair(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
@@ -64,10 +68,12 @@ uint32_t ot_check_any_math_type(COB_THIS* ctx, const OBDATA* value, uint16_t typ
 uint32_t ot_check_any_enum_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* group, uint16_t handle) {
     if (value->is_array())
         return rt_error(ctx, errors::any_is_array);
-    const bool is_enumerated = ob_is_class_type(value->type) && value->storage() != OB_KIND_POINTER;
-    if (is_enumerated && ot_class_ref_eq(ctx, group, value->type, group, handle))
-        return 1;
-    return ot_any_not_convertible(ctx, group, value->type, group, handle);
+    if (!ob_is_class_type(value->type) || value->storage() == OB_KIND_POINTER)
+        return ot_any_not_convertible(ctx, group, value->type, group, handle);
+    const OB_CLASS_KEY actual = ob_enum_class(*value, group ? group->id : OB_NO_GROUP);
+    OB_GROUP* actual_group = ob_group_data(ctx, ob_key_group(actual));
+    return ot_class_ref_eq(ctx, actual_group, ob_key_type(actual), group, handle) ||
+           ot_any_not_convertible(ctx, actual_group, ob_key_type(actual), group, handle);
 }
 
 uint32_t ot_check_any_object_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* group, uint16_t handle) {

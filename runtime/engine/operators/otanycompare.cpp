@@ -1,11 +1,14 @@
 // Comparisons of values of any type.
 #include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obenum.h"
 #include "core/context/obmemory.h"
+#include "core/values/otconvert.h"
 #include "core/values/otquery.h"
 #include "core/values/ottext.h"
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
+#include "groups/loading/obgrptab.h"
 #include "numbers/errors.h"
 
 namespace {
@@ -78,7 +81,20 @@ bool are_of_one_class(const OBDATA* left, const OBDATA* right) {
     return left->instance == right->instance || (a && b && a->runtimeClass() == b->runtimeClass());
 }
 
+bool is_own_enumeration(const OBDATA* value) { // of a script, which groups know under different handles
+    return ob_handle_kind(value->type) == OB_HANDLE_GROUP && value->storage() == OB_KIND_WORD;
+}
+
+bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
+    const uint16_t group = ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP;
+    const OB_CLASS_KEY a = ob_enum_class(*left, group), b = ob_enum_class(*right, group);
+    return ot_class_ref_eq(ctx, ob_group_data(ctx, ob_key_group(a)), ob_key_type(a),
+                           ob_group_data(ctx, ob_key_group(b)), ob_key_type(b));
+}
+
 bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, const OBDATA* right) {
+    if (is_own_enumeration(left) && is_own_enumeration(right))
+        return are_of_one_enumeration(ctx, left, right);
     const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
            (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(left, right);
