@@ -1,8 +1,11 @@
 // Script classes as components, where a script can't show it: threads, the process's settings and its end.
+#include "appserver/host/zepserv.h"
 #include "appserver/marshaling/zepserving.h"
+#include "appserver/server/components.h"
 #include "appserver/server_test.h"
 #include "appserver/stubs/zeptransactions.h"
 #include "core/context/kxthread.h"
+#include "ole/kxroi.h"
 #include "support/child_process.h"
 #include "support/source_library.h"
 
@@ -13,12 +16,29 @@ KX_API int32_t test_send_rows() {
     return obZepResultsetNotify(rt_get_current_this()) + obZepResultsetNotify(rt_get_current_this());
 }
 
+// A component calls this to make another instance on its own thread. Tells whether the thread still works for
+// the first one, and has its OLE objects.
+KX_API int32_t test_visit() {
+    COB_THIS* const ctx = rt_get_current_this();
+    KXROIAPPLICATION* const application = KXROI_GetThreadApplication();
+    ZepComponentHandle* component = new_ZepComponent(u"shop/counter");
+    ZepInstanceHandle* instance = component->create(component);
+    ZepStream step = {};
+    constexpr ZepOperationRecord CREATE = {nullptr, "$create"}, DESTROY = {nullptr, "$destroy"};
+    instance->dispatch(instance, &step, &CREATE, ZEP_DISPATCH_CREATE);
+    instance->dispatch(instance, &step, &DESTROY, ZEP_DISPATCH_DESTROY);
+    component->component->destroy();
+    shr_mem_delete(component);
+    return ctx && rt_get_current_this() == ctx && application && KXROI_GetThreadApplication() == application;
+}
+
 namespace {
 
 constexpr char COUNTER[] = R"(global type n_counter from nonvisualobject
 end type
 type prototypes
 function long send_rows () library "kxvm126.dll" alias for "test_send_rows"
+function long visit () library "kxvm126.dll" alias for "test_visit"
 end prototypes
 type variables
 long total
@@ -34,15 +54,19 @@ public function resultset rows (); resultset none; send_rows(); return none
 end function
 public function long no_rows (); return send_rows()
 end function
+public function long look_around (); olestorage file; long found
+file = create olestorage; file.Open("counter.stg")
+found = visit(); return found * 10 + file.Save()
+end function
 )";
 
 class Hosting : public SourceLibrary {
 protected:
     Hosting() { compile({{u"n_counter.udo", COUNTER}}); }
 
-    std::string configuration(const std::string& more = "") const {
-        return "user ada salt " + zepd::hash_password("salt", "secret") +
-               "\ncomponent shop/counter script kx.appname=__kx_default_application kx.class=n_counter "
+    std::string configuration(const std::string& more = "", const std::string& kind = "script") const {
+        return "user ada salt " + zepd::hash_password("salt", "secret") + "\ncomponent shop/counter " + kind +
+               " kx.appname=__kx_default_application kx.class=n_counter "
                "kx.librarylist=" +
                shr_to_utf8(library()) + ' ' + more;
     }
@@ -115,6 +139,43 @@ TEST_F(Hosting, AnnouncedResultSetsTakeThePlaceOfTheResult) {
     EXPECT_EQ(counter.call<TabularResults::ResultSet>("rows").rowCount, 2u);
     EXPECT_RAISES(counter.call<int32_t>("no_rows"), "CORBA::MARSHAL");
     EXPECT_EQ(obZepResultsetNotify(ctx), KX_FAIL);
+}
+
+TEST_F(Hosting, AnInstanceCanMakeAnotherOnItsThread) {
+    const zepd::Server server(configuration());
+    EXPECT_EQ(counter_at(server.location()).call<int32_t>("look_around"), 10);
+}
+
+TEST_F(Hosting, TheCodeTellsTheServerThatACallHasFailed) {
+    std::vector<int32_t> codes;
+    const zepd::Kind watched = [&codes, script = zepd::new_script_kind()](auto&... of) -> zepd::Servant {
+        return [&codes, servant = script(of...)](ZepCall& call) {
+            servant(call);
+            codes.push_back(call.stream->code);
+        };
+    };
+    const zepd::Server server(configuration("", "watched"), {{"watched", watched}});
+    const AnyObject counter = counter_at(server.location());
+    EXPECT_EQ(counter.call<int32_t>("divide__LL", 1), 1);
+    EXPECT_RAISES(counter.call<int32_t>("divide__LL", 0), "CORBA::UNKNOWN");
+    EXPECT_EQ(codes, (std::vector<int32_t>{ZEP_OK, ZEP_USER_EXCEPTION}));
+}
+
+TEST_F(Hosting, OnlyNewInstancesHaveTheClassOfAReplacedLibrary) {
+    constexpr char CHANGED[] = R"(global type n_counter from nonvisualobject
+end type
+public function long add (long more); return more * 100
+end function
+)";
+    const zepd::Server server(configuration());
+    const AnyObject old = counter_at(server.location());
+    EXPECT_EQ(old.call<int32_t>("add__LL", 2), 2);
+    const int64_t built = group(u"n_counter")->modified_time;
+    EXPECT_TRUE(eventually([&] {
+        return try_compile({{u"n_counter.udo", CHANGED}}) && group(u"n_counter")->modified_time != built;
+    }));
+    EXPECT_EQ(counter_at(server.location()).call<int32_t>("add__LL", 2), 200);
+    EXPECT_EQ(old.call<int32_t>("add__LL", 2), 4);
 }
 
 TEST_F(Hosting, AFatalErrorRollsBackAndEndsTheServerAsItIsSet) {

@@ -187,12 +187,16 @@ std::optional<ZEP_CALL_RECORD> find_method(OB_LOCAL_SESSION& session, OB_OBJECT*
 
 } // namespace
 
-// Callers choose how to spell a name, so there is a limit to what is kept.
+// Callers choose how to spell a name, so there is a limit to what is kept. Instances that were made after a
+// library was replaced may have other numbers.
 std::optional<ZEP_CALL_RECORD> CKX_Component::resolve(OB_LOCAL_SESSION& session, OB_OBJECT* instance,
                                                       const std::u16string& operation) {
     constexpr size_t MOST_KEPT = 10'000;
+    MemberKey key = {0, operation};
+    for (auto* type = ob_get_obinst_class_ref(session.getContext(), instance); type; type = type->ancestor)
+        key.first += type->group->modified_time;
     std::unique_lock guard(lock_);
-    if (const auto known = members_.find(operation); known != members_.end())
+    if (const auto known = members_.find(key); known != members_.end())
         return known->second;
     guard.unlock(); // The search may load groups.
     const bool is_set = operation.starts_with(ZEP_SETTER);
@@ -203,7 +207,7 @@ std::optional<ZEP_CALL_RECORD> CKX_Component::resolve(OB_LOCAL_SESSION& session,
             : find_method(session, instance, operation);
     guard.lock();
     if (found && !is_live_edit && members_.size() < MOST_KEPT)
-        members_.emplace(operation, *found);
+        members_.emplace(std::move(key), *found);
     return found;
 }
 

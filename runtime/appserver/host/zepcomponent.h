@@ -53,7 +53,9 @@ private:
     OsModule* server_module_ = nullptr;
     std::vector<Property> properties_;
     std::mutex lock_;
-    std::map<std::u16string, ZEP_CALL_RECORD> members_; // They are kept by the names of their operations.
+    // It tells when the instance's classes were built, and names the operation.
+    using MemberKey = std::pair<int64_t, std::u16string>;
+    std::map<MemberKey, ZEP_CALL_RECORD> members_;
 };
 
 // Makes the context's provider of services, with which scripts read the component's properties as keywords.

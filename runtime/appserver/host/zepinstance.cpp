@@ -79,19 +79,23 @@ void CKX_Object::debugged(const std::function<void()>& work) {
         notify(session_.get(), instance(), false);
 }
 
+// The thread may be in the midst of another instance's call, whose OLE application then waits here.
 uint32_t CKX_Object::attachThread() {
+    if (!std::exchange(is_attached_, true)) {
+        waiting_application_ = KXROI_DetachThreadApplication();
+        KXROI_AttachThreadApplication(std::exchange(ole_application_, nullptr));
+    }
     if (!context())
         return 0;
     rt_set_current_this(context());
-    if (ole_application_ && KXROI_AttachThreadApplication(ole_application_))
-        ole_application_ = nullptr;
     return 1;
 }
 
-// One that couldn't be attached has stayed here, and the thread's is not this instance's.
 uint32_t CKX_Object::detachThread() {
-    if (!ole_application_)
+    if (std::exchange(is_attached_, false)) {
         ole_application_ = KXROI_DetachThreadApplication();
+        KXROI_AttachThreadApplication(std::exchange(waiting_application_, nullptr));
+    }
     return 1;
 }
 
@@ -296,10 +300,10 @@ void CKX_Object::doInvoke(ZepStream* stream, const std::u16string& operation) {
                 component_->package.c_str(), component_->name.c_str());
         zep_roll_back_after_error();
     }
-    if (context()->stop) {
+    if (context()->stop)
         log(u"CKX_Object::doInvoke: bTerminateRuntime was set. %s/%s");
-        stream->code = call->has_failed() ? ZEP_INTERNAL : stream->code;
-    }
+    if (call->has_failed() && (context()->stop || stream->code == ZEP_OK))
+        stream->code = context()->stop ? ZEP_INTERNAL : ZEP_USER_EXCEPTION;
 }
 
 void CKX_Object::invoke(ZepStream* stream, const char16_t* operation) {
@@ -314,15 +318,14 @@ void CKX_Object::invoke(ZepStream* stream, const char16_t* operation) {
 }
 
 void CKX_Object::dispatch(ZepStream* stream, const std::u16string& operation, uint32_t code) {
+    const ContextScope restored(context());
+    attachThread();
     if (code == ZEP_DISPATCH_CREATE &&
         !ZepClientLibrary::guarded_call("IKX_Object::Initialize", [&] { is_ready(stream); })) {
         stream->code = ZEP_INTERNAL;
         log(u"Fatal Error Occurs when try to initialize KX Object %s/%s.");
-        return zepFatalError();
-    }
-    const ContextScope restored(context());
-    attachThread();
-    if (!operation.starts_with(u'$')) {
+        zepFatalError();
+    } else if (!operation.starts_with(u'$')) {
         dispatch_code_ = code;
         if (!operation.empty())
             invoke(stream, operation.c_str());

@@ -53,5 +53,7 @@ private:
     Counted<ZEP_RemoteSessionServer> remote_;
     Counted<OB_REMOTE_REFERENCE> reference_;      // It is the script object's only holder.
     KXROIAPPLICATION* ole_application_ = nullptr; // It is kept here between the calls.
+    KXROIAPPLICATION* waiting_application_ = nullptr;
+    bool is_attached_ = false;
     uint32_t dispatch_code_ = ZEP_DISPATCH_CALL;
 };

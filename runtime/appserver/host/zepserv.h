@@ -3,9 +3,10 @@
 // The server may call on any of its threads, but never twice at once into one instance. Each instance has a
 // runtime of its own. What has come of an operation is in the stream's completion code:
 //
-//   ZEP_USER_EXCEPTION     the script has thrown an exception, or an event has answered a negative value
-//   ZEP_BAD_OPERATION      there is no such public member; for a method, ZEP_NO_SUCH_METHOD unless the code
-//   was 0 ZEP_INTERNAL           the instance has failed, and is good only for being destroyed
+//   ZEP_USER_EXCEPTION     the script has failed, or an event has answered a negative value
+//   ZEP_BAD_OPERATION      there is no such public member
+//   ZEP_NO_SUCH_METHOD     the same for a method that is called with another code than 0
+//   ZEP_INTERNAL           the instance has failed, and is good only for being destroyed
 //   ZEP_OBJECT_NOT_EXIST   the same for one that can't be made, or that has destroyed itself
 //   ZEP_MARSHAL            the arguments can't be read, or the results written
 #pragma once
@@ -22,7 +23,7 @@ public:
     virtual void destroy(ZepStream* stream) = 0;
     virtual int32_t Initialize() = 0;    // `invoke` and `activate` do that when it is needed.
     virtual uint32_t attachThread() = 0; // It is 0 while the instance has no runtime.
-    virtual uint32_t detachThread() = 0;
+    virtual uint32_t detachThread() = 0; // It follows each attachThread, whatever that has given.
 
 protected:
     ~IKX_Object() = default;

@@ -17,8 +17,7 @@ using namespace VlsSecurity;
 
 namespace {
 
-constexpr int32_t UNDECIDED =
-    2; // It is the answer of TrustVerify that nobody has given, and so no acceptance.
+constexpr int32_t UNDECIDED = 2; // TrustVerify gives this when no script has decided. It doesn't accept.
 
 // --- Registrations -----------------------------------------------------------------------------------------
 
