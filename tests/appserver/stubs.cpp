@@ -232,7 +232,7 @@ TEST_F(Stubs, TheWitnessTellsWhatItSaw) {
     EXPECT_EQ(saw("f__SEKFWBXSO", uint8_t{200}, INT64_MIN, 0.5f, MJD::Timestamp{2, 0.25}, true, "a",
                   OctetSeq{10, 11}),
               R"(f(200, -9223372036854775808, 0.5, 2+0.25, true, "a", <0a0b>))");
-    EXPECT_EQ(saw("f__SI____N", Shorts{1, 2}, uint16_t{3}), "f({1, 2}, 3)");
+    EXPECT_EQ(saw("f__SI____N", Shorts{1, 2}, uint16_t{3}, BooleanSeq{false, false, false}), "f({1, 2}, 3)");
     EXPECT_EQ(saw("f__SL__1_0TO1__Cs_point__C", 1, 2, 3, "p"), R"(f({1, 2}, (3, "p")))");
     EXPECT_EQ(saw("f__SLI______N", 0, Shorts{1, 0}, BooleanSeq{false, true, false, false, true}),
               "f(null, {1, null})");

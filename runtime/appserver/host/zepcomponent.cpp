@@ -171,7 +171,8 @@ std::optional<uint32_t> find_routine(OB_LOCAL_SESSION& session, OB_OBJECT* insta
     return std::nullopt;
 }
 
-// "__N" at the end asks for null indicators, unless it belongs to a signature that ends with the type UINT.
+// "__N" at the end promises null indicators. Where it also ends a signature, with the type UINT, they may be
+// missing.
 std::optional<ZEP_CALL_RECORD> find_method(OB_LOCAL_SESSION& session, OB_OBJECT* instance,
                                            std::u16string name) {
     if (name.starts_with(ZEP_EVENT))

@@ -107,10 +107,12 @@ int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
          ot_get_class_name(ctx, ob_group_data(ctx, field.type_group), field.value.type));
     const DKX_DUMP_LEVEL value_level(trace());
     ZEP_VALUE_WRITER values(*this, stream_.get());
-    if (is_set)
+    if (is_set) {
         values.writeValue(arguments.front().value, ZEP_TYPE::of(ctx, field));
-    else
+    } else {
         signature_.result = ZEP_TYPE::of(ctx, field);
+        initial_value_ = field.value.value;
+    }
     return values.failure();
 }
 
@@ -183,6 +185,11 @@ void ZEP_OUTGOING_CALL::readResults() {
     if (signature_.result.code() != OB_VOID) {
         result = values.readValue(signature_.result);
         read.front() = &result;
+        const bool is_enumerated = result.form == OB_MARSHALED::WORD && result.class_of;
+        if (is_enumerated && initial_value_)
+            result.word = *initial_value_;
+        else if (is_enumerated)
+            result.flags |= OB_NULL;
     }
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (arguments[i].by_reference) {

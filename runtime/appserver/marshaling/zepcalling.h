@@ -41,5 +41,7 @@ private:
 
     ZepStreamPtr stream_; // There is none for an operation that needs no server.
     bool is_sent_ = false;
+    // An enumerated value doesn't travel: a property reads as it is declared, and a function gives null.
+    std::optional<uint64_t> initial_value_;
     std::optional<Raised> raised_;
 };

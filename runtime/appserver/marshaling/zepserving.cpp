@@ -168,18 +168,18 @@ void ZEP_SERVED_CALL::replyException(OB_OBJECT* exception) {
         stream_->code = zep_code_of_class(type->name);
         return zep_log(u"CORBA System Exception in KX Component: %s", type->name);
     }
+    // A member that can't travel ends the list, and the caller is left with the exception's name.
     encode([&] {
-        OB_MARSHALED members;
-        if (!ob_marshal_copy(border(ctx), exception, &members))
-            return KX_FAIL;
         stream_->ops->begin_exception(stream_);
         zep_write(stream_, ZepString(u"IDL:" + package_ + u'/' + type->name + u":1.0"));
-        ZEP_VALUE_WRITER values(*this, stream_);
-        values.writeStructure(members, ob_class_key(type->group->id, type->handle), fields::throwable::text);
-        return values.failure();
+        OB_MARSHALED members;
+        if (ob_marshal_copy(border(ctx), exception, &members))
+            ZEP_VALUE_WRITER(*this, stream_)
+                .writeStructure(members, ob_class_key(type->group->id, type->handle),
+                                fields::throwable::text);
+        return KX_OK;
     });
-    if (stream_->code == ZEP_OK)
-        stream_->code = ZEP_USER_EXCEPTION;
+    stream_->code = ZEP_USER_EXCEPTION;
 }
 
 int32_t ZEP_SERVED_CALL::writeErrorReply(OB_REMOTE_ERROR error) {

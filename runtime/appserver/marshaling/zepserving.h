@@ -13,7 +13,7 @@ public:
     static ZEP_SERVED_CALL* of(COB_THIS* ctx); // It is null while the context serves none.
 
     // Reads the arguments, once `kind`, `member`, `member_name` and `target` are set. A caller whose
-    // operation ends in "__N" by its signature may send indicators all the same, and then gets some back.
+    // operation ends in "__N" by its signature may leave out the indicators, and then gets none back.
     [[nodiscard]] bool readRequest();
     void replyException(OB_OBJECT* exception) override;
     int32_t writeReply() override;

@@ -93,9 +93,9 @@ std::optional<ZEP_SIGNATURE> ZEP_SIGNATURE::of(COB_THIS* ctx, OB_CLASS_KEY type,
                                declared(ctx, group->id, prototype->return_type)};
     if (signature.operation.starts_with(u'+'))
         signature.operation.replace(0, 1, ZEP_EVENT);
-    signature.has_indicators = alias && signature.operation.ends_with(ZEP_INDICATORS);
     if (const char16_t* types = alias ? nullptr : ob_get_method_signature(ctx, type, vtable_id))
         signature.operation.append(ZEP_BEFORE_TYPES).append(escapeOperationName(types));
+    signature.has_indicators = signature.operation.ends_with(ZEP_INDICATORS);
 
     for (const OB_ARGUMENT& parameter :
          std::span(ob_proto_arguments(group, prototype), prototype->argument_count())) {

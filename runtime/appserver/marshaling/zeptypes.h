@@ -44,7 +44,7 @@ struct ZEP_SIGNATURE {
     ZEP_TYPE result = {};
     std::vector<ZEP_ARG_DESC> parameters = {};
     bool has_variable_list = false;
-    // An alias that ends in "__N" asks for null indicators. At the end of a signature that is the type UINT.
+    // A name that ends in "__N" says so, even where that is the end of a signature with the type UINT.
     bool has_indicators = false;
 };
 

@@ -200,10 +200,10 @@ public:
             return serve_property(call.stream, operation.substr(std::size("_get_") - 1), operation[1] == 's');
         const size_t end_of_name = operation.find("__");
         const std::string signature = end_of_name == operation.npos ? "" : operation.substr(end_of_name + 2);
-        // "__N" asks for null indicators, unless the signature is whole with it.
+        // "__N" promises null indicators, also where the signature is only whole with it.
+        const bool has_indicators = operation.ends_with("__N");
         auto parameters = parse_signature(signature);
-        const bool has_indicators = !parameters && signature.ends_with("__N");
-        if (has_indicators)
+        if (has_indicators && !parameters)
             parameters = parse_signature(signature.substr(0, signature.size() - 3));
         if (!parameters || parameters->empty())
             throw CORBA_BAD_OPERATION();
