@@ -40,6 +40,14 @@ bool has_field(COB_THIS* ctx, OB_CLASS_KEY type, const char16_t* name) {
     return false;
 }
 
+// Enumerated values don't travel, so those in a variable stay as the caller has them. They can become null.
+void keep_enumerated(OB_MARSHALED& returned, const OB_MARSHALED& sent) {
+    if (returned.form == OB_MARSHALED::WORD && returned.class_of && sent.class_of && !returned.isNull())
+        returned = sent;
+    for (size_t i = 0; i < std::min(returned.items.size(), sent.items.size()); ++i)
+        keep_enumerated(returned.items[i], sent.items[i]);
+}
+
 } // namespace
 
 // --- The request -------------------------------------------------------------------------------------------
@@ -204,8 +212,8 @@ void ZEP_OUTGOING_CALL::readResults() {
         return;
     }
     for (size_t i = 0; i < arguments.size(); ++i) {
-        const bool is_enumerated = returned[i].form == OB_MARSHALED::WORD && returned[i].class_of;
-        arguments[i] = {std::move(returned[i]), arguments[i].by_reference && !is_enumerated};
+        keep_enumerated(returned[i], arguments[i].value);
+        arguments[i].value = std::move(returned[i]);
     }
 }
 

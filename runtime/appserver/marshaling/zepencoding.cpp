@@ -1,6 +1,7 @@
 #include "appserver/marshaling/zepencoding.h"
 
 #include "classes/instances/obrtclass.h"
+#include "classes/queries/obclassinfo.h"
 #include "classes/types/obtype.h"
 #include "engine/calls/rtargs.h"
 #include "numbers/classes.h"
@@ -43,7 +44,8 @@ const char16_t* ZEP_ENCODING::class_name(OB_CLASS_KEY key) const {
 
 ZEP_TYPE ZEP_ENCODING::own_type(const OB_MARSHALED& value) const {
     if (value.form == OB_MARSHALED::OBJECT)
-        return {ob_class_key(ctx_->sys_group_id, classes::korvobject)};
+        return {value.lent ? ob_get_obinst_class_hndl(ctx_, value.lent.get())
+                           : ob_class_key(ctx_->sys_group_id, classes::korvobject)};
     const OB_CLASS_KEY key = value.class_of ? value.class_of.find(ctx_) : ZEP_TYPE::simple(value.type).key;
     return {key, value.form == OB_MARSHALED::ARRAY, value.bounds};
 }
@@ -78,7 +80,8 @@ OB_MARSHALED ZEP_ENCODING::ask(const RootHolder& object, const char16_t* routine
     }
     uint16_t group;
     const OB_VALUE_SLOT* result = ot_take_return_val(ctx_, &group);
-    if (result && result->node.type != OB_VOID && !ob_marshal(border, result->node, group, &answer))
+    const bool is_nothing = !result || result->node.type == OB_VOID || result->node.type == OB_ANY;
+    if (!is_nothing && !ob_marshal(border, result->node, group, &answer))
         fail(KX_FAIL);
     rtReturnValFree(ctx_);
     return answer;

@@ -54,7 +54,7 @@ protected:
     const std::vector<OB_FIELD_INFO>& fields_of(OB_CLASS_KEY key);
     static bool has_indicator(const OB_MARSHALED& whole, const OB_MARSHALED& part);
 
-    // These ask a union. Its member's type is OB_VOID when it has none.
+    // These ask a union. A value that was never set is null, and without a member its type is OB_VOID.
     OB_MARSHALED ask(const RootHolder& object, const char16_t* routine,
                      const OB_MARSHALED* argument = nullptr);
     ZEP_TYPE discriminator_type(const RootHolder& object);
@@ -113,8 +113,7 @@ private:
     T read() {
         return stream_ ? zep_read<T>(stream_) : T{};
     }
-    uint32_t readCount();
-    bool has_room();
+    bool has_room(uint32_t parts = 1);
     OB_MARSHALED readSimpleValue(uint16_t code);
     OB_MARSHALED readDecimal();
     OB_MARSHALED readMoment(uint16_t code);

@@ -11,8 +11,9 @@
 
 namespace {
 
-// A part takes some hundred bytes while it is read, though it may have taken one on the stream.
-constexpr uint32_t MOST_PARTS = 1 << 22;
+// A part takes some hundred bytes while it is read, though it may have taken one on the stream. An enumerated
+// element has taken none, so it counts as many.
+constexpr uint32_t MOST_PARTS = 1 << 22, ENUMERATED_ELEMENT = 64;
 
 OB_MARSHALED data_value(uint16_t code, const auto& data) {
     return dkx_data_value(code, &data, sizeof data);
@@ -48,15 +49,9 @@ OB_MARSHALED ZEP_VALUE_READER::readReference(const ZEP_TYPE& type) {
     return readValue(type);
 }
 
-uint32_t ZEP_VALUE_READER::readCount() {
-    uint32_t count = 0;
-    if (stream_)
-        stream_->ops->read_count(stream_, &count);
-    return count;
-}
-
-bool ZEP_VALUE_READER::has_room() {
-    if (++parts_ > MOST_PARTS)
+bool ZEP_VALUE_READER::has_room(uint32_t parts) {
+    parts_ += parts;
+    if (parts_ > MOST_PARTS)
         fail(SMI_OUT_OF_MEMORY);
     return is_sound();
 }
@@ -186,12 +181,13 @@ OB_MARSHALED ZEP_VALUE_READER::readArray(const ZEP_TYPE& type) {
     array.word = ot_type_node_flags(ctx_, type.key);
     array.bounds = type.bounds;
     const auto dimensions = static_cast<uint32_t>(type.bounds.size());
-    const uint32_t count = dimensions ? ob_count_elements(dimensions, type.bounds.data()) : readCount();
+    const uint32_t count = dimensions ? ob_count_elements(dimensions, type.bounds.data()) : read<uint32_t>();
     dump(u"NumItems(%u)\r\n", count);
 
     const Level level(*this);
     const ZEP_TYPE element = type.element();
-    while (array.items.size() < count && has_room())
+    const bool is_enumerated = zep_form_of(ctx_, element.key) == ZEP_FORM::Enumeration;
+    while (array.items.size() < count && has_room(is_enumerated ? ENUMERATED_ELEMENT : 1))
         array.items.push_back(readValue(element));
     if (dimensions > 1 && is_sound()) {
         std::vector<OB_MARSHALED> as_read = std::exchange(array.items, std::vector<OB_MARSHALED>(count));
@@ -205,6 +201,7 @@ OB_MARSHALED ZEP_VALUE_READER::readStructure(OB_CLASS_KEY key, uint32_t first_fi
     const std::vector<OB_FIELD_INFO>& fields = fields_of(key);
     OB_MARSHALED structure = zep_object_value(nullptr);
     structure.form = OB_MARSHALED::STRUCTURE;
+    structure.class_of = {ctx_, key};
     structure.items.resize(fields.size());
     dump(u"Read Structure: name(%s), numFields(%u)\r\n", class_name(key),
          static_cast<uint32_t>(fields.size()));

@@ -309,7 +309,10 @@ OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16
         const OB_REFPAK* packet = node->packet;
         found = {packet->group, packet->type, (packet->flags & OB_IS_ARRAY) != 0};
         const bool leads_on = packet->kind == OB_REFPAK_CELL || packet->instance;
-        if (const OBDATA* cell = leads_on ? ot_packet_cell(ctx, packet) : nullptr) {
+        const OBDATA* cell = leads_on ? ot_packet_cell(ctx, packet) : nullptr;
+        if (cell && ot_is_any(cell)) // The packet's group needn't know the class of what it holds.
+            return ob_get_value_class_info(ctx, cell, packet->group);
+        if (cell) {
             found.type = cell->type;
             found.array = cell->is_array();
         }
