@@ -62,8 +62,9 @@ public:
     // Fills in the outcome. The status is that of posting and waiting, and after a failure there is no reply.
     // A value that isn't to be assigned back is no longer marked as passed by reference.
     [[nodiscard]] virtual int32_t readReply(int32_t status, OB_REQUEST* reply) = 0;
-    // After any failure of a synchronous request. It may raise it; or answer OB_SEND_AGAIN; or succeed, with
-    // a result in place of the one that didn't come. What it doesn't raise, the proxy does.
+    // After any failure of a synchronous request, and when a posted call can't be sent. It may raise it; or
+    // answer OB_SEND_AGAIN; or succeed, with a result in place of the one that didn't come. What it doesn't
+    // raise, the proxy does.
     [[nodiscard]] virtual int32_t handleFailure(int32_t failure) { return failure; }
 
     // --- In the object's session ---

@@ -8,6 +8,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
+#include "h/obremote.h"
 #include "kx_trace.h"
 
 #include <list>
@@ -200,17 +201,24 @@ private:
     std::list<OBDATA> plain_values_; // which own nothing
 };
 
-std::vector<OB_DECLARED> parameters_of(COB_THIS* ctx, OB_OBJECT* object, uint32_t vtable_id) {
+struct Declaration {
+    std::vector<OB_DECLARED> parameters;
+    OB_CLASS_KEY result = OB_NO_CLASS_KEY;
+};
+
+Declaration declaration_of(COB_THIS* ctx, OB_OBJECT* object, uint32_t vtable_id) {
     OB_GROUP* group;
     uint16_t handle = ob_get_obinst_class(ctx, object, &group);
     const OB_PROTO_ENTRY* entry = ob_get_prototype(ctx, &group, &handle, vtable_id);
-    std::vector<OB_DECLARED> parameters;
-    for (uint32_t i = 0; entry && i < entry->prototype->argument_count(); ++i) {
+    if (!entry)
+        return {};
+    Declaration found = {{}, ob_class_key(group->id, entry->prototype->return_type)};
+    for (uint32_t i = 0; i < entry->prototype->argument_count(); ++i) {
         const OB_ARGUMENT& parameter = ob_proto_arguments(group, entry->prototype)[i];
         if (parameter.passing() != OB_VARIABLE_LIST)
-            parameters.push_back({ob_class_key(group->id, parameter.type), parameter.is_array()});
+            found.parameters.push_back({ob_class_key(group->id, parameter.type), parameter.is_array()});
     }
-    return parameters;
+    return found;
 }
 
 class OB_OREQ_INVOKE final : public OB_OBJECT_REQUEST {
@@ -226,33 +234,48 @@ private:
         const bool by_name = call.member == OB_BY_NAME;
         const bool is_checked = by_name || call.is_outside;
         ArrivedArguments arguments(call.border(ctx), is_checked);
-        const std::vector<OB_DECLARED> parameters = call.is_outside && !by_name
-                                                        ? parameters_of(ctx, object.get(), call.member)
-                                                        : std::vector<OB_DECLARED>();
-        if (!arguments.receive(call.arguments, parameters) || !object)
+        const Declaration declared = by_name ? Declaration{} : declaration_of(ctx, object.get(), call.member);
+        const std::span parameters(declared.parameters);
+        if (!arguments.receive(call.arguments, call.is_outside ? parameters : parameters.first(0)) || !object)
             return KX_FAIL;
 
         const auto count = static_cast<uint32_t>(arguments.cells.size());
         OBDATA* cells = arguments.cells.data();
         ctx->call_return = nullptr;
         const int32_t status =
-            is_checked ? ob_invoke_checked(ctx, object.get(), call.member, call.member_name.c_str(),
-                                           call.is_event, count, cells, nullptr)
-                       : object->invokeStatic(nullptr, call.member, count, cells, nullptr);
+            !call.is_synchronous && ob_is_remote_instance(object.get()) ? post_on(object.get(), count, cells)
+            : is_checked ? ob_invoke_checked(ctx, object.get(), call.member, call.member_name.c_str(),
+                                             call.is_event, count, cells, nullptr)
+                         : object->invokeStatic(nullptr, call.member, count, cells, nullptr);
         if (status < 0)
             return ctx->stop ? KX_FAIL : status; // that is no fault of the call
         if (!call.is_synchronous) {
             rtReturnValFree(ctx);
             return KX_OK;
         }
-        return send_result(ctx) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
+        return send_result(ctx, declared.result) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
     }
 
-    // A subroutine has no result, and an event that isn't scripted has a null one without a type.
-    bool send_result(COB_THIS* ctx) {
+    // A posted call that is to go further stays a posted one. Waiting for it here could be for ever, since
+    // the object's session may be waiting for this one.
+    int32_t post_on(OB_OBJECT* proxy, uint32_t count, OBDATA* cells) {
+        const OB_IMARSHALING& call = *marshaler;
+        return call.member == OB_BY_NAME
+                   ? proxy->invokeDynamicAsync(nullptr, call.is_event, call.member_name.c_str(), count, cells)
+                   : proxy->invokeStaticAsync(nullptr, call.member, count, cells);
+    }
+
+    // A subroutine has no result, and an event that isn't scripted has a null one without a type. The element
+    // of an array can have its enumeration's handle of any group, so the declaration tells which one it is.
+    bool send_result(COB_THIS* ctx, OB_CLASS_KEY declared) {
         const bool is_stored = ctx->call_return && ctx->call_return->node.slot.flags & RT_SLOT_RETURNED;
         uint16_t group;
         OB_VALUE_SLOT* result = ot_take_return_val(ctx, &group);
+        const bool is_enumerated = ob_names_class(ob_key_type(declared)) && ob_is_class_enum(ctx, declared);
+        if (result && is_enumerated && ob_names_class(result->node.type) && !result->node.is_array()) {
+            result->node.type = ob_key_type(declared);
+            group = ob_key_group(declared);
+        }
         bool sent = true;
         if (result && result->node.type != OB_VOID)
             sent = ob_marshal_passed(marshaler->border(ctx), &result->node, group, &marshaler->result);

@@ -49,11 +49,26 @@ public:
         return marshaler_->writeRequest() >= 0 && home_->postRequest(*request) >= 0;
     }
 
+    // The same for a call, whose failure to leave is told. Of what becomes of it later nobody hears.
+    bool post_call() {
+        marshaler_->is_synchronous = false;
+        const Counted<OB_OBJECT_REQUEST> request = OB_OBJECT_REQUEST::create(*marshaler_);
+        int32_t status;
+        do {
+            status = marshaler_->writeRequest();
+            if (status >= 0 && (status = home_->postRequest(*request)) < 0)
+                status = marshaler_->readReply(status, nullptr);
+            if (status < 0)
+                status = handle(status);
+        } while (status == OB_SEND_AGAIN);
+        return status >= 0;
+    }
+
     // `take` brings the outcome into this session, and tells whether it could.
     template <class Take>
     bool send(Take take) {
         const auto fail = [&](int32_t failure) {
-            const int32_t handled = ctx_->pending_exception ? KX_FAIL : marshaler_->handleFailure(failure);
+            const int32_t handled = handle(failure);
             return handled < 0 ? handled : take() ? KX_OK : KX_FAIL;
         };
         const Counted<OB_OBJECT_REQUEST> request = OB_OBJECT_REQUEST::create(*marshaler_);
@@ -74,8 +89,9 @@ public:
         return send([] { return true; });
     }
 
-    int32_t store(OBDATA* value) {
-        const uint16_t group = ob_get_value_class_info(ctx_, value).group;
+    // The group is that of an enumerated value; all others tell their own.
+    int32_t store(OBDATA* value, uint16_t enum_group = OB_NO_GROUP) {
+        const uint16_t group = ob_get_value_class_info(ctx_, value, enum_group).group;
         return outcome(marshaler_ &&
                        ob_marshal(marshaler_->border(ctx_), *value, group,
                                   &marshaler_->arguments.emplace_back().value) &&
@@ -92,6 +108,9 @@ public:
     }
 
 private:
+    int32_t handle(int32_t failure) {
+        return ctx_->pending_exception ? KX_FAIL : marshaler_->handleFailure(failure);
+    }
     void name_routine(const OB_OBJECT_REMOTE& proxy, const char16_t* name, const char16_t* action);
     bool marshal_arguments(const RT_ARGUMENTS& given, bool posted);
     bool assign_back(const RT_ARGUMENTS& given);
@@ -306,13 +325,17 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
     return copy ? KX_OK : KX_FAIL;
 }
 
-// An assignment calls every moment a time, and leaves it to the field to know what it is.
+// An assignment calls every moment a time, and gives an enumerated value by a handle of the script's own
+// group. It leaves it to the field to know what they are.
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
     OBDATA given = *value;
     const uint16_t declared = index < class_->field_count ? class_->image[index].type : uint16_t{OB_VOID};
-    if (given.type == OB_TIME && !given.is_array() && (declared == OB_DATE || declared == OB_DATETIME))
+    const bool is_moment = given.type == OB_TIME && (declared == OB_DATE || declared == OB_DATETIME);
+    const bool is_enumerated = ob_names_class(given.type) && !given.is_object() && ob_names_class(declared);
+    if (!given.is_array() && (is_moment || is_enumerated))
         given.type = declared;
-    return Operation(*this, OB_REQUEST_KIND::SetProperty, index).store(&given);
+    return Operation(*this, OB_REQUEST_KIND::SetProperty, index)
+        .store(&given, is_enumerated ? class_->group->id : OB_NO_GROUP);
 }
 
 // Where the transport can't, the whole array is read and written back.
@@ -471,12 +494,15 @@ int32_t OB_OBJECT_REMOTE::Operation::call(uint32_t count, OBDATA* arguments, OBD
 
 int32_t OB_OBJECT_REMOTE::Operation::call_posted(uint32_t count, OBDATA* arguments) {
     const RT_ARGUMENTS given = given_arguments(ctx_, count, arguments);
-    const bool marshaled = marshal_arguments(given, true);
-    ob_drop_arguments(ctx_, given);
-    if (!marshaled || !post())
-        return outcome(false);
-    rt_skip_call(ctx_, OB_VOID);
-    return KX_OK;
+    int32_t status = KX_FAIL;
+    rt_nested(ctx_, [&] {
+        const bool marshaled = marshal_arguments(given, true);
+        ob_drop_arguments(ctx_, given);
+        status = outcome(marshaled && post_call());
+    });
+    if (status >= 0)
+        rt_skip_call(ctx_, OB_VOID);
+    return status;
 }
 
 int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint32_t vtable_id, uint32_t count,

@@ -81,6 +81,8 @@ private:
     int32_t onDisconnect(COB_THIS* ctx, Request& request);
     int32_t onCreateInstance(COB_THIS* ctx, Request& request);
     int32_t onObjectRequest(Request& request);
+    void endLink();
+    void serveRest(COB_THIS* ctx);
     void closeSession();
 
     std::atomic<bool> is_accepting_ = true;

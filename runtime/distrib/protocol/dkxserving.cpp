@@ -7,6 +7,7 @@
 #include "distrib/protocol/dkxsession.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
+#include "host/requests/obdispatch.h"
 #include "host/run/fnsession.h"
 #include "numbers/slots.h"
 
@@ -133,16 +134,30 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     }
     if (!request.message && is_forced_)
         send(*dkx_new_request(*link, DKX_WAS_FORCED_DISCONNECT));
+    endLink();
+    serveRest(ctx);
     closeSession();
     return KX_OK;
 }
 
-// The session's thread serves what is left in its queue, and then ends the session.
-void DKX_SESSION_SERVICE::closeSession() {
+void DKX_SESSION_SERVICE::endLink() {
     stage_ = Stage::Ended;
     is_accepting_ = false;
     login_.password.clear();
     link->close();
+}
+
+// The calls that are posted already may need answers, which a closed session doesn't get. Those that they
+// post in turn are left to its end, since a script may go on posting for ever.
+void DKX_SESSION_SERVICE::serveRest(COB_THIS* ctx) {
+    uint32_t more = 1;
+    for (size_t left = ctx->request_queue->requestCount(); left && more; --left)
+        ob_execute_single_message(ctx, 0, 0, &more);
+}
+
+// The session's thread ends it when it has left its loops.
+void DKX_SESSION_SERVICE::closeSession() {
+    endLink();
     std::unique_lock guard(*link);
     const Counted<OB_LOCAL_SESSION> ended = std::move(session_);
     guard.unlock();

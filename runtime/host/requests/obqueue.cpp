@@ -87,6 +87,14 @@ bool OB_REQUEST_QUEUE::hasRequests(OB_DISPATCH_MODE mode) {
     return firstList(mode) != LISTS;
 }
 
+size_t OB_REQUEST_QUEUE::requestCount() {
+    const std::lock_guard guard(lock_);
+    size_t count = 0;
+    for (const auto& list : lists_)
+        count += list.size();
+    return count;
+}
+
 bool OB_REQUEST_QUEUE::isBusy() {
     return hasRequests(OB_DISPATCH_ALL) || (session_ && session_->call_depth);
 }

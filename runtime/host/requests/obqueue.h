@@ -29,6 +29,7 @@ public:
     // request from the session's own thread that isn't nested is executed at once, and the result is its own.
     int32_t add(OB_REQUEST* request);
     bool hasRequests(OB_DISPATCH_MODE mode);
+    size_t requestCount();
     bool isClosing();
     void abortReplyWaits();
     // Takes no more requests, and ends the session's loops when they have served those that are there. When
