@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <charconv>
 #include <climits>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <memory>
@@ -76,6 +77,15 @@ OsSocketResult connect_to(int descriptor, const void* address, socklen_t size, c
         return failure(errno == EINPROGRESS || errno == EALREADY ? ETIMEDOUT : errno);
     set_option(descriptor, SOL_SOCKET, SO_SNDTIMEO, timeval{});
     return {};
+}
+
+// Where nobody listens, the system may take the very port that a client asks for as the client's own.
+bool reaches_itself(int descriptor) {
+    sockaddr_in6 own = {}, peer = {}; // has room for both families
+    socklen_t own_size = sizeof own, peer_size = sizeof peer;
+    return getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &own_size) == 0 &&
+           getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &peer_size) == 0 &&
+           memcmp(&own, &peer, sizeof own) == 0;
 }
 
 std::optional<uint32_t> whole_number(const std::string& text) {
@@ -171,6 +181,8 @@ OsSocketResult OsSocket::connect_tcp(const std::string& host, const std::string&
         OsSocket made(new_socket(at->ai_family));
         result = made.descriptor_ < 0 ? failure()
                                       : connect_to(made.descriptor_, at->ai_addr, at->ai_addrlen, deadline);
+        if (result && reaches_itself(made.descriptor_))
+            result = failure(ECONNREFUSED);
         if (result) {
             tune_stream(made.descriptor_);
             *this = std::move(made);

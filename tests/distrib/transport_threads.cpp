@@ -470,14 +470,16 @@ TEST_F(Transport, PipesTellTheirFailuresApart) {
         address(*listener);
         EXPECT_EQ(listener->startListening(0), SMI_COMMUNICATION);
     }
-    EXPECT_TRUE(fails_with(21007));
-    listen(); // in place of the dead server
+    EXPECT_EQ(client->connect(), SMI_SERVER_NOT_FOUND); // the dead server's file is still there
+    listen();
     EXPECT_EQ(listener->startListening(0), SMI_ALREADY_LISTENING);
 
     client->putProperty(SMI_LOCATION, u"some other computer");
     EXPECT_TRUE(fails_with(21006));
-    client->putProperty(SMI_LOCATION, u".");
-    EXPECT_EQ(client->connect(), KX_OK);
+    for (const char16_t* here : {u".", u"LocalHost", u"127.0.0.1"}) {
+        client->putProperty(SMI_LOCATION, here);
+        EXPECT_EQ(client->connect(), KX_OK);
+    }
     client->putProperty(SMI_APPLICATION_NAME, nullptr);
     EXPECT_TRUE(fails_with(21009));
 }
@@ -515,6 +517,20 @@ TEST_F(Transport, ASocketClientNamesTheServerThatDoesNotListen) {
         EXPECT_EQ(client->connect(), SMI_SERVER_NOT_FOUND);
         const std::u16string server = host.empty() ? name : host + u':' + name;
         EXPECT_NE(client->getErrorText().find(u'\'' + server + u'\''), std::u16string::npos);
+    }
+}
+
+// The system gives even ports to clients, one after the other, and so in the end the one that is asked for.
+TEST(Sockets, AClientThatInsistsDoesNotReachItself) {
+    constexpr int CLIENTS_PORTS = 15'000;
+    OsSocket probe;
+    ASSERT_TRUE(probe.listen_tcp("", "0"));
+    const int port = probe.local_port() & ~1;
+    probe = {};
+    for (int i = 0; i < 3 * CLIENTS_PORTS; ++i) {
+        OsSocket client;
+        const bool has_connected = bool(client.connect_tcp("", std::to_string(port)));
+        ASSERT_FALSE(has_connected && client.local_port() == port) << "after " << i << " others";
     }
 }
 
@@ -600,13 +616,15 @@ TEST_F(Transport, AConnectionWorksWithTheObjectsOfItsOwner) {
     EXPECT_EQ(log.find('?'), log.npos) << "a line lacks an argument";
 }
 
-TEST_F(Transport, TheEndOfARunEndsAllThreads) {
+TEST_F(Transport, TheEndOfARunSendsClientsAwayAndEndsAllThreads) {
     driver = u"NamedPipes";
     listen(60'000);
     auto waiting = std::async(std::launch::async, [client = connect()] { return call(*client, IGNORE); });
     EXPECT_TRUE(eventually([&] { return tally.ignored == 1; }));
     ob_process_mgr().Shutdown();
     EXPECT_EQ(waiting.get(), KX_FAIL);
+    EXPECT_EQ(tally.shutdowns, 1);
+    EXPECT_EQ(tally.broken + tally.closed_by_peer, tally.lost_by_clients) << "the server's end was cut off";
 }
 
 class Server : public testing::Test, public RunningSession {};

@@ -19,6 +19,10 @@ end variables
 global type app from application
 event custom kxm_custom01
 end type
+type prototypes
+function long StartServer (string driver, string location, string name, string options, string trace, &
+    ulong idle_ms) library "kxvm126.dll" alias for "DKXStartServer"
+end prototypes
 global app app
 on app.create
 message = create message
@@ -292,7 +296,7 @@ TEST_F(Application, RestartsWithANewApplication) {
     EXPECT_EQ(run(), 3) << told;
 }
 
-// The second run would find the table locked and the file taken.
+// The second run would find the table locked, and the file and the server's place taken.
 TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
     const WorkingFolder folder;
     build(R"sql(long file, rows
@@ -308,7 +312,7 @@ TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
                 insert into held values (1);
                 select count(*) into :rows from held;
                 leave(rows)
-                if file < 0 then leave(-1)
+                if file < 0 or StartServer("Inproc", "", "", "", "", 0) <> 0 then leave(-1)
                 if not again then Restart())sql");
     EXPECT_EQ(run(), 2) << told;
 }

@@ -63,46 +63,64 @@ DKX_LISTENER* dkx_create_listener(COB_THIS* ctx) {
 
 namespace {
 
-std::mutex server_lock;
-DKX_LISTENER* server = nullptr; // with one reference
-
-void end_server(COB_THIS*, void*) {
-    std::unique_lock guard(server_lock);
-    const auto ended = Counted<DKX_LISTENER>::adopt(std::exchange(server, nullptr));
-    guard.unlock();
-}
+std::mutex server_lock;           // for what follows
+DKX_LISTENER* server = nullptr;   // with one reference
+COB_THIS* server_owner = nullptr; // the context that has started it
 
 Counted<DKX_LISTENER> script_server() {
     const std::lock_guard guard(server_lock);
-    if (!server) {
-        COB_THIS* ctx = rt_get_current_this();
-        server = dkx_create_listener(ctx);
-        ob_at_context_end(ctx, end_server, nullptr);
-    }
     return server;
+}
+
+void end_hook(COB_THIS* ctx, void*) {
+    dkx_end_server(ctx);
+}
+
+// The caller has the lock.
+void renew_server(COB_THIS* ctx) {
+    Counted<DKX_LISTENER>::adopt(std::exchange(server, dkx_create_listener(ctx)));
+    if (std::exchange(server_owner, ctx) != ctx)
+        ob_at_context_end(ctx, end_hook, nullptr);
 }
 
 } // namespace
 
+void dkx_end_server(COB_THIS* ctx) {
+    std::unique_lock guard(server_lock);
+    if (server_owner != ctx)
+        return;
+    server_owner = nullptr;
+    const auto ended = Counted<DKX_LISTENER>::adopt(std::exchange(server, nullptr));
+    guard.unlock();
+    if (ended->isListening())
+        ended->stopListening();
+}
+
 int32_t DKXStartServer(const char16_t* driver, const char16_t* location, const char16_t* application,
                        const char16_t* options, const char16_t* trace, uint32_t idle_timeout_ms) {
-    const Counted<DKX_LISTENER> listener = script_server();
-    if (!listener->isListening()) {
-        listener->putProperty(SMI_DRIVER_NAME, driver);
-        listener->putProperty(SMI_LOCATION, location);
-        listener->putProperty(SMI_APPLICATION_NAME, application);
-        listener->setProperty(SMI_OPTIONS, options);
-        listener->openTrace(trace ? trace : u"");
-        listener->setIdleTimeout(idle_timeout_ms);
+    const std::lock_guard guard(server_lock);
+    if (!server || !server->isListening()) {
+        renew_server(rt_get_current_this());
+        server->putProperty(SMI_DRIVER_NAME, driver);
+        server->putProperty(SMI_LOCATION, location);
+        server->putProperty(SMI_APPLICATION_NAME, application);
+        server->setProperty(SMI_OPTIONS, options);
+        server->openTrace(trace ? trace : u"");
+        server->setIdleTimeout(idle_timeout_ms);
     }
-    return listener->startListening() < 0 ? listener->getErrorNumber() : 0;
+    return server->startListening() < 0 ? server->getErrorNumber() : 0;
 }
 
 int32_t DKXStopServer() {
     const Counted<DKX_LISTENER> listener = script_server();
-    return listener->stopListening() < 0 ? listener->getErrorNumber() : 0;
+    if (listener && listener->stopListening() >= 0)
+        return 0;
+    SMI_ERROR error;
+    error.setErrorV(SMI_NOT_LISTENING, STOPPED_TWICE);
+    return error.getErrorNumber();
 }
 
 int32_t DKXIsServerListening() {
-    return script_server()->isListening();
+    const Counted<DKX_LISTENER> listener = script_server();
+    return listener && listener->isListening();
 }

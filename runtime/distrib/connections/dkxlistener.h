@@ -29,9 +29,11 @@ private:
 KX_API DKX_LISTENER* dkx_create_listener(COB_THIS* ctx);
 
 // The same for a server that is written as a script, and declares these as external functions of the engine
-// (docs/remote.md). A process has one such listener, which ends with the session that has first started it.
-// The results are error numbers as a Connection object has them.
+// (docs/remote.md). A process has one such listener, which belongs to the session that has started it. The
+// results are error numbers as a Connection object has them.
 KX_API int32_t DKXStartServer(const char16_t* driver, const char16_t* location, const char16_t* application,
                               const char16_t* options, const char16_t* trace, uint32_t idle_timeout_ms);
 KX_API int32_t DKXStopServer();
 KX_API int32_t DKXIsServerListening();
+
+void dkx_end_server(COB_THIS* ctx); // if that session has started one; for the end of its run

@@ -22,7 +22,6 @@ enum PipeError : uint32_t {
     WRITE_FAILED = 1003,
     ACCEPT_FAILED = 1005,
     NOT_FOUND = 1006,
-    NO_INSTANCE = 1007,
     NO_BUFFER = 1008,
     SETTINGS_MISSING = 1009,
 };
@@ -42,7 +41,7 @@ bool has_name(const SMI_CONNECT_INFO& info) {
 bool is_this_computer(const char16_t* location) {
     const std::u16string_view name = location ? location : u"";
     const std::u16string own = shr_from_utf8(os_computer_name());
-    return name.empty() || name == u"." || shr_names_equal(name, u"localhost") ||
+    return name.empty() || name == u"." || name == u"127.0.0.1" || shr_names_equal(name, u"localhost") ||
            shr_names_equal(name, own) || shr_names_equal(name, own.substr(0, own.find(u'.')));
 }
 
@@ -112,9 +111,10 @@ private:
             socket->connect_local(place.path, timeout_ms.value_or(DEFAULT_TIMEOUT_MS));
         switch (opened.error) {
         case OsSocketError::None: return KX_OK;
-        case OsSocketError::NotFound: return report(owner, SMI_DRIVER_NOT_FOUND, shown.c_str());
+        case OsSocketError::NotFound:
+        case OsSocketError::Refused: // a server that has died leaves its file behind
+            return report(owner, SMI_DRIVER_NOT_FOUND, shown.c_str());
         case OsSocketError::TimedOut: return report(owner, SMI_DRIVER_BUSY, shown.c_str());
-        case OsSocketError::Refused: return report(owner, NO_INSTANCE);
         default: return report(owner, SMI_DRIVER_NUMBERS, uint32_t{NOT_CREATED}, opened.system_error);
         }
     }

@@ -269,5 +269,6 @@ protected:
 SMI_ISERVICE_MANAGER& smi_service_manager();
 KX_API int32_t smi_get_service_manager(SMI_ISERVICE_MANAGER** out);
 
-// For the end of a run: stops all listeners and breaks all links, so that the threads of the drivers end.
+// For the end of a run: stops all listeners, sends their clients away and breaks the links that are left, so
+// that the threads of the drivers end.
 void smi_end_all_links();

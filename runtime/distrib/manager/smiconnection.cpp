@@ -61,7 +61,7 @@ int32_t SMI_CONNECTION::QueryInterface(const KX_GUID& interface, void** out) {
 // The news of an old link's loss must not reach the waits and services of the new one.
 int32_t SMI_CONNECTION::connect() {
     std::unique_lock guard(lock_);
-    loss_told_.wait(guard, [&] { return telling_loss_.value_or(os_thread_id()) == os_thread_id(); });
+    changed_.wait(guard, [&] { return telling_loss_.value_or(os_thread_id()) == os_thread_id(); });
     guard.unlock();
 
     const SMI_ADDRESS address(*this);
@@ -112,6 +112,7 @@ bool SMI_CONNECTION::takeLink(const Link& link) {
     if (!link.driver || link.handler != link_.handler)
         return false;
     link_ = {};
+    changed_.notify_all();
     return true;
 }
 
@@ -144,11 +145,16 @@ void SMI_CONNECTION::connectionLost(const Link& link, SMI_LINK_END how) {
 
     guard.lock();
     telling_loss_.reset();
-    loss_told_.notify_all();
+    changed_.notify_all();
 }
 
 void SMI_CONNECTION::breakLink() {
     connectionLost(currentLink(), SMI_LINK_END::Broken);
+}
+
+void SMI_CONNECTION::awaitSendOff(std::chrono::steady_clock::time_point limit) {
+    std::unique_lock guard(lock_);
+    changed_.wait_until(guard, limit, [&] { return !listener_ || !link_.driver; });
 }
 
 int32_t SMI_CONNECTION::disconnect() {

@@ -3,6 +3,7 @@
 
 #include "distrib/manager/smicommon.h"
 
+#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <unordered_map>
@@ -47,7 +48,8 @@ public:
     void attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener);
     void markLinkDown() { is_link_up_ = false; } // requests are refused until there is a new link
     bool isLinkUp() const { return is_link_up_; }
-    void breakLink(); // ends the link as if it were lost
+    void breakLink();                                               // ends the link as if it were lost
+    void awaitSendOff(std::chrono::steady_clock::time_point limit); // of the client, at a server's end
 
     // Whether it has been silent for longer than the time-out, and all its services agree to close it.
     // `remaining` is what is left of the time-out.
@@ -85,7 +87,7 @@ private:
     // These are under the lock. What leaves them is released outside it.
     Link link_;
     std::optional<uint32_t> telling_loss_; // the thread that has taken a lost link, until it has told of it
-    std::condition_variable_any loss_told_;
+    std::condition_variable_any changed_;  // the link has been taken, or its loss has been told
     Counted<SMI_LISTENER> listener_;
     Counted<SMI_IREPLY_HANDLER> reply_handler_;
     Services services_;

@@ -3,9 +3,8 @@
 //
 // A client's end:  entry, setMessageHandler, connect, send ..., disconnect, release. It serves one link.
 // A server's end:  the driver's listener hands it to openConnection, which calls setOwner and
-// setMessageHandler.
-//                  Nothing may be delivered before that has returned, but the end may be used and closed in
-//                  it.
+//                  setMessageHandler. Nothing may be delivered before that has returned, but the end may be
+//                  used and closed in it.
 //
 // The owner isn't counted, and is certain to be there only during the calls that it makes. The driver's own
 // threads go through their handler, which is counted and outlives the owner. They hold no lock while they

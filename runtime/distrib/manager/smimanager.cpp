@@ -16,6 +16,8 @@ constexpr int32_t UNNAMED_CONNECTION_DRIVER = 2223;
 constexpr int32_t UNKNOWN_LISTENER_DRIVER = 2256;
 constexpr int32_t UNNAMED_LISTENER_DRIVER = 2262;
 
+constexpr auto SEND_OFF_TIME = std::chrono::seconds(1); // for all clients, when the run ends
+
 std::atomic<bool> is_manager_made = false;
 
 template <class Entry>
@@ -206,13 +208,20 @@ void SMI_SERVICE_MANAGER::advanceClock(uint32_t ms) {
 
 // --- The end of a run --------------------------------------------------------------------------------------
 
+// The clients are sent away in order, so that they don't take the server for dead. Those whose services don't
+// find the time for it are cut off.
 void SMI_SERVICE_MANAGER::endAllLinks() {
-    for (const Counted<SMI_LISTENER>& listener : listeners())
+    for (const Counted<SMI_LISTENER>& listener : listeners()) {
         listener->stopListening();
+        listener->closeAllConnections();
+    }
 
     std::unique_lock guard(lock_);
     const std::vector<Counted<SMI_CONNECTION>> connections = smi_hold_all(connections_);
     guard.unlock();
+    const auto limit = std::chrono::steady_clock::now() + SEND_OFF_TIME;
+    for (const Counted<SMI_CONNECTION>& connection : connections)
+        connection->awaitSendOff(limit);
     for (const Counted<SMI_CONNECTION>& connection : connections)
         connection->breakLink();
 }

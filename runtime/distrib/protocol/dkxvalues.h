@@ -3,10 +3,9 @@
 //
 //   a type's code   its item; longlong, byte and the types of statements aren't carried
 //   0x78            by reference: as-name, u16 flags, the value
-//   0x79            an array: u8 the elements' tag with the top bit for a bounded one; for classes the name
-//   and
-//                   the as-name; u16 flags; if bounded i16 dimensions and i32 pairs; u32 count; the elements,
-//                   structures without tag and name
+//   0x79            an array: u8 the elements' tag with the top bit for a bounded one; for classes the
+//                   name and the as-name; u16 flags; if bounded i16 dimensions and i32 pairs; u32 count; the
+//                   elements, structures without tag and name
 //   0x7A            an enumerated value: its type's name, i16
 //   0x7C            a structure: its class's name, u32 count, the fields
 //   0x7D            no object

@@ -7,6 +7,7 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
+#include "distrib/connections/dkxlistener.h"
 #include "engine/calls/fncall.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtenvir.h"
@@ -46,6 +47,7 @@ void forget_last_run(COB_THIS* ctx, FN_TASKINFO& task) {
     task.restart = false;
     FN_AppRelease(ctx);
     rtdb_disconnect_all(ctx);
+    dkx_end_server(ctx);
     rt_nested(ctx, [&] {
         hold(ctx, &task.application, nullptr);
         hold(ctx, &task.message, nullptr);
