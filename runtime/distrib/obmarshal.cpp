@@ -96,8 +96,10 @@ bool ob_marshal(OB_BORDER border, const OBDATA& value, uint16_t group, OB_MARSHA
     if (value.storage() == OB_KIND_POINTER || value.storage() == OB_KIND_CONSTANT)
         return marshal_data(border.ctx, value, out);
     out->word = value.value;
-    if (ob_names_class(value.type))
-        out->class_of = {border.ctx, ob_class_key(group, value.type)};
+    if (ob_names_class(value.type)) {
+        out->word = static_cast<uint16_t>(value.value);
+        out->class_of = {border.ctx, ob_enum_class(value, group)};
+    }
     return true;
 }
 
