@@ -19,15 +19,25 @@ void append_digits(std::u16string& text, uint32_t number, int width) {
         *digit++ = static_cast<char16_t>(u'0' + number % 10);
 }
 
+std::u16string digits_of(auto number, auto... format) {
+    char digits[32];
+    return {digits, std::to_chars(digits, std::end(digits), number, format...).ptr};
+}
+
 struct AsText {
     std::u16string operator()(DbNull) const { return {}; }
     std::u16string operator()(const std::u16string& text) const { return text; }
     std::u16string operator()(const ShrDecimal& number) const { return shr_dec_to_text(number); }
 
-    template <class Number>
-    std::u16string operator()(Number number) const {
-        char digits[32];
-        return {digits, std::to_chars(digits, std::end(digits), number).ptr};
+    std::u16string operator()(int64_t number) const { return digits_of(number); }
+
+    // Numbers of the usual sizes are written out, though 1e+05 would be shorter than 100000.
+    template <std::floating_point Real>
+    std::u16string operator()(Real number) const {
+        constexpr double LEAST = 1e-7, MOST = 1e15;
+        const double size = std::abs(number);
+        return digits_of(number, !size || (size >= LEAST && size < MOST) ? std::chars_format::fixed
+                                                                         : std::chars_format::scientific);
     }
 
     std::u16string operator()(const DbBlob& blob) const {

@@ -108,9 +108,9 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
 }
 
 TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
-    build("app", R"(datastore items
+    build("app", R"(n_items items
         long job, i
-        items = create datastore
+        items = create n_items
         items.dataobject = "d_items"
         for i = 1 to 90
             items.ImportString(String(i) + "~t商品" + String(i) + "~tcity" + String(Int(i / 38)) + "~t" + String(i * 20.5) + "~tnote" + String(i))
@@ -120,10 +120,34 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
         items.Modify("note.width = 2400")
         job = PrintOpen("wide")
         Print(job, "Cover")
+        items.job = job
         say(PrintRowboard(job, items))
         Print(job, "Closing")
-        say(PrintClose(job)))",
-          {{"d_items.srd", R"text(rowboard 1
+        say(PrintClose(job))
+        items.dataobject = "d_high"
+        for i = 1 to 12
+            items.ImportString("row" + String(i + 10) + "~t2024-03-" + String(i + 10))
+        next
+        items.SetDetailHeight(1, 1, 9000)
+        say(items.Print())
+        Open(w_right)
+        w_right.rb.ImportString("aligned")
+        say(w_right.rb.Print())
+        Close(w_right))",
+          {{"w_right.srw", R"(global type w_right from window
+        end type
+        type rb from rowboard within w_right
+        boolean righttoleft = true
+        string dataobject = "d_right"
+        end type)"},
+           {"d_right.srd", "rowboard 1\nfield name string"},
+           {"n_items.sru", R"(global type n_items from datastore
+        end type
+        type variables
+        long job
+        end variables
+        event printpage; PrintText(job, "sheet" + String(pagenumber), 750, 11200); end event)"},
+           {"d_items.srd", R"text(rowboard 1
         field id long, title "Number"
         field name string, title "Name"
         field city string, title "City"
@@ -132,8 +156,18 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
         formula part decimal 2, is "sum(price)", in group 1, title "Part", shown "#,##0.00"
         formula total decimal 2, is "sum(price)", in foot, title "Total", shown "#,##0.00"
         group city
+        )text"},
+           {"d_high.srd", R"text(rowboard 1
+        field name string, width 1400
+        field day date, hidden
+        formula one string, is "'one'", in foot, width 800
+        formula two string, is "'two'", in foot, width 800
+        formula three string, is "'three'", in foot, width 800
+        chart left column, category day, value "1"
+        chart middle column, category day, value "1"
+        chart right column, category day, value "1"
         )text"}});
-    EXPECT_EQ(run("./app"), "1|1|1");
+    EXPECT_EQ(run("./app"), "1|1|1|1|1");
     const auto pages_with = [](const char* file, const std::string& word) {
         return Command("pdftotext " + std::string(file) + " - | awk -v RS='\\f' '/" + word + "/ {print NR}'")
             .rest();
@@ -144,8 +178,14 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
     EXPECT_EQ(pages_with("d_items.pdf", "83,947.50"), "3");
     EXPECT_EQ(pages_with("wide.pdf", "Cover|Closing"), "1|8");
     EXPECT_EQ(pages_with("wide.pdf", "Number"), "2|4|6");
+    EXPECT_EQ(pages_with("wide.pdf", "sheet3"), "4");
     EXPECT_EQ(pages_with("wide.pdf", "Remark"), "3|5|7");
     EXPECT_NEAR(place_of("Remark", "wide.pdf", 3).x, 800, 50);
+    EXPECT_EQ(pages_with("d_high.pdf", "row11"), "1");
+    EXPECT_EQ(pages_with("d_high.pdf", "two"), "3");
+    EXPECT_EQ(pages_with("d_high.pdf", "2024-03-11"), "3");
+    EXPECT_GT(place_of("three", "d_high.pdf", 4).x, 2000);
+    EXPECT_GT(place_of("aligned", "d_right.pdf", 1).x, 6000);
     picture_of("d_items.pdf");
 }
 

@@ -31,10 +31,22 @@ DBI_DESCRIPTIONS describe(DBI_CONNECTION* connection, Definition& definition) {
     return connection->description;
 }
 
+// Two of them may be one and the same table, so the columns' origins don't tell it.
+bool reads_several_tables(std::span<const DbToken> query) {
+    if (db_find(query, u"join") || db_find(query, u"union"))
+        return true;
+    constexpr TextView CLAUSES_AFTER_FROM[] = {u"where", u"group", u"having", u"order", u"limit"};
+    const size_t comma = db_find(query, u",", db_find(query, u"from").value_or(0)).value_or(query.size());
+    const auto stands_before = [&](TextView clause) {
+        return db_find(query.first(comma), clause).has_value();
+    };
+    return comma < query.size() && std::ranges::none_of(CLAUSES_AFTER_FROM, stands_before);
+}
+
 void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, Definition& definition) {
     const Text& name = columns.front().table;
     const std::vector<DbToken> tokens = db_scan(definition.query);
-    if (name.empty() || db_find(tokens, u"join") || db_find(tokens, u"union") ||
+    if (name.empty() || reads_several_tables(tokens) ||
         std::ranges::count(columns, name, &DBI_DESCRIPTION::table) != std::ssize(columns))
         return;
     const Text table = db_table_in(tokens, name);

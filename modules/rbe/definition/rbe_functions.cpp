@@ -244,7 +244,7 @@ Result converted(Arguments in) {
 
 Result as_text(Arguments in) {
     if (in.size() == 1)
-        return db_to_text(in[0]);
+        return to_text(in[0]);
     const std::optional<TextView> format = argument_as<TextView>(in[1]);
     const auto through = [](const auto& compiled, auto apply, const auto& value) {
         return compiled ? Result(apply(*compiled, value)) : std::nullopt;

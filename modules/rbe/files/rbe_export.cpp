@@ -84,7 +84,7 @@ bool save_xml(Object& object, TextView file, RbEncoding encoding) {
         for (size_t index = 0; index < record.size(); ++index) {
             if (!record[index])
                 continue;
-            const Text& name = definition->items[index].name;
+            const Text name = element_name(definition->items[index].name);
             out += u'<' + name + u'>';
             if (!append_escaped(out, *record[index]))
                 return false;

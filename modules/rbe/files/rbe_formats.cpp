@@ -118,6 +118,29 @@ std::optional<Record> DelimitedReader::next() {
     return record;
 }
 
+// --- XML ---------------------------------------------------------------------------------------------------
+
+// Beyond ASCII the names of items may have any character.
+Text element_name(TextView item) {
+    constexpr char16_t FIRST_OTHER = 0x80;
+    constexpr std::pair<char16_t, char16_t> ALLOWED[] = {
+        {0xC0, 0xD6},     {0xD8, 0xF6},     {0xF8, 0x2FF},    {0x370, 0x37D},
+        {0x37F, 0x1FFF},  {0x200C, 0x200D}, {0x2070, 0x218F}, {0x2C00, 0x2FEF},
+        {0x3001, 0xDFFF}, {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD},
+    };
+    Text name;
+    for (const char16_t unit : item) {
+        const auto holds = [&](const auto& range) {
+            return unit >= range.first && unit <= range.second;
+        };
+        if (unit < FIRST_OTHER || std::ranges::any_of(ALLOWED, holds))
+            name += unit;
+        else
+            name += u'_' + number_text(unit) + u'_';
+    }
+    return name;
+}
+
 // --- Files -------------------------------------------------------------------------------------------------
 
 std::optional<FileType> type_by_extension(TextView name) {

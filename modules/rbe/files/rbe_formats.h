@@ -38,6 +38,11 @@ private:
     char16_t separator_;
 };
 
+// --- XML ---------------------------------------------------------------------------------------------------
+
+// The name of an item's element. A character that none may have is told by its code, as in "_9312_".
+Text element_name(TextView item);
+
 // --- Files -------------------------------------------------------------------------------------------------
 
 enum class FileType { Text, Csv, Xml };

@@ -53,12 +53,15 @@ private:
 
     // Each element below the root is a record, and its own are the items of the fields that they name.
     bool take_document(const std::optional<ShrXmlElement>& root) {
+        std::vector<Text> names;
+        for (RbColumn number = 1; number <= field_count(); ++number)
+            names.push_back(element_name(field(number).name));
         for (size_t index = 0; root && index < root->children.size() && wants_more(); ++index) {
             Record record(field_count());
             for (const ShrXmlElement& item : root->children[index].children) {
-                if (const RbColumn number = object_.definition().number_of(item.name);
-                    object_.definition().has_field(number))
-                    record[number - 1] = item.text;
+                const auto known = std::ranges::find(names, lowered(item.name));
+                if (known != names.end())
+                    record[known - names.begin()] = item.text;
             }
             if (!take(record))
                 return false;

@@ -23,7 +23,7 @@ Pages::Pages(Object& object, const WsRect& room)
     for (bool is_last = false; !is_last;) {
         down = {down.to, end_of_page(down.to)};
         left_over = room_for_lines() - (down.to - down.from) - foot;
-        is_last = down.to == lines_.height() && (left_over >= 0 || !foot || down.from == down.to);
+        is_last = down.to == lines_height() && (left_over >= 0 || !foot || down.from == down.to);
         first_across = pages_.size();
         const bool has_only_foot = first_across && down.from == down.to;
         for (const Stretch& across : all_strips) {
@@ -39,13 +39,13 @@ Pages::Pages(Object& object, const WsRect& room)
         pages_.push_back({{}, {}, false, false, true});
 }
 
-// Only a column that is wider than the page is cut.
+// Only an item that is wider than the page is cut.
 std::vector<Pages::Stretch> Pages::strips() const {
     std::vector<Stretch> strips;
     int32_t from = 0;
     do {
         int32_t to = std::min(from + room_.width(), columns_.width());
-        if (const Place* cut = columns_.at({}, to); cut && cut->left > from)
+        for (const Place* cut = columns_.cut_by(to); cut && cut->left > from; cut = columns_.cut_by(to))
             to = cut->left;
         strips.push_back({from, to});
         from = to;
@@ -53,11 +53,16 @@ std::vector<Pages::Stretch> Pages::strips() const {
     return strips;
 }
 
+// Rows that have no column take no paper: their charts may be all that there is to see.
+int32_t Pages::lines_height() const {
+    return columns_.of({}).empty() && object_.definition().groups.empty() ? 0 : lines_.height();
+}
+
 // A group's line stays with its first row. A page has at least one line, however high that is.
 int32_t Pages::end_of_page(int32_t from) const {
     const std::optional<Line> first = lines_.at(from), cut = lines_.at(from + std::max(room_for_lines(), 0));
-    if (!cut)
-        return lines_.height();
+    if (!cut || !lines_height())
+        return lines_height();
     for (int32_t end = cut->top; end > from;) {
         const Line last = *lines_.at(end - 1);
         if (!last.level || last.row != cut->row)
@@ -111,9 +116,11 @@ void Pages::draw(int32_t number, const WsPainter& painter) const {
             lines.summary(next(height), Band::Head);
         if (const int32_t height = band_height(Band::Row))
             lines.titles(next(height));
-        for (int32_t y = page.down.from; y < page.down.to; y += rect.height()) {
+        const int32_t highest = std::max(room_for_lines(), line_height());
+        for (int32_t y = page.down.from; y < page.down.to;) {
             const Line line = *lines_.at(y);
-            lines.line(next(line.bottom - line.top), line);
+            lines.line(next(std::min(line.bottom - line.top, highest)), line);
+            y = line.bottom;
         }
         if (page.has_foot)
             lines.summary(next(band_height(Band::Foot)), Band::Foot);

@@ -26,6 +26,7 @@ private:
     };
 
     std::vector<Stretch> strips() const;
+    int32_t lines_height() const;
     int32_t end_of_page(int32_t from) const;
     bool has_foot_within(Stretch across) const;
     int32_t band_height(Band::Kind kind) const;

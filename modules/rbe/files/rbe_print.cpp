@@ -50,8 +50,11 @@ public:
     bool is_over() const { return failed_ || done_ >= page_count(); }
     void cancel() { failed_ = true; }
 
+    // What the event puts into a script's job stands on the same page.
     void print_page() {
         constexpr int32_t SKIP = 1, FIRST_COPY = 1;
+        if (!shr_print_page_is_blank(job_) && !shr_print_page(job_))
+            return cancel();
         const bool skips = object_.notify(RbEvent::PrintPage, {next_page(), FIRST_COPY}) == SKIP;
         failed_ |= object_.stamp().second != stamp_.second || !is_ready();
         if (!skips && !is_over())
@@ -80,8 +83,6 @@ private:
     }
 
     bool draw(int32_t page) {
-        if (!shr_print_page_is_blank(job_) && !shr_print_page(job_))
-            return false;
         const WsOwned dc = shr_print_dc(job_, PIXELS_PER_INCH);
         pages_->draw(page, WsPainter(dc));
         const bool is_drawn = object_.stamp() == stamp_ && object_.can_go_on() && shr_print_page(job_);

@@ -44,7 +44,7 @@ public:
             const Value category = named_value(chart_.category, row);
             if (is_null(category))
                 continue;
-            const Text name = chart_.series ? db_to_text(named_value(chart_.series, row)) : chart_.title;
+            const Text name = chart_.series ? to_text(named_value(chart_.series, row)) : chart_.title;
             const int32_t series = graph.data.add_series(name);
             const bool is_shared = is_total_ && graph.is_own_category(category);
             int32_t fresh = 0;

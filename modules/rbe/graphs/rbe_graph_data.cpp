@@ -68,8 +68,7 @@ int16_t category_count(const Graph& graph) {
 }
 
 Text category_name(const Graph& graph, int32_t number) {
-    return number >= 1 && number <= graph.data.category_count() ? db_to_text(graph.data.category(number))
-                                                                : u"";
+    return number >= 1 && number <= graph.data.category_count() ? to_text(graph.data.category(number)) : u"";
 }
 
 // --- Items -------------------------------------------------------------------------------------------------

@@ -74,7 +74,7 @@ Text Lettering::spell(const Value& value, std::optional<int32_t> decimals) const
     if (format.empty() && decimals)
         format = *decimals ? u"#,##0." + Text(*decimals, u'0') : u"#,##0";
     const auto compiled = format.empty() ? std::nullopt : shr_format_compile_number(format);
-    return compiled ? shr_format_apply_double(*compiled, plotted(value)) : db_to_text(value);
+    return compiled ? shr_format_apply_double(*compiled, plotted(value)) : to_text(value);
 }
 
 Text Lettering::spell_datum(const Value& value) const {

@@ -240,7 +240,8 @@ private:
             across_text_.angle() > 0 ? across_text_.height() : widest_category() + GRAPH_GAP;
         if ((may_cut ? std::min(whole, LONGEST_KEPT + TICK) : whole) <= slot_width())
             return 1;
-        return std::max(pixel(std::ceil(std::min(whole, rect_.width() / WIDEST_PART) / slot_width())), 1);
+        const int32_t shown = may_cut ? std::min(whole, rect_.width() / WIDEST_PART) : whole;
+        return std::max(pixel(std::ceil(shown / slot_width())), 1);
     }
 
     void draw_category_texts(const WsRect& area) {

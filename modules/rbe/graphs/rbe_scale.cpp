@@ -90,9 +90,9 @@ double Scale::inner(double place) const {
 }
 
 double Scale::round_step(double least) const {
-    constexpr double OF_MOMENTS[] = {SECOND,      5 * SECOND,  15 * SECOND, MINUTE,   5 * MINUTE,
-                                     15 * MINUTE, 30 * MINUTE, HOUR,        3 * HOUR, 6 * HOUR,
-                                     1,           2,           7,           14,       28};
+    constexpr double OF_MOMENTS[] = {SECOND,      5 * SECOND, 15 * SECOND, MINUTE,   5 * MINUTE, 15 * MINUTE,
+                                     30 * MINUTE, HOUR,       3 * HOUR,    6 * HOUR, 12 * HOUR,  1,
+                                     2,           7,          14,          28};
     constexpr double OF_NUMBERS[] = {1, 2, 5, 10};
     least *= 1 - SLACK;
     if (const auto* found = std::ranges::lower_bound(OF_MOMENTS, least);

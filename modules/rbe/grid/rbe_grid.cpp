@@ -353,8 +353,7 @@ void Grid::on_resize(WsSize size) {
 
 void Grid::paint(WsPainter& painter) {
     const Areas all = areas();
-    const Activity activity = {!enabled(), has_focus_, has_style(FN_ROWBOARD_DATA::RIGHT_TO_LEFT), hot_,
-                               pressed_};
+    const Activity activity = {!enabled(), has_focus_, hot_, pressed_};
     const LinePainter look(object_, columns(), painter, -scroll_origin().x, activity);
 
     const WsRect seen = painter.clip_box().intersected(all.rows);

@@ -131,6 +131,16 @@ const Place* Columns::at(Band band, int32_t x) const {
     return found != places.end() && found->left <= x ? &*found : nullptr;
 }
 
+const Place* Columns::cut_by(int32_t x) const {
+    const Place* last = nullptr;
+    for (const auto& [band, places] : bands_) {
+        const Place* place = at({band.first, band.second}, x);
+        if (place && place->left < x && (!last || place->left > last->left))
+            last = place;
+    }
+    return last;
+}
+
 // --- Down --------------------------------------------------------------------------------------------------
 
 Lines::Lines(Object& object) {

@@ -31,6 +31,7 @@ public:
     std::span<const Place> of(Band band) const; // from left to right
     const Place* find(RbColumn item) const;     // among the columns
     const Place* at(Band band, int32_t x) const;
+    const Place* cut_by(int32_t x) const; // of all items that go on there, the last to begin
 
 private:
     void place_in_band(const Definition& definition, RbColumn item, int32_t room);

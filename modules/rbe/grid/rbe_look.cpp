@@ -43,14 +43,15 @@ WsRect fold_sign(const WsRect& line, int32_t level) {
 LinePainter::LinePainter(Object& object, const Columns& columns, const WsPainter& painter, int32_t left,
                          std::optional<Activity> activity)
     : object_(object), stamp_(object.stamp()), definition_(object.kept_definition()), columns_(columns),
-      painter_(painter), left_(left), is_live_(activity), activity_(activity.value_or(Activity{})) {}
+      painter_(painter), left_(left), reads_right_to_left_(object.reads_right_to_left()), is_live_(activity),
+      activity_(activity.value_or(Activity{})) {}
 
 WsRect LinePainter::cell_of(const WsRect& line, const Place& place) const {
     return {left_ + place.left, line.top, left_ + place.right, line.bottom};
 }
 
 uint32_t LinePainter::format_of(const Item& item) const {
-    if (activity_.right_to_left)
+    if (reads_right_to_left_)
         return DT_CELL | DT_RIGHT | DT_RTLREADING;
     return DT_CELL | (rb_is_number(item.type) && !item.has_choices() ? DT_RIGHT : DT_LEFT);
 }

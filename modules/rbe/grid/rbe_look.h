@@ -23,7 +23,6 @@ struct Spot {
 struct Activity {
     bool disabled = false;
     bool focused = false;
-    bool right_to_left = false;
     Spot hot, pressed;
 };
 
@@ -67,6 +66,7 @@ private:
     const Columns columns_;
     const WsPainter& painter_;
     const int32_t left_;
+    const bool reads_right_to_left_;
     const bool is_live_;
     const Activity activity_;
 };

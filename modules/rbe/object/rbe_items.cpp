@@ -136,7 +136,7 @@ Value item_value(Object& object, int32_t row, RbColumn column, RbBuffer buffer, 
 
 Text plain_text(const Culture& culture, const Value& value) {
     const RbType type = type_of(value);
-    Text text = db_to_text(value);
+    Text text = to_text(value);
     if (rb_is_number(type))
         return with_signs(culture, std::move(text));
     if ((type == RbType::Date || type == RbType::DateTime) && &culture != &PLAIN_CULTURE) {

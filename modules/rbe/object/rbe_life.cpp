@@ -1,4 +1,5 @@
 // The positions by which objects come and go, their windows, and the bridge's side of notifications.
+#include "host/descriptors/fnclassdata.h"
 #include "rbe/database/rbe_database.h"
 #include "rbe/rbe_operations.h"
 #include "rowboard/fnrowboard.h"
@@ -70,6 +71,10 @@ Object* Object::of_window(RbWindow window) {
 
 WsWindow Object::owner_of_dialogs() const {
     return view ? ws_top_level(window) : ws_active_window();
+}
+
+bool Object::reads_right_to_left() const {
+    return view && ws_style(window) & FN_ROWBOARD_DATA::RIGHT_TO_LEFT;
 }
 
 RbWindow op::make_window(const WsCreation* wanted, RbHandle object) {

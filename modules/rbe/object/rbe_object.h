@@ -91,7 +91,8 @@ public:
     RbWindow window = 0;
     std::unique_ptr<View> view;
     WsWindow owner_of_dialogs() const; // A DataStore has the active window own them.
-    std::vector<Text> libraries;       // The objects of its choices are looked for in these.
+    bool reads_right_to_left() const;
+    std::vector<Text> libraries; // The objects of its choices are looked for in these.
 
     // --- The definition ------------------------------------------------------------------------------------
 

@@ -1,6 +1,7 @@
 #include "rbe/rows/rbe_value.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/values/shr_display.h"
 
 #include <algorithm>
 
@@ -123,6 +124,12 @@ std::optional<Value> convert(Value value, RbType type, std::optional<uint8_t> pl
     if (auto* decimal = std::get_if<ShrDecimal>(&value); decimal && places)
         shr_dec_round(decimal, *places);
     return value;
+}
+
+Text to_text(const Value& value) {
+    static const ShrNumberFormat general = *shr_format_compile_number(u"[GENERAL]");
+    const auto* number = std::get_if<double>(&value);
+    return number ? shr_format_apply_double(general, *number) : db_to_text(value);
 }
 
 std::optional<int> compare(const Value& a, const Value& b) {

@@ -31,6 +31,10 @@ RbType field_type(DBI_TYPE type); // A 64-bit integer is a decimal, and a blob i
 // and written in the form that is the same in all countries.
 std::optional<Value> convert(Value value, RbType type, std::optional<uint8_t> places = std::nullopt);
 
+// The text for people, in the form that is the same in all countries. A double has only the digits that are
+// sure, or the sum of 0.1 and 0.2 would be 0.30000000000000004.
+Text to_text(const Value& value);
+
 // The sign of a - b, with null before all else. There is none between a number, a text and a date.
 std::optional<int> compare(const Value& a, const Value& b);
 
