@@ -16,6 +16,7 @@
 #include "shr/services/shr_service.h"
 #include "support/script_caller.h"
 #include "support/working_folder.h"
+#include "ws/dialogs/ws_dialog_door.h"
 #include "ws/ws_clipboard.h"
 
 #include <thread>
@@ -120,6 +121,29 @@ TEST(Application, RegistersTheEngine) {
     EXPECT_EQ(com_registry_text(com_class_key(session) + u"\\InProcServer32"), u"/e\\kxvm126.dll");
     EXPECT_EQ(com_registry_text(u"Halvorn.Report.12.6\\Shell\\Open\\command"),
               u"\"C:\\Tools\\TY126.EXE\" %1");
+}
+
+TEST(Application, TellsWhatAResultMeans) {
+    const struct {
+        int32_t result;
+        const char* shown;
+        uint32_t is_failure;
+    } cases[] = {
+        {0, "", 0},
+        {KXROI_Pack(-4012, -99),
+         "機能エラー:\n 4012 - サブシステムの初期化に失敗しました!\n\nユーザ エラー:\n-99", 1},
+        {-4008, "機能エラー:\n 4008 - パラメータが無効です: コントロールがありません!\n\nユーザ エラー:\n0",
+         1},
+        {KXROI_Pack(4001, 1), "機能情報:\n -4001 - オブジェクトはコピーされました!\n\nユーザ情報:\n1", 0},
+        {KXROI_Pack(-6200, -9), "", 1},
+    };
+    for (const auto& each : cases) {
+        WsDialogDoor dialogs;
+        dialogs.answer_next({});
+        EXPECT_EQ(KXROI_ErrorMessage(0, each.result), each.is_failure);
+        const std::vector<WsDialogRequest> shown = dialogs.requests();
+        EXPECT_EQ(shown.empty() ? "" : shr_to_utf8(shown[0].text), each.shown);
+    }
 }
 
 // --- The clipboard -----------------------------------------------------------------------------------------

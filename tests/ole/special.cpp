@@ -138,11 +138,13 @@ TEST_F(Special, AListedClassIsInsertedAsAnIcon) {
 TEST_F(Special, AFileMustBeThere) {
     std::ofstream("a.note") << "a";
     WsDialogDoor dialogs;
-    dialogs.answer_next({});
     meanwhile([&] {
         EXPECT_FALSE(ws_is_enabled(item(IDOK)));
-        type(u"b.note");
-        click(item(IDOK));
+        for (const char16_t* refused : {u"b.note", u"/dev/zero"}) {
+            dialogs.answer_next({});
+            type(refused);
+            click(item(IDOK));
+        }
         type(u"a.note");
         click(item(LINK));
         save_dialog("insert_file");
@@ -150,9 +152,22 @@ TEST_F(Special, AFileMustBeThere) {
     });
     KXROI_INSERTCHOICE choice = {.kind = KXROI_INSERTCHOICE::File};
     ASSERT_TRUE(KXROI_UIInsertObject({.owner = form()}, &choice));
-    EXPECT_EQ(dialogs.requests().size(), 1u);
+    EXPECT_EQ(dialogs.requests().size(), 2u);
     EXPECT_EQ(choice.kind, KXROI_INSERTCHOICE::Link);
     EXPECT_EQ(shr_to_utf8(choice.file), os_full_path("a.note"));
+}
+
+TEST_F(Special, AFileWithoutAClassHasItsOwnIconOrThatOfItsProgram) {
+    std::ofstream("a.txt");
+    ws_write_png(WsSurface({32, 32}, ws_pixel(0x0000FF)), "red.png");
+    const auto color = [](const char16_t* file) {
+        return KXROI_IconOfFile(file).image.color_at({16, 16});
+    };
+    EXPECT_EQ(color(u"red.png"), 0x0000FFu);
+    EXPECT_NE(color(u"a.txt"), 0x0000FFu);
+    ASSERT_TRUE(com_registry_set(u".txt", u"Test.Text") &&
+                com_registry_set(u"Test.Text\\Shell\\Open\\Command", u"red.png %1"));
+    EXPECT_EQ(color(u"a.txt"), 0x0000FFu);
 }
 
 TEST_F(Special, AControlIsRegisteredAfterAQuestion) {

@@ -105,4 +105,19 @@ TEST_F(Files, WritersAtOnceLoseNothing) {
     EXPECT_EQ(std::filesystem::status("store/settings").permissions(), std::filesystem::perms(0600));
 }
 
+TEST_F(Files, SettingsAreReadAsTheyAreNow) {
+    const auto set = [](const char* text) {
+        return shr_settings_set(u"root\\key", u"name", {ShrSettingType::Text, text});
+    };
+    const auto now = [] {
+        return shr_settings_text(u"root\\key", u"name").value_or(u"none");
+    };
+    EXPECT_TRUE(set("1"));
+    EXPECT_EQ(now(), u"1");
+    EXPECT_EQ(result_of(start([&] { return !set("2"); })), 0);
+    EXPECT_EQ(now(), u"2");
+    std::ofstream("store/settings", std::ios::app) << "no setting\n";
+    EXPECT_EQ(now(), u"none");
+}
+
 } // namespace

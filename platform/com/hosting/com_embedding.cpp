@@ -104,7 +104,8 @@ int32_t com_load_embedded(IStorage* storage, Counted<IOleObject>* out) {
 static int32_t create_package(const std::u16string& path, IStorage* storage, Counted<IOleObject>* out) {
     OsFile file;
     std::string bytes;
-    if (file.open(os_native_path(shr_to_utf8(path)), OS_READ) != OsError::None || !file.read(bytes))
+    if (file.open(os_native_path(shr_to_utf8(path)), OS_READ) != OsError::None || file.is_stream() ||
+        !file.read(bytes))
         return STG_E_READFAULT;
     int32_t result = com_write_stream(storage, COM_PACKAGE_STREAM, bytes);
     if (result >= 0)

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <sstream>
 #include <unistd.h>
 
@@ -153,16 +154,46 @@ std::filesystem::path store_path() {
     return {};
 }
 
+// The store as it was last read. Most calls read what nobody has changed, so only a new content is parsed.
+class LastRead {
+public:
+    std::mutex lock; // to be held while the store is used
+
+    // Null when the file isn't understood.
+    Store* store() {
+        OsFile file;
+        read_.clear(); // Its room is used again.
+        const OsError error = file.open(store_path(), OS_READ);
+        if (error != OsError::NoFile && (error != OsError::None || !file.read(read_)))
+            return nullptr;
+        if (read_ != content_) {
+            Store changed;
+            if (!changed.parse(read_))
+                return nullptr;
+            store_ = std::move(changed);
+            content_.swap(read_);
+        }
+        return &store_;
+    }
+
+private:
+    std::string read_;
+    std::string content_; // what the store was made from
+    Store store_;
+};
+
+LastRead& last_read() {
+    static LastRead& the_last = *new LastRead; // Threads may outlive the process's statics.
+    return the_last;
+}
+
 // What `take` gives for the key; nothing when that isn't there.
 template <class Take>
 std::invoke_result_t<Take, Store&, Key&> read_key(ShrSettingsKey key, Take take) {
-    OsFile file;
-    std::string content;
-    Store store;
-    const OsError error = file.open(store_path(), OS_READ);
-    const bool is_read = error == OsError::NoFile || (error == OsError::None && file.read(content));
-    if (Key* found = is_read && store.parse(content) ? store.find(key) : nullptr)
-        return take(store, *found);
+    const std::scoped_lock lock(last_read().lock);
+    Store* store = last_read().store();
+    if (Key* found = store ? store->find(key) : nullptr)
+        return take(*store, *found);
     return std::nullopt;
 }
 

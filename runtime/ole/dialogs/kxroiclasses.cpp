@@ -110,7 +110,8 @@ KXROI_CLASSES KXROI_EnumRegisteredClasses(KXROI_CLASSKIND kind, std::span<const 
     KXROI_CLASSES found;
     const auto add = [&](KXROI_CLASS one) {
         const auto is_same = [&](const KXROI_CLASS& other) {
-            return kind == KXROI_CLASSKIND::Insertable && (other.id == one.id || other.name == one.name);
+            return kind == KXROI_CLASSKIND::Insertable &&
+                   (other.id == one.id || shr_names_equal(other.name, one.name));
         };
         if (!std::ranges::count(excluded, one.id) && std::ranges::none_of(found, is_same))
             found.push_back(std::move(one));
@@ -188,11 +189,20 @@ KXROI_ICON KXROI_IconOfClass(const KX_GUID& class_id) {
     return {ws_stock_icon_image(IDI_APPLICATION, WS_ICON_SIZE), KXROI_UserTypeOfClass(class_id)};
 }
 
+bool KXROI_TakeFirstIcon(const std::u16string& file, KXROI_ICON* icon) {
+    const std::vector<WsSurface> icons = KXROI_IconsOfFile(file);
+    if (!icons.empty())
+        *icon = {icons.front(), icon->label, file};
+    return !icons.empty();
+}
+
 KXROI_ICON KXROI_IconOfFile(const std::u16string& file) {
     KX_GUID class_id = {};
-    std::ignore = com_class_of_file(file, &class_id);
+    const bool has_class = com_class_of_file(file, &class_id) >= 0;
     KXROI_ICON icon = KXROI_IconOfClass(class_id);
     icon.label = file.substr(file.find_last_of(u"\\/") + 1);
+    if (!has_class && !KXROI_TakeFirstIcon(file, &icon))
+        KXROI_TakeFirstIcon(KXROI_ProgramOfFile(file), &icon);
     return icon;
 }
 

@@ -37,8 +37,14 @@ struct KXROI_ICON {
     std::u16string source = {}; // the file that has it
     uint32_t index = 0;
 };
-KXROI_ICON KXROI_IconOfClass(const KX_GUID& class_id);   // by its key "DefaultIcon", or else a plain one
-KXROI_ICON KXROI_IconOfFile(const std::u16string& file); // that of its class, with the file's name
+KXROI_ICON KXROI_IconOfClass(const KX_GUID& class_id); // by its key "DefaultIcon", or else a plain one
+
+// That of its class, with the file's name. A file without a class has its own icon, or else that of its
+// program.
+KXROI_ICON KXROI_IconOfFile(const std::u16string& file);
+
+// The icon becomes the first one of the file, and keeps its label. It stays when the file has none.
+bool KXROI_TakeFirstIcon(const std::u16string& file, KXROI_ICON* icon);
 
 // The first word of the command that opens files with that extension.
 std::u16string KXROI_ProgramOfFile(const std::u16string& file);

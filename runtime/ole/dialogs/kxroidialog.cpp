@@ -49,8 +49,9 @@ std::optional<std::u16string> KXROI_DIALOG::ask_for_file(uint32_t filter) const 
 }
 
 std::optional<uint32_t> KXROI_DIALOG::objection_to(const std::u16string& file) {
-    switch (OsFile().open(os_native_path(shr_to_utf8(file)), OS_READ)) {
-    case OsError::None: return std::nullopt;
+    OsFile opened;
+    switch (opened.open(os_native_path(shr_to_utf8(file)), OS_READ)) {
+    case OsError::None: return opened.is_stream() ? std::optional(texts::ole_file_not_opened) : std::nullopt;
     case OsError::NoFile:
     case OsError::NoPath: return texts::ole_file_not_found;
     case OsError::Denied: return texts::ole_file_denied;

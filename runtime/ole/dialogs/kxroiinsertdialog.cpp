@@ -305,9 +305,8 @@ private:
 
     void change_icon() {
         KXROI_ICON usual = usual_icon();
-        const std::u16string program = is(Kind::File) ? KXROI_ProgramOfFile(text_of(FILE_NAME)) : u"";
-        if (const std::vector<WsSurface> icons = KXROI_IconsOfFile(program); !icons.empty())
-            usual = {icons.front(), usual.label, program};
+        if (is(Kind::File))
+            KXROI_TakeFirstIcon(KXROI_ProgramOfFile(text_of(FILE_NAME)), &usual);
         icon_ = KXROI_UIChangeIcon(window(), icon_, usual).value_or(icon_);
         refresh();
     }

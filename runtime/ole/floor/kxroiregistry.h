@@ -7,12 +7,12 @@
 
 struct OsModule;
 
+// In the data "%1" and "%2" stand for the two folders, and "%" before any other character for that.
 struct KXROI_RegistryEntry {
     const char16_t* root;
     const char16_t* key;
     const char16_t* value_name;
-    const char16_t*
-        data; // "%1" and "%2" stand for the two folders, and "%" before any other character for that.
+    const char16_t* data;
 };
 // Both give 0, or -1 for a failure.
 int32_t KXROI_WriteRegistryEntry(const char16_t* program_folder, const char16_t* engine_folder,
