@@ -63,7 +63,7 @@ TEST_F(WindowParts, TheTabRingHasWhatCanTakeTheFocusInTheOrderOfAnExchangeSort) 
     WsWindow at = first;
     do {
         const FN_CTLREF ctl = FN_ActObjFromHwnd(at);
-        tags += ctl->tag;
+        tags += ctl->fields().text(fields::commandbutton::tag);
         EXPECT_EQ(FN_ActObjFromHwnd(ctl->nextTabWnd)->prevTabWnd, at);
         at = ctl->nextTabWnd;
     } while (at != first);

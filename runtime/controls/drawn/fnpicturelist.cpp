@@ -82,12 +82,17 @@ void paint_item(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRect& 
 void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item) {
     if (ctl.transparency < 1)
         return paint_item(ctl, item, item.dc, item.rect);
-    const FN_BlendBuffer buffer(item.rect.size());
+    // An item can be far larger than what is seen of it.
+    const WsRect seen = item.rect.intersected(ws_clip_box(item.dc));
+    if (seen.empty())
+        return;
+    const FN_BlendBuffer buffer(seen.size());
+    const WsRect whole = item.rect.moved(WsPoint{} - seen.origin());
     ws_fill_rect(buffer.behind(), buffer.rect(), ws_white_brush());
     if (FN_IsTransparent(ctl.backColor))
-        paint_backdrop(ctl, item, buffer.behind(), buffer.rect());
+        paint_backdrop(ctl, item, buffer.behind(), whole);
     buffer.copyToFront();
     ws_select_font(buffer.front(), ws_dc_font(item.dc));
-    paint_item(ctl, item, buffer.front(), buffer.rect());
-    buffer.blendTo(item.dc, item.rect.origin(), ctl.transparency);
+    paint_item(ctl, item, buffer.front(), whole);
+    buffer.blendTo(item.dc, seen.origin(), ctl.transparency);
 }

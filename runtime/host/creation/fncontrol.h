@@ -56,7 +56,7 @@ void FN_CtlApplyTabStops(FN_CTLDATA& ctl);
 void FN_CtlApplyCalendarColors(FN_CTLDATA& ctl);
 void FN_TreeViewApplyColors(FN_CTLDATA& ctl);
 void FN_DatePickerApplyFormat(FN_CTLDATA& ctl);
-void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it.
+void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it, in the field too.
 void FN_MonthCalAutoSize(FN_CTLDATA& ctl);
 
 // Selects the item with that text, or else the first that begins with it. An empty text takes the selection

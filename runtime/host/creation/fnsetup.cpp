@@ -222,7 +222,7 @@ void FN_TrackBarInit(FN_CTLDATA& ctl) {
 void FN_ProgressBarInit(FN_CTLDATA& ctl) {
     const auto& range = ctl.data<FN_RANGE_DATA>();
     if (range.minimum || range.maximum)
-        ctl.send(PBM_SETRANGE, 0, ws_pack(range.minimum, range.maximum));
+        ctl.send(PBM_SETRANGE32, range.minimum, range.maximum);
     if (const int32_t step = ctl.data<FN_PROGRESS_DATA>().step)
         ctl.send(PBM_SETSTEP, step);
     if (range.position)

@@ -25,10 +25,6 @@ struct FN_WINDOW_DATA {
     enums::windowtype type;
     enums::windowstate state;
     bool center;
-    bool toolbar_visible;
-    enums::toolbaralignment toolbar_alignment;
-    WsPoint toolbar_place; // This and the next are in units.
-    WsSize toolbar_size;
 };
 
 // Windows and Rowboards.
@@ -123,11 +119,6 @@ struct FN_DRAWING_DATA {
 
 // --- Edits and lists ---------------------------------------------------------------------------------------
 
-// All edits but Ink's, drop-down lists, list views and trees.
-struct FN_INPUT_MODE_DATA {
-    int32_t initial;
-};
-
 // Single-line and multi-line edits, edit masks, Ink edits, and for the limit drop-down lists.
 struct FN_EDIT_DATA {
     int32_t limit;
@@ -167,7 +158,6 @@ struct FN_RICH_TEXT_DATA {
     bool input_fields_visible;
     bool input_field_names_visible;
     bool ruler_bar;
-    bool tab_bar;
     bool toolbar;
     bool header_footer;
     bool pop_menu;
@@ -178,7 +168,6 @@ struct FN_RICH_TEXT_DATA {
     std::u16string pointer_name;
     WsLogFont font;
     int32_t transparency;
-    int32_t input_mode;
 };
 
 // List boxes, drop-down lists and list views. The items are those that the control begins with.
@@ -222,7 +211,6 @@ struct FN_SCROLL_BAR_DATA {
 
 struct FN_PROGRESS_DATA {
     int32_t step;
-    bool smooth;
 };
 
 struct FN_TRACK_BAR_DATA {
@@ -230,8 +218,6 @@ struct FN_TRACK_BAR_DATA {
     int32_t page_size;
     int32_t line_size;
     int32_t slider_size;
-    bool slider;
-    enums::htickmarks tick_marks; // The vertical ones have the same numbers.
 };
 
 // Month calendars, and the calendars that date pickers drop.
@@ -259,10 +245,7 @@ struct FN_DATE_PICKER_DATA {
     ShrDateTime value;
     ShrDateTime minimum;
     ShrDateTime maximum;
-    bool value_set;
     bool up_down;
-    bool drop_down_right;
-    bool allow_edit;
     enums::datetimeformat format;
     std::u16string custom_format;
     WsLogFont calendar_font; // Its height is in points.

@@ -207,7 +207,6 @@ FN_FILLER::FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_
     ctl_.exStyle = 0;
     FN_FieldGetPosition(ctl_, Control::x);
     FN_FieldGetDragInfo(ctl_);
-    ctl_.tag = text(Control::tag);
     if (!ctl_.is(classes::inkedit, classes::inkpicture))
         ctl_.tabOrder = integer(Control::taborder);
     if (!ctl_.is(classes::animation))

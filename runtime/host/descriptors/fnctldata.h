@@ -115,10 +115,8 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     int32_t transparency = 0; // per cent
     bool dragAuto = false;
     bool bringToTop = false;
-    bool instanceFlag = false;
     FN_COLOR backColor = 0;
     FN_COLOR textColor = 0;
-    std::u16string tag;
     std::u16string text;
     std::u16string pointerName; // It is empty for the class's own pointer.
     std::u16string dragIcon;

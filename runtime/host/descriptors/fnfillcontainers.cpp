@@ -61,10 +61,8 @@ void FN_FieldGetWindow(FN_CTLDATA& ctl) {
     FN_FieldGetPosition(ctl, Class::x);
     FN_FieldGetPointer(ctl, Class::pointer);
     ctl.text = in.text(Class::title);
-    ctl.tag = in.text(Class::tag);
     ctl.bringToTop = in.flag(Class::bringtotop);
     ctl.backColor = in.color(Class::backcolor);
-    ctl.instanceFlag = in.instance && ob_get_inst_runtime_flag(in.ctx, in.instance);
     fill_window_style(ctl, in);
 
     const auto type = in.choice<enums::windowtype>(Class::windowtype);
@@ -76,10 +74,6 @@ void FN_FieldGetWindow(FN_CTLDATA& ctl) {
         .type = type,
         .state = in.choice<enums::windowstate>(Class::windowstate),
         .center = in.flag(Class::center),
-        .toolbar_visible = in.flag(Class::toolbarvisible),
-        .toolbar_alignment = in.choice<enums::toolbaralignment>(Class::toolbaralignment),
-        .toolbar_place = {in.integer(Class::toolbarx), in.integer(Class::toolbary)},
-        .toolbar_size = {in.integer(Class::toolbarwidth), in.integer(Class::toolbarheight)},
     };
     ctl.data<FN_ICON_DATA>().name = FN_FieldGetIconName(in, Class::icon);
     ctl.data<FN_SCROLL_DATA>() = scroll_steps<Class>(in);
@@ -115,7 +109,6 @@ void FN_FieldGetMDIClient(FN_CTLDATA& ctl) {
     const FN_FIELDS in = ctl.fields();
     ctl.className = WS_MDI_CLIENT_CLASS;
     ctl.style = CONTAINER_STYLE | WS_VISIBLE | MDIS_ALLCHILDSTYLES;
-    ctl.tag = in.text(Class::tag);
     ctl.backColor = in.color(Class::backcolor);
     ctl.bringToTop = in.flag(Class::bringtotop);
 }

@@ -114,7 +114,6 @@ void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl) {
         .input_fields_visible = in.flag(Class::init_inputfieldsvisible),
         .input_field_names_visible = in.flag(Class::init_inputfieldnamesvisible),
         .ruler_bar = in.flag(Class::init_rulerbar),
-        .tab_bar = in.flag(Class::init_tabbar),
         .toolbar = in.flag(Class::init_toolbar),
         .header_footer = in.flag(Class::init_headerfooter),
         .pop_menu = in.flag(Class::init_popmenu),
@@ -126,7 +125,6 @@ void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl) {
         .pointer_name = ctl.pointerName,
         .font = ctl.logFont,
         .transparency = ctl.transparency,
-        .input_mode = in.integer(Class::init_imemode),
     };
 }
 

@@ -81,8 +81,6 @@ public:
             style_unless(Class::enabled, WS_DISABLED);
         if constexpr (requires { Class::accelerator; })
             ctl_.accelerator = integer(Class::accelerator);
-        if constexpr (requires { Class::init_imemode; })
-            ctl_.data<FN_INPUT_MODE_DATA>().initial = integer(Class::init_imemode);
     }
 
     template <class Class>

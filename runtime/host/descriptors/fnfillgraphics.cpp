@@ -32,7 +32,6 @@ FN_DRAWING_DATA& fill_drawing(FN_CTLDATA& ctl, uint32_t place) {
     using Class = fields::drawobject;
     const FN_FIELDS in = ctl.fields();
     FN_FieldGetPosition(ctl, place);
-    ctl.tag = in.text(Class::tag);
     ctl.style = in.flag(Class::visible) ? WS_VISIBLE : 0;
     auto& drawing = ctl.data<FN_DRAWING_DATA>();
     drawing.line_thickness = FN_ConvertUnits(in.integer(Class::linethickness), FN_Y_UNITS_TO_PIXELS);
@@ -59,11 +58,9 @@ FN_DISPATTR FN_FieldGetDispAttr(const FN_FIELDS& in) {
         .text_color = in.color(Class::textcolor),
         .back_color = in.color(Class::backcolor),
         .fill_pattern = in.choice<enums::fillpattern>(Class::fillpattern),
-        .auto_size = in.flag(Class::autosize),
         .alignment = in.choice_up_to(Class::alignment, enums::alignment::right),
         .font = FN_FieldGetFont(in, Class::textsize),
         .format = in.text(Class::format),
-        .display_expression = in.text(Class::displayexpression),
     };
     attributes.font.escapement = in.integer(Class::escapement);
     return attributes;
@@ -84,7 +81,6 @@ FN_GRAPH_AXIS FN_FieldGetGraphAxis(const FN_FIELDS& in) {
         .round_to = in.real(Class::roundto),
         .major_divisions = in.integer(Class::majordivisions),
         .minor_divisions = in.integer(Class::minordivisions),
-        .scale_value = in.integer(Class::scalevalue),
         .scale_type = in.integer(Class::scaletype),
         .frame = line(Class::frame),
         .primary_line = line(Class::primaryline),

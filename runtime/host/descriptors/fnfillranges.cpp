@@ -21,7 +21,7 @@ template <class Class>
 void fill_progress_bar(FN_CTLDATA& ctl, uint32_t direction) {
     const FN_FILLER in = fill_range<Class>(ctl, WS_PROGRESS_BAR_CLASS, direction);
     in.style_if(Class::smoothscroll, PBS_SMOOTH);
-    ctl.data<FN_PROGRESS_DATA>() = {in.integer(Class::setstep), in.flag(Class::smoothscroll)};
+    ctl.data<FN_PROGRESS_DATA>().step = in.integer(Class::setstep);
 }
 
 template <class Class>
@@ -45,8 +45,6 @@ void fill_track_bar(FN_CTLDATA& ctl, uint32_t direction) {
         .page_size = in.integer(Class::pagesize),
         .line_size = in.integer(Class::linesize),
         .slider_size = in.integer(Class::slidersize),
-        .slider = in.flag(Class::slider),
-        .tick_marks = ticks,
     };
 }
 
@@ -140,10 +138,7 @@ void FN_FieldGetDatePicker(FN_CTLDATA& ctl) {
         .value = in.moment(Class::value),
         .minimum = cut_to_midnight(in, Class::mindate),
         .maximum = cut_to_midnight(in, Class::maxdate),
-        .value_set = in.flag(Class::valueset),
         .up_down = in.flag(Class::showupdown),
-        .drop_down_right = in.flag(Class::dropdownright),
-        .allow_edit = in.flag(Class::allowedit),
         .format = in.choice<enums::datetimeformat>(Class::format),
         .custom_format = in.text(Class::customformat),
         .calendar_font = FN_FieldGetCalendarFont(in, Class::calendartextsize),

@@ -10,11 +10,9 @@ struct FN_DISPATTR {
     FN_COLOR text_color;
     FN_COLOR back_color;
     enums::fillpattern fill_pattern;
-    bool auto_size;
     enums::alignment alignment;
     WsLogFont font;
     std::u16string format;
-    std::u16string display_expression;
 };
 
 struct FN_GRAPH_AXIS {
@@ -25,7 +23,6 @@ struct FN_GRAPH_AXIS {
     double round_to;
     int32_t major_divisions;
     int32_t minor_divisions;
-    int32_t scale_value;
     int32_t scale_type;
     enums::linestyle frame;
     enums::linestyle primary_line;

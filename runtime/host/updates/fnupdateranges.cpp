@@ -44,7 +44,7 @@ void FN_FieldUpdateProgressBarRange(FN_CTLDATA& ctl, uint32_t field) {
     if (field == fields::hprogressbar::position)
         ctl.send(PBM_SETPOS, range.position);
     else
-        ctl.send(PBM_SETRANGE, 0, ws_pack(range.minimum, range.maximum));
+        ctl.send(PBM_SETRANGE32, range.minimum, range.maximum);
 }
 
 // A bar of standard size isn't as thick as its field says, and mustn't become so by being moved.
@@ -88,11 +88,6 @@ void keep_bounds_apart(FN_CTLDATA& ctl, uint32_t field) {
         picker.minimum = in_year(picker.maximum, std::max(picker.maximum.year() - CENTURY, FIRST_YEAR));
         ctl.fields().set_moment(field, picker.minimum);
     }
-}
-
-void apply_value(FN_CTLDATA& ctl) {
-    const WsSystemTime value = ws_system_time(ctl.data<FN_DATE_PICKER_DATA>().value);
-    ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &value);
 }
 
 } // namespace
@@ -163,7 +158,7 @@ void FN_FieldUpdateDatePicker(FN_CTLDATA& ctl, uint32_t field) {
         {{Class::allowedit, Class::dropdownright}, {FN_FollowStyle<DTS_APPCANPARSE | DTS_RIGHTALIGN>}},
         {{Class::format, Class::customformat}, {FN_Refill, FN_DatePickerApplyFormat}},
         {{Class::maxdate, Class::mindate}, {FN_Refill, keep_bounds_apart, FN_DatePickerApplyRange}},
-        {Class::value, {FN_Refill, apply_value}},
+        {Class::value, {FN_Refill, FN_DatePickerApplyRange}},
         {Class::calendarfontname, {FN_Refill, FN_DatePickerCalendarFace}},
         {FN_FIELD_SET::run(Class::calendartextsize, Class::calendarunderline),
          {FN_Refill, FN_DatePickerCalendarFont}},

@@ -2,6 +2,7 @@
 #include "controls/dates/fncalendar.h"
 #include "host/creation/fncontrol.h"
 #include "numbers/classes.h"
+#include "numbers/fields.h"
 #include "ws/controls/dates/ws_date_picker.h"
 #include "ws/ws_border.h"
 #include "ws/ws_paint.h"
@@ -81,7 +82,11 @@ void FN_DatePickerApplyRange(FN_CTLDATA& ctl) {
     const ShrDateTime last = within(picker.maximum, EARLIEST, LATEST);
     const WsTimeRange range = {ws_system_time(first), ws_system_time(last)};
     ctl.send(DTM_SETRANGE, GDTR_MIN | GDTR_MAX, &range);
-    picker.value = within(picker.value, first, last);
+    const ShrDateTime kept = within(picker.value, first, last);
+    if (shr_date_days_between(kept, picker.value)) {
+        picker.value = kept;
+        ctl.fields().set_moment(fields::datepicker::value, kept);
+    }
     const WsSystemTime value = ws_system_time(picker.value);
     ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &value);
 }
