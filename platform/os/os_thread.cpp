@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <cxxabi.h>
 #include <list>
 #include <mutex>
@@ -27,12 +28,14 @@ uint32_t new_id() {
 
 struct Started {
     uint32_t id = new_id();
-    std::atomic<bool> finished = false;
+    bool finished = false;
+    bool awaited = true;
     std::thread thread;
 };
 
 struct Registry {
-    std::mutex lock;
+    std::mutex lock; // for all that follows
+    std::condition_variable changed;
     std::list<Started> threads;
 };
 
@@ -41,20 +44,25 @@ Registry& registry() {
     return all;
 }
 
-// False when none was chosen.
-bool join_threads(bool (*chosen)(const Started&)) {
-    std::list<Started> taken;
+// The last thing that a thread does.
+void note_finished(void* self) {
+    const std::lock_guard guard(registry().lock);
+    static_cast<Started*>(self)->finished = true;
+    registry().changed.notify_all();
+}
+
+void join_finished_threads() {
+    std::list<Started> finished;
     {
         const std::lock_guard guard(registry().lock);
         std::list<Started>& threads = registry().threads;
         for (auto next = threads.begin(); next != threads.end();) {
-            if (const auto thread = next++; chosen(*thread))
-                taken.splice(taken.end(), threads, thread);
+            if (const auto thread = next++; thread->finished)
+                finished.splice(finished.end(), threads, thread);
         }
     }
-    for (Started& started : taken)
+    for (Started& started : finished)
         started.thread.join();
-    return !taken.empty();
 }
 
 } // namespace
@@ -66,13 +74,13 @@ uint32_t os_thread_id() {
 }
 
 uint32_t os_thread_start(std::function<void()> body) {
-    join_threads([](const Started& started) { return started.finished.load(); });
+    join_finished_threads();
     const std::lock_guard guard(registry().lock);
     Started& started = registry().threads.emplace_back();
     try {
         started.thread = std::thread([&started, body = std::move(body)] {
             own_id = started.id;
-            os_at_thread_end([](void* self) { static_cast<Started*>(self)->finished = true; }, &started);
+            os_at_thread_end(note_finished, &started);
             body();
         });
         return started.id;
@@ -83,8 +91,22 @@ uint32_t os_thread_start(std::function<void()> body) {
 }
 
 void os_threads_join_all() {
-    while (join_threads([](const Started& started) { return started.id != os_thread_id(); })) {
+    const auto holds_up = [own = os_thread_id()](const Started& started) {
+        return started.awaited && !started.finished && started.id != own;
+    };
+    {
+        std::unique_lock guard(registry().lock);
+        registry().changed.wait(guard, [&] { return std::ranges::none_of(registry().threads, holds_up); });
     }
+    join_finished_threads();
+}
+
+void os_thread_set_awaited(uint32_t id, bool awaited) {
+    const std::lock_guard guard(registry().lock);
+    const auto found = std::ranges::find(registry().threads, id, &Started::id);
+    if (found != registry().threads.end())
+        found->awaited = awaited;
+    registry().changed.notify_all();
 }
 
 bool os_run_with_stack(size_t bytes, std::function<void()> body) {

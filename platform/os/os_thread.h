@@ -13,6 +13,8 @@ uint32_t os_thread_id();
 uint32_t os_thread_start(std::function<void()> body);
 // Returns when all threads started here have ended, but the calling one; also those that start meanwhile.
 void os_threads_join_all();
+// Unless a thread is awaited, that call doesn't wait for it, not even one that is waiting already.
+void os_thread_set_awaited(uint32_t id, bool awaited);
 
 // Runs the body on a thread with that much stack, and waits for it. False when the system has none to give.
 [[nodiscard]] bool os_run_with_stack(size_t bytes, std::function<void()> body);

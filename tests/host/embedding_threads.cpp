@@ -188,6 +188,21 @@ TEST_F(Embedding, AHelperWithAWindowIsStartedOnce) {
     EXPECT_EQ(story(), "");
 }
 
+TEST_F(Embedding, AnApplicationEndsWhileAHelperGoesOn) {
+    FN_HELPER_STATUS status;
+    const COB_THIS* helper = FN_RunHelperApp(nullptr, u"app", libraries, 1, 0, u"window", nullptr, &status);
+    await(u"open window;");
+    const RunningSession session({file.path()});
+    ob_set_default_appl(session.ctx, file.path(), u"app");
+    const FN_GUEST_APPLICATION application = {.library = file.path(), .name = u"app"};
+    EXPECT_EQ(FN_RunApplication(session.ctx, &application), 1);
+    EXPECT_EQ(story(), "open ;close;");
+    EXPECT_EQ(FN_RunHelperApp(nullptr, u"app", libraries, 1, 0, nullptr, nullptr, &status), helper);
+    FN_TerminateHelperApps();
+    os_threads_join_all();
+    FN_ProcessMgrDelete();
+}
+
 TEST_F(Embedding, OneSessionRunsAnApplicationAndThenAWindow) {
     const RunningSession session({file.path()});
     COB_THIS* ctx = session.ctx;

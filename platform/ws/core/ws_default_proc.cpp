@@ -80,16 +80,6 @@ void report_position(WsWindow window, const WsWindowPos* pos) {
         ws_send_size(window);
 }
 
-void handle_key(WsWindow window, uintptr_t key) {
-    constexpr WsPoint NO_POINT = {-1, -1};
-    if (key == VK_F1) {
-        const WsHelpInfo help = {HELPINFO_WINDOW, ws_window_id(window), window, ws_message_position()};
-        ws_send(window, WM_HELP, 0, ws_address(&help));
-    } else if (key == VK_APPS) {
-        ws_send(window, WM_CONTEXTMENU, window, ws_pack(NO_POINT));
-    }
-}
-
 } // namespace
 
 intptr_t ws_default_proc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
@@ -99,6 +89,7 @@ intptr_t ws_default_proc(WsWindow window, uint32_t number, uintptr_t wparam, int
     if (const std::optional<intptr_t> answer = ws_frame_default(message))
         return *answer;
 
+    constexpr WsPoint NO_POINT = {-1, -1};
     const auto dc = static_cast<WsDc>(wparam);
     switch (number) {
     case WM_NCCREATE:
@@ -142,7 +133,10 @@ intptr_t ws_default_proc(WsWindow window, uint32_t number, uintptr_t wparam, int
         break;
     case WM_MOUSEACTIVATE: return answer_mouse_activate(message);
     case WM_SETCURSOR: return choose_cursor(message);
-    case WM_KEYDOWN: handle_key(window, wparam); break;
+    case WM_KEYUP: // Unlike a key that goes down, it isn't handed on from control to container.
+        if (wparam == VK_APPS)
+            ws_send(window, WM_CONTEXTMENU, window, ws_pack(NO_POINT));
+        break;
     case WM_RBUTTONUP:
         ws_send(window, WM_CONTEXTMENU, window,
                 ws_pack(ws_client_to_screen(window, ws_unpack_point(lparam))));

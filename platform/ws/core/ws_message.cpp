@@ -2,6 +2,7 @@
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
 #include "ws/ws_posted_text.h"
+#include "ws/ws_records.h"
 #include "ws/ws_test_door.h"
 
 // --- Queues ------------------------------------------------------------------------------------------------
@@ -309,11 +310,21 @@ bool ws_peek(WsMessage* out, WsPeek peek, const WsFilter& filter) {
     return false;
 }
 
+// The window that has the focus is asked for help, whatever it has made of the key.
+static void ask_for_help(const WsMessage& key) {
+    const WsHelpInfo help = {HELPINFO_WINDOW, ws_window_id(key.window), key.window, key.point};
+    ws_send(key.window, WM_HELP, 0, ws_address(&help));
+}
+
 intptr_t ws_dispatch(const WsMessage& message) {
     if (message.number == WM_PAINT && !message.wparam && ws_is_own(message.window))
         ws_prepare_paint(message.window);
-    if (message.number != WM_TIMER)
-        return call_procedure(message);
+    if (message.number != WM_TIMER) {
+        const intptr_t answer = call_procedure(message);
+        if (message.number == WM_KEYDOWN && message.wparam == VK_F1)
+            ask_for_help(message);
+        return answer;
+    }
 
     const WsQueue& queue = ws_own_queue();
     auto lock = ws_lock();

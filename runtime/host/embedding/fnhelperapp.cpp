@@ -3,6 +3,7 @@
 #include "distrib/obsession.h"
 #include "host/run/fnrun.h"
 #include "host/run/fntask.h"
+#include "os/os_thread.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
 
@@ -90,6 +91,7 @@ COB_THIS* FN_RunHelperApp(OsModule* instance, const char16_t* application, const
         session->close();
         return nullptr;
     }
+    os_thread_set_awaited(ctx->owner_thread, false); // Applications that the caller runs end before it.
     helpers().add({settings.application, session, ctx->owner_thread});
     session->queue().add(new FN_APP_OPEN_CALL(argument ? argument : u""));
     *status = FN_HELPER_RUNS;
@@ -97,8 +99,10 @@ COB_THIS* FN_RunHelperApp(OsModule* instance, const char16_t* application, const
 }
 
 void FN_TerminateHelperApps() {
-    for (const Helper& helper : helpers().take_all())
+    for (const Helper& helper : helpers().take_all()) {
+        os_thread_set_awaited(helper.thread, true);
         helper.session->close();
+    }
 }
 
 WsWindow FN_RunSetHelperWindow(COB_THIS* ctx, WsWindow window) {

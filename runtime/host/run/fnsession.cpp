@@ -100,7 +100,6 @@ FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal) {
     FN_Uninit(ctx);
     FN_TASKINFO* task = ctx->taskinfo = new FN_TASKINFO;
     task->executable = executable;
-    task->minimal = minimal;
     use_window_classes();
     enter_ole(*task);
     if (!minimal)

@@ -24,7 +24,6 @@ struct FN_TASKINFO {
     OsModule* executable = nullptr;
     OsModule* start_instance = nullptr; // these two stay null unless an executable started it
     OsModule* previous_instance = nullptr;
-    bool minimal = false; // made for another host
     bool in_component_server = false;
     uint32_t run_flags = 0;
     int32_t show_command = -1; // for the first window

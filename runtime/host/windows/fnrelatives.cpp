@@ -12,6 +12,14 @@ WsWindow FN_FindFrameWindow(WsWindow window) {
     return window;
 }
 
+FN_CTLREF FN_NearestControl(WsWindow window) {
+    for (; window; window = ws_parent(window)) {
+        if (FN_CTLREF ctl = FN_ActObjFromHwnd(window))
+            return ctl;
+    }
+    return nullptr;
+}
+
 FN_CTLREF FN_SheetFrame(FN_CTLDATA& sheet) {
     const FN_WNDINFO* info = FN_WindowInfo(sheet);
     return info && info->is_sheet() ? FN_ActObjFromHwnd(sheet.owner) : nullptr;

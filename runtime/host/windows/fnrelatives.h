@@ -6,6 +6,10 @@
 // The nearest window object above a window; 0 when there is none.
 WsWindow FN_FindFrameWindow(WsWindow window);
 
+// The descriptor of the nearest window that has one, from the given one upwards: a drop-down list's for its
+// edit. Null when there is none.
+FN_CTLREF FN_NearestControl(WsWindow window);
+
 // The frame of a sheet of either kind; null for any other window.
 FN_CTLREF FN_SheetFrame(FN_CTLDATA& sheet);
 

@@ -3,6 +3,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "ws/controls/tabs/ws_tab.h"
 #include "ws/ws_input.h"
@@ -76,9 +77,7 @@ void FN_RefocusActiveWindow(FN_CTLDATA& closing) {
 }
 
 void FN_SetRememberedControl(WsWindow control) {
-    FN_CTLREF nearest;
-    for (WsWindow window = control; window && !nearest; window = ws_parent(window))
-        nearest = FN_ActObjFromHwnd(window);
+    const FN_CTLREF nearest = FN_NearestControl(control);
     if (!nearest)
         return;
     if (FN_WNDINFO* info = FN_ActObjWindowInfo(nearest->owner ? nearest->owner : nearest->hwnd))

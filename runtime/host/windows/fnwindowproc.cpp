@@ -449,10 +449,12 @@ private:
 
     bool help(const WsHelpInfo& about) {
         const intptr_t point = ws_pack(about.mouse);
-        if (about.kind != HELPINFO_MENUITEM)
-            return FN_WndTriggerEvent(about.handle, 0, point, events::kxm_help).ran();
-        OB_OBJECT* item = FN_MenuItemForHelp(ctl, about.id, about.handle);
-        return FN_TriggerEventByToken(ctx, item, 0, point, events::kxm_help).ran();
+        if (about.kind == HELPINFO_MENUITEM) {
+            OB_OBJECT* item = FN_MenuItemForHelp(ctl, about.id, about.handle);
+            return FN_TriggerEventByToken(ctx, item, 0, point, events::kxm_help).ran();
+        }
+        const FN_CTLREF asked = FN_NearestControl(about.handle);
+        return asked && FN_CtlTriggerEvent(*asked, events::kxm_help, 0, point).ran();
     }
 
     void note_mouse_move() {

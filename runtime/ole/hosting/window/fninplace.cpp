@@ -7,6 +7,7 @@
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnmicrohelp.h"
+#include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "ole/fnolewindow.h"
 #include "ole/hosting/window/fnolesite.h"
@@ -80,9 +81,9 @@ void FN_OleSetInPlaceActive(FN_CTLDATA& ctl, bool active) {
     if (const WsWindow other = ctl.context->taskinfo->in_place_control; active && other != window)
         KXROI_ControlInPlaceDeactivate(control_in(other).get());
     note(ctl.context->taskinfo->in_place_control);
-    FN_CTLREF holder = FN_OleFindDescriptor(ws_parent(window));
+    FN_CTLREF holder = FN_NearestControl(ws_parent(window));
     while (holder && !holder->is(classes::window))
-        holder = FN_OleFindDescriptor(ws_parent(holder->hwnd));
+        holder = FN_NearestControl(ws_parent(holder->hwnd));
     if (holder)
         note(holder->state<ActiveControl>().window);
 
@@ -161,7 +162,7 @@ void FN_OleResizeBorder(COB_THIS* ctx, FN_OLE_HOST host) {
 namespace {
 
 FN_CTLREF custom_control_at(WsWindow window) {
-    FN_CTLREF ctl = FN_OleFindDescriptor(window);
+    FN_CTLREF ctl = FN_NearestControl(window);
     return ctl && ctl->is(classes::olecustomcontrol) ? ctl : nullptr;
 }
 

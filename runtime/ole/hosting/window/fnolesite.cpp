@@ -27,14 +27,6 @@ Counted<KXROICONTROL> FN_OleControlOfInstance(COB_THIS* ctx, OB_OBJECT* instance
     return ctl ? FN_OleControlOf(*ctl) : nullptr;
 }
 
-FN_CTLREF FN_OleFindDescriptor(WsWindow window) {
-    for (; window; window = ws_parent(window)) {
-        if (FN_CTLREF ctl = FN_ActObjFromHwnd(window))
-            return ctl;
-    }
-    return nullptr;
-}
-
 WsWindow FN_OleFrameWindow(WsWindow window) {
     return ws_top_level(window);
 }

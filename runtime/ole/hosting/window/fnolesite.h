@@ -19,7 +19,6 @@ Counted<KXROICONTROL> FN_OleControlOfInstance(COB_THIS* ctx, OB_OBJECT* instance
 
 Counted<IROIControlSite> FN_OleCreateSite(FN_CTLDATA& ctl);
 
-FN_CTLREF FN_OleFindDescriptor(WsWindow window); // its own, or that of the nearest ancestor with one
 WsWindow FN_OleFrameWindow(WsWindow window);
 WsWindow FN_OleDocumentWindow(WsWindow window); // the sheet in which it lies, or else the frame
 
