@@ -81,6 +81,7 @@ public:
     }
 
     bool any() const { return !mistakes_.empty(); }
+    size_t lines() const { return lines_.size(); } // that have one
     bool any_between(uint32_t first_line, uint32_t last_line) const;
     void hand_over(OB_COMPILER* compiler); // in the order of their lines
 

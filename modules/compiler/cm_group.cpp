@@ -119,6 +119,7 @@ bool compile_group(OB_COMPILER* compiler, OB_GROUP* group, std::span<const char1
 
     const Namespaces namespaces(compiler, source);
     errors.attempt([&] { compile_source(unit, source); });
+    compiler->unread_lines = unit.declarations_only ? unit.member_errors().lines() : 0;
     const bool compiled = !errors.any() && group->build_state() != OB_BUILD_NEW;
     if (!compiled && unit.declarations_only && !errors.any())
         unit.member_errors().hand_over(compiler); // the line of a class is among them

@@ -153,7 +153,11 @@ Node Checker::self(uint32_t parents_up, Position at) {
     return node;
 }
 
+// A constant without a value has a mistake in its own entry, or needs itself. Only the declarations that need
+// it tell.
 Node Checker::variable(const Member& member, const Text& name, Position at) {
+    if (member.constant && member.constant->is_null() && !locals_)
+        fail(Fault::Declaration, at, u"the value of '", name, u"' isn't known");
     Node node = member.constant ? make_literal(*member.constant, member.type, at)
                                 : make_node(Node::Shared, member.type, at);
     if (!member.declaration.empty())

@@ -531,7 +531,12 @@ void Generator::push_call(const Node& call) {
         } else {
             Effects later = effects_of(arguments.subspan(i + 1));
             later |= {!callee.built_in || call.effects.references, call.effects.references};
-            if (push_lent(argument, later) || may_be_unheld(argument))
+            // A script can keep an any as it is, so a structure in one must be nobody else's.
+            const bool is_kept =
+                !callee.built_in && argument.type.is(OB_ANY) && plain(unit_, argument).type.is_automatic();
+            if (is_kept)
+                push_owned(argument);
+            if (is_kept || push_lent(argument, later) || may_be_unheld(argument))
                 frees.emplace_back(SM_FREE_NODE_N, depth);
         }
     }

@@ -10,6 +10,9 @@
 #include "groups/building/obcompiler.h"
 #include "numbers/classes.h"
 
+#include <map>
+#include <set>
+
 namespace cm {
 namespace {
 
@@ -124,18 +127,35 @@ private:
                                     0, of_main_class);
     }
 
+    // A value without a number has that of its place, or the next that no other value has.
     void declare_values(const ClassSource& type) {
         const uint16_t handle = unit_.find_type(type.name)->code;
         Checker checker(unit_, {}, nullptr);
         ob_type_init_process(unit_.ctx, unit_.group, handle, true);
+        std::map<const EnumValue*, int32_t> given;
+        std::set<int32_t> used;
+        bool all_known = true;
         for (const EnumValue& value : type.values) {
-            unit_.errors.attempt([&] {
-                const int32_t number =
-                    value.number ? checker.whole_constant(*value.number, INT16_MIN, INT16_MAX) : 0;
+            all_known &= !value.number || unit_.member_errors().attempt([&] {
+                given[&value] = checker.whole_constant(*value.number, INT16_MIN, INT16_MAX);
+                used.insert(given[&value]);
+            });
+        }
+        int32_t place = 0;
+        for (const EnumValue& value : type.values) {
+            int32_t number = place++;
+            if (value.number ? !given.contains(&value) : !all_known)
+                continue;
+            unit_.member_errors().attempt([&] {
+                if (value.number)
+                    number = given[&value];
+                else
+                    while (!used.insert(number).second)
+                        ++number;
                 if (!values_.insert(value.name).second)
                     fail(Fault::Declaration, value.at, u"'", value.name, u"!' is declared already");
-                if (!ob_enum_entry_decl(unit_.ctx, unit_.group, handle, value.name.c_str(),
-                                        value.number.has_value(), static_cast<uint16_t>(number)))
+                if (!ob_enum_entry_decl(unit_.ctx, unit_.group, handle, value.name.c_str(), true,
+                                        static_cast<uint16_t>(number)))
                     fail(Fault::Limit, value.at, u"there is no room for '", value.name, u"!'");
             });
         }

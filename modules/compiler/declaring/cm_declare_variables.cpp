@@ -61,7 +61,8 @@ void put_list(Unit& unit, OBDATA& cell, const Node& list) {
     put_constant(cell, store_in_group(unit, OB_CONST_ARRAY, record.data(), 1, record.size()));
 }
 
-// Nothing when there is none, or after a mistake: the variable is declared all the same.
+// Nothing when there is none, or after a mistake: the variable is declared all the same. A constant is so
+// only for the time being, when what it needs may still be declared.
 std::optional<Node> initial_value(Unit& unit, Checker& checker, const Variable& variable, const Type& type) {
     if (variable.cursor)
         return store_cursor(unit, *variable.cursor);
@@ -83,8 +84,12 @@ std::optional<Node> initial_value(Unit& unit, Checker& checker, const Variable& 
     return value;
 }
 
-void initialise(Unit& unit, OBDATA& cell, const Type& type, const std::optional<Node>& value) {
-    if (value && value->kind != Node::List)
+// A constant that is null has no value yet.
+void initialise(Unit& unit, OBDATA& cell, const Variable& variable, const Type& type,
+                const std::optional<Node>& value) {
+    if (variable.constant && !value)
+        cell.flags |= OB_NULL;
+    else if (value && value->kind != Node::List)
         put_literal(unit, cell, type, value->value);
     else if (value && !value->operands.empty())
         put_list(unit, cell, *value);
@@ -121,7 +126,7 @@ public:
             variable.read_access << 4 | variable.write_access << 6);
         const uint16_t flags = static_cast<uint16_t>(!property * OB_SHARED_KIND | variable.access << 14);
         const uint32_t id = add(name, variable.at, type, flags, declaration);
-        initialise(unit_, fields().lookup->entries[id].node, type, value);
+        initialise(unit_, fields().lookup->entries[id].node, variable, type, value);
         if (variable.indirect)
             declare_accessors(variable, id);
     }
@@ -231,7 +236,7 @@ void declare_group_variables(Unit& unit, const Source& source) {
         const std::optional<Node> value = initial_value(unit, checker, variable, type);
         const uint32_t id = declare_cell(unit, table, variable.name, variable.at, type, flags,
                                          variable.constant * OB_FIELD_CONSTANT);
-        initialise(unit, table->lookup->entries[id].node, type, value);
+        initialise(unit, table->lookup->entries[id].node, variable, type, value);
         return static_cast<uint16_t>(id);
     };
     declare_each(unit, source.globals, [&](const Variable& variable) {

@@ -52,11 +52,7 @@ static Variable parse_cursor(Cursor& in, Variable variable) {
     return variable;
 }
 
-void parse_variables(Cursor& in, Variable model, std::vector<Variable>& variables) {
-    if (in.peek().kind == Token::Sql)
-        return variables.push_back(parse_cursor(in, std::move(model)));
-    model.type = parse_type(in);
-    model.invalid = true;
+static void parse_declarators(Cursor& in, Variable& model, std::vector<Variable>& variables) {
     do {
         model.at = in.position();
         model.name = in.name(u"the name of a variable");
@@ -71,6 +67,27 @@ void parse_variables(Cursor& in, Variable model, std::vector<Variable>& variable
             in.expected(u"'=' and the constant's value");
         variable.invalid = false;
     } while (in.accept(u","));
+    if (!in.peek().is(u"else"))
+        in.expect_statement_end();
+}
+
+void parse_variables(Cursor& in, Variable model, std::vector<Variable>& variables) {
+    if (in.peek().kind == Token::Sql)
+        return variables.push_back(parse_cursor(in, std::move(model)));
+    model.type = parse_type(in);
+    model.invalid = true;
+    try {
+        parse_declarators(in, model, variables);
+    } catch (const Mistake&) { // The names behind it would be reported as unknown.
+        for (int32_t depth = 0; !in.peek().ends_statement(); in.take()) {
+            depth += in.peek().is_any({u"(", u"[", u"{"}) - in.peek().is_any({u")", u"]", u"}"});
+            if (depth > 0 || !in.is_name())
+                continue;
+            model.name = in.peek().text;
+            variables.push_back(model);
+        }
+        throw;
+    }
 }
 
 namespace {

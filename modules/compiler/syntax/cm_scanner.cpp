@@ -136,12 +136,15 @@ bool Scanner::skip_block_comment() {
 bool Scanner::skip_line_joint() {
     if (peek() != u'&')
         return false;
-    const size_t start = at_++;
+    const Scanner before = *this;
+    ++at_;
     if (mode_ == InsideSql)
         return true;
     skip_blanks();
+    while (match("/*") && skip_block_comment())
+        skip_blanks();
     if (peek() != u'\n') {
-        at_ = start;
+        *this = before;
         return false;
     }
     advance();

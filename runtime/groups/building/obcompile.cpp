@@ -227,6 +227,20 @@ void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entrie
     });
 }
 
+// Now that all names are known. One constant may need that of another entry, so this goes on for as long as
+// it finds out more of them.
+void declare_again(COB_THIS* ctx, const char16_t* library, const Entries& entries) {
+    size_t unread = SIZE_MAX;
+    size_t before;
+    do {
+        before = std::exchange(unread, 0);
+        for (const char16_t* entry : entries) {
+            compile_to_the_end(ctx, {library, entry, OB_PASS_DECLARATIONS});
+            unread += ob_compiler(ctx)->unread_lines;
+        }
+    } while (unread && unread < before);
+}
+
 } // namespace
 
 bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const OB_ENTRY_SOURCE> sources) {
@@ -248,8 +262,7 @@ bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const 
     entries = declare_all(ctx, library, std::move(entries));
     if (entries.size() > 1) {
         put_ancestors_first(ctx, library, &entries);
-        for (const char16_t* entry : entries) // now that all names are known
-            compile_to_the_end(ctx, {library, entry, OB_PASS_DECLARATIONS});
+        declare_again(ctx, library, entries);
     }
     ob_cm_free_error_list(ctx); // the last pass finds them again
     bool compiled = true;

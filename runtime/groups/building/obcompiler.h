@@ -1,4 +1,4 @@
-// The border between the engine and the script compiler, a library of its own (platform/cmp): the records
+// The border between the engine and the script compiler, a library of its own (modules/compiler): the records
 // that both read, the compiler's entry points, and the bridges by which the engine and its hosts reach them.
 //
 // The library is loaded on first use and stays for the life of the process. When it or an entry point is
@@ -92,6 +92,9 @@ struct OB_COMPILER {
     std::u16string entry_namespace; // that the compiled group belongs to; empty: none
     std::vector<OB_SOURCE_EDIT> edits;
     std::vector<OB_COMPILE_ERROR> errors;
+    // Lines that a declaration pass left out: they are wrong, or need the values of constants that other
+    // entries have yet to declare.
+    size_t unread_lines = 0;
 
     // For each global class whose ancestor wasn't found, that one's name. Only these show a cycle of
     // ancestors, since none of its entries is ever compiled.
