@@ -38,6 +38,13 @@ protected:
         return all;
     }
 
+    std::u16string rtf() {
+        rtc->SelectTextAll(edit);
+        std::u16string all(rtc->CopyRTFLength(edit, true) + 1, 0);
+        rtc->CopyRTF(edit, all.data(), true);
+        return all;
+    }
+
     std::shared_ptr<const RtcEntries> rtc;
     WsWindow edit = 0;
 };
@@ -103,10 +110,39 @@ TEST_F(RichText, MakesALargePictureFitThePage) {
     const WorkingFolder folder;
     std::ofstream("wide.png") << ws_encode_png(WsSurface({2000, 100}));
     EXPECT_EQ(rtc->InsertPicture(edit, u"wide.png", 0), RTC_DONE);
-    rtc->SelectTextAll(edit);
-    std::u16string rtf(rtc->CopyRTFLength(edit, true) + 1, 0);
-    rtc->CopyRTF(edit, rtf.data(), true);
-    EXPECT_NE(rtf.find(u"\\picwgoal11906\\pichgoal596"), rtf.npos); // A4 without margins
+    EXPECT_NE(rtf().find(u"\\picwgoal11906\\pichgoal596"), std::u16string::npos); // A4 without margins
+}
+
+// At 96 pixels to the inch, half an inch lies above `a`, nothing between `a` and `b`, and an inch before `c`.
+TEST_F(RichText, KeepsTheSpaceRoundParagraphs) {
+    const WorkingFolder folder;
+    ws_move_window(edit, {0, 0, 300, 300});
+    rtc->PasteRTF(edit, uR"({\rtf1\sb720\sa720 a\line b\par c\par\pard d})", RtcBand::Detail, true);
+    std::vector<int32_t> lines;
+    for (int32_t y = 24; y < 300; y += 48) {
+        click(edit, {5, y});
+        lines.push_back(rtc->SelectedLine(edit));
+    }
+    EXPECT_EQ(lines, (std::vector{1, 2, 2, 3, 3, 4}));
+
+    const std::u16string before = rtf();
+    for (const RtcFormat format : {RtcFormat::Rtf, RtcFormat::Html}) {
+        rtc->SaveDocument(edit, u"a", format);
+        rtc->ClearAll(edit);
+        rtc->InsertDocument(edit, u"a", true, format);
+        EXPECT_EQ(rtf(), before);
+    }
+}
+
+TEST_F(RichText, LeavesTheSpaceAboveAPagesFirstLineOut) {
+    const auto pages = [&](const char16_t* text) {
+        rtc->ClearAll(edit);
+        rtc->PasteRTF(edit, text, RtcBand::Detail, true);
+        return rtc->PageCount(edit);
+    };
+    EXPECT_EQ(pages(uR"({\rtf1 a\par b\par c})"), 1);
+    EXPECT_EQ(pages(uR"({\rtf1\sb9000 a\par b\par c})"), 2);
+    EXPECT_EQ(pages(uR"({\rtf1\sb30000 a\par b})"), 2);
 }
 
 // A heading by its style, direct formatting in both kinds of characters, a field, a table row and a header.
@@ -134,7 +170,7 @@ std::string doc_file() {
     file.add(u"\x01", "\x03\x6A\0\0\0\0"s);
     file.add(u"gone", "\x3C\x08\x01"s);
     file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15\r");
-    file.end_paragraph(0, "\x5E\x84\xD0\x02"s); // half an inch from the left
+    file.end_paragraph(0, "\x5E\x84\xD0\x02\x13\xA4\x78\0\x14\xA4\xF0\0"s); // from the left, above and below
     file.add(u"a\x07\x62\x07");
     file.end_paragraph();
     file.add(u"\x07");
@@ -162,7 +198,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     std::stringstream rtf;
     rtf << std::ifstream("b.doc").rdbuf();
     for (const char* part : {"{\\header\\pard", " top\\par", "\\qc\\fi0\\li0", "\\fs24\\cf1\\b Title",
-                             "Courier New", "\\li720", "\\red255\\green0", "\\b \\u26085?",
+                             "Courier New", "\\li720", "\\sb120\\sa240", "\\red255\\green0", "\\b \\u26085?",
                              "MERGEFIELD \"n\"}", "\\margl1800", "\\picwgoal1440\\pichgoal720"})
         EXPECT_NE(rtf.str().find(part), std::string::npos) << part << rtf.str();
     EXPECT_EQ(rtc->InsertDocument(edit, u"b.doc", true, RtcFormat::Doc), RTC_DONE);

@@ -121,6 +121,17 @@ TEST_F(Drawing, EverySystemIconShows) {
     }
 }
 
+TEST_F(Drawing, EverySystemCursorHasALookOfItsOwn) {
+    std::vector<WsSurface> looks;
+    for (const uint32_t id :
+         {IDC_ARROW, IDC_IBEAM, IDC_WAIT, IDC_CROSS, IDC_UPARROW, IDC_SIZENWSE, IDC_SIZENESW, IDC_SIZEWE,
+          IDC_SIZENS, IDC_SIZEALL, IDC_NO, IDC_HAND, IDC_APPSTARTING, IDC_HELP}) {
+        const WsSurface look = ws_icon_image(ws_stock_cursor(id), WS_ICON_SIZE);
+        EXPECT_EQ(std::ranges::count(looks, look), 0) << id;
+        looks.push_back(look);
+    }
+}
+
 TEST_F(Drawing, TextIsMeasuredAndCut) {
     EXPECT_EQ(ws_text_extent(0, u"a").height, ws_text_extent(0, u"漢").height);
     EXPECT_EQ(ws_text_extent(0, u"漢").width, 12);

@@ -2,6 +2,7 @@
 #include "views_test.h"
 
 #include <fstream>
+#include <set>
 
 namespace {
 
@@ -226,6 +227,33 @@ TEST_F(TreeView, TellsOfEachItemOnceWhenDestroyedInsideADeletion) {
     });
     ws_send(tree, TVM_DELETEITEM, 0, child);
     EXPECT_EQ(gone, (Codes{3, 2, 1, 4}));
+}
+
+// The label is read rightwards, upwards or downwards, and where it ends its padding stays free.
+TEST_F(ViewsTest, TabShortensALabelThatIsTooLong) {
+    constexpr int32_t EDGE = 3, PADDING = 9;
+    for (const uint32_t side : {0u, TCS_ON_LEFT, TCS_ON_RIGHT}) {
+        const WsWindow tab =
+            tab_control({20, 20, 100, 100}, side, {u"MMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMMM"});
+        save_picture("tab_" + std::to_string(side), ws_window_rect(form()));
+        const WsSurface picture = shown(tab);
+        WsRect label = rect_of(tab, TCM_GETITEMRECT, 0).inset(EDGE);
+        const auto colors_in = [&](const WsRect& part) {
+            std::set<uint32_t> colors;
+            for (int32_t y = part.top; y < part.bottom; y++)
+                colors.insert(&picture.row(y)[part.left], &picture.row(y)[part.right]);
+            return colors.size();
+        };
+        EXPECT_GT(colors_in(label), 1) << side;
+        if (side == TCS_ON_LEFT)
+            label.bottom = label.top + PADDING - EDGE;
+        else if (side == TCS_ON_RIGHT)
+            label.top = label.bottom - (PADDING - EDGE);
+        else
+            label.left = label.right - (PADDING - EDGE);
+        EXPECT_EQ(colors_in(label), 1) << side;
+        ws_destroy_window(tab);
+    }
 }
 
 TEST_F(ViewsTest, TabAsksBeforeItChanges) {

@@ -67,6 +67,7 @@ public:
     bool move_caret(Place place);
     bool extend_selection(int32_t count, int32_t lines_down);
 
+    int32_t view_top(size_t position) const;
     bool scroll_lines(int32_t count);
     size_t current_page();
     bool turn_page(int32_t step);

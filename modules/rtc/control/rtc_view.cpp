@@ -191,11 +191,16 @@ bool Control::extend_selection(int32_t count, int32_t lines_down) {
 
 // --- Scrolling ---------------------------------------------------------------------------------------------
 
+// Where the view begins when that position's line is its first. The space above all text comes with it.
+int32_t Control::view_top(size_t position) const {
+    return position > 0 ? caret_at(position).top : 0;
+}
+
 bool Control::scroll_lines(int32_t count) {
     if (preview_)
         return false;
     const int64_t line = static_cast<int64_t>(story().line_at_height(scroll_origin().y)) + count;
-    scroll_to({scroll_origin().x, caret_at(story().line(std::max<int64_t>(line, 0)).from).top});
+    scroll_to({scroll_origin().x, view_top(story().line(std::max<int64_t>(line, 0)).from)});
     return true;
 }
 
@@ -213,7 +218,7 @@ bool Control::turn_page(int32_t step) {
     show_band(RtcBand::Detail);
     const size_t start = pages().start_of(page);
     select(start, start);
-    scroll_to({0, preview_ ? static_cast<int32_t>(page) * extent().unit.height : caret_at(start).top});
+    scroll_to({0, preview_ ? static_cast<int32_t>(page) * extent().unit.height : view_top(start)});
     return true;
 }
 

@@ -21,16 +21,17 @@ Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& types
     detail.bottom = std::min(detail.bottom, areas_[RtcBand::Footer].top);
 
     const Story& story = stories[RtcBand::Detail];
-    int32_t filled = 0;
+    int32_t y = 0;
     for (size_t paragraph = 0; paragraph < story.paragraph_count(); paragraph++) {
-        const auto& lines = setting(RtcBand::Detail, paragraph).lines;
-        for (size_t line = 0; line < lines.size(); line++) {
-            if (filled > 0 && filled + lines[line].height > detail.height()) {
-                starts_.push_back({paragraph, line, story.start_of(paragraph) + lines[line].from});
-                filled = 0;
+        const Setting& set = setting(RtcBand::Detail, paragraph);
+        for (size_t index = 0; index < set.lines.size(); index++) {
+            const Setting::Line& line = set.lines[index];
+            if (!starts_.back().is_at(paragraph, index) && y + line.top + line.height > detail.height()) {
+                starts_.push_back({paragraph, index, story.start_of(paragraph) + line.from, line.top});
+                y = -line.top;
             }
-            filled += lines[line].height;
         }
+        y += set.height();
     }
 }
 
@@ -51,17 +52,19 @@ size_t Pages::page_of(size_t position) const {
     return std::ranges::upper_bound(starts_, position, {}, &Start::position) - starts_.begin() - 1;
 }
 
-void Pages::paint_band(WsDc dc, RtcBand band, Start start) const {
+void Pages::paint_band(WsDc dc, RtcBand band, const Start& start) const {
     const WsRect& area = areas_[band];
-    int32_t y = area.top;
+    int32_t y = area.top - start.top;
     for (size_t paragraph = start.paragraph; paragraph < stories_[band].paragraph_count(); paragraph++) {
         const Setting& set = setting(band, paragraph);
-        for (const Setting::Line& line : std::span(set.lines).subspan(std::exchange(start.line, 0))) {
-            if (y > area.top && y + line.height > area.bottom)
+        for (size_t index = paragraph == start.paragraph ? start.line : 0; index < set.lines.size();
+             index++) {
+            const Setting::Line& line = set.lines[index];
+            if (!start.is_at(paragraph, index) && y + line.top + line.height > area.bottom)
                 return;
-            typesetter_.paint(dc, {area.left, y}, stories_[band].paragraph(paragraph), set, line);
-            y += line.height;
+            typesetter_.paint(dc, {area.left, y + line.top}, stories_[band].paragraph(paragraph), set, line);
         }
+        y += set.height();
     }
 }
 

@@ -24,11 +24,16 @@ private:
         size_t paragraph = 0;
         size_t line = 0;
         size_t position = 0;
+        int32_t top = 0; // of the line in its paragraph; what lies above it isn't on the page
+
+        bool is_at(size_t a_paragraph, size_t a_line) const {
+            return paragraph == a_paragraph && line == a_line;
+        }
     };
 
     const Setting& setting(RtcBand band, size_t paragraph) const;
     int32_t height_of(RtcBand band) const;
-    void paint_band(WsDc dc, RtcBand band, Start start) const;
+    void paint_band(WsDc dc, RtcBand band, const Start& start) const;
 
     const ByBand<Story>& stories_;
     Typesetter& typesetter_;

@@ -233,7 +233,8 @@ size_t Story::line_at_height(int32_t y) const {
     const auto& lines = blocks_[index].screen.lines;
     const auto below =
         std::ranges::upper_bound(lines, y - as_coordinate(offset_of(index).y), {}, &Setting::Line::top);
-    return offset_of(index).line + (below - lines.begin()) - 1;
+    // The space above a paragraph belongs to its first line.
+    return offset_of(index).line + std::max<ptrdiff_t>(below - lines.begin(), 1) - 1;
 }
 
 Story::PlacedLine Story::placed(size_t number) const {

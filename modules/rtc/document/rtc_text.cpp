@@ -62,6 +62,12 @@ bool Format::set(RtcParagraphSetting which, int32_t value) {
     return true;
 }
 
+Format Format::after_line_break() const {
+    Format format = *this;
+    format.indent = format.space_above = 0;
+    return format;
+}
+
 size_t Paragraph::length() const {
     size_t length = 0;
     for (const Run& run : runs)
@@ -118,8 +124,14 @@ void append_text(Passage& passage, std::u16string_view text, const Style& style)
             std::ranges::find_if(text, [](char16_t unit) { return unit < u' ' && unit != u'\t'; });
         passage.back().append(Run(std::u16string_view(text.begin(), control), style));
         text = {control, text.end()};
-        if (text.starts_with(u'\r') || text.starts_with(u'\n'))
+        if (text.starts_with(u'\r') || text.starts_with(u'\n')) {
             passage.push_back({passage.back().format, style});
+        } else if (text.starts_with(LINE_BREAK)) {
+            Format& format = passage.back().format;
+            const Format next = format.after_line_break();
+            format.space_below = 0;
+            passage.push_back({next, style});
+        }
         text.remove_prefix(text.starts_with(PARAGRAPH_END) ? PARAGRAPH_END.size() : !text.empty());
     }
 }

@@ -87,9 +87,12 @@ struct Format {
     int32_t indent = 0; // of the first line, from the left margin; it may be negative
     int32_t left_margin = 0;
     int32_t right_margin = 0;
+    int32_t space_above = 0;
+    int32_t space_below = 0; // It adds to what the next paragraph has above it.
 
     int32_t* setting(RtcParagraphSetting which);        // null for none
     bool set(RtcParagraphSetting which, int32_t value); // False leaves it as it is.
+    Format after_line_break() const; // for a line that goes on with the last one's paragraph
 };
 
 struct Paragraph {
@@ -109,7 +112,11 @@ struct Paragraph {
 // One paragraph at least; the last one has no end.
 using Passage = std::vector<Paragraph>;
 
-// Each line end begins a paragraph like the last. Other control characters but the tab are dropped.
+// A line break ends a line, but not what its writer took for a paragraph.
+constexpr char16_t LINE_BREAK = u'\v';
+
+// Each line end begins a paragraph like the last, and after a line break no space parts the two. Other
+// control characters but the tab are dropped.
 void append_text(Passage& passage, std::u16string_view text, const Style& style);
 Passage passage_of(std::u16string_view text, const Style& style, const Format& format = {});
 

@@ -132,6 +132,8 @@ void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32
     setting.lines.clear();
     setting.column_width = column_width;
     setting.widest = 0;
+    setting.space_below = pixels(format.space_below);
+    int32_t top = pixels(format.space_above);
     size_t from = 0;
     do {
         const int32_t left = std::max(pixels(format.left_margin + (from == 0 ? format.indent : 0)), 0);
@@ -154,9 +156,9 @@ void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32
         const std::span<Setting::Cell> own = cells.first(std::max<size_t>(to - from, 1));
         const int32_t ascent = std::ranges::max(own, {}, &Setting::Cell::ascent).ascent;
         const int32_t descent = std::ranges::max(own, {}, &Setting::Cell::descent).descent;
-        setting.lines.push_back({from, to, setting.lines.empty() ? 0 : setting.height(),
-                                 std::max(spaced(ascent + descent, format.spacing), 1), ascent,
-                                 cells.back().x});
+        const int32_t height = std::max(spaced(ascent + descent, format.spacing), 1);
+        setting.lines.push_back({from, to, top, height, ascent, cells.back().x});
+        top += height;
         from = to;
     } while (from < text.size());
 }

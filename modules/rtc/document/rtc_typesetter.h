@@ -21,7 +21,7 @@ struct Setting {
     struct Line {
         size_t from;
         size_t to;
-        int32_t top; // from that of the paragraph
+        int32_t top; // from that of the paragraph, which may have space above its first line
         int32_t height;
         int32_t ascent;
         int32_t right; // where its last unit ends
@@ -31,8 +31,9 @@ struct Setting {
     std::vector<Line> lines;
     int32_t column_width = 0; // for which the lines were made
     int32_t widest = 0;       // with the margins
+    int32_t space_below = 0;
 
-    int32_t height() const { return lines.back().top + lines.back().height; }
+    int32_t height() const { return lines.back().top + lines.back().height + space_below; }
     size_t line_of(size_t offset) const; // An offset at a break belongs to the later line.
     int32_t x_of(const Line& line, size_t offset) const {
         return offset < line.to ? cells[offset].x : line.right;

@@ -13,7 +13,6 @@ constexpr size_t DEEPEST_FIELD = 50;
 enum TextMark : char16_t {
     PICTURE = 0x01,
     CELL_END = 0x07,
-    LINE_END = 0x0B,
     PAGE_END = 0x0C,
     PARAGRAPH_MARK = 0x0D,
     COLUMN_END = 0x0E,
@@ -53,6 +52,8 @@ enum Code : uint16_t {
     INDENT = 0x8460,
     OLD_INDENT = 0x8411,
     LINE_HEIGHT = 0x6412,
+    SPACE_ABOVE = 0xA413,
+    SPACE_BELOW = 0xA414,
 
     PAPER_WIDTH = 0xB01F,
     PAPER_HEIGHT = 0xB020,
@@ -169,6 +170,8 @@ private:
             case OLD_RIGHT_MARGIN: format.set(RtcParagraphSetting::RightMargin, distance); break;
             case INDENT:
             case OLD_INDENT: format.set(RtcParagraphSetting::Indent, distance); break;
+            case SPACE_ABOVE: format.space_above = std::clamp(distance, 0, FARTHEST); break;
+            case SPACE_BELOW: format.space_below = std::clamp(distance, 0, FARTHEST); break;
             case LINE_HEIGHT: format.spacing = spacing_of(static_cast<int16_t>(value)); break;
             default: break;
             }
@@ -272,7 +275,7 @@ private:
     static std::u16string shown(std::u16string_view text) {
         std::u16string result(text);
         for (char16_t& unit : result)
-            unit = unit == LINE_END || unit == COLUMN_END ? u'\n' : unit == FIRM_HYPHEN ? u'\u2011' : unit;
+            unit = unit == COLUMN_END ? u'\n' : unit == FIRM_HYPHEN ? u'\u2011' : unit;
         return result;
     }
 
@@ -298,10 +301,11 @@ private:
     }
 
     void put(Passage& passage, std::u16string_view text, const Style& style) {
-        if (std::u16string* kept = keeper())
-            *kept += text;
-        else
-            append_text(passage, text, style);
+        std::u16string* kept = keeper();
+        if (!kept)
+            return append_text(passage, text, style);
+        *kept += text;
+        std::ranges::replace(*kept, LINE_BREAK, u'\n');
     }
 
     void field_mark(Passage& passage, char16_t mark, const Style& style) {

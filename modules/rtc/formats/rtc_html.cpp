@@ -22,8 +22,10 @@ constexpr std::string_view ALIGNMENTS[] = {"left", "right", "center", "justify"}
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
-constexpr std::string_view BLOCKS[] = {"p",      "div",        "li", "tr", "pre",
-                                       "center", "blockquote", "dt", "dd", "hr"};
+// The first have a margin above and below, unless the page says otherwise. So have headings.
+constexpr std::string_view SPACED_BLOCKS[] = {"p", "ul", "ol", "dl", "pre", "blockquote"};
+constexpr std::string_view OTHER_BLOCKS[] = {"div", "li", "tr", "center", "dt", "dd", "hr"};
+constexpr std::string_view LISTS[] = {"ul", "ol"};
 constexpr std::string_view HIDDEN[] = {"head", "script", "style", "object", "template"};
 constexpr std::string_view HEADINGS[] = {"h1", "h2", "h3", "h4", "h5", "h6"};
 constexpr int32_t HEADING_SIZES[] = {48, 36, 28, 24, 20, 16};
@@ -65,10 +67,15 @@ std::optional<WsColor> color_of(std::string text) {
     return is_hex ? std::optional(ws_hex_color(rgb)) : std::nullopt;
 }
 
-// The distance that a length of a page stands for.
-std::optional<int32_t> distance_of(std::string_view text) {
-    constexpr std::pair<std::string_view, double> UNITS[] = {
-        {"", SCREEN_DENSITY}, {"px", SCREEN_DENSITY}, {"pt", 72}, {"in", 1}, {"cm", 2.54}, {"mm", 25.4}};
+// The distance that a length of a page stands for, within text of that size.
+std::optional<int32_t> distance_of(std::string_view text, int32_t half_points) {
+    const std::pair<std::string_view, double> UNITS[] = {{"", SCREEN_DENSITY},
+                                                         {"px", SCREEN_DENSITY},
+                                                         {"pt", 72},
+                                                         {"in", 1},
+                                                         {"cm", 2.54},
+                                                         {"mm", 25.4},
+                                                         {"em", double{HALF_POINTS_PER_INCH} / half_points}};
     double length = 0;
     const std::string_view unit(std::from_chars(text.begin(), text.end(), length).ptr, text.end());
     const auto known = std::ranges::find(UNITS, unit, &std::pair<std::string_view, double>::first);
@@ -77,13 +84,23 @@ std::optional<int32_t> distance_of(std::string_view text) {
     return static_cast<int32_t>(std::lround(length / known->second * INCH));
 }
 
+constexpr int32_t MOST_ITEMS = 1'000'000; // Farther no list counts.
+constexpr int32_t LIST_MARGIN = INCH / 2; // as far as a tab goes
+constexpr int32_t MARK_ROOM = INCH / 4;   // in which an item's bullet or number stands
+
 // What holds inside an element.
 struct Scope {
     Style style;
     Format format = {};
-    WsSize own_size = {}; // that the element itself asks for
     bool is_hidden = false;
     bool keeps_blanks = false;
+    bool has_marks = true; // before the items of a list
+    size_t list_depth = 0;
+
+    // What the element has for itself.
+    WsSize own_size = {};
+    int32_t margin_above = 0;
+    int32_t margin_below = 0;
 
     // The margins of elements that lie in each other add up.
     static void take_margin(int32_t& margin, int32_t distance) {
@@ -110,10 +127,25 @@ struct Scope {
             take_margin(format.left_margin, distance);
         else if (name == "margin-right")
             take_margin(format.right_margin, distance);
+        else if (name == "margin-top" || name == "margin-bottom")
+            (name == "margin-top" ? margin_above : margin_below) = std::clamp(distance, 0, FARTHEST);
         else if (name == "text-indent")
             format.set(RtcParagraphSetting::Indent, distance);
         else if (name == "width" || name == "height")
             (name == "width" ? own_size.width : own_size.height) = distance;
+    }
+
+    // One to four lengths, clockwise from the top. A side without its own has that of the opposite one.
+    void take_margins(std::string_view lengths) {
+        std::vector<std::string_view> sides;
+        for (; !lengths.empty(); lengths = trimmed(lengths.substr(sides.back().size())))
+            sides.push_back(lengths.substr(0, lengths.find(' ')));
+        constexpr std::string_view NAMES[] = {"margin-top", "margin-right", "margin-bottom", "margin-left"};
+        for (size_t side = 0; side < std::size(NAMES) && !sides.empty(); side++) {
+            if (side == sides.size())
+                sides.push_back(sides[side < 2 ? 0 : side - 2]);
+            take_property(NAMES[side], sides[side]);
+        }
     }
 
     // An attribute, or a property of its style.
@@ -138,7 +170,11 @@ struct Scope {
             format.alignment = static_cast<RtcAlignment>(index_in(ALIGNMENTS, value).value_or(0));
         } else if (name == "line-height") {
             take_line_height(value);
-        } else if (const std::optional<int32_t> distance = distance_of(value)) {
+        } else if (name == "margin") {
+            take_margins(value);
+        } else if (name == "list-style" || name == "list-style-type") {
+            has_marks = value.find("none") == value.npos;
+        } else if (const std::optional<int32_t> distance = distance_of(value, style.half_points)) {
             take_distance(name, *distance);
         }
     }
@@ -154,11 +190,21 @@ struct Scope {
 
     void take_element(const ShrHtmlToken& element) {
         own_size = {};
+        const auto level = index_in(HEADINGS, element.text);
+        const bool is_list = index_in(LISTS, element.text).has_value();
+        const bool is_spaced =
+            (level || index_in(SPACED_BLOCKS, element.text)) && !(is_list && list_depth > 0);
+        margin_above = margin_below = is_spaced ? rescale(style.half_points, HALF_POINTS_PER_INCH, INCH) : 0;
+        if (is_list) {
+            list_depth++;
+            has_marks = true;
+            take_margin(format.left_margin, LIST_MARGIN);
+        }
         for (const auto& [tag, effect] : EFFECT_TAGS) {
             if (element.text == tag)
                 style.set(effect, true);
         }
-        if (const auto level = index_in(HEADINGS, element.text)) {
+        if (level) {
             style.set(BOLD, true);
             style.set_size(HEADING_SIZES[*level]);
         }
@@ -192,19 +238,101 @@ public:
     }
 
 private:
+    struct List {
+        bool is_numbered;
+        int32_t next;
+    };
+
     bool at_start() const { return passage_.back().runs.empty(); }
 
+    // What the paragraph before this one has below it.
+    int32_t& space_before() { return passage_.end()[-2].format.space_below; }
+
+    // The paragraph gets its format, and an item its mark, with the first of its content.
+    void begin_content() {
+        const Scope& scope = scopes_.back();
+        if (mark_) {
+            passage_.back().append(*std::exchange(mark_, {}));
+            has_mark_ = true;
+        }
+        Format& format = passage_.back().format;
+        format = after_line_break_ ? scope.format.after_line_break() : scope.format;
+        format.space_above = std::max(margin_above_ - (passage_.size() > 1 ? space_before() : 0), 0);
+        if (has_mark_)
+            format.indent = -MARK_ROOM;
+    }
+
+    void end_paragraph() {
+        append_text(passage_, PARAGRAPH_END, scopes_.back().style);
+        blank_.reset();
+        after_line_break_ = has_mark_ = false;
+        margin_above_ = 0;
+    }
+
+    void break_line() {
+        begin_content();
+        end_paragraph();
+        after_line_break_ = true;
+    }
+
     void put(std::u16string_view units) {
-        passage_.back().format = scopes_.back().format;
+        begin_content();
         append_text(passage_, units, scopes_.back().style);
+    }
+
+    // Between two paragraphs lies the largest of the margins that meet there.
+    void take_margins(bool opens) {
+        if (opens)
+            margin_above_ = std::max(margin_above_, scopes_.back().margin_above);
+        else if (passage_.size() > 1)
+            space_before() = std::max(space_before(), scopes_.back().margin_below);
+    }
+
+    static int32_t number_in(const ShrHtmlToken& element, const char* attribute, int32_t otherwise) {
+        const auto found = element.attributes.find(attribute);
+        if (found != element.attributes.end())
+            std::from_chars(found->second.data(), found->second.data() + found->second.size(), otherwise);
+        return std::clamp(otherwise, -MOST_ITEMS, MOST_ITEMS);
+    }
+
+    // The bullets differ by the list's depth.
+    std::u16string next_mark(const ShrHtmlToken& item) {
+        constexpr std::u16string_view BULLETS[] = {u"•", u"◦", u"▪"};
+        if (lists_.empty() || !lists_.back().is_numbered)
+            return std::u16string(BULLETS[std::clamp<size_t>(lists_.size(), 1, std::size(BULLETS)) - 1]);
+        int32_t& next = lists_.back().next;
+        next = number_in(item, "value", next);
+        return shr_from_utf8(std::to_string(next++) + ".");
+    }
+
+    void list_tag(const ShrHtmlToken& token, bool opens) {
+        if (index_in(LISTS, token.text)) {
+            if (opens)
+                lists_.push_back({token.text == "ol", number_in(token, "start", 1)});
+            else
+                lists_.pop_back();
+        } else if (token.text == "li") {
+            if (!opens && mark_) { // An item without content shows its mark.
+                begin_content();
+                end_paragraph();
+            }
+            mark_.reset();
+            if (opens && scopes_.back().has_marks)
+                mark_.emplace(next_mark(token) + u'\t', scopes_.back().style);
+        }
     }
 
     void tag(const ShrHtmlToken& token) {
         const bool opens = token.kind == ShrHtmlToken::Open;
-        const bool is_block = index_in(BLOCKS, token.text) || index_in(HEADINGS, token.text);
-        if ((is_block && !at_start()) || (opens && token.text == "br")) {
-            append_text(passage_, PARAGRAPH_END, scopes_.back().style);
-            blank_.reset();
+        const bool is_block = index_in(SPACED_BLOCKS, token.text) || index_in(OTHER_BLOCKS, token.text) ||
+                              index_in(HEADINGS, token.text);
+        if (is_block) {
+            if (!at_start())
+                end_paragraph();
+            take_margins(opens);
+            list_tag(token, opens);
+        } else if (opens && token.text == "br") {
+            break_line();
         } else if (opens && (token.text == "td" || token.text == "th") && !at_start()) {
             put(u"\t");
         } else if (opens && token.text == "img") {
@@ -229,7 +357,7 @@ private:
         pixels_ += picture->pixel_count();
         picture->fit(scopes_.back().own_size);
         put_blank();
-        passage_.back().format = scopes_.back().format;
+        begin_content();
         passage_.back().append(Run(std::move(*picture), scopes_.back().style));
     }
 
@@ -246,7 +374,9 @@ private:
                 continue;
             }
             put_blank();
-            if (unit != u'\r')
+            if (unit == u'\n')
+                break_line();
+            else if (unit != u'\r')
                 put({&unit, 1});
         }
     }
@@ -255,6 +385,13 @@ private:
     Passage passage_;
     std::optional<Style> blank_; // of the one that is due before the next character
     int64_t pixels_ = 0;
+    std::vector<List> lists_;
+    std::optional<Run> mark_; // the item's, that is due before its content
+
+    // Of the paragraph that is being read.
+    bool after_line_break_ = false;
+    bool has_mark_ = false;
+    int32_t margin_above_ = 0;
 };
 
 // --- Writing -----------------------------------------------------------------------------------------------
@@ -277,8 +414,9 @@ std::string html_of(const Picture& picture) {
            ";height:" + inches(picture.size.height) + "\">";
 }
 
-// What a paragraph has beyond the alignment.
-std::string properties_of(const Format& format) {
+// What a paragraph has beyond the alignment. Where margins meet only the larger counts, so that the upper one
+// has to hold the space that the paragraph before has below it.
+std::string properties_of(const Format& format, int32_t space_before) {
     std::string properties;
     const auto add = [&](const char* name, int32_t distance) {
         if (distance != 0)
@@ -286,6 +424,8 @@ std::string properties_of(const Format& format) {
     };
     add("margin-left:", format.left_margin);
     add("margin-right:", format.right_margin);
+    add("margin-top:", format.space_above > 0 ? space_before + format.space_above : 0);
+    add("margin-bottom:", format.space_below);
     add("text-indent:", format.indent);
     if (format.spacing != RtcSpacing::Single)
         properties += format.spacing == RtcSpacing::Double ? ";line-height:2" : ";line-height:1.5";
@@ -327,10 +467,12 @@ std::optional<Document> read_html(std::string_view bytes, const Style& style) {
 
 std::string write_html(const Passage& passage) {
     std::string html = "<!DOCTYPE html>\n<html>\n<head><meta charset=\"utf-8\"></head>\n<body>\n";
+    int32_t space_before = 0;
     for (const Paragraph& paragraph : passage) {
         html.append("<p style=\"margin:0;white-space:pre-wrap;text-align:")
             .append(ALIGNMENTS[static_cast<size_t>(paragraph.format.alignment)])
-            .append(properties_of(paragraph.format)) += "\">";
+            .append(properties_of(paragraph.format, space_before)) += "\">";
+        space_before = paragraph.format.space_below;
         for (const Run& run : paragraph.runs)
             html += html_of(run);
         html += paragraph.runs.empty() ? "<br></p>\n" : "</p>\n";

@@ -39,7 +39,7 @@ const Table<std::string_view, RtcBand> MARGIN_BANDS = {
     {"footer", RtcBand::Footer}, {"footerr", RtcBand::Footer},
 };
 const Table<std::string_view, std::u16string_view> CHARACTERS = {
-    {"par", PARAGRAPH_END}, {"line", PARAGRAPH_END}, {"row", PARAGRAPH_END}, {"sect", PARAGRAPH_END},
+    {"par", PARAGRAPH_END}, {"line", {&LINE_BREAK, 1}}, {"row", PARAGRAPH_END}, {"sect", PARAGRAPH_END},
     {"tab", u"\t"}, {"cell", u"\t"}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
     {"bullet", u"•"}, {"lquote", u"‘"}, {"rquote", u"’"}, {"ldblquote", u"“"}, {"rdblquote", u"”"},
 };
@@ -54,6 +54,9 @@ const Table<std::string_view, RtcAlignment> ALIGNMENTS = {
 const Table<std::string_view, RtcParagraphSetting> SETTINGS = {
     {"fi", RtcParagraphSetting::Indent}, {"li", RtcParagraphSetting::LeftMargin},
     {"ri", RtcParagraphSetting::RightMargin},
+};
+const Table<std::string_view, int32_t Format::*> SPACES = {
+    {"sb", &Format::space_above}, {"sa", &Format::space_below},
 };
 const Table<std::string_view, int32_t WsRect::*> MARGINS = {
     {"margl", &WsRect::left}, {"margt", &WsRect::top}, {"margr", &WsRect::right}, {"margb", &WsRect::bottom},
@@ -181,7 +184,8 @@ private:
 
     Passage& passage() {
         Passage& band = document_.bands[group_.band];
-        band.back().format = group_.format;
+        band.back().format =
+            after_line_break_[group_.band] ? group_.format.after_line_break() : group_.format;
         band.back().mark = group_.style;
         return band;
     }
@@ -191,11 +195,16 @@ private:
         case Target::Text:
             if (fonts_[group_.font].has_symbols)
                 std::ranges::transform(units, units.begin(), without_symbol_font);
-            if (!group_.is_hidden)
+            if (!group_.is_hidden) {
                 append_text(passage(), units, group_.style);
+                if (units == PARAGRAPH_END || units.starts_with(LINE_BREAK))
+                    after_line_break_[group_.band] = units != PARAGRAPH_END;
+            }
             break;
         case Target::Instruction: instruction_ += units; break;
-        case Target::FieldData: field_data_ += units; break;
+        case Target::FieldData:
+            field_data_ += units.starts_with(LINE_BREAK) ? PARAGRAPH_END : std::u16string_view(units);
+            break;
         case Target::Fonts: name_font(units); break;
         case Target::Colors:
             for (auto count = std::ranges::count(units, u';'); count > 0; count--)
@@ -317,6 +326,8 @@ private:
             format.alignment = *alignment;
         else if (const auto setting = look_up(SETTINGS, name))
             format.set(*setting, from_twips(value));
+        else if (const auto space = look_up(SPACES, name))
+            format.** space = std::clamp(from_twips(value), 0, FARTHEST);
         else if (name == "sl")
             format.spacing = spacing_of(value);
     }
@@ -338,6 +349,7 @@ private:
 
     const Style plain_;
     Document document_;
+    ByBand<bool> after_line_break_ = {}; // where the band's last paragraph begins
     Group group_;
     std::vector<Group> outer_;
 

@@ -106,6 +106,10 @@ private:
         distance("fi", format.indent);
         distance("li", format.left_margin);
         distance("ri", format.right_margin);
+        if (format.space_above != 0)
+            distance("sb", format.space_above);
+        if (format.space_below != 0)
+            distance("sa", format.space_below);
         word("sl", SINGLE_SPACING + SINGLE_SPACING / 2 * static_cast<int32_t>(format.spacing));
         word("slmult", 1);
     }

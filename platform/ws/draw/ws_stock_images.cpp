@@ -45,13 +45,20 @@ void draw_stop(Sheet& sheet) {
                  MARK_WIDTH);
 }
 
+// A question mark without its dot, which belongs 5.5 below the end.
+WsPath& add_hook(WsPath& path, WsPathPoint end) {
+    const auto at = [&](double x, double y) {
+        return WsPathPoint{end.x + x, end.y + y};
+    };
+    return path.move_to(at(-4.5, -6.5))
+        .curve_to(at(-4, -12), at(4.5, -12), at(4.5, -6.5))
+        .curve_to(at(4.5, -3), at(0, -3.5), end);
+}
+
 void draw_question(Sheet& sheet) {
-    sheet.disc(COLOR_ACCENT);
     WsPath hook;
-    hook.move_to({11.5, 12})
-        .curve_to({12, 6.5}, {20.5, 6.5}, {20.5, 12})
-        .curve_to({20.5, 15.5}, {16, 15}, {16, 18.5});
-    sheet.stroke(hook, COLOR_ON_ACCENT, MARK_WIDTH);
+    sheet.disc(COLOR_ACCENT);
+    sheet.stroke(add_hook(hook, {16, 18.5}), COLOR_ON_ACCENT, MARK_WIDTH);
     sheet.dot({16, 24}, COLOR_ON_ACCENT);
 }
 
@@ -84,13 +91,37 @@ WsPath& add_double_arrow(WsPath& path, WsPathPoint step) {
     return path.polyline({at(7, -4), at(11, 0), at(7, 4)}).polyline({at(-7, -4), at(-11, 0), at(-7, 4)});
 }
 
+// It points to its left upper corner.
+WsPath& add_pointer(WsPath& path, WsPathPoint tip) {
+    return path.polygon({tip, {tip.x + 14, tip.y + 15}, {tip.x + 6, tip.y + 16}, {tip.x, tip.y + 22}});
+}
+
+WsPath& add_hourglass(WsPath& path, const WsRect& rect) {
+    const WsPathPoint corner = {double(rect.left), double(rect.top)};
+    const WsPathPoint opposite = {double(rect.right), double(rect.bottom)};
+    return path.polygon({corner, {opposite.x, corner.y}, {corner.x, opposite.y}, opposite});
+}
+
+// The forefinger points upwards, and the others are bent.
+WsPath& add_hand(WsPath& path) {
+    path.move_to({11, 18}).line_to({11, 6}).curve_to({11, 3}, {15, 3}, {15, 6}).line_to({15, 13});
+    for (const double x : {15.0, 19.0, 23.0})
+        path.curve_to({x, 11}, {x + 4, 11}, {x + 4, 14});
+    return path.line_to({27, 21})
+        .curve_to({27, 25}, {25, 28}, {22, 28})
+        .line_to({15, 28})
+        .curve_to({11, 28}, {9, 22}, {6, 19})
+        .curve_to({4, 16}, {8, 14}, {11, 18})
+        .close();
+}
+
 WsPath outline_of(WsStockCursor cursor) {
     constexpr double SLANT = 0.7;
     WsPath path;
     switch (cursor) {
     case IDC_IBEAM:
         return path.polyline({{16, 6}, {16, 26}}).polyline({{12, 6}, {20, 6}}).polyline({{12, 26}, {20, 26}});
-    case IDC_WAIT: return path.polygon({{9, 5}, {23, 5}, {9, 27}, {23, 27}});
+    case IDC_WAIT: return add_hourglass(path, {9, 5, 23, 27});
     case IDC_CROSS: return path.polyline({{16, 5}, {16, 27}}).polyline({{5, 16}, {27, 16}});
     case IDC_UPARROW: return path.polyline({{16, 5}, {16, 27}}).polyline({{10, 11}, {16, 5}, {22, 11}});
     case IDC_SIZENWSE: return add_double_arrow(path, {SLANT, SLANT});
@@ -99,8 +130,12 @@ WsPath outline_of(WsStockCursor cursor) {
     case IDC_SIZENS: return add_double_arrow(path, {0, 1});
     case IDC_SIZEALL: return add_double_arrow(add_double_arrow(path, {1, 0}), {0, 1});
     case IDC_NO: return path.circle({16, 16}, 10).polyline({{9, 9}, {23, 23}});
-    default: return path.polygon({{10, 4}, {24, 19}, {16, 20}, {10, 26}});
+    case IDC_HAND: return add_hand(path);
+    case IDC_APPSTARTING: return add_hourglass(add_pointer(path, {3, 4}), {20, 13, 29, 28});
+    case IDC_HELP: return add_hook(add_pointer(path, {3, 4}), {23, 21}).polyline({{23, 26}, {23, 27}});
+    case IDC_ARROW: break;
     }
+    return add_pointer(path, {10, 4});
 }
 
 } // namespace

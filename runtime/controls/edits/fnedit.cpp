@@ -5,6 +5,7 @@
 #include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/events/fnstore.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "shr/values/shr_scan.h"
@@ -124,6 +125,8 @@ int16_t set_mask(FN_CTLDATA& edit, enums::maskdatatype type, FnText lent) {
     edit.fields().set_text(fields::editmask::mask, mask);
     edit.data<FN_EDIT_MASK_DATA>().type = type;
     edit.data<FN_EDIT_MASK_DATA>().mask = mask;
+    if (accepted)
+        FN_CtlStoreTextField(edit, fields::editmask::text, ws_window_text(edit.hwnd));
     return fn_status(accepted);
 }
 

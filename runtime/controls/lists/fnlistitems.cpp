@@ -30,6 +30,15 @@ intptr_t send_text(FN_CTLDATA& list, uint32_t number, intptr_t item, FnText text
     return list.send(number, item, std::u16string(text).c_str());
 }
 
+// A drop-down list no longer shows its selected item when that is gone, and its text follows.
+intptr_t send_removal(FN_CTLDATA& list, uint32_t number, intptr_t item = 0) {
+    const std::u16string shown = ws_window_text(list.hwnd);
+    const intptr_t answer = list.send(number, item);
+    if (FN_IsDropDown(list) && list.alive() && ws_window_text(list.hwnd) != shown)
+        FN_CtlStoreText(list, ws_window_text(list.hwnd));
+    return answer;
+}
+
 // --- Items -------------------------------------------------------------------------------------------------
 
 int16_t add_item(FN_CTLDATA& list, FnText text) {
@@ -49,7 +58,7 @@ int16_t insert_item(FN_CTLDATA& list, FnText text, int16_t index) {
 }
 
 int16_t delete_item(FN_CTLDATA& list, int16_t index) {
-    return as_count(list.send(FN_ListMessages(list).remove, index - 1));
+    return as_count(send_removal(list, FN_ListMessages(list).remove, index - 1));
 }
 
 int16_t find_item(FN_CTLDATA& list, FnText text, int16_t after) {
@@ -79,7 +88,7 @@ int16_t total_items(FN_CTLDATA& list) {
 }
 
 int16_t reset(FN_CTLDATA& list) {
-    return fn_status(list.send(FN_ListMessages(list).reset) >= 0);
+    return fn_status(send_removal(list, FN_ListMessages(list).reset) >= 0);
 }
 
 // It serves lists of single and of multiple selection alike.

@@ -13,7 +13,7 @@ constexpr int32_t IMAGE_GAP = 5;
 constexpr int32_t PAGE_INSET = 4;
 constexpr int32_t FOCUS_INSET = 3;
 constexpr uint32_t LOW_HALF = 0xFFFF;
-constexpr uint32_t LABEL_FORMAT = DT_SINGLELINE | DT_VCENTER;
+constexpr uint32_t LABEL_FORMAT = DT_SINGLELINE | DT_VCENTER | DT_END_ELLIPSIS;
 constexpr WsColor PLAIN_COLOR_BITS = 0xFFFFFF;
 constexpr uint32_t SIDE_BITS[] = {BF_LEFT, BF_TOP, BF_RIGHT, BF_BOTTOM}; // by WsDirection
 
@@ -316,9 +316,9 @@ class TabControl : public WsControl {
             return WsRect{rect.left, top, rect.right, top + length};
         };
 
-        const int32_t length = content_size(tab, painter.font()).width;
-        const int32_t spare =
-            std::max((turned ? rect.height() : rect.width()) - 2 * PADDING.width - length, 0);
+        const int32_t room = std::max((turned ? rect.height() : rect.width()) - 2 * PADDING.width, 0);
+        const int32_t length = std::min(content_size(tab, painter.font()).width, room);
+        const int32_t spare = room - length;
         const int32_t start = PADDING.width + (options_ & TCS_FORCELABELLEFT ? 0
                                                : options_ & TCS_LABEL_RIGHT  ? spare
                                                                              : spare / 2);
@@ -330,7 +330,9 @@ class TabControl : public WsControl {
                                    .centered(ws_image_list_size(images_))
                                    .origin(),
                                {look.disabled ? WsImageLook::Grey : WsImageLook::Normal});
-        const WsRect text = stretch(start + (image && !image_last ? image + IMAGE_GAP : 0), length);
+        const int32_t beside_text = image ? image + IMAGE_GAP : 0;
+        const WsRect text =
+            stretch(start + (image_last ? 0 : beside_text), std::max(length - beside_text, 0));
         const WsColor color = ws_label_color(look, first_color(tab.text_color, text_color_, COLOR_BTNTEXT));
         if (turned)
             painter.turned_text(label_of(tab), text, color, downwards ? WsDirection::Down : WsDirection::Up,
