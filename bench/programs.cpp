@@ -70,6 +70,9 @@ constexpr Program PROGRAMS[] = {
     {"vectors", 1'000'000, 1e6, "sum"},
     {"list", 10'000, 5e5, "node"},
     {"longs", 2'000'000, 2e6, "step"},
+    {"by_reference", 2'000'000, 4e6, "call"},
+    {"permutations", 9, 623'530, "call"},
+    {"heap", 50'000, 5e4, "task"},
 };
 
 using Result = std::optional<int64_t>;

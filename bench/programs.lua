@@ -521,3 +521,63 @@ function builder(n)
     end
     return total
 end
+
+local function min_max(a, b)
+    if a < b then return a, b end
+    return b, a
+end
+local function swap(a, b) return b, a end
+function by_reference(n)
+    local sum = 0
+    for i = 1, n do
+        local lowest, highest = min_max(i * 7 % 100, 50)
+        lowest, highest = swap(lowest, highest)
+        sum = (sum * 3 + lowest - highest) % 1000003
+    end
+    return sum
+end
+
+local function permute(items, count)
+    if count == 1 then return items[1] * 2 + items[2] end
+    local sum = 0
+    for i = 1, count do
+        items[i], items[count] = items[count], items[i]
+        sum = sum + permute(items, count - 1)
+        items[i], items[count] = items[count], items[i]
+    end
+    return sum % 1000003
+end
+function permutations(n)
+    local items = {}
+    for i = 1, n do items[i] = i end
+    return permute(items, n)
+end
+
+-- An assignment of the interpreter's copies the structure, one of Lua's only refers to it.
+function heap(n)
+    local heap, count, sum = {}, 0, 0
+    for i = 1, n do
+        count = count + 1
+        heap[count] = {priority = i * 7919 % 10007, title = "task"}
+        local at = count
+        while at > 1 do
+            local child = at
+            at = at // 2
+            if heap[at].priority <= heap[child].priority then break end
+            heap[at], heap[child] = heap[child], heap[at]
+        end
+    end
+    while count > 0 do
+        sum = (sum * 31 + heap[1].priority) % 1000003
+        heap[1] = heap[count]
+        count = count - 1
+        local at, child = 1, 2
+        while child <= count do
+            if child < count and heap[child + 1].priority < heap[child].priority then child = child + 1 end
+            if heap[at].priority <= heap[child].priority then break end
+            heap[at], heap[child] = heap[child], heap[at]
+            at, child = child, child * 2
+        end
+    end
+    return sum
+end

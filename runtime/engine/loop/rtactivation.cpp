@@ -247,6 +247,10 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
            !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
 }
 
+bool accepts_reference(const OBDATA& argument) {
+    return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL;
+}
+
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
                                      const OBDATA& argument) {
     switch (parameter.kind) {
@@ -254,8 +258,7 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
     case Variable::Object: return accepts_object(parameter.type, argument);
     case Variable::Structure: return accepts_structure(parameter.type, argument, true);
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
-    case Variable::Reference:
-        return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL;
+    case Variable::Reference: return accepts_reference(argument);
     case Variable::Array: return accepts_array(parameter, declared, argument);
     default: return accepts_late(parameter, declared, argument);
     }
@@ -331,8 +334,9 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
             described = describe_table(*callee, id).value_or(*described);
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
-        callee->has_only_texts &=
-            described->kind <= Variable::Text || (described->kind == Variable::Object && !is_parameter);
+        callee->has_only_texts &= described->kind <= Variable::Text ||
+                                  described->kind == Variable::Reference ||
+                                  (described->kind == Variable::Object && !is_parameter);
         described->flags = static_cast<uint16_t>((variable.node.flags & ~OB_NULL) |
                                                  (described->is_read_only ? OB_REF_READONLY : 0));
         callee->has_late_variables |= described->kind == Variable::Late;
@@ -360,6 +364,11 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
         set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
 }
 
+static void set_reference(OBDATA* variable, const OBDATA& declared, const OBDATA& argument) {
+    variable->packet = argument.packet;
+    rt_set_flags(variable, taken_flags(declared, argument.flags));
+}
+
 [[gnu::noinline]] static void set_other_parameter(const Variable& parameter, OBDATA* variable,
                                                   const OBDATA& declared, OBDATA* argument) {
     switch (parameter.kind) {
@@ -374,10 +383,7 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
         variable->instance = std::exchange(argument->instance, nullptr);
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
         break;
-    case Variable::Reference:
-        variable->packet = argument->packet;
-        variable->flags = taken_flags(declared, argument->flags);
-        break;
+    case Variable::Reference: set_reference(variable, declared, *argument); break;
     case Variable::Array: {
         const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
         variable->array = is_lent ? argument->array : std::exchange(argument->array, nullptr);
@@ -405,8 +411,8 @@ static void set_text_variable(OBDATA* variable, char16_t* text, uint32_t flags) 
     std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
 }
 
-// rt_set_variables for a callee that has only texts and numbers. No text is taken from its argument before
-// all have been accepted.
+// rt_set_variables for a callee that has only texts, numbers and references. No text is taken from its
+// argument before all have been accepted.
 static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables,
                                   OB_VALUE_SLOT* arguments) {
     const Variable* described = callee.variables.data();
@@ -423,6 +429,10 @@ static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* vari
             set_text_variable(&variable->node, argument->node.text,
                               described->flags | (is_own ? 0 : OB_BORROWED));
             takes_texts |= is_own;
+        } else if (described->kind == Variable::Reference) {
+            if (!accepts_reference(argument->node)) [[unlikely]]
+                return false;
+            set_reference(&variable->node, declared->node, argument->node);
         } else if (!accepts(*described, declared->node, argument->node)) {
             return false;
         } else if (described->kind == Variable::Double) {
@@ -550,7 +560,7 @@ static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* 
     call->has_data = !call->callee->has_only_numbers;
 }
 
-// Of a call that has only texts and numbers.
+// Of a call that has only texts, numbers and references.
 static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
     constexpr uint32_t KIND = 0xFFFF0000 | OB_BORROWED | OB_REFERENCE;
     constexpr uint32_t OWN_TEXT = uint32_t{OB_STRING} << 16;
@@ -561,8 +571,12 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
         if ((flags_and_type & KIND) == OWN_TEXT)
             shr_subpool_free(ctx->heap, variables[id].node.text);
     }
-    if (const uint32_t temporaries = call->step->call_site.temporaries)
+    if (const uint32_t temporaries = call->step->call_site.temporaries) {
+        // What a packet has of its own may take a script to end, which needs the slots above.
+        OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
         rt_free_temporaries(ctx, arguments_of(call), temporaries);
+        ctx->stack_top = top;
+    }
 }
 
 [[gnu::noinline]] static void free_any_variables(COB_THIS* ctx, RT_INNER_CALL* call,

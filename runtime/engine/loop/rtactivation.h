@@ -109,7 +109,7 @@ struct RT_CALLEE {
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_only_numbers = true; // Objects that are no parameters count as such.
-    bool has_only_texts = true;   // and numbers, likewise
+    bool has_only_texts = true;   // and numbers and references, likewise
     bool may_own_data = false;    // Some variable may have a block, an array or a structure to free.
 };
 
