@@ -123,6 +123,9 @@ TEST_F(Frames, TheUserMovesAndSizesWithinTheLimits) {
     handler = [&](const WsMessage& message) -> std::optional<intptr_t> {
         if (message.number == WM_GETMINMAXINFO)
             ws_record<WsMinMax>(message.lparam)->min_track_size = {150, 100};
+        if (message.number == WM_SIZING) {
+            EXPECT_EQ(ws_capture(), child) << "What the mouse does outside the window would be missed.";
+        }
         return std::nullopt;
     };
     pull(at({51, 31}), at({240, 21}));

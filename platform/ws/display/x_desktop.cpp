@@ -80,7 +80,7 @@ public:
     bool begin_drag(WsWindow window, WsHit part, WsPoint pointer) override {
         if (!known_facts().manager_drags)
             return false;
-        hold_pointer(false); // The manager can't take the pointer while we have it.
+        post([](XSession& session) { session.mouse.let_go(); });
         post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
         return true;
     }

@@ -45,8 +45,12 @@ void XMouse::handle_event(const XEvent& event, WsWindow window) {
                                 modifiers_of(event.xcrossing.state));
         break;
     case LeaveNotify: has_left = has_left || (event.xcrossing.mode != NotifyGrab && !holding); break;
-    case ButtonPress:
-    case ButtonRelease: handle_button(event.xbutton, window); break;
+    case ButtonPress: handle_button(event.xbutton, window); break;
+    case ButtonRelease:
+        handle_button(event.xbutton, window);
+        if (grabbed && !holding)
+            hold(false);
+        break;
     }
 }
 
@@ -74,13 +78,27 @@ void XMouse::report_leaving() {
 }
 
 // The root window takes the grab, since any of ours may go meanwhile and would end it.
-void XMouse::hold(bool held) {
-    holding = held;
-    if (held)
-        XGrabPointer(x.display, x.root, True, X_POINTER_EVENTS, GrabModeAsync, GrabModeAsync, None, current,
-                     CurrentTime);
-    else
-        XUngrabPointer(x.display, CurrentTime);
+void XMouse::hold(bool wanted) {
+    holding = wanted;
+    if (wanted)
+        grabbed = XGrabPointer(x.display, x.root, True, X_POINTER_EVENTS, GrabModeAsync, GrabModeAsync, None,
+                               current, CurrentTime) == GrabSuccess;
+    else if (grabbed && !is_pressed())
+        let_go();
+}
+
+void XMouse::let_go() {
+    XUngrabPointer(x.display, CurrentTime);
+    holding = grabbed = false;
+}
+
+bool XMouse::is_pressed() const {
+    constexpr unsigned BUTTONS = Button1Mask | Button2Mask | Button3Mask | Button4Mask | Button5Mask;
+    Window root, child;
+    WsPoint at, in_window;
+    unsigned state = 0;
+    XQueryPointer(x.display, x.root, &root, &child, &at.x, &at.y, &in_window.x, &in_window.y, &state);
+    return state & BUTTONS;
 }
 
 bool XMouse::change_cursor(const WsCursorShape& wanted) {
@@ -91,7 +109,7 @@ bool XMouse::change_cursor(const WsCursorShape& wanted) {
     if (current != None)
         XFreeCursor(x.display, current);
     current = load_cursor();
-    if (holding)
+    if (grabbed)
         XChangeActivePointerGrab(x.display, X_POINTER_EVENTS, current, CurrentTime);
     return true;
 }

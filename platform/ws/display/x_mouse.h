@@ -14,7 +14,10 @@ public:
     // reported here, when no more events are waiting.
     void report_leaving();
 
-    void hold(bool held);
+    // While the mouse is held, we hear of it wherever the pointer is. A button that the user has pressed before
+    // we let go keeps it held until its release, which we would miss otherwise.
+    void hold(bool wanted);
+    void let_go(); // at once, for a window manager that takes over
     void move(WsPoint point) { XWarpPointer(x.display, None, x.root, 0, 0, 0, 0, point.x, point.y); }
 
     // The cursor for all our windows. It lasts until the next change.
@@ -24,11 +27,13 @@ public:
 private:
     Cursor load_cursor() const;
     void handle_button(const XButtonEvent& event, WsWindow window);
+    bool is_pressed() const;
 
     XConnection& x;
     WsDisplayEvents& layer;
     WsCursorShape shape;
     Cursor current = None;
-    bool holding = false;
+    bool holding = false; // as the layer wants it
+    bool grabbed = false; // as the server has it
     bool has_left = false;
 };

@@ -9,10 +9,21 @@ constexpr uint32_t NEXT_REPEAT_MS = 50;
 
 } // namespace
 
+WsMouseHold::WsMouseHold(WsWindow holding) : window(holding), holder(ws_set_capture(holding)) {}
+
+WsMouseHold::~WsMouseHold() {
+    if (ws_capture() != window || holder == window)
+        return;
+    if (ws_is_window(holder))
+        ws_set_capture(holder);
+    else
+        ws_release_capture();
+}
+
 WsMouseLoop::End WsMouseLoop::run(WsWindow window) const {
     if (button_is_held && !ws_key_is_down(VK_LBUTTON))
         return End::Finished;
-    const WsWindow holder = ws_set_capture(window);
+    const WsMouseHold hold(window);
     uint32_t timer = repeated ? ws_timer_set(0, 0, FIRST_REPEAT_MS) : 0;
     std::optional<End> end;
 
@@ -51,11 +62,5 @@ WsMouseLoop::End WsMouseLoop::run(WsWindow window) const {
     ws_run_until(done, take);
 
     ws_timer_kill(0, timer);
-    if (ws_capture() == window && holder != window) {
-        if (ws_is_window(holder))
-            ws_set_capture(holder);
-        else
-            ws_release_capture();
-    }
     return end.value_or(End::Cancelled);
 }

@@ -4,6 +4,18 @@
 
 #include "ws/ws_message.h"
 
+// Gives the capture to a window, and then back to who had it.
+class WsMouseHold {
+public:
+    explicit WsMouseHold(WsWindow window);
+    WsMouseHold(const WsMouseHold&) = delete;
+    ~WsMouseHold();
+
+private:
+    const WsWindow window;
+    const WsWindow holder;
+};
+
 struct WsMouseLoop {
     enum class End {
         Finished,  // The left button came up, or Enter was pressed.

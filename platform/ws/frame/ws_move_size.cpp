@@ -107,6 +107,9 @@ void ws_drag_window(WsWindow window, WsHit part, WsPoint start) {
     if (ws_is_maximized(window) || (part != HTCAPTION && ws_is_minimized(window)))
         return;
 
+    // Between the loops the display would otherwise miss what the mouse does outside the window.
+    const WsMouseHold hold(window);
+
     // A mere click is no drag. A desktop that heard of one after the button's release would wait for another.
     const int32_t slack = part == HTCAPTION ? WS_DRAG_DISTANCE : 0;
     WsPoint pointer = start;
