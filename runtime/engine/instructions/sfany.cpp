@@ -31,6 +31,8 @@ void end_operand(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* operand) {
 template <auto OPERATOR>
 uint32_t binary(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx, 2);
+    for (OB_VALUE_SLOT* operand : {slot, slot + 1}) // a call's result is meant in the group that gave it
+        ob_name_enum_class(&operand->node, operand->node.slot.group);
     OBDATA left = take_operand(slot);
     OBDATA* right = &slot[1].node;
     const uint32_t status = OPERATOR(ctx, &slot->node, &left, right);
