@@ -14,8 +14,8 @@ public:
     // reported here, when no more events are waiting.
     void report_leaving();
 
-    // While the mouse is held, we hear of it wherever the pointer is. A button that the user has pressed before
-    // we let go keeps it held until its release, which we would miss otherwise.
+    // While the mouse is held, we hear of it wherever the pointer is. A button that the user has pressed
+    // before we let go keeps it held until its release, which we would miss otherwise.
     void hold(bool wanted);
     void let_go(); // at once, for a window manager that takes over
     void move(WsPoint point) { XWarpPointer(x.display, None, x.root, 0, 0, 0, 0, point.x, point.y); }
