@@ -80,6 +80,11 @@ public:
         }
     }
 
+    // Who takes a reserved word for a name uses it in many places: only the first is worth a message. False
+    // when the word has had it.
+    bool misuse(const Text& word) { return misused_.insert(word).second; }
+    bool is_misused(const Text& word) const { return misused_.contains(word); }
+
     bool any() const { return !mistakes_.empty(); }
     size_t lines() const { return lines_.size(); } // that have one
     bool any_between(uint32_t first_line, uint32_t last_line) const;
@@ -88,6 +93,7 @@ public:
 private:
     std::vector<Mistake> mistakes_;
     std::set<uint32_t> lines_;
+    std::set<Text> misused_;
 };
 
 } // namespace cm

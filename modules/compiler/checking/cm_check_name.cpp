@@ -147,7 +147,8 @@ Node Checker::self(uint32_t parents_up, Position at) {
     for (uint32_t i = 0; type && i < parents_up; ++i)
         type = unit_.enclosing_of(*type);
     if (!type)
-        fail(Fault::Type, at, u"'", unit_.name_of(self_), u"' is nested in no class, so it has no parent");
+        fail(Fault::Type, at, u"'", unit_.name_of(self_),
+             u"' is nested in no class, so it has no parent; GetParent() tells where an object is placed");
     Node node = make_node(Node::Self, *type, at);
     node.number = parents_up;
     return node;

@@ -26,7 +26,7 @@ public:
           class_(*std::ranges::find(source.classes, declared.source->name, &ClassSource::name)) {}
 
     void supply_variables() {
-        if (class_.global && is_a(classes::window) && source_.own_namespace.empty())
+        if (class_.global && (is_a(classes::window) || is_a(classes::menu)) && source_.own_namespace.empty())
             provide_global(class_.name, class_.name);
         if (!is_plain_application())
             return;
@@ -127,7 +127,8 @@ private:
         Text making = making_of_menu() + making_of_graph() + making_of_date_limits();
         Text ending;
         for (const ClassSource& nested : source_.classes) {
-            if (!is_new_member(nested))
+            if (!is_new_member(nested) ||
+                !unit_.member_errors().attempt([&] { check_inherited_field(nested); }))
                 continue;
             making += join(u"; this.", nested.name, u" = create ", nested.name);
             if (const TextView list = list_for(nested); !list.empty())
@@ -152,6 +153,23 @@ private:
         return nested.enclosing && nested.enclosing->name == class_.name && !nested.enumerated &&
                !nested.automatic && !nested.ancestor.name.ends_with(u'`' + nested.name) &&
                !is_a(nested, classes::structure);
+    }
+
+    // An ancestor may have a field of that name. When it is for a control of the ancestor's own, only an heir
+    // of that control fits.
+    void check_inherited_field(const ClassSource& nested) const {
+        const std::optional<Member> field =
+            unit_.find_field(*unit_.ancestor_of(type_), nested.name, OB_UNRESTRICTED);
+        const std::optional<Type> type = unit_.find_type(nested.name);
+        if (!field || !type || unit_.descends(*type, field->type))
+            return;
+        Type entry = field->type;
+        while (const std::optional<Type> outer = unit_.enclosing_of(entry))
+            entry = *outer;
+        if (entry == field->type)
+            fail(Fault::Declaration, nested.at, u"an ancestor declares '", nested.name, u"' already");
+        fail(Fault::Declaration, nested.ancestor.at, u"the ancestor has a '", nested.name,
+             u"' already: expected 'from ", unit_.name_of(entry), u"`", nested.name, u"'");
     }
 
     // It is empty where the class has no list for such a member.

@@ -59,6 +59,8 @@ void Cursor::expect(TextView spelling) {
 void Cursor::expected(TextView what) const {
     if (peek().kind == Token::Bad)
         fail(Fault::Syntax, position(), peek().text);
+    if (peek().kind == Token::Word && errors.is_misused(peek().text))
+        fail_silently();
     fail(Fault::Syntax, position(), u"expected ", what, u", found ", describe(peek()));
 }
 
@@ -68,10 +70,15 @@ Text Cursor::word(TextView what) {
     return take().text;
 }
 
+// A reserved word is told and taken all the same, so that what it was to name is known from then on.
 Text Cursor::name(TextView what) {
-    if (!is_name())
+    if (peek().kind != Token::Word)
         expected(what);
-    return take().text;
+    const Token& word = take();
+    if (is_reserved(word.text) && errors.misuse(word.text))
+        errors.report(Fault::Syntax, word.at, u"expected ", what, u", but '", word.text,
+                      u"' is a word of the language");
+    return word.text;
 }
 
 Text Cursor::qualified_name(TextView what) {

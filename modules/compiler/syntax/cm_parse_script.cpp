@@ -110,8 +110,10 @@ private:
         const Position at = in_.position();
         if (in_.peek().is(u"if") && !is_one_line_if())
             return if_statement(at);
-        if (in_.accept(u"choose"))
+        if (in_.peek().is(u"choose") && !in_.peek(1).is(u"(")) {
+            in_.take();
             return choose_statement(at);
+        }
         if (in_.accept(u"for"))
             return for_statement(at);
         if (in_.accept(u"do"))
@@ -346,6 +348,10 @@ private:
         const bool begins_operand =
             in_.is_name() || in_.peek().is_any({u"::", u"(", u"this", u"parent", u"super", u"create",
                                                 u"event", u"function", u"dynamic", u"static"});
+        if (!begins_operand && in_.peek(1).is(u"(")) { // a routine that is named like a word of the language
+            in_.name(u"a statement");
+            fail_silently();
+        }
         if (!begins_operand || in_.peek(1).ends_statement())
             in_.expected(u"a statement");
         Expression target = parse_operand(in_);

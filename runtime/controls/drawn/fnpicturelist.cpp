@@ -74,7 +74,7 @@ void paint_item(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRect& 
     if (item.item != NO_ITEM)
         paint_content(ctl, item, dc, rect);
     if (item.state & ODS_FOCUS)
-        ws_draw_focus_rect(dc, rect);
+        WsPainter(dc).focus_ring(rect);
 }
 
 } // namespace
