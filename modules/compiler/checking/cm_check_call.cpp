@@ -252,7 +252,31 @@ Node Checker::accessor_call(Node property, Accessor accessor, std::vector<Node> 
 
 // --- Passing the arguments ---------------------------------------------------------------------------------
 
+// Tells whether an `any` stands where the built-in method has overloads for several types, so that only its
+// value can choose among them.
+bool Checker::awaits_value(const Prototype& chosen, const Request& request) {
+    if (chosen.kind != OB_ROUTINE_SYSTEM_DLL || chosen.event)
+        return false;
+    std::vector<Prototype> overloads;
+    for (size_t i = 0; i < std::min(request.arguments.size(), chosen.parameters.size()); ++i) {
+        if (!request.arguments[i].type.is(OB_ANY) || request.arguments[i].is_null())
+            continue;
+        if (overloads.empty())
+            overloads = unit_.routines_named(chosen.owner, request.name);
+        if (std::ranges::any_of(overloads, [&](const Prototype& other) {
+                return other.parameters.size() == request.arguments.size() &&
+                       other.parameters[i].type != chosen.parameters[i].type;
+            }))
+            return true;
+    }
+    return false;
+}
+
 Node Checker::bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request) {
+    if (callee.route == Callee::Object && object && awaits_value(prototype, request)) {
+        Node call = bind_dynamic(std::move(*object), request);
+        return request.wants_result ? convert(std::move(call), prototype.result) : std::move(call);
+    }
     callee.name = prototype.name;
     callee.slot = prototype.slot;
     callee.event = prototype.event;

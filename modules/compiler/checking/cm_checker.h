@@ -79,6 +79,7 @@ private:
     Node ancestor_call(const Type& ancestor, Request& request);
     std::optional<Prototype> search(const Type& type, Request& request, OB_RELATION relation);
     Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
+    bool awaits_value(const Prototype& chosen, const Request& request);
     Node bind_dynamic(Node object, Request& request);
     [[noreturn]] void refuse(const Request& request);
 

@@ -25,10 +25,22 @@ std::optional<Value> argument_value(Value value, RbType given, RbType declared) 
     return number && *number == std::trunc(*number) ? convert(value, RbType::Long).value_or(value) : value;
 }
 
+// Those that only the query names come last, in the order of their first use.
+std::vector<Parameter> parameters_of(const Definition& definition) {
+    std::vector<Parameter> parameters = definition.parameters;
+    Text rest;
+    db_replace_parameters(definition.query, rest, [&](const Text& name) {
+        if (!std::ranges::count(parameters, name, &Parameter::name))
+            parameters.push_back({name, RbType::None});
+        return true;
+    });
+    return parameters;
+}
+
 // Gives what is wrong, if anything is.
 std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement& statement) {
     const Definition& definition = object.definition();
-    const std::vector<Parameter>& parameters = definition.parameters;
+    const std::vector<Parameter> parameters = parameters_of(definition);
     if (definition.query.empty())
         return u"no query";
     std::vector<std::vector<Value>> values;
@@ -48,13 +60,8 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
     }
     object.totals.clear();
 
-    std::optional<Text> problem;
     db_replace_parameters(definition.query, statement.text, [&](const Text& name) {
         const size_t index = std::ranges::find(parameters, name, &Parameter::name) - parameters.begin();
-        if (index == parameters.size()) {
-            problem = u"unknown parameter " + name;
-            return false;
-        }
         const auto& [parameter, declared, is_declared_boolean] = parameters[index];
         const bool is_boolean = declared != RbType::None ? is_declared_boolean : arguments[index].is_boolean;
         for (const Value& value : values[index]) {
@@ -65,7 +72,7 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
         statement.text += values[index].empty() ? u"null" : u"";
         return true;
     });
-    return problem;
+    return std::nullopt;
 }
 
 // --- Rows --------------------------------------------------------------------------------------------------

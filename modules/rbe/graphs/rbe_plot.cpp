@@ -89,40 +89,52 @@ private:
     void lay_out(WsRect area) {
         constexpr int32_t STEP_HEIGHT = 32, STEP_WIDTH = 70;
         Extent values, categories;
-        bool has_scale = graph_.is(graphpoints), has_labels = false;
+        bool has_scale = graph_.is(graphpoints), has_labels = false, has_labels_below = false;
         for (const int32_t series : picture_.series) {
             for (const int32_t item : picture_.categories) {
                 const Value value = picture_.shown_value(series, item);
                 if (is_null(value))
                     continue;
                 values.take(value);
-                has_labels |= graph_.look(series, item).labelled;
+                const bool is_labelled = graph_.look(series, item).labelled;
+                has_labels |= is_labelled;
+                has_labels_below |= is_labelled && !columns_.empty() && *plotted(value) < 0;
                 has_scale = has_scale && graph_.is_own_category(graph_.data.category_of(series, item));
                 if (has_scale)
                     categories.take(graph_.data.category_of(series, item));
             }
         }
+        has_scale = has_scale && !categories.empty();
         const double slant = has_scale ? 0 : std::sin(across_text_.angle()) * widest_category();
         cut_top(area, has_labels ? up_text_.height() + TICK : up_text_.height() / 2);
         cut_bottom(area,
                    std::min(pixel(std::ceil(slant)), area.height() / 3) + across_text_.height() + TICK + 1);
 
-        // Lines and points leave out the way to 0 where that would be most of the picture.
-        const bool is_near_zero =
-            std::min(std::abs(values.low), std::abs(values.high)) < values.high - values.low;
+        // Lines and points leave out the way to 0 where that would be most of the picture. A height that all
+        // have says nothing without it.
+        const double distance = std::min(std::abs(values.low), std::abs(values.high));
+        const bool is_near_zero = distance < values.high - values.low || values.high == values.low;
+        if (has_labels_below)
+            values.low -= (std::max(values.high, 0.0) - values.low) * up_text_.height() / area.height();
         values_.emplace(up_, values, std::max(area.height() / STEP_HEIGHT, 2),
                         !columns_.empty() || is_near_zero);
         int32_t widest = 0;
         for (const double mark : values_->marks())
             widest = std::max(widest, up_text_.width(mark_text(up_text_, *values_, mark)));
-        cut_left(area, std::min(widest, area.width() / 2) + GRAPH_GAP);
-        if (has_scale) {
+        int32_t left = std::min(widest, area.width() / 2) + GRAPH_GAP;
+        if (has_scale) { // Its first and last text stand half outside.
+            constexpr double MANY_DAYS = 14;
+            const bool tells_time = categories.high - categories.low < MANY_DAYS;
             const int32_t longest = across_text_.width(across_text_.spell(
-                unplotted(std::round(categories.empty() ? 0 : categories.high), categories.type), 0));
+                unplotted(std::round(categories.high),
+                          tells_time || !rb_is_moment(categories.type) ? categories.type : RbType::Date),
+                0));
+            left = std::max(left, longest / 2);
             area.right -= longest / 2;
-            along_.emplace(across_, categories, area.width() / std::max(STEP_WIDTH, longest + 2 * GRAPH_GAP),
-                           false);
+            along_.emplace(across_, categories,
+                           (area.width() - left) / std::max(STEP_WIDTH, longest + 2 * GRAPH_GAP), false);
         }
+        cut_left(area, left);
         rect_ = area;
     }
 
@@ -192,9 +204,9 @@ private:
         rule_across(rect_.top, across_.secondary_line, AXIS_PALED);
         rule_down(rect_.left, up_.primary_line, AXIS_PALED);
         rule_down(rect_.right - 1, up_.secondary_line, AXIS_PALED);
-        if (values_->shows(0))
+        if (values_->shows_origin())
             rule_across(row_of(0), up_.origin_line, AXIS_PALED);
-        if (along_ && along_->shows(0))
+        if (along_ && along_->shows_origin())
             rule_down(pixel(x_of(0)), across_.origin_line, AXIS_PALED);
     }
 
@@ -231,7 +243,7 @@ private:
 
     // Long texts are cut while that leaves something to read. Where they crowd more, only every second, third
     // or later one is shown, and whole.
-    int32_t slots_between_texts() const {
+    int32_t slots_between_texts(const WsRect& area) const {
         constexpr int32_t LONGEST_KEPT = 40, WIDEST_PART = 3;
         if (across_.display_every > 0)
             return std::max(across_.display_every, pixel(std::ceil(TICK / slot_width())));
@@ -241,13 +253,15 @@ private:
         if ((may_cut ? std::min(whole, LONGEST_KEPT + TICK) : whole) <= slot_width())
             return 1;
         const int32_t shown = may_cut ? std::min(whole, rect_.width() / WIDEST_PART) : whole;
-        return std::max(pixel(std::ceil(shown / slot_width())), 1);
+        const int32_t first_moved =
+            across_text_.angle() > 0 ? 0 : std::max(area.left + shown / 2 - pixel(x_of_slot(0.5)), 0);
+        return std::max(pixel(std::ceil((shown + first_moved) / slot_width())), 1);
     }
 
     void draw_category_texts(const WsRect& area) {
         constexpr double UPRIGHT = 0.01; // Such a text needs no room on its left.
         const double angle = across_text_.angle();
-        const int32_t every = slots_between_texts();
+        const int32_t every = slots_between_texts(area);
         int32_t free_from = INT32_MIN;
         for (int32_t slot = 0; slot < slot_count(); slot += every) {
             const int32_t item = picture_.categories[slot];

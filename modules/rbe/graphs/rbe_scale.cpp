@@ -3,6 +3,7 @@
 #include "rbe/graphs/rbe_series.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace rbe {
 namespace {
@@ -12,6 +13,8 @@ constexpr double FARTHEST = 1e300; // No difference of two places overflows.
 constexpr double FINEST = 1e-12;   // of the limits' size: a narrower scale would show rounding errors
 constexpr double SLACK = 1e-9;     // of a step
 constexpr int32_t MOST_STEPS = 100;
+constexpr double FORTNIGHT = 14;                       // in days; longer steps are months
+constexpr int32_t YEAR = 12, LAST_MONTH = 9999 * YEAR; // in months
 
 double days_in(enums::graphroundunit unit) {
     switch (unit) {
@@ -20,6 +23,26 @@ double days_in(enums::graphroundunit unit) {
     case enums::graphroundunit::roundunitsecond: return SECOND;
     default: return 1;
     }
+}
+
+double round_number(double least) {
+    constexpr double ROUND[] = {1, 2, 5, 10};
+    const double power = std::pow(10, std::floor(std::log10(least)));
+    return *std::lower_bound(std::begin(ROUND), std::end(ROUND) - 1, least / power) * power;
+}
+
+// Months count from the year 0, and days from this one.
+constexpr std::chrono::sys_days FIRST_DAY = std::chrono::year(1900) / 1 / 1;
+
+int32_t month_of(double day) {
+    const std::chrono::year_month_day date = FIRST_DAY + std::chrono::days(std::lround(std::floor(day)));
+    return static_cast<int>(date.year()) * YEAR + static_cast<unsigned>(date.month()) - 1;
+}
+
+double first_day_of(int32_t month) {
+    const std::chrono::year year(month / YEAR);
+    const std::chrono::sys_days day = year / (month % YEAR + 1) / 1;
+    return (day - FIRST_DAY).count();
 }
 
 // The limits that a script has set; the first is the lower one where they make sense.
@@ -73,6 +96,11 @@ Scale::Scale(const FN_GRAPH_AXIS& axis, const Extent& extent, int32_t room, bool
         step_ = wanted * std::ceil(least / wanted);
     else
         step_ = round_step(has_whole_steps ? std::max(least, 1.0) : least);
+    if (rb_is_moment(type_) && step_ > FORTNIGHT && !divisions && !wanted && low_ >= first_day_of(YEAR) &&
+        high_ <= first_day_of(LAST_MONTH))
+        follow_calendar(least, is_automatic);
+    if (months_)
+        return;
 
     const double grain =
         rb_is_moment(type_) ? std::min(step_, 1.0) : step_; // Any day is as round as another.
@@ -93,13 +121,27 @@ double Scale::round_step(double least) const {
     constexpr double OF_MOMENTS[] = {SECOND,      5 * SECOND, 15 * SECOND, MINUTE,   5 * MINUTE, 15 * MINUTE,
                                      30 * MINUTE, HOUR,       3 * HOUR,    6 * HOUR, 12 * HOUR,  1,
                                      2,           7,          14,          28};
-    constexpr double OF_NUMBERS[] = {1, 2, 5, 10};
     least *= 1 - SLACK;
     if (const auto* found = std::ranges::lower_bound(OF_MOMENTS, least);
         rb_is_moment(type_) && found != std::end(OF_MOMENTS))
         return *found;
-    const double power = std::pow(10, std::floor(std::log10(least)));
-    return *std::lower_bound(std::begin(OF_NUMBERS), std::end(OF_NUMBERS) - 1, least / power) * power;
+    return round_number(least);
+}
+
+void Scale::follow_calendar(double least, bool is_automatic) {
+    constexpr double DAYS_IN_MONTH = 30.5;
+    constexpr int32_t OF_YEAR[] = {1, 2, 3, 4, 6, YEAR};
+    const double months = least / DAYS_IN_MONTH;
+    const auto* found = std::ranges::lower_bound(OF_YEAR, months);
+    months_ = found != std::end(OF_YEAR) ? *found : YEAR * round_number(months / YEAR);
+    first_month_ = month_of(low_) / months_ * months_;
+    if (!is_automatic)
+        return;
+    low_ = mark(0);
+    int32_t last = 1;
+    while (mark(last) < high_)
+        ++last;
+    high_ = mark(last);
 }
 
 double Scale::share(double place) const {
@@ -111,12 +153,18 @@ bool Scale::shows(double place) const {
     return share(place) >= -SLACK && share(place) <= 1 + SLACK;
 }
 
+double Scale::mark(int32_t number) const {
+    if (months_)
+        return first_day_of(std::clamp(first_month_ + number * months_, 0, 3 * LAST_MONTH));
+    const double exact = first_ + number * step_;
+    return outer(std::abs(exact) < step_ * SLACK ? 0 : exact);
+}
+
 // Each step is cut into so many equal parts.
 std::vector<double> Scale::places(int32_t parts) const {
     std::vector<double> found;
-    for (int32_t step = -1; step <= MOST_STEPS + 1; ++step) {
-        const double exact = first_ + step * step_;
-        const double from = outer(std::abs(exact) < step_ * SLACK ? 0 : exact), to = outer(exact + step_);
+    for (int32_t number = -1; number <= MOST_STEPS + 1; ++number) {
+        const double from = mark(number), to = mark(number + 1);
         for (int32_t part = 0; part < parts; ++part) {
             if (const double place = from + (to - from) * part / parts; std::isfinite(place) && shows(place))
                 found.push_back(place);

@@ -27,6 +27,7 @@ public:
     // It runs from 0 to 1 between the limits, and stays within reach beyond them.
     double share(double place) const;
     bool shows(double place) const;
+    bool shows_origin() const { return !rb_is_moment(type_) && shows(0); }
 
     std::vector<double> marks() const { return places(1); }
     std::vector<double> minor_marks() const;
@@ -39,12 +40,17 @@ private:
     double inner(double place) const;
     double outer(double inner) const { return is_logarithmic_ ? std::pow(10, inner) : inner; }
     double round_step(double least) const;
+    void follow_calendar(double least, bool is_automatic);
+    double mark(int32_t number) const; // The first is 0.
     std::vector<double> places(int32_t parts) const;
 
     RbType type_;
     bool is_logarithmic_;
     int32_t minor_parts_;
     double low_, high_, step_, first_; // They are inner values.
+
+    // Long steps through dates are so many months, which count from the year 0.
+    int32_t months_ = 0, first_month_ = 0;
 };
 
 } // namespace rbe

@@ -94,8 +94,8 @@ Columns::Columns(Object& object, int32_t room, For use) {
     }
 }
 
-// What has no column of its own takes the last free one in sight, or else beyond. Where none is free, the
-// band grows.
+// What has no column of its own takes the last free one in sight, if possible one that is wide enough, or
+// else one beyond. Where none is free, the band grows.
 void Columns::place_in_band(const Definition& definition, RbColumn number, int32_t room) {
     const Item& item = definition.item(number);
     const auto is_free = [&](const Place* column) {
@@ -103,9 +103,9 @@ void Columns::place_in_band(const Definition& definition, RbColumn number, int32
     };
     const std::span<const Place> columns = of({});
     const Place* column = item.value ? find(first_item_in(*item.value.tree)) : nullptr;
-    for (const int32_t limit : {room, width_}) {
+    for (const auto& [limit, least] : {std::pair(room, width_of(item)), {room, 0}, {width_, 0}}) {
         for (auto next = columns.rbegin(); next != columns.rend() && !is_free(column); ++next)
-            column = next->right <= limit ? &*next : column;
+            column = next->right <= limit && next->right - next->left >= least ? &*next : column;
     }
     const Place place = is_free(column) ? Place{number, column->left, column->right}
                                         : Place{number, width_, width_ + width_of(item)};

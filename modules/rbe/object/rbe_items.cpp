@@ -152,6 +152,9 @@ std::optional<Value> read_value(const Culture& culture, const Item& item, TextVi
         text = trimmed(text);
     if (text.empty())
         return Value();
+    if (const bool is_true = shr_names_equal(text, u"true");
+        item.is_boolean && (is_true || shr_names_equal(text, u"false")))
+        return int64_t{is_true};
     if (rb_is_number(item.type))
         return read_number(culture, item, text);
     return rb_is_moment(item.type) ? read_moment(culture, item.type, text) : Value(Text(text));

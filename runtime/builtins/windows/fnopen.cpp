@@ -212,6 +212,7 @@ uint32_t fnCloseWithReturn(COB_THIS* ctx, uint32_t) {
         const FN_CTLREF window = open_window(ctx, instance);
         const bool may_close =
             window && FN_WindowInfo(*window)->kind == FN_WNDKIND::Response && !owns_running_event(*window);
-        return {may_close ? close_with(window, FN_PARAMETER(answer.value)) : FAILED, answer.null};
+        return {may_close ? close_with(window, FN_PARAMETER(window->context, answer.value)) : FAILED,
+                answer.null};
     });
 }

@@ -1,15 +1,22 @@
 #include "builtins/windows/fnopener.h"
 
+#include "builtins/values/fnformat.h"
 #include "core/values/otassign.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 
-FN_PARAMETER::FN_PARAMETER(const FnValue& value) : null_(value.is_null()), object_(value.as<OB_OBJECT*>()) {
-    if (value.type() == OB_STRING)
+FN_PARAMETER::FN_PARAMETER(COB_THIS* ctx, const FnValue& value)
+    : null_(value.is_null()), object_(value.as<OB_OBJECT*>()) {
+    if (value.type() == OB_STRING) {
         text_ = value.as<FnText>();
-    else if (value.is_number())
+    } else if (value.is_number()) {
         number_ = value.as<double>();
+    } else if (!null_ && !object_) {
+        char16_t formatted[64];
+        FN_FormatData(ctx, &value.cell(), formatted, std::size(formatted));
+        text_ = formatted;
+    }
 }
 
 void FN_PARAMETER::put_into_message(COB_THIS* ctx) const {
@@ -41,7 +48,7 @@ FN_OPENER::FN_OPENER(COB_THIS* context, FN_WITH with)
     variable_is_null_ = held.is_null();
     held_ = held.as<OB_OBJECT*>();
     if (with == FN_WITH::Parameter)
-        parameter_ = FN_PARAMETER(arguments.next<FnNullable<FnValue>>().value);
+        parameter_ = FN_PARAMETER(ctx, arguments.next<FnNullable<FnValue>>().value);
     if (arguments.has_more() && arguments.peek().type() == OB_STRING)
         class_name_ = arguments.next<FnText>();
 }

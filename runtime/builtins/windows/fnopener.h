@@ -5,11 +5,12 @@
 #include "core/context/obowned.h"
 #include "engine/calls/fncall.h"
 
-// A text, a number or an object. It is a copy, since the argument may be one of the message object's fields.
+// A text, a number or an object. Whatever else an `any` may hold travels as its text. It is a copy, since the
+// argument may be one of the message object's fields.
 class FN_PARAMETER {
 public:
     FN_PARAMETER() = default;
-    explicit FN_PARAMETER(const FnValue& value);
+    FN_PARAMETER(COB_THIS* ctx, const FnValue& value);
 
     bool is_null() const { return null_; }
     void put_into_message(COB_THIS* ctx) const;
