@@ -41,16 +41,41 @@ bool is_variable(const Node& node) {
 
 // --- Finding the routine -----------------------------------------------------------------------------------
 
-std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_RELATION relation) {
+// Whether an enumerated value, or a list with all that it holds, can be what a parameter expects.
+bool Checker::fits(const Node& argument, const Type& expected) {
+    if (argument.undecided && unit_.enum_value_in(expected, argument.name))
+        return true;
+    if (argument.kind != Node::List)
+        return !find_unknown(argument) && converts(argument.type, expected);
+    if (expected.array)
+        return std::ranges::all_of(argument.operands,
+                                   [&](const Node& item) { return fits(item, expected.element()); });
+    const auto fields = expected.is_automatic() ? unit_.field_types(expected) : std::nullopt;
+    return fields &&
+           std::ranges::equal(argument.operands, *fields,
+                              [this](const Node& item, const Type& field) { return fits(item, field); });
+}
+
+// The parameters are those that enumerated values and lists are to adapt to; without them none does.
+std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_RELATION relation,
+                                         std::span<const Parameter> expected) {
     std::vector<OB_ACTUAL> actuals;
-    for (const Node& argument : request.arguments) {
-        const Type& given = argument.type;
-        const bool empty_list = argument.kind == Node::List && argument.operands.empty();
+    bool all_known = true;
+    for (size_t i = 0; i < request.arguments.size(); ++i) {
+        const Node& argument = request.arguments[i];
+        const bool is_list = argument.kind == Node::List;
+        const bool empty_list = is_list && argument.operands.empty();
+        const bool adapts = i < expected.size() && !empty_list && (is_list || argument.undecided) &&
+                            fits(argument, expected[i].type);
+        const Type& given = adapts ? expected[i].type : argument.type;
+        all_known &= adapts || !find_unknown(argument);
         actuals.push_back({given.code, given.group ? given.group->id : OB_NO_GROUP,
                            given.array && !empty_list, is_variable(argument),
                            static_cast<uint32_t>(given.bounds.size()), given.bounds.data()});
     }
     Unit::Search search = unit_.find_routine(type, request.name, request.style.event, relation, actuals);
+    if (search.found && !all_known)
+        search = {std::nullopt, OB_TYPES_DIFFER};
     if (!search.found) {
         request.status = ob_proto_error_upgrade(unit_.ctx, request.status, search.status);
         request.searched.push_back(type);
@@ -58,8 +83,19 @@ std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_
     return std::move(search.found);
 }
 
+std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_RELATION relation) {
+    if (!request.adapts)
+        return search(type, request, relation, {});
+    for (const Prototype& overload : unit_.routines_named(type, request.name)) {
+        if (auto found = search(type, request, relation, overload.parameters))
+            return found;
+    }
+    return std::nullopt;
+}
+
 void Checker::refuse(const Request& request) {
     constexpr size_t MOST_SHOWN = 6;
+    std::ranges::for_each(request.arguments, [this](const Node& argument) { require_known(argument); });
     std::vector<Text> forms;
     bool has_other_kind = false;
     for (const Type& type : request.searched) {
@@ -95,8 +131,9 @@ void Checker::refuse(const Request& request) {
          parameters_text(unit_, given, false));
 }
 
-// The values of a global enumeration are known only once its type is.
-void Checker::meet_parameter_types(const Type& type, const Text& routine) {
+// What is given to an "any" has to be known by itself: a global enumeration's value is, once its type was
+// met.
+void Checker::meet_types_of(const Type& type, const Text& routine) {
     for (const std::optional<Type>& owner : {std::optional(type), unit_.find_function_class(routine)}) {
         if (owner && owner->is_object())
             unit_.routines_named(*owner, routine);
@@ -114,18 +151,38 @@ Node Checker::call(const Expression& e, bool wants_result) {
         fail(Fault::Limit, e.at, u"expected at most ", MAX_ARGUMENTS, u" arguments");
     for (const Expression& argument : std::span(e.operands).subspan(object.has_value())) {
         if (argument.kind == Expression::EnumValue && !unit_.find_enum_value(argument.name))
-            meet_parameter_types(object ? object->type : self_, e.name);
+            meet_types_of(object ? object->type : self_, e.name);
         const bool marked = argument.kind == Expression::Reference;
         request.arguments.push_back(marked        ? read(target(argument))
                                     : asks_bounds ? expression(argument)
-                                                  : value(argument));
+                                                  : operand(argument));
         request.marked.push_back(marked);
     }
     if (std::optional<Node> bound = asks_bounds ? array_bound(request) : std::nullopt)
         return std::move(*bound);
     for (Node& argument : request.arguments)
         argument = read(std::move(argument));
-    return object ? member_call(std::move(*object), request) : free_call(request, e.scope);
+    return resolve(std::move(object), request, e.scope);
+}
+
+// Enumerated values and lists count as what they are by themselves, unless no routine takes that.
+Node Checker::resolve(std::optional<Node> object, Request& request, const std::optional<Text>& scope) {
+    const auto find = [&] {
+        return object ? member_call(*object, request) : free_call(request, scope);
+    };
+    const bool may_adapt = std::ranges::any_of(request.arguments, [](const Node& argument) {
+        return argument.undecided || argument.kind == Node::List;
+    });
+    std::optional<Request> adapting = may_adapt ? std::optional(request) : std::nullopt;
+    std::optional<Node> found = find();
+    if (!found && adapting) {
+        request = std::move(*adapting);
+        request.adapts = true;
+        found = find();
+    }
+    if (!found)
+        refuse(request);
+    return std::move(*found);
 }
 
 Node Checker::call_statement(const Expression& e) {
@@ -137,7 +194,7 @@ Node Checker::call_statement(const Expression& e) {
     return call(e, false);
 }
 
-Node Checker::member_call(Node object, Request& request) {
+std::optional<Node> Checker::member_call(Node& object, Request& request) {
     const bool open = object.type.is(OB_ANY);
     if (open)
         object = convert(std::move(object), unit_.system_class(classes::korvobject));
@@ -148,14 +205,12 @@ Node Checker::member_call(Node object, Request& request) {
     const std::optional<Prototype> found = search(object.type, request, unit_.relation(self_, object.type));
     if (!found && request.status == OB_NAME_UNKNOWN && !request.style.event && open_root(object.type))
         return open_call(std::move(object), request);
-    if (!found)
-        refuse(request);
-    return bind({}, *found, std::move(object), request);
+    return found ? std::optional(bind({}, *found, std::move(object), request)) : std::nullopt;
 }
 
 // The class's own routines come first, then those of the classes around it, global functions, built-in ones,
-// and last "f(object, ...)" for "object.f(...)".
-Node Checker::free_call(Request& request, const std::optional<Text>& scope) {
+// and last "f(object, ...)" for "object.f(...)". Nothing when none of them takes the arguments.
+std::optional<Node> Checker::free_call(Request& request, const std::optional<Text>& scope) {
     if (scope && !scope->empty()) {
         if (const std::optional<Type> ancestor = find_ancestor(*scope))
             return ancestor_call(*ancestor, request);
@@ -172,7 +227,7 @@ Node Checker::free_call(Request& request, const std::optional<Text>& scope) {
             return bind({}, *found, self(parents_up, request.at), request);
     }
     if (request.style.event)
-        refuse(request);
+        return std::nullopt;
 
     const Text name = scope && !scope->empty() ? join(*scope, u"::", request.name) : request.name;
     for (const std::optional<Type>& type :
@@ -194,15 +249,17 @@ Node Checker::free_call(Request& request, const std::optional<Text>& scope) {
         return bind(by_route(Callee::System), *found, {}, request);
 
     if (request.arguments.empty() || !request.arguments[0].type.is_object())
-        refuse(request);
+        return std::nullopt;
     Request shifted = request;
     shifted.arguments.erase(shifted.arguments.begin());
     shifted.marked.erase(shifted.marked.begin());
     const Node& object = request.arguments[0];
     const std::optional<Prototype> found = search(object.type, shifted, unit_.relation(self_, object.type));
-    if (!found)
-        refuse(request.status == OB_NAME_UNKNOWN ? shifted : request);
-    return bind({}, *found, object, shifted);
+    if (found)
+        return bind({}, *found, object, shifted);
+    if (request.status == OB_NAME_UNKNOWN)
+        request = std::move(shifted); // a refusal tells what the object's class has
+    return std::nullopt;
 }
 
 std::optional<Type> Checker::find_ancestor(const Text& name) {
@@ -212,10 +269,10 @@ std::optional<Type> Checker::find_ancestor(const Text& name) {
     return named && unit_.descends(self_, *named) ? named : std::nullopt;
 }
 
-Node Checker::ancestor_call(const Type& ancestor, Request& request) {
+std::optional<Node> Checker::ancestor_call(const Type& ancestor, Request& request) {
     const std::optional<Prototype> found = search(ancestor, request, unit_.relation(self_, ancestor));
     if (!found)
-        refuse(request);
+        return std::nullopt;
     Callee callee = by_route(request.style.posted ? Callee::Object : Callee::Ancestor);
     callee.as = ancestor;
     return bind(std::move(callee), *found,
@@ -230,7 +287,10 @@ Node Checker::ancestor_script(const Text& name, const Text& event, std::vector<N
         called && called->parameters.empty())
         arguments.clear();
     Request request = {event, at, {.event = true}, std::move(arguments)};
-    return ancestor_call(*ancestor, request);
+    std::optional<Node> call = ancestor_call(*ancestor, request);
+    if (!call)
+        refuse(request);
+    return std::move(*call);
 }
 
 Node Checker::accessor_call(Node property, Accessor accessor, std::vector<Node> arguments) {

@@ -12,7 +12,8 @@ Checker::Checker(Unit& unit, Type self, Locals* locals)
       has_instance_(self_.is_object() && !unit.descends(self_, unit.system_class(classes::function_object))) {
 }
 
-void Checker::mismatch(const Node& found, TextView expected) const {
+void Checker::mismatch(const Node& found, TextView expected) {
+    require_known(found);
     fail(Fault::Type, found.at, u"expected ", expected, u", found ",
          found.kind == Node::List ? u"a list" : unit_.name_of(found.type));
 }
@@ -81,10 +82,7 @@ Node Checker::expression(const Expression& e) {
     switch (e.kind) {
     case Expression::Invalid: break;
     case Expression::Literal: return make_literal(e.value, e.at);
-    case Expression::EnumValue:
-        if (const auto found = unit_.find_enum_value(e.name))
-            return make_literal({found->first.code, found->second}, found->first, e.at);
-        unknown(e.name, e.at, u"'", e.name, u"!' is no value of an enumeration that is known here");
+    case Expression::EnumValue: return enumerated(e);
     case Expression::Name:
         if (std::optional<Node> found = find_name(e))
             return std::move(*found);
@@ -99,8 +97,8 @@ Node Checker::expression(const Expression& e) {
     case Expression::Reference: return expression(e.operands[0]);
     case Expression::Unary: return unary(e.op, value(e.operands[0]), e.at);
     case Expression::Binary: {
-        Node left = value(e.operands[0]);
-        return binary(e.op, std::move(left), value(e.operands[1]), e.at);
+        Node left = operand(e.operands[0]);
+        return binary(e.op, std::move(left), operand(e.operands[1]), e.at);
     }
     case Expression::List: return list(e);
     case Expression::Create:
@@ -110,6 +108,12 @@ Node Checker::expression(const Expression& e) {
 }
 
 Node Checker::value(const Expression& e) {
+    Node known = operand(e);
+    decide(known, {});
+    return known;
+}
+
+Node Checker::operand(const Expression& e) {
     return read(expression(e));
 }
 
@@ -117,7 +121,7 @@ Node Checker::value(const Expression& e) {
 Node Checker::read(Node place) {
     if (place.kind == Node::Property)
         return accessor_call(std::move(place), GETTER, {});
-    if (place.type.is(OB_VOID))
+    if (place.type.is(OB_VOID) && !place.undecided)
         fail(Fault::Type, place.at, u"expected a value, but this call gives none");
     return place;
 }
@@ -136,6 +140,48 @@ Node Checker::instance_of(const Expression& e, const Type& wanted) {
     if (!object.type.is(OB_ANY) && !(object.type.is_object() && unit_.descends(object.type, wanted)))
         mismatch(object, wanted.code == classes::korvobject ? u"an object" : unit_.name_of(wanted));
     return object.type.is(OB_ANY) ? convert(std::move(object), wanted) : object;
+}
+
+// --- Enumerated values -------------------------------------------------------------------------------------
+//
+// Several enumerations may have a value of one name. It is that of the enumeration which is wanted, or else
+// of the first that the entry knows. Until that is decided the node has the latter's type, or none.
+
+Node Checker::enumerated(const Expression& e) {
+    const auto first = unit_.find_enum_value(e.name);
+    Node value = first ? make_literal({first->first.code, first->second}, first->first, e.at)
+                       : make_literal({OB_VOID, {}}, e.at);
+    value.name = e.name;
+    value.undecided = true;
+    return value;
+}
+
+void Checker::decide(Node& value, const Type& wanted) {
+    if (!value.undecided)
+        return;
+    const auto number = value.type == wanted ? std::nullopt : unit_.enum_value_in(wanted, value.name);
+    if (number)
+        value = make_literal({wanted.code, *number}, wanted, value.at);
+    require_known(value);
+    value.undecided = false;
+}
+
+const Node* find_unknown(const Node& value) {
+    if (value.undecided && value.type.is(OB_VOID))
+        return &value;
+    if (value.kind != Node::List)
+        return nullptr;
+    for (const Node& part : value.operands) {
+        if (const Node* found = find_unknown(part))
+            return found;
+    }
+    return nullptr;
+}
+
+void Checker::require_known(const Node& value) {
+    if (const Node* found = find_unknown(value))
+        unknown(found->name, found->at, u"'", found->name,
+                u"!' is no value of an enumeration that is known here");
 }
 
 // --- Names -------------------------------------------------------------------------------------------------
@@ -278,8 +324,8 @@ Node Checker::list(const Expression& e) {
     if (e.operands.size() > MAX_VALUES)
         fail(Fault::Limit, e.at, u"expected a list of at most ", MAX_VALUES, u" values");
     Node node = make_node(Node::List, {OB_ANY}, e.at);
-    for (const Expression& operand : e.operands) {
-        Node element = value(operand);
+    for (const Expression& part : e.operands) {
+        Node element = operand(part);
         if (node.operands.empty() && !element.type.array)
             node.type = element.type;
         else if (node.type.is_number() && element.type.is_number())

@@ -124,6 +124,7 @@ Node Checker::convert_list(Node list, const Type& to) {
 
 Node Checker::convert(Node from, const Type& to) {
     const Position at = from.at;
+    decide(from, to);
     if (from.kind == Node::List)
         return convert_list(std::move(from), to);
     if (from.type == to)
@@ -201,6 +202,8 @@ static std::optional<RT_OPCODE> opcode_of(Operator op, const Type& operands) {
 }
 
 Node Checker::binary(Operator op, Node left, Node right, Position at) {
+    decide(left, right.type);
+    decide(right, left.type);
     const std::optional<Type> type = operand_type(op, left, right);
     const std::optional<RT_OPCODE> opcode = type ? opcode_of(op, *type) : std::nullopt;
     if (!opcode)

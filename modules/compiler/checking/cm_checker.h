@@ -18,8 +18,9 @@ public:
     Type type(const Variable& variable);
     Node value(const Expression& expression);
     Node value(const Expression& expression, const Type& wanted) {
-        return convert(value(expression), wanted);
+        return convert(operand(expression), wanted);
     }
+    Node operand(const Expression& expression); // a value that what it meets may still decide
     Node constant(const Expression& expression, const Type& wanted); // a literal, or a list of them
     int32_t whole_constant(const Expression& expression, int32_t least, int32_t most);
     Node target(const Expression& expression); // of an assignment
@@ -50,13 +51,17 @@ private:
         std::vector<Type> searched = {}; // in vain
         TextView spelling = {};
         bool wants_result = true;
+        bool adapts = false; // undecided values and lists count as what each overload expects
     };
 
     template <class... Parts>
     [[noreturn]] void unknown(const Text& name, Position at, const Parts&... parts);
-    [[noreturn]] void mismatch(const Node& found, TextView expected) const;
+    [[noreturn]] void mismatch(const Node& found, TextView expected);
 
     Node expression(const Expression& expression); // also a property, a place that is only written, or void
+    Node enumerated(const Expression& name);
+    void decide(Node& value, const Type& wanted);
+    void require_known(const Node& value);
     Node self(uint32_t parents_up, Position at);
     std::optional<Node> find_field(Node object, const Text& name, Position at);
     Node variable(const Member& member, const Text& name, Position at);
@@ -71,13 +76,17 @@ private:
     std::optional<Type> operand_type(Operator op, const Node& left, const Node& right) const;
 
     Node call(const Expression& call, bool wants_result = true);
-    void meet_parameter_types(const Type& type, const Text& routine);
-    Node free_call(Request& request, const std::optional<Text>& scope);
-    Node member_call(Node object, Request& request);
+    Node resolve(std::optional<Node> object, Request& request, const std::optional<Text>& scope);
+    void meet_types_of(const Type& type, const Text& routine);
+    std::optional<Node> free_call(Request& request, const std::optional<Text>& scope);
+    std::optional<Node> member_call(Node& object, Request& request); // takes the object when it succeeds
     Node accessor_call(Node property, Accessor accessor, std::vector<Node> arguments);
     std::optional<Type> find_ancestor(const Text& name);
-    Node ancestor_call(const Type& ancestor, Request& request);
+    std::optional<Node> ancestor_call(const Type& ancestor, Request& request);
     std::optional<Prototype> search(const Type& type, Request& request, OB_RELATION relation);
+    std::optional<Prototype> search(const Type& type, Request& request, OB_RELATION relation,
+                                    std::span<const Parameter> expected);
+    bool fits(const Node& argument, const Type& expected);
     Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
     bool awaits_value(const Prototype& chosen, const Request& request);
     Node bind_dynamic(Node object, Request& request);
@@ -116,6 +125,7 @@ void Checker::unknown(const Text& name, Position at, const Parts&... parts) {
 Node make_call(Callee callee, Type result, Position at, std::optional<Node> object,
                std::vector<Node> arguments);
 bool is_variable(const Node& node);
+const Node* find_unknown(const Node& value); // an enumerated one without a type; also within a list
 Type common_number_type(const Type& a, const Type& b);
 Type comparison_type(const Node& left, const Node& right); // of two numbers; a sign is never lost in it
 

@@ -87,6 +87,7 @@ struct Node {
     std::shared_ptr<const Callee> callee = {};
     std::vector<Text> accessors = {};
     const char16_t* unwritable = nullptr; // why a place is
+    bool undecided = false; // an enumerated value that may still become that of another enumeration
     Effects effects = {};
 
     bool is_place() const { return kind >= Local && kind <= Item; }

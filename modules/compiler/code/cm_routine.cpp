@@ -93,7 +93,7 @@ private:
         }
         Node place = locals_.declare(variable.name, variable.at, type);
         if (variable.value)
-            generator_.perform(checker_.assignment(std::move(place), checker_.value(*variable.value)));
+            generator_.perform(checker_.assignment(std::move(place), checker_.operand(*variable.value)));
     }
 
     void compile(const Declaration& declaration, Position) {
@@ -106,7 +106,7 @@ private:
     void compile(const Assignment& assignment, Position) {
         Node target = checker_.target(assignment.target);
         std::optional<Node> value =
-            assignment.value ? std::optional(checker_.value(*assignment.value)) : std::nullopt;
+            assignment.value ? std::optional(checker_.operand(*assignment.value)) : std::nullopt;
         generator_.perform(assignment.op
                                ? checker_.update(std::move(target), *assignment.op, std::move(value))
                                : checker_.assignment(std::move(target), std::move(*value)));
@@ -170,7 +170,7 @@ private:
 
     void jump_unless(const Node& subject, const Choose::Test& test, Place place) {
         const auto holds = [&](Operator op, const Expression& bound) {
-            jump_unless(checker_.binary(op, subject, checker_.value(bound), bound.at), place);
+            jump_unless(checker_.binary(op, subject, checker_.operand(bound), bound.at), place);
         };
         holds(test.op, test.value);
         if (test.upper)
@@ -194,7 +194,7 @@ private:
         std::optional<Node> subject;
         bool held = false;
         attempt([&] {
-            Node value = checker_.value(statement.subject);
+            Node value = checker_.operand(statement.subject);
             if (value.type.array)
                 fail(Fault::Type, value.at, u"expected a single value to choose by");
             held = value.kind != Node::Local && value.kind != Node::Literal;

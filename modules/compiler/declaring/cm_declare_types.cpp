@@ -142,6 +142,7 @@ private:
             });
         }
         int32_t place = 0;
+        std::set<Text> names;
         for (const EnumValue& value : type.values) {
             int32_t number = place++;
             if (value.number ? !given.contains(&value) : !all_known)
@@ -152,7 +153,7 @@ private:
                 else
                     while (!used.insert(number).second)
                         ++number;
-                if (!values_.insert(value.name).second)
+                if (!names.insert(value.name).second)
                     fail(Fault::Declaration, value.at, u"'", value.name, u"!' is declared already");
                 if (!ob_enum_entry_decl(unit_.ctx, unit_.group, handle, value.name.c_str(), true,
                                         static_cast<uint16_t>(number)))
@@ -193,7 +194,6 @@ private:
     Unit& unit_;
     const Source& source_;
     std::map<Text, Own> own_;
-    std::set<Text> values_;
     std::vector<DeclaredClass> ordered_;
 };
 

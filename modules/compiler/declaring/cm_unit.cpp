@@ -321,6 +321,18 @@ std::optional<std::pair<Type, int64_t>> Unit::find_enum_value(const Text& name) 
     return std::pair(type_of(ob_group_data(ctx, owner), handle), int64_t{static_cast<uint16_t>(value)});
 }
 
+std::optional<int64_t> Unit::enum_value_in(const Type& type, const Text& name) const {
+    if (!type.is_enumeration())
+        return std::nullopt;
+    const OB_TYPE_DESCRIPT& declared = *descriptor(type);
+    const OB_CONPOOL* names = type.group->types->enum_values.pool;
+    for (const OB_ENUM_VALUE& value : std::span(declared.enum_values, declared.decl->target)) {
+        if (name == ob_pool_text(names, value.name))
+            return int64_t{value.value};
+    }
+    return std::nullopt;
+}
+
 // --- Routines ----------------------------------------------------------------------------------------------
 
 Prototype Unit::describe(OB_GROUP* owner, uint16_t handle, const OB_PROTOTYPE& stored) {

@@ -55,6 +55,7 @@ public:
     std::optional<Type> type_of_local(const LookSymTable& variables, uint32_t id); // of a compiled routine
     uint16_t global_reference(const Text& name, const Type& type);
     std::optional<std::pair<Type, int64_t>> find_enum_value(const Text& name);
+    std::optional<int64_t> enum_value_in(const Type& type, const Text& name) const;
 
     // --- Routines ---
 

@@ -136,7 +136,7 @@ void parse_throws(Cursor& in, Signature& signature) {
 void parse_event(Cursor& in, Signature& signature) {
     signature.event = true;
     in.expect(u"event");
-    if (in.accept(u"type"))
+    if (in.is_name(1) && in.accept(u"type"))
         signature.result = parse_type(in);
     signature.at = in.position();
     signature.name = in.word(u"the name of an event");
@@ -155,7 +155,7 @@ void parse_function(Cursor& in, Signature& signature) {
     else if (!in.accept(u"subroutine"))
         in.expected(u"'function' or 'subroutine'");
     signature.at = in.position();
-    signature.name = in.name(u"the name of a function");
+    signature.name = in.word(u"the name of a function");
     parse_parameters(in, signature);
     parse_throws(in, signature);
 }

@@ -41,10 +41,14 @@ void parse_list(Cursor& in, Expression& parent, TextView close) {
 
 // --- Names and calls ---------------------------------------------------------------------------------------
 
+// Each of these words may also be the name of a variable or member, which the language's own words can
+// follow.
 bool at_call_style(const Cursor& in) {
-    return in.peek().is_any({u"event", u"function", u"post", u"trigger", u"dynamic", u"static"}) &&
-           in.peek(1).kind == Token::Word &&
-           !in.peek(1).is_any({u"and", u"or", u"then", u"to", u"step", u"else"});
+    if (!in.peek().is_any({u"event", u"function", u"post", u"trigger", u"dynamic", u"static"}) ||
+        in.peek(1).kind != Token::Word)
+        return false;
+    const bool goes_on = in.peek(1).is_any({u"and", u"or", u"then", u"to", u"step", u"else"});
+    return !goes_on || (!in.is_name() && in.peek(2).is(u"("));
 }
 
 // The name, and when it is called the words before it and the arguments after it.

@@ -32,17 +32,15 @@ bool out_of_memory(COB_THIS* ctx) {
 // --- Which value fits --------------------------------------------------------------------------------------
 
 // An array's element types are read in this group.
-OB_GROUP* group_of(COB_THIS* ctx, const OB_NARRAY* array) {
-    OB_GROUP* group = ob_group_data(ctx, ob_key_group(array->element_type));
-    return group ? group : ctx->curr_group;
+uint16_t group_of(COB_THIS* ctx, const OB_NARRAY* array) {
+    const uint16_t group = ob_key_group(array->element_type);
+    return ob_group_data(ctx, group) || !ctx->curr_group ? group : ctx->curr_group->id;
 }
 
-// An instance is tested as what it is, not as what its cell was declared.
-OB_CLASS_REF tested_type(OB_GROUP* group, const OBDATA& value) {
-    OB_RUNTIME_CLASS* actual = nullptr;
-    if (value.is_object() && value.instance && value.instance->getClassRef(&actual) >= 0 && actual)
-        return *actual;
-    return {group, value.type};
+// An element is tested as what it is, not as what its cell was declared.
+OB_CLASS_REF tested_type(COB_THIS* ctx, const OB_NARRAY* array, const OBDATA& element) {
+    const OB_VALUE_CLASS actual = ob_get_value_class_info(ctx, &element, group_of(ctx, array));
+    return {ob_group_data(ctx, actual.group), actual.type};
 }
 
 bool fits(COB_THIS* ctx, const OB_CLASS_REF& target, bool target_is_array, const OB_CLASS_REF& type,
@@ -56,10 +54,9 @@ bool fits(COB_THIS* ctx, const OB_CLASS_REF& target, bool target_is_array, const
 
 // Whether all elements of the array fit the type; the first that doesn't is reported.
 bool all_fit(COB_THIS* ctx, const OB_NARRAY* source, const OB_CLASS_REF& target) {
-    OB_GROUP* group = group_of(ctx, source);
     for (uint32_t i = 0; i < source->used(); i++) {
         const OBDATA& element = *ob_narray_cell(source, i);
-        const OB_CLASS_REF type = tested_type(group, element);
+        const OB_CLASS_REF type = tested_type(ctx, source, element);
         if (!fits(ctx, target, false, type, element)) {
             _rt_formatted_error(ctx, errors::any_types_mismatch,
                                 ot_get_class_name(ctx, target.group, target.handle),
@@ -82,7 +79,7 @@ bool fill_field(COB_THIS* ctx, OB_OBJECT* instance, OB_GROUP* group, uint32_t fi
         return false;
     const uint16_t declared = ot_is_any(&cell) ? uint16_t{OB_ANY} : cell.type;
     if (!(is_date(cell) && is_date(element)) &&
-        !fits(ctx, {group, declared}, cell.is_array(), tested_type(group_of(ctx, array), element), element))
+        !fits(ctx, {group, declared}, cell.is_array(), tested_type(ctx, array, element), element))
         return false;
 
     OBDATA value = element;

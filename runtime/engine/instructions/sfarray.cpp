@@ -2,6 +2,7 @@
 #include "engine/instructions/sfarray.h"
 
 #include "classes/instances/obobjloc.h"
+#include "classes/types/obenum.h"
 #include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
 #include "engine/instructions/sfvalue.h"
@@ -196,6 +197,8 @@ uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
     for (uint32_t i = 0; complete && i < array->used(); i++) {
         OBDATA* element = ob_narray_cell(array, i);
         ot_init_data_node(ctx, element, type, flags);
+        if (i < count && type == OB_ANY) // an heir's object means a field's type in the heir's group
+            ob_name_enum_class(&values[i].node, values[i].node.slot.group);
         if (i < count && values[i].node.is_packet())
             take_packet(element, &values[i]);
         else if (i < count && !take_plain_value(ctx, element, &values[i].node))
