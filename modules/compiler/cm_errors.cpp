@@ -22,8 +22,11 @@ void Errors::hand_over(OB_COMPILER* compiler) {
     if (lines_.size() > mistakes_.size())
         mistakes_.push_back({Fault::Limit, {}, join(lines_.size() - mistakes_.size(), u" more errors")});
     for (Mistake& mistake : mistakes_)
-        compiler->errors.push_back({static_cast<uint32_t>(mistake.fault), mistake.at.line, mistake.at.column,
-                                    std::move(mistake.text)});
+        compiler->errors.push_back({.number = static_cast<uint32_t>(mistake.fault),
+                                    .line = mistake.at.line,
+                                    .column = mistake.at.column,
+                                    .text = std::move(mistake.text),
+                                    .unknown = std::move(mistake.unknown)});
     mistakes_.clear();
     lines_.clear();
 }

@@ -34,7 +34,8 @@ enum class Fault : uint32_t {
 struct Mistake {
     Fault fault;
     Position at;
-    Text text; // empty: it only follows from one that was told
+    Text text;         // empty: it only follows from one that was told
+    Text unknown = {}; // the name that wasn't found
 };
 
 inline void append(Text& text, TextView part) {
@@ -54,6 +55,10 @@ Text join(const Parts&... parts) {
 template <class... Parts>
 [[noreturn]] void fail(Fault fault, Position at, const Parts&... parts) {
     throw Mistake{fault, at, join(parts...)};
+}
+template <class... Parts>
+[[noreturn]] void fail_unknown(const Text& name, Position at, const Parts&... parts) {
+    throw Mistake{Fault::UnknownName, at, join(parts...), name};
 }
 [[noreturn]] inline void fail_silently() {
     throw Mistake{};

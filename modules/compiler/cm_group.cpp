@@ -112,14 +112,21 @@ bool compile_group(OB_COMPILER* compiler, OB_GROUP* group, std::span<const char1
                    const OB_BLOCK_KIND* kinds, OB_COMPILE_PASS pass) {
     Errors errors;
     Unit unit(compiler->session, group, errors, pass == OB_PASS_DECLARATIONS);
+    Errors& parse_errors = unit.member_errors();
     Source source;
-    for (size_t i = 0; i < texts.size(); ++i)
-        parse_block(source, kinds[i], texts[i],
-                    i < compiler->blocks.size() ? compiler->blocks[i].first_line : 1, unit.member_errors());
+    size_t wrong_statements = 0; // lines that no other entry depends on
+    for (size_t i = 0; i < texts.size(); ++i) {
+        const size_t known = parse_errors.lines();
+        const uint32_t first_line = i < compiler->blocks.size() ? compiler->blocks[i].first_line : 1;
+        parse_block(source, kinds[i], texts[i], first_line, parse_errors);
+        if (kinds[i] == OB_BLOCK_EVENT || kinds[i] == OB_BLOCK_FUNCTION)
+            wrong_statements +=
+                parse_errors.lines() - known - parse_errors.any_between(first_line, first_line);
+    }
 
     const Namespaces namespaces(compiler, source);
     errors.attempt([&] { compile_source(unit, source); });
-    compiler->unread_lines = unit.declarations_only ? unit.member_errors().lines() : 0;
+    compiler->unread_lines = unit.declarations_only ? unit.member_errors().lines() - wrong_statements : 0;
     const bool compiled = !errors.any() && group->build_state() != OB_BUILD_NEW;
     if (!compiled && unit.declarations_only && !errors.any())
         unit.member_errors().hand_over(compiler); // the line of a class is among them

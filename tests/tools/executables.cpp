@@ -398,7 +398,7 @@ TEST_F(Executables, AreBuiltFromTheFolderAbove) {
 TEST_F(Executables, ClearAwayWhatAKilledBuildLeft) {
     write("app.sra", application(""));
     const std::string live_draft = "app." + std::to_string(getpid()) + "-1.new";
-    shell("mkdir kxbuild-abcdef && touch kxbuild-abcdef/application.kxl app.$(sh -c 'echo $$')-1.new " +
+    shell("mkdir kxbuild-abcdef && touch kxbuild-abcdef/application.kxl.new app.$(sh -c 'echo $$')-1.new " +
           live_draft);
     EXPECT_EQ(shell("TMPDIR=. '" + (engine / "kxbuild").string() + "' sources").errors, "");
     EXPECT_EQ(shell("echo *.new kxbuild* >&2").errors, live_draft + " kxbuild*\n");

@@ -40,7 +40,7 @@ constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
                          "       kxbuild --register [FILE.reg]...\n"
                          "Registers the classes that the files describe, or without one the engine's own.\n";
 
-constexpr char LIBRARY_FILE[] = "application.kxl"; // in the temporary folder
+constexpr char LIBRARY_FILE[] = "application.kxl.new"; // in the temporary folder
 
 using Store = decltype(&FN_RowboardStore);
 

@@ -22,10 +22,15 @@ void Checker::mismatch(const Node& found, TextView expected) {
 
 Type Checker::type(const TypeName& name) {
     std::optional<Type> found = unit_.find_type(name.name);
-    if (!found && unit_.declarations_only)
-        return unit_.system_class(classes::korvobject); // keeps the place of what has that type
-    if (!found)
+    const auto refuse = [&] {
         unknown(name.name, name.at, u"expected a type, found '", name.name, u"'");
+    };
+    if (!found && unit_.declarations_only) {
+        unit_.member_errors().attempt(refuse);
+        return unit_.system_class(classes::korvobject); // keeps the place of what has that type
+    }
+    if (!found)
+        refuse();
     if (name.size && !found->is(OB_DEC) && !found->is(OB_BINARY))
         fail(Fault::Declaration, name.size->at, u"only decimals and blobs have a size");
     if (name.size)

@@ -119,7 +119,7 @@ void Checker::unknown(const Text& name, Position at, const Parts&... parts) {
         fail_silently();
     if (locals_)
         locals_->doubt(name);
-    fail(Fault::UnknownName, at, parts...);
+    fail_unknown(name, at, parts...);
 }
 
 Node make_call(Callee callee, Type result, Position at, std::optional<Node> object,

@@ -75,7 +75,7 @@ private:
             relate(*own->second.source, generation + 1);
         const std::optional<Type> type = unit_.find_type(name.name);
         if (!type || !type->is_object())
-            fail(Fault::UnknownName, name.at, u"expected a class, found '", name.name, u"'");
+            fail_unknown(name.name, name.at, u"expected a class, found '", name.name, u"'");
         return *type;
     }
 

@@ -215,6 +215,8 @@ private:
 
     // A structure or an enumeration between a class and its scripts is passed over.
     ClassSource& current_class() {
+        if (source_.classes.empty() && in_.errors.any())
+            fail_silently(); // a mistake has hidden the class
         if (source_.classes.empty())
             fail(Fault::Syntax, start_, u"expected a class before this block");
         const auto above = std::find_if_not(source_.classes.rbegin(), source_.classes.rend(), is_plain_data);
@@ -226,23 +228,18 @@ private:
         in_.take();
     }
 
-    // The lines up to "end" and the word.
+    // The lines up to "end" and the word. Behind another word the block is over all the same.
     template <class Parse>
     void lines(TextView word, Parse parse) {
         const Position opened = in_.position();
-        bool misspelt = false;
         while (in_.next_statement()) {
             if (in_.accept(u"end", word))
                 return;
-            in_.statement([&] {
-                if (!in_.accept(u"end"))
-                    return parse();
-                misspelt = true;
+            if (in_.accept(u"end"))
                 in_.expected(join(u"'", word, u"'"));
-            });
+            in_.statement(parse);
         }
-        if (!misspelt)
-            in_.errors.report(Fault::Syntax, opened, u"expected 'end ", word, u"' for this block");
+        in_.errors.report(Fault::Syntax, opened, u"expected 'end ", word, u"' for this block");
     }
 
     void namespace_block() {

@@ -85,7 +85,8 @@ void remove_abandoned_drafts(const fs::path& real) {
 ShrDraft::ShrDraft(const char16_t* path) : real_(shr_native_path(path)) {
     static std::atomic<uint32_t> drafts = 0;
     remove_abandoned_drafts(real_);
-    draft_ = shr_from_utf8(real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts) + ".new");
+    const std::string name = real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts);
+    draft_ = shr_from_utf8(name).append(SHR_DRAFT_ENDING.begin(), SHR_DRAFT_ENDING.end());
 }
 
 ShrDraft::~ShrDraft() {
@@ -93,7 +94,10 @@ ShrDraft::~ShrDraft() {
 }
 
 bool ShrDraft::complete() {
-    return rename(shr_to_utf8(draft_).c_str(), real_.c_str()) == 0;
+    const std::string draft = shr_to_utf8(draft_);
+    OsFile file;
+    return file.open(draft, OS_READ) == OsError::None && fdatasync(file.descriptor()) == 0 &&
+           rename(draft.c_str(), real_.c_str()) == 0;
 }
 
 int32_t shr_lib_create_program(const char16_t* path, const char16_t* launcher) {

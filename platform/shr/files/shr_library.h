@@ -10,8 +10,13 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 
 struct ShrLibrary;
+
+// How the path of a library ends that is still being made, and is worth nothing after a power cut: writing it
+// doesn't wait for the disk. ShrDraft gives such a file its real name, once the disk has it.
+inline constexpr std::string_view SHR_DRAFT_ENDING = ".new";
 
 // Results of the calls below: 0 or one of these, always negative.
 constexpr int32_t SHR_LIB_FAILED = -1;

@@ -303,15 +303,24 @@ bool find_library(int file, ShrLibPlace& place) {
     return false;
 }
 
+bool is_draft(std::string_view path) {
+    return path.ends_with(SHR_DRAFT_ENDING);
+}
+
+// Waits until the disk has what was written, if that matters.
+bool sync_file(int file, bool is_draft) {
+    return is_draft || fdatasync(file) == 0;
+}
+
 // Puts an empty library at `start`, behind all that the file holds.
-bool write_empty(int file, uint64_t start, std::u16string_view comment) {
+bool write_empty(int file, uint64_t start, std::u16string_view comment, bool is_draft) {
     const std::string directory = store({std::u16string(comment), {}});
     const uint64_t size = round_up(DATA_START + directory.size() + sizeof(EndRecord), PAGE);
     // The end record makes it a library, so it comes last.
     return directory.size() <= MOST_DIRECTORY_BYTES &&
            write_at(file, start, bytes_of(make_root(1, DATA_START, directory))) &&
-           write_at(file, start + DATA_START, directory) && fdatasync(file) == 0 &&
-           write_end(file, start, size) && fdatasync(file) == 0;
+           write_at(file, start + DATA_START, directory) && sync_file(file, is_draft) &&
+           write_end(file, start, size) && sync_file(file, is_draft);
 }
 
 // What entries and directories leave free.
@@ -381,13 +390,13 @@ ShrLibFile::~ShrLibFile() {
 
 int32_t ShrLibFile::create(const std::string& path, std::u16string_view comment) {
     // The file gets its name when it is complete. Until then it has one that no other thread uses.
-    const std::string unfinished = path + "." + std::to_string(gettid()) + ".new";
+    const std::string unfinished = (path + "." + std::to_string(gettid())).append(SHR_DRAFT_ENDING);
     const int file = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (file < 0) {
         return SHR_LIB_FAILED;
     }
     int32_t result = SHR_LIB_FAILED;
-    if (write_empty(file, 0, comment)) {
+    if (write_empty(file, 0, comment, is_draft(path))) {
         if (link(unfinished.c_str(), path.c_str()) == 0) {
             sync_folder(path);
             result = 0;
@@ -405,7 +414,7 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
     if (const int32_t error = open_file(path, O_RDWR, file)) {
         return error;
     }
-    const ShrLibFile closed_at_return(file, true);
+    const ShrLibFile closed_at_return(file, true, is_draft(path));
     const ShrFileLock lock(file, LOCK_EX);
     struct stat status;
     ShrLibPlace place;
@@ -415,7 +424,8 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
     if (find_library(file, place)) {
         return SHR_LIB_EXISTS;
     }
-    if (write_empty(file, round_up(static_cast<uint64_t>(status.st_size), PAGE), comment)) {
+    const uint64_t start = round_up(static_cast<uint64_t>(status.st_size), PAGE);
+    if (write_empty(file, start, comment, is_draft(path))) {
         return 0;
     }
     [[maybe_unused]] const int cut = ftruncate(file, status.st_size);
@@ -427,7 +437,7 @@ int32_t ShrLibFile::open(const std::string& path, bool writable, std::unique_ptr
     if (const int32_t error = open_file(path, writable ? O_RDWR : O_RDONLY, file)) {
         return error;
     }
-    std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable));
+    std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable, is_draft(path)));
     const int32_t error = library->refresh(ShrFileLock(file, LOCK_SH));
     if (!error) {
         out = std::move(library);
@@ -565,8 +575,8 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
         return SHR_LIB_FAILED;
     }
     if ((changed && !write_at(file_, place_.start + changed->offset, bytes)) ||
-        !write_at(file_, place_.start + root.offset, directory) || fdatasync(file_) != 0 ||
-        !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || fdatasync(file_) != 0) {
+        !write_at(file_, place_.start + root.offset, directory) || !sync() ||
+        !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || !sync()) {
         return SHR_LIB_FAILED;
     }
     directory_cache.add(root, next, old_root_);
@@ -577,5 +587,9 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
 // must be safe before anything is written over the old one.
 bool ShrLibFile::grow(uint64_t needed) {
     const uint64_t end = round_up(std::max(place_.start + needed + needed / 8, place_.file_size), PAGE);
-    return write_end(file_, place_.start, end - place_.start) && fdatasync(file_) == 0;
+    return write_end(file_, place_.start, end - place_.start) && sync();
+}
+
+bool ShrLibFile::sync() const {
+    return sync_file(file_, is_draft_);
 }

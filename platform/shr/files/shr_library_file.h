@@ -68,15 +68,18 @@ public:
     int32_t delete_entry(const char16_t* name);
 
 private:
-    ShrLibFile(int file, bool writable) : file_(file), writable_(writable) {}
+    ShrLibFile(int file, bool writable, bool is_draft)
+        : file_(file), writable_(writable), is_draft_(is_draft) {}
 
     int32_t refresh(const ShrFileLock& lock);
     int32_t load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const;
     int32_t commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed, std::string_view bytes);
     [[nodiscard]] bool grow(uint64_t needed);
+    [[nodiscard]] bool sync() const;
 
     int file_;
     bool writable_;
+    bool is_draft_;
     ShrLibPlace place_ = {};
     int slot_ = 0; // of the present root
     ShrLibRoot root_ = {};

@@ -113,6 +113,8 @@ bool shr_pattern_match(const char16_t* text, const ShrPattern& pattern) {
 }
 
 bool shr_pattern_found(const char16_t* pattern, const char16_t* text) {
+    if (!*pattern)
+        return true;
     const std::optional<ShrPattern> compiled = compile(lowered(pattern), false);
     return compiled && shr_pattern_match(lowered(text).c_str(), *compiled);
 }

@@ -107,13 +107,14 @@ private:
 
     // Whether the entry is the one to look into.
     bool take_entry(const char16_t* entry) {
+        const std::u16string_view own_name = qualified_name_ ? entry : ob_object_name_of(entry);
+        if (!shr_names_equal(own_name, qualified_name_ ? qualified_name_ : name_))
+            return false;
         const char16_t letter = ob_kind_of(entry);
-        const bool matches = qualified_name_ ? shr_names_equal(entry, qualified_name_)
-                                             : letter != u'a' && letter != u'd' &&
-                                                   shr_names_equal(ob_object_name_of(entry), name_);
-        if (matches)
-            entry_ = entry;
-        return matches;
+        if (!qualified_name_ && (letter == u'a' || letter == u'd'))
+            return false;
+        entry_ = entry;
+        return true;
     }
 
     COB_THIS* ctx_;

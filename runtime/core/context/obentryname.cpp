@@ -219,7 +219,7 @@ ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uin
     ShrList* list = shr_list_create(ctx->heap, ctx->session_subpool);
     if (!list)
         return nullptr;
-    if (!ob_enum_lib_entries(ctx, library, list, u".*", ob_get_group_in_list)) {
+    if (!ob_enum_lib_entries(ctx, library, list, u"", ob_get_group_in_list)) {
         free_names(ctx, list);
         return nullptr;
     }

@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -193,6 +194,16 @@ bool compile_to_the_end(COB_THIS* ctx, const Request& request) {
 
 using Entries = std::vector<const char16_t*>;
 
+// By the names of their objects, in lower case.
+struct WrongEntries {
+    std::set<std::u16string> all;
+    std::set<std::u16string> undeclared;
+};
+
+std::u16string name_of(const char16_t* entry) {
+    return ob_lowered(ob_object_name_of(entry));
+}
+
 // An entry can be declared once its ancestors are, so those that fail are tried again while others succeed.
 // They end up last.
 Entries declare_all(COB_THIS* ctx, const char16_t* library, Entries waiting) {
@@ -228,17 +239,35 @@ void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entrie
 }
 
 // Now that all names are known. One constant may need that of another entry, so this goes on for as long as
-// it finds out more of them.
-void declare_again(COB_THIS* ctx, const char16_t* library, const Entries& entries) {
+// it finds out more of them. What remains is wrong: gives the entries that have it.
+WrongEntries declare_again(COB_THIS* ctx, const char16_t* library, const Entries& entries) {
+    WrongEntries wrong;
     size_t unread = SIZE_MAX;
     size_t before;
     do {
         before = std::exchange(unread, 0);
+        wrong = {};
         for (const char16_t* entry : entries) {
-            compile_to_the_end(ctx, {library, entry, OB_PASS_DECLARATIONS});
-            unread += ob_compiler(ctx)->unread_lines;
+            const bool declared = compile_to_the_end(ctx, {library, entry, OB_PASS_DECLARATIONS});
+            const size_t unread_lines = ob_compiler(ctx)->unread_lines;
+            unread += unread_lines;
+            if (!declared)
+                wrong.undeclared.insert(name_of(entry));
+            if (!declared || unread_lines)
+                wrong.all.insert(name_of(entry));
         }
     } while (unread && unread < before);
+    return wrong;
+}
+
+// Much that is told of other entries only follows from the wrong ones, and much of these from those that
+// couldn't be declared.
+void forget_consequences(std::vector<OB_COMPILE_ERROR>& errors, const WrongEntries& wrong) {
+    const auto follows = [&](const OB_COMPILE_ERROR& error) {
+        return !wrong.all.contains(name_of(error.entry.c_str())) || wrong.undeclared.contains(error.unknown);
+    };
+    if (!std::ranges::all_of(errors, follows))
+        std::erase_if(errors, follows);
 }
 
 } // namespace
@@ -260,14 +289,17 @@ bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const 
     ob_clear_unlocked_groups(ctx);
 
     entries = declare_all(ctx, library, std::move(entries));
+    WrongEntries wrong;
     if (entries.size() > 1) {
         put_ancestors_first(ctx, library, &entries);
-        declare_again(ctx, library, entries);
+        wrong = declare_again(ctx, library, entries);
     }
     ob_cm_free_error_list(ctx); // the last pass finds them again
     bool compiled = true;
     for (const char16_t* entry : entries)
         compiled &= compile_to_the_end(ctx, {library, entry, OB_PASS_ALL, true});
+    if (!compiled)
+        forget_consequences(ob_compiler(ctx)->errors, wrong);
     return compiled;
 }
 

@@ -63,7 +63,8 @@ struct OB_COMPILE_ERROR {
     uint32_t column; // from 1
     std::u16string text;
     bool warning = false;
-    std::u16string entry = {}; // "w_main.win"; the driver fills it in
+    std::u16string entry = {};   // "w_main.win"; the driver fills it in
+    std::u16string unknown = {}; // the name that wasn't found, in lower case, if that is what is wrong
 };
 
 // A change that the compiler wants made to the source, which is then compiled again.
@@ -92,8 +93,8 @@ struct OB_COMPILER {
     std::u16string entry_namespace; // that the compiled group belongs to; empty: none
     std::vector<OB_SOURCE_EDIT> edits;
     std::vector<OB_COMPILE_ERROR> errors;
-    // Lines that a declaration pass left out: they are wrong, or need the values of constants that other
-    // entries have yet to declare.
+    // Declarations that a declaration pass left out: they are wrong, or need types or the values of constants
+    // that other entries have yet to declare.
     size_t unread_lines = 0;
 
     // For each global class whose ancestor wasn't found, that one's name. Only these show a cycle of

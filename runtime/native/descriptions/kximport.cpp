@@ -9,6 +9,7 @@
 #include "native/descriptions/kxdescription.h"
 #include "native/extensions/kxstate.h"
 #include "os/os_path.h"
+#include "shr/files/shr_build.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
@@ -184,14 +185,10 @@ void ob_save_dll_to_kxd(int32_t count, const char16_t* const* arguments) {
         return;
     }
 
-    const std::u16string beside = library + u".new";
-    std::ignore = shr_lib_delete_file(beside.c_str());
-    if (shr_lib_create(beside.c_str(), nullptr) < 0)
+    ShrDraft draft(library.c_str());
+    if (shr_lib_create(draft.path(), nullptr) < 0)
         return report_no_library(library);
-    std::error_code error;
-    if (import_all(beside.c_str(), library.c_str(), patterns) || !shr_lib_exists(library.c_str()))
-        fs::rename(shr_to_utf8(beside), shr_to_utf8(library), error);
-    std::ignore = shr_lib_delete_file(beside.c_str());
-    if (error)
+    const bool imported = import_all(draft.path(), library.c_str(), patterns);
+    if ((imported || !shr_lib_exists(library.c_str())) && !draft.complete())
         report_no_library(library);
 }
