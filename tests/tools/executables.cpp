@@ -203,6 +203,19 @@ TEST_F(Executables, BringTheirRowboardObjects) {
     EXPECT_EQ(outcome.status, 143) << outcome.errors;
 }
 
+// A build makes windows, user objects and DataStores to look at them, and no application that they could use.
+TEST_F(Executables, AreBuiltWithoutTheScriptsOfTheirObjects) {
+    const std::string counted = "event constructor; sqlca.sqlnrows ++; end event\n"
+                                "event destructor; sqlca.sqlnrows ++; end event\n";
+    write("n_rows.sru", "global type n_rows from datastore\nend type\n" + counted);
+    write("n_part.sru", "global type n_part from nonvisualobject autoinstantiate\nend type\n" + counted);
+    write("w_main.srw", "global type w_main from window\nend type\n"
+                        "type variables\nn_part part\nend variables\n"
+                        "type rows from n_rows within w_main\nend type\n");
+    build("Open(w_main)\nClose(w_main)\nresult = sqlca.sqlnrows");
+    EXPECT_EQ(shell("DISPLAY= ./app").status, 4);
+}
+
 TEST_F(Executables, NeedSoundRowboardObjects) {
     write("app.sra", application(""));
     write("d_items.srd", "rowboard 1\n\nfield city lung\n");

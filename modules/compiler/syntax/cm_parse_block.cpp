@@ -144,6 +144,10 @@ void parse_event(Cursor& in, Signature& signature) {
         parse_parameters(in, signature);
     else if (in.is_name())
         signature.system_event = in.take().text;
+    if (!signature.system_event.empty() && in.peek().is(u"(")) {
+        signature.name = signature.system_event;
+        fail(Fault::Syntax, signature.at, u"expected 'type' before the result of an event");
+    }
     parse_throws(in, signature);
 }
 

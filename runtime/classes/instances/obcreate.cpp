@@ -22,6 +22,7 @@
 #include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"
 #include "numbers/slots.h"
@@ -172,11 +173,19 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
     return KX_OK;
 }
 
+// A build makes instances only to see what their controls name (groups/building/obresource.h). Those without
+// controls neither begin nor end with a script there: it would miss the application's variables.
+static bool is_without_scripts(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    return ctx->build_names && !ob_is_an_ancestor(ctx, type->group, type->handle, ctx->sys_group,
+                                                  classes::graphicobject, nullptr);
+}
+
 // Runs the create event, in which the instance can end itself.
 int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
     OB_OBJECT* word = instance;
     int32_t result = KX_OK;
-    if (!instance->session->stop &&
+    instance->skip_destructor_ = is_without_scripts(instance->session, instance->class_);
+    if (!instance->session->stop && !instance->skip_destructor_ &&
         !instance->class_->ignoresEvent(instance->session, slots::korvobject::on_create)) {
         instance->insertReference(&word, OB_HOLDER_WEAK);
         result = instance->invokeStatic(nullptr, slots::korvobject::on_create, 0, nullptr, nullptr);
