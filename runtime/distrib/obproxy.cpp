@@ -357,6 +357,12 @@ bool ob_is_remote_instance(OB_OBJECT* instance) {
     return dynamic_cast<OB_OBJECT_REMOTE*>(instance);
 }
 
+bool ob_stand_for_one_object(OB_OBJECT* a, OB_OBJECT* b) {
+    const auto *one = dynamic_cast<OB_OBJECT_REMOTE*>(a), *other = dynamic_cast<OB_OBJECT_REMOTE*>(b);
+    return one && other && &one->getSession() == &other->getSession() &&
+           one->getObjectId() == other->getObjectId();
+}
+
 bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value) {
     return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->setItem(packet.field, packet.item, value);
 }

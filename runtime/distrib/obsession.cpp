@@ -5,6 +5,7 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/kxthread.h"
+#include "distrib/obproxy.h"
 #include "distrib/obremotesession.h"
 #include "engine/calls/rthost.h"
 #include "h/obremote.h"
@@ -111,18 +112,26 @@ int32_t OB_LOCAL_SESSION::createInstance(const char16_t* class_name, OB_OBJECT**
     return result;
 }
 
-// An object that was destroyed may have left its address to another.
+OB_LOCAL_SESSION::Identity OB_LOCAL_SESSION::identify(OB_OBJECT* object) {
+    const auto* proxy = dynamic_cast<OB_OBJECT_REMOTE*>(object);
+    return proxy ? Identity(&proxy->getSession(), proxy->getObjectId()) : Identity(object, 0);
+}
+
+// An object that was destroyed may have left its address to another, and two proxies of one object can be of
+// different classes.
 Counted<OB_REMOTE_REFERENCE> OB_LOCAL_SESSION::referenceObject(OB_OBJECT* object) {
-    uint32_t& id = ids_[object];
-    if (findObject(id) == object) {
+    const Identity identity = identify(object);
+    const OB_CLASS_KEY type = ob_get_obinst_class_hndl(context_, object);
+    uint32_t& id = ids_[identity];
+    if (OB_OBJECT* before = findObject(id);
+        ob_is_same_object(before, object) && ob_get_obinst_class_hndl(context_, before) == type) {
         if (Counted<OB_REMOTE_REFERENCE> known = findReference(id))
             return known;
     }
-    const Counted reference(
-        new OB_REMOTE_REFERENCE(this, {context_, ob_get_obinst_class_hndl(context_, object)}));
+    const Counted reference(new OB_REMOTE_REFERENCE(this, {context_, type}));
     id = reference->id;
     const std::lock_guard guard(exports_lock_);
-    exports_[id] = {reference.get(), object, object};
+    exports_[id] = {reference.get(), identity, object};
     return reference;
 }
 
@@ -172,7 +181,7 @@ void OB_LOCAL_SESSION::releaseUnreferenced() {
         if (!entry)
             continue;
         guard.unlock();
-        if (const auto known = ids_.find(entry.mapped().address); known != ids_.end() && known->second == id)
+        if (const auto known = ids_.find(entry.mapped().identity); known != ids_.end() && known->second == id)
             ids_.erase(known);
         entry.mapped().object.release(context_);
         guard.lock();

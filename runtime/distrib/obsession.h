@@ -4,6 +4,7 @@
 #include "core/context/obowned.h"
 #include "host/requests/obqueue.h"
 
+#include <map>
 #include <unordered_map>
 
 struct OsModule;
@@ -125,9 +126,14 @@ private:
     friend OB_REMOTE_REFERENCE;
     friend OB_REMOTE_SESSION;
 
+    // The object's address; or for a proxy, of which there may be several, the object's session and its id
+    // there.
+    using Identity = std::pair<const void*, uint32_t>;
+    static Identity identify(OB_OBJECT* object);
+
     struct Export {
         OB_REMOTE_REFERENCE* reference; // null once it has gone
-        const OB_OBJECT* address;       // under which `ids_` has it
+        Identity identity;              // under which `ids_` has it
         RootHolder object;
     };
 
@@ -147,7 +153,7 @@ private:
     std::mutex exports_lock_;
     std::unordered_map<uint32_t, Export> exports_; // by the ids of their references
     std::vector<uint32_t> unreferenced_;
-    std::unordered_map<const OB_OBJECT*, uint32_t> ids_;
+    std::map<Identity, uint32_t> ids_;
     uint32_t principal_ = 0;
     std::atomic<bool> principal_alive_ = false;
 

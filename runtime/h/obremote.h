@@ -14,5 +14,11 @@ inline bool ob_is_remote(const OB_REFPAK& packet) {
            ob_is_remote_instance(packet.instance);
 }
 
+// Each time that an object arrives it gets a proxy, so two of them can stand for one object.
+bool ob_stand_for_one_object(OB_OBJECT* a, OB_OBJECT* b);
+inline bool ob_is_same_object(OB_OBJECT* a, OB_OBJECT* b) {
+    return a == b || (a && b && !a->is_local && !b->is_local && ob_stand_for_one_object(a, b));
+}
+
 // For such a packet of the kind OB_REFPAK_ITEM. The value stays the caller's; false after a run-time error.
 bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value);

@@ -408,6 +408,18 @@ TEST_F(Executables, AreBuiltFromTheFolderAbove) {
     EXPECT_TRUE(kxbuild("sources -o /nonexistent/x").tells("No such file or directory"));
 }
 
+// Two applications share sources in a folder that both have a link to.
+TEST_F(Executables, TakeEachLinkedFolderOnce) {
+    fs::create_directory(folder / "shared");
+    fs::create_directory_symlink("../shared", folder / "sources/first");
+    fs::create_directory_symlink("../shared", folder / "sources/second");
+    fs::create_directory_symlink("../sources", folder / "shared/back");
+    write("first/f_two.srf", "global type f_two from function_object\nend type\n"
+                             "global function long f_two ();\nreturn 2\nend function\n");
+    build("result = f_two()");
+    EXPECT_EQ(shell("./app").status, 2);
+}
+
 TEST_F(Executables, ClearAwayWhatAKilledBuildLeft) {
     write("app.sra", application(""));
     const std::string live_draft = "app." + std::to_string(getpid()) + "-1.new";

@@ -106,16 +106,18 @@ struct Project {
             fail(folder, "has no application (a file NAME.sra)");
     }
 
-    // Hidden files and folders, and links to folders, are passed over.
+    // Hidden files and folders are passed over. A folder that links lead to again, or back to, is read once.
     void add_folder(const fs::path& searched) {
         std::error_code error;
+        if (!folders.insert(fs::canonical(searched, error)).second)
+            return;
         const fs::directory_iterator listing(searched, error);
         if (error)
             fail(searched, error.message());
         for (const fs::path& path : std::set<fs::path>(listing, {})) {
             if (path.filename().native().starts_with('.'))
                 continue;
-            if (fs::is_directory(fs::symlink_status(path)))
+            if (fs::is_directory(path, error))
                 add_folder(path);
             else
                 add(path);
@@ -143,7 +145,8 @@ struct Project {
     }
 
     fs::path folder;
-    fs::path application; // its source
+    std::set<fs::path> folders; // those that have been read, without links
+    fs::path application;       // its source
     std::vector<OB_ENTRY_SOURCE> sources;
     std::vector<Definition> definitions;
     std::map<std::u16string, fs::path> files; // by entry, lowered

@@ -11,6 +11,7 @@
 #include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
+#include "h/obremote.h"
 #include "kx_trace.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
@@ -84,7 +85,7 @@ static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDA
         return ot_is_array_eq(ctx, a->array, b->array, null);
     if (a->is_object()) {
         return is_automatic(*a) || is_automatic(*b) ? ot_is_struct_eq(ctx, &a->instance, &b->instance, null)
-                                                    : a->instance == b->instance;
+                                                    : ob_is_same_object(a->instance, b->instance);
     }
     if (ob_is_class_type(a->type))
         return static_cast<uint16_t>(a->value) == static_cast<uint16_t>(b->value);

@@ -204,7 +204,19 @@ int32_t DKX_MARSHALING::readRequest(DKX_REQUEST_CODE code, SMI_MESSAGE& request,
         dump(is_synchronous ? u"Read Destroy Request: %u\r\n" : u"Read Release Request: %u\r\n", object_id);
     }
     traceRequest(connection_->session->getSessionId());
-    return dkx_check(body, &fault);
+    const int32_t status = dkx_check(body, &fault);
+    return status < 0 ? status : fault.getErrorCode();
+}
+
+// Mostly the peer's class declares the member with other types than the object's, so the error names it.
+void DKX_MARSHALING::refuseMember(OB_OBJECT* object, uint32_t message) {
+    std::u16string member = member_name.substr(member_name.starts_with(EVENT_MARK));
+    if (const char16_t* class_name; object->getClassName(&class_name) >= 0 && class_name)
+        member.insert(0, class_name + std::u16string(u"."));
+    fault.setErrorV(SMI_BAD_FORMAT, KX_FAIL, __LINE__);
+    RT_ERROR_STRUCT told = fault.getRuntimeError();
+    told.text += u' ' + rt_format_message(message, std::array{ShrValue(member.c_str())});
+    fault.setRuntimeError(told);
 }
 
 // An object that has been destroyed has no members; the request tells the caller of that.
@@ -218,7 +230,7 @@ void DKX_MARSHALING::readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER&
 
     member = OB_BY_NAME;
     if (OB_OBJECT* object = target->getObject(); object && !types_.empty() && bindMethod(object) < 0)
-        body.fail(KX_FAIL);
+        refuseMember(object, errors::ole_function_not_found);
     is_event = member_name.starts_with(EVENT_MARK);
     member_name.erase(0, is_event);
 }
@@ -244,7 +256,7 @@ void DKX_MARSHALING::readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READE
     if (is_set)
         arguments.push_back({values.readValue()});
     if (OB_OBJECT* object = target->getObject(); object && bindProperty(object) < 0)
-        body.fail(KX_FAIL);
+        refuseMember(object, errors::ole_property_not_found);
 }
 
 // A descendant's field hides one of the same name above it.

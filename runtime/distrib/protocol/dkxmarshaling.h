@@ -51,6 +51,7 @@ private:
     void readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values);
     int32_t bindMethod(OB_OBJECT* object);
     int32_t bindProperty(OB_OBJECT* object);
+    void refuseMember(OB_OBJECT* object, uint32_t message);
     bool writeInvokeReply(SMI_MESSAGE& reply, DKX_VALUE_WRITER& values);
 
     const Counted<DKX_Connection> connection_;

@@ -87,13 +87,18 @@ Element find_element(COB_THIS* ctx, uint32_t null_error) {
     return {cell, cell ? 1 : rt_error(ctx, sf_no_element_error(array))};
 }
 
+// An array that another entry has made knows its elements' class by that entry's handle.
+uint16_t element_group(const OB_VALUE_SLOT* array) {
+    return ob_key_group(sf_array(array->node)->element_type);
+}
+
 template <OB_VALUE_TYPE AS, Beyond BEYOND>
 uint32_t read_element(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     constexpr bool passes_null_on = AS == OB_VOID && BEYOND == Beyond::Grows;
     const auto [cell, status] = find_element<BEYOND>(ctx, passes_null_on ? 0 : errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (cell)
-        sf_set_value<AS>(ctx, slot, *cell, slot->node.slot.group);
+        sf_set_value<AS>(ctx, slot, *cell, element_group(slot));
     else
         sf_set_missing<AS>(ctx, slot, slot->node.slot.group);
     return status;
@@ -107,7 +112,7 @@ uint32_t element_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     if (cell && cell->type == OB_DEC && array.type == OB_DEC)
         cell->flags = ob_with_subkind(cell->flags, ob_subkind(array.flags));
     if (cell)
-        sf_set(slot, cell, cell->flags, cell->type, array.slot.group);
+        sf_set(slot, cell, cell->flags, cell->type, element_group(slot));
     else
         sf_set(slot, slot, OB_NULL, array.type, array.slot.group);
     slot->node.slot.flags = OB_SLOT_LVALUE;
@@ -118,8 +123,7 @@ uint32_t element_as_packet(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const auto [cell, status] = find_element<Beyond::Grows>(ctx, errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (cell)
-        return sf_set_packet(slot,
-                             ot_build_simple_refpak(ctx, cell, ob_key_group(slot->node.array->element_type)));
+        return sf_set_packet(slot, ot_build_simple_refpak(ctx, cell, element_group(slot)));
     if (status && !ctx->pending_exception)
         rt_error(ctx, errors::bad_subscript);
     return 0;

@@ -4,6 +4,7 @@
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/loop/rtengine.h"
+#include "h/obremote.h"
 
 namespace {
 
@@ -76,10 +77,11 @@ template <OT_RELATION RELATION>
 uint32_t compare_instances(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const OBDATA &left = sf_slot(ctx, 2)->node, &right = sf_slot(ctx)->node;
     uint32_t null = left.is_null() || right.is_null();
-    const bool by_fields = !null && left.is_object() && right.is_object() &&
-                           ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
-    const bool equal = by_fields ? ot_is_struct_eq(ctx, &left.instance, &right.instance, &null)
-                                 : left.instance == right.instance;
+    const bool are_objects = !null && left.is_object() && right.is_object();
+    const bool by_fields = are_objects && ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
+    const bool equal = by_fields     ? ot_is_struct_eq(ctx, &left.instance, &right.instance, &null)
+                       : are_objects ? ob_is_same_object(left.instance, right.instance)
+                                     : left.instance == right.instance;
     rt_discard_if_unheld(ctx, sf_slot(ctx, 2));
     rt_discard_if_unheld(ctx, sf_slot(ctx));
     sf_pop(ctx);

@@ -702,6 +702,7 @@ struct Machine {
         const uint32_t position = static_cast<uint32_t>(subscript) - step->range.first;
         if (!array || position >= step->range.count) [[unlikely]]
             return false;
+        block->bases.group[step->c.base] = ob_key_group(array->element_type);
         if (!mostly(array->kind == OB_NARRAY_DYNAMIC))
             return mostly(position < array->count) &&
                    found(reinterpret_cast<OBDATA*>(array->elements) + position);

@@ -992,7 +992,7 @@ private:
             value(1).cell, found_at(first))
             .range = subscripts;
         stack_.resize(first + 1);
-        value(1) = {Value::IN_CELL, found_at(first), how, OB_VOID, array.group};
+        value(1) = {Value::IN_CELL, found_at(first), how};
         if (is_of_field)
             promise_packet(ENDING_PACKET);
         next_ = behind(pc);

@@ -1,5 +1,5 @@
 // Comparisons of values of any type.
-#include "classes/instances/obobjloc.h"
+#include "classes/queries/obclassinfo.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
 #include "core/context/obmemory.h"
@@ -9,6 +9,7 @@
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
 #include "groups/loading/obgrptab.h"
+#include "h/obremote.h"
 #include "numbers/errors.h"
 
 namespace {
@@ -72,13 +73,12 @@ bool are_one_system_class(COB_THIS* ctx, uint16_t a, uint16_t b) {
 }
 
 // Two groups may know one class under different handles, so the instances themselves are asked.
-bool are_of_one_class(const OBDATA* left, const OBDATA* right) {
+bool are_of_one_class(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
     for (const OBDATA* operand : {left, right}) {
         if (!operand->is_object() || operand->is_null() || !operand->instance)
             return false;
     }
-    const OB_OBJECT_LOCAL *a = ob_as_local(left->instance), *b = ob_as_local(right->instance);
-    return left->instance == right->instance || (a && b && a->runtimeClass() == b->runtimeClass());
+    return ob_get_obinst_class_hndl(ctx, left->instance) == ob_get_obinst_class_hndl(ctx, right->instance);
 }
 
 bool is_own_enumeration(const OBDATA* value) { // of a script, which groups know under different handles
@@ -97,7 +97,7 @@ bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, con
         return are_of_one_enumeration(ctx, left, right);
     const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
-           (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(left, right);
+           (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(ctx, left, right);
 }
 
 char16_t first_character(COB_THIS* ctx, const OBDATA* node) {
@@ -115,7 +115,9 @@ bool are_words_equal(const OBDATA* left, const OBDATA* right) {
     const uint64_t difference = left->value ^ right->value;
     switch (left->storage()) {
     case OB_KIND_WORD: return !static_cast<uint16_t>(difference);
-    case OB_KIND_POINTER: return !difference;
+    case OB_KIND_POINTER:
+        return left->is_object() && right->is_object() ? ob_is_same_object(left->instance, right->instance)
+                                                       : !difference;
     default: return !static_cast<uint32_t>(difference);
     }
 }
