@@ -73,6 +73,13 @@ constexpr Program PROGRAMS[] = {
     {"by_reference", 2'000'000, 4e6, "call"},
     {"permutations", 9, 623'530, "call"},
     {"heap", 50'000, 5e4, "task"},
+    {"triggers", 1'000'000, 2e6, "event"},
+    {"stack", 500'000, 1e6, "item"},
+    {"queens", 8, 2'057, "place"},
+    {"hanoi", 18, 262'143, "move"},
+    {"memo", 10'000, 97e4, "call"},
+    {"digits", 200'000, 1'088'895, "digit"},
+    {"hashes", 50'000, 5e4, "text"},
 };
 
 using Result = std::optional<int64_t>;

@@ -581,3 +581,105 @@ function heap(n)
     end
     return sum
 end
+
+local Button = {}
+Button.__index = Button
+function Button:clicked() self.clicks = self.clicks + 1 end
+local function trigger(object, event)
+    if not object[event] then return -1 end
+    object[event](object)
+    return 1
+end
+function triggers(n)
+    local button, ran = setmetatable({clicks = 0}, Button), 0
+    for i = 1, n do
+        if trigger(button, "clicked") == 1 then ran = ran + 1 end
+        button:clicked()
+    end
+    return ran + button.clicks
+end
+
+local Stack = {}
+Stack.__index = Stack
+function Stack:push(item) self.top = self.top + 1; self.items[self.top] = item end
+function Stack:pop() local item = self.items[self.top]; self.top = self.top - 1; return item end
+function Stack:size() return self.top end
+function stack(n)
+    local stack, total = setmetatable({items = {}, top = 0}, Stack), 0
+    for i = 1, n do
+        stack:push(i)
+        stack:push(i * 2)
+        total = (total + stack:pop()) % 1000003
+    end
+    while stack:size() > 0 do total = (total + stack:pop()) % 1000003 end
+    return total
+end
+
+local function is_safe(board, row, column)
+    for i = 1, row - 1 do
+        if board[i] == column or math.abs(board[i] - column) == row - i then return false end
+    end
+    return true
+end
+local function place_queens(board, row, n)
+    if row > n then return 1 end
+    local solutions = 0
+    for column = 1, n do
+        if is_safe(board, row, column) then
+            board[row] = column
+            solutions = solutions + place_queens(board, row + 1, n)
+        end
+    end
+    return solutions
+end
+function queens(n) return place_queens({}, 1, n) end
+
+function hanoi(n)
+    local moves = 0
+    local function move_disks(n, source, target, spare)
+        if n == 0 then return end
+        move_disks(n - 1, source, spare, target)
+        moves = moves + 1
+        move_disks(n - 1, spare, target, source)
+    end
+    move_disks(n, "A", "C", "B")
+    return moves
+end
+
+local Memo = {}
+Memo.__index = Memo
+function Memo:fib(n)
+    if n <= 2 then return 1 end
+    if self.known[n] then return self.known[n] end
+    local result = self:fib(n - 1) + self:fib(n - 2)
+    self.known[n] = result
+    return result
+end
+function memo(n)
+    local total = 0
+    for i = 1, n do total = (total + setmetatable({known = {}}, Memo):fib(50)) % 1000003 end
+    return total
+end
+
+function digits(n)
+    local total = 0
+    for i = 1, n do
+        local rest = i
+        while rest > 0 do
+            total = total + rest % 10
+            rest = rest // 10
+        end
+    end
+    return total
+end
+
+local function hash(text)
+    local hash = 5381
+    for i = 1, #text do hash = (hash * 33 + text:byte(i)) % 16777216 end
+    return hash
+end
+function hashes(n)
+    local total = 0
+    for i = 1, n do total = (total + hash("customer_" .. i)) % 1000003 end
+    return total
+end

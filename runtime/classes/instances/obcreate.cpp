@@ -4,6 +4,7 @@
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/instances/obtraits.h"
+#include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obenum.h"
@@ -18,6 +19,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtinstancecells.h"
+#include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
@@ -301,6 +303,22 @@ static OB_CLASS_REF find_class(COB_THIS* ctx, OB_OBJECT* seen_from, const char16
     return found;
 }
 
+// The same, remembered for as long as neither the code nor the libraries' directories change.
+static OB_CLASS_REF find_class_again(COB_THIS* ctx, OB_OBJECT* seen_from, const char16_t* name) {
+    if (ctx->mode != OB_MODE_DEPLOYED || !name)
+        return find_class(ctx, seen_from, name);
+    const OB_RUNTIME_CLASS* type = seen_from ? ob_get_obinst_class_ref(ctx, seen_from) : nullptr;
+    const std::u16string_view text = name;
+    auto& known = rt_call_sites(ctx).named_classes;
+    RT_NAMED_CLASS& place = known[std::hash<std::u16string_view>()(text) % std::size(known)];
+    const uint64_t generation = ob_code_generation();
+    const uint64_t dropped = ob_directories_dropped.load(std::memory_order_relaxed);
+    if (place.name != text || place.seen_from != type || place.generation != generation ||
+        place.directories_dropped != dropped || !place.found.group)
+        place = {type, generation, dropped, std::u16string(text), find_class(ctx, seen_from, name)};
+    return place.found;
+}
+
 static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT** out) {
     if (ob_handle_kind(type.handle) == OB_HANDLE_NONE || !type.group)
         return OB_UNKNOWN_NAME;
@@ -314,7 +332,7 @@ static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT**
 
 int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
     const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_create_object_using");
-    const OB_CLASS_REF type = find_class(ctx, seen_from, class_name);
+    const OB_CLASS_REF type = find_class_again(ctx, seen_from, class_name);
     OB_OBJECT* instance = nullptr;
     const int32_t result = create_found(ctx, type, &instance);
     *out = ob_node(instance, OB_NEW_POINTER | (instance ? 0 : OB_NULL), type.handle);

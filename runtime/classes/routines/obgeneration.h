@@ -17,3 +17,7 @@ inline void ob_next_code_generation() {
 // Runtime classes are made on first use. What has been found of a class while it refers to others that aren't
 // made yet is good until the next one is.
 inline std::atomic<uint64_t> ob_runtime_classes_made = 0;
+
+// Which class a name means depends on the directories of the libraries too. A session reads them once; this
+// counts how often one has let go of them.
+inline std::atomic<uint64_t> ob_directories_dropped = 0;

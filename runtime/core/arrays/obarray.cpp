@@ -287,7 +287,7 @@ void ob_reset_array_elements(COB_THIS* ctx, OB_NARRAY* array, bool clear) {
 
 void ob_free_array_nodes(COB_THIS* ctx, OB_NARRAY* array) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_free_array_nodes");
-    for (uint32_t i = 0; i < array->used(); i++)
+    for (uint32_t i = 0; !ob_has_word_elements(array) && i < array->used(); i++)
         free_element_data(ctx, array, ob_narray_cell(array, i));
     ob_narray_free(ctx, array);
 }

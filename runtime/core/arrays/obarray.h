@@ -78,16 +78,27 @@ inline OBDATA* ob_narray_cell(const OB_NARRAY* array, uint32_t index) {
     return reinterpret_cast<OBDATA*>(array->elements) + index;
 }
 
-// One more for an unbounded array of values that lie in their cells, if its last block has the room.
-inline bool ob_append_word_element(const OB_NARRAY* array) {
-    OB_DYNARRAY* elements = array->dynamic;
+// Whether it is a script's array of numbers, truth values or characters that lie in their cells, and have
+// nothing to be copied or freed besides. Of a damaged array the flags alone don't tell.
+inline bool ob_has_word_elements(const OB_NARRAY* array) {
+    constexpr uint32_t WORDS = 1u << OB_INT | 1u << OB_UINT | 1u << OB_LONG | 1u << OB_ULONG | 1u << OB_BYTE |
+                               1u << OB_CHAR | 1u << OB_BOOL | 1u << OB_FLOAT;
     const uint16_t type = ob_key_type(array->element_type);
     const OB_STORAGE_KIND storage = ob_storage(array->flags);
-    if ((storage != OB_KIND_WORD && storage != OB_KIND_LONG) || type == OB_ANY || type == OB_BINARY ||
-        array->init != ob_array_item_init_callback ||
-        elements->usedSize == ob_block_start(elements->numBlocks))
+    return type < OB_VALUE_TYPES && WORDS >> type & 1 &&
+           (storage == OB_KIND_WORD || storage == OB_KIND_LONG || storage == OB_KIND_REAL) &&
+           array->init == ob_array_item_init_callback;
+}
+
+inline OBDATA ob_new_word_element(const OB_NARRAY* array) {
+    return ob_node(uint64_t{0}, array->flags & ~(OB_NULL | OB_DEFINED), ob_key_type(array->element_type));
+}
+
+// One more for such an array without bounds, if its last block has the room.
+inline bool ob_append_word_element(const OB_NARRAY* array) {
+    OB_DYNARRAY* elements = array->dynamic;
+    if (!ob_has_word_elements(array) || elements->usedSize == ob_block_start(elements->numBlocks))
         return false;
-    *ob_unbounded_cell(array, elements->usedSize++) =
-        ob_node(uint64_t{0}, array->flags & ~(OB_NULL | OB_DEFINED), type);
+    *ob_unbounded_cell(array, elements->usedSize++) = ob_new_word_element(array);
     return true;
 }

@@ -10,20 +10,24 @@ static void free_blocks_from(OB_DYNARRAY* array, uint32_t first) {
 
 // Up to room for `count` elements; false without memory, and then there are as many blocks as before.
 static bool add_blocks(OB_DYNARRAY* array, uint32_t count) {
+    uint32_t needed = array->numBlocks;
+    while (ob_block_start(needed) < count)
+        ++needed;
+    if (needed == array->numBlocks)
+        return true;
     ShrHeap* heap = array->alloc_obthis->heap;
-    const uint32_t old_count = array->numBlocks;
-    while (ob_block_start(array->numBlocks) < count) {
-        const size_t table_size = (array->numBlocks + 1) * sizeof(uint8_t*);
+    void* table = shr_subpool_realloc(heap, array->blocks, needed * sizeof(uint8_t*), array->alloc_subpool);
+    if (!table)
+        return false;
+    array->blocks = static_cast<uint8_t**>(table);
+    for (const uint32_t old_count = array->numBlocks; array->numBlocks < needed; ++array->numBlocks) {
         const size_t size = size_t{array->elementSize} * ob_block_size(array->numBlocks);
-        void* table = shr_subpool_realloc(heap, array->blocks, table_size, array->alloc_subpool);
-        if (table)
-            array->blocks = static_cast<uint8_t**>(table);
-        void* block = table ? shr_subpool_alloc(heap, size, array->alloc_subpool) : nullptr;
+        void* block = shr_subpool_alloc(heap, size, array->alloc_subpool);
         if (!block) {
             free_blocks_from(array, old_count);
             return false;
         }
-        array->blocks[array->numBlocks++] = static_cast<uint8_t*>(block);
+        array->blocks[array->numBlocks] = static_cast<uint8_t*>(block);
     }
     return true;
 }
@@ -51,6 +55,11 @@ static bool grow_to(COB_THIS* ctx, OB_DYNARRAY* array, uint64_t count, bool init
             std::memset(ob_dynarray_element(array, first), 0, size);
         });
         array->usedSize = static_cast<uint32_t>(count);
+        return true;
+    }
+    if (array->owner && ob_has_word_elements(array->owner)) {
+        for (; array->usedSize < count; ++array->usedSize)
+            *ob_unbounded_cell(array->owner, array->usedSize) = ob_new_word_element(array->owner);
         return true;
     }
     // An initialiser can run a script that uses the array: it finds the elements made so far.

@@ -104,6 +104,8 @@ OB_NARRAY* ot_array_create_cells(COB_THIS* ctx, OB_CLASS_KEY element_type, uint1
 
 // Gives the elements of a bytewise copy data of their own. Without memory the rest of them has none.
 static uint32_t own_elements(COB_THIS* ctx, OB_NARRAY* copy) {
+    if (ob_has_word_elements(copy))
+        return 1;
     const uint32_t group = ob_key_group(copy->element_type);
     uint32_t owned = 1;
     for (uint32_t i = 0; i < copy->used(); i++) {

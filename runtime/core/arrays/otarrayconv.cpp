@@ -17,6 +17,8 @@
 #include "groups/loading/obgrptab.h"
 #include "numbers/errors.h"
 
+#include <algorithm>
+
 namespace {
 
 std::nullptr_t fail(COB_THIS* ctx, uint32_t error) {
@@ -169,6 +171,21 @@ bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, u
     return false;
 }
 
+// Whether the elements lie in their cells, and are already what the target's are.
+bool are_same_words(const OB_NARRAY* source, uint16_t target) {
+    const OB_STORAGE_KIND storage = ob_type_info(target).storage;
+    return ob_key_type(source->element_type) == target && !ob_is_class_type(target) &&
+           (storage == OB_KIND_WORD || storage == OB_KIND_LONG || storage == OB_KIND_REAL) &&
+           target != OB_ANY && target != OB_BINARY;
+}
+
+void copy_word(const OB_NARRAY* source, OB_NARRAY* array, uint32_t index) {
+    const OBDATA& value = *ob_narray_cell(source, index);
+    *ob_narray_cell(array, index) =
+        ob_node(value.value, static_cast<uint16_t>((array->flags & ~OB_NULL) | (value.flags & OB_NULL)),
+                ob_key_type(array->element_type));
+}
+
 // To the shape, or without one to an unbounded array.
 OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, const OT_SHAPE* shape) {
     const CollectorPause pause(ctx);
@@ -189,7 +206,10 @@ OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, co
     OB_NARRAY* array = ot_array_create_cells(ctx, type, flags, shape, source->used());
     if (!array)
         return fail(ctx, errors::out_of_memory);
-    for (uint32_t i = 0; i < array->used(); i++) {
+    const uint32_t copied = are_same_words(source, target) ? std::min(source->used(), array->used()) : 0;
+    for (uint32_t i = 0; i < copied; i++)
+        copy_word(source, array, i);
+    for (uint32_t i = copied; i < array->used(); i++) {
         if (!convert_element(ctx, source, array, i)) {
             ob_free_array_nodes(ctx, array);
             return nullptr;

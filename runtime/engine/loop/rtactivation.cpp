@@ -24,6 +24,7 @@
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <bit>
 #include <optional>
 #include <span>
@@ -81,8 +82,10 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     const bool is_read_only = passing == OB_READ_ONLY;
     if (passing == OB_BY_REFERENCE)
         return Variable{Variable::Reference};
-    if (passing == OB_VARIABLE_LIST || declared.type == OB_ANY)
+    if (passing == OB_VARIABLE_LIST)
         return std::nullopt;
+    if (declared.type == OB_ANY)
+        return is_read_only || declared.is_array() ? std::nullopt : std::optional(Variable{Variable::Any});
     const bool is_only_read =
         is_read_only || (id < MARKED_ARGUMENTS && rt_only_reads(*callee.entry->pcode, *callee.program, id));
     if (declared.is_array()) {
@@ -167,9 +170,9 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     OB_LOOKUP_ENTRY* entry = call->variables();
     for (const Variable& variable : call->callee->variables) {
         OBDATA& cell = (entry++)->node;
-        const bool is_lent_text =
-            variable.kind == Variable::Text && (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
-        if (variable.kind == Variable::Double || variable.kind == Variable::WideNumber || is_lent_text)
+        const bool is_lent = (variable.kind == Variable::Text || variable.kind == Variable::Any) &&
+                             (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
+        if (variable.kind == Variable::Double || variable.kind == Variable::WideNumber || is_lent)
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
@@ -247,6 +250,15 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
            !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
 }
 
+// A text, or a number that lies in its cell. An enumerated value would have to name its class first.
+bool accepts_any(const OBDATA& argument) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_IS_ARRAY;
+    const OB_STORAGE_KIND storage = argument.storage();
+    return rt_holds_text(&argument) ||
+           (!(argument.flags & SHAPE) && !ob_is_class_type(argument.type) && argument.type != OB_BINARY &&
+            (storage == OB_KIND_WORD || storage == OB_KIND_LONG));
+}
+
 bool accepts_reference(const OBDATA& argument) {
     return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL;
 }
@@ -260,6 +272,7 @@ bool accepts_reference(const OBDATA& argument) {
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
     case Variable::Reference: return accepts_reference(argument);
     case Variable::Array: return accepts_array(parameter, declared, argument);
+    case Variable::Any: return accepts_any(argument);
     default: return accepts_late(parameter, declared, argument);
     }
 }
@@ -343,7 +356,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->has_references |= described->kind == Variable::Reference;
         callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
                                 described->kind == Variable::OwnStructure ||
-                                described->kind == Variable::Late;
+                                described->kind == Variable::Any || described->kind == Variable::Late;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
@@ -351,6 +364,12 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
             callee->own_arguments |= 1u << id;
         callee->variables.push_back(*described);
     }
+    const bool takes_array =
+        std::ranges::any_of(std::span(callee->variables).first(count), [](const Variable& variable) {
+            return variable.kind == Variable::Array && variable.is_only_read;
+        });
+    callee->leaves_arrays_alone = takes_array && !callee->has_references &&
+                                  rt_leaves_arrays_alone(ctx, *callee->entry->pcode, *callee->program);
     return true;
 }
 
@@ -367,6 +386,19 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
 static void set_reference(OBDATA* variable, const OBDATA& declared, const OBDATA& argument) {
     variable->packet = argument.packet;
     rt_set_flags(variable, taken_flags(declared, argument.flags));
+}
+
+static void set_any(OBDATA* variable, const OBDATA& declared, OBDATA* argument) {
+    constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
+    make_late(variable, declared, false);
+    variable->type = argument->type;
+    variable->value = argument->value;
+    const bool is_lent = argument->type == OB_STRING && !rt_owns_data(argument);
+    if (argument->type == OB_STRING && !is_lent)
+        argument->text = nullptr;
+    rt_set_flags(variable, (declared.flags & OF_THE_ENTRY) |
+                               (argument->flags & ~(OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
+                               (is_lent ? OB_BORROWED : 0));
 }
 
 [[gnu::noinline]] static void set_other_parameter(const Variable& parameter, OBDATA* variable,
@@ -390,6 +422,7 @@ static void set_reference(OBDATA* variable, const OBDATA& declared, const OBDATA
         variable->flags = taken_flags(declared, argument->flags | (is_lent ? OB_REF_READONLY : 0));
         break;
     }
+    case Variable::Any: set_any(variable, declared, argument); break;
     case Variable::Late: make_late(variable, declared, true); break;
     default: variable->value = argument->value;
     }
@@ -500,7 +533,8 @@ bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VA
 }
 
 // Whether the callee might change, through one of its references, what is lent to it by the arguments in the
-// set. References to the caller's other variables can't do that.
+// set. A single value has nothing of another variable, unless it is an element or field of one. References to
+// the caller's other variables can't do that.
 static bool may_change_lent(const RT_CALLEE& callee, const OB_VALUE_SLOT* arguments, uint32_t lent,
                             std::span<const OB_LOOKUP_ENTRY> locals) {
     const auto* first = reinterpret_cast<const uint8_t*>(locals.data());
@@ -508,11 +542,15 @@ static bool may_change_lent(const RT_CALLEE& callee, const OB_VALUE_SLOT* argume
         if (callee.variables[id].kind != Variable::Reference || !arguments[id].node.is_packet())
             continue;
         const OB_REFPAK* packet = arguments[id].node.packet;
-        const auto* cell = reinterpret_cast<const uint8_t*>(packet ? packet->cell : nullptr);
-        if (!packet || packet->kind != OB_REFPAK_CELL || cell < first || cell >= first + locals.size_bytes())
+        if (!packet || packet->kind != OB_REFPAK_CELL)
             return true;
+        const OBDATA& cell = *packet->cell;
+        const auto* place = reinterpret_cast<const uint8_t*>(&cell);
+        const bool is_local = place >= first && place < first + locals.size_bytes();
+        const bool is_single = !cell.is_array() && !ob_is_class_type(cell.type) && cell.type != OB_ANY;
         for (uint32_t set = lent; set; set &= set - 1) {
-            if (arguments[std::countr_zero(set)].node.data == packet->cell->data)
+            const OBDATA& argument = arguments[std::countr_zero(set)].node;
+            if (argument.data == cell.data || !(is_local || (is_single && rt_holds_text(&argument))))
                 return true;
         }
     }
@@ -528,7 +566,7 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
                                           ? ctx->curr_routine
                                           : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
     if (!callee.has_references || !may_change_lent(callee, arguments, unlent, variables_of(routine)))
-        unlent &= callee.own_arguments;
+        unlent &= callee.own_arguments | (callee.leaves_arrays_alone ? 0 : step->call_site.exposed);
     if (!unlent)
         return true;
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, end);
@@ -589,7 +627,10 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
     for (uint32_t id = 0; callee.may_own_data && id < callee.variables.size(); ++id) {
         OBDATA* cell = &call->variables()[id].node;
         const Variable& variable = callee.variables[id];
-        if (variable.kind == Variable::Text && rt_owns_data(cell))
+        const bool is_text =
+            variable.kind == Variable::Text ||
+            ((variable.kind == Variable::Any || variable.kind == Variable::Late) && rt_holds_text(cell));
+        if (is_text && rt_owns_data(cell))
             shr_subpool_free(ctx->heap, cell->text);
         else if (variable.kind == Variable::Array && rt_owns_data(cell))
             ot_free_array(ctx, cell);

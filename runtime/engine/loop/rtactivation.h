@@ -10,9 +10,10 @@
 // that is still empty has no block, and an instance is held by its argument's slot alone, or by the call that
 // has made it. Entering gives the variables what is theirs.
 //
-// Steps work on numbers, texts, references, and parameters that are arrays or by reference. All other
-// variables are *late*: they get their values when the call is entered. Until then they look like constants,
-// on which every step gives up, and their arguments wait in their slots.
+// Steps work on numbers, texts, references, and parameters that are arrays, by reference or of type ANY. All
+// other variables are *late*: they get their values when the call is entered. Until then they look like
+// constants, on which every step gives up, and their arguments wait in their slots. A local ANY ends to be
+// late when a number or text is assigned to it.
 #pragma once
 
 #include "classes/calls/obframe.h"
@@ -91,6 +92,7 @@ struct RT_CALLEE {
             OwnStructure,
             Reference,
             Array,
+            Any,
             Table,
             Late
         };
@@ -106,6 +108,7 @@ struct RT_CALLEE {
     uint32_t parameters = 0;    // so many of them
     uint32_t own_arguments = 0; // a bit for each array or structure that the script may change
     bool has_references = false;
+    bool leaves_arrays_alone = false; // So it can be lent an exposed one.
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_only_numbers = true; // Objects that are no parameters count as such.

@@ -18,6 +18,7 @@
 #include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
+#include "h/obhost.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
@@ -71,6 +72,8 @@ RT_INLINE bool read_as_longlong(const OBDATA* cell, int64_t* number) {
         std::memcpy(number, cell->data, sizeof *number); // constants lie at any address
     else if (holds_long(cell))
         *number = static_cast<int32_t>(cell->value);
+    else if (form == (OB_ULONG << 16 | (OB_NEW_LONG & SHAPE)))
+        *number = static_cast<uint32_t>(cell->value);
     else if (form == (OB_INT << 16 | (OB_NEW_WORD & SHAPE)))
         *number = static_cast<int16_t>(cell->value);
     else if (form == (OB_DOUBLE << 16 | (OB_NEW_POINTER & SHAPE)) && mostly(cell->data))
@@ -264,6 +267,13 @@ struct Machine {
     }
 
     RT_INLINE bool square() { return is_in_range(real * real) && accumulate(real * real); }
+    RT_INLINE bool take_whole_part() {
+        constexpr double BOUND = 0x1p31;
+        if (is_watched() || !(real > -BOUND && real < BOUND)) [[unlikely]]
+            return false;
+        const auto cut = static_cast<int32_t>(real);
+        return accumulate(static_cast<int16_t>(cut - (cut > real)));
+    }
     RT_INLINE bool square_root() { return real >= 0 && accumulate(std::sqrt(real)); }
 
     // --- Values of any type, as far as they are longs and doubles ------------------------------------------
@@ -300,6 +310,8 @@ struct Machine {
         OBDATA* to = cell(step->c);
         if (holds_long(from) && write_any(to, static_cast<int32_t>(from->value)))
             return next();
+        if (rt_holds_text(from))
+            return ended(rt_assign_text_to_any(ctx, to, text_a(), borrowers()));
         if (!holds_word(from))
             return move<DOUBLE>();
         const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
@@ -419,6 +431,9 @@ struct Machine {
         if (outlives_call && !block->is_entered && step->c.base == RT_LOCALS)
             return ended(rt_lend_text(ctx, cell(step->c), cell(step->a), borrowers()));
         return ended(rt_assign_text(ctx, cell(step->c), text_a(), borrowers()));
+    }
+    RT_INLINE bool assign_moment() {
+        return ended(rt_assign_moment(ctx, cell(step->c), text_a(), borrowers()));
     }
     RT_INLINE bool assign_joined() {
         return ended(rt_assign_joined(ctx, cell(step->c), text_a(), text_b(), borrowers()));
@@ -580,10 +595,8 @@ struct Machine {
     }
     // Elements of decimals take the array's scale when they become targets.
     RT_INLINE bool push_item_lvalue() { return cell(step->a)->type != OB_DEC && push_lvalue(); }
-    RT_INLINE bool push_any() { return holds_word(cell(step->a)) ? push_value() : push_double(); }
-    RT_INLINE bool push_argument() {
-        const bool is_text = form_of(cell(step->a)) == (OB_STRING << 16 | (OB_NEW_POINTER & SHAPE));
-        return is_text ? push_value() : push_any();
+    RT_INLINE bool push_any() {
+        return holds_word(cell(step->a)) || rt_holds_text(cell(step->a)) ? push_value() : push_double();
     }
     RT_INLINE bool push_this() {
         OB_OBJECT_LOCAL* instance = running_instance();
@@ -687,6 +700,12 @@ struct Machine {
         return rt_holds_reference(object) && accumulate(object->instance != nullptr);
     }
 
+    RT_INLINE bool load_is_null() {
+        const OBDATA* value = cell(step->a);
+        return value->storage() != OB_KIND_CONSTANT && !value->is_packet() &&
+               !ob_is_class_type(value->type) && accumulate(value->is_null());
+    }
+
     RT_INLINE bool dimension(int32_t subscript, uint32_t position) {
         const uint32_t steps = static_cast<uint32_t>(subscript) - step->range.first;
         return steps < step->range.count &&
@@ -776,7 +795,8 @@ struct Machine {
         RT_INNER_CALL* call = callee->spare;
         OB_VALUE_SLOT* scratch = slot(step->b);
         const uint32_t count = step->call_site.count;
-        if (step->call_site.uncopied && (callee->own_arguments || callee->has_references) &&
+        if (step->call_site.uncopied &&
+            (callee->own_arguments || callee->has_references || step->call_site.exposed) &&
             !rt_copy_unlent(ctx, *callee, block, step)) [[unlikely]]
             return false;
         if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
@@ -794,6 +814,13 @@ struct Machine {
         block = call;
         step = callee->program->steps;
         return true;
+    }
+
+    // The function's result says that the event has run.
+    RT_INLINE bool triggered() {
+        sf_set(slot(step->a), uint64_t{1}, OB_NEW_WORD, OB_INT);
+        step += step->b.offset;
+        return next();
     }
 
     RT_INLINE bool call_pure(const RT_CALL_SITE* site) {
@@ -960,6 +987,12 @@ struct Machine {
         return block == innermost;
     }
 
+    // Late variables get their values, and an instance can end where it is let go of.
+    RT_INLINE bool does_more_when_entered() const {
+        return inner_call()->callee->has_late_variables || step->action == RT_ACTION::ASSIGN_NEW ||
+               step->action == RT_ACTION::ASSIGN_REFERENCE || step->action == RT_ACTION::ASSIGN_INSTANCE;
+    }
+
     RT_INLINE uint32_t call_handler() {
         ctx->pc = step->pc;
         ctx->stack_top = slots() + step->a.offset;
@@ -1011,8 +1044,8 @@ struct Machine {
 // top to themselves, and the context learns of them, and of the calls in progress, only before a handler runs.
 //
 //   resume   The context says where to go on. Handlers run up to the next stretch, where the steps take over.
-//   replay   A step's guard has failed, so the handlers run its stretch again from the first instruction. If late
-//            variables get their values by that, the steps try once more.
+//   replay   A step's guard has failed, so the handlers run its stretch again from the first instruction. If the
+//            call gets more by being entered than the handlers need, the steps try once more.
 //   fail     An error is pending. It is settled as a handler's failure would be.
 //   settle   A handler has given `result`: an exception finds its catch here, or the block ends or stops.
 //   leave    The block is over, as `flow` says. One that the loop has called itself returns to its caller's step.
@@ -1034,7 +1067,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     const RT_CALL_SITE* site;
     OB_OBJECT_LOCAL* receiver;
     OB_VALUE_SLOT* top;
-    bool gets_variables;
+    bool tries_again;
 
 resume:
     run = machine.block->run;
@@ -1050,12 +1083,12 @@ resume:
 
 REPLAY:
 replay:
-    gets_variables = !machine.block->is_entered && machine.inner_call()->callee->has_late_variables;
+    tries_again = !machine.block->is_entered && machine.does_more_when_entered();
     if (!machine.enter())
         goto fail;
     ctx->pc = machine.step->pc;
     ctx->stack_top = machine.slots() + machine.block->run->program->place(ctx->pc).depth;
-    if (gets_variables)
+    if (tries_again)
         goto resume;
     if ((flow = rt_run_instruction(ctx, machine.block->run)) != RT_FLOW::GoesOn)
         goto leave;
@@ -1124,6 +1157,20 @@ END:
     flow = RT_FLOW::Ended;
     goto leave;
 
+TRIGGER_EVENT:
+    machine.forget();
+    receiver = local_instance(machine.cell(machine.step->a));
+    site = receiver ? machine.find_site(receiver->runtimeClass()) : nullptr;
+    if (site && site->callee && !FN_RtSuspended(ctx) && machine.call_unseen(site, receiver)) [[likely]]
+        DISPATCH;
+    if (!machine.enter())
+        goto fail;
+    if (receiver && !site)
+        rt_remember_triggered(ctx, machine.step->call_site.behind, receiver, (machine.slot(machine.step->b) - 1)->node.text);
+    machine.forget();
+    machine.step += 2;
+    DISPATCH;
+
 CALL_CLASS:
     machine.forget();
     if (machine.call_unseen(site = machine.find_site(nullptr), receiver = nullptr)) [[likely]]
@@ -1174,6 +1221,7 @@ ASSIGN_NEW:
         DISPATCH;
     goto replay;
 
+    STEP(TRIGGERED,     triggered())
     STEP(RETURN_CELL,   return_cell())
     STEP(RETURN_STRUCTURE, return_structure())
     STEP(RETURN_LONG,   return_word(sf_value_word(machine.whole), OB_NEW_LONG, OB_LONG))
@@ -1190,7 +1238,6 @@ ASSIGN_NEW:
     STEP(PUSH_HELD_LVALUE, push_held_lvalue())
     STEP(PUSH_PACKET,   push_packet())
     STEP(PUSH_SAME_PACKET, push_same_packet())
-    STEP(PUSH_ARGUMENT, push_argument())
     STEP(PUSH_THIS,     push_this())
     STEP(PUSH_REFERENCE, push_reference())
     STEP(DROP,          drop())
@@ -1222,12 +1269,14 @@ ASSIGN_NEW:
     STEP(NARROW,        accumulate(static_cast<int16_t>(machine.whole)))
     STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
     STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
+    STEP(TAKE_WHOLE_PART, take_whole_part())
     STEP(SQUARE_ROOT,   square_root())
     STEP(SQUARE,        square())
     STEP(SQUARE_DECIMAL, square_decimal())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())
+    STEP(LOAD_IS_NULL,  load_is_null())
     STEP(LOAD_SAME,     compare_texts<true, false>())
     STEP(LOAD_DIFFERENT, compare_texts<false, false>())
     STEP(IF_SAME,       compare_texts<true, true>())
@@ -1241,6 +1290,7 @@ ASSIGN_NEW:
     STEP(JOIN,          join())
     STEP(ASSIGN_TEXT,   assign_text())
     STEP(ASSIGN_JOINED, assign_joined())
+    STEP(ASSIGN_MOMENT, assign_moment())
     STEP(ASSIGN_REFERENCE, assign_instance(false))
     STEP(ASSIGN_INSTANCE, assign_instance(true))
     STEP(DIMENSION,     dimension(machine.whole, 0))

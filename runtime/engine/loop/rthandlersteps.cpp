@@ -2,7 +2,9 @@
 
 #include "engine/calls/rtcall.h"
 #include "engine/instructions/sfappend.h"
+#include "engine/loop/rtreads.h"
 #include "engine/loop/rtsignature.h"
+#include "shr/text/shr_text.h"
 
 constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
 
@@ -27,10 +29,13 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
     const std::optional<Call> call = call_at(pc_);
     if (call && pass_values_for_packets(*call))
         return;
+    const bool triggers = call && triggers_event(*call);
     cut_here();
     if (returns && !word[1])
         add(RETURN_NOTHING);
-    if (call)
+    if (triggers)
+        add_trigger(*call);
+    else if (call)
         add_call(*call, false);
     shorten_join();
     const bool transfers = instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
@@ -44,6 +49,24 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
                                             SM_LE_CHAR,
                                             SM_GT_CHAR,
                                             SM_GE_CHAR,
+                                            SM_EQ_DATE,
+                                            SM_NE_DATE,
+                                            SM_LT_DATE,
+                                            SM_LE_DATE,
+                                            SM_GT_DATE,
+                                            SM_GE_DATE,
+                                            SM_EQ_TIME,
+                                            SM_NE_TIME,
+                                            SM_LT_TIME,
+                                            SM_LE_TIME,
+                                            SM_GT_TIME,
+                                            SM_GE_TIME,
+                                            SM_EQ_DATETIME,
+                                            SM_NE_DATETIME,
+                                            SM_LT_DATETIME,
+                                            SM_LE_DATETIME,
+                                            SM_GT_DATETIME,
+                                            SM_GE_DATETIME,
                                             SM_COPY_CONST_STRING,
                                             SM_COPY_LVALUE_STRING,
                                             SM_CNV_CHAR_TO_STRING,
@@ -62,6 +85,7 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
                                             SM_MIN_DOUBLE,
                                             SM_MAX_DOUBLE,
                                             SM_ABS_DOUBLE,
+                                            SM_RAND_LONG,
                                             SM_INT});
     const uint16_t changed = number_changed_by(word);
     add_handler(transfers  ? TRANSFER
@@ -112,22 +136,25 @@ std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
     return std::nullopt;
 }
 
-bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable) {
+bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_exposed) {
     const uint32_t index = size() - 1;
     bool is_used_meanwhile = false; // perhaps by a method that changes it
     for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached && place(pc).depth > index;
          pc = behind(pc)) {
         const std::optional<Call> call = call_at(pc);
         const bool is_for_another = call && place(pc).depth > index + call->count;
-        if (is_for_another && is_used_meanwhile)
+        if (is_for_another && (is_used_meanwhile || is_exposed))
             return false;
         if (call && !is_for_another) {
             const uint32_t argument = index - (place(pc).depth - call->count);
             if (call->flags || argument >= MARKED_ARGUMENTS)
                 return false;
             uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
+            exposed_[call->end] |= static_cast<uint8_t>(is_exposed << argument);
             return true;
         }
+        if (is_exposed && !rt_leaves_arrays_alone(block_->code[pc / 2]))
+            return false;
         const uint16_t* target = instruction(pc, {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP});
         if (target && target[1] == variable)
             return false;
@@ -172,11 +199,45 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
                       .count = static_cast<uint8_t>(call.count),
                       .result = static_cast<uint8_t>(call.result),
                       .uncopied = uncopied_[call.end],
+                      .exposed = exposed_[call.end],
                       .temporaries = temporaries,
                       .frees_receiver = frees_receiver,
                       .is_used_at_once = is_used_at_once,
                       .steps = steps,
                       .steps_taken = static_cast<uint8_t>(is_taken ? taken : 0)};
+}
+
+bool HandlerWriter::triggers_event(const Call& call) {
+    if (call.action != CALL_OBJECT || call.count != 1 || call.flags || size() >= RT_FOLLOWED_SLOTS ||
+        value(1).where != Value::LITERAL)
+        return false;
+    const uint32_t reference = sf_long_operand(block_->code + pc_ / 2 + 1);
+    const auto* record = verified_.changes_group ? nullptr : rt_find_record<RT_CALL_RECORD>(ctx_, reference);
+    const char16_t* name = record ? rt_find_text(ctx_, record->name) : nullptr;
+    return name && shr_names_equal(name, u"triggerevent");
+}
+
+// The event is called through a site of its own. Where that can't be, the call behind takes the ordinary
+// road.
+void HandlerWriter::add_trigger(const Call& call) {
+    const auto first = steps_.size();
+    add(TRIGGER_EVENT);
+    add(TRIGGERED, slot_at(size() - 2));
+    add_call(call, false);
+    const RT_STEP ordinary = steps_.back();
+    const RT_STEP::CallSite& site = ordinary.call_site;
+    if (!site.steps_taken || site.temporaries || site.frees_receiver) {
+        steps_.erase(steps_.begin() + static_cast<ptrdiff_t>(first), steps_.end() - 1);
+        return;
+    }
+    RT_STEP& trigger = steps_[first];
+    trigger = ordinary;
+    trigger.action = TRIGGER_EVENT;
+    trigger.call_site.behind = ordinary.call_site.behind - 1;
+    trigger.call_site.count = 0;
+    trigger.call_site.result = OB_ANY;
+    trigger.call_site.steps = trigger.call_site.steps_taken = 1;
+    steps_[first + 1].b.offset = site.steps_taken;
 }
 
 // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't
@@ -193,7 +254,7 @@ bool HandlerWriter::pass_values_for_packets(const Call& call) {
     make_way(start_depth_, size());
     for (uint32_t index = size(); index-- > 0;) {
         if (index >= first && is_packet(stack_[index]))
-            stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ARGUMENT};
+            stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_ANY};
         keep_promise(index);
     }
     add_call(call, true);
@@ -205,7 +266,7 @@ void HandlerWriter::shorten_return() {
     if (value(1).is_promised(SPILL_LONG) && value(1).type == OB_LONG) {
         add(RETURN_LONG);
     } else {
-        if (!value(1).is_plain())
+        if (!value(1).is_plain() && !value(1).is_promised(PUSH_ANY))
             cut_here();
         add(RETURN_CELL, value(1).cell, value(1).group);
     }

@@ -23,8 +23,8 @@ protected:
 
     // True when the topmost value is an argument of the very next call, which is then told that it is no
     // copy. Of an array or structure the variable is given, which nothing before the call may refer to as a
-    // target.
-    bool lend_to_call(std::optional<uint32_t> variable = std::nullopt);
+    // target. An exposed array lies elsewhere, where nothing before the call may change one.
+    bool lend_to_call(std::optional<uint32_t> variable = std::nullopt, bool is_exposed = false);
 
 private:
     struct Call {
@@ -39,10 +39,12 @@ private:
     std::optional<Call> call_at(uint32_t pc);
     RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
     void add_call(const Call& call, bool lacks_packets);
+    bool triggers_event(const Call& call);
+    void add_trigger(const Call& call);
     bool pass_values_for_packets(const Call& call);
     void shorten_return();
     void shorten_join();
 
     uint32_t shortened_until_ = 0;
-    std::map<uint32_t, uint8_t> uncopied_; // by the end of the call
+    std::map<uint32_t, uint8_t> uncopied_, exposed_; // by the end of the call
 };

@@ -51,6 +51,8 @@ enum RT_BASE : uint16_t {
     X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
     X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
                         a up to b */                                                                             \
+    X(TRIGGER_EVENT) /* the same for a call of TriggerEvent with a literal: calls the event itself */            \
+    X(TRIGGERED)     /* behind it: the call's result into a, and passes over b.offset steps */                   \
     X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of a call of the loop's own: a, the         \
                         accumulator */                                                                           \
     X(RETURN_STRUCTURE) /* the same for the variable a, whose copy isn't needed then */                          \
@@ -65,7 +67,6 @@ enum RT_BASE : uint16_t {
     X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
     X(PUSH_PACKET)      /* a new one, which leads to a */                                                        \
     X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
-    X(PUSH_ARGUMENT) /* a's value in the place of a packet that leads to it */                                   \
     X(DROP)          /* a, which has nothing to free */                                                          \
     X(PUSH_DECIMAL)  /* a's number, as a decimal, into the slot c */                                             \
     X(MOVE_DECIMAL)  /* the same into c */                                                                       \
@@ -77,9 +78,10 @@ enum RT_BASE : uint16_t {
     X(STORE_INT) X(STORE_LONG) X(STORE_DOUBLE) /* the accumulator into c */                                      \
     X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
     X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
+    X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
     X(SQUARE_DECIMAL) /* of a, into the slot c */                                                                \
-    X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) /* of a */                                                \
+    X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
     X(IF_SAME_FREEING) X(IF_DIFFERENT_FREEING) /* the same for texts of which a goes with c.base, b with         \
@@ -88,6 +90,7 @@ enum RT_BASE : uint16_t {
     X(TAKE_FIRST_UNIT) /* of the text a into the slot c as the type b.offset, and as `store` says */             \
     X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
+    X(ASSIGN_MOMENT) /* the date or time a into c, likewise */                                                   \
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
     X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset */                                     \
     X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
@@ -156,14 +159,15 @@ struct RT_STEP {
 
     struct CallSite {
         const uint16_t* behind;
-        uint8_t count;        // of arguments
-        uint8_t result;       // the type that the opcode's suffix names, or OB_VOID
-        uint8_t uncopied;     // a bit for each argument that borrows a text which the code would have copied
-        uint8_t temporaries;  // and for each that the code frees afterwards
-        bool frees_receiver;  // The same for the instance, which may have been made for this call.
-        bool is_used_at_once; // The result may borrow its text, since nothing runs before that is read.
-        uint8_t steps;        // up to the one behind the call's handler
-        uint8_t steps_taken;  // up to the one that finds the result in the place of the call's slots, or 0
+        uint8_t count;       // of arguments
+        uint8_t result;      // the type that the opcode's suffix names, or OB_VOID
+        uint8_t uncopied;    // a bit for each argument that borrows a text which the code would have copied
+        uint8_t exposed;     // of these, the arrays that others than the caller could change meanwhile
+        uint8_t temporaries; // and a bit for each argument that the code frees afterwards
+        bool frees_receiver : 1;  // The same for the instance, which may have been made for this call.
+        bool is_used_at_once : 1; // The result may borrow its text, since nothing runs before that is read.
+        uint8_t steps;            // up to the one behind the call's handler
+        uint8_t steps_taken; // up to the one that finds the result in the place of the call's slots, or 0
     };
     struct Store {
         bool consumes_a, consumes_b;

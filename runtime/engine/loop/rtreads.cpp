@@ -1,5 +1,14 @@
 #include "engine/loop/rtreads.h"
 
+#include "engine/calls/rtroutine.h"
+#include "engine/external/rtexternal.h"
+#include "engine/loop/rtinstancecells.h"
+#include "engine/loop/rtsignature.h"
+#include "h/kxpure.h"
+#include "numbers/classes.h"
+
+#include <algorithm>
+
 namespace {
 
 class Reader {
@@ -86,4 +95,92 @@ private:
 bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable,
                    std::optional<uint32_t> filled_at) {
     return Reader(block, program).only_reads(variable, filled_at);
+}
+
+// Who lets go of an instance may run its destructor.
+bool rt_leaves_arrays_alone(uint16_t opcode) {
+    constexpr uint16_t OTHERS[] = {SM_RETURN,
+                                   SM_STORE_RETURN_VAL,
+                                   SM_JUMP,
+                                   SM_JUMPTRUE,
+                                   SM_JUMPFALSE,
+                                   SM_LVALUE_EXPR,
+                                   SM_PUSH_THIS,
+                                   SM_PUSH_CONST_REF,
+                                   SM_PUSH_NULL,
+                                   SM_PUSH_RESULT,
+                                   SM_AND,
+                                   SM_OR,
+                                   SM_NOT,
+                                   SM_DOT,
+                                   SM_DOT_DOUBLE,
+                                   SM_DOT_LONGLONG,
+                                   SM_DOT_DEC,
+                                   SM_DOT_LV,
+                                   SM_INDEX_ERR_CHK,
+                                   SM_INDEX_ERR_CHK_DBL,
+                                   SM_INDEX_ERR_CHK_LONGLONG,
+                                   SM_INDEX_ERR_CHK_DEC,
+                                   SM_CALC_UNBOUNDED_ARRAY_BOUND,
+                                   SM_CALC_SIMPLE_ARRAY_BOUND,
+                                   SM_CALC_COMPLEX_ARRAY_BOUND,
+                                   SM_ARRAY_BOUND_INFO,
+                                   SM_LOWERBOUND,
+                                   SM_UPPERBOUND,
+                                   SM_ISNULL,
+                                   SM_ISVALID,
+                                   SM_CAT_STRING,
+                                   SM_DUP_STACKED_LVALUE,
+                                   SM_POP_POP,
+                                   SM_POP_FREE,
+                                   SM_FREE_POP,
+                                   SM_FREE_FREE,
+                                   SM_POP_N_TIMES,
+                                   SM_FREE_NODE_N};
+    const RT_SIGNATURE& signature = rt_signature(opcode);
+    const auto is_value = [](RT_FAMILY family) {
+        return family != RT_FAMILY::Unknown && family != RT_FAMILY::Object && family != RT_FAMILY::Array;
+    };
+    switch (signature.form) {
+    case RT_FORM::Local:
+    case RT_FORM::Variable: return signature.role != RT_ROLE::Packet;
+    case RT_FORM::Stores: return is_value(signature.takes);
+    case RT_FORM::Computes:
+    case RT_FORM::Changes:
+        if (is_value(signature.gives))
+            return true;
+        [[fallthrough]];
+    default: return std::ranges::count(OTHERS, opcode);
+    }
+}
+
+static bool is_pure_function(COB_THIS* ctx, uint32_t slot) {
+    OB_RUNTIME_CLASS* type = rt_known_class(ctx, ctx->sys_group, classes::systemfunctions);
+    RT_ROUTINE routine;
+    if (!type || !rt_routine_in_slot(ctx, type, slot, &routine))
+        return false;
+    void* function = ot_bound_dll_function(ctx, routine.entry);
+    if (!function)
+        function = ot_bind_dll_function(ctx, routine.group, routine.entry, routine.name());
+    return function && kx_is_pure_builtin(reinterpret_cast<OB_NATIVE_FUNCTION>(function));
+}
+
+bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) {
+    for (uint32_t pc = 0; pc < block.code_size;) {
+        const uint16_t* word = block.code + pc / 2;
+        const uint32_t next = pc + 2 + 2 * rt_semfun_args_index(*word);
+        const uint16_t* call = block.code + next / 2;
+        if (program.place(pc).is_reached && *word == SM_PUSH_FUNC_CLASS) {
+            const bool calls_built_in = word[2] == classes::systemfunctions && next < block.code_size &&
+                                        rt_signature(*call).form == RT_FORM::Computes;
+            if (!calls_built_in || !is_pure_function(ctx, call[1]))
+                return false;
+            pc = next + 2 + 2 * rt_semfun_args_index(*call);
+            continue;
+        }
+        if (program.place(pc).is_reached && !rt_leaves_arrays_alone(*word))
+            return false;
+        pc = next;
+    }
+    return true;
 }

@@ -6,3 +6,8 @@
 
 bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable,
                    std::optional<uint32_t> filled_at = std::nullopt);
+
+// Whether an array that others than the script can reach stays as it is, too, while the script runs: it
+// changes no element of any array, and calls no other script.
+bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);
+bool rt_leaves_arrays_alone(uint16_t opcode); // Calls don't.

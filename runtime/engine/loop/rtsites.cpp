@@ -1,9 +1,17 @@
 #include "engine/loop/rtsites.h"
 
+#include "classes/instances/obcreate.h"
+#include "classes/instances/obobjloc.h"
+#include "classes/queries/obclassinfo.h"
 #include "classes/routines/obroutlist.h"
+#include "core/context/obmemory.h"
 #include "engine/external/rtexternal.h"
+#include "engine/instructions/rtrecords.h"
+#include "engine/instructions/sfhandler.h"
+#include "numbers/classes.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 static const RT_PROGRAM* translation_of(const OB_ROUTINE_ENTRY* routine) {
@@ -93,5 +101,34 @@ void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, cons
         return;
     rt_call_sites(ctx).remember(
         ctx, {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
+} catch (const std::bad_alloc&) {
+}
+
+// The routine that the instruction calls, unless it is a script's own of that name.
+static bool calls_built_in(COB_THIS* ctx, const uint16_t* behind, OB_RUNTIME_CLASS* type) {
+    const uint16_t* operands = behind - rt_semfun_args_index(SM_DOTFUNCCALL);
+    const auto* record = rt_find_record<RT_CALL_RECORD>(ctx, sf_long_operand(operands));
+    RT_ROUTINE called;
+    return record && rt_routine_in_slot(ctx, type, record->routine, &called) &&
+           called.group == ctx->sys_group;
+}
+
+// An event without parameters reads nothing that the function would have prepared. Only objects that are no
+// windows or controls have no more to an event than its script.
+void rt_remember_triggered(COB_THIS* ctx, const uint16_t* key, OB_OBJECT* receiver,
+                           const char16_t* name) try {
+    constexpr uint16_t RESULTS[] = {OB_VOID, OB_INT, OB_LONG, OB_BOOL};
+    OB_RUNTIME_CLASS* type = ob_get_obinst_class_ref(ctx, receiver);
+    std::u16string event = name;
+    rt_wcs_lower(event.data());
+    uint32_t slot = OB_NO_ID;
+    ob_get_event_token_id(ctx, ob_class_key(type->group->id, type->handle), event.c_str(), &slot);
+    RT_ROUTINE routine;
+    const bool is_plain = ctx->mode == OB_MODE_DEPLOYED && calls_built_in(ctx, key + 1, type) &&
+                          ob_get_obinst_system_class(ctx, receiver) == classes::nonvisualobject &&
+                          rt_routine_in_slot(ctx, type, slot, &routine) && routine.is_script() &&
+                          !routine.lacks_script() && !routine.prototype().argument_count() &&
+                          std::ranges::count(RESULTS, routine.prototype().return_type);
+    rt_call_sites(ctx).remember(ctx, {key, type, nullptr, is_plain ? routine : RT_ROUTINE{}, false});
 } catch (const std::bad_alloc&) {
 }

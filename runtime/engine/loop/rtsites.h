@@ -8,6 +8,7 @@
 #include "h/kxpure.h"
 
 #include <map>
+#include <string>
 
 struct RT_CALL_SITE {
     const uint16_t* behind;                     // the instruction
@@ -24,6 +25,14 @@ struct RT_KNOWN_CLASS {
     uint64_t generation;
     OB_RUNTIME_CLASS* type;
     uint16_t handle; // as the group knows it
+};
+
+// What `create using` has found, as the class of the running instance sees the name.
+struct RT_NAMED_CLASS {
+    const OB_RUNTIME_CLASS* seen_from;
+    uint64_t generation, directories_dropped;
+    std::u16string name;
+    OB_CLASS_REF found;
 };
 
 class CallSites {
@@ -52,6 +61,7 @@ public:
     // What ob_class_traits and rt_known_class have found.
     OB_KNOWN_TRAITS traits[128] = {};
     RT_KNOWN_CLASS classes[64] = {};
+    RT_NAMED_CLASS named_classes[32] = {};
 
 private:
     static constexpr uint32_t PLACES = 256;
@@ -88,3 +98,7 @@ inline CallSites& rt_call_sites(COB_THIS* ctx) {
 const RT_CALL_SITE* rt_find_call_site(const COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver);
 void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, const RT_ROUTINE& routine,
                            bool is_by_types);
+
+// Of a call of TriggerEvent, under `key`: the script of the receiver's event of that name, if a plain call of
+// it does the same.
+void rt_remember_triggered(COB_THIS* ctx, const uint16_t* key, OB_OBJECT* receiver, const char16_t* name);

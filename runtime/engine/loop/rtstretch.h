@@ -64,8 +64,9 @@ protected:
     }
     // Where the instruction lies that takes the slot at `index` with those above it; the code's end when a
     // jump leads into the way, or a result might come to lie there first.
-    uint32_t taker_of(uint32_t index) {
-        for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached; pc = behind(pc)) {
+    uint32_t taker_of(uint32_t index) { return taker_of(index, next_); }
+    uint32_t taker_of(uint32_t index, uint32_t from) {
+        for (uint32_t pc = from; joinable(pc) && place(pc).is_reached; pc = behind(pc)) {
             const uint32_t depth = behind(pc) < block_->code_size ? place(behind(pc)).depth : 0;
             if (depth <= index + 1)
                 return depth == index ? pc : block_->code_size;

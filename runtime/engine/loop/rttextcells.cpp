@@ -132,6 +132,40 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BOR
     return true;
 }
 
+bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+    constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
+    if (target->declared != OB_DECLARED_ANY || target->flags & (OB_REFERENCE | OB_IS_ARRAY))
+        return false;
+    if (rt_holds_text(target))
+        return rt_assign_text(ctx, target, value, borrowers);
+    if (target->storage() == OB_KIND_POINTER)
+        return false;
+    char16_t* text = is_temporary(value) ? value.cell->text : ob_dup_string(ctx, value.cell->text);
+    if (!text)
+        return false;
+    target->text = text;
+    target->type = OB_STRING;
+    rt_set_flags(target, (target->flags & OF_THE_ENTRY) | OB_NEW_POINTER);
+    return true;
+}
+
+bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+    constexpr uint16_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    const auto holds_moment = [](const OBDATA& cell) {
+        return cell.type >= OB_DATE && cell.type <= OB_DATETIME && cell.data &&
+               (cell.flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
+    };
+    if (!holds_moment(*value.cell) || value.cell->is_null() || !holds_moment(*target) ||
+        target->type != value.cell->type || target->flags & OB_BORROWED ||
+        rt_may_be_borrowed(ctx, target->data, borrowers))
+        return false;
+    std::memcpy(target->data, value.cell->data, sizeof(ShrDateTime));
+    rt_set_flags(target, target->flags & ~OB_NULL);
+    if (is_temporary(value))
+        shr_subpool_free(ctx->heap, value.cell->data);
+    return true;
+}
+
 bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text, uint16_t type) {
     if (!rt_holds_text(text.cell))
         return false;

@@ -55,6 +55,10 @@ bool rt_make_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* variable, uint16
 // A variable of an unseen call only borrows a text that outlives the call.
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
 bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+// The target was declared ANY, and holds a text, a number in its cell or nothing yet.
+bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+// A date or time of any kind, into a variable that has one.
+bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
 // As an OB_INT or an OB_CHAR.
 bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text, uint16_t type);
 bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right);

@@ -2,6 +2,9 @@
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/loop/rthandlersteps.h"
+#include "engine/loop/rtreads.h"
+#include "numbers/classes.h"
+#include "numbers/slots.h"
 
 #include <algorithm>
 
@@ -66,6 +69,18 @@ private:
         case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
         case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
         case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
+        // These have the bits of their signed neighbours, but for what depends on the sign.
+#define UNSIGNED(NAME, TYPE)                                                                                     \
+        case SM_ADD_##NAME: return operate(ADD, TYPE) && retype(OB_##NAME);                                     \
+        case SM_SUB_##NAME: return operate(SUB, TYPE) && retype(OB_##NAME);                                     \
+        case SM_MULT_##NAME: return operate(MULT, TYPE) && retype(OB_##NAME);                                   \
+        case SM_EQ_##NAME: return operate(EQ, TYPE);                                                             \
+        case SM_NE_##NAME: return operate(NE, TYPE);                                                             \
+        case SM_ASSIGN_##NAME: return assign(TYPE, word[1]);                                                     \
+        case SM_ADDASSIGN_##NAME: return update(ADD, TYPE, word[1]);                                             \
+        case SM_SUBASSIGN_##NAME: return update(SUB, TYPE, word[1]);                                             \
+        case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
+        case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
 #define WIDE(TYPE)                                                                                               \
         case SM_ADD_##TYPE: return operate_in_slots(ADD, TYPE);                                                  \
         case SM_SUB_##TYPE: return operate_in_slots(SUB, TYPE);                                                  \
@@ -96,10 +111,20 @@ private:
         TYPED(INT, INT)
         TYPED(LONG, LONG)
         TYPED(DOUBLE, DOUBLE)
+        UNSIGNED(UINT, INT)
+        UNSIGNED(ULONG, LONG)
         WIDE(DEC)
         WIDE(LONGLONG)
         case SM_DIV_DEC: return operate_in_slots(DIV, DEC);
         case SM_MOD_LONGLONG: return operate_in_slots(DIV, LONGLONG);
+
+        case SM_LT_ULONG: return compare_unsigned(LT);
+        case SM_LE_ULONG: return compare_unsigned(LE);
+        case SM_GT_ULONG: return compare_unsigned(LT, SWAPPED);
+        case SM_GE_ULONG: return compare_unsigned(LE, SWAPPED);
+        case SM_MOD_ULONG: return take_unsigned_remainder();
+        case SM_CNV_LONG_TO_ULONG: return reinterpret(word[1], OB_ULONG);
+        case SM_CNV_ULONG_TO_LONG: return reinterpret(word[1], OB_LONG);
 
         case SM_DIV_DOUBLE: return operate(DIV, DOUBLE);
         case SM_MOD_LONG: return operate(DIV, LONG);
@@ -132,7 +157,12 @@ private:
         case SM_LEN_STRING: return !word[1] && examine(LOAD_LENGTH, LONG, OB_LONG);
         case SM_ASC: return word[1] ? take_first_unit(OB_INT) : examine(LOAD_FIRST_UNIT, INT, OB_INT);
         case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
-        case SM_COPY_ARRAY_INSTANCE: case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
+        case SM_COPY_CONST_DATE: case SM_COPY_CONST_TIME:
+        case SM_COPY_LVALUE_DATE: case SM_COPY_LVALUE_TIME: case SM_COPY_LVALUE_DATETIME:
+            return word[1] == 1 && value(1).is_plain() && instruction(next_, {SM_ASSIGN_TIME});
+        case SM_ASSIGN_TIME: return assign_moment(word[1]);
+        case SM_COPY_ARRAY_INSTANCE: return word[1] == 1 && (spare_deep_copy() || spare_exposed_copy());
+        case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
         case SM_ASSIGN_STRING: return assign_text(word[1]);
         case SM_CAT_STRING: return join();
         case SM_DUP_STACKED_LVALUE: return append();
@@ -140,6 +170,7 @@ private:
         case SM_ASSIGN_OBINST: return assign_instance(ASSIGN_REFERENCE, word[1]);
         case SM_ASSIGN_ANCESTOR: return assign_instance(ASSIGN_INSTANCE, word[1]);
         case SM_CREATE_EXT_OBJ: return create(sf_long_operand(word + 1));
+        case SM_ISNULL: return !word[1] && ask_for_null();
         case SM_ISVALID: return examine(LOAD_IS_VALID, INT, OB_BOOL);
 
         case SM_ADD_ANY: return operate_on_any(ADD);
@@ -172,16 +203,21 @@ private:
         case SM_PUSH_LOCAL_ARGREF_LONGLONG: return push_argument(word[1], PUSH_LONGLONG);
         case SM_PUSH_LOCAL_ARGREF_LV:
             return push_referenced(word[1]);
+        case SM_PUSH_FUNC_CLASS: return word[2] == classes::systemfunctions && take_whole_part();
         case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
         case SM_PUSH_CONST_BOOL: return push_literal(word[1], OB_NEW_WORD, OB_BOOL);
         case SM_PUSH_CONST_ENUM: return push_enum(word);
         case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
+        case SM_PUSH_CONST_UINT: return push_literal(word[1], OB_NEW_WORD, OB_UINT);
+        case SM_PUSH_CONST_ULONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_ULONG);
         case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
         case SM_PUSH_CONST_DEC: return push_pooled(sf_long_operand(word + 1), OB_DEC);
         case SM_PUSH_CONST_LONGLONG: return push_pooled(sf_long_operand(word + 1), OB_LONGLONG);
         case SM_PUSH_CONST_STRING: return push_pooled(sf_long_operand(word + 1), OB_STRING);
+        case SM_PUSH_CONST_DATE: return push_pooled(sf_long_operand(word + 1), OB_DATE);
+        case SM_PUSH_CONST_TIME: return push_pooled(sf_long_operand(word + 1), OB_TIME);
         case SM_LVALUE_EXPR: return drop();
 
         case SM_DOT: return field(PUSH_VALUE);
@@ -204,6 +240,7 @@ private:
         }
 #undef VARIABLE
 #undef WIDE
+#undef UNSIGNED
 #undef TYPED
         // clang-format on
     }
@@ -321,7 +358,7 @@ private:
         const void* data = may_differ(reference) ? nullptr : sf_find_literal(ctx_, reference, type);
         if (!data)
             return false;
-        if (type == OB_STRING)
+        if (type == OB_STRING || type == OB_DATE || type == OB_TIME)
             return push_literal(reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | OB_BORROWED, type);
         if (type != OB_DOUBLE) {
             const auto made = literal(reinterpret_cast<uint64_t>(data), OB_NEW_POINTER | OB_BORROWED, type);
@@ -427,6 +464,53 @@ private:
         return true;
     }
 
+    // The accumulated number is of that type, which has the same size.
+    bool retype(uint16_t code) {
+        value(1).type = code;
+        return true;
+    }
+
+    bool reinterpret(uint32_t below_top, uint16_t code) {
+        const uint32_t index = size() - below_top;
+        if (!is_a(stack_[index], LONG))
+            return false;
+        free_accumulator(LONG, index, index + 1);
+        load(stack_[index], LONG);
+        open_operation_.reset();
+        stack_[index] = accumulated(LONG, code);
+        return true;
+    }
+
+    // As whole numbers of 64 bits, which the steps make of what they read.
+    bool compare_unsigned(RT_OPERATION test, bool swapped = false) {
+        if (!is_a(value(1), LONG) || !is_a(value(2), LONG))
+            return false;
+        give_cell(size() - 1);
+        give_cell(size() - 2);
+        return add_open_operation(test, LONGLONG, swapped);
+    }
+
+    // The slot has a LONGLONG for a moment, which no replay may find.
+    bool take_unsigned_remainder() {
+        if (!is_a(value(1), LONG) || !is_a(value(2), LONG))
+            return false;
+        give_cell(size() - 1);
+        give_cell(size() - 2);
+        return size() - 2 >= start_depth_ && compute_in_slot(DIV, LONGLONG, SM_NOOP) &&
+               convert_wide(1, LONGLONG, LONG) && retype(OB_ULONG);
+    }
+
+    // Any cell tells whether it is null.
+    bool ask_for_null() {
+        if (value(1).where == Value::ACCUMULATED || value(1).mode != DIRECT ||
+            value(1).is_promised(PUSH_THIS))
+            return false;
+        free_accumulator(INT, size() - 1, size());
+        add(LOAD_IS_NULL, value(1).cell);
+        value(1) = accumulated(INT, OB_BOOL);
+        return true;
+    }
+
     bool square_root() {
         if (!is_a(value(1), DOUBLE))
             return false;
@@ -434,6 +518,21 @@ private:
         load(value(1), DOUBLE);
         add(SQUARE_ROOT);
         value(1) = accumulated(DOUBLE, OB_DOUBLE);
+        return true;
+    }
+
+    // A call of Int, with the instruction that puts its result in the argument's place.
+    bool take_whole_part() {
+        const uint32_t call = next_, taking = behind(call);
+        const uint16_t* operands = joinable(call) ? instruction(call, {SM_CLASS_CALL}) : nullptr;
+        if (!operands || operands[1] != slots::systemfunctions::int_ || operands[2] != 1 || operands[3] ||
+            !joinable(taking) || !instruction(taking, {SM_POP_N_TIMES}) || !is_a(value(1), DOUBLE))
+            return false;
+        free_accumulator(DOUBLE, size() - 1, size());
+        load(value(1), DOUBLE);
+        add(TAKE_WHOLE_PART);
+        value(1) = accumulated(INT, OB_INT);
+        next_ = behind(taking);
         return true;
     }
 
@@ -531,6 +630,15 @@ private:
                                        is_listed_literal() || lend_to_call());
     }
 
+    // Dates and times of all kinds.
+    bool assign_moment(uint16_t mode) {
+        if (!value(1).is_plain() || !can_store(2, mode))
+            return false;
+        const bool consumes = value(1).where == Value::STACKED;
+        add_store(ASSIGN_MOMENT, value(1).cell, {}, target(2).cell, size() - 2).consumes_a = consumes;
+        return finish();
+    }
+
     // Whether the instruction that takes the topmost value makes an array.
     bool is_listed_literal() {
         if (value(1).where != Value::LITERAL)
@@ -552,6 +660,13 @@ private:
             return false;
         }
         return lend_to_call(copied.cell.offset / sizeof(OB_LOOKUP_ENTRY));
+    }
+
+    // The same for an array of a field, a global variable or a caller's variable.
+    bool spare_exposed_copy() {
+        const Value& copied = value(1);
+        return copied.is_plain() && copied.where == Value::IN_CELL && copied.cell.base >= RT_FOUND &&
+               lend_to_call(std::nullopt, true);
     }
 
     struct Drop {
@@ -685,7 +800,8 @@ private:
         give_cell(size() - 1);
         if (!can_store(2, mode))
             return false;
-        add(MOVE_ANY, value(1).cell, {}, target(2).cell);
+        const bool consumes = value(1).where == Value::STACKED;
+        add_store(MOVE_ANY, value(1).cell, {}, target(2).cell, size() - 2).consumes_a = consumes;
         return finish();
     }
 
@@ -957,6 +1073,21 @@ private:
         return {first, is_empty ? 0 : last - first + 1, stride, false};
     }
 
+    // The plain assignment to an element of an own field, if the element can wait for it on the stack without
+    // a packet: nothing before may free the array. Else the code's end.
+    uint32_t item_can_wait_for(uint32_t index, uint32_t from) {
+        const uint32_t taker = taker_of(index, from);
+        const bool is_plain =
+            stores_plainly(taker) || instruction(taker, {SM_ASSIGN_OBINST, SM_ASSIGN_ANCESTOR});
+        if (!is_plain || !stack_[index].is_promised(PUSH_THIS))
+            return block_->code_size;
+        for (uint32_t pc = from; pc < taker; pc = behind(pc)) {
+            if (!rt_leaves_arrays_alone(block_->code[pc / 2]))
+                return block_->code_size;
+        }
+        return taker;
+    }
+
     // Together with the instruction at `pc`, if that is one that indexes.
     bool index(uint32_t pc, RT_STEP::Range subscripts) {
         const uint16_t* word = joinable(pc);
@@ -979,12 +1110,19 @@ private:
         const bool reads_on = instruction(pc, {SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_DEC, SM_INDEX_LONGLONG,
                                                SM_INDEX_ANY}); // as if it were a target
         subscripts.grows = how == PUSH_ITEM_LVALUE || reads_on;
-        if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) // a replay would measure the grown array
-            cut_here();
         const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
         const uint32_t first = size() - (is_of_field ? 3 : 2);
+        if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) { // a replay would measure the grown array
+            const std::vector<Value> field(stack_.begin() + first, stack_.end() - 1);
+            cut_here();
+            if (is_of_field) // The slots say the same, but not to the translator.
+                std::ranges::copy(field, stack_.begin() + first);
+        }
+        const uint32_t waits_for =
+            is_of_field && !may_promise_packet() ? item_can_wait_for(first, behind(pc)) : block_->code_size;
         if (!is_a(value(1), LONG) ||
-            !(is_of_field ? may_promise_packet() && find_field(first, true) : value(2).is_plain()))
+            !(is_of_field ? (may_promise_packet() || waits_for < block_->code_size) && find_field(first, true)
+                          : value(2).is_plain()))
             return false;
         make_way(first, size());
         const Value array = is_of_field ? Value{Value::IN_CELL, found_at(first)} : stack_[first];
@@ -993,7 +1131,9 @@ private:
             .range = subscripts;
         stack_.resize(first + 1);
         value(1) = {Value::IN_CELL, found_at(first), how};
-        if (is_of_field)
+        if (waits_for < block_->code_size)
+            direct_stores_.insert(waits_for);
+        else if (is_of_field)
             promise_packet(ENDING_PACKET);
         next_ = behind(pc);
         if (how == PUSH_ITEM_LVALUE &&

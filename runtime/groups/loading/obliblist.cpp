@@ -1,5 +1,6 @@
 #include "groups/loading/obliblist.h"
 
+#include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
 #include "core/context/obcontext.h"
 #include "core/context/obentryname.h"
@@ -264,6 +265,7 @@ void ob_liblist_free(COB_THIS* ctx, ShrList* list) {
 }
 
 void ob_liblist_clear_dirs(COB_THIS* ctx) {
+    ob_directories_dropped.fetch_add(1, std::memory_order_relaxed);
     for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list))
         clear_directory(ctx, library);
 }
