@@ -38,8 +38,6 @@ class ApplicationTest : public testing::Test {
 protected:
     using Sources = std::vector<std::pair<std::string, std::string>>;
 
-    ApplicationTest() { setenv("XDG_RUNTIME_DIR", std::filesystem::current_path().c_str(), true); }
-
     static void write(const std::filesystem::path& file, const std::string& text) {
         if (file.has_parent_path())
             std::filesystem::create_directories(file.parent_path());

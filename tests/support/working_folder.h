@@ -1,4 +1,5 @@
-// An empty working folder that lives as long as the test. It is the drive T: too, and has the settings store.
+// An empty working folder that lives as long as the test. It is the drive T: too, and has the settings store
+// and the sockets by which applications find each other.
 #pragma once
 
 #include <cstdlib>
@@ -11,6 +12,7 @@ public:
         path_ = mkdtemp(folder);
         std::filesystem::current_path(path_);
         setenv("KX_DRIVE_T", path_.c_str(), 1);
+        setenv("XDG_RUNTIME_DIR", path_.c_str(), 1);
         setenv("KX_SETTINGS", (path_ / "store/settings").c_str(), 1);
     }
     ~WorkingFolder() {

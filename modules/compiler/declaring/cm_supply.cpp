@@ -127,6 +127,8 @@ private:
         Text making = making_of_menu() + making_of_graph() + making_of_date_limits();
         Text ending;
         for (const ClassSource& nested : source_.classes) {
+            if (is_replacement(nested))
+                unit_.member_errors().attempt([&] { check_replacement(nested); });
             if (!is_new_member(nested) ||
                 !unit_.member_errors().attempt([&] { check_inherited_field(nested); }))
                 continue;
@@ -148,11 +150,32 @@ private:
             add_script(u"destroy", u"call super::destroy" + ending);
     }
 
+    bool lies_within_class(const ClassSource& nested) const {
+        return nested.enclosing && nested.enclosing->name == class_.name;
+    }
+
     // One that takes the place of an ancestor's is made by the ancestor's script.
+    bool is_replacement(const ClassSource& nested) const {
+        return lies_within_class(nested) && nested.ancestor.name.ends_with(u'`' + nested.name);
+    }
+
     bool is_new_member(const ClassSource& nested) const {
-        return nested.enclosing && nested.enclosing->name == class_.name && !nested.enumerated &&
-               !nested.automatic && !nested.ancestor.name.ends_with(u'`' + nested.name) &&
-               !is_a(nested, classes::structure);
+        return lies_within_class(nested) && !nested.enumerated && !nested.automatic &&
+               !is_replacement(nested) && !is_a(nested, classes::structure);
+    }
+
+    Type outermost(Type type) const {
+        while (const std::optional<Type> outer = unit_.enclosing_of(type))
+            type = *outer;
+        return type;
+    }
+
+    // A user object makes its own controls wherever it is placed, so a window has no say in them.
+    void check_replacement(const ClassSource& nested) const {
+        const Type replaced = outermost(*unit_.ancestor_of(*unit_.find_type(nested.name)));
+        if (!unit_.descends(outermost(type_), replaced))
+            fail(Fault::Declaration, nested.ancestor.at, u"only a descendant of '", unit_.name_of(replaced),
+                 u"' can replace its '", nested.name, u"'");
     }
 
     // An ancestor may have a field of that name. When it is for a control of the ancestor's own, only an heir
@@ -163,9 +186,7 @@ private:
         const std::optional<Type> type = unit_.find_type(nested.name);
         if (!field || !type || unit_.descends(*type, field->type))
             return;
-        Type entry = field->type;
-        while (const std::optional<Type> outer = unit_.enclosing_of(entry))
-            entry = *outer;
+        const Type entry = outermost(field->type);
         if (entry == field->type)
             fail(Fault::Declaration, nested.at, u"an ancestor declares '", nested.name, u"' already");
         fail(Fault::Declaration, nested.ancestor.at, u"the ancestor has a '", nested.name,

@@ -86,7 +86,7 @@ bool interrupts(const Line& line, OB_BLOCK_KIND open) {
     case OB_BLOCK_NAMESPACE: return false;
     case OB_BLOCK_EVENT: // a script may call one, and a class declares them
         return (a.is(u"on") && c.is(u".")) ||
-               (open != OB_BLOCK_CLASS && (!in_script || b.is(u"type") || c.is(u";")));
+               (open != OB_BLOCK_CLASS && (!in_script || b.is(u"type") || c.is_any({u";", u"::"})));
     case OB_BLOCK_FUNCTION:
         return open != OB_BLOCK_PROTOTYPES && open != OB_BLOCK_FORWARD_PROTOTYPES && open != OB_BLOCK_CLASS &&
                !(in_script && a.is(u"function") &&
@@ -108,11 +108,22 @@ std::vector<uint32_t> written_lines(TextView source) {
     return lines;
 }
 
+// Routines of one line each before "end prototypes" are prototypes that lack their first line.
+void join_prototypes(std::vector<OB_SOURCE_BLOCK>& blocks, std::vector<uint32_t>& lengths) {
+    while (blocks.size() > 1 && blocks[blocks.size() - 2].kind == OB_BLOCK_FUNCTION &&
+           lengths[blocks.size() - 2] == 1) {
+        blocks.pop_back();
+        lengths.pop_back();
+    }
+    blocks.back().kind = OB_BLOCK_FORWARD_PROTOTYPES;
+}
+
 } // namespace
 
 std::vector<OB_SOURCE_BLOCK> find_blocks(TextView source) {
     const std::vector<uint32_t> written = written_lines(source);
     std::vector<OB_SOURCE_BLOCK> blocks;
+    std::vector<uint32_t> lengths; // in lines of code
     Scanner scanner(source, {1, 1});
     bool open = false;
     while (const std::optional<Line> line = next_line(scanner)) {
@@ -122,7 +133,11 @@ std::vector<OB_SOURCE_BLOCK> find_blocks(TextView source) {
             const uint32_t own = line->first[0].at.line;
             blocks.push_back({kind_begun_by(*line).value_or(OB_BLOCK_CONTINUATION),
                               first == written.end() ? own : std::min(*first, own), 0, 0});
+            lengths.push_back(0);
         }
+        ++lengths.back();
+        if (line->closes == u"prototypes" && blocks.back().kind == OB_BLOCK_FUNCTION && lengths.back() == 2)
+            join_prototypes(blocks, lengths);
         blocks.back().last_line = line->last_line;
         open = !is_closed_by(blocks.back().kind, line->closes);
     }

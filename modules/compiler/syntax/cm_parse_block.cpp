@@ -133,12 +133,17 @@ void parse_throws(Cursor& in, Signature& signature) {
     } while (in.accept(u","));
 }
 
-void parse_event(Cursor& in, Signature& signature) {
+// With an owner it may be "event class::name", as exported sources have it for the controls of an ancestor.
+void parse_event(Cursor& in, Signature& signature, Text* owner) {
     signature.event = true;
     in.expect(u"event");
     if (in.is_name(1) && in.accept(u"type"))
         signature.result = parse_type(in);
     signature.at = in.position();
+    if (owner && in.peek(1).is(u"::")) {
+        *owner = in.name(u"the name of a class");
+        in.take();
+    }
     signature.name = in.word(u"the name of an event");
     if (signature.result || in.peek().is(u"("))
         parse_parameters(in, signature);
@@ -149,6 +154,10 @@ void parse_event(Cursor& in, Signature& signature) {
         fail(Fault::Syntax, signature.at, u"expected 'type' before the result of an event");
     }
     parse_throws(in, signature);
+}
+
+void parse_event(Cursor& in, Signature& signature) {
+    parse_event(in, signature, nullptr);
 }
 
 void parse_function(Cursor& in, Signature& signature) {
@@ -268,10 +277,17 @@ private:
             ClassSource announced;
             if (in_.statement([&] { class_line(announced); }))
                 source_.announced.push_back({announced.name, announced.at});
-            in_.next_statement();
+            skip_announced_fields();
             if (!in_.accept(u"end", u"type") && !announced.name.empty())
                 in_.errors.report(Fault::Syntax, announced.at, u"expected 'end type' for this class");
         });
+    }
+
+    // An exported source names the parts of a class here too. They count where the class itself stands.
+    void skip_announced_fields() {
+        std::vector<Variable> skipped;
+        while (in_.next_statement() && !in_.peek().is_any({u"end", u"type", u"global"}))
+            in_.statement([&] { parse_variables(in_, {}, skipped); });
     }
 
     void variables_block() {
@@ -381,24 +397,36 @@ private:
 
     void prototypes_block(OB_CLASS_TEXT which, void (*parse)(Cursor&, Signature&)) {
         keep(which);
-        skip_opening_words();
+        if (in_.peek(1).is(u"prototypes"))
+            skip_opening_words();
+        else
+            in_.errors.report(Fault::Syntax, start_, u"expected 'forward prototypes' above this line");
         lines(u"prototypes", [&] {
             if (!access_label())
                 prototype(parse);
         });
     }
 
-    // "on class.event"
-    ClassSource& owner_of_event(Signature& signature) {
-        signature.event = true;
-        signature.at = in_.position();
-        const Text name = in_.name(u"the name of a class");
-        in_.expect(u".");
-        signature.name = in_.word(u"the name of an event");
-        const auto owner = std::ranges::find(source_.classes, name, &ClassSource::name);
-        if (owner == source_.classes.end() && !current_class().invalid)
-            fail(Fault::UnknownName, signature.at, u"expected a class declared above, found '", name, u"'");
-        return owner == source_.classes.end() ? current_class() : *owner;
+    ClassSource& class_above(TextView name, Position at) {
+        const auto found = std::ranges::find(source_.classes, name, &ClassSource::name);
+        if (found == source_.classes.end() && !current_class().invalid)
+            fail(Fault::UnknownName, at, u"expected a class declared above, found '", name, u"'");
+        return found == source_.classes.end() ? current_class() : *found;
+    }
+
+    // "on class.event" or "event class::name"; without a class the event is that of the class above.
+    ClassSource& event_line(Signature& signature) {
+        Text owner;
+        if (in_.accept(u"on")) {
+            signature.event = true;
+            signature.at = in_.position();
+            owner = in_.name(u"the name of a class");
+            in_.expect(u".");
+            signature.name = in_.word(u"the name of an event");
+        } else {
+            parse_event(in_, signature, &owner);
+        }
+        return owner.empty() ? current_class() : class_above(owner, signature.at);
     }
 
     void script_block() {
@@ -409,10 +437,10 @@ private:
                             : in_.peek(1).is(u"subroutine")                     ? u"subroutine"
                                                                                 : u"function";
         signature.invalid = !in_.statement([&] {
-            if (in_.accept(u"on"))
-                owner = &owner_of_event(signature);
+            if (opener == u"on" || opener == u"event")
+                owner = &event_line(signature);
             else
-                (opener == u"event" ? parse_event : parse_function)(in_, signature);
+                parse_function(in_, signature);
         });
         script.body = parse_script(in_);
         script.end = in_.position();

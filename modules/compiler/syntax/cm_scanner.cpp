@@ -165,11 +165,15 @@ void Scanner::skip_digits() {
         ++at_;
 }
 
-// A name may have a '-' inside, but those of "n--" and "n-=1" are operators.
+// A name may have a '-' inside, but those of "n--" and "n-=1" are operators. After a '_' it may be the last,
+// as in the name "m_-" of a menu's line.
 void Scanner::word(Token& token) {
     const size_t start = at_;
-    while (is_letter(peek()) || is_digit(peek()) ||
-           (peek() == u'-' && (is_letter(peek(1)) || is_digit(peek(1)))))
+    const auto has_sign = [&] {
+        return peek() == u'-' && (is_letter(peek(1)) || is_digit(peek(1)) ||
+                                  (at_ > start && text_[at_ - 1] == u'_' && peek(1) != u'-'));
+    };
+    while (is_letter(peek()) || is_digit(peek()) || has_sign())
         ++at_;
     token.kind = Token::Word;
     token.text = lower_case(text_.substr(start, at_ - start));
