@@ -11,6 +11,7 @@
 #include <libxml/HTMLparser.h>
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
+#include <libxml/xmlreader.h>
 #include <libxml/xmlschemas.h>
 
 #include <algorithm>
@@ -23,11 +24,13 @@ namespace {
 
 // clang-format off
 #define PARSER_FUNCTIONS(X) \
-    X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeValidCtxt) \
-    X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) X(xmlNewInputFromFile) \
-    X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) \
-    X(xmlSchemaValidateDoc) X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc) \
-    X(xmlValidateDocument) X(htmlReadMemory)
+    X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeTextReader) \
+    X(xmlFreeValidCtxt) X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) \
+    X(xmlNewInputFromFile) X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlReaderForMemory) \
+    X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) X(xmlSchemaValidateDoc) \
+    X(xmlSetExternalEntityLoader) X(xmlSetStructuredErrorFunc) X(xmlTextReaderConstLocalName) \
+    X(xmlTextReaderConstValue) X(xmlTextReaderIsEmptyElement) X(xmlTextReaderNodeType) \
+    X(xmlTextReaderRead) X(xmlValidateDocument) X(htmlReadMemory)
 // clang-format on
 
 struct Parser {
@@ -71,17 +74,8 @@ std::string text_of(const xmlChar* text) {
     return text ? reinterpret_cast<const char*>(text) : "";
 }
 
-// The parser limits the depth.
-bool copy_element(const xmlNode& node, ShrXmlElement& element) {
-    element.name = shr_from_utf8(text_of(node.name));
-    for (const xmlNode* child = node.children; child; child = child->next) {
-        if (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)
-            element.text += shr_from_utf8(text_of(child->content));
-        if (child->type == XML_ENTITY_REF_NODE ||
-            (child->type == XML_ELEMENT_NODE && !copy_element(*child, element.children.emplace_back())))
-            return false;
-    }
-    return true;
+int size_of(std::string_view bytes) {
+    return std::in_range<int>(bytes.size()) ? static_cast<int>(bytes.size()) : 0;
 }
 
 // While it lives, it hears all that the parser reports on this thread.
@@ -98,19 +92,47 @@ public:
         running = nullptr;
     }
 
-    std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding,
-                                   ShrXmlElement* root = nullptr) {
+    std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding) {
         const bool validates = options_.validation != ShrXmlValidation::Never;
-        const int flags = XML_PARSE_NONET | XML_PARSE_BIG_LINES | (validates ? XML_PARSE_DTDLOAD : 0) |
-                          (encoding ? XML_PARSE_IGNORE_ENC : 0);
+        const int flags = flags_for(encoding) | (validates ? XML_PARSE_DTDLOAD : 0);
         const auto context = owned(xml_.xmlNewParserCtxt(), xml_.xmlFreeParserCtxt);
-        const int size = std::in_range<int>(bytes.size()) ? static_cast<int>(bytes.size()) : 0;
-        const auto document = owned(
-            xml_.xmlCtxtReadMemory(context.get(), bytes.data(), size, url, encoding, flags), xml_.xmlFreeDoc);
-        if (!document || (validates && !error_ && !is_valid(document.get())) ||
-            (root && !copy_element(*xml_.xmlDocGetRootElement(document.get()), *root)))
+        const auto document =
+            owned(xml_.xmlCtxtReadMemory(context.get(), bytes.data(), size_of(bytes), url, encoding, flags),
+                  xml_.xmlFreeDoc);
+        if (!document || (validates && !error_ && !is_valid(document.get())))
             fail({.problem = u"文書を受け付けられません。", .source = {}});
         return error_;
+    }
+
+    // The parser's own tree takes many times the memory of the file, so it never has more than a part of it.
+    std::optional<ShrXmlElement> read(std::string_view bytes, const char* encoding) {
+        const auto reader = owned(
+            xml_.xmlReaderForMemory(bytes.data(), size_of(bytes), nullptr, encoding, flags_for(encoding)),
+            xml_.xmlFreeTextReader);
+        ShrXmlElement document;
+        std::vector<ShrXmlElement*> open = {&document};
+        int outcome;
+        while ((outcome = xml_.xmlTextReaderRead(reader.get())) == 1) {
+            switch (xml_.xmlTextReaderNodeType(reader.get())) {
+            case XML_READER_TYPE_ELEMENT:
+                open.push_back(&open.back()->children.emplace_back());
+                open.back()->name = shr_from_utf8(text_of(xml_.xmlTextReaderConstLocalName(reader.get())));
+                if (xml_.xmlTextReaderIsEmptyElement(reader.get()))
+                    open.pop_back();
+                break;
+            case XML_READER_TYPE_END_ELEMENT: open.pop_back(); break;
+            case XML_READER_TYPE_TEXT:
+            case XML_READER_TYPE_CDATA:
+            case XML_READER_TYPE_WHITESPACE:
+            case XML_READER_TYPE_SIGNIFICANT_WHITESPACE:
+                open.back()->text += shr_from_utf8(text_of(xml_.xmlTextReaderConstValue(reader.get())));
+                break;
+            case XML_READER_TYPE_ENTITY_REFERENCE: return std::nullopt;
+            }
+        }
+        if (outcome != 0 || error_ || document.children.empty())
+            return std::nullopt;
+        return std::move(document.children.front());
     }
 
     void fail(const ShrXmlError& error) {
@@ -119,6 +141,10 @@ public:
     }
 
 private:
+    static int flags_for(const char* encoding) {
+        return XML_PARSE_NONET | XML_PARSE_BIG_LINES | (encoding ? XML_PARSE_IGNORE_ENC : 0);
+    }
+
     // Without validation an entity may be declared in what isn't read.
     bool is_excused(const xmlError& error) const {
         if (error.code == XML_WAR_UNDECLARED_ENTITY || error.domain == XML_FROM_VALID)
@@ -188,10 +214,7 @@ std::optional<ShrXmlError> check(std::string_view bytes, const char* url, const 
 }
 
 std::optional<ShrXmlElement> read(std::string_view bytes, const char* encoding) {
-    ShrXmlElement root;
-    if (!parser() || Check({ShrXmlValidation::Never}).run(bytes, nullptr, encoding, &root))
-        return std::nullopt;
-    return root;
+    return parser() ? Check({ShrXmlValidation::Never}).read(bytes, encoding) : std::nullopt;
 }
 
 // --- HTML --------------------------------------------------------------------------------------------------
