@@ -51,6 +51,7 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
         PrintRoundRect(job, 3000, 2000, 1500, 1000, 200, 200, 20)
         PrintOval(job, 5000, 2000, 1500, 1000, 10)
         PrintBitmap(job, "red.png", 1000, 3500, 0, 0)
+        PrintBitmap(job, "red.png", 1000, 11000, 200, 100)
         Open(w_blue)
         say(w_blue.Print(job, 3000, 3500))
         say(PrintScreen(job, 1000, 6000, 5000, 4000))
@@ -82,6 +83,7 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
     EXPECT_EQ(Command("pdfinfo *.pdf | grep -E '^Page(s| size)' | tr -s ' '").rest(),
               "Pages: 3|Page size: 595.296 x 841.896 pts (A4)");
 
+    EXPECT_EQ(Command("pdfimages -list *.pdf | awk '$4 == 48 {print $11}' | uniq | wc -l").rest(), "1");
     EXPECT_NE(Command("pdffonts *.pdf").rest().find("UDMincho"), std::string::npos);
 
     const std::tuple<const char*, int, WsPoint> words[] = {{"Heading", 1, {1000, 500}},
@@ -158,7 +160,7 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
         group city
         )text"},
            {"d_high.srd", R"text(rowboard 1
-        field name string, width 1400
+        field name string, width 1700
         field day date, hidden
         formula one string, is "'one'", in foot, width 800
         formula two string, is "'two'", in foot, width 800
@@ -187,6 +189,74 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
     EXPECT_GT(place_of("three", "d_high.pdf", 4).x, 2000);
     EXPECT_GT(place_of("aligned", "d_right.pdf", 1).x, 6000);
     picture_of("d_items.pdf");
+}
+
+TEST_F(Printing, RowboardsThatAreALittleTooWideFitThePaper) {
+    build("app", R"(datastore deeds
+        deeds = create datastore
+        deeds.dataobject = "d_deeds"
+        deeds.ImportString("1~tAda~tEmden")
+        say(deeds.Print())
+        deeds.Modify("city.width = 1800")
+        say(deeds.Print()))",
+          {{"d_deeds.srd", R"text(rowboard 1
+        field id long, width 200
+        field name string, width 1800
+        field city string, width 1000
+        formula top string, is "'Deeds of the year ' + string(id)", in head
+        )text"}});
+    EXPECT_EQ(run("./app"), "1|1");
+    EXPECT_EQ(Command("for file in *.pdf; do pdfinfo \"$file\" | grep Pages; done | tr -s ' '").rest(),
+              "Pages: 2|Pages: 1");
+    EXPECT_LT(place_of("Emden", "d_deeds.pdf", 1).x, 7500);
+    EXPECT_GT(place_of("year", "d_deeds.pdf", 1).x, 1200); // beyond the column of its field
+}
+
+TEST_F(Printing, TheLastRowGoesWithTheFoot) {
+    build("app", R"(n_list list
+        list = create n_list
+        list.dataobject = "d_list"
+        do
+            list.SetItem(list.InsertRow(0), "name", "row")
+        loop while list.Print() < 0
+        list.SetItem(list.RowCount(), "name", "last")
+        list.Print())",
+          {{"n_list.sru", R"(global type n_list from datastore
+        end type
+        event printstart; if pagesmax = 1 then return 1
+        end event)"},
+           {"d_list.srd", "rowboard 1\nfield name string\nformula total long, is \"count(name)\", in foot"}});
+    EXPECT_EQ(run("./app"), "");
+    EXPECT_GT(place_of("last", "d_list (2).pdf", 2).x, 0);
+}
+
+TEST_F(Printing, GraphsAreDrawnForThePaper) {
+    build("app", R"(long job
+        Open(w_sales)
+        w_sales.gr.AddData(w_sales.gr.AddSeries("North"), 40, "Spring")
+        job = PrintOpen("Sales")
+        say(w_sales.gr.Print(job, 1000, 1000))
+        PrintPage(job)
+        say(w_sales.gr.Print(job, 2000, 3000, 5000, 2500))
+        say(w_sales.gr.Print(job, 0, 0, -1, 100))
+        say(PrintClose(job))
+        Close(w_sales))",
+          {{"w_sales.srw", R"(global type w_sales from window
+        end type
+        type gr from graph within w_sales
+        integer width = 960
+        integer height = 854
+        string title = "Visitors"
+        end type)"}});
+    EXPECT_EQ(run("./app"), "1|1|-1|1");
+    for (const auto& [page, corner, end] :
+         {std::tuple(1, WsPoint{1000, 1000}, 3500), std::tuple(2, WsPoint{2000, 3000}, 5500)}) {
+        const WsPoint title = place_of("Visitors", "Sales.pdf", page),
+                      below = place_of("Spring", "Sales.pdf", page);
+        EXPECT_TRUE(title.x > corner.x && title.x < corner.x + 300) << title;
+        EXPECT_TRUE(title.y > corner.y && title.y < corner.y + 300) << title;
+        EXPECT_TRUE(below.y > end - 1000 && below.y < end) << below;
+    }
 }
 
 TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {

@@ -21,7 +21,9 @@ Pages::Pages(Object& object, const WsRect& room)
     int32_t left_over = 0;
     size_t first_across = 0;
     for (bool is_last = false; !is_last;) {
-        down = {down.to, end_of_page(down.to)};
+        down = {down.to, end_of_page(down.to, 0)};
+        if (down.to == lines_height() && down.to - down.from > room_for_lines() - foot)
+            down.to = end_of_page(down.from, foot); // The foot isn't left alone: the last line goes with it.
         left_over = room_for_lines() - (down.to - down.from) - foot;
         is_last = down.to == lines_height() && (left_over >= 0 || !foot || down.from == down.to);
         first_across = pages_.size();
@@ -59,8 +61,9 @@ int32_t Pages::lines_height() const {
 }
 
 // A group's line stays with its first row. A page has at least one line, however high that is.
-int32_t Pages::end_of_page(int32_t from) const {
-    const std::optional<Line> first = lines_.at(from), cut = lines_.at(from + std::max(room_for_lines(), 0));
+int32_t Pages::end_of_page(int32_t from, int32_t reserved) const {
+    const std::optional<Line> first = lines_.at(from),
+                              cut = lines_.at(from + std::max(room_for_lines() - reserved, 0));
     if (!cut || !lines_height())
         return lines_height();
     for (int32_t end = cut->top; end > from;) {

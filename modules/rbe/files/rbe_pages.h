@@ -13,6 +13,7 @@ public:
     // The room is that within the margins, in pixels, and isn't empty.
     Pages(Object& object, const WsRect& room);
 
+    int32_t columns_width() const { return columns_.width(); }
     int32_t count() const { return static_cast<int32_t>(pages_.size()); }
     void draw(int32_t number, const WsPainter& painter) const; // from 1; scripts may run
 
@@ -27,7 +28,7 @@ private:
 
     std::vector<Stretch> strips() const;
     int32_t lines_height() const;
-    int32_t end_of_page(int32_t from) const;
+    int32_t end_of_page(int32_t from, int32_t reserved) const; // for what follows the lines
     bool has_foot_within(Stretch across) const;
     int32_t band_height(Band::Kind kind) const;
     int32_t room_for_lines() const;

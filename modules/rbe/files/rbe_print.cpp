@@ -22,9 +22,9 @@ struct PrintState {
     Printout* running = nullptr;
 };
 
-WsRect within_margins(WsSize paper, const Margins& margins) {
-    const auto pixels = [](int32_t thousandths) {
-        return static_cast<int32_t>(int64_t{thousandths} * PIXELS_PER_INCH / SHR_PRINT_DENSITY);
+WsRect within_margins(WsSize paper, const Margins& margins, int32_t pixels_per_inch) {
+    const auto pixels = [=](int32_t thousandths) {
+        return static_cast<int32_t>(int64_t{thousandths} * pixels_per_inch / SHR_PRINT_DENSITY);
     };
     return {pixels(margins.left), pixels(margins.top), pixels(paper.width - margins.right),
             pixels(paper.height - margins.bottom)};
@@ -74,16 +74,38 @@ private:
             return false;
         if (pages_ && object_.stamp() == stamp_)
             return true;
-        const WsRect room = within_margins(shr_print_paper(job_), object_.definition().margins);
-        if (room.width() <= 0 || room.height() <= 0)
+        if (room_at(PIXELS_PER_INCH).width() <= 0 || room_at(PIXELS_PER_INCH).height() <= 0)
             return false;
-        pages_.emplace(object_, room);
+        cut(PIXELS_PER_INCH);
+        shrink_to_fit();
         stamp_ = object_.stamp();
         return true;
     }
 
+    WsRect room_at(int32_t density) const {
+        return within_margins(shr_print_paper(job_), object_.definition().margins, density);
+    }
+
+    void cut(int32_t density) {
+        density_ = density;
+        pages_.emplace(object_, room_at(density));
+    }
+
+    // Columns that are only a little too wide are printed smaller, and not on twice the paper.
+    void shrink_to_fit() {
+        constexpr int32_t MOST_PIXELS_PER_INCH = PIXELS_PER_INCH * 5 / 4;
+        const auto fits = [&, width = pages_->columns_width()](int32_t density) {
+            return room_at(density).width() >= width;
+        };
+        int32_t density = PIXELS_PER_INCH;
+        while (density < MOST_PIXELS_PER_INCH && !fits(density))
+            density++;
+        if (density > PIXELS_PER_INCH && fits(density))
+            cut(density);
+    }
+
     bool draw(int32_t page) {
-        const WsOwned dc = shr_print_dc(job_, PIXELS_PER_INCH);
+        const WsOwned dc = shr_print_dc(job_, density_);
         pages_->draw(page, WsPainter(dc));
         const bool is_drawn = object_.stamp() == stamp_ && object_.can_go_on() && shr_print_page(job_);
         printed_ += is_drawn;
@@ -93,6 +115,7 @@ private:
     Object& object_;
     const ShrPrintJob job_;
     std::optional<Pages> pages_;
+    int32_t density_ = PIXELS_PER_INCH;
     Object::Stamp stamp_;
     int32_t done_ = 0, printed_ = 0;
     bool failed_ = false;

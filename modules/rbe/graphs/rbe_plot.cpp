@@ -4,6 +4,7 @@
 #include "rbe/graphs/rbe_scale.h"
 
 #include <algorithm>
+#include <set>
 
 namespace rbe {
 namespace {
@@ -241,6 +242,23 @@ private:
         }
     }
 
+    // Of "2024-01" and "2024-02" a cut may leave the same.
+    bool are_told_apart_when_cut() const {
+        const int32_t room = room_for_text(1);
+        const int32_t room_before_dots = std::max(room - across_text_.width(u"..."), 0);
+        std::set<Text> seen;
+        for (const int32_t item : picture_.categories) {
+            Text text = category_text(item);
+            if (const int32_t width = across_text_.width(text); width > room)
+                text.resize(text.size() * room_before_dots / width);
+            seen.insert(std::move(text));
+        }
+        return 2 * seen.size() > picture_.categories.size();
+    }
+
+    // Texts that are centred so far apart never touch, however their places are rounded.
+    int32_t room_for_text(int32_t slots) const { return static_cast<int32_t>(slot_width() * slots) - TICK; }
+
     // Long texts are cut while that leaves something to read. Where they crowd more, only every second, third
     // or later one is shown, and whole.
     int32_t slots_between_texts(const WsRect& area) const {
@@ -250,7 +268,8 @@ private:
         const bool may_cut = slot_count() && type_of(graph_.data.category(1)) == RbType::String;
         const int32_t whole =
             across_text_.angle() > 0 ? across_text_.height() : widest_category() + GRAPH_GAP;
-        if ((may_cut ? std::min(whole, LONGEST_KEPT + TICK) : whole) <= slot_width())
+        if (whole <= slot_width() ||
+            (may_cut && LONGEST_KEPT + TICK <= slot_width() && are_told_apart_when_cut()))
             return 1;
         const int32_t shown = may_cut ? std::min(whole, rect_.width() / WIDEST_PART) : whole;
         const int32_t first_moved =
@@ -267,8 +286,7 @@ private:
             const int32_t item = picture_.categories[slot];
             const Text text = category_text(item);
             const double x = x_of_slot(slot + 0.5);
-            WsRect place = place_below(
-                x, pixel(std::min<double>(slot_width() * every - TICK, across_text_.width(text))));
+            WsRect place = place_below(x, std::min(room_for_text(every), across_text_.width(text)));
             place =
                 place.moved({std::max(area.left - place.left, 0) + std::min(area.right - place.right, 0), 0});
             if (angle > 0) {

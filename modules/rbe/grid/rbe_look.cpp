@@ -95,11 +95,12 @@ void LinePainter::summary(const WsRect& rect, Band::Kind head_or_foot) const {
     painter_.frame(rect, ws_color(COLOR_LINE), head_or_foot == Band::Foot ? BF_TOP : BF_BOTTOM);
 }
 
-// A value may reach into the free room on its left, and has its title before it where that fits too. The
-// result is where the first item begins.
+// A value may reach into the free room on its left, then on its right, and has its title before it where that
+// fits too. The result is where the first item begins.
 int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int32_t from) const {
     int32_t first = rect.right;
-    for (const Place& place : columns_.of(band)) {
+    const std::span<const Place> places = columns_.of(band);
+    for (const Place& place : places) {
         const Item& item = definition_->item(place.item);
         const WsRect cell = cell_of(rect, place);
         WsRect room = WsRect{std::min(std::exchange(from, cell.right), cell.left), cell.top, cell.right - 1,
@@ -110,10 +111,16 @@ int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int3
             first = std::min(first, cell.left);
             continue;
         }
-        const Text text = text_of(row, place.item);
+        const Text text = text_of(std::max(row, 1), place.item); // In head and foot a field is that of row 1.
+        const int32_t width = ws_text_extent(ws_bold_font(), text).width;
+        if (width > room.width()) {
+            const int32_t end = &place == &places.back() ? rect.right : cell_of(rect, *(&place + 1)).left;
+            room.right = std::clamp(room.left + width, room.right, std::max(end - CELL_PADDING, room.right));
+            from = std::max(from, room.right + CELL_PADDING);
+        }
         painter_.set_font(ws_bold_font());
         painter_.text(text, room, ink(COLOR_BTNTEXT), DT_CELL | DT_RIGHT);
-        room.right -= ws_text_extent(ws_bold_font(), text).width + CELL_PADDING;
+        room.right -= width + CELL_PADDING;
         painter_.set_font(0);
         if (const int32_t title = ws_text_extent(0, item.title).width; title <= room.width()) {
             painter_.text(item.title, room, ink(COLOR_3DDKSHADOW), DT_CELL | DT_RIGHT);

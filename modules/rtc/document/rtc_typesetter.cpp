@@ -227,7 +227,8 @@ void Typesetter::paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, cons
                 paint_aid(offset + gap, run.text[gap] == u'\t' ? u"→" : u"·", run.style);
             done = gap + 1;
         }
-        paint_strokes(dc, box, run.style);
+        if (!run.picture())
+            paint_strokes(dc, box, run.style);
         offset += run.text.size();
     }
     if (&line == &setting.lines.back())

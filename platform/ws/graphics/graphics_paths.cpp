@@ -1,6 +1,8 @@
 // What cairo does alone: outlines, smooth scaling and PNG files. It draws straight into a surface's pixels.
 #include "ws/graphics/graphics_parts.h"
 
+#include <cstring>
+
 namespace {
 
 using CairoSurface = Owned<cairo_surface_t, cairo_surface_destroy>;
@@ -11,6 +13,17 @@ CairoSurface wrap(const WsSurface& surface) {
     const WsSize size = surface.size();
     return CairoSurface(cairo_image_surface_create_for_data(bytes, CAIRO_FORMAT_ARGB32, size.width,
                                                             size.height, size.width * sizeof(WsPixel)));
+}
+
+// A document holds images of the same name once, however often they are drawn: a letter head on a thousand
+// pages, say.
+void name_by_content(cairo_surface_t* surface, const WsSurface& image) {
+    const std::span bytes = std::as_bytes(std::span(image.pixels()));
+    const Owned<char, g_free> sum(g_compute_checksum_for_data(
+        G_CHECKSUM_SHA256, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
+    char* name = g_strdup_printf("%s %d", sum.get(), image.size().width);
+    cairo_surface_set_mime_data(surface, CAIRO_MIME_TYPE_UNIQUE_ID, reinterpret_cast<unsigned char*>(name),
+                                std::strlen(name), g_free, name);
 }
 
 void trace(cairo_t* cairo, const WsPath& path) {
@@ -78,8 +91,12 @@ void draw_scaled_image(const WsRaster& raster, const WsSurface& image, WsSize si
     cairo_clip(cairo.get());
     cairo_scale(cairo.get(), double(size.width) / image.size().width,
                 double(size.height) / image.size().height);
-    cairo_set_source_surface(cairo.get(), wrap(image).get(), 0, 0);
-    cairo_pattern_set_extend(cairo_get_source(cairo.get()), CAIRO_EXTEND_PAD); // Else the rim would fade.
+    const CairoSurface source = wrap(image);
+    if (raster.document)
+        name_by_content(source.get(), image);
+    cairo_set_source_surface(cairo.get(), source.get(), 0, 0);
+    if (!raster.document) // On pixels the rim would fade.
+        cairo_pattern_set_extend(cairo_get_source(cairo.get()), CAIRO_EXTEND_PAD);
     cairo_paint_with_alpha(cairo.get(), opacity / double{WS_OPAQUE});
 }
 

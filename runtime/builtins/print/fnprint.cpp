@@ -4,12 +4,14 @@
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "ole/kxroi.h"
+#include "rowboard/fngraph.h"
 #include "rowboard/fnrbcall.h"
 #include "shr/printing/shr_print.h"
 #include "ws/draw/ws_picture.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
 
+#include <cmath>
 #include <set>
 
 // The jobs that scripts have left open are cancelled with the application.
@@ -75,6 +77,30 @@ int16_t print_picture(int32_t job, WsWindow window, WsPoint at, Optional width, 
     return outcome(shr_print_output(job, window, WsRect::at(at, pixels), ShrSizeIn::Pixels));
 }
 
+// A length in units of which so many make an inch.
+int32_t rescaled(int32_t length, double from_density, double to_density) {
+    return static_cast<int32_t>(std::lround(length * to_density / from_density));
+}
+
+// A graph is drawn for the paper, where its lines and letters are sharp. It fills the size that it is given,
+// and its letters grow with the width.
+bool print_graph(FN_CTLDATA& graph, ShrPrintJob job, WsPoint at, int32_t width, int32_t height) {
+    const WsSize pixels = ws_client_rect(graph.hwnd).size();
+    width = width ? width : rescaled(pixels.width, WS_DENSITY_ACROSS, SHR_PRINT_DENSITY);
+    height = height ? height : rescaled(pixels.height, WS_DENSITY_DOWN, SHR_PRINT_DENSITY);
+    if (width <= 0 || height <= 0)
+        return false;
+    const int32_t density = std::max(rescaled(pixels.width, width, SHR_PRINT_DENSITY), 1);
+    const auto units = [=](int32_t length) {
+        return rescaled(length, SHR_PRINT_DENSITY, density);
+    };
+    const WsRect rect = WsRect::at({units(at.x), units(at.y)}, {units(width), units(height)});
+    const WsOwned dc = shr_print_dc(job, density);
+    ws_intersect_clip(dc, rect);
+    FN_GraphDraw(graph, {.dc = dc, .rect = rect});
+    return dc;
+}
+
 // The forms are (job, text), (job, text, tab), (job, tab, text), (job, tab, text, tab), and for an object
 // (job, x, y) with or without a size.
 int16_t print(COB_THIS* ctx, FnThis self, int32_t job, FnValue second, std::optional<FnValue> third,
@@ -89,7 +115,10 @@ int16_t print(COB_THIS* ctx, FnThis self, int32_t job, FnValue second, std::opti
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, self.instance);
     if (!ctl || !ctl->hwnd)
         return FAILED;
-    return print_picture(job, ctl->hwnd, {second.as<int16_t>(), third->as<int16_t>()}, fourth, fifth);
+    const WsPoint at = {second.as<int16_t>(), third->as<int16_t>()};
+    if (ctl->is(classes::graph) && !ctl->transparency && !FN_IsTransparent(ctl->backColor))
+        return outcome(print_graph(*ctl, job, at, fourth.value_or(0), fifth.value_or(0)));
+    return print_picture(job, ctl->hwnd, at, fourth, fifth);
 }
 
 int16_t print_bitmap(COB_THIS* ctx, int32_t job, FnText name, int16_t x, int16_t y, int16_t width,
