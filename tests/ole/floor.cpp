@@ -366,24 +366,23 @@ TEST_F(Scripts, DecideWhatBecomesOfAFailure) {
         rt_take_error(ctx);
         return shown;
     };
-    static constexpr char RAISED[] = "oleruntimeerror\"broken\"7";
     const struct {
         const char16_t* member;
         const char *wanted, *unwanted;
     } cases[] = {
         {u"retry", "again", "again"},
         {u"ignore instance", "null", "done"},
-        {u"fail", RAISED, RAISED},
-        {u"substitute", "\"number 35\"", RAISED},
-        {u"substitute real", "2.5", RAISED},
-        {u"substitute instance", "n_handler", RAISED},
+        {u"fail", "oleruntimeerror\"\"0", "oleruntimeerror\"\"0"},
+        {u"substitute", "\"number 35\"", "oleruntimeerror\"\"0"},
+        {u"substitute real", "2.5", "oleruntimeerror\"\"0"},
+        {u"substitute instance", "n_handler", "oleruntimeerror\"\"0"},
         {u"ignore throw", "dividebyzeroerror", "dividebyzeroerror"},
     };
     for (const auto& each : cases) {
         EXPECT_EQ(outcome(each.member, true, error_event), each.wanted);
         EXPECT_EQ(outcome(each.member, false, error_event), each.unwanted);
     }
-    EXPECT_EQ(outcome(u"ignore", true, KXROI_NO_EVENT), RAISED);
+    EXPECT_EQ(outcome(u"ignore", true, KXROI_NO_EVENT), "oleruntimeerror\"broken\"7");
 }
 
 } // namespace

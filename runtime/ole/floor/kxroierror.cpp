@@ -102,8 +102,12 @@ void KXROI_ANSWER::ask(OB_OBJECT* instance, uint32_t event,
         action_.value = uint64_t(Action::exceptionfail);
 }
 
+static char16_t* copy_of(COB_THIS* ctx, const char16_t* text) {
+    return ob_dup_string(ctx, text ? text : u"");
+}
+
 static OBDATA text_cell(COB_THIS* ctx, const char16_t* text) {
-    return ob_node(ob_dup_string(ctx, text ? text : u""), OB_NEW_POINTER, OB_STRING);
+    return ob_node(copy_of(ctx, text), OB_NEW_POINTER, OB_STRING);
 }
 
 static OBDATA number_cell(uint32_t number) {
@@ -138,25 +142,15 @@ int32_t KXROI_FireKXErrorEvent(COB_THIS* ctx, OB_OBJECT* instance, uint32_t even
 
 // --- Handling a failure ------------------------------------------------------------------------------------
 
-// What the server has told of a failure. The object forgets it when the error event uses it again.
-struct ServerDetails {
-    explicit ServerDetails(const ComException& exception)
-        : source(com_text_view(exception.source)), description(com_text_view(exception.description)),
-          help_file(com_text_view(exception.help_file)), help_context(exception.help_context) {}
-
-    std::u16string source, description, help_file;
-    uint32_t help_context;
-};
-
-static KXROI_HANDLING raise(COB_THIS* ctx, const RT_ERROR_STRUCT& error, const ServerDetails& details) {
+static KXROI_HANDLING raise(COB_THIS* ctx, const RT_ERROR_STRUCT& error, const ComException* details) {
     using field = fields::oleruntimeerror;
     rt_error_using_struct(ctx, &error, u"OLERuntimeError");
     OB_OBJECT* raised = ctx->pending_exception;
-    if (raised && ob_get_obinst_system_class(ctx, raised) == classes::oleruntimeerror) {
-        ob_set_ptr_field(ctx, raised, field::source, ob_dup_string(ctx, details.source.c_str()));
-        ob_set_ptr_field(ctx, raised, field::description, ob_dup_string(ctx, details.description.c_str()));
-        ob_set_ptr_field(ctx, raised, field::helpfile, ob_dup_string(ctx, details.help_file.c_str()));
-        ob_set_ulong_field(ctx, raised, field::helpcontext, details.help_context);
+    if (details && raised && ob_get_obinst_system_class(ctx, raised) == classes::oleruntimeerror) {
+        ob_set_ptr_field(ctx, raised, field::source, copy_of(ctx, details->source));
+        ob_set_ptr_field(ctx, raised, field::description, copy_of(ctx, details->description));
+        ob_set_ptr_field(ctx, raised, field::helpfile, copy_of(ctx, details->help_file));
+        ob_set_ulong_field(ctx, raised, field::helpcontext, details->help_context);
     }
     return KXROI_RAISED;
 }
@@ -167,11 +161,10 @@ KXROI_HANDLING KXROI_HandleOLEError(COB_THIS* ctx, OB_OBJECT* instance, uint32_t
     RT_ERROR_STRUCT record;
     const ShrValue values[] = {member};
     rt_fill_error_struct(ctx, &record, rt_format_message(error, values).c_str(), error);
-    const ServerDetails details(exception);
 
     KXROI_ANSWER answer(ctx);
     if (KXROI_FireKXErrorEvent(ctx, instance, error_event, record, &answer) == KXROI_NO_ERROR_EVENT)
-        return raise(ctx, record, details);
+        return raise(ctx, record, &exception);
     if (answer.has_failed())
         return KXROI_RAISED;
     if (answer.action() == Action::exceptionretry)
@@ -182,7 +175,7 @@ KXROI_HANDLING KXROI_HandleOLEError(COB_THIS* ctx, OB_OBJECT* instance, uint32_t
         return KXROI_HANDLED;
     }
     if (answer.action() != Action::exceptionsubstitutereturnvalue || !result_wanted)
-        return raise(ctx, record, details);
+        return raise(ctx, record, nullptr);
     answer.return_value();
     return KXROI_HANDLED;
 }

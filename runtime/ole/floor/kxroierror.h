@@ -51,8 +51,8 @@ int32_t KXROI_FireKXExternalExceptionEvent(COB_THIS* ctx, OB_OBJECT* instance, u
 int32_t KXROI_FireKXErrorEvent(COB_THIS* ctx, OB_OBJECT* instance, uint32_t event,
                                const RT_ERROR_STRUCT& error, KXROI_ANSWER* answer);
 
-// When it is handled and a result is wanted, that is stored. The instance may be null. An error that is
-// raised tells the server's source, description and help.
+// When it is handled and a result is wanted, that is stored. The instance may be null. Only an error that no
+// event has seen gets the server's source, description and help.
 enum KXROI_HANDLING : uint32_t { KXROI_HANDLED, KXROI_RAISED, KXROI_RETRY };
 KXROI_HANDLING KXROI_HandleOLEError(COB_THIS* ctx, OB_OBJECT* instance, uint32_t error_event, uint32_t error,
                                     const char16_t* member, const ComException& exception,
