@@ -86,8 +86,7 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
 bool is_taken_unconverted(TextView built_in, const Type& argument) {
     if (built_in == u"len" || built_in == u"lena" || built_in == u"lenw")
         return argument.is(OB_ANY); // a text or a blob
-    if (built_in.find(u"withparm") != TextView::npos || built_in == u"closewithreturn" ||
-        built_in == u"printrowboard")
+    if (built_in.ends_with(u"withparm") || built_in == u"closewithreturn" || built_in == u"printrowboard")
         return argument.is(OB_ANY); // a text, a number or an object
     if (built_in == u"mod")
         return argument.is(OB_ANY) || argument.is_number();

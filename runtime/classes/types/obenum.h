@@ -30,10 +30,13 @@ KX_API const char16_t* ob_get_enum_value_name(COB_THIS* ctx, OB_GROUP* group, ui
 // Readers of the value take its 16 bits only.
 constexpr uint32_t OB_ENUM_CLASS_SHIFT = 32;
 
+inline bool ob_is_own_enumeration(const OBDATA& value) { // of a script
+    return ob_handle_kind(value.type) == OB_HANDLE_GROUP && value.storage() == OB_KIND_WORD &&
+           !value.is_packet();
+}
+
 inline void ob_name_enum_class(OBDATA* value, uint16_t group) {
-    const bool is_enumerated = ob_handle_kind(value->type) == OB_HANDLE_GROUP &&
-                               value->storage() == OB_KIND_WORD && !value->is_packet();
-    if (is_enumerated && group != OB_NO_GROUP && !(value->value >> OB_ENUM_CLASS_SHIFT))
+    if (ob_is_own_enumeration(*value) && group != OB_NO_GROUP && !(value->value >> OB_ENUM_CLASS_SHIFT))
         value->value |= uint64_t{ob_class_key(group, value->type)} << OB_ENUM_CLASS_SHIFT;
 }
 

@@ -171,14 +171,6 @@ bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, u
     return false;
 }
 
-// Whether the elements lie in their cells, and are already what the target's are.
-bool are_same_words(const OB_NARRAY* source, uint16_t target) {
-    const OB_STORAGE_KIND storage = ob_type_info(target).storage;
-    return ob_key_type(source->element_type) == target && !ob_is_class_type(target) &&
-           (storage == OB_KIND_WORD || storage == OB_KIND_LONG || storage == OB_KIND_REAL) &&
-           target != OB_ANY && target != OB_BINARY;
-}
-
 void copy_word(const OB_NARRAY* source, OB_NARRAY* array, uint32_t index) {
     const OBDATA& value = *ob_narray_cell(source, index);
     *ob_narray_cell(array, index) =
@@ -206,7 +198,8 @@ OB_NARRAY* convert(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, co
     OB_NARRAY* array = ot_array_create_cells(ctx, type, flags, shape, source->used());
     if (!array)
         return fail(ctx, errors::out_of_memory);
-    const uint32_t copied = are_same_words(source, target) ? std::min(source->used(), array->used()) : 0;
+    const bool are_same_words = ob_key_type(source->element_type) == target && ob_has_word_elements(source);
+    const uint32_t copied = are_same_words ? std::min(source->used(), array->used()) : 0;
     for (uint32_t i = 0; i < copied; i++)
         copy_word(source, array, i);
     for (uint32_t i = copied; i < array->used(); i++) {

@@ -389,15 +389,14 @@ static void set_reference(OBDATA* variable, const OBDATA& declared, const OBDATA
 }
 
 static void set_any(OBDATA* variable, const OBDATA& declared, OBDATA* argument) {
-    constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
     make_late(variable, declared, false);
     variable->type = argument->type;
     variable->value = argument->value;
     const bool is_lent = argument->type == OB_STRING && !rt_owns_data(argument);
     if (argument->type == OB_STRING && !is_lent)
         argument->text = nullptr;
-    rt_set_flags(variable, (declared.flags & OF_THE_ENTRY) |
-                               (argument->flags & ~(OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
+    rt_set_flags(variable, (declared.flags & RT_OF_THE_ENTRY) |
+                               (argument->flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
                                (is_lent ? OB_BORROWED : 0));
 }
 

@@ -317,9 +317,8 @@ struct Machine {
         const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
         if (to->storage() == OB_KIND_POINTER || to->declared != OB_DECLARED_ANY || is_enumerated) [[unlikely]]
             return false;
-        constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
         to->value = from->value;
-        to->flags = static_cast<uint16_t>((from->flags & ~OF_THE_ENTRY) | (to->flags & OF_THE_ENTRY));
+        to->flags = static_cast<uint16_t>((from->flags & ~RT_OF_THE_ENTRY) | (to->flags & RT_OF_THE_ENTRY));
         to->type = from->type;
         return next();
     }

@@ -133,7 +133,6 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BOR
 }
 
 bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
-    constexpr uint16_t OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
     if (target->declared != OB_DECLARED_ANY || target->flags & (OB_REFERENCE | OB_IS_ARRAY))
         return false;
     if (rt_holds_text(target))
@@ -145,7 +144,7 @@ bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
         return false;
     target->text = text;
     target->type = OB_STRING;
-    rt_set_flags(target, (target->flags & OF_THE_ENTRY) | OB_NEW_POINTER);
+    rt_set_flags(target, (target->flags & RT_OF_THE_ENTRY) | OB_NEW_POINTER);
     return true;
 }
 

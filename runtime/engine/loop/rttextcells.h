@@ -17,6 +17,9 @@ inline bool rt_holds_text(const OBDATA* cell) {
     return __builtin_expect((form == PLAIN || form == (PLAIN | OB_REF_READONLY)) && cell->text, true);
 }
 
+// What the flags of a variable say of its entry, whatever value it has.
+constexpr uint16_t RT_OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
+
 // Stores the type again, since the steps read both at once.
 inline void rt_set_flags(OBDATA* cell, uint32_t flags) {
     const uint32_t flags_and_type = (flags & 0xFFFF) | uint32_t{cell->type} << 16;

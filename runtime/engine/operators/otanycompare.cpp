@@ -81,10 +81,6 @@ bool are_of_one_class(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
     return ob_get_obinst_class_hndl(ctx, left->instance) == ob_get_obinst_class_hndl(ctx, right->instance);
 }
 
-bool is_own_enumeration(const OBDATA* value) { // of a script, which groups know under different handles
-    return ob_handle_kind(value->type) == OB_HANDLE_GROUP && value->storage() == OB_KIND_WORD;
-}
-
 bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
     const uint16_t group = ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP;
     const OB_CLASS_KEY a = ob_enum_class(*left, group), b = ob_enum_class(*right, group);
@@ -93,7 +89,7 @@ bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* rig
 }
 
 bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, const OBDATA* right) {
-    if (is_own_enumeration(left) && is_own_enumeration(right))
+    if (ob_is_own_enumeration(*left) && ob_is_own_enumeration(*right))
         return are_of_one_enumeration(ctx, left, right);
     const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
