@@ -111,6 +111,35 @@ story += "asked "
 end event
 )";
 
+// It works in portions for ever, and closes when its clock has ticked three times.
+constexpr char BUSY[] = R"(global type w_busy from window
+event go ()
+event portion kxm_custom01
+end type
+type variables
+string way
+long ticks
+end variables
+event open; way = message.stringparm
+Timer(0.01)
+post event go()
+end event
+event go; choose case way
+    case "post"; post event go()
+    case "yield"; post event go()
+        Yield()
+    case "send"; Post(Handle(this), 1024, 0, 0)
+end choose
+end event
+event portion; event go()
+end event
+event timer; ticks++
+if ticks < 3 then return
+story += way + " "
+Close(this)
+end event
+)";
+
 // Nothing closes these two.
 constexpr char MAIN[] = "global type w_main from window\nend type\n";
 constexpr char DIALOG[] = "global type w_dialog from window\nwindowtype windowtype = response!\nend type\n";
@@ -127,6 +156,7 @@ protected:
                                                                     {u"n_partner.udo", crlf(PARTNER)},
                                                                     {u"w_step.win", crlf(STEP)},
                                                                     {u"w_ask.win", crlf(ASK)},
+                                                                    {u"w_busy.win", crlf(BUSY)},
                                                                     {u"w_main.win", crlf(MAIN)},
                                                                     {u"w_dialog.win", crlf(DIALOG)}}))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
@@ -210,6 +240,21 @@ TEST_F(Application, AQuitEndsAllItsLoops) {
 
 TEST_F(Application, AYieldLeavesTheEndOfTheLoopRoundIt) {
     build("Open(w_ask); Open(w_ask); OpenWithParm(w_step, 3)", "if story = 'asked asked 3' then leave(3)");
+    EXPECT_EQ(run(), 3) << told;
+}
+
+TEST_F(Application, CallsThatGoOnPostingThemselvesLeaveWindowsTheirTurn) {
+    for (const std::string way : {"post", "yield", "send"}) {
+        build("OpenWithParm(w_busy, '" + way + "')", "if story = '" + way + " ' then leave(3)");
+        EXPECT_EQ(run(), 3) << way << told;
+    }
+}
+
+// One Yield, and the end of the application after its last window.
+TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
+    build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'went on'",
+          "if story = 'went on ' then leave(3)",
+          "public subroutine again (); post again()\nend subroutine\n");
     EXPECT_EQ(run(), 3) << told;
 }
 

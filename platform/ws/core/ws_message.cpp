@@ -238,12 +238,23 @@ bool find_message(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage
         const auto lock = ws_lock();
         return find_posted(queue, filter, peek, out) || find_quit(queue, filter, peek, out);
     };
-    // Looking for input runs procedures, and what they post must not be left behind.
-    if (find_given() || ws_find_input(queue, filter, peek, out) || find_given() ||
-        ws_find_paint(queue, filter, out))
+    const auto find_tick = [&] {
+        const auto lock = ws_lock();
+        return ws_find_tick(queue, filter, peek, out);
+    };
+    // A window that goes on posting to itself must not shut out the user.
+    constexpr uint32_t MOST_IN_A_ROW = 10;
+    if (queue.posted_in_a_row < MOST_IN_A_ROW && find_given()) {
+        queue.posted_in_a_row += peek == WsPeek::Remove;
         return true;
-    const auto lock = ws_lock();
-    return ws_find_tick(queue, filter, peek, out);
+    }
+    // Looking for input runs procedures, and what they post must not be left behind.
+    const bool found = ws_find_input(queue, filter, peek, out) ||
+                       (queue.posted_in_a_row < MOST_IN_A_ROW && find_given()) ||
+                       ws_find_paint(queue, filter, out) || find_tick() || find_given();
+    if (peek == WsPeek::Remove)
+        queue.posted_in_a_row = 0;
+    return found;
 }
 
 // How long the thread may sleep before there is something to retrieve.

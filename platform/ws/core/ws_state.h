@@ -127,6 +127,7 @@ struct WsQueue {
     bool leave_wanted = false;
     WsWindow last_clicked = 0;
     WsPoint message_point;
+    uint32_t posted_in_a_row = 0; // posted messages retrieved since the last one of another kind
     std::bitset<WS_KEY_COUNT> keys;
     uint32_t typing_key = 0; // the last key that went down, until it is translated
     std::u16string typed;

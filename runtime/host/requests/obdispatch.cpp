@@ -49,14 +49,18 @@ public:
 
 private:
     OB_DISPATCH_HANDLER* handler() const { return ctx_->dispatch_handler; }
+    int32_t step(bool pumps);
     int32_t serve(Counted<OB_REQUEST> request);
     int32_t execute(OB_REQUEST& request);
     int32_t execute_or_abort(OB_REQUEST& request);
-    int32_t pump();
+    std::optional<int32_t> pump();
+    bool may_serve_another();
 
     COB_THIS* const ctx_;
     const OB_DISPATCH_MODE mode_;
     const bool may_run_ = queue && queue->isOwnerThread();
+    bool is_messages_turn_ = false;
+    std::optional<size_t> last_requests_; // that are served before the loop ends
 };
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
@@ -99,26 +103,45 @@ int32_t Dispatcher::serve(Counted<OB_REQUEST> request) {
     return result;
 }
 
-int32_t Dispatcher::pump() {
-    if (!handler())
-        return OB_NOTHING_DISPATCHED;
+// Nothing when there was no message.
+std::optional<int32_t> Dispatcher::pump() {
     OB_DISPATCH_HANDLER::Pumped pumped;
     const int32_t result = handler()->pumpOne(&pumped);
     exit = pumped.exit;
-    if (pumped.got_message)
-        return result;
-    if (result >= 0 && !exit)
+    return pumped.got_message || result < 0 ? std::optional(result) : std::nullopt;
+}
+
+// Requests and messages take turns, or a flood of posted calls would shut out the user, timers and closing.
+int32_t Dispatcher::step(bool pumps) {
+    const bool takes_messages = pumps && !exit && mode_ != OB_DISPATCH_NESTED && handler();
+    if (std::exchange(is_messages_turn_, false) && takes_messages) {
+        if (const std::optional<int32_t> result = pump())
+            return *result;
+    }
+    if (Counted<OB_REQUEST> request = queue->next(mode_)) {
+        is_messages_turn_ = true;
+        return serve(std::move(request));
+    }
+    if (!takes_messages)
+        return pumps && !exit && mode_ != OB_DISPATCH_NESTED ? OB_NOTHING_DISPATCHED : KX_OK;
+    if (const std::optional<int32_t> result = pump())
+        return *result;
+    if (!exit)
         handler()->idle();
     return OB_NOTHING_DISPATCHED;
 }
 
-int32_t Dispatcher::executeOneRequest(bool pumps) {
-    int32_t result = KX_OK;
-    if (Counted<OB_REQUEST> request = queue->next(mode_))
-        result = serve(std::move(request));
-    else if (pumps && !exit && mode_ != OB_DISPATCH_NESTED)
-        result = pump();
+// A loop that is to end serves what waits, but calls that post others can't hold it up for ever.
+bool Dispatcher::may_serve_another() {
+    if (!exit)
+        return true;
+    if (!last_requests_)
+        last_requests_ = queue->requestCount() + OB_MOST_FOLLOWERS;
+    return *last_requests_ && (*last_requests_)--;
+}
 
+int32_t Dispatcher::executeOneRequest(bool pumps) {
+    const int32_t result = step(pumps);
     if (ctx_->request_queue != queue.get()) {
         exit = true;
         more = false;
@@ -128,7 +151,7 @@ int32_t Dispatcher::executeOneRequest(bool pumps) {
         session->checkPrincipal();
         exit |= session->isClosed();
     }
-    more = (exit || result != OB_NOTHING_DISPATCHED) && queue->hasRequests(mode_);
+    more = (exit || result != OB_NOTHING_DISPATCHED) && queue->hasRequests(mode_) && may_serve_another();
     return result;
 }
 
@@ -168,6 +191,12 @@ int32_t ob_run_dispatch_loop(COB_THIS* ctx, uint32_t local_only, uint32_t exit_w
                int{loop.exit}, exit_when_idle, int{loop.waited_well}, result);
     loop.queue->setLooping(was_looping);
     return result;
+}
+
+void ob_finish_requests(COB_THIS* ctx) {
+    size_t left = ctx->request_queue ? ctx->request_queue->requestCount() + OB_MOST_FOLLOWERS : 0;
+    for (uint32_t more = 1; more && left; --left)
+        ob_execute_single_message(ctx, 1, 0, &more);
 }
 
 // The answer is looked for before every wait: an inner wait may have taken the signal that came with it.

@@ -255,10 +255,14 @@ bool OB_REQUEST_QUEUE::setLooping(bool looping) {
 void OB_REQUEST_QUEUE::dispatchPending() {
     if (!isOwnerThread())
         return;
-    ob_run_dispatch_loop(session_, 0, 1);
-    const std::lock_guard guard(lock_);
+    const bool was_looping = setLooping(true);
+    uint32_t more = 1;
+    for (size_t waiting = requestCount(); more && waiting; --waiting)
+        ob_execute_single_message(session_, 0, 0, &more);
+    std::unique_lock guard(lock_);
     notified_ = false;
-    notify(); // of what has come since the loop last looked
+    guard.unlock();
+    setLooping(was_looping); // It gives notice of what has come since.
 }
 
 // --- The end -----------------------------------------------------------------------------------------------

@@ -190,15 +190,17 @@ void FN_AppModalLoop(COB_THIS* ctx) {
         ws_post_quit(*quit_code);
 }
 
-// What was posted can open the first window, or another one after the last.
+// What was posted can open the first window, or another one after the last. An application without windows
+// runs as long as its calls post others.
 void FN_AppServe(COB_THIS* ctx) {
-    do {
-        if (!FN_ActObjCountWindows(ctx))
-            ob_run_dispatch_loop(ctx, 1, 1);
-        if (!FN_ActObjCountWindows(ctx))
-            return;
+    if (!FN_ActObjCountWindows(ctx))
+        ob_run_dispatch_loop(ctx, 1, 1);
+    while (FN_ActObjCountWindows(ctx)) {
         FN_AppMessageLoop(ctx);
-    } while (!FN_ActObjCountWindows(ctx) && !ctx->taskinfo->restart);
+        if (FN_ActObjCountWindows(ctx) || ctx->taskinfo->restart)
+            return;
+        ob_finish_requests(ctx);
+    }
 }
 
 uint32_t FN_RunMessageLoop(COB_THIS* ctx) {

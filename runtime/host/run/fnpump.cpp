@@ -106,21 +106,60 @@ static bool dispatch_waiting_message(COB_THIS* ctx) {
     return true;
 }
 
+namespace {
+
+// Scripts may yield inside calls that another script's Yield serves.
+class YieldLevel {
+public:
+    explicit YieldLevel(COB_THIS* ctx) : task_(ctx->taskinfo) {
+        if (task_)
+            ++task_->yields;
+    }
+    ~YieldLevel() {
+        if (task_)
+            --task_->yields;
+    }
+    YieldLevel(const YieldLevel&) = delete;
+    YieldLevel& operator=(const YieldLevel&) = delete;
+
+    // How many requests the Yield may serve. A call that posts itself and yields would otherwise fill the
+    // stack, and one that only posts itself keep the script that yields.
+    size_t requests(size_t waiting) const {
+        constexpr uint32_t DEEPEST = 16;
+        if (!task_ || task_->yields == 1)
+            return waiting + OB_MOST_FOLLOWERS;
+        return task_->yields < DEEPEST ? waiting : 0;
+    }
+
+private:
+    FN_TASKINFO* const task_;
+};
+
+} // namespace
+
 // It does the work of a message loop, except that it leaves alone what is to end the loops round the script.
 uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     constexpr uint32_t TAKES_MESSAGES = 0x1; // in `flags`
     static const bool single =
         shr_profile_get_int({u"kx", u"YieldSingle"}, 0); // what the messages post is left for later
     const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
+    const YieldLevel level(ctx);
+    size_t requests = level.requests(ctx->request_queue ? ctx->request_queue->requestCount() : 0);
     bool ran = false;
     bool took_message = false;
+    bool served_request = false;
     while (!ctx->pending_exception) {
-        const bool has_request = ctx->request_queue && ctx->request_queue->hasRequests(OB_DISPATCH_ALL);
-        if (has_request && !(single && took_message)) {
+        const bool is_messages_turn = std::exchange(served_request, false);
+        const bool has_request = requests && ctx->request_queue &&
+                                 ctx->request_queue->hasRequests(OB_DISPATCH_ALL) &&
+                                 !(single && took_message);
+        if (takes_messages && (is_messages_turn || !has_request) && dispatch_waiting_message(ctx)) {
+            took_message = true;
+        } else if (has_request && !ctx->pending_exception) {
             uint32_t more;
             ob_execute_single_message(ctx, 0, 0, &more);
-        } else if (takes_messages && dispatch_waiting_message(ctx)) {
-            took_message = true;
+            --requests;
+            served_request = true;
         } else {
             break;
         }

@@ -83,7 +83,7 @@ int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
         FN_AppOpen(ctx, application_class);
         FN_AppServe(ctx);
     } while (ctx->taskinfo->restart);
-    ob_run_dispatch_loop(ctx, 1, 1);
+    ob_finish_requests(ctx);
     const int32_t exit_code = FN_AppClose(ctx, 1);
     FN_DestroyAllWindows(ctx);
     return exit_code;

@@ -59,6 +59,7 @@ struct FN_TASKINFO {
     uint32_t loop_nesting = 0;
     std::optional<uint32_t> delivery_depth; // the call level at which a message is being delivered
     uint32_t pending_exits = 0;             // each ends one loop
+    uint32_t yields = 0;                    // of scripts that are waiting in one
     bool exit_loop = false;
     uint32_t idle_timer = 0; // while the Idle event is asked for
     uint32_t idle_seconds = 0;
