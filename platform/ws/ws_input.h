@@ -8,7 +8,7 @@
 // --- Activation and focus ----------------------------------------------------------------------------------
 
 // The window that loses gets WM_NCACTIVATE, by which it can refuse, and WM_ACTIVATE; then the one that wins
-// gets both, and its default processing takes the focus. It also comes to the top. The result is the one
+// gets both, and chooses which of its controls has the focus. It also comes to the top. The result is the one
 // before.
 WsWindow ws_active_window();
 WsWindow ws_set_active_window(WsWindow window);
@@ -16,9 +16,13 @@ WsWindow ws_set_active_window(WsWindow window);
 // The active window, of whichever thread, that the user's keys go to.
 WsWindow ws_foreground_window();
 
-// Activates the window's top-level window first, if need be. The window must be the calling thread's and must
-// not be disabled; 0 takes the focus away. The result is the window that had it.
+// Only a window in which the user can type has the focus: it and all round it are shown and enabled. When
+// that ends, WM_CHOOSEFOCUS asks who gets it next. Without an answer it is the top-level window.
 WsWindow ws_focus();
+bool ws_can_focus(WsWindow window);
+
+// Activates the window's top-level window first, if need be. The window must be the calling thread's; 0 takes
+// the focus away. The result is the window that had it, or 0 when the other one can't have it.
 WsWindow ws_set_focus(WsWindow window);
 bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it.
 

@@ -156,6 +156,12 @@ enum WsMessageNumber : uint32_t {
     WM_PRINT = 0x0317,        // wparam: a DC; lparam: PRF_... bits
     WM_PRINTCLIENT = 0x0318,  // the same
     WM_THEMECHANGED = 0x031A, // It is never sent.
+
+    // The layer's own. It goes to a window that has become active, and to all round one that has had the
+    // focus and can't keep it, from the inside out. wparam: the one that had it, or 0; answers the one that
+    // gets it, or 0 to leave the choice to the next.
+    WM_CHOOSEFOCUS = 0x0340,
+
     WM_USER = 0x0400,
 };
 

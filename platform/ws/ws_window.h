@@ -114,7 +114,7 @@ std::u16string ws_stored_text(WsWindow window);
 // A procedure's answer to WM_GETTEXT with these parameters: it copies what fits, and splits no pair.
 intptr_t ws_answer_text(std::u16string_view text, uintptr_t capacity, intptr_t buffer);
 
-// A disabled window and its children get no input. It loses the capture and keeps the focus.
+// A disabled window and its children get no input. It loses the capture and the focus.
 bool ws_is_enabled(WsWindow window); // by its own bit
 void ws_enable_window(WsWindow window, bool enabled);
 

@@ -18,6 +18,9 @@ bool FN_OleInPlaceContains(COB_THIS* ctx, WsPoint on_screen);
 // there, or else the control itself.
 WsWindow FN_OleFocusTarget(WsWindow control);
 
+// Gives a window the focus, and selects its text if it has one.
+void FN_OleSetFocusTo(WsWindow window);
+
 // They tell it of a change in its frame window, or in its document window.
 enum class FN_OLE_HOST { Document, Frame };
 void FN_OleWindowActivated(COB_THIS* ctx, WsWindow window, FN_OLE_HOST host, bool active);

@@ -3,6 +3,7 @@
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
@@ -59,18 +60,19 @@ TEST_F(WindowParts, TheTabRingHasWhatCanTakeTheFocusInTheOrderOfAnExchangeSort) 
                                        {"userobject", order(30)},
                                        {"line", ""}});
     std::u16string tags;
-    const WsWindow first = FN_WindowInfo(*window)->first_in_ring;
+    const WsWindow first = FN_LinkControlGroup(window->hwnd);
     WsWindow at = first;
     do {
         const FN_CTLREF ctl = FN_ActObjFromHwnd(at);
         tags += ctl->fields().text(fields::commandbutton::tag);
-        EXPECT_EQ(FN_ActObjFromHwnd(ctl->nextTabWnd)->prevTabWnd, at);
-        at = ctl->nextTabWnd;
+        at = FN_NextTabStop(*ctl, false);
+        EXPECT_EQ(FN_NextTabStop(*FN_ActObjFromHwnd(at), true), ctl->hwnd);
     } while (at != first);
     EXPECT_EQ(tags, u"210");
 
     const FN_CTLREF bare = open("", {{"line", ""}});
-    EXPECT_EQ(FN_WindowInfo(*bare)->first_in_ring, bare->hwnd);
+    EXPECT_EQ(FN_LinkControlGroup(bare->hwnd), bare->hwnd);
+    EXPECT_EQ(FN_NextTabStop(*bare, false), 0u);
 }
 
 TEST_F(WindowParts, OnlyTheFirstButtonGetsARoleAndNoControlGetsTheClientsId) {

@@ -58,13 +58,11 @@ TEST_F(Input, TheUpperSiblingIsHit) {
 }
 
 TEST_F(Input, PassesByWhatIsDisabledOrTransparent) {
-    ws_set_focus(a);
     ws_enable_window(a, false);
     log_messages({WM_LBUTTONDOWN, WM_CHAR});
     click(a, {5, 5});
     type(u"x");
-    EXPECT_EQ(log(), "w:513");
-    EXPECT_EQ(ws_focus(), a);
+    EXPECT_EQ(log(), "w:513 w:258");
 
     const WsWindow pane = add(PLAIN_CLASS, {0, 0, 200, 200});
     ws_bring_to_top(pane);
@@ -160,6 +158,81 @@ TEST_F(Input, ActivationFollowsTheFocusAndCanBeRefused) {
     EXPECT_EQ(ws_focus(), 0u);
     click(other);
     EXPECT_EQ(ws_foreground_window(), other);
+}
+
+TEST_F(Input, OnlyWhatCanBeTypedInHasTheFocus) {
+    const WsWindow pane = add(PLAIN_CLASS, {150, 0, 300, 100});
+    const WsWindow inner =
+        ws_create_window({.class_name = PLAIN_CLASS, .style = WS_CHILD | WS_VISIBLE, .parent = pane});
+    const WsWindow hidden =
+        ws_create_window({.class_name = PLAIN_CLASS, .style = WS_CHILD, .parent = form()});
+    EXPECT_EQ(ws_set_focus(hidden), 0u);
+    EXPECT_EQ(ws_focus(), form());
+
+    const std::pair<std::function<void()>, std::function<void()>> changes[] = {
+        {[=] { ws_enable_window(pane, false); },
+         [=] {
+             ws_enable_window(pane, true);
+         }},
+        {[=] { ws_show_window(inner, SW_HIDE); },
+         [=] {
+             ws_show_window(inner, SW_SHOW);
+         }},
+        {[=] { ws_show_window(pane, SW_MINIMIZE); },
+         [=] {
+             ws_show_window(pane, SW_RESTORE);
+         }},
+        {[=] { ws_set_style(pane, ws_style(pane) | WS_DISABLED); },
+         [=] {
+             ws_set_style(pane, ws_style(pane) & ~WS_DISABLED);
+         }},
+        {[=] { ws_set_parent(inner, hidden); },
+         [=] {
+             ws_set_parent(inner, pane);
+         }},
+    };
+    for (const auto& [spoil, mend] : changes) {
+        ws_set_focus(inner);
+        ASSERT_EQ(ws_focus(), inner);
+        spoil();
+        EXPECT_EQ(ws_focus(), form());
+        mend();
+        EXPECT_EQ(ws_focus(), form());
+    }
+    ws_set_focus(inner);
+    ws_destroy_window(pane);
+    EXPECT_EQ(ws_focus(), form());
+
+    ws_set_focus(a);
+    ws_enable_window(form(), false);
+    EXPECT_EQ(ws_focus(), 0u);
+    ws_enable_window(form(), true);
+    EXPECT_EQ(ws_focus(), form());
+}
+
+TEST_F(Input, TheWindowsRoundItChooseWhoGetsTheFocusNext) {
+    const WsWindow pane = add(PLAIN_CLASS, {150, 0, 300, 100});
+    const WsWindow inner =
+        ws_create_window({.class_name = PLAIN_CLASS, .style = WS_CHILD | WS_VISIBLE, .parent = pane});
+    names[pane] = "p";
+    log_messages({WM_CHOOSEFOCUS});
+    std::map<WsWindow, WsWindow> answers = {{pane, inner}, {form(), b}}; // The first is refused.
+    handler = [&](const WsMessage& message) {
+        return message.number == WM_CHOOSEFOCUS ? std::optional<intptr_t>(answers[message.window])
+                                                : std::nullopt;
+    };
+    ws_set_focus(inner);
+    ws_enable_window(inner, false);
+    EXPECT_EQ(ws_focus(), b);
+    EXPECT_EQ(log(), "p:832 w:832");
+
+    const WsWindow other = open_window();
+    answers[form()] = a;
+    ws_set_active_window(form());
+    EXPECT_EQ(ws_focus(), a);
+    answers[form()] = other;
+    ws_enable_window(a, false);
+    EXPECT_EQ(ws_focus(), form());
 }
 
 TEST_F(Input, TheDialogOverADisabledWindowGetsTheDesktopsFocus) {

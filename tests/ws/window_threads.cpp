@@ -66,6 +66,17 @@ TEST_F(WindowThreads, AChildEndsAfterItsParentOfAnotherThread) {
     ws_destroy_window(parent);
 }
 
+TEST_F(WindowThreads, WhatAnotherThreadDisablesLosesTheFocus) {
+    const WsWindow top = form(), field = add(u"threadlabel", {0, 0, 60, 60});
+    ws_set_focus(field);
+    const std::jthread other([=] { ws_enable_window(field, false); });
+    while (ws_focus() == field) {
+        ws_wait(nullptr, WsWake::OnEventOrMessage);
+        pump();
+    }
+    EXPECT_EQ(ws_focus(), top);
+}
+
 TEST_F(WindowThreads, AKeyAPostAndATimerEndTheSameWait) {
     const WsWindow window = form();
     ws_timer_set(window, 1, 1000);

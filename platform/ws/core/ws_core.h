@@ -19,7 +19,6 @@ std::vector<WsWindowRecord*>& ws_siblings(const WsWindowRecord& window); // It i
 WsWindowRecord& ws_root(WsWindowRecord& window);
 bool ws_lies_in(const WsWindowRecord* window, const WsWindowRecord* ancestor); // or is that window
 bool ws_is_within(WsWindow window, WsWindow ancestor);                         // the same
-bool ws_takes_input(WsWindow window); // Neither it nor an ancestor is disabled.
 
 // Puts a window behind a sibling, or where one of WS_TO_... says, and tells whether the order has changed.
 bool ws_restack(WsWindowRecord& window, WsWindow behind);
@@ -54,6 +53,10 @@ void ws_give_way(); // The thread's active window is so no longer, unless the fo
 
 // A window that is hidden, minimised or ending gives up capture, focus and activation.
 void ws_withdraw(WsWindow window);
+
+// Moves the focus if it can't stay where it is. Whoever has changed a window calls it when that one has
+// become active, or when it or what it holds may have become fit or unfit to have the focus.
+void ws_settle_focus(WsWindow changed);
 
 // Under the lock.
 void ws_queue_input(WsQueue& queue, WsInput input);

@@ -123,10 +123,6 @@ intptr_t ws_default_proc(WsWindow window, uint32_t number, uintptr_t wparam, int
     case WM_CTLCOLORSCROLLBAR:
     case WM_CTLCOLORSTATIC: return choose_colors(number, dc);
 
-    case WM_ACTIVATE:
-        if (ws_low(wparam) != WA_INACTIVE && !ws_is_minimized(window) && !ws_is_within(ws_focus(), window))
-            ws_set_focus(window);
-        break;
     case WM_CANCELMODE:
         if (ws_capture() == window)
             ws_release_capture();

@@ -41,6 +41,19 @@ void move_focus(WsWindow window) {
         ws_send(window, WM_SETFOCUS, before);
 }
 
+// Who gets the focus in place of one that can't keep it, or has it in another top-level window.
+WsWindow choose_focus(WsWindow before) {
+    const WsWindow active = ws_active_window();
+    WsWindow asked = ws_is_descendant(before, active) ? ws_parent(before) : active;
+    while (asked) {
+        const WsWindow chosen = ws_send(asked, WM_CHOOSEFOCUS, before);
+        if (ws_is_own(chosen) && ws_is_within(chosen, active) && ws_can_focus(chosen))
+            return chosen;
+        asked = ws_style(asked) & WS_CHILD ? ws_parent(asked) : 0;
+    }
+    return ws_can_focus(active) ? active : 0;
+}
+
 void make_foreground(Record& window) {
     WsShared& shared = ws_shared();
     const Record* before = ws_find_window(shared.foreground);
@@ -94,6 +107,7 @@ void ws_activate(WsWindow window, WsActivation how) {
     const WsWindow before = ws_active_window();
     if (before == window) {
         ws_with(window, make_foreground);
+        ws_settle_focus(window);
         return;
     }
     if (before && !ws_send(before, WM_NCACTIVATE, false, window) && how != WsActivation::Forced &&
@@ -111,8 +125,8 @@ void ws_activate(WsWindow window, WsActivation how) {
         ws_send(window, WM_ACTIVATE,
                 ws_pack(how == WsActivation::Clicked ? WA_CLICKACTIVE : WA_ACTIVE, ws_is_minimized(window)),
                 before);
-    if (queue.active == window && !ws_is_within(ws_focus(), window))
-        move_focus(ws_is_minimized(window) ? 0 : if_alive(window));
+    if (queue.active == window)
+        ws_settle_focus(window);
 }
 
 void ws_give_way() {
@@ -129,10 +143,7 @@ void ws_withdraw(WsWindow window) {
             ws_activate(0, WsActivation::Forced);
         ws_activate(next, WsActivation::Forced);
     }
-    if (ws_is_within(ws_focus(), window)) {
-        const WsWindow parent = ws_style(window) & WS_CHILD ? ws_parent(window) : 0;
-        move_focus(ws_is_own(parent) ? parent : 0);
-    }
+    ws_settle_focus(window);
     const auto lock = ws_lock();
     if (ws_shared().foreground == window)
         ws_shared().foreground = ws_shared().keyboard = ws_shared().desktop_focus = 0;
@@ -160,18 +171,41 @@ WsWindow ws_focus() {
     return if_alive(ws_own_queue().focus);
 }
 
+bool ws_can_focus(WsWindow window) {
+    return ws_with(window, [](const Record& record) {
+        const Record* each = &record;
+        while (each && each->has(WS_VISIBLE) && !each->has(WS_DISABLED | WS_MINIMIZE))
+            each = each->parent;
+        return !each;
+    });
+}
+
+void ws_settle_focus(WsWindow changed) {
+    if (changed && !ws_is_own(changed)) {
+        ws_with(changed,
+                [=](Record& record) { ws_queue_errand(*record.queue, [=] { ws_settle_focus(changed); }); });
+        return;
+    }
+    const WsWindow focus = ws_focus();
+    const bool is_active = changed == ws_active_window();
+    const bool stays =
+        is_active ? ws_is_within(focus, changed) && ws_can_focus(focus) : !focus || ws_can_focus(focus);
+    if (!stays)
+        move_focus(choose_focus(focus));
+}
+
 bool ws_focus_is_within(WsWindow window) {
     return window && (ws_focus() == window || ws_is_descendant(ws_focus(), window));
 }
 
 WsWindow ws_set_focus(WsWindow window) {
     const WsWindow before = ws_focus();
-    if (window && (!ws_is_own(window) || !ws_takes_input(window)))
+    if (window && (!ws_is_own(window) || !ws_can_focus(window)))
         return 0;
     const WsWindow top = ws_top_level(window);
     if (top && top != ws_active_window() && !(ws_ex_style(top) & WS_EX_NOACTIVATE)) {
         ws_activate(top, WsActivation::Asked);
-        if (!ws_is_window(window) || (ws_is_own(top) && ws_active_window() != top))
+        if (!ws_can_focus(window) || (ws_is_own(top) && ws_active_window() != top))
             return 0;
     }
     move_focus(window);

@@ -31,8 +31,9 @@ bool may_pass(const WsFilter& filter, const WsInput& input) {
 // --- Aiming ------------------------------------------------------------------------------------------------
 
 Aim aim_key(const WsInput& input) {
-    const WsWindow window = ws_focus() ? ws_focus() : ws_active_window();
-    if (!ws_takes_input(window))
+    const WsWindow focus = ws_focus();
+    const WsWindow window = focus ? focus : ws_active_window();
+    if (focus ? !ws_can_focus(focus) : !ws_is_enabled(window)) // It may lie in another thread's window.
         return {};
     if (input.kind == Kind::Character)
         return {{window, WM_CHAR, input.code, 1}};

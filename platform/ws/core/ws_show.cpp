@@ -93,7 +93,7 @@ bool ws_show_window(WsWindow window, uint32_t command) {
     }
     ws_set_window_pos(window, WS_TO_TOP, enter_state(window, state),
                       flags | SWP_FRAMECHANGED | SWP_STATECHANGED | SWP_NOCOPYBITS);
-    if (state == Minimized && !(ws_style(window) & WS_CHILD))
+    if (state == Minimized)
         ws_withdraw(window);
     return was_visible;
 }

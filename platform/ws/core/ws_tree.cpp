@@ -81,15 +81,6 @@ bool ws_is_within(WsWindow window, WsWindow ancestor) {
     return ws_lies_in(ws_find_window(window), ws_find_window(ancestor));
 }
 
-bool ws_takes_input(WsWindow window) {
-    return ws_with(window, [](const Record& record) {
-        const Record* each = &record;
-        while (each && !each->has(WS_DISABLED))
-            each = each->parent;
-        return !each;
-    });
-}
-
 bool ws_restack(Record& window, WsWindow behind) {
     Records& all = ws_siblings(window);
     const Record* sibling = ws_find_window(behind);
@@ -193,5 +184,6 @@ bool ws_set_parent(WsWindow window, WsWindow parent) {
     });
     if (moved && parent && ws_active_window() == window)
         ws_activate(ws_top_level(window), WsActivation::Forced);
+    ws_settle_focus(window);
     return moved;
 }

@@ -16,6 +16,7 @@ uint32_t change_style(WsWindow window, uint32_t Record::*word, int32_t name, uin
         return WsStyleChange{before, record.*word};
     });
     ws_send(window, WM_STYLECHANGED, name, ws_address(&change));
+    ws_settle_focus(window);
     return change.before;
 }
 
@@ -68,6 +69,7 @@ void ws_enable_window(WsWindow window, bool enabled) {
     ws_set_style_bits(window, WS_DISABLED, !enabled);
     ws_invalidate_frame(window);
     ws_send(window, WM_ENABLE, enabled);
+    ws_settle_focus(window);
 }
 
 // --- Words -------------------------------------------------------------------------------------------------

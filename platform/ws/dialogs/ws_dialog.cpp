@@ -16,10 +16,6 @@ bool is_of_kind(WsWindow control, uint32_t codes) {
     return ws_send(control, WM_GETDLGCODE) & codes;
 }
 
-bool is_usable(WsWindow control) {
-    return ws_is_visible(control) && ws_is_enabled(control);
-}
-
 // A part of a control, such as the field of a combo box, counts as the control.
 WsWindow whole_control(WsWindow part, WsWindow dialog) {
     for (WsWindow window = part; window && window != dialog; window = ws_parent(window)) {
@@ -142,10 +138,8 @@ intptr_t WsDialog::handle(const WsMessage& message) {
     case WM_ERASEBKGND: return true;
     case WM_PAINT: paint_into(WsPaint(window_).dc()); return 0;
     case WM_PRINTCLIENT: paint_into(static_cast<WsDc>(message.wparam)); return 0;
-    case WM_SETFOCUS:
-        if (ws_is_window(last_focus_))
-            ws_set_focus(last_focus_);
-        return 0;
+    case WM_CHOOSEFOCUS:
+        return ws_is_descendant(message.wparam, window_) ? stop_after(message.wparam, false) : last_focus_;
     case WM_ACTIVATE:
         if (ws_low(message.wparam) == WA_INACTIVE && ws_is_descendant(ws_focus(), window_))
             last_focus_ = ws_focus();
@@ -181,7 +175,7 @@ bool WsDialog::takes_key(const WsMessage& message) {
     case VK_TAB:
         if (is_of_kind(control, DLGC_WANTTAB))
             return false;
-        move_focus(control, ws_modifiers().shift);
+        give_focus(stop_after(control, ws_modifiers().shift));
         return true;
     case VK_LEFT:
     case VK_UP:
@@ -189,7 +183,7 @@ bool WsDialog::takes_key(const WsMessage& message) {
     case VK_DOWN:
         if (!is_of_kind(control, DLGC_BUTTON))
             return false;
-        move_focus(control, message.wparam == VK_LEFT || message.wparam == VK_UP);
+        give_focus(stop_after(control, message.wparam == VK_LEFT || message.wparam == VK_UP));
         return true;
     case VK_RETURN:
     case VK_ESCAPE:
@@ -209,11 +203,12 @@ bool WsDialog::takes_mnemonic(char16_t typed) {
     for (const WsWindow control : ws_descendants(window_)) {
         const bool has_label = is_of_kind(control, DLGC_BUTTON | DLGC_STATIC) &&
                                !(ws_is_of_class(control, WS_STATIC_CLASS) && ws_style(control) & SS_NOPREFIX);
-        const char16_t mnemonic = has_label && is_usable(control) ? ws_mnemonic(ws_stored_text(control)) : 0;
+        const char16_t mnemonic =
+            has_label && ws_can_focus(control) ? ws_mnemonic(ws_stored_text(control)) : 0;
         if (!mnemonic || shr_lower_unit(mnemonic) != shr_lower_unit(typed))
             continue;
         if (is_of_kind(control, DLGC_STATIC)) {
-            move_focus(control, false);
+            give_focus(stop_after(control, false));
         } else {
             give_focus(control);
             ws_send(control, BM_CLICK);
@@ -223,7 +218,7 @@ bool WsDialog::takes_mnemonic(char16_t typed) {
     return false;
 }
 
-void WsDialog::move_focus(WsWindow from, bool backwards) {
+WsWindow WsDialog::stop_after(WsWindow from, bool backwards) const {
     std::vector<WsWindow> ring = ws_descendants(window_);
     if (backwards)
         std::ranges::reverse(ring);
@@ -231,9 +226,8 @@ void WsDialog::move_focus(WsWindow from, bool backwards) {
     if (here != ring.end())
         std::ranges::rotate(ring, here + 1);
     const auto next = std::ranges::find_if(
-        ring, [](WsWindow control) { return ws_style(control) & WS_TABSTOP && is_usable(control); });
-    if (next != ring.end())
-        give_focus(*next);
+        ring, [](WsWindow control) { return ws_style(control) & WS_TABSTOP && ws_can_focus(control); });
+    return next == ring.end() ? 0 : *next;
 }
 
 void WsDialog::give_focus(WsWindow control) {

@@ -60,7 +60,7 @@ private:
     bool takes(const WsMessage& message);
     bool takes_key(const WsMessage& message);
     bool takes_mnemonic(char16_t typed);
-    void move_focus(WsWindow from, bool backwards);
+    WsWindow stop_after(WsWindow from, bool backwards) const; // 0 when there is none
     void give_focus(WsWindow control);
     void mark_default_button();
     std::vector<WsWindow> disable_others(WsModality modality) const;

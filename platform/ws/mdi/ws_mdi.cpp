@@ -112,7 +112,7 @@ public:
         case WM_MDIICONARRANGE: ws_arrange_minimized_sheets(window, from_the_top()); break;
         case WM_NCACTIVATE: ws_send(active(), WM_NCACTIVATE, message.wparam); return true;
         case WM_SETFOCUS:
-            if (active() && !ws_is_minimized(active_))
+            if (ws_can_focus(active()))
                 ws_set_focus(active_);
             break;
         case WM_SIZE:
@@ -228,6 +228,8 @@ private:
     // Whenever a script has made another sheet the active one, that call has done the rest.
     void activate(WsWindow sheet, Leaving leaving = Leaving::No) {
         const WsWindow before = active();
+        if (sheet == before && sheet && ws_focus() == window) // It has been restored.
+            ws_set_focus(sheet);
         if (ending || sheet == before)
             return;
         adopt(sheet);
@@ -246,7 +248,7 @@ private:
         if (active_ == sheet && ws_active_window() == ws_top_level(window)) {
             ws_send(sheet, WM_NCACTIVATE, true, before);
             if (!sheet || !ws_is_descendant(ws_focus(), sheet))
-                ws_set_focus(sheet ? sheet : window);
+                ws_set_focus(ws_can_focus(sheet) ? sheet : window);
         }
         if (active_ == sheet)
             ws_send(sheet, WM_MDIACTIVATE, before, sheet);
@@ -357,7 +359,10 @@ intptr_t ws_default_frame_proc(WsWindow frame, WsWindow client_window, uint32_t 
             return ws_send(client->active(), WM_SYSCOMMAND, SC_KEYMENU, u' ');
         break;
     case WM_NCACTIVATE: ws_send(client_window, WM_NCACTIVATE, wparam); break;
-    case WM_SETFOCUS: ws_set_focus(client_window); break;
+    case WM_SETFOCUS:
+        if (ws_focus() == frame)
+            ws_set_focus(client_window);
+        break;
     case WM_SIZE:
         if (wparam != SIZE_MINIMIZED)
             ws_move_window(client_window, ws_client_rect(frame));

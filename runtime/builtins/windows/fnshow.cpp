@@ -7,9 +7,9 @@
 #include "controls/menus/fnmenu.h"
 #include "controls/tabs/fntab.h"
 #include "host/creation/fncontrol.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
-#include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/fnolesettings.h"
@@ -39,7 +39,6 @@ uint32_t show_command(const FN_CTLDATA& ctl) {
 
 void show_window(FN_CTLDATA& ctl, bool visible) {
     const uint32_t command = visible ? show_command(ctl) : SW_HIDE;
-    const bool loses_focus = !visible && ws_focus_is_within(ctl.hwnd);
     ctl.fields().set_flag(fields::graphicobject::visible, visible);
     ctl.style = visible ? ctl.style | WS_VISIBLE : ctl.style & ~WS_VISIBLE;
     if (visible)
@@ -50,11 +49,6 @@ void show_window(FN_CTLDATA& ctl, bool visible) {
         ws_show_window(ctl.hwnd, command);
         FN_CtlRedrawNotify(ctl.hwnd);
     }
-    if (!ctl.alive() || ctl.is(classes::window))
-        return;
-    const WsWindow first = FN_LinkControlGroup(ctl.owner);
-    if (loses_focus)
-        ws_set_focus(first);
 }
 
 bool show_or_hide(COB_THIS* ctx, OB_OBJECT* object, bool visible) {
@@ -84,14 +78,16 @@ int16_t set_redraw(FN_CTLDATA& ctl, bool on) {
 
 // --- The focus ---------------------------------------------------------------------------------------------
 
+// A window that isn't shown yet, or that a dialog keeps disabled, gives the control the focus later.
 int16_t set_focus(FN_CTLDATA& ctl) {
-    if (FN_WNDINFO* owner = FN_ActObjWindowInfo(ctl.owner); owner && ws_is_descendant(ctl.hwnd, ctl.owner))
-        owner->remembered_control = ctl.hwnd;
-    if (is_of_kind(ctl, FN_WNDKIND::DockableSheet))
+    const WsWindow window = ctl.is(classes::window) ? ctl.hwnd : ctl.owner;
+    if (window != ctl.hwnd && !ws_can_focus(window))
+        FN_SetRememberedControl(ctl.hwnd);
+    else if (is_of_kind(ctl, FN_WNDKIND::DockableSheet))
         uis_dock_set_focus(ctl.hwnd);
     else
         ws_set_focus(ctl.hwnd);
-    return fn_status(ws_focus_is_within(ctl.hwnd));
+    return fn_status(ws_focus_is_within(ctl.hwnd) || !ws_is_visible(window));
 }
 
 // The focus may lie in a part of a control.

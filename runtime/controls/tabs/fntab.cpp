@@ -4,7 +4,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/events/fnfire.h"
 #include "host/windows/fnactobj.h"
-#include "host/windows/fntabring.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "ws/controls/tabs/ws_tab.h"
@@ -240,9 +240,8 @@ void FN_TabSelChange(FN_CTLDATA& tab) {
     const FN_CTLREF front = FN_TabPageAt(tab, selection(tab));
     if (front) {
         show_page(*front, front->fields().flag(Page::visible));
-        const WsWindow first = FN_LinkControlGroup(tab.owner);
-        if (had_focus && tab.alive())
-            ws_set_focus(tab.nextTabWnd ? tab.nextTabWnd : first);
+        if (const WsWindow next = had_focus && tab.alive() ? FN_NextTabStop(tab, false) : 0)
+            ws_set_focus(next);
     }
     for (const FN_CTLREF& page : FN_CTLLIST(tab.children)) {
         if (page != front)

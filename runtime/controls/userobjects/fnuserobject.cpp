@@ -9,7 +9,6 @@
 #include "host/procedures/fnradio.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
-#include "host/windows/fntabring.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "os/os_module.h"
@@ -76,7 +75,6 @@ bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
     ws_set_window_id(ctl->hwnd, id);
     FN_CtlRebuildControlArray(parent);
     FN_WindowInitControl(*window, *ctl);
-    FN_LinkControlGroup(window->hwnd);
     if (ctl->is(classes::groupbox, classes::radiobutton))
         FN_AssignRadioGroups(parent.hwnd);
     ws_invalidate(ctl->hwnd);
@@ -104,14 +102,12 @@ bool FN_UserObjectClose(FN_CTLDATA& ctl) {
 
     std::vector<Inmate> inmates;
     silence_children(ctl, inmates);
-    const WsWindow owner = ctl.owner;
     FN_CtlUnlinkChild(ctl);
     ws_destroy_window(ctl.hwnd);
     if (ctl.instance)
         ob_destroy_obinst(ctl.context, ctl.instance.get());
     FN_CtlFreeChildren(inmates);
     FN_ActObjRelease(ctl.shared_from_this());
-    FN_LinkControlGroup(owner);
     return true;
 }
 

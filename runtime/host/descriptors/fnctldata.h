@@ -126,8 +126,6 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     WsWindow hwnd = 0;                   // Drawing objects never have one.
     WsWindow parentWnd = 0;              // It lies in this one; a drawing object is painted there.
     WsWindowProc savedWndProc = nullptr; // The class's own procedure, while the engine's has its place.
-    WsWindow nextTabWnd = 0;
-    WsWindow prevTabWnd = 0;
     FN_RESOURCE font;
     FN_RESOURCE bigIcon;
     FN_RESOURCE smallIcon;

@@ -9,7 +9,6 @@
 #include "host/procedures/fnradio.h"
 #include "host/procedures/fnroad.h"
 #include "host/windows/fnmicrohelp.h"
-#include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ws/controls/animation/ws_animate.h"
@@ -161,8 +160,6 @@ FN_ANSWER animation(const FN_CTLMESSAGE& message) {
     const uint16_t code = message.number == WM_COMMAND ? ws_high(message.wparam) : 0;
     if (code == ACN_START || code == ACN_STOP)
         FN_NotifyParent(message.ctl, code == ACN_START ? FN_ACN_START : FN_ACN_STOP);
-    else if (message.number == WM_SETFOCUS)
-        FN_SetRememberedControl(message.window);
     else if (message.asks_for_colors())
         return FN_UnlessZero(FN_CtlColorMessage(0, ws_parent(message.lparam), message.dc()));
     return std::nullopt;

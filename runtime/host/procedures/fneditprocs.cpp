@@ -9,6 +9,7 @@
 #include "host/procedures/fnroad.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/fields.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
@@ -203,7 +204,10 @@ bool edit_part(const FN_CTLMESSAGE& message) {
     if (message.is_key(VK_RETURN) || message.number == WM_KILLFOCUS)
         FN_NotifyModified(ctl, message.window, FN_CBN_MODIFIED);
     switch (message.number) {
-    case WM_SETFOCUS: FN_CtlApplyImeMode(ctl.hwnd, INPUT_MODE); return false;
+    case WM_SETFOCUS:
+        FN_SetRememberedControl(ctl.hwnd);
+        FN_CtlApplyImeMode(ctl.hwnd, INPUT_MODE);
+        return false;
     case WM_CHAR: return types(message, VK_TAB) || types(message, VK_RETURN);
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN:

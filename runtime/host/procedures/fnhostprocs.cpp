@@ -8,7 +8,6 @@
 #include "host/procedures/fnroad.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnbackground.h"
-#include "host/windows/fntabring.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/fnink.h"
@@ -37,7 +36,6 @@ FN_ANSWER ink_picture(const FN_CTLMESSAGE& message) {
         if (!child || other != child)
             FN_NotifyParent(ctl, ctl.is(classes::inkedit) ? FN_INK_EDIT_KILLFOCUS : FN_BN_KILLFOCUS);
     } else if (!other || !child) {
-        FN_SetRememberedControl(ctl.hwnd);
         FN_NotifyParent(ctl, FN_INK_SETFOCUS);
     } else if (ws_focus() != child) {
         ws_set_focus(child);

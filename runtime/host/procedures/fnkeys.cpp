@@ -5,8 +5,10 @@
 #include "host/events/fntrig.h"
 #include "host/procedures/fnradio.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ole/fninplace.h"
 #include "ole/fnolesettings.h"
 #include "ole/fnolewindow.h"
 #include "rowboard/fnrowboard.h"
@@ -14,6 +16,7 @@
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/tabs/ws_tab.h"
+#include "ws/draw/ws_text.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -22,10 +25,6 @@ using namespace classes;
 
 namespace {
 
-bool is_usable(WsWindow control) {
-    return ws_is_enabled(control) && ws_is_visible(control);
-}
-
 // --- The Tab key -------------------------------------------------------------------------------------------
 
 void tab_from(FN_CTLDATA& ctl) {
@@ -33,15 +32,15 @@ void tab_from(FN_CTLDATA& ctl) {
         if (const FN_CTLREF box = FN_ActObjFromHwnd(ctl.state<FN_RADIO_GROUP>().group_box))
             return tab_from(*box);
     }
-    WsWindow next = ws_key_is_down(VK_SHIFT) ? ctl.prevTabWnd : ctl.nextTabWnd;
-    if (const FN_WNDINFO* window = next ? nullptr : FN_ActObjWindowInfo(ctl.owner))
-        next = window->first_in_ring;
+    const WsWindow next = FN_NextTabStop(ctl, ws_key_is_down(VK_SHIFT));
     if (const FN_CTLREF target = FN_ActObjFromHwnd(next);
         target && target->is(rowboard) && next != ctl.hwnd) {
         target->send(FN_RBM_SCROLL_LINE_HOME);
         ws_invalidate(next);
     }
-    if (next)
+    if (next && ctl.is(treeview, olecustomcontrol))
+        FN_OleSetFocusTo(next);
+    else if (next)
         ws_set_focus(next);
 }
 
@@ -69,20 +68,10 @@ bool is_choosable(const FN_CTLDATA& tabs, int32_t index) {
 
 // --- Mnemonics ---------------------------------------------------------------------------------------------
 
-// Two ampersands stand for one, and mark nothing.
-char16_t marked_character(std::u16string_view text) {
-    for (size_t at = text.find(u'&'); at < text.size() && at + 1 < text.size();
-         at = text.find(u'&', at + 2)) {
-        if (text[at + 1] != u'&')
-            return text[at + 1] == u' ' ? 0 : text[at + 1];
-    }
-    return 0;
-}
-
 // Offers the character to each control that can be used, until `take` or a Rowboard takes it.
 bool offer(const FN_CTLDATA& container, char16_t character, bool (*take)(FN_CTLDATA&, char16_t)) {
     return std::ranges::any_of(FN_CTLLIST(container.children), [&](const FN_CTLREF& child) {
-        return is_usable(child->hwnd) &&
+        return ws_can_focus(child->hwnd) &&
                (take(*child, character) || (child->is(rowboard) && child->send(FN_RBM_MNEMONIC, character)) ||
                 offer(*child, character, take));
     });
@@ -97,10 +86,17 @@ bool take_accelerator(FN_CTLDATA& ctl, char16_t character) {
 
 bool take_mnemonic(FN_CTLDATA& ctl, char16_t character) {
     if (!ctl.is(checkbox, commandbutton, groupbox, picturebutton, radiobutton, statichyperlink, statictext) ||
-        shr_lower_unit(marked_character(ctl.text)) != character)
+        shr_lower_unit(ws_mnemonic(ctl.text)) != character)
         return false;
+    if (ctl.is(statictext, groupbox)) {
+        const WsWindow radio = ctl.is(groupbox) ? FN_RadioOfGroupBox(ctl) : 0;
+        const WsWindow control = radio ? radio : FN_ControlBehindLabel(ctl);
+        if (control)
+            ws_set_focus(control);
+        return control;
+    }
     ws_set_focus(ctl.hwnd);
-    if (!ctl.is(groupbox, radiobutton) && ctl.alive()) {
+    if (!ctl.is(radiobutton) && ctl.alive()) {
         FN_PostToWindowThread(ctl.hwnd, WM_KEYDOWN, VK_SPACE);
         FN_PostToWindowThread(ctl.hwnd, WM_KEYUP, VK_SPACE);
     }
@@ -113,7 +109,7 @@ bool take_page_mnemonic(FN_CTLDATA& ctl, char16_t character) {
     const int32_t count = ctl.is(tab) ? ctl.send(TCM_GETITEMCOUNT) : 0;
     for (int32_t index = 0; index < count; ++index) {
         const FN_CTLREF page = FN_TabPageAt(ctl, index);
-        if (!page || shr_lower_unit(marked_character(page->text)) != character || !is_choosable(ctl, index))
+        if (!page || shr_lower_unit(ws_mnemonic(page->text)) != character || !is_choosable(ctl, index))
             continue;
         if (!ws_is_descendant(ws_focus(), ctl.hwnd))
             ws_set_focus(ctl.hwnd);
@@ -135,19 +131,19 @@ void move_default(WsWindow owner, WsWindow to) {
     FN_SetButtonDefault(to, true);
 }
 
+// The one that Enter presses. While the button that had the focus can't be used it is the declared one again.
+WsWindow default_button(const FN_WNDINFO& window) {
+    const WsWindow button =
+        ws_can_focus(window.current_default) ? window.current_default : window.declared_default;
+    return ws_can_focus(button) ? button : 0;
+}
+
 } // namespace
 
 bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message) {
     const uintptr_t key = message.wparam;
-    if (key == VK_TAB && !ws_key_is_down(VK_CONTROL)) {
-        tab_from(ctl);
+    if (FN_TabKey(ctl, key))
         return true;
-    }
-    if (key == VK_TAB && FN_CtrlTabNextPage(ctl)) {
-        WsMessage typed; // The tab that the key has typed; a text of many lines would take it.
-        ws_peek(&typed, WsPeek::Remove, {0, WM_CHAR, WM_CHAR});
-        return true;
-    }
     if (ctl.is(radiobutton) && key >= VK_LEFT && key <= VK_DOWN) {
         if (const WsWindow next = FN_RadioGroupNext(ctl, key))
             ws_set_focus(next);
@@ -156,6 +152,20 @@ bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message) {
     if (ctl.is(olecustomcontrol) && (key == VK_RETURN || key == VK_ESCAPE) && FN_OleControlEatsKey(ctl, key))
         return true;
     return ws_send(ws_parent(ctl.hwnd), message.number, key, message.lparam);
+}
+
+bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key) {
+    if (key != VK_TAB)
+        return false;
+    if (!ws_key_is_down(VK_CONTROL)) {
+        tab_from(ctl);
+        return true;
+    }
+    if (!FN_CtrlTabNextPage(ctl))
+        return false;
+    WsMessage typed; // The tab that the key has typed; a text of many lines would take it.
+    ws_peek(&typed, WsPeek::Remove, {0, WM_CHAR, WM_CHAR});
+    return true;
 }
 
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
@@ -178,17 +188,17 @@ bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
 bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
     const FN_CTLREF owner = FN_ActObjFromHwnd(ctl.is(window) ? ctl.hwnd : ctl.owner);
     const char16_t lower = shr_lower_unit(character);
-    return owner && lower &&
+    return owner && lower > u' ' && // A blank after an ampersand isn't marked by it.
            (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic) ||
             offer(*owner, lower, take_page_mnemonic));
 }
 
 bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {
     const FN_WNDINFO& info = *FN_WindowInfo(window);
-    const WsWindow button = key == VK_RETURN   ? info.current_default
+    const WsWindow button = key == VK_RETURN   ? default_button(info)
                             : key == VK_ESCAPE ? info.cancel_button
                                                : 0;
-    if (!is_usable(button) || ws_key_is_down(VK_CONTROL))
+    if (!ws_can_focus(button) || ws_key_is_down(VK_CONTROL))
         return false;
     ws_send(button, WM_KEYDOWN, VK_SPACE);
     ws_post(button, WM_CHAR, u' ');
@@ -199,7 +209,7 @@ bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {
 bool FN_WindowHasDefaultButton(WsWindow control) {
     for (WsWindow above = ws_parent(control); above; above = ws_parent(above)) {
         if (const FN_WNDINFO* window = FN_ActObjWindowInfo(above))
-            return is_usable(window->current_default);
+            return default_button(*window);
     }
     return false;
 }

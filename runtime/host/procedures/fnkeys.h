@@ -6,11 +6,14 @@
 // Tab, the arrows of radio buttons, and whatever the parent takes. True when the key is used up.
 bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message);
 
+// The first of these alone, also for a window that has the focus itself.
+bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key);
+
 // Ctrl+Tab turns the page of the tab round a control, or else of its window's first one.
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl);
 
 // Looks in the control's window for the one that the character stands for, gives it the focus, and presses it
-// if it is a button. True when there is one.
+// if it is a button. A label leads to the next control. True when there is one.
 bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character);
 
 // --- Default buttons ---------------------------------------------------------------------------------------

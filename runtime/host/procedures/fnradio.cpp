@@ -119,18 +119,24 @@ WsWindow FN_RadioGroupNext(FN_CTLDATA& radio, uintptr_t key) {
         std::ranges::reverse(group);
     std::ranges::rotate(group, std::ranges::find(group, &radio, &FN_CTLREF::get));
     for (const FN_CTLREF& next : group | std::views::drop(1)) {
-        if (ws_is_enabled(next->hwnd) && ws_is_visible(next->hwnd))
+        if (ws_can_focus(next->hwnd))
             return next->hwnd;
     }
     return 0;
 }
 
-void FN_GroupBoxFocusRadio(FN_CTLDATA& box) {
-    const FN_CTLLIST group = members(
-        ws_parent(box.hwnd), [&](const FN_RADIO_GROUP& radio) { return radio.group_box == box.hwnd; });
+WsWindow FN_RadioOfGroupBox(const FN_CTLDATA& box) {
+    FN_CTLLIST group = members(ws_parent(box.hwnd),
+                               [&](const FN_RADIO_GROUP& radio) { return radio.group_box == box.hwnd; });
+    std::erase_if(group, [](const FN_CTLREF& radio) { return !ws_can_focus(radio->hwnd); });
     if (group.empty())
-        return;
+        return 0;
     const auto checked =
         std::ranges::find_if(group, [](const FN_CTLREF& radio) { return radio->send(BM_GETCHECK); });
-    ws_set_focus((checked == group.end() ? group.front() : *checked)->hwnd);
+    return (checked == group.end() ? group.front() : *checked)->hwnd;
+}
+
+void FN_GroupBoxFocusRadio(const FN_CTLDATA& box) {
+    if (const WsWindow radio = FN_RadioOfGroupBox(box))
+        ws_set_focus(radio);
 }

@@ -22,5 +22,6 @@ bool FN_RadioGroupCheck(FN_CTLDATA& radio);
 // The button to which an arrow key leads; 0 when there is none.
 WsWindow FN_RadioGroupNext(FN_CTLDATA& radio, uintptr_t key);
 
-// Passes the focus on to the checked button in the box, or to its first.
-void FN_GroupBoxFocusRadio(FN_CTLDATA& box);
+// The checked button in the box, or else its first, of those that can have the focus; 0 when there is none.
+WsWindow FN_RadioOfGroupBox(const FN_CTLDATA& box);
+void FN_GroupBoxFocusRadio(const FN_CTLDATA& box); // passes the focus on to it

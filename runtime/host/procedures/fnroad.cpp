@@ -10,6 +10,7 @@
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnbackground.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "rowboard/fngraph.h"
@@ -133,7 +134,9 @@ FN_ANSWER as_all_classes(const FN_CTLTRAITS& traits, const FN_CTLMESSAGE& messag
     case WM_PAINT: return paint_faded(message, traits.fading) ? FN_ANSWER(0) : std::nullopt;
     case WM_ERASEBKGND: return FN_UnlessZero(erase(message, traits.erasing));
     case WM_SETCURSOR: return show_own_pointer(message);
-    case WM_NCDESTROY: return message.pass_on(); // Its scripts have heard the last of it.
+    case WM_CHOOSEFOCUS: // That is the window's choice.
+    case WM_NCDESTROY:   // Its scripts have heard the last of it.
+        return message.pass_on();
     }
     return std::nullopt;
 }
@@ -145,7 +148,7 @@ bool drags_on_press(const FN_CTLDATA& ctl) {
 
 // A character that isn't typed into the control may stand for another one.
 bool takes_characters(const FN_CTLMESSAGE& message) {
-    return !message.ctl.is(classes::rowboard) && message.as(WM_GETDLGCODE).pass_on() & DLGC_WANTCHARS;
+    return message.as(WM_GETDLGCODE).pass_on() & DLGC_WANTCHARS;
 }
 
 } // namespace
@@ -165,6 +168,8 @@ intptr_t FN_CtlProcedure(const FN_CTLTRAITS& traits, const WsMessage& given) {
         ws_redraw_window(given.window, RDW_VALIDATE | RDW_FRAME);
         return 0;
     }
+    if (given.number == WM_SETFOCUS)
+        FN_SetRememberedControl(given.window);
     const FN_CTLMESSAGE message = {given, *ctl, previous, traits.map};
     if (const FN_ANSWER answer = traits.own_way ? traits.own_way(message) : std::nullopt)
         return *answer;

@@ -8,7 +8,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/procedures/fnradio.h"
 #include "host/windows/fnactobj.h"
-#include "host/windows/fntabring.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/fnoledraw.h"
@@ -163,6 +163,9 @@ public:
 
     void finish() {
         const WsWindow window = ctl_.hwnd;
+        if (ctl_.style & WS_VISIBLE)
+            ws_set_window_pos(window, 0, {},
+                              SWP_SHOWWINDOW | SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
         if (focused_)
             ws_set_focus(window);
         restore_typing();
@@ -173,13 +176,8 @@ public:
         if (!window)
             return;
         hand_over_roles();
-        if (ctl_.style & WS_VISIBLE) {
-            ws_set_window_pos(window, 0, {},
-                              SWP_SHOWWINDOW | SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+        if (ctl_.style & WS_VISIBLE)
             FN_CtlRedrawNotify(window);
-        }
-        if (ctl_.tabOrder)
-            FN_LinkControlGroup(ctl_.owner);
     }
 
 private:
@@ -221,8 +219,8 @@ private:
                 role = ctl_.hwnd;
         };
         if (FN_WNDINFO* info = FN_ActObjWindowInfo(ctl_.owner)) {
-            for (WsWindow* role : {&info->first_in_ring, &info->remembered_control, &info->cancel_button,
-                                   &info->declared_default, &info->current_default})
+            for (WsWindow* role : {&info->remembered_control, &info->cancel_button, &info->declared_default,
+                                   &info->current_default})
                 replace(*role);
         }
         if (focused_)

@@ -9,7 +9,7 @@
 #include "engine/errors/rterror.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
-#include "host/windows/fntabring.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/errors.h"
 #include "ole/fnolesettings.h"
 #include "rowboard/fngraph.h"
@@ -34,15 +34,6 @@ constexpr uint32_t REDRAW_WITH_FRAME = RDW_INVALIDATE | RDW_ERASE | RDW_FRAME;
 
 constexpr uint32_t with_bits(uint32_t word, uint32_t bits, uint32_t mask) {
     return (word & ~mask) | (bits & mask);
-}
-
-// A control has joined or left its window's tab ring. One that leaves with the focus hands it to the first.
-void relink(FN_CTLDATA& ctl, bool left_with_focus) {
-    if (!ctl.alive())
-        return;
-    const WsWindow first = FN_LinkControlGroup(ctl.owner);
-    if (left_with_focus)
-        ws_set_focus(first);
 }
 
 WsPoint toolbar_offset(WsWindow parent) {
@@ -101,30 +92,25 @@ void FN_Repaint(FN_CTLDATA& ctl) {
 
 void FN_FieldUpdateVisible(FN_CTLDATA& ctl) {
     const bool visible = ctl.fields().flag(Control::visible);
-    const bool loses_focus = !visible && ws_focus_is_within(ctl.hwnd);
     ctl.style = with_bits(ctl.style, visible ? WS_VISIBLE : 0, WS_VISIBLE);
     if (visible)
         ws_bring_to_top(ctl.hwnd);
     ws_show_window(ctl.hwnd, visible ? SW_SHOW : SW_HIDE);
     FN_CtlRedrawNotify(ctl.hwnd);
-    if (ctl.tabOrder)
-        relink(ctl, loses_focus);
 }
 
 void FN_FieldUpdateEnabled(FN_CTLDATA& ctl, uint32_t field) {
     const bool enabled = ctl.fields().flag(field);
-    const bool loses_focus = !enabled && ws_focus_is_within(ctl.hwnd);
     ctl.style = with_bits(ctl.style, enabled ? 0 : WS_DISABLED, WS_DISABLED);
     if (ctl.is(classes::picturebutton))
         FN_OwnerInit(ctl);
     ws_enable_window(ctl.hwnd, enabled);
-    if (ctl.tabOrder)
-        relink(ctl, loses_focus);
 }
 
 void FN_FieldUpdateTabOrder(FN_CTLDATA& ctl) {
     ctl.tabOrder = ctl.fields().integer(Control::taborder);
-    relink(ctl, !ctl.tabOrder && ws_focus_is_within(ctl.hwnd));
+    if (!ctl.tabOrder && ws_focus_is_within(ctl.hwnd))
+        ws_set_focus(FN_LinkControlGroup(ctl.owner));
 }
 
 void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl, uint32_t field) {

@@ -7,7 +7,6 @@
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnscrolling.h"
-#include "host/windows/fntabring.h"
 #include "shr/files/shr_cut.h"
 #include "uis/uis_dock.h"
 #include "ws/ws_input.h"
@@ -75,8 +74,6 @@ void update_state(FN_CTLDATA& ctl, uint32_t field) {
                                                                          : 0));
         return;
     }
-    if (state == minimized)
-        FN_WindowRememberFocus(ctl);
     ws_show_window(ctl.hwnd, state == minimized   ? SW_SHOWMINIMIZED
                              : state == maximized ? SW_SHOWMAXIMIZED
                              : style & STATES     ? SW_RESTORE

@@ -1,14 +1,10 @@
-// What follows the active window and the active sheet: the focus, the shortcuts, the frame's menu and
-// toolbars.
+// What follows the active window and the active sheet: the shortcuts, the frame's menu and toolbars.
 #include "controls/toolbars/fntoolbar.h"
-#include "host/descriptors/fnclassdata.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
 #include "ole/fninplace.h"
-#include "ws/ws_input.h"
-#include "ws/ws_paint.h"
 
 namespace {
 
@@ -20,15 +16,6 @@ void show_menu_of(FN_CTLDATA& chosen, FN_CTLDATA& sheet, WsWindow client) {
     else
         ws_post(client, WM_MDISETMENU, shown.menu, shown.window_list_menu);
     ws_post(ws_parent(client), FN_WM_DESTROY_MENU_BAR);
-}
-
-// What a frame remembers may lie in a sheet that has lost the activation since.
-WsWindow focus_target(FN_CTLDATA& window) {
-    const WsWindow control = FN_WindowInfo(window)->remembered_control;
-    const WsWindow client = FN_FrameClient(window.hwnd);
-    const bool is_stale = client && ws_is_descendant(control, client) &&
-                          !ws_is_descendant(control, FN_ActiveSheet(window.hwnd));
-    return is_stale ? client : FN_OleFocusTarget(control);
 }
 
 } // namespace
@@ -43,21 +30,6 @@ void FN_WindowActivated(FN_CTLDATA& window) {
         task.mdi_client = FN_FrameClient(window.hwnd);
     const FN_WNDINFO* sheet = FN_ActObjWindowInfo(FN_ActiveSheet(window.hwnd));
     task.accelerators = sheet ? sheet->accelerators : info.accelerators;
-}
-
-void FN_RestoreFocus(FN_CTLDATA& window) {
-    const WsWindow control = focus_target(window);
-    if (!control || control == ws_focus() ||
-        (control != window.hwnd && !ws_is_descendant(control, window.hwnd)))
-        return;
-    ws_update_window(window.hwnd);
-    if (FN_IsHosted(window.hwnd)) {
-        ws_post(window.hwnd, FN_WM_SET_FOCUS, control);
-        return;
-    }
-    ws_set_focus(control);
-    if (!ws_is_of_class(control, FN_RICH_TEXT_CLASS))
-        ws_invalidate(control);
 }
 
 void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated) {

@@ -11,6 +11,7 @@
 #include "numbers/fields.h"
 #include "rowboard/fnrowboard.h"
 #include "ws/ws_numbers.h"
+#include "ws/ws_position.h"
 
 #include <algorithm>
 #include <map>
@@ -86,6 +87,25 @@ FN_CTLLIST listed_of_class(COB_THIS* ctx, uint16_t class_id) {
 FN_CTLLIST controls_owned_by(COB_THIS* ctx, WsWindow window) {
     return listed(ctx,
                   [&](const FN_CTLDATA& ctl) { return ctl.owner == window && !ctl.is(classes::window); });
+}
+
+// True for the response window itself, and for what it or one of these has opened over it.
+bool belongs_to(WsWindow window, WsWindow response) {
+    while (window && window != response)
+        window = ws_parent(window);
+    return window;
+}
+
+// The response window that still keeps the user from the others when one has closed, or 0.
+WsWindow response_window_below(COB_THIS* ctx, WsWindow closing) {
+    WsWindow latest = 0;
+    for (const FN_CTLREF& ctl : listed_of_class(ctx, classes::window)) {
+        const FN_WNDINFO& info = *FN_WindowInfo(*ctl);
+        if (info.kind == FN_WNDKIND::Response && !info.destroying && ctl->hwnd != closing &&
+            ws_is_visible(ctl->hwnd))
+            latest = ctl->hwnd;
+    }
+    return latest;
 }
 
 } // namespace
@@ -263,13 +283,16 @@ void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& m
 }
 
 void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
+    const WsWindow below = enable ? response_window_below(ctx, window) : 0;
     for (const FN_CTLREF& other : listed_of_class(ctx, classes::window)) {
-        if (!other->instance || other->hwnd == window || ws_parent(other->hwnd) == window ||
-            FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet)
+        if (!other->instance || belongs_to(other->hwnd, window) ||
+            FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet || (below && !belongs_to(other->hwnd, below)))
             continue;
         if (!enable || other->fields().flag(fields::window::enabled))
             ws_enable_window(other->hwnd, enable);
     }
+    if (below)
+        return;
     if (ctx->option_flags & OPTION_DISABLE_HOST_WINDOW)
         ws_enable_window(ws_top_level(ws_parent(window)), enable);
     ws_enable_window(ctx->taskinfo->helper_window, enable);

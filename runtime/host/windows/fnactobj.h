@@ -55,7 +55,8 @@ FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count); // The cal
 
 void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& message);
 
-// These go round a response window. The second does nothing for any other.
+// These go round a response window, and whatever has been opened over it. Enabling leaves out what another
+// response window still keeps from the user. The second does nothing for any other window.
 void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable);
 void FN_ModalDisableOthers(WsWindow window);
 

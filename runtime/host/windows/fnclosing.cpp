@@ -6,11 +6,12 @@
 #include "host/events/fnfire.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnrelatives.h"
-#include "host/windows/fntabring.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "ole/fninplace.h"
+#include "ws/ws_input.h"
 #include "ws/ws_menu.h"
 
 #include <algorithm>
@@ -44,10 +45,6 @@ bool a_child_window_refuses(FN_CTLDATA& window) {
 }
 
 // --- Telling -----------------------------------------------------------------------------------------------
-
-bool can_take_over(WsWindow window) {
-    return ws_is_visible(window) && ws_is_enabled(window) && !ws_is_minimized(window);
-}
 
 // Only a top-level window takes what it owns with it when it is destroyed.
 void close_owned_windows(FN_CTLDATA& owner) {
@@ -145,7 +142,7 @@ void FN_WindowClosing(WsWindow window) {
     FN_DdeTerminateAll(*ctl);
     if (info->kind == Response)
         FN_EnableOtherWindows(ctl->context, window, true);
-    if (can_take_over(ws_owner(window)))
+    if (ws_can_focus(ws_owner(window)))
         ws_bring_to_top(ws_owner(window));
     if (info->kind == Child)
         FN_RefocusActiveWindow(*ctl);

@@ -12,7 +12,6 @@
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
-#include "host/windows/fntabring.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -160,7 +159,6 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     }
     ctl.children = std::move(*controls);
     FN_WindowInitControls(ctl, ctl);
-    info.remembered_control = FN_LinkControlGroup(window);
 
     const enums::windowtype type = ctl.data<FN_WINDOW_DATA>().type;
     if (info.kind == Response)

@@ -6,6 +6,7 @@
 #include "host/run/fntask.h"
 #include "host/updates/fnupdate.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
 #include "host/windows/fnwindow.h"

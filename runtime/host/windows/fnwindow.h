@@ -51,7 +51,6 @@ void FN_MessageClearParms(COB_THIS* ctx);
 // --- Activation --------------------------------------------------------------------------------------------
 
 void FN_WindowActivated(FN_CTLDATA& window); // Its keys are the task's from now on.
-void FN_RestoreFocus(FN_CTLDATA& window);
 
 // Gives the frame the menu, keys and toolbars that are due when `activated`, which may be 0, becomes the
 // active sheet. It is called for the sheet that wins and for the one that loses.

@@ -18,10 +18,10 @@
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnbackground.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
-#include "host/windows/fntabring.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -177,6 +177,7 @@ private:
         case WM_NCACTIVATE: return activate_caption(wparam);
         case WM_MDIACTIVATE: activate_sheet(); break;
         case FN_WM_SHEET_ACTIVATE: FN_SheetActivate(ctl, lparam); return 0;
+        case WM_CHOOSEFOCUS: return FN_ChooseFocus(ctl);
         case WM_SETFOCUS: FN_RestoreFocus(ctl); break;
         case FN_WM_SET_FOCUS: ws_set_focus(wparam); return 0;
         case WM_INPUTLANGCHANGEREQUEST:
@@ -243,12 +244,13 @@ private:
         case WM_KEYDOWN:
             fire(events::kxm_keydown);
             FN_RecordActivityTime(ctx);
-            return FN_DefaultButtonKey(ctl, wparam);
+            return (has_keys_itself() && FN_TabKey(ctl, wparam)) || FN_DefaultButtonKey(ctl, wparam);
         case WM_SYSKEYDOWN:
             fire(events::kxm_syskeydown);
             FN_RecordActivityTime(ctx);
             ctl.send(WM_CHANGEUISTATE, INITIALIZE_CUES);
             break;
+        case WM_SYSCHAR: return unless_zero(FN_MnemonicDispatch(ctl, wparam));
 
         // The mouse.
         case WM_MOUSEMOVE:
@@ -315,36 +317,22 @@ private:
 
     // --- Activation ----------------------------------------------------------------------------------------
 
-    // It is true for a frame without sheets, too.
-    bool all_sheets_are_minimized() const {
-        return std::ranges::all_of(ws_children(FN_FrameClient(window)), ws_is_minimized);
-    }
-
     void activate(bool active) {
         if (is(Frame))
             FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Frame, active);
         if (!active) {
-            FN_WindowRememberFocus(ctl);
             FN_DragAbort(ctx);
             fire(events::kxm_deactivate);
             return;
         }
         FN_WindowActivated(ctl);
         fire(events::kxm_activate);
-        if (ws_active_window() == window) // The script may have opened another window, or closed this one.
-            take_focus();
+        ws_update_window(window); // It is seen before its controls hear of the focus.
         FN_ModalDisableOthers(window);
     }
 
-    void take_focus() {
-        if (FN_FrameClient(window) && all_sheets_are_minimized())
-            ws_set_focus(FN_FrameClient(window));
-        else
-            FN_RestoreFocus(ctl);
-        const bool found_no_control = !ws_is_descendant(ws_focus(), window);
-        if (found_no_control && ws_active_window() == window && !ws_is_minimized(window))
-            ws_set_focus(window);
-    }
+    // Otherwise the key comes from one of its controls.
+    bool has_keys_itself() const { return !ws_is_descendant(ws_focus(), window); }
 
     // Windows inside another one learn of their activation by their caption alone.
     intptr_t activate_caption(bool active) {
@@ -368,8 +356,6 @@ private:
         FN_SheetActivate(ctl, activated);
         if (activated == window)
             FN_RestoreFocus(ctl);
-        else
-            FN_WindowRememberFocus(ctl);
     }
 
     void deactivate_ole() {
@@ -437,7 +423,6 @@ private:
     Answer system_command() {
         switch (wparam & SC_MASK) {
         case SC_CLOSE: FN_MessageClearParms(ctx); break;
-        case SC_MINIMIZE: FN_WindowRememberFocus(ctl); break;
         case SC_KEYMENU:
             if (ws_is_minimized(window) && !(ws_style(window) & WS_SYSMENU)) {
                 ws_show_window(window, SW_RESTORE);

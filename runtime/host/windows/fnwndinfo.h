@@ -32,8 +32,7 @@ struct FN_WNDINFO {
     bool in_close_query = false;
     bool destroying = false; // It ignores requests to close and to activate.
 
-    WsWindow first_in_ring = 0;
-    WsWindow remembered_control = 0; // It gets the focus back when the window is activated.
+    WsWindow remembered_control = 0; // It had the focus last (fnfocus.h).
     WsWindow cancel_button = 0;
     WsWindow declared_default = 0;
     WsWindow current_default = 0; // It follows the focus among the buttons.

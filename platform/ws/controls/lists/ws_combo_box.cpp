@@ -68,7 +68,7 @@ private:
     void open();
 
     static intptr_t edit_procedure(WsWindow edit, uint32_t number, uintptr_t wparam, intptr_t lparam);
-    void set_has_focus(bool has_focus);
+    void set_has_focus(bool has_focus, WsWindow other);
     void on_focus(bool gained, WsWindow other) override;
     uint32_t wanted_keys() const override;
     bool on_key(const WsKeyEvent& event) override;
@@ -84,7 +84,9 @@ private:
     int32_t list_height_ = 0; // that the dropped list may have
     int32_t list_width_ = 0;  // that it has at least
     bool dropped_ = false;
-    bool has_focus_ = false;    // It or its edit has.
+    bool has_focus_ = false;  // It or its edit has.
+    WsWindow focus_from_ = 0; // It had the focus before the combo box, which has passed it on to its edit.
+    bool has_left_with_window_ = false;
     bool setting_text_ = false; // The edit's change is not the user's.
 };
 
@@ -485,28 +487,36 @@ intptr_t ComboBox::edit_procedure(WsWindow edit, uint32_t number, uintptr_t wpar
     if (combo && number == WM_GETDLGCODE)
         return combo->wanted_keys();
     const intptr_t answer = ws_control_proc<WsTextField>(edit, number, wparam, lparam);
-    if (combo && (number == WM_SETFOCUS || (number == WM_KILLFOCUS && wparam != combo->window())))
-        combo->set_has_focus(number == WM_SETFOCUS);
+    const bool is_between_parts = combo && wparam == combo->window();
+    if (combo && number == WM_SETFOCUS)
+        combo->set_has_focus(true, is_between_parts ? combo->focus_from_ : wparam);
+    else if (combo && number == WM_KILLFOCUS && !is_between_parts)
+        combo->set_has_focus(false, wparam);
     return answer;
 }
 
-void ComboBox::set_has_focus(bool has_focus) {
+// The text is selected when the user comes to the field, but stays as it was when only its window comes back.
+void ComboBox::set_has_focus(bool has_focus, WsWindow other) {
     if (std::exchange(has_focus_, has_focus) == has_focus || !list_)
         return;
     invalidate();
     list_->invalidate();
-    if (has_focus)
-        ws_send(edit_, EM_SETSEL, 0, -1);
-    else
+    const bool is_outside = ws_top_level(other) != ws_top_level(window());
+    const bool comes_back = std::exchange(has_left_with_window_, !has_focus && is_outside) && is_outside;
+    if (!has_focus)
         close(CBN_SELENDCANCEL);
+    else if (!comes_back)
+        ws_send(edit_, EM_SETSEL, 0, -1);
     command(has_focus ? CBN_SETFOCUS : CBN_KILLFOCUS);
 }
 
 void ComboBox::on_focus(bool gained, WsWindow other) {
-    if (edit_ && gained)
+    if (edit_ && gained) {
+        focus_from_ = other;
         ws_set_focus(edit_);
-    else if (!edit_ || other != edit_)
-        set_has_focus(gained);
+    } else if (!edit_ || other != edit_) {
+        set_has_focus(gained, other);
+    }
 }
 
 uint32_t ComboBox::wanted_keys() const {

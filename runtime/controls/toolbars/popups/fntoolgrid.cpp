@@ -129,6 +129,7 @@ bool FN_TOOLGRID::open(const char16_t* popup_class, const Shape& shape,
     FN_ToolBarClosePopup(*toolbar);
     FN_ToolBarSetDropDown(*toolbar, window());
     focus_before_ = ws_focus();
+    ws_show_window(window(), SW_SHOWNA); // No hidden window can have the focus.
     ws_set_focus(window());
     if (!focused())
         return false;

@@ -6,11 +6,13 @@
 #include "host/procedures/fnkeys.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "ole/fnolewindow.h"
 #include "ole/hosting/window/fnolesite.h"
+#include "ws/controls/text/ws_edit.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
 
@@ -140,6 +142,12 @@ WsWindow FN_OleFocusTarget(WsWindow control) {
     return document ? document : control;
 }
 
+void FN_OleSetFocusTo(WsWindow window) {
+    if (ws_send(window, WM_GETDLGCODE) & DLGC_HASSETSEL)
+        ws_send(window, EM_SETSEL, 0, -1);
+    ws_set_focus(window);
+}
+
 void FN_OleWindowActivated(COB_THIS* ctx, WsWindow window, FN_OLE_HOST host, bool active) {
     const WsWindow control = active_control(ctx, host == FN_OLE_HOST::Frame ? 0 : window);
     if (!ws_is_descendant(control, window))
@@ -225,7 +233,8 @@ bool FN_OlePreTranslateMessage(COB_THIS* ctx, const WsMessage& message) {
     if (number != WM_KEYDOWN || message.wparam != VK_TAB ||
         ws_send(message.window, WM_GETDLGCODE) & DLGC_WANTTAB)
         return false;
-    if (custom->nextTabWnd != custom->hwnd)
+    const WsWindow next = FN_NextTabStop(*custom, ws_key_is_down(VK_SHIFT));
+    if (next && next != custom->hwnd)
         leave(*custom);
     if (custom->alive())
         FN_CtlKeyDown(*custom, message);

@@ -7,7 +7,7 @@
 #include "groups/loading/obgrptab.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/events/fnnotify.h"
-#include "host/windows/fntabring.h"
+#include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "numbers/texts.h"
