@@ -19,6 +19,7 @@ ZepCode call_servant(Stream& request) {
     call->skip_reply = request.skip_reply;
     call->in = CdrReader(request.out.bytes, OWN_ORDER);
     call->objects_in = request.objects_out;
+    call->beside = request.beside;
     const ZepCode outcome = call->run([&] { request.target->servant->serve(*call); });
     if (request.skip_reply)
         return ZEP_OK;
@@ -52,6 +53,23 @@ void write_header(Stream& request) {
     out.put_octets(""); // This is the principal.
 }
 
+// These numbers are known only when the arguments have been written, so their context is put in before the
+// caller's. Its size keeps every alignment.
+void insert_beside(Stream& request) {
+    constexpr size_t COUNT_AT = 12, FIRST_CONTEXT_AT = 16, WIDEST = 8; // behind the message's header
+    CdrWriter numbers = CdrWriter::encapsulation(request.out.order());
+    numbers.put_count(request.beside.size());
+    for (const uint32_t number : std::exchange(request.beside, {}))
+        numbers.put(number);
+    numbers.bytes.resize(numbers.bytes.size() + padding(numbers.bytes.size(), WIDEST));
+    CdrWriter context(request.out.order());
+    context.put(BESIDE_CONTEXT);
+    context.put_octets(numbers.bytes);
+    request.out.patch<uint32_t>(COUNT_AT, 2);
+    request.out.bytes.insert(FIRST_CONTEXT_AT, context.bytes);
+    request.client_id_at += context.bytes.size();
+}
+
 // A refusal tells the user more than that some other address was silent.
 void connect(Stream& request) {
     ZepCode reason = request.target->pools.empty() ? ZEP_INV_OBJREF : ZEP_COMM_FAILURE;
@@ -70,6 +88,8 @@ void connect(Stream& request) {
 
 void send(Stream& request) {
     const Options& options = request.orb->options;
+    if (!request.beside.empty())
+        insert_beside(request);
     if (request.out.bytes.size() > options.message_limit)
         throw Failure{ZEP_IMP_LIMIT};
     end_message(request.out);

@@ -16,18 +16,23 @@ constexpr char LOOPBACK[] = "127.0.0.1";
 enum class LocateStatus : uint32_t { Unknown, Here };
 enum class Completion : uint32_t { Yes, No, Maybe };
 
-struct Call final : ZepCall {
-    void divert_result_sets(std::function<void()> announce) override {
-        static_cast<Stream*>(stream)->divert_result_sets(std::move(announce));
-    }
-};
-
 struct Connection {
     Link link;
     Address address;
     std::optional<uint64_t> client; // The first request tells it.
     std::atomic<bool> has_ended = false;
     std::jthread thread;
+};
+
+struct Call final : ZepCall {
+    explicit Call(Connection& from) : connection(from) {}
+
+    void divert_result_sets(std::function<void()> announce) override {
+        static_cast<Stream*>(stream)->divert_result_sets(std::move(announce));
+    }
+    bool is_awaited() override { return connection.link.is_quiet(); }
+
+    Connection& connection;
 };
 
 class Server final : public ZepServer {
@@ -129,7 +134,7 @@ private:
     }
 
     // A caller who doesn't say who he is counts as a client of his own, with one thread.
-    void identify_caller(Connection& connection, CdrReader& in) {
+    void read_contexts(Connection& connection, CdrReader& in, std::vector<uint32_t>& beside) {
         std::optional<uint64_t> client;
         for (uint32_t contexts = in.get_count(); contexts; --contexts) {
             const auto tag = in.get<uint32_t>();
@@ -138,6 +143,10 @@ private:
                 CdrReader caller = CdrReader::encapsulation(bytes);
                 thread_role().control = caller.get<uint64_t>();
                 client = caller.get<uint64_t>();
+            } else if (tag == BESIDE_CONTEXT) {
+                CdrReader numbers = CdrReader::encapsulation(bytes);
+                for (uint32_t left = numbers.get_count(); left; --left)
+                    beside.push_back(numbers.get<uint32_t>());
             }
         }
         if (!connection.client) {
@@ -148,11 +157,11 @@ private:
 
     // Tells whether the connection stays open.
     bool serve(Connection& connection, CdrReader in) {
-        identify_caller(connection, in);
         const StreamPtr stream = new_stream(default_orb(), false);
+        read_contexts(connection, in, stream->beside);
         const auto request_id = in.get<uint32_t>();
         stream->skip_reply = !in.get<bool>();
-        Call call;
+        Call call(connection);
         call.stream = stream.get();
         call.key = in.get_octets();
         call.operation = in.get_string();

@@ -76,6 +76,21 @@ void read_count(ZepStream* stream, uint32_t* out) {
     operate(stream, [&](Stream& self) { *out = self.in.get_count(); });
 }
 
+void write_beside(ZepStream* stream, uint32_t number) {
+    operate(stream, [&](Stream& self) {
+        if (self.target)
+            self.beside.push_back(number);
+    });
+}
+
+bool read_beside(ZepStream* stream, uint32_t* out) {
+    Stream& self = own(stream);
+    const bool is_there = self.code == ZEP_OK && !self.target && self.next_beside < self.beside.size();
+    if (is_there)
+        *out = self.beside[self.next_beside++];
+    return is_there;
+}
+
 void end_arguments(ZepStream* stream) {
     own(stream).in = {};
 }
@@ -100,7 +115,8 @@ constexpr ZepStreamOps operations(uint32_t values_on_stream) {
             ZEP_PLAIN_TYPES(X)
 #undef X
             read_plain<char>, write_char, read_string, write_string, read_octets, write_octets,
-            read_object, write_object, read_count, end_arguments, announce_results, begin_exception};
+            read_object, write_object, read_count, write_beside, read_beside, end_arguments, announce_results,
+            begin_exception};
     // clang-format on
 }
 constexpr ZepStreamOps USUAL_OPERATIONS = operations(1), DIVERTED_OPERATIONS = operations(0);

@@ -33,6 +33,9 @@ struct Stream : ZepStream {
     const bool is_local;
     std::vector<Object> objects_in, objects_out;
 
+    std::vector<uint32_t> beside; // A request's are to go, and those of a served call have come.
+    size_t next_beside = 0;
+
     // These belong to a request.
     enum class Stage { Writing, Sent, Answered, Failed } stage = Stage::Writing;
     Object target;

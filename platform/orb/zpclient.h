@@ -78,6 +78,11 @@ struct ZepStreamOps {
     // Reads the length of a sequence, and fails with MARSHAL when fewer bytes than that are left.
     void (*read_count)(ZepStream*, uint32_t* out);
 
+    // Numbers that go beside the arguments of a request, where other components don't look for any. A reply
+    // takes none, and reading gives false when there are no more.
+    void (*write_beside)(ZepStream*, uint32_t number);
+    bool (*read_beside)(ZepStream*, uint32_t* out);
+
     // These are for the side that serves a call.
     void (*end_arguments)(ZepStream*);    // Nothing more can be read.
     void (*announce_results)(ZepStream*); // The result is what "Zephra/TDS" was given during this call.

@@ -45,6 +45,15 @@ protected:
 ZEP_SYSTEM_EXCEPTIONS(X)
 #undef X
 
+// A text can't be sent, since the code page lacks this character of it.
+class ZepMissingCharacter final : public CORBA_SystemException {
+public:
+    explicit ZepMissingCharacter(std::u16string_view character)
+        : CORBA_SystemException("CORBA::DATA_CONVERSION", ZEP_DATA_CONVERSION), character(character) {}
+
+    const std::u16string character;
+};
+
 // Returns for 0. Whatever else isn't the code of a system exception is thrown as CORBA_UNKNOWN.
 void CORBA_raise_system_exception(int32_t code);
 

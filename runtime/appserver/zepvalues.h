@@ -65,12 +65,17 @@ T zep_read(ZepStream* stream) {
 
 // --- Strings -----------------------------------------------------------------------------------------------
 
-// It is bytes of the current code page. A new one is null, which reads and travels as the empty text.
+// All of the server's clients send texts as bytes of one code page, the current one. A text that has no form
+// there is never changed on the way: this throws ZepMissingCharacter.
+std::string zep_to_bytes(std::u16string_view text);
+
+// It is such bytes. A new one is null, which reads and travels as the empty text.
 class ZepString {
 public:
     ZepString() = default;
     ZepString(const char* text);
-    explicit ZepString(std::u16string_view text);
+    explicit ZepString(std::u16string_view text) : ZepString(zep_to_bytes(text).c_str()) {}
+    static ZepString message(std::u16string_view text); // It is for people: what has no form becomes "?".
     static ZepString adopt(char* block);
 
     ZepString(const ZepString& other) : ZepString(other.text_) {}

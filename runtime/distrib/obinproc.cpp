@@ -1,4 +1,5 @@
 // The transport between the sessions of this process: the request itself travels, with its marshaler.
+#include "classes/instances/obrtclass.h"
 #include "distrib/obmarshaling.h"
 
 namespace {
@@ -40,7 +41,7 @@ public:
 private:
     void raise(COB_THIS* ctx, OB_REMOTE_ERROR& error) const {
         if (error.refusal < 0)
-            return ob_raise_refusal(ctx, error.refusal, kind, member_name);
+            return ob_raise_refusal(ctx, error.refusal, kind, member_name, member == OB_BY_NAME);
         ArrivedValue exception(ctx);
         if (error.copy.form == OB_MARSHALED::STRUCTURE && exception.receive(error.copy)) {
             rt_make_pending(ctx, exception.cell.instance);

@@ -72,8 +72,10 @@ bool marshal_object(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out) {
         out->reference = proxy->getReference();
     if (OB_LOCAL_SESSION* session = out->reference ? nullptr : ob_get_local_session(border.ctx))
         out->reference = session->referenceObject(object);
-    if (const char16_t* name; border.isOutside() && object->getClassName(&name) >= 0 && name)
+    if (const char16_t* name; border.isOutside() && proxy && proxy->getClassName(&name) >= 0)
         out->class_of = OB_FOREIGN_CLASS(name);
+    else if (border.isOutside())
+        out->class_of = {border.ctx, ob_get_obinst_class_hndl(border.ctx, object)};
     return bool(out->reference);
 }
 

@@ -42,6 +42,7 @@ public:
     uint32_t member = 0;                         // a vtable id or OB_BY_NAME; a field's number
     std::u16string member_name;                  // of a routine; for messages also of a field
     bool is_event = false;                       // by name: an event, which may be missing
+    bool is_accessor = false;                    // by slot: what stands behind a public property
     std::optional<uint32_t> item;                // of an array field, when that alone is set
     std::vector<OB_MARSHALED_ARGUMENT> arguments;
 
@@ -69,6 +70,9 @@ public:
 
     // --- In the object's session ---
 
+    // For a caller outside the process, of a call that couldn't be made: raises the error, or leaves it in
+    // `fault`.
+    virtual void refuse(COB_THIS* ctx, int32_t refusal);
     // Shows the exception that the operation has left, before the error reply is asked for.
     virtual void replyException(OB_OBJECT*) {}
     // Exactly one of these two ends each request. They send nothing unless it is synchronous.
@@ -88,5 +92,5 @@ inline bool ob_is_field_of_engine(const char16_t* name) {
 
 // Raises the error that stands for a refusal or, for KX_FAIL, for a failure of which nothing more is known.
 // An exception that is pending stands.
-void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind,
-                      const std::u16string& member_name);
+void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind, const std::u16string& member_name,
+                      bool by_name = false);

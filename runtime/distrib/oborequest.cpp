@@ -8,6 +8,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
+#include "h/obhost.h"
 #include "h/obremote.h"
 #include "kx_trace.h"
 
@@ -30,8 +31,7 @@ std::optional<OB_REMOTE_ERROR> take_error(COB_THIS* ctx, OB_CALLER caller) {
     if (!ctx->pending_exception)
         return std::nullopt;
     OB_REMOTE_ERROR error;
-    if (const char16_t* name = nullptr; ctx->pending_exception->getClassName(&name) >= 0 && name)
-        error.class_name = name;
+    error.class_name = OB_FOREIGN_CLASS(ctx, ob_get_obinst_class_hndl(ctx, ctx->pending_exception)).name();
     const bool is_thrown = rt_pending_error(ctx) == RT_NO_RUNTIME_ERROR;
     const std::u16string message = is_thrown ? rt_pending_error_text(ctx) : u"";
     if (is_thrown && caller == OB_CALLER::InProcess &&
@@ -60,8 +60,8 @@ OB_REMOTE_ERROR general_failure(COB_THIS* ctx, const OB_IMARSHALING& operation, 
 
 } // namespace
 
-void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind,
-                      const std::u16string& member_name) {
+void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind, const std::u16string& member_name,
+                      bool by_name) {
     if (ctx->pending_exception)
         return;
     if (refusal == KX_FAIL)
@@ -69,7 +69,12 @@ void ob_raise_refusal(COB_THIS* ctx, int32_t refusal, OB_REQUEST_KIND kind,
     else if (refusal == KX_BAD_POINTER)
         rt_error(ctx, errors::null_object);
     else
-        rt_report_call_failure(ctx, refusal);
+        rt_report_call_failure(ctx, refusal,
+                               by_name ? errors::no_dynamic_function : errors::no_such_function);
+}
+
+void OB_IMARSHALING::refuse(COB_THIS* ctx, int32_t refusal) {
+    ob_raise_refusal(ctx, refusal, kind, member_name, member == OB_BY_NAME);
 }
 
 std::optional<OB_REMOTE_ERROR> ob_work_for(COB_THIS* ctx, OB_CALLER caller,
@@ -101,7 +106,7 @@ int32_t OB_OBJECT_REQUEST::execute(COB_THIS* ctx) {
         ob_work_for(ctx, operation.is_outside ? OB_CALLER::Outside : OB_CALLER::InProcess, [&] {
             status = perform(ctx, operation.target ? operation.target->getObject() : nullptr);
             if (status < 0 && status != KX_FAIL && operation.is_outside)
-                ob_raise_refusal(ctx, status, operation.kind, operation.member_name);
+                operation.refuse(ctx, status);
             if (ctx->pending_exception)
                 operation.replyException(ctx->pending_exception);
         });
@@ -232,7 +237,7 @@ private:
             return KX_BAD_POINTER;
         OB_IMARSHALING& call = *marshaler;
         const bool by_name = call.member == OB_BY_NAME;
-        const bool is_checked = by_name || call.is_outside;
+        const bool is_checked = by_name || (call.is_outside && !call.is_accessor);
         ArrivedArguments arguments(call.border(ctx), is_checked);
         const Declaration declared = by_name ? Declaration{} : declaration_of(ctx, object.get(), call.member);
         const std::span parameters(declared.parameters);
@@ -302,7 +307,7 @@ private:
         OB_DECLARED declared;
         if (operation.is_outside) {
             OBDATA field;
-            if (object->getProperty(operation.member, &field) < 0 || !object)
+            if (!ob_get_declaration(object.get(), operation.member, &field))
                 return false;
             declared = ob_declared_field(ctx, object.get(), field);
         }
@@ -311,10 +316,18 @@ private:
         if (!value.receive(operation.arguments.front().value, declared) || !object)
             return false;
         if (!operation.item)
-            return object->setProperty(operation.member, &value.cell) >= 0;
+            return object->setProperty(operation.member, &value.cell) >= 0 &&
+                   tell(ctx, object, FN_FieldUpdate);
         const uint32_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object.get()));
         OBDATA* element = ot_get_field_item_lv(ctx, object.get(), operation.member, *operation.item);
-        return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false);
+        return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false) &&
+               tell(ctx, object, FN_FieldItemUpdate);
+    }
+
+    // A system object acts on some of its fields, as after an assignment by a script of its own session.
+    bool tell(COB_THIS* ctx, const WeakHolder& object, OB_UPDATE_CALLBACK update) const {
+        return !object || ob_is_remote(object.get()) ||
+               update(ctx, object.get(), marshaler->member, marshaler->item.value_or(0));
     }
 };
 

@@ -134,14 +134,6 @@ OB_RUNTIME_CLASS* runtime_class(COB_THIS* ctx, OB_CLASS_KEY key) {
                : nullptr;
 }
 
-// Structures and enumerated values are never behind a proxy, whatever a peer says.
-OB_CLASS_KEY class_for_proxy(COB_THIS* ctx, const std::u16string& name) {
-    const OB_CLASS_KEY key = OB_FOREIGN_CLASS(name).find(ctx);
-    const bool fits = ob_names_class(ob_key_type(key)) && !ob_is_class_enum(ctx, key) &&
-                      !obIsClassAutoinstantiate(ctx, key);
-    return fits ? key : OB_NO_CLASS_KEY;
-}
-
 } // namespace
 
 OB_OBJECT_REMOTE::OB_OBJECT_REMOTE(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32_t object_id)
@@ -162,10 +154,11 @@ int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32
                                  std::u16string class_name, const std::u16string& as_class_name,
                                  OB_OBJECT** out) {
     std::unique_ptr<OB_OBJECT_REMOTE> proxy(new OB_OBJECT_REMOTE(ctx, home, object_id));
-    const OB_CLASS_KEY actual = class_for_proxy(ctx, class_name);
+    const OB_CLASS_KEY actual = OB_FOREIGN_CLASS(class_name).findForProxy(ctx);
     proxy->class_name_ = std::move(class_name);
     return initialize(std::move(proxy),
-                      actual != OB_NO_CLASS_KEY ? actual : class_for_proxy(ctx, as_class_name), out);
+                      actual != OB_NO_CLASS_KEY ? actual : OB_FOREIGN_CLASS(as_class_name).findForProxy(ctx),
+                      out);
 }
 
 int32_t OB_OBJECT_REMOTE::initialize(std::unique_ptr<OB_OBJECT_REMOTE> proxy, OB_CLASS_KEY type,
@@ -248,7 +241,7 @@ void OB_OBJECT_REMOTE::markReferences() {
 // --- Its class ---------------------------------------------------------------------------------------------
 
 int32_t OB_OBJECT_REMOTE::changeClass(const char16_t* class_name) {
-    OB_RUNTIME_CLASS* type = runtime_class(session, class_for_proxy(session, class_name));
+    OB_RUNTIME_CLASS* type = runtime_class(session, OB_FOREIGN_CLASS(class_name).findForProxy(session));
     if (!type || type == class_)
         return type ? KX_OK : KX_FAIL;
     ob_remove_from_instance_list(session, class_->group, this);
@@ -326,16 +319,26 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
 }
 
 // An assignment calls every moment a time, and gives an enumerated value by a handle of the script's own
-// group. It leaves it to the field to know what they are.
+// group. What the engine stores itself comes without a type, and is handed over for good. The field knows
+// what they are.
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
     OBDATA given = *value;
     const uint16_t declared = index < class_->field_count ? class_->image[index].type : uint16_t{OB_VOID};
     const bool is_moment = given.type == OB_TIME && (declared == OB_DATE || declared == OB_DATETIME);
     const bool is_enumerated = ob_names_class(given.type) && !given.is_object() && ob_names_class(declared);
-    if (!given.is_array() && (is_moment || is_enumerated))
+    if (!given.is_array() && (is_moment || is_enumerated || given.type == OB_VOID))
         given.type = declared;
-    return Operation(*this, OB_REQUEST_KIND::SetProperty, index)
-        .store(&given, is_enumerated ? class_->group->id : OB_NO_GROUP);
+    COB_THIS* ctx = session;
+    const int32_t status = Operation(*this, OB_REQUEST_KIND::SetProperty, index)
+                               .store(&given, is_enumerated ? class_->group->id : OB_NO_GROUP);
+    if (value->type == OB_VOID) {
+        if (value->is_array())
+            ot_free_out_node(ctx, value);
+        else if (value->storage() == OB_KIND_POINTER)
+            ob_free_memory(ctx, value->data);
+        value->value = 0;
+    }
+    return status;
 }
 
 // Where the transport can't, the whole array is read and written back.
@@ -353,8 +356,25 @@ bool OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, OBDATA* value) {
     return (is_set ? operation.store(&copies_[field]) : operation.outcome(false)) >= 0;
 }
 
+bool ob_can_refer_to(COB_THIS* ctx, const OB_REFPAK& variable, OB_OBJECT* object) {
+    OB_GROUP* group;
+    const uint16_t handle = ob_get_obinst_class(ctx, object, &group);
+    return !ob_names_class(variable.type) ||
+           ob_is_an_ancestor(ctx, group, handle, ob_group_data(ctx, variable.group), variable.type, nullptr);
+}
+
 bool ob_is_remote_instance(OB_OBJECT* instance) {
     return dynamic_cast<OB_OBJECT_REMOTE*>(instance);
+}
+
+bool ob_get_remote_declaration(OB_OBJECT* instance, uint32_t field, OBDATA* out) {
+    if (!ob_is_remote_instance(instance))
+        return instance->getProperty(field, out) >= 0;
+    OB_RUNTIME_CLASS* type;
+    instance->getClassRef(&type);
+    const bool is_declared = type->image && field < type->field_count;
+    *out = is_declared ? type->image[field] : ob_node(uint64_t{0}, OB_NULL, OB_VOID);
+    return is_declared;
 }
 
 bool ob_stand_for_one_object(OB_OBJECT* a, OB_OBJECT* b) {

@@ -36,7 +36,7 @@ public:
     // Each read makes a copy here; writing into that changes nothing there.
     int32_t getProperty(uint32_t index, OBDATA* out) override;
     int32_t getFieldLvalue(uint32_t index, OBDATA** out) override;
-    // The value stays the caller's.
+    // The value stays the caller's, but for what the engine gives without a type.
     int32_t setProperty(uint32_t index, OBDATA* value) override;
     bool setItem(uint32_t field, uint32_t item, OBDATA* value);
     void markReferences() override;
@@ -71,3 +71,6 @@ private:
     std::map<uint32_t, OBDATA> copies_; // of the fields as last read; traced holders
     bool ending_ = false;
 };
+
+// Whether the object's class suits the variable. Assigning another one would raise an error.
+bool ob_can_refer_to(COB_THIS* ctx, const OB_REFPAK& variable, OB_OBJECT* object);

@@ -2,6 +2,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/kxthread.h"
@@ -12,7 +13,12 @@
 #include "host/requests/obdispatch.h"
 #include "host/run/fnruntime.h"
 #include "host/run/obprocess.h"
+#include "native/reflection/kxfind.h"
+#include "native/reflection/kxtypedef.h"
 #include "shr/services/shr_process.h"
+#include "shr/text/shr_text.h"
+
+constexpr char16_t BESIDE = u'`'; // stands between a class and what its source declares beside it
 
 // --- Its life ----------------------------------------------------------------------------------------------
 
@@ -105,11 +111,20 @@ COB_THIS* ob_session_context(OB_ISESSION* session) {
 
 // --- Its objects -------------------------------------------------------------------------------------------
 
+// Scripts can't name a class that another one's source declares, but a peer's variable can be of it.
 int32_t OB_LOCAL_SESSION::createInstance(const char16_t* class_name, OB_OBJECT** out) {
-    OBDATA made;
-    const int32_t result = ob_create_object_using(context_, &made, nullptr, class_name);
-    *out = made.instance;
-    return result;
+    COB_THIS* ctx = context_;
+    if (std::u16string_view(class_name).find(BESIDE) == std::u16string_view::npos) {
+        OBDATA made;
+        const int32_t result = ob_create_object_using(ctx, &made, nullptr, class_name);
+        *out = made.instance;
+        return result;
+    }
+    const OB_CLASS_KEY type = OB_FOREIGN_CLASS(class_name).findForProxy(ctx);
+    *out = ob_names_class(ob_key_type(type)) ? ob_create_obinst(ctx, type) : nullptr;
+    if (!*out && !ctx->pending_exception)
+        _rt_formatted_error(ctx, errors::no_such_type, class_name);
+    return *out ? KX_OK : KX_FAIL;
 }
 
 OB_LOCAL_SESSION::Identity OB_LOCAL_SESSION::identify(OB_OBJECT* object) {
@@ -222,13 +237,37 @@ void OB_LOCAL_SESSION::releaseObjects() {
 
 // --- Classes -----------------------------------------------------------------------------------------------
 
-OB_FOREIGN_CLASS::OB_FOREIGN_CLASS(COB_THIS* ctx, OB_CLASS_KEY key) : key_(key), loader_(ctx->group_loader) {
-    const char16_t* name = *this ? ob_class_name(ctx, ob_key_group(key), ob_key_type(key)) : nullptr;
-    name_ = name ? name : u"";
+static std::u16string full_name(COB_THIS* ctx, OB_CLASS_KEY key) {
+    const OB_CLASS_REF type = ob_resolve_class(ctx, key);
+    if (!type.group)
+        return u"";
+    std::u16string name = kx_qualified_class_name(ctx, type);
+    const std::u16string_view entry = type.group->entry_name ? type.group->entry_name : u"";
+    return name.insert(0, entry.substr(0, entry.rfind(u':') + 1));
 }
+
+OB_FOREIGN_CLASS::OB_FOREIGN_CLASS(COB_THIS* ctx, OB_CLASS_KEY key)
+    : key_(key), loader_(ctx->group_loader),
+      name_(ob_names_class(ob_key_type(key)) ? full_name(ctx, key) : u"") {}
 
 OB_CLASS_KEY OB_FOREIGN_CLASS::find(COB_THIS* ctx) const {
     if (ob_handle_kind(ob_key_type(key_)) == OB_HANDLE_SYSTEM)
         return ob_class_key(ctx->sys_group_id, ob_key_type(key_));
-    return !*this || (loader_ && ctx->group_loader == loader_) ? key_ : ob_class_by_name(ctx, name());
+    return !*this || (loader_ && ctx->group_loader == loader_) ? key_ : kx_find_named_type(ctx, name_);
+}
+
+OB_CLASS_KEY OB_FOREIGN_CLASS::findForProxy(COB_THIS* ctx) const {
+    const OB_CLASS_KEY key = find(ctx);
+    const bool fits = ob_names_class(ob_key_type(key)) && !ob_is_class_enum(ctx, key) &&
+                      !obIsClassAutoinstantiate(ctx, key);
+    return fits ? key : OB_NO_CLASS_KEY;
+}
+
+bool OB_FOREIGN_CLASS::isCounterpartOf(COB_THIS* ctx, OB_CLASS_KEY own) const {
+    const size_t mark = name_.find(BESIDE);
+    if (mark == name_.npos || !ob_names_class(ob_key_type(own)))
+        return false;
+    const std::u16string own_name = full_name(ctx, own);
+    const size_t own_mark = own_name.find(BESIDE);
+    return own_mark != own_name.npos && shr_names_equal(name_.substr(mark), own_name.substr(own_mark));
 }

@@ -55,8 +55,10 @@ struct OB_SESSION_SETTINGS {
 KX_API int32_t ob_create_local_session(OsModule* instance, const OB_SESSION_SETTINGS& settings,
                                        COB_THIS* host, Counted<OB_LOCAL_SESSION>* out);
 
-// A class as one session tells it to another. Sessions with one loader have the same keys for all classes,
-// also the nested ones; between others the global ones go by their names.
+// A class, structure or enumeration as one session tells it to another: shared objects, connections and
+// components all name and find them through this. Sessions with one loader have the same keys. Between others
+// the full name goes over: "tools::n_box", or "tools::n_box`s_lid" for what the source of n_box declares
+// beside it.
 class OB_FOREIGN_CLASS {
 public:
     OB_FOREIGN_CLASS() = default;
@@ -66,6 +68,13 @@ public:
     explicit operator bool() const { return ob_names_class(ob_key_type(key_)) || !name_.empty(); }
     const char16_t* name() const { return name_.c_str(); }
     OB_CLASS_KEY find(COB_THIS* ctx) const; // with OB_NO_CLASS when the session doesn't have it
+    // The same for a class of objects that have proxies, so no structure or enumeration, whatever a peer
+    // says.
+    OB_CLASS_KEY findForProxy(COB_THIS* ctx) const;
+
+    // Whether both are declared beside a class, and have the same own name. A peer's class may have another
+    // name than the one that stands for it here, and so have the types that it declares for itself.
+    bool isCounterpartOf(COB_THIS* ctx, OB_CLASS_KEY own) const;
 
 private:
     OB_CLASS_KEY key_ = ob_class_key(OB_NO_GROUP, OB_NO_CLASS);

@@ -63,9 +63,14 @@ private:
         *group_ = ob_key_group(type);
     }
 
+    OB_CLASS_KEY find(const OB_FOREIGN_CLASS& wanted) const {
+        const bool is_counterpart = border_.isOutside() && wanted.isCounterpartOf(ctx_, declared_.type);
+        return is_counterpart ? declared_.type : wanted.find(ctx_);
+    }
+
     // A peer could call any class an enumeration or a structure.
     OB_CLASS_KEY find(const OB_FOREIGN_CLASS& wanted, OB_MARSHALED::Form form) const {
-        const OB_CLASS_KEY type = wanted.find(ctx_);
+        const OB_CLASS_KEY type = find(wanted);
         const bool is_other = border_.isOutside() && is_class(type) && form_of(ctx_, type) != form;
         return is_other ? ob_class_key(OB_NO_GROUP, OB_NO_CLASS) : type;
     }
@@ -159,7 +164,7 @@ private:
     OB_CLASS_KEY find_element_type() const {
         if (!ob_is_class_type(value_.type))
             return ob_class_key(OB_NO_GROUP, value_.type);
-        const OB_CLASS_KEY type = value_.class_of.find(ctx_);
+        const OB_CLASS_KEY type = find(value_.class_of);
         return is_class(type) ? type : value_.as_class.find(ctx_);
     }
 

@@ -9,9 +9,11 @@ COB_THIS* ob_session_context(OB_ISESSION* session); // null once its run has end
 // The cell behind a packet on a proxy is only a copy, so whoever changes it must send the new value.
 // That doesn't hold for the proxies of extension modules, which have their fields here.
 bool ob_is_remote_instance(OB_OBJECT* instance);
+inline bool ob_is_remote(OB_OBJECT* instance) {
+    return instance && !instance->is_local && ob_is_remote_instance(instance);
+}
 inline bool ob_is_remote(const OB_REFPAK& packet) {
-    return packet.kind != OB_REFPAK_CELL && packet.instance && !packet.instance->is_local &&
-           ob_is_remote_instance(packet.instance);
+    return packet.kind != OB_REFPAK_CELL && ob_is_remote(packet.instance);
 }
 
 // Each time that an object arrives it gets a proxy, so two of them can stand for one object.
@@ -22,3 +24,11 @@ inline bool ob_is_same_object(OB_OBJECT* a, OB_OBJECT* b) {
 
 // For such a packet of the kind OB_REFPAK_ITEM. The value stays the caller's; false after a run-time error.
 bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value);
+
+// A cell that tells the field's declared type. It has the field's value too, unless the instance is a proxy:
+// that would take a request. False when there is no such field.
+bool ob_get_remote_declaration(OB_OBJECT* instance, uint32_t field, OBDATA* out);
+inline bool ob_get_declaration(OB_OBJECT* instance, uint32_t field, OBDATA* out) {
+    return instance->is_local ? instance->getProperty(field, out) >= 0
+                              : ob_get_remote_declaration(instance, field, out);
+}

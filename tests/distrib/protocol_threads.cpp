@@ -462,6 +462,7 @@ public:
         case DKX_CREATE_INSTANCE: return answer(request, DKX_OBJECT, bytes_of("00000007"));
         case DKX_INVOKE: return answer(request, DKX_RESULT, result_);
         case DKX_DELETE_INSTANCE: return answer(request, DKX_DONE, {});
+        case DKX_GET_CONNECTION_INFO: return answer(request, DKX_CONNECTIONS, bytes_of("07 00000000"));
         case DKX_DISCONNECT: answer(request, DKX_DONE, {}); link_->close();
         }
         return KX_OK;
@@ -536,6 +537,10 @@ TEST_F(Protocol, ACallerSurvivesDamagedResults) {
     EXPECT_GT(taken, 100u) << "the damage must reach the caller too";
     EXPECT_TRUE(call(sound));
     work([&] { proxy.release(ctx); });
+
+    std::vector<DKX_CONNECTION_INFO> records;
+    EXPECT_EQ(client->getConnectionInfo(&records), SMI_BAD_VERSION);
+    EXPECT_NE(client->getErrorText().find(u"(07)"), std::u16string::npos) << "the version that has come";
     EXPECT_EQ(client->disconnect(), KX_OK);
 }
 

@@ -22,6 +22,7 @@ TEST(TraceOptions, SwitchCategoriesOn) {
                  {u"Memory=1;DumpArgs=1", 0x2, KX_FAIL},
                  {u"Memory=1,Memory=0,DumpArgs=65536,SendCount=,WebKx=-1", 0x80002},
                  {u"Log='open", 0, KX_FAIL},
+                 {u"Memory=1,Level=yes,RefCount=1", 0x2, KX_FAIL},
                  {u"All=1", 0xFFF8FFFF},
                  {u"", 0}};
     const Counted trace = new SMI_TRACE;

@@ -1,4 +1,5 @@
 #include "shr/services/shr_trace.h"
+#include "shr/text/shr_format_arguments.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -50,6 +51,20 @@ TEST(Format, WritesWhatTheTemplatesMean) {
     };
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(text, expected);
+}
+
+std::u16string format_plainly(const char16_t* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::u16string text = shr_format_arguments(format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+TEST(Format, TakesTheArgumentsOfAnExportedFunction) {
+    EXPECT_EQ(format_plainly(u"%s %d %I64d %*.1f %ld %c %s %%", u"漢", -1, int64_t{1} << 40, 5, 2.25, 7L, 'x',
+                             static_cast<const char16_t*>(nullptr)),
+              u"漢 -1 1099511627776   2.2 7 x (null) %");
 }
 
 TEST(Format, FieldsHaveAnEnd) {

@@ -23,6 +23,8 @@ enum class ReplyStatus : uint32_t { Normal, UserException, SystemException, Forw
 
 // Our service context is an encapsulation of two 64-bit numbers: the control id and the client's id.
 constexpr uint32_t CALLER_CONTEXT = 0x5A455000;
+// A second one has the numbers that go beside the arguments, as a sequence.
+constexpr uint32_t BESIDE_CONTEXT = 0x5A455001;
 
 constexpr uint32_t DEFAULT_MESSAGE_LIMIT = 64 << 20;
 constexpr uint32_t CONNECT_LIMIT_MS = 10'000;

@@ -1,12 +1,14 @@
 #include "shr/text/shr_format.h"
 
 #include "shr/services/shr_trace.h"
+#include "shr/text/shr_format_arguments.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <optional>
 #include <string_view>
 
 namespace {
@@ -29,6 +31,7 @@ struct Directive {
 class Formatter {
 public:
     Formatter(const char16_t* format, std::span<const ShrValue> values) : rest_(format), values_(values) {}
+    Formatter(const char16_t* format, va_list* arguments) : rest_(format), arguments_(arguments) {}
 
     std::u16string run() {
         while (!rest_.empty()) {
@@ -46,11 +49,13 @@ public:
 private:
     std::u16string_view rest_; // of the template
     std::span<const ShrValue> values_;
+    va_list* arguments_ = nullptr; // in place of values that carry their types
     std::u16string text_;
 
     bool skip(std::u16string_view word);
     char16_t skip_one_of(std::u16string_view units);
-    const ShrValue* next_value();
+    std::optional<ShrValue> next_value(char16_t conversion, uint32_t bytes);
+    ShrValue next_argument(char16_t conversion, uint32_t bytes);
     int32_t read_number();
     void read_directive();
     uint32_t read_size();
@@ -80,12 +85,24 @@ std::u16string_view sign_of(const Directive& directive, bool is_negative) {
     return is_negative ? u"-" : directive.plus ? u"+" : directive.blank ? u" " : u"";
 }
 
-const ShrValue* Formatter::next_value() {
+std::optional<ShrValue> Formatter::next_value(char16_t conversion, uint32_t bytes) {
+    if (arguments_)
+        return next_argument(conversion, bytes);
     if (values_.empty())
-        return nullptr;
-    const ShrValue* value = &values_.front();
+        return std::nullopt;
+    const ShrValue value = values_.front();
     values_ = values_.subspan(1);
     return value;
+}
+
+ShrValue Formatter::next_argument(char16_t conversion, uint32_t bytes) {
+    if (is_one_of(conversion, u"fFeEgG"))
+        return va_arg(*arguments_, double);
+    if (conversion == u's')
+        return va_arg(*arguments_, const char16_t*);
+    if (bytes == sizeof(int64_t))
+        return va_arg(*arguments_, int64_t);
+    return va_arg(*arguments_, int32_t);
 }
 
 bool Formatter::skip(std::u16string_view word) {
@@ -108,7 +125,7 @@ char16_t Formatter::skip_one_of(std::u16string_view units) {
 int32_t Formatter::read_number() {
     constexpr int64_t limit = MAX_FIELD;
     if (skip(u"*")) {
-        const ShrValue* value = next_value();
+        const std::optional<ShrValue> value = next_value(u'd', sizeof(int32_t));
         const bool is_number = value && value->kind <= ShrValue::Kind::Unsigned;
         return is_number ? static_cast<int32_t>(std::clamp(value->number, -limit, limit)) : 0;
     }
@@ -148,7 +165,7 @@ void Formatter::read_directive() {
     directive.conversion = skip_one_of(u"diuxXocsfFeEgG");
 
     if (directive.conversion) {
-        if (const ShrValue* value = next_value())
+        if (const auto value = next_value(directive.conversion, directive.bytes))
             put(directive, *value);
         else
             text_ += u'?';
@@ -267,6 +284,14 @@ void Formatter::put_field(const Directive& directive, std::u16string_view prefix
 }
 
 } // namespace
+
+std::u16string shr_format_arguments(const char16_t* format, va_list arguments) {
+    va_list own;
+    va_copy(own, arguments);
+    std::u16string text = Formatter(format, &own).run();
+    va_end(own);
+    return text;
+}
 
 std::u16string shr_format_values(const char16_t* format, std::span<const ShrValue> values) {
     return Formatter(format, values).run();

@@ -34,13 +34,13 @@ int32_t ZEP_ConnectionClient::connect() try {
 
     const Counted opened(new ZEP_RemoteSession(*context_));
     const ZepString url(zep_location_url(*location)), user_name(*user);
-    std::string password = shr_to_bytes(getProperty(SMI_PASSWORD).value_or(u""), shr_code_page());
+    std::string password = zep_to_bytes(getProperty(SMI_PASSWORD).value_or(u""));
     const int32_t result = opened->Open(url, user_name.c_str(), password.c_str());
     explicit_bzero(password.data(), password.size());
     if (result >= 0)
         remote_ = opened;
     return setError(result);
-} catch (const CORBA_Exception&) { // The client library is missing, or has no memory.
+} catch (const CORBA_Exception&) { // The client library is missing, or a setting can't be sent.
     return setError(SMI_NOT_CONNECTED);
 }
 
@@ -60,7 +60,8 @@ std::optional<std::u16string> ZEP_ConnectionClient::fullName(const std::u16strin
     const std::optional<std::u16string> package = zep_setting(*this, SMI_APPLICATION_NAME);
     if (is_given && (!package || name.find(u'/') != name.npos))
         return name;
-    return package ? std::optional(*package + u'/' + name) : std::nullopt;
+    return package ? std::optional(*package + u'/' + (is_given ? name : zep_component_of_class(name)))
+                   : std::nullopt;
 }
 
 int32_t ZEP_ConnectionClient::createInstance(const char16_t* class_name, const char16_t* declared,

@@ -1,5 +1,6 @@
 #include "appserver/connections/zephomes.h"
 
+#include "classes/types/obtype.h"
 #include "shr/text/shr_text.h"
 
 namespace {
@@ -27,8 +28,12 @@ std::vector<std::u16string> home_paths(std::u16string class_name, std::u16string
 
 } // namespace
 
-std::u16string zep_component_of_home(std::u16string class_name) {
-    return without_ending(std::move(class_name), HOME);
+std::u16string zep_component_of_class(const std::u16string& class_name) {
+    return ob_without_namespace(class_name.c_str());
+}
+
+std::u16string zep_component_of_home(const std::u16string& class_name) {
+    return without_ending(zep_component_of_class(class_name), HOME);
 }
 
 CORBA_Object zep_look_up(ZEP_RemoteSession& remote, const std::u16string& full_name) try {
@@ -52,7 +57,7 @@ std::optional<CORBA_Object> obZepNarrowToHome(const std::u16string& class_name,
     if (shr_names_equal(class_name, u"factory") || shr_names_equal(class_name, u"sessionmanager_factory"))
         return SessionManager::Factory::_narrow(found);
     std::vector<std::u16string> paths =
-        type_name ? std::vector{*type_name} : home_paths(class_name, full_name);
+        type_name ? std::vector{*type_name} : home_paths(zep_component_of_class(class_name), full_name);
     if (type_name)
         std::ranges::replace(paths.front(), u'.', u'/');
     for (const std::u16string& path : paths) {

@@ -17,8 +17,9 @@ std::optional<CORBA_Object> obZepNarrowToHome(const std::u16string& class_name,
                                               const std::u16string& full_name, const CORBA_Object& found,
                                               const std::optional<std::u16string>& type_name);
 
-// The class "carthome" stands for the home of the component "cart".
-std::u16string zep_component_of_home(std::u16string class_name);
+// The class "tools::cart" stands for the component "cart", and "tools::carthome" for its home.
+std::u16string zep_component_of_class(const std::u16string& class_name);
+std::u16string zep_component_of_home(const std::u16string& class_name);
 
 // These are for a component that runs in the server, and acts as the user who has called it.
 [[nodiscard]] int32_t obZepInServerCreateInstance(OB_LOCAL_SESSION& session, const std::u16string& component,

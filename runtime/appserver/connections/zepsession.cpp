@@ -73,7 +73,8 @@ bool ZEP_RemoteSession::isKxComponent(const std::u16string& name) const try {
         return true;
     const Zephra_Properties properties =
         Zephra_Repository::_narrow(server_.create("Zephra/Repository"))
-            .lookup("component", ZepString(is_full ? name : *package + u'/' + name).c_str());
+            .lookup("component",
+                    ZepString(is_full ? name : *package + u'/' + zep_component_of_class(name)).c_str());
     for (const auto& [key, value] : properties) {
         if (key == "com.vantrel.zephra.component.type")
             return value == "kx";
@@ -99,7 +100,8 @@ int32_t ZEP_RemoteSession::createProxy(CORBA_Object object, const std::u16string
 int32_t ZEP_RemoteSession::createInstance(const char16_t* class_name, OB_OBJECT** out) {
     *out = nullptr;
     const std::optional<std::u16string> package = zep_setting(*context, SMI_APPLICATION_NAME);
-    return package ? zep_create_instance(*this, *package + u'/' + class_name, class_name, u"", out)
+    return package ? zep_create_instance(*this, *package + u'/' + zep_component_of_class(class_name),
+                                         class_name, u"", out)
                    : KX_NOT_IMPLEMENTED;
 }
 

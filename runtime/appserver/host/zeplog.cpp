@@ -2,6 +2,7 @@
 
 #include "os/os_process.h"
 #include "shr/services/shr_service.h"
+#include "shr/text/shr_format_arguments.h"
 #include "shr/text/shr_text.h"
 
 #include <cstdio>
@@ -25,9 +26,16 @@ void roll_back() {
 
 } // namespace
 
-void KXZepLog(const char16_t* format, std::span<const ShrValue> values) {
+void zep_write_log(const std::u16string& line) {
     if (auto* log = shr_get_component_service<ShrErrorLog>())
-        log->write((shr_format_values(format, values).substr(0, LONGEST_LINE) + u'\n').c_str());
+        log->write((line.substr(0, LONGEST_LINE) + u'\n').c_str());
+}
+
+void KXZepLog(const char16_t* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    zep_write_log(shr_format_arguments(format, arguments));
+    va_end(arguments);
 }
 
 bool zep_logs_details() {

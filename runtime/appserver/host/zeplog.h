@@ -4,14 +4,13 @@
 #include "kx_export.h"
 #include "shr/text/shr_format.h"
 
-#include <array>
-
 // Outside a server the line is lost.
-KX_API void KXZepLog(const char16_t* format, std::span<const ShrValue> values);
-
+void zep_write_log(const std::u16string& line);
 void zep_log(const char16_t* format, auto... values) {
-    KXZepLog(format, std::array<ShrValue, sizeof...(values)>{values...});
+    zep_write_log(shr_format(format, values...));
 }
+// The same for a server's modules. The template's texts are UTF-16 (shr/text/shr_format.h).
+KX_API void KXZepLog(const char16_t* format, ...);
 
 // These lines are written only when the variable ZEP_LOGFILE exists.
 bool zep_logs_details();

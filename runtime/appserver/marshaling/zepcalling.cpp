@@ -40,9 +40,9 @@ bool has_field(COB_THIS* ctx, OB_CLASS_KEY type, const char16_t* name) {
     return false;
 }
 
-// Enumerated values don't travel, so those in a variable stay as the caller has them. They can become null.
+// No reply has enumerated values, so those in a variable stay as the caller has them.
 void keep_enumerated(OB_MARSHALED& returned, const OB_MARSHALED& sent) {
-    if (returned.form == OB_MARSHALED::WORD && returned.class_of && sent.class_of && !returned.isNull())
+    if (returned.form == OB_MARSHALED::WORD && returned.class_of && sent.class_of)
         returned = sent;
     for (size_t i = 0; i < std::min(returned.items.size(), sent.items.size()); ++i)
         keep_enumerated(returned.items[i], sent.items[i]);
@@ -71,6 +71,9 @@ int32_t ZEP_OUTGOING_CALL::writeRequest() try {
     case OB_REQUEST_KIND::Release: return KX_OK; // The reference goes with the proxy.
     default: return writePropertyRequest();
     }
+} catch (const ZepMissingCharacter& missing) {
+    raised_ = systemException(missing.completion_code(), u" '" + missing.character + u"'");
+    return KX_FAIL;
 } catch (const CORBA_Exception&) {
     return KX_FAIL;
 }
@@ -193,15 +196,15 @@ void ZEP_OUTGOING_CALL::readResults() {
     if (signature_.result.code() != OB_VOID) {
         result = values.readValue(signature_.result);
         read.front() = &result;
-        const bool is_enumerated = result.form == OB_MARSHALED::WORD && result.class_of;
-        if (is_enumerated && initial_value_)
+        if (initial_value_ && result.form == OB_MARSHALED::WORD && result.class_of) {
             result.word = *initial_value_;
-        else if (is_enumerated)
-            result.flags |= OB_NULL;
+            result.flags &= ~OB_NULL;
+        }
     }
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (arguments[i].by_reference) {
             returned[i] = values.readValue(values.type_on_stream(arguments[i].value, parameter(i).type));
+            keep_enumerated(returned[i], arguments[i].value);
             read[1 + i] = &returned[i];
         }
     }
@@ -211,10 +214,8 @@ void ZEP_OUTGOING_CALL::readResults() {
         raised_ = systemException(stream_->code == ZEP_OK ? ZEP_MARSHAL : stream_->code);
         return;
     }
-    for (size_t i = 0; i < arguments.size(); ++i) {
-        keep_enumerated(returned[i], arguments[i].value);
+    for (size_t i = 0; i < arguments.size(); ++i)
         arguments[i].value = std::move(returned[i]);
-    }
 }
 
 // --- Exceptions --------------------------------------------------------------------------------------------
@@ -226,8 +227,8 @@ auto ZEP_OUTGOING_CALL::recorded(uint32_t message, const std::u16string& detail)
     return raised;
 }
 
-auto ZEP_OUTGOING_CALL::systemException(int32_t code) const -> Raised {
-    return {recorded(errors::corba_system_exception, zep_exception_message_name(code)).record,
+auto ZEP_OUTGOING_CALL::systemException(int32_t code, const std::u16string& detail) const -> Raised {
+    return {recorded(errors::corba_system_exception, zep_exception_message_name(code) + detail).record,
             zep_exception_class(code)};
 }
 
@@ -248,18 +249,26 @@ auto ZEP_OUTGOING_CALL::readException() -> Raised {
     return raised;
 }
 
-// "IDL:bank/overdrawn:1.0" names the class bank_overdrawn, or else overdrawn. Whatever the server names, only
+// "IDL:bank/overdrawn:1.0" names the class bank_overdrawn, or else overdrawn; "IDL:shop/tools/refused:1.0"
+// can also be the class tools::refused of a component in the package "shop". Whatever the server names, only
 // what can be thrown is made.
 RootHolder ZEP_OUTGOING_CALL::readUserException(const std::u16string& id) {
     std::u16string path = id.substr(id.find(u':') + 1);
     path = path.substr(0, path.find(u':'));
-    const size_t parts = std::ranges::count(path, u'/') + 1;
+    size_t parts = std::ranges::count(path, u'/') + 1;
     const std::u16string last_part = path.substr(path.rfind(u'/') + 1);
+    std::u16string qualified = path.substr(path.find(u'/') + 1);
+    for (size_t at; (at = qualified.find(u'/')) != qualified.npos;)
+        qualified.replace(at, 1, u"::");
     std::ranges::replace(path, u'/', u'_');
-    OB_CLASS_KEY type = ob_class_by_name(ctx, path.c_str());
-    if (!descends_from(ctx, type, classes::throwable))
-        type = ob_class_by_name(ctx, last_part.c_str());
-    if (!descends_from(ctx, type, classes::throwable))
+    const auto find = [&](const std::u16string& name) {
+        const OB_CLASS_KEY found = OB_FOREIGN_CLASS(name).find(ctx);
+        return descends_from(ctx, found, classes::throwable) ? found : OB_NO_CLASS_KEY;
+    };
+    OB_CLASS_KEY type = find(path);
+    if (type == OB_NO_CLASS_KEY && (type = find(qualified)) != OB_NO_CLASS_KEY)
+        parts = std::min<size_t>(parts, 2);
+    if (type == OB_NO_CLASS_KEY && (type = find(last_part)) == OB_NO_CLASS_KEY)
         return nullptr;
 
     const uint32_t first = firstMember(type, parts);

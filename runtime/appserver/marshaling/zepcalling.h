@@ -34,14 +34,14 @@ private:
 
     void readResults();
     Raised recorded(uint32_t message, const std::u16string& detail) const;
-    Raised systemException(int32_t code) const;
+    Raised systemException(int32_t code, const std::u16string& detail = {}) const;
     Raised readException();
     RootHolder readUserException(const std::u16string& id);
     uint32_t firstMember(OB_CLASS_KEY type, size_t parts_of_path) const;
 
     ZepStreamPtr stream_; // There is none for an operation that needs no server.
     bool is_sent_ = false;
-    // An enumerated value doesn't travel: a property reads as it is declared, and a function gives null.
+    // No reply has enumerated values: a property reads as it is declared, and a function gives null.
     std::optional<uint64_t> initial_value_;
     std::optional<Raised> raised_;
 };

@@ -3,7 +3,7 @@
 //   numbers, booleans   as the stream has them; a handle as 32 bits
 //   strings, characters in the current code page
 //   blobs, decimals     as octets; dates and times as doubles (shr/values/shr_interchange.h)
-//   enumerated values   not at all
+//   enumerated values   beside a request (NULL_ENUMERATED), and not in a reply
 //   arrays              the count unless they are bounded, and the elements
 //   structures          the fields by their positions
 //   unions              the discriminator and the member, which the class's own functions tell
@@ -70,6 +70,10 @@ private:
     std::map<OB_CLASS_KEY, std::vector<OB_FIELD_INFO>> fields_;
 };
 
+// The protocol has no form for enumerated values, so other components expect nothing in their places. Our own
+// ones find them among the numbers that go beside a request (zpclient.h), where this stands for null.
+constexpr uint32_t NULL_ENUMERATED = 0xFFFFFFFF;
+
 class ZEP_VALUE_WRITER final : public ZEP_ENCODING {
 public:
     ZEP_VALUE_WRITER(ZEP_MARSHALING& call, ZepStream* stream) : ZEP_ENCODING(call, stream) {}
@@ -108,6 +112,10 @@ public:
     // The list has the result and then the arguments; it is null for each that wasn't read from this stream.
     void readNullIndicators(uint32_t count, std::span<OB_MARSHALED* const> values);
 
+    // Whether an enumerated value wasn't told. It is null then, and in a structure what the field begins
+    // with.
+    bool lacks_values = false;
+
 private:
     template <class T>
     T read() {
@@ -127,6 +135,7 @@ private:
     static void list_parts(OB_MARSHALED& whole, std::vector<OB_MARSHALED*>& list);
 
     uint32_t parts_ = 0;
+    bool is_untold_ = false; // the enumerated value read last
 };
 
 OB_MARSHALED zep_object_value(OB_OBJECT* object); // Without an object it is an invalid reference.

@@ -209,8 +209,10 @@ OB_MARSHALED ZEP_VALUE_READER::readStructure(OB_CLASS_KEY key, uint32_t first_fi
     const Level level(*this);
     for (size_t i = first_field; i < fields.size() && has_room(); ++i) {
         OB_MARSHALED& field = structure.items[i] = readValue(ZEP_TYPE::of(ctx_, fields[i]));
-        if (field.form == OB_MARSHALED::WORD && field.class_of) // An enumerated value keeps its initial one.
+        if (field.form == OB_MARSHALED::WORD && field.class_of && is_untold_) {
             field.word = fields[i].value.value;
+            field.flags &= ~OB_NULL;
+        }
     }
     return structure;
 }
@@ -229,9 +231,14 @@ OB_MARSHALED ZEP_VALUE_READER::readComplexValue(OB_CLASS_KEY key) {
     case ZEP_FORM::Union: return object(&ZEP_VALUE_READER::readUnion);
     case ZEP_FORM::Reference: return object(&ZEP_VALUE_READER::readObjectReference);
     case ZEP_FORM::Enumeration: {
-        dump(u"Read Enum: name(%s), not sent\r\n", class_name(key));
+        uint32_t number = stream_ ? NULL_ENUMERATED : 0;
+        is_untold_ = !stream_ || !stream_->ops->read_beside(stream_, &number);
+        lacks_values |= is_untold_;
+        dump(is_untold_ ? u"Read Enum: name(%s), not sent\r\n" : u"Read Enum: name(%s), value(%d)\r\n",
+             class_name(key), static_cast<int16_t>(number));
         OB_MARSHALED value;
-        value.flags = OB_NEW_ENUM;
+        value.flags = OB_NEW_ENUM | (number == NULL_ENUMERATED ? OB_NULL : 0);
+        value.word = static_cast<uint16_t>(number);
         value.type = ob_key_type(key);
         value.class_of = {ctx_, key};
         return value;
@@ -250,9 +257,10 @@ RootHolder ZEP_VALUE_READER::create(OB_CLASS_KEY key) {
 // A nil reference gets a proxy too. Only an indicator makes a null of it.
 RootHolder ZEP_VALUE_READER::readObjectReference(OB_CLASS_KEY key) {
     auto reference = read<CORBA_Object>();
+    const std::u16string name = OB_FOREIGN_CLASS(ctx_, key).name();
     OB_OBJECT* proxy = nullptr;
     if (is_sound())
-        fail(call_.remote->createProxy(std::move(reference), class_name(key), class_name(key), &proxy));
+        fail(call_.remote->createProxy(std::move(reference), name, name, &proxy));
     else
         dump(u"Read Object Reference: Marshalling error\r\n");
     return proxy;

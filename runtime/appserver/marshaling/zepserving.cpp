@@ -9,6 +9,14 @@
 
 namespace {
 
+// The namespaces of the class are modules: "IDL:shop/tools/refused:1.0".
+std::u16string exception_id(COB_THIS* ctx, const std::u16string& package, const OB_RUNTIME_CLASS& type) {
+    std::u16string path = OB_FOREIGN_CLASS(ctx, ob_class_key(type.group->id, type.handle)).name();
+    for (size_t at; (at = path.find(u"::")) != path.npos;)
+        path.replace(at, 2, u"/");
+    return u"IDL:" + package + u'/' + path + u":1.0";
+}
+
 // What has arrived or been sent ends with the call, unless a script has kept it.
 void let_go(COB_THIS* ctx, OB_MARSHALED& value) {
     value.lent.release(ctx);
@@ -45,6 +53,9 @@ ZEP_SERVED_CALL* ZEP_SERVED_CALL::of(COB_THIS* ctx) {
 void ZEP_SERVED_CALL::encode(const auto& work) try {
     if (work() < 0 && stream_->code == ZEP_OK)
         stream_->code = ZEP_MARSHAL;
+} catch (const ZepMissingCharacter& missing) {
+    zep_log(u"KX Unable to send the character '%s' from %s", missing.character.c_str(), member_name.c_str());
+    stream_->code = missing.completion_code();
 } catch (const CORBA_SystemException& exception) {
     stream_->code = exception.completion_code();
 }
@@ -73,6 +84,11 @@ bool ZEP_SERVED_CALL::readRequest() {
             if (!signature_.has_indicators)
                 signature_.has_indicators = std::exchange(stream_->code, ZEP_OK) == ZEP_OK;
             values.readNullIndicators(count, read);
+        }
+        // A caller who can't tell an enumerated value doesn't change the property.
+        if (kind == OB_REQUEST_KIND::SetProperty && values.lacks_values && values.is_sound()) {
+            stream_->code = ZEP_BAD_PARAM;
+            return KX_FAIL;
         }
         return std::min(values.failure(), empty_values.failure());
     });
@@ -132,7 +148,7 @@ void ZEP_SERVED_CALL::replyError(const RT_ERROR_STRUCT& record) {
     encode([&] {
         stream_->ops->begin_exception(stream_);
         zep_write(stream_, ZEP_RUNTIME_EXCEPTION);
-        zep_write(stream_, ZepString(zep_join_error(record)));
+        zep_write(stream_, ZepString::message(zep_join_error(record)));
         return KX_OK;
     });
 }
@@ -171,7 +187,7 @@ void ZEP_SERVED_CALL::replyException(OB_OBJECT* exception) {
     // A member that can't travel ends the list, and the caller is left with the exception's name.
     encode([&] {
         stream_->ops->begin_exception(stream_);
-        zep_write(stream_, ZepString(u"IDL:" + package_ + u'/' + type->name + u":1.0"));
+        zep_write(stream_, ZepString(exception_id(ctx, package_, *type)));
         OB_MARSHALED members;
         if (ob_marshal_copy(border(ctx), exception, &members))
             ZEP_VALUE_WRITER(*this, stream_)

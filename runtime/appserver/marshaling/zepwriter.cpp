@@ -6,7 +6,6 @@
 #include "engine/calls/fncall.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
-#include "shr/text/shr_text.h"
 #include "shr/values/shr_interchange.h"
 
 namespace {
@@ -105,12 +104,12 @@ void ZEP_VALUE_WRITER::writeSimpleValue(const OB_MARSHALED& value, uint16_t code
     case OB_STRING: {
         const char16_t* text = is_null ? u" " : value.text();
         dump(u"Write STRING: value(%.30s)\r\n", value.text());
-        return zep_write(stream_, shr_to_bytes(text + (*text == BYTE_ORDER_MARK), shr_code_page()).c_str());
+        return zep_write(stream_, zep_to_bytes(text + (*text == BYTE_ORDER_MARK)).c_str());
     }
     case OB_CHAR: {
         const auto unit = is_null ? u' ' : static_cast<char16_t>(word);
         dump(u"Write CHAR: value(%c), ordinal(%d)\r\n", unit, unit);
-        const std::string bytes = shr_to_bytes({&unit, 1}, shr_code_page());
+        const std::string bytes = zep_to_bytes({&unit, 1});
         return stream_->ops->write_char(stream_, bytes.data(), static_cast<uint32_t>(bytes.size()));
     }
     case OB_BINARY: {
@@ -172,8 +171,11 @@ void ZEP_VALUE_WRITER::writeStructure(const OB_MARSHALED& structure, OB_CLASS_KE
 
 void ZEP_VALUE_WRITER::writeComplexValue(const OB_MARSHALED& value, OB_CLASS_KEY declared) {
     const ZEP_FORM form = zep_form_of(ctx_, declared);
-    if (form == ZEP_FORM::Enumeration)
-        return dump(u"Write Enum: name(%s), not sent\r\n", class_name(declared));
+    if (form == ZEP_FORM::Enumeration) {
+        dump(u"Write Enum: name(%s), value(%d)\r\n", class_name(declared), static_cast<int16_t>(value.word));
+        return stream_->ops->write_beside(stream_, value.isNull() ? NULL_ENUMERATED
+                                                                  : static_cast<uint16_t>(value.word));
+    }
     if (value.form == OB_MARSHALED::STRUCTURE)
         return writeStructure(value, form == ZEP_FORM::Structure ? declared : own_type(value).key);
     if (form == ZEP_FORM::Structure && value.isNull())

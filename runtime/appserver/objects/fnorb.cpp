@@ -37,9 +37,10 @@ int32_t string_to_object(COB_THIS* ctx, FnThis self, FnText text, OB_REFPAK* var
     CORBA_Object object = orb.resolve_initial_references(ZepString(text).c_str());
     if (object.is_nil())
         return NO_OBJECT;
-    const char16_t* class_name = variable ? ob_class_name(ctx, variable->group, variable->type) : nullptr;
+    const OB_FOREIGN_CLASS type =
+        variable ? OB_FOREIGN_CLASS(ctx, ob_class_key(variable->group, variable->type)) : OB_FOREIGN_CLASS();
     OB_OBJECT* made;
-    if (!class_name || remote->createProxy(std::move(object), class_name, class_name, &made) < 0)
+    if (!type || remote->createProxy(std::move(object), type.name(), type.name(), &made) < 0)
         return KX_FAIL;
     RootHolder proxy = made;
     const bool is_assigned = ot_assign_ref_obinst(ctx, variable, made, 0, classes::corbaobject);

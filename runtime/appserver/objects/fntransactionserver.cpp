@@ -39,8 +39,8 @@ uint32_t change_identity(COB_THIS* ctx, int32_t (ShrSecurityService::*change)())
 class Receiver {
 public:
     explicit Receiver(COB_THIS* ctx) : ctx_(ctx), variable_(ot_arg_packet(ot_get_next_lvalue_arg(ctx))) {
-        const char16_t* name = variable_ ? ob_class_name(ctx, variable_->group, variable_->type) : nullptr;
-        class_name = name ? name : u"";
+        if (variable_)
+            class_name = OB_FOREIGN_CLASS(ctx, ob_class_key(variable_->group, variable_->type)).name();
     }
 
     bool is_null() const { return !variable_ || FnRef(ctx_, variable_).value().is_null(); }

@@ -38,6 +38,8 @@ SslResult ssl_set_global_property(COB_THIS* ctx, std::u16string_view name, std::
     return refusal.reason == "Unknown property" ? SslResult::UnknownProperty : SslResult::RefusedProperty;
 } catch (const InvalidValueException&) {
     return SslResult::BadValue;
+} catch (const ZepMissingCharacter&) {
+    return SslResult::BadValue;
 } catch (...) {
     return SslResult::NoProvider;
 }

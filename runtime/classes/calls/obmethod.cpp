@@ -5,9 +5,12 @@
 #include "classes/routines/obproto.h"
 #include "classes/routines/obslots.h"
 #include "classes/types/obclass.h"
+#include "classes/types/obfield.h"
 #include "core/symbols/obconst.h"
 #include "h/obremote.h"
+#include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <string_view>
 
 namespace {
@@ -54,6 +57,43 @@ int32_t ob_find_method_by_name(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle
         }
         out->status = OB_TYPES_DIFFER;
     }
+    return KX_FAIL;
+}
+
+// --- Behind properties -------------------------------------------------------------------------------------
+
+namespace {
+
+bool reaches_undeclared_members(std::u16string_view name) {
+    constexpr std::u16string_view FUNCTIONS[] = {u"get_property", u"set_property", u"get_property_item",
+                                                 u"set_property_item", u"invoke_method"};
+    return std::ranges::count(FUNCTIONS, name);
+}
+
+bool reaches_public_property(COB_THIS* ctx, const OB_CLASS_REF& type, std::u16string_view name) {
+    constexpr uint32_t PUBLIC = 0;
+    return std::ranges::any_of(ob_collect_fields(ctx, type, false), [&](const OB_FIELD_INFO& field) {
+        const auto is_called = [&](const char16_t* function) {
+            return function && shr_names_equal(function, name);
+        };
+        const auto& [setter, getter, element, lower_bound, upper_bound] = field.functions;
+        const bool reads =
+            is_called(getter) || is_called(element) || is_called(lower_bound) || is_called(upper_bound);
+        return field.access == PUBLIC && ((reads && field.read_access == PUBLIC) ||
+                                          (is_called(setter) && field.write_access == PUBLIC));
+    });
+}
+
+} // namespace
+
+int32_t ob_find_accessor(COB_THIS* ctx, const OB_CLASS_REF& type, const char16_t* name,
+                         const char16_t* signature, OB_METHOD* out) {
+    OB_CLASS_REF owner = type;
+    if (ob_find_method_by_name(ctx, &owner.group, &owner.handle, name, signature, false, out) >= 0 &&
+        ((out->group == ctx->sys_group && reaches_undeclared_members(name)) ||
+         reaches_public_property(ctx, type, name)))
+        return KX_OK;
+    *out = NO_METHOD;
     return KX_FAIL;
 }
 

@@ -91,6 +91,10 @@ struct OB_METHOD {
 };
 KX_API int32_t ob_find_method_by_name(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
                                       const char16_t* signature, bool public_only, OB_METHOD* out);
+// The same among the functions that aren't public themselves, but are what a script calls when it reads or
+// writes a public property of the class, or a member that an OLE or Rowboard object has without declaring it.
+int32_t ob_find_accessor(COB_THIS* ctx, const OB_CLASS_REF& type, const char16_t* name,
+                         const char16_t* signature, OB_METHOD* out);
 class OB_ISESSION;
 KX_API int32_t ob_find_method_by_name_ex(OB_ISESSION* session, OB_OBJECT* instance, const char16_t* name,
                                          bool public_only, OB_METHOD* out);

@@ -73,14 +73,29 @@ OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* insta
         rt_error(ctx, errors::null_object);
         return nullptr;
     }
-    if (instance->getProperty(field, &node) < 0)
+    if (!ob_get_declaration(instance, field, &node))
         return nullptr;
     return refer(ctx, build(ctx, OB_REFPAK_FIELD, &node, group), instance, field, 0,
-                 update ? FN_FieldUpdate : nullptr);
+                 update && !ob_is_remote(instance) ? FN_FieldUpdate : nullptr);
+}
+
+// The array of a proxy's object isn't fetched for its type.
+static OB_REFPAK* build_remote_item(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
+                                    uint32_t item) {
+    OBDATA array;
+    if (!ob_get_declaration(instance, field, &array) || !array.is_array())
+        return nullptr;
+    uint16_t flags = ot_type_node_flags(ctx, ob_class_key(static_cast<uint16_t>(group), array.type));
+    if (array.type == OB_DEC)
+        flags = ob_with_subkind(flags, ob_subkind(array.flags));
+    const OBDATA element = ob_node(uint64_t{0}, flags, array.type);
+    return refer(ctx, build(ctx, OB_REFPAK_ITEM, &element, group), instance, field, item, nullptr);
 }
 
 OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
                                       uint32_t item) {
+    if (ob_is_remote(instance))
+        return build_remote_item(ctx, group, instance, field, item);
     const OBDATA* element = ot_get_field_item_lv(ctx, instance, field, item);
     if (!element)
         return nullptr;
@@ -116,6 +131,10 @@ OBDATA* ot_get_field_item_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field,
     OBDATA node;
     if (instance->getProperty(field, &node) < 0 || !node.is_array())
         return nullptr;
+    if (node.is_null()) { // what is stored there can't be read again
+        rt_error(ctx, errors::null_reference_not_allowed);
+        return nullptr;
+    }
     return ob_array_index(ctx, node.array, item + 1, nullptr);
 }
 

@@ -292,14 +292,14 @@ int32_t DKX_ConnectionClient::createInstanceFromProxy(OB_OBJECT* instance) {
     OB_OBJECT_LOCAL* local = ob_as_local(instance);
     const std::u16string remote_class(
         FnValue(ctx, local ? local->field(fields::nonvisualobject::proxyname) : nullptr).as<FnText>());
-    const std::u16string own_class = ob_get_obinst_class_name(ctx, instance);
+    const OB_FOREIGN_CLASS own_class(ctx, ob_get_obinst_class_hndl(ctx, instance));
     const WeakHolder alive = instance;
     OB_OBJECT* proxy = nullptr;
-    const int32_t result = createRemoteInstance(remote_class.c_str(), own_class.c_str(), &proxy);
+    const int32_t result = createRemoteInstance(remote_class.c_str(), own_class.name(), &proxy);
     if (!proxy || !alive)
         return result;
-    if (static_cast<OB_OBJECT_REMOTE*>(proxy)->changeClass(own_class.c_str()) < 0)
-        return setErrorV(SMI_NO_CLASS, own_class.c_str(), __LINE__);
+    if (static_cast<OB_OBJECT_REMOTE*>(proxy)->changeClass(own_class.name()) < 0)
+        return setErrorV(SMI_NO_CLASS, own_class.name(), __LINE__);
     return instance->moveHolders(proxy);
 }
 

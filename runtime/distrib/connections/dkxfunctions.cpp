@@ -77,13 +77,12 @@ uint32_t get_property(COB_THIS* ctx, const char16_t* name) {
 class Receiver {
 public:
     explicit Receiver(COB_THIS* ctx) : ctx_(ctx), variable_(ot_arg_packet(ot_get_next_lvalue_arg(ctx))) {
-        if (variable_ && ob_names_class(variable_->type))
-            type_ = ob_class_key(variable_->group, variable_->type);
-        const char16_t* name = ob_class_name(ctx, ob_key_group(type_), ob_key_type(type_));
-        class_name_ = name ? name : u"";
+        const bool has_class = variable_ && ob_names_class(variable_->type);
+        type_ = {ctx, has_class ? ob_class_key(variable_->group, variable_->type)
+                                : ob_class_key(ctx->sys_group_id, classes::korvobject)};
     }
 
-    const char16_t* className() const { return class_name_.c_str(); }
+    const char16_t* className() const { return type_.name(); }
 
     // `make` gives the result of its operation. A proxy is seen as the variable's class unless its own fits.
     int32_t receive(const std::function<int32_t(IOB_Connection&, OB_OBJECT**)>& make) const {
@@ -95,7 +94,8 @@ public:
             RootHolder object = made;
             auto* proxy = dynamic_cast<OB_OBJECT_REMOTE*>(made);
             const bool is_assigned = variable_ &&
-                                     (fits(made) || (proxy && proxy->changeClass(className()) >= 0)) &&
+                                     (ob_can_refer_to(ctx_, *variable_, made) ||
+                                      (proxy && proxy->changeClass(className()) >= 0)) &&
                                      ot_assign_ref_obinst(ctx_, variable_, made, 0, classes::korvobject);
             object.release(ctx_);
             return is_assigned ? KX_OK : connection.setErrorV(SMI_NO_CLASS, className(), __LINE__);
@@ -103,17 +103,9 @@ public:
     }
 
 private:
-    bool fits(OB_OBJECT* object) const {
-        OB_GROUP* group;
-        const uint16_t handle = ob_get_obinst_class(ctx_, object, &group);
-        return ob_is_an_ancestor(ctx_, group, handle, ob_group_data(ctx_, ob_key_group(type_)),
-                                 ob_key_type(type_), nullptr);
-    }
-
     COB_THIS* const ctx_;
     OB_REFPAK* const variable_;
-    OB_CLASS_KEY type_ = ob_class_key(ctx_->sys_group_id, classes::korvobject);
-    std::u16string class_name_;
+    OB_FOREIGN_CLASS type_;
 };
 
 // A copy, since the error event may change the variable that it came from.

@@ -130,9 +130,11 @@ void SMI_MESSAGE_ITER::rewind() {
     skip(SMI_HEADER_LENGTH);
 }
 
-void SMI_MESSAGE_ITER::fail(int32_t result) {
-    if (status_ == KX_OK)
+void SMI_MESSAGE_ITER::fail(int32_t result, uint32_t unexpected) {
+    if (status_ == KX_OK) {
         status_ = result;
+        unexpected_ = unexpected;
+    }
     rest_ = {};
 }
 

@@ -148,7 +148,9 @@ public:
     // KX_OK; SMI_ENDS_EARLY, also for a count beyond the bytes left; SMI_BAD_FORMAT for a string without its
     // end.
     [[nodiscard]] int32_t status() const { return status_; }
-    void fail(int32_t result);                        // for the caller's own objections; an earlier one stays
+    // For the caller's own objections, perhaps with the number to which he objects. An earlier failure stays.
+    void fail(int32_t result, uint32_t unexpected = 0);
+    uint32_t unexpected() const { return unexpected_; }
     size_t remaining() const { return rest_.size(); } // bounds every count that a peer sends
 
     void rewind(); // to the first item, and without the failure of a read
@@ -184,4 +186,5 @@ private:
     Counted<SMI_MESSAGE> message_;
     std::span<const uint8_t> rest_;
     int32_t status_ = KX_OK;
+    uint32_t unexpected_ = 0;
 };

@@ -23,8 +23,14 @@ std::vector<OB_FIELD_INFO> fields_of(COB_THIS* ctx, OB_CLASS_KEY type) {
     return ob_collect_fields(ctx, ob_resolve_class(ctx, type), true);
 }
 
+// Like a routine's signature it names a class without its namespace, which may differ at the other end.
 const char16_t* type_name(COB_THIS* ctx, const OB_FIELD_INFO& field) {
-    return ot_get_class_name(ctx, ob_group_data(ctx, field.type_group), field.value.type);
+    const char16_t* name = ob_class_name(ctx, field.type_group, field.value.type);
+    return name ? name : u"";
+}
+
+OB_FOREIGN_CLASS class_of(COB_THIS* ctx, const OB_FIELD_INFO& field) {
+    return {ctx, ob_class_key(field.type_group, field.value.type)};
 }
 
 } // namespace
@@ -110,8 +116,10 @@ bool DKX_MARSHALING::writeInvokeRequest(DKX_VALUE_WRITER& values) {
     const DKX_DUMP_LEVEL level(link->getTrace());
     for (size_t i = 0; i < arguments.size(); ++i) {
         const bool has_class = i < parameters.size() && ob_names_class(parameters[i].type);
-        const char16_t* as_name =
-            has_class ? ob_class_name(ctx, owner.group->id, parameters[i].type) : nullptr;
+        const OB_FOREIGN_CLASS as_class =
+            has_class ? OB_FOREIGN_CLASS(ctx, ob_class_key(owner.group->id, parameters[i].type))
+                      : OB_FOREIGN_CLASS();
+        const char16_t* as_name = has_class ? as_class.name() : nullptr;
         const auto& [value, by_reference] = arguments[i];
         if (!(by_reference ? values.writeReference(value, as_name) : values.writeValue(value, as_name)))
             return false;
@@ -132,7 +140,7 @@ bool DKX_MARSHALING::writePropertyRequest(DKX_VALUE_WRITER& values) {
          object_id, member_name.c_str(), types_.c_str());
     request_->writeString(member_name.c_str());
     request_->writeString(types_.c_str());
-    return !is_set || values.writeValue(arguments.front().value, types_.c_str());
+    return !is_set || values.writeValue(arguments.front().value, class_of(context(), fields[member]).name());
 }
 
 int32_t DKX_MARSHALING::sendRequest() {
@@ -209,17 +217,19 @@ int32_t DKX_MARSHALING::readRequest(DKX_REQUEST_CODE code, SMI_MESSAGE& request,
 }
 
 // Mostly the peer's class declares the member with other types than the object's, so the error names it.
-void DKX_MARSHALING::refuseMember(OB_OBJECT* object, uint32_t message) {
-    std::u16string member = member_name.substr(member_name.starts_with(EVENT_MARK));
-    if (const char16_t* class_name; object->getClassName(&class_name) >= 0 && class_name)
-        member.insert(0, class_name + std::u16string(u"."));
+void DKX_MARSHALING::refuseMember(uint32_t message) {
+    std::u16string member_of_class = member_name.substr(member_name.starts_with(EVENT_MARK));
+    OB_OBJECT* object = target->getObject();
+    if (const char16_t* class_name; object && object->getClassName(&class_name) >= 0 && class_name)
+        member_of_class.insert(0, class_name + std::u16string(u"."));
     fault.setErrorV(SMI_BAD_FORMAT, KX_FAIL, __LINE__);
     RT_ERROR_STRUCT told = fault.getRuntimeError();
-    told.text += u' ' + rt_format_message(message, std::array{ShrValue(member.c_str())});
+    told.text += u' ' + rt_format_message(message, std::array{ShrValue(member_of_class.c_str())});
     fault.setRuntimeError(told);
 }
 
-// An object that has been destroyed has no members; the request tells the caller of that.
+// An object that has been destroyed has no members; the request tells the caller of that. When it lacks the
+// function that the caller's compiler has chosen, the values decide among those of that name.
 void DKX_MARSHALING::readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values) {
     member_name = dkx_read_text(body);
     types_ = dkx_read_text(body);
@@ -229,22 +239,36 @@ void DKX_MARSHALING::readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER&
         arguments.push_back(values.readArgument());
 
     member = OB_BY_NAME;
-    if (OB_OBJECT* object = target->getObject(); object && !types_.empty() && bindMethod(object) < 0)
-        refuseMember(object, errors::ole_function_not_found);
     is_event = member_name.starts_with(EVENT_MARK);
+    if (OB_OBJECT* object = target->getObject();
+        object && !types_.empty() && bindMethod(object) < 0 && is_event)
+        refuseMember(errors::ole_function_not_found);
     member_name.erase(0, is_event);
 }
 
 // A proxy would pass a call by slot on as one that the compiler has checked, so there it stays one by name.
+// Accessors can't be called by name, and their arguments are made to fit.
 int32_t DKX_MARSHALING::bindMethod(OB_OBJECT* object) {
-    OB_GROUP* group;
-    uint16_t handle = ob_get_obinst_class(context(), object, &group);
+    const OB_CLASS_REF type = ob_resolve_class(context(), ob_get_obinst_class_hndl(context(), object));
+    OB_CLASS_REF owner = type;
     OB_METHOD method;
-    const int32_t status = ob_find_method_by_name(context(), &group, &handle, member_name.c_str(),
-                                                  types_.c_str(), true, &method);
-    if (status >= 0 && !object->isProxy())
+    int32_t status = ob_find_method_by_name(context(), &owner.group, &owner.handle, member_name.c_str(),
+                                            types_.c_str(), true, &method);
+    if (status < 0) {
+        status = ob_find_accessor(context(), type, member_name.c_str(), types_.c_str(), &method);
+        is_accessor = status >= 0;
+    }
+    if (status >= 0 && (is_accessor || !object->isProxy()))
         member = method.vtable_id;
     return status;
+}
+
+void DKX_MARSHALING::refuse(COB_THIS* ctx, int32_t refusal) {
+    const bool is_missing = member == OB_BY_NAME && !types_.empty() && refusal != KX_BAD_POINTER;
+    if (is_missing)
+        refuseMember(errors::ole_function_not_found);
+    else
+        OB_IMARSHALING::refuse(ctx, refusal);
 }
 
 void DKX_MARSHALING::readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values) {
@@ -256,7 +280,7 @@ void DKX_MARSHALING::readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READE
     if (is_set)
         arguments.push_back({values.readValue()});
     if (OB_OBJECT* object = target->getObject(); object && bindProperty(object) < 0)
-        refuseMember(object, errors::ole_property_not_found);
+        refuseMember(errors::ole_property_not_found);
 }
 
 // A descendant's field hides one of the same name above it.
@@ -269,6 +293,7 @@ int32_t DKX_MARSHALING::bindProperty(OB_OBJECT* object) {
             continue;
         const uint32_t access = kind == OB_REQUEST_KIND::SetProperty ? field.write_access : field.read_access;
         const bool is_open = field.access == PUBLIC && access == PUBLIC && !ob_is_field_of_engine(field.name);
+        declared_ = class_of(context(), field);
         return is_open && shr_names_equal(type_name(context(), field), types_) ? KX_OK : KX_FAIL;
     }
     return KX_FAIL;
@@ -295,7 +320,7 @@ int32_t DKX_MARSHALING::writeReply() {
 bool DKX_MARSHALING::writeInvokeReply(SMI_MESSAGE& reply, DKX_VALUE_WRITER& values) {
     const DKX_DUMP_LEVEL level(link->getTrace());
     dump(u"Write Invoke Reply:\r\n");
-    if (!values.writeValue(result, kind == OB_REQUEST_KIND::GetProperty ? types_.c_str() : nullptr))
+    if (!values.writeValue(result, kind == OB_REQUEST_KIND::GetProperty ? declared_.name() : nullptr))
         return false;
     const auto count =
         static_cast<uint32_t>(std::ranges::count(arguments, true, &OB_MARSHALED_ARGUMENT::by_reference));

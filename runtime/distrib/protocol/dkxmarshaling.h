@@ -29,6 +29,7 @@ public:
     // Fills in the operation from what follows the object's id; `target` has been set. A failure is told by
     // `fault`, and is for the caller to answer.
     [[nodiscard]] int32_t readRequest(DKX_REQUEST_CODE code, SMI_MESSAGE& request, SMI_MESSAGE_ITER& body);
+    void refuse(COB_THIS* ctx, int32_t refusal) override;
     int32_t writeReply() override;
     int32_t writeErrorReply(OB_REMOTE_ERROR error) override;
     void releaseTargetReference() override;
@@ -51,12 +52,13 @@ private:
     void readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values);
     int32_t bindMethod(OB_OBJECT* object);
     int32_t bindProperty(OB_OBJECT* object);
-    void refuseMember(OB_OBJECT* object, uint32_t message);
+    void refuseMember(uint32_t message);
     bool writeInvokeReply(SMI_MESSAGE& reply, DKX_VALUE_WRITER& values);
 
     const Counted<DKX_Connection> connection_;
     const Counted<OB_IREMOTE_SESSION> peer_;
     std::u16string types_;          // the routine's signature, or the name of the field's type
+    OB_FOREIGN_CLASS declared_;     // that type, when it is a class and the object is here
     Counted<SMI_MESSAGE> request_;  // as it was written
     Counted<SMI_MESSAGE> received_; // into which the values point that were read
     std::vector<Counted<OB_REMOTE_REFERENCE>> exported_; // by the request

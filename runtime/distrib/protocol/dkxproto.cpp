@@ -100,7 +100,7 @@ DKX_HEADER dkx_read_header(SMI_MESSAGE_ITER& reader) {
 std::vector<DKX_CONNECTION_INFO> dkx_read_connections(SMI_MESSAGE_ITER& reader) {
     const uint8_t version = reader.readByte();
     if (version > CONNECTIONS_VERSION)
-        reader.fail(SMI_BAD_VERSION);
+        reader.fail(SMI_BAD_VERSION, version);
     std::vector<DKX_CONNECTION_INFO> records;
     for (uint32_t left = reader.readULong(); left && reader.status() >= 0; --left) {
         records.push_back({dkx_read_text(reader), dkx_read_text(reader), dkx_read_text(reader),
@@ -116,7 +116,7 @@ int32_t dkx_check(const SMI_MESSAGE_ITER& reader, SMI_ERROR* error) {
     case KX_OK: return KX_OK;
     case SMI_ENDS_EARLY: return error->setErrorV(SMI_MESSAGE_INCOMPLETE, __LINE__);
     case SMI_INTERNAL: return error->setErrorV(status, __LINE__);
-    case SMI_BAD_VERSION: return error->setErrorV(status, CONNECTIONS_VERSION + 1, __LINE__);
+    case SMI_BAD_VERSION: return error->setErrorV(status, reader.unexpected(), __LINE__);
     default: return error->setErrorV(SMI_BAD_FORMAT, status, __LINE__);
     }
 }

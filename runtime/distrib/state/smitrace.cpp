@@ -40,8 +40,10 @@ constexpr struct {
                    SMI_TRACE_OBJECT_CALLS},
 };
 
-// The low 16 bits of the number decide.
-uint32_t categories_of(const SMI_SETTING& setting) {
+// The low 16 bits of the number decide. Nothing for a value that is none.
+std::optional<uint32_t> categories_of(const SMI_SETTING& setting) {
+    if (!shr_is_number_text(setting.value))
+        return std::nullopt;
     if (static_cast<uint16_t>(shr_text_to_longlong(setting.value)) == 0)
         return 0;
     for (const auto& option : OPTIONS) {
@@ -86,6 +88,7 @@ uint32_t SMI_TRACE::Release() {
 
 int32_t SMI_TRACE::open(const char16_t* options) {
     const SMI_SETTINGS settings = smi_parse_settings(options ? options : u"");
+    bool is_sound = settings.is_well_formed;
     uint32_t categories = 0;
     std::u16string log_name;
     std::u16string activity_log_name;
@@ -94,8 +97,12 @@ int32_t SMI_TRACE::open(const char16_t* options) {
             log_name = setting.value;
         else if (shr_names_equal(setting.name, u"ActivityLog"))
             activity_log_name = setting.value;
-        else
-            categories |= categories_of(setting);
+        else if (const std::optional<uint32_t> more = categories_of(setting))
+            categories |= *more;
+        else {
+            is_sound = false;
+            break;
+        }
     }
 
     const std::lock_guard guard(lock_);
@@ -105,7 +112,7 @@ int32_t SMI_TRACE::open(const char16_t* options) {
     activity_log_.close();
     create_anew(log_, log_name);
     create_anew(activity_log_, activity_log_name);
-    return settings.is_well_formed ? KX_OK : KX_FAIL;
+    return is_sound ? KX_OK : KX_FAIL;
 }
 
 std::optional<std::u16string> SMI_TRACE::getOptions() const {

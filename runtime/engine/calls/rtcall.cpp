@@ -254,7 +254,7 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
                                  : ob_get_runtime_class(ctx, running_group(ctx), record->handle);
     if (!type && record->handle != OB_NO_CLASS)
         return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
-    const bool looks_up = type && (instance->isProxy() || may_be_stale(ctx, type));
+    const bool looks_up = type && may_be_stale(ctx, type);
     if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]]
         return call_slot(ctx, type, instance, instance, record->routine, count, flags);
 

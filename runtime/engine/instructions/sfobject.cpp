@@ -14,6 +14,7 @@
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfvalue.h"
+#include "h/obremote.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 
@@ -170,6 +171,8 @@ uint32_t item_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
         return set_idle_packet(ctx, slot, status);
     if (position == SF_NO_POSITION)
         return set_idle_packet(ctx, slot, rt_error(ctx, errors::array_bounds));
+    if (ob_is_remote(instance)) // Its session has the array.
+        return sf_set_packet(slot, ot_build_field_item_refpak(ctx, group, instance, number, position));
     OBDATA cell;
     if (instance->getProperty(number, &cell) < 0)
         return 0;

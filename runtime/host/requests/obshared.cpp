@@ -7,6 +7,7 @@
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "distrib/obmarshal.h"
+#include "distrib/obproxy.h"
 #include "engine/calls/rthost.h"
 #include "h/kxbuiltins.h"
 #include "host/run/fntask.h"
@@ -163,6 +164,7 @@ uint32_t ob_SharedObjectGet(COB_THIS* ctx, uint32_t) {
         OB_REFPAK* variable = ot_arg_packet(ot_get_next_lvalue_arg(ctx));
         ArrivedValue proxy(ctx);
         const bool assigned = variable && proxy.receive(object) &&
+                              ob_can_refer_to(ctx, *variable, proxy.cell.instance) &&
                               ot_assign_ref_obinst(ctx, variable, proxy.cell.instance, 0, proxy.cell.type);
         return assigned ? Outcome::success : Outcome::sharedobjectargumenterror;
     });

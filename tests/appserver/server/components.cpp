@@ -174,11 +174,11 @@ public:
     void serve(ZepCall& call) {
         if (call.operation.starts_with('$'))
             throw CORBA_BAD_OPERATION();
-        if (served_control_ == call.control) // It would wait for itself.
+        if (would_wait_for_itself(call))
             throw CORBA_BAD_INV_ORDER();
         const std::scoped_lock lock(lock_);
-        served_control_ = call.control;
-        const std::shared_ptr<void> leaving(nullptr, [this](void*) { served_control_ = 0; });
+        set_served(&call);
+        const std::shared_ptr<void> leaving(nullptr, [this](void*) { set_served(nullptr); });
         if (pool_.component.property("results") == "writer")
             call.divert_result_sets([&] { announce_results(call); });
 
@@ -196,6 +196,16 @@ public:
     }
 
 private:
+    // A caller who has given up may call again at once, and then only waits for the end of his first call.
+    bool would_wait_for_itself(const ZepCall& call) {
+        const std::scoped_lock lock(served_lock_);
+        return served_ && served_->control == call.control && served_->is_awaited();
+    }
+    void set_served(ZepCall* call) {
+        const std::scoped_lock lock(served_lock_);
+        served_ = call;
+    }
+
     void announce_results(ZepCall& call) {
         for (const TabularResults::ResultSet& table : pool_.server.take_result_sets(call.control))
             zep_write(call.stream, table);
@@ -203,8 +213,8 @@ private:
 
     Pool& pool_;
     const User& user_;
-    std::mutex lock_;
-    std::atomic<uint64_t> served_control_ = 0;
+    std::mutex lock_, served_lock_;
+    ZepCall* served_ = nullptr;
     ZepInstanceHandle* instance_ = nullptr;
 };
 
@@ -240,7 +250,7 @@ Servant new_journal(Server& server, const Component&, const User&) {
             return zep_write(call.stream, static_cast<int32_t>(server.client_objects()));
         const std::string text =
             lines(call.operation.starts_with("notes") ? server.take_notes() : server.transactions.outcomes());
-        zep_write(call.stream, ZepString(shr_from_utf8(text)));
+        zep_write(call.stream, ZepString::message(shr_from_utf8(text)));
     };
 }
 

@@ -2,6 +2,7 @@
 #include "appserver/server/server.h"
 
 #include "appserver/server/components.h"
+#include "shr/text/shr_text.h"
 
 #include <random>
 
@@ -89,6 +90,11 @@ std::shared_ptr<Server::Object> Server::find(const std::string& key) {
     return found == objects_.end() ? nullptr : found->second;
 }
 
+uint64_t Server::client_behind(const ZepCall& call) {
+    const std::scoped_lock lock(lock_);
+    return chains_.at(call.control).client;
+}
+
 // The caller holds the object, which so doesn't end under the lock.
 void Server::withdraw(const std::string& key) {
     const std::scoped_lock lock(lock_);
@@ -125,7 +131,25 @@ void Server::client_gone(uint64_t client) {
 
 // --- Calls -------------------------------------------------------------------------------------------------
 
+class Server::ChainLink {
+public:
+    ChainLink(Server& server, const ZepCall& call) : server_(server), control_(call.control) {
+        const std::scoped_lock lock(server_.lock_);
+        ++server_.chains_.try_emplace(control_, Chain{call.client}).first->second.calls;
+    }
+    ~ChainLink() {
+        const std::scoped_lock lock(server_.lock_);
+        if (--server_.chains_.at(control_).calls == 0)
+            server_.chains_.erase(control_);
+    }
+
+private:
+    Server& server_;
+    const uint64_t control_;
+};
+
 void Server::serve(ZepCall& call) try {
+    const ChainLink link(*this, call);
     note(call.operation);
     const std::shared_ptr<Object> object = find(call.key);
     if (!object)
@@ -133,8 +157,8 @@ void Server::serve(ZepCall& call) try {
     if (!object->is_spared && !faults.strike(call))
         return;
     if (call.operation == "_is_a")
-        zep_write(call.stream,
-                  std::ranges::count(object->type_ids, zep_read<ZepString>(call.stream).view()) > 0);
+        zep_write(call.stream, std::ranges::count(object->type_ids,
+                                                  shr_to_utf8(zep_read<ZepString>(call.stream).wide())) > 0);
     else if (call.operation == "remove" && object->client)
         withdraw(call.key);
     else

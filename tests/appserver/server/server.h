@@ -2,8 +2,9 @@
 // construction to its end, at free ports of the loopback address.
 //
 // Whatever a client has made lives until it is sent "remove", or until that client's last connection closes.
-// The name service knows "TransactionCurrent" and "Zephra/TDS". A session creates "Zephra/Repository",
-// "Zephra/Management" and the components of the configuration, and looks their factories up.
+// What a component makes while it serves a client counts as that client's, who may get it. The name service
+// knows "TransactionCurrent" and "Zephra/TDS". A session creates "Zephra/Repository", "Zephra/Management" and
+// the components of the configuration, and looks their factories up.
 #pragma once
 
 #include "appserver/server/configuration.h"
@@ -64,8 +65,16 @@ private:
     void serve(ZepCall& call) override;
     void client_gone(uint64_t client) override;
 
+    // The calls that are being served, and those from which they come, form chains with one control id each.
+    struct Chain {
+        uint64_t client; // who began it
+        int calls = 0;
+    };
+    class ChainLink;
+
     std::shared_ptr<Object> find(const std::string& key);
     CORBA_Object add(const ZepCall& call, Object object);
+    uint64_t client_behind(const ZepCall& call);
     void withdraw(const std::string& key);
     bool redeem_ticket(const User& user, const std::string& ticket);
 
@@ -83,6 +92,7 @@ private:
     std::mutex lock_;
     std::map<std::string, std::shared_ptr<Object>> objects_;
     std::map<std::string, std::string> tickets_; // Each has its user's name.
+    std::map<uint64_t, Chain> chains_;
     std::deque<std::string> notes_;
     std::map<uint64_t, TabularResults::ResultSets> result_sets_;
     std::unique_ptr<ZepServer> broker_;

@@ -3,15 +3,17 @@
 
 #include "appserver/stubs/zepmanagement.h"
 #include "appserver/stubs/zepsessions.h"
+#include "shr/text/shr_text.h"
 
 namespace zepd {
 
 namespace {
 
+// The configuration is UTF-8, and so are the names that are looked for in it.
 std::string read_text(ZepCall& call) {
     const auto text = zep_read<ZepString>(call.stream);
     CORBA_raise_system_exception(call.stream->code);
-    return text.c_str();
+    return shr_to_utf8(text.wide());
 }
 
 // The part of a name has a text and a kind, just as a property has a name and a value.
@@ -71,7 +73,7 @@ CORBA_Object Server::create(const ZepCall& call, const std::string& name, const 
     const Component& component = component_named(name);
     return add(call, {{zep_repository_id(name), component.property("interface")},
                       kinds_.at(component.kind)(*this, component, user),
-                      call.client,
+                      client_behind(call),
                       component.kind == "fault"});
 }
 
