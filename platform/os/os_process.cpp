@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <fcntl.h>
 #include <spawn.h>
 #include <strings.h>
 #include <sys/wait.h>
@@ -67,6 +68,13 @@ bool os_start_program(const std::vector<std::string>& arguments) {
     })
         .detach();
     return true;
+}
+
+void os_open_standard_descriptors() {
+    for (const int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+        if (fcntl(descriptor, F_GETFD) < 0)
+            open("/dev/null", O_RDWR); // It takes the lowest free number, which is this one.
+    }
 }
 
 std::optional<std::string> os_environment(const std::string& name) {

@@ -17,6 +17,10 @@ std::vector<std::string> os_split_command_line(std::string_view line); // the ot
 // it. No shell sees the arguments. False when it can't be started.
 [[nodiscard]] bool os_start_program(const std::vector<std::string>& arguments);
 
+// Gives each of the three standard descriptors that is closed the null device. Or the next file that is
+// opened would take its number, and what is meant for a terminal.
+void os_open_standard_descriptors();
+
 // What `main` returns for an application's exit code: only 8 bits get through, and no failure may become 0.
 constexpr int os_exit_status(int32_t exit_code) {
     return exit_code && !(exit_code & 0xFF) ? 1 : exit_code & 0xFF;

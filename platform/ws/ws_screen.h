@@ -28,4 +28,8 @@ WsRect ws_work_area(); // what the desktop's own bars leave free
 // is empty, asking loads nothing.
 bool ws_user_is_present();
 
+// The user's session ends: from now on nobody is there, and each thread with windows gets WM_ENDSESSION for
+// them, then WM_QUIT.
+void ws_end_session();
+
 void ws_beep();

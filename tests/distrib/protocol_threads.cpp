@@ -404,6 +404,16 @@ TEST_F(Protocol, ServesNobodyBeforeHeIsLetIn) {
     EXPECT_TRUE(peer.is_served());
 }
 
+TEST_F(Protocol, TakesLongMessagesOnlyFromThoseWhomItHasLetIn) {
+    server->putProperty(u"LoginSize", u"1000");
+    const std::string text(1000, 'x');
+    EXPECT_EQ(Peer(*server).ask(DKX_CREATE_INSTANCE, "'" + text + "'").code, KX_FAIL);
+    Peer known(*server);
+    known.enter();
+    EXPECT_EQ(known.ask(DKX_INVOKE, "'length' 'LS' 0001 06 '" + text + "'").body,
+              bytes_of("02 000003E8 00000000"));
+}
+
 TEST_F(Protocol, AnswersWhatIsStillQueuedWhenAScriptHalts) {
     Peer peer(*server);
     peer.enter();
@@ -458,7 +468,9 @@ public:
     int32_t processRequest(SMI_MESSAGE& request) override {
         SMI_MESSAGE_ITER body = request.createIterator();
         switch (dkx_read_header(body).code) {
-        case DKX_CREATE_SESSION: return answer(request, DKX_SESSION, bytes_of("00000005 01"));
+        case DKX_CREATE_SESSION:
+            link_->setPeer(SMI_PEER::Admitted);
+            return answer(request, DKX_SESSION, bytes_of("00000005 01"));
         case DKX_CREATE_INSTANCE: return answer(request, DKX_OBJECT, bytes_of("00000007"));
         case DKX_INVOKE: return answer(request, DKX_RESULT, result_);
         case DKX_DELETE_INSTANCE: return answer(request, DKX_DONE, {});

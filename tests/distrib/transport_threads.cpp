@@ -83,6 +83,7 @@ public:
             return in.status();
         if (order == FAIL)
             return connection_->setErrorV(SMI_NO_SESSION, 1);
+        connection_->setPeer(SMI_PEER::Admitted);
         if (order == IGNORE) {
             ++tally_.ignored;
             return KX_OK;
@@ -131,7 +132,10 @@ struct EchoFactory final : KX_COUNTED<SMI_ISERVICE_FACTORY> {
 // Every test ends as a run does, and must leave no thread, socket or service behind.
 class Transport : public testing::Test {
 protected:
-    Transport() { manager.registerServiceFactory(SERVICE, factory.get()); }
+    Transport() {
+        manager.registerServiceFactory(SERVICE, factory.get());
+        listener->putProperty(u"LoginSize", u"100000000");
+    }
     ~Transport() override {
         manager.releaseListener(listener);
         smi_end_all_links();
@@ -427,6 +431,30 @@ TEST_P(StreamDriver, APeerThatNeverReadsIsGivenUp) {
     read_header(peer);
     EXPECT_EQ(client->disconnect(), KX_OK);
     EXPECT_LT(sending.get(), 0);
+}
+
+TEST_P(StreamDriver, StrangersCanSendLittleAndHaveLittleTime) {
+    listener->putProperty(u"LoginSize", u"1000");
+    listener->putProperty(u"MessageSize", u"100000");
+    listen();
+    OsSocket boaster = raw_client();
+    write(boaster, {1001, 1});
+    EXPECT_EQ(read_header(boaster), Header{});
+    const Connection known = connect();
+    EXPECT_EQ(call(*known, ECHO), KX_OK);
+    EXPECT_EQ(call(*known, ECHO, pattern(90'000)), KX_OK);
+
+    listener->putProperty(u"LoginTime", u"50");
+    OsSocket silent = raw_client();
+    EXPECT_EQ(read_header(silent), Header{});
+    OsSocket deaf = raw_client(); // It asks on and on, and reads no answer.
+    const Counted question = request(FAIL);
+    const auto header = std::bit_cast<std::array<uint8_t, 24>>(Header{uint32_t(question->getLength()), 1});
+    while (deaf.send(header, question->getBuffer())) {
+    }
+    EXPECT_TRUE(eventually([&] { return served() == 1; }));
+    EXPECT_EQ(call(*known, ECHO), KX_OK);
+    EXPECT_LT(call(*known, ECHO, pattern(100'001)), 0);
 }
 
 TEST_P(StreamDriver, TenThousandDamagedMessages) {

@@ -3,6 +3,9 @@
 #include "classes/instances/obcreate.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obprepare.h"
+#include "h/kxreflect.h"
+#include "kx_counted.h"
+#include "kxi.h"
 #include "support/group_library.h"
 
 #include <cstdlib>
@@ -28,6 +31,7 @@ protected:
         sound = library.read(ENTRY);
         EXPECT_EQ(read(sound), OB_ERROR_NONE);
         EXPECT_GT(instances, 0u);
+        EXPECT_GT(values, 0u);
         blocks = live_blocks();
     }
 
@@ -56,7 +60,39 @@ protected:
         return error;
     }
 
+    // Reads the initial values of all variables, as reflection shows them.
+    template <class List>
+    void read_values(const Counted<List>& variables) {
+        Counted<KXIVariableDef> variable;
+        for (bool found = variables && variables->First(variable.receive()) >= 0; found;
+             found = variables->Next(variable.receive()) >= 0) {
+            Counted<KXIValue> value;
+            values += variable->GetInitialValue(value.receive()) >= 0;
+        }
+    }
+
+    void describe(OB_GROUP* group) {
+        KXIClassDef* found;
+        if (OBFindClassDefinition(ctx, nullptr, group->name_text(), &found) < 0)
+            return;
+        const Counted<KXIClassDef> type = found; // It comes without a reference.
+        Counted<KXIVariableDefList> variables;
+        type->GetVariableList(variables.receive());
+        read_values(variables);
+        Counted<KXIScriptDefList> scripts;
+        type->GetScriptList(scripts.receive());
+        Counted<KXIScriptDef> script;
+        for (bool more = scripts && scripts->First(script.receive()) >= 0; more;
+             more = scripts->Next(script.receive()) >= 0) {
+            Counted<KXIVariableDefList> locals;
+            script->GetLocalVariableList(locals.receive());
+            read_values(locals);
+        }
+    }
+
     void use(OB_GROUP* group) {
+        describe(group);
+        ob_free_typeinfo_sessions(ctx);
         const uint16_t main_class = ob_type_reference(ctx, group, group->name_text());
         OB_OBJECT* instance = ob_create_obinst(ctx, ob_class_key(group->id, main_class));
         if (instance) {
@@ -70,6 +106,7 @@ protected:
     uint32_t blocks = 0;
     uint32_t groups = 0;
     uint32_t instances = 0;
+    uint32_t values = 0;
 };
 
 TEST_F(GroupFuzz, EveryTruncationIsRefused) {

@@ -473,6 +473,84 @@ TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {
     EXPECT_TRUE(outcome.tells("libkxvm126.so is missing")) << outcome.errors;
 }
 
+// The folder that a program's builder has entered into it may have become anybody's.
+TEST_F(Executables, TakeNoEngineThatOthersCanHavePlaced) {
+    build("result = 3");
+    constexpr std::string_view MARK("kx-engine-home:\0", 16);
+    std::string bytes = (std::stringstream() << std::ifstream(folder / "app").rdbuf()).str();
+    const std::string planted = (folder / "planted").string() + '\0';
+    const size_t at = bytes.find(MARK);
+    ASSERT_NE(at, bytes.npos);
+    std::ofstream(folder / "app") << bytes.replace(at + MARK.size(), planted.size(), planted);
+    EXPECT_TRUE(shell("mkdir planted && touch planted/libkxvm126.so && ./app").tells("planted/kxvm126.kxl"));
+    EXPECT_TRUE(shell("touch planted/kxvm126.kxl && ./app").tells("can't be loaded"));
+    for (const char* change : {"chmod o+w planted", "chmod o-w planted && chown 12345 planted"}) {
+        const Outcome outcome = shell(std::string(change) + " && ./app");
+        EXPECT_FALSE(outcome.tells("can't be loaded")) << change;
+        EXPECT_TRUE(outcome.status == 3 || outcome.tells("not taken"))
+            << change; // or there is an installed one
+    }
+}
+
+TEST_F(Executables, WriteOnlyWhereTheyAreToldTo) {
+    build(R"(long file
+             file = FileOpen("data", linemode!, write!)
+             MessageBox("A title", "A text")
+             FileWriteEx(file, "data")
+             FileClose(file))");
+    EXPECT_EQ(shell("DISPLAY= ./app <&- >&- 2>&-; cat data >&2").errors, "data\r\n");
+}
+
+// The signal comes once the application has made the file "ready". Its notes tell who was closed.
+TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
+    write("f_note.srf", R"(global type f_note from function_object
+        end type
+        global subroutine f_note (string file, string text); long number
+        number = FileOpen(file, linemode!, write!, shared!, append!)
+        FileWriteEx(number, text)
+        FileClose(number)
+        end subroutine)");
+    write("w_main.srw", R"(global type w_main from window
+        end type
+        event open; Open(w_part, this); f_note("ready", ""); end event
+        event close; f_note("notes", "main"); end event)");
+    write("w_part.srw", R"(global type w_part from window
+        windowtype windowtype = popup!
+        end type
+        event close; f_note("notes", "part " + String(MessageBox("Save?", "", question!, yesno!, 2))); end event)");
+    write("app.sra", R"text(global type app from application
+        end type
+        event open
+        sqlca.database = "shop.db"; sqlca.dbparm = "create=1"
+        connect;
+        if commandline = "windows" then
+            Open(w_main)
+            return
+        end if
+        execute immediate "create table item as select 1 price";
+        commit;
+        execute immediate "insert into item values (2)";
+        f_note("ready", "")
+        do while true; loop
+        end event
+        event close
+        long count
+        select count(*) into :count from item;
+        f_note("notes", "application " + String(count))
+        message.longparm = 7
+        end event)text");
+    EXPECT_EQ(kxbuild().errors, "");
+    const std::string run =
+        "rm -f ready notes; DISPLAY= ./app $MODE & until [ -e ready ]; do sleep 0.01; done; "
+        "kill $!; wait $!; status=$?; tr -d '\\r' <notes | sort >&2; exit $status";
+    const Outcome scripts = shell(run);
+    EXPECT_EQ(scripts.status, 7);
+    EXPECT_TRUE(scripts.tells("application 1")) << scripts.errors;
+    const Outcome windows = shell("MODE=windows; " + run);
+    EXPECT_EQ(windows.status, 7);
+    EXPECT_TRUE(windows.tells("application 1\nmain\npart 2\n")) << windows.errors;
+}
+
 TEST_F(Executables, OfferTheirClassesOnceTheseAreRegistered) {
     setenv("KX_SETTINGS", (folder / "settings").c_str(), true);
     write("n_sum.sru", "global type n_sum from nonvisualobject\nend type\n"

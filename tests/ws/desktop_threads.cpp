@@ -157,6 +157,12 @@ TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
         drag(on_caption(notes), {400, 300}, {450, 350, 750, 510});
         drag({748, 508}, {100, 60}, {450, 350, 850, 570});
 
+        // Nobody could bring it back.
+        EXPECT_TRUE(notes.comes_true([&] {
+            ws_send(notes.window, WM_SYSCOMMAND, SC_MINIMIZE);
+            return !ws_is_minimized(notes.window) && ws_window_rect(notes.window).width() == 400;
+        }));
+
         desktop.end_server();
         EXPECT_TRUE(eventually([] { return Notes::sessions_ended == 1; }));
     });

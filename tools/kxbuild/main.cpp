@@ -11,9 +11,11 @@
 #include "groups/building/obcompile.h"
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
+#include "host/run/kxproduct.h"
 #include "numbers/classes.h"
 #include "ole/floor/kxroiregistry.h"
 #include "os/os_module.h"
+#include "os/os_process.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
@@ -38,7 +40,9 @@ constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
                          "or into one named like the application: here, or in FOLDER if that has the name.\n"
                          "\n"
                          "       kxbuild --register [FILE.reg]...\n"
-                         "Registers the classes that the files describe, or without one the engine's own.\n";
+                         "Registers the classes that the files describe, or without one the engine's own.\n"
+                         "\n"
+                         "       kxbuild --version\n";
 
 constexpr char LIBRARY_FILE[] = "application.kxl.new"; // in the temporary folder
 
@@ -317,7 +321,13 @@ static void register_classes(std::span<const std::string> files) {
 
 int main(int count, char** arguments) try {
     constexpr int WRONG_USE = 2;
+    os_open_standard_descriptors();
     std::vector<std::string> words(arguments + 1, arguments + count);
+    if (words == std::vector<std::string>{"--version"}) {
+        std::cout << "kxbuild " << KX_MAJOR_VERSION << '.' << KX_MINOR_VERSION << '.' << KX_FIXES_VERSION
+                  << '.' << KX_BUILD_NUMBER << '\n';
+        return EXIT_SUCCESS;
+    }
     if (!words.empty() && words[0] == "--register") {
         register_classes(std::span(words).subspan(1));
         return EXIT_SUCCESS;

@@ -8,7 +8,8 @@
 #include <cstdio>
 #include <dlfcn.h>
 #include <filesystem>
-#include <vector>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -27,41 +28,99 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_opt
 namespace {
 
 constexpr char ENGINE[] = "libkxvm126.so";
-constexpr int NO_ENGINE = 127; // as shells tell a program that isn't there
+constexpr char ENGINE_LIBRARY[] = "kxvm126.kxl"; // beside it
+constexpr int NO_ENGINE = 127;                   // as shells tell a program that isn't there
 constexpr int32_t SHOW_NORMAL = 1;
 
-// Beside the executable, where the engine that built it is, and where engines are installed.
-std::vector<fs::path> engine_folders() {
-    std::error_code error;
-    std::vector<fs::path> folders = {fs::read_symlink("/proc/self/exe", error).parent_path(),
-                                     engine_home.folder, KX_INSTALLED_ENGINE};
-    std::erase_if(folders, [](const fs::path& folder) { return !folder.is_absolute(); });
-    return folders;
+// --- Whom the program trusts -------------------------------------------------------------------------------
+
+// A user's own group has his number.
+bool others_can_write(const struct stat& folder) {
+    const bool is_own_group = folder.st_gid == folder.st_uid;
+    return folder.st_mode & (is_own_group ? S_IWOTH : S_IWGRP | S_IWOTH);
 }
 
-// Modules that the engine loads call its functions, hence RTLD_GLOBAL. Null after a message.
-void* find_entry_point(const char* program) {
-    std::string searched;
-    for (const fs::path& folder : engine_folders()) {
-        searched += "\n    " + folder.string();
-        if (std::error_code error; !fs::exists(folder / ENGINE, error))
-            continue;
-        void* engine = dlopen((folder / ENGINE).c_str(), RTLD_LAZY | RTLD_GLOBAL);
+// Whether nobody can have put an engine there but root, the user himself, and those who could as well have
+// replaced the program. In a folder such as /tmp others can add things, but replace only their own.
+bool is_guarded(const fs::path& engine, const fs::path& program) {
+    const std::string kept = program.parent_path() / "";
+    for (fs::path folder = engine; folder.has_relative_path(); folder = folder.parent_path()) {
+        if (kept.starts_with((folder / "").native()))
+            return true;
+        struct stat status;
+        if (stat(folder.c_str(), &status) != 0 || (status.st_uid != 0 && status.st_uid != geteuid()))
+            return false;
+        const bool keeps_owners = folder != engine && status.st_mode & S_ISVTX;
+        if (others_can_write(status) && !keeps_owners)
+            return false;
+    }
+    return true;
+}
+
+// --- The engine --------------------------------------------------------------------------------------------
+
+// Looks beside the executable, where the engine that built it is, and where engines are installed.
+class EngineSearch {
+public:
+    // Modules that the engine loads call its functions, hence RTLD_GLOBAL. Null after a message.
+    void* find_entry_point(const char* program_name) {
+        std::error_code error;
+        const fs::path program = fs::read_symlink("/proc/self/exe", error);
+        if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE))
+            return load(program_name);
+        std::fprintf(stderr, "%s: the engine %s %s. Install it, or put it beside the program. Looked in:%s\n",
+                     program_name, ENGINE, is_kept_away_ ? "can't be read" : "is missing", searched_.c_str());
+        return nullptr;
+    }
+
+private:
+    bool looks_in(const fs::path& folder) {
+        std::error_code error;
+        file_ = folder / ENGINE;
+        const bool exists = fs::exists(file_, error);
+        is_kept_away_ |= error == std::errc::permission_denied;
+        note(folder, error ? error.message() : "");
+        return exists;
+    }
+
+    bool looks_at_builder(const fs::path& program) {
+        std::error_code error;
+        const fs::path folder = fs::canonical(engine_home.folder, error);
+        if (!error && is_guarded(folder, program))
+            return looks_in(folder);
+        if (*engine_home.folder)
+            note(engine_home.folder, error ? error.message() : "not taken, since others can write there");
+        return false;
+    }
+
+    void note(const fs::path& folder, const std::string& remark) {
+        searched_ += "\n    " + folder.native() + (remark.empty() ? "" : " (" + remark + ")");
+    }
+
+    void* load(const char* program_name) const {
+        const fs::path library = fs::path(file_).replace_filename(ENGINE_LIBRARY);
+        if (std::error_code error; !fs::exists(library, error)) {
+            std::fprintf(stderr, "%s: the engine lacks its library %s\n", program_name, library.c_str());
+            return nullptr;
+        }
+        void* engine = dlopen(file_.c_str(), RTLD_LAZY | RTLD_GLOBAL);
         void* entry_point = engine ? dlsym(engine, "FN_RunExecutable") : nullptr;
         if (!entry_point)
-            std::fprintf(stderr, "%s: the engine can't be loaded: %s\n", program, dlerror());
+            std::fprintf(stderr, "%s: the engine can't be loaded: %s\n", program_name, dlerror());
         return entry_point;
     }
-    std::fprintf(stderr,
-                 "%s: the engine %s is missing. Install it, or put it beside the program. Looked in:%s\n",
-                 program, ENGINE, searched.c_str());
-    return nullptr;
-}
+
+    fs::path file_;
+    std::string searched_;
+    bool is_kept_away_ = false;
+};
 
 } // namespace
 
 int main(int count, char** arguments) {
-    const auto run = reinterpret_cast<decltype(&FN_RunExecutable)>(find_entry_point(arguments[0]));
+    os_open_standard_descriptors();
+    const auto run =
+        reinterpret_cast<decltype(&FN_RunExecutable)>(EngineSearch().find_entry_point(arguments[0]));
     if (!run)
         return NO_ENGINE;
     const std::u16string command_line = shr_from_utf8(os_command_line({arguments + 1, arguments + count}));

@@ -1,7 +1,7 @@
 // libgsf knows the format. It trusts what it reads and what it is given, so all checks are made here.
 #include "com/files/com_compound.h"
 
-#include "os/os_module.h"
+#include "os/os_library.h"
 #include "os/os_thread.h"
 #include "shr/text/shr_text.h"
 
@@ -29,15 +29,16 @@ struct Library {
 };
 
 std::optional<Library> load_library() {
+    constexpr char COMPOUND_FILES[] = "Compound files";
     Library found;
 #define FIND(name)                                                                                           \
     if (!module || !(found.name = reinterpret_cast<decltype(found.name)>(os_module_symbol(module, #name))))  \
         return std::nullopt;
-    OsModule* module = os_module_load(u"libglib-2.0.so.0");
+    OsModule* module = os_library_load(u"libglib-2.0.so.0", COMPOUND_FILES);
     GLIB_FUNCTIONS(FIND)
-    module = os_module_load(u"libgobject-2.0.so.0");
+    module = os_library_load(u"libgobject-2.0.so.0", COMPOUND_FILES);
     OBJECT_FUNCTIONS(FIND)
-    module = os_module_load(u"libgsf-1.so.114");
+    module = os_library_load(u"libgsf-1.so.114", COMPOUND_FILES);
     GSF_FUNCTIONS(FIND)
 #undef FIND
     return found;

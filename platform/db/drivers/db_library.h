@@ -2,14 +2,14 @@
 #pragma once
 
 #include "db/db_driver.h"
-#include "os/os_module.h"
+#include "os/os_library.h"
 
 // Declares a member that points to the function of its name, found through a member called `library`.
 #define DB_FUNCTION_POINTER(name) decltype(&::name) name = library.find<decltype(&::name)>(#name);
 
 class DbLibrary {
 public:
-    explicit DbLibrary(const char16_t* name) : name_(name), module_(os_module_load(name)) {
+    explicit DbLibrary(const char16_t* name) : name_(name), module_(os_library_load(name, "The database")) {
         if (!module_)
             refuse();
     }

@@ -1,13 +1,13 @@
 #include "shr/printing/shr_spooler.h"
 
-#include "os/os_module.h"
+#include "os/os_library.h"
 
 namespace {
 
 std::atomic<const ShrCups*> replacement = nullptr;
 
 std::optional<ShrCups> load_cups() {
-    OsModule* module = os_module_load(u"libcups.so.2");
+    OsModule* module = os_library_load(u"libcups.so.2", "Printers");
     if (!module)
         return std::nullopt;
     ShrCups cups;

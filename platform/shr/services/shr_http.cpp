@@ -1,6 +1,6 @@
 #include "shr/services/shr_http.h"
 
-#include "os/os_module.h"
+#include "os/os_library.h"
 
 #include <curl/curl.h>
 #include <strings.h>
@@ -26,7 +26,7 @@ struct Client {
 };
 
 std::optional<Client> load_client() {
-    OsModule* module = os_module_load(u"libcurl.so.4");
+    OsModule* module = os_library_load(u"libcurl.so.4", "HTTP");
     if (!module)
         return std::nullopt;
     Client client;

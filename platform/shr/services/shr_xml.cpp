@@ -1,6 +1,6 @@
 #include "shr/services/shr_xml.h"
 
-#include "os/os_module.h"
+#include "os/os_library.h"
 #include "os/os_path.h"
 #include "shr/files/shr_cut.h"
 #include "shr/files/shr_file.h"
@@ -43,7 +43,7 @@ struct Parser {
 xmlParserInput* load_entity(const char* url, const char* id, xmlParserCtxt* context);
 
 std::optional<Parser> load_parser() {
-    OsModule* module = os_module_load(LIBXML_VERSION < 21400 ? u"libxml2.so.2" : u"libxml2.so.16");
+    OsModule* module = os_library_load(LIBXML_VERSION < 21400 ? u"libxml2.so.2" : u"libxml2.so.16", "XML");
     if (!module)
         return std::nullopt;
     Parser parser;

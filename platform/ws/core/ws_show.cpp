@@ -60,6 +60,19 @@ WsRect enter_state(WsWindow window, WsSizeState state) {
     });
 }
 
+bool can_be_minimized(const Record& window) {
+    return window.parent || !ws_display() || ws_display()->can_minimize();
+}
+
+// Gives the state that a command leads to. Where nobody can minimise, the window stays as it is.
+WsSizeState choose_state(Record& window, uint32_t command) {
+    const WsSizeState state = state_for(window, command);
+    if (state != Minimized || can_be_minimized(window))
+        return state;
+    window.style &= ~WS_MINIMIZE;
+    return window.size_state == Minimized ? Normal : window.size_state;
+}
+
 uint32_t rank_flags(const Record& window, uint32_t command) {
     const bool quiet =
         command == SW_HIDE || command == SW_SHOWNOACTIVATE || command == SW_SHOWNA || command == SW_MINIMIZE;
@@ -77,9 +90,10 @@ bool ws_show_window(WsWindow window, uint32_t command) {
     const bool show = command != SW_HIDE;
     if (!was_visible && !show)
         return false;
+    if (show && !(ws_style(window) & WS_CHILD))
+        ws_open_display(); // It knows whether the window can be minimised.
     const WsSizeState before = ws_with(window, &Record::size_state);
-    const WsSizeState state =
-        ws_with(window, [=](const Record& record) { return state_for(record, command); });
+    const WsSizeState state = ws_with(window, [=](Record& record) { return choose_state(record, command); });
     if (before == Minimized && state != Minimized && !ws_send(window, WM_QUERYOPEN))
         return was_visible;
     if (show != was_visible)

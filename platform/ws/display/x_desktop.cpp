@@ -50,6 +50,7 @@ public:
 
     WsSize screen_size() override { return known_facts().screen; }
     WsRect work_area() override { return known_facts().work_area; }
+    bool can_minimize() override { return known_facts().has_manager; }
 
     void show(WsWindow window, const WsDisplayWindow& state) override {
         post([=](XSession& session) { session.show(window, state); });

@@ -97,6 +97,7 @@ void XSession::handle_event(XEvent& event) {
     case Expose:
         return pictures.expose(top.handle, WsRect::at({event.xexpose.x, event.xexpose.y},
                                                       {event.xexpose.width, event.xexpose.height}));
+    case ReparentNotify: return learn_facts(); // A manager has come or gone.
     default: return top.handle_event(event, layer);
     }
 }
@@ -124,5 +125,7 @@ void XSession::learn_facts() {
         return index < area.size() ? static_cast<int16_t>(area[index]) : 0;
     };
     const WsRect free = WsRect::at({number(0), number(1)}, {number(2), number(3)}).intersected(screen);
-    known = {screen.size(), free.empty() ? screen : free, x.manager_offers("_NET_WM_MOVERESIZE")};
+    const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
+    known = {screen.size(), free.empty() ? screen : free, has_manager,
+             x.manager_offers("_NET_WM_MOVERESIZE")};
 }

@@ -12,6 +12,7 @@
 struct XFacts {
     WsSize screen;
     WsRect work_area;
+    bool has_manager = false;
     bool manager_drags = false;
 };
 

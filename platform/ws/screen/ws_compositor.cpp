@@ -20,6 +20,7 @@ struct Screen {
     std::shared_ptr<WsDisplay> own; // Once open, it stays for the life of the process.
     std::shared_ptr<WsDisplay> substitute;
     bool is_desktop = false;
+    bool lacks_graphics = false; // There is a desktop, and nothing to draw with.
     bool has_warned = false;
     std::vector<WsWindow> order; // as the display has the windows, from the bottom up
     std::shared_ptr<const WsSurface> drag_image;
@@ -39,10 +40,12 @@ bool names_a_desktop() {
 }
 
 void open_own_display() {
-    WsGraphics* graphics = names_a_desktop() ? ws_graphics() : nullptr;
+    const bool has_desktop = names_a_desktop();
+    WsGraphics* graphics = has_desktop ? ws_graphics() : nullptr;
     std::shared_ptr<WsDisplay> desktop = graphics ? graphics->open_desktop(ws_display_events()) : nullptr;
     const auto lock = ws_lock();
     screen().is_desktop = desktop != nullptr;
+    screen().lacks_graphics = has_desktop && !graphics;
     screen().own = desktop ? desktop : std::make_shared<WsMemoryScreen>();
 }
 
@@ -112,9 +115,15 @@ void present(const Record& window, const WsRect& part) {
     picture.take_damage();
 }
 
+// Whoever sits at a desktop would wait for the window for ever. Elsewhere an application may do without.
 void warn_once_if_unseen() {
-    if (!screen().substitute && !screen().is_desktop && !std::exchange(screen().has_warned, true))
-        std::fputs("There is no display, so windows aren't visible.\n", stderr);
+    if (screen().substitute || screen().is_desktop || std::exchange(screen().has_warned, true))
+        return;
+    if (screen().lacks_graphics) {
+        std::fputs("Windows can't be shown, so the application ends.\n", stderr);
+        std::_Exit(EXIT_FAILURE);
+    }
+    std::fputs("There is no display, so windows aren't visible.\n", stderr);
 }
 
 } // namespace

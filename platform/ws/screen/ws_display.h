@@ -42,6 +42,7 @@ public:
 
     virtual WsSize screen_size() = 0;
     virtual WsRect work_area() = 0;
+    virtual bool can_minimize() = 0; // Without a window manager nothing would bring a window back.
 
     // The first call for a window shows it above the others, and later ones tell what has changed.
     virtual void show(WsWindow window, const WsDisplayWindow& state) = 0;

@@ -72,6 +72,22 @@ void accept_desktop_focus(WsWindow window) {
         ws_activate(window, WsActivation::Forced);
 }
 
+void end_thread() {
+    for (const WsWindow window : ws_thread_windows(os_thread_id()))
+        ws_send(window, WM_ENDSESSION, true);
+    ws_post_quit(0);
+}
+
+// For the threads that have such windows.
+void end_session(bool (*concerns)(const WsWindowRecord&)) {
+    const auto lock = ws_lock();
+    ws_note_lost_display();
+    for (const auto& [thread, queue] : ws_shared().queues) {
+        if (std::ranges::any_of(queue->windows, [=](const auto& each) { return concerns(*each.second); }))
+            ws_queue_errand(*queue, end_thread);
+    }
+}
+
 // Its members are under the layer's lock.
 class Events final : public WsDisplayEvents {
 public:
@@ -173,13 +189,7 @@ public:
     }
 
     void display_lost() override {
-        const auto lock = ws_lock();
-        ws_note_lost_display();
-        for (const auto& [thread, queue] : ws_shared().queues) {
-            if (std::ranges::any_of(queue->windows,
-                                    [](const auto& each) { return each.second->displayed.has_value(); }))
-                ws_queue_errand(*queue, end_session);
-        }
+        end_session([](const WsWindowRecord& window) { return window.displayed.has_value(); });
     }
 
     void forget_click() { first_click.reset(); }
@@ -190,12 +200,6 @@ private:
         WsPoint point;
         uint32_t time;
     };
-
-    static void end_session() {
-        for (const WsWindow window : ws_thread_windows(os_thread_id()))
-            ws_send(window, WM_ENDSESSION, true);
-        ws_post_quit(0);
-    }
 
     bool is_second_click(uint32_t key, WsPoint point) {
         const uint32_t time = ws_tick_ms();
@@ -248,6 +252,10 @@ constinit Events events;
 
 WsDisplayEvents& ws_display_events() {
     return events;
+}
+
+void ws_end_session() {
+    end_session([](const WsWindowRecord& window) { return !window.parent; });
 }
 
 void ws_forget_click() {

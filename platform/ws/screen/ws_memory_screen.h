@@ -13,6 +13,7 @@ public:
 
     WsSize screen_size() override { return SIZE; }
     WsRect work_area() override { return WsRect::of(SIZE); }
+    bool can_minimize() override { return true; }
 
     void show(WsWindow window, const WsDisplayWindow& state) override;
     void hide(WsWindow window) override;

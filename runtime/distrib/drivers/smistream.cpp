@@ -16,11 +16,6 @@ constexpr auto ACCEPT_PAUSE = std::chrono::milliseconds(50);
 
 enum Control : uint32_t { NO_CONTROL, CLOSE_REQUEST, CLOSE_ACKNOWLEDGEMENT };
 
-std::optional<uint32_t> positive_property(SMI_ICONTEXT& owner, const char16_t* name) {
-    const int32_t value = owner.getPropertyLong(name);
-    return value > 0 ? std::optional<uint32_t>(value) : std::nullopt;
-}
-
 template <class Condition>
 bool wait_for(std::condition_variable& changed, std::unique_lock<std::mutex>& guard, uint32_t ms,
               Condition condition) {
@@ -50,9 +45,9 @@ struct SMI_STREAM_CONNECTION::Frame {
 int32_t SMI_STREAM_CONNECTION::connect(const SMI_CONNECT_INFO& info) {
     if (state_ != State::New)
         return report(*owner_, SMI_DRIVER_NUMBERS, SMI_ALREADY_CONNECTED);
-    const std::optional<uint32_t> timeout_ms = positive_property(*owner_, u"TimeOut");
+    const std::optional<uint32_t> timeout_ms = owner_->getPositiveProperty(u"TimeOut");
     timeout_ms_ = timeout_ms.value_or(DEFAULT_TIMEOUT_MS);
-    if (const std::optional<uint32_t> size = positive_property(*owner_, u"BufSize"))
+    if (const std::optional<uint32_t> size = owner_->getPositiveProperty(u"BufSize"))
         piece_size_ = *size;
 
     OsSocket socket;
@@ -68,8 +63,9 @@ int32_t SMI_STREAM_CONNECTION::connect(const SMI_CONNECT_INFO& info) {
 
 void SMI_STREAM_CONNECTION::serve(OsSocket socket, SMI_ICONNECTION_HANDLER& listener) {
     if (!adopt(std::move(socket)) || !listener.openConnection(*this))
-        shutDown();
-    else if (!startReader() && shutDown() == State::Connected)
+        return void(shutDown());
+    login_deadline_ = OsDeadline(handler_->limits().login_ms);
+    if (!startReader() && shutDown() == State::Connected)
         handler_->connectionLost(SMI_LINK_END::Broken);
 }
 
@@ -106,7 +102,7 @@ int32_t SMI_STREAM_CONNECTION::disconnect() {
         state_ = State::Closing;
     guard.unlock();
 
-    if (was_connected) {
+    if (was_connected && handler_->limits().peer != SMI_PEER::Stranger) {
         const OsDeadline deadline(timeout_ms_);
         cookie_ = shr_next_unique_id();
         if (writeControl({.control = CLOSE_REQUEST, .cookie = cookie_}, deadline) &&
@@ -140,10 +136,12 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
     if (body.size() > UINT32_MAX)
         return report(*owner_, SMI_DRIVER_INCOMPLETE);
 
-    takeTurn(OsDeadline());
+    const OsDeadline deadline(handler_->limits().taking_ms);
+    if (!takeTurn(deadline))
+        return reportFailure(*owner_, Failure::Writing, ETIMEDOUT);
     const bool is_connected = state_ == State::Connected;
     const OsSocketResult written =
-        is_connected ? write({.length = static_cast<uint32_t>(body.size()), .is_data = 1}, body, OsDeadline())
+        is_connected ? write({.length = static_cast<uint32_t>(body.size()), .is_data = 1}, body, deadline)
                      : OsSocketResult{};
     if (!written) // nothing can follow a part of a frame; the reader notices this, and tells the owner
         socket_.shut_down();
@@ -252,6 +250,14 @@ SMI_LINK_END SMI_STREAM_CONNECTION::readFrames() {
 
 // The length is only the peer's word, so the room grows with what has really arrived.
 Counted<SMI_MESSAGE> SMI_STREAM_CONNECTION::readMessage(size_t length) {
+    const SMI_PEER_LIMITS limits = handler_->limits();
+    size_t size = length;
+    if (limits.peer != SMI_PEER::Admitted)
+        size = before_admission_ += length;
+    if (size > limits.message_size) {
+        reportFromReader(Failure::NoMemory, EMSGSIZE);
+        return nullptr;
+    }
     const Counted<SMI_MESSAGE> message = handler_->createMessage(std::min(length, FIRST_BODY_ROOM));
     message->clear();
     for (size_t arrived = 0; arrived < length;) {
@@ -274,7 +280,7 @@ bool SMI_STREAM_CONNECTION::read(std::span<uint8_t> room) {
         if (room.empty())
             return true;
 
-        const uint32_t ms = read_deadline_.remaining();
+        const uint32_t ms = timeToRead();
         if (ms == 0)
             return false;
         const bool is_large = room.size() >= INPUT_SIZE;
@@ -287,6 +293,11 @@ bool SMI_STREAM_CONNECTION::read(std::span<uint8_t> room) {
         if (is_large)
             room = room.subspan(received.count);
     }
+}
+
+uint32_t SMI_STREAM_CONNECTION::timeToRead() {
+    const bool is_stranger = handler_->limits().peer == SMI_PEER::Stranger;
+    return std::min(read_deadline_.remaining(), is_stranger ? login_deadline_.remaining() : OS_FOREVER);
 }
 
 // The buffer grows when it is full, and shrinks again when it has been emptied.
@@ -308,7 +319,8 @@ OsSocketResult SMI_STREAM_CONNECTION::fillInput(uint32_t ms) {
 // Takes in what has arrived, and gives false when there is no sense in coming back for more. It throws
 // nothing, since the caller may have the turn to write.
 bool SMI_STREAM_CONNECTION::readAhead() try {
-    while (input_end_ - input_begin_ < MOST_READ_AHEAD) {
+    const size_t most = std::min(MOST_READ_AHEAD, handler_->limits().message_size);
+    while (input_end_ - input_begin_ < most) {
         if (const OsSocketResult received = fillInput(0); !received)
             return received.error == OsSocketError::TimedOut;
     }

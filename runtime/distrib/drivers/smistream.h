@@ -58,6 +58,7 @@ private:
     SMI_LINK_END readFrames();
     Counted<SMI_MESSAGE> readMessage(size_t length);
     bool read(std::span<uint8_t> room);
+    uint32_t timeToRead();
     OsSocketResult fillInput(uint32_t ms);
     bool readAhead();
     void reportFromReader(Failure failure, int32_t system_error);
@@ -80,7 +81,9 @@ private:
     std::vector<uint8_t> input_;
     size_t input_begin_ = 0;
     size_t input_end_ = 0;
-    OsDeadline read_deadline_; // there is one when the reader itself has asked to close
+    OsDeadline read_deadline_;    // there is one when the reader itself has asked to close
+    OsDeadline login_deadline_;   // for as long as the peer is a stranger
+    size_t before_admission_ = 0; // bytes of messages
 };
 
 // Accepts links on a thread of its own, which goes on while earlier clients are served.

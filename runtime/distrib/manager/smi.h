@@ -47,6 +47,10 @@ public:
     virtual SMI_STATISTICS& getStatistics() = 0;
     virtual std::optional<std::u16string> getProperty(const char16_t* name) = 0;
     virtual int32_t getPropertyLong(const char16_t* name, int32_t absent = 0) = 0;
+    std::optional<uint32_t> getPositiveProperty(const char16_t* name) { // nothing for any other text too
+        const int32_t value = getPropertyLong(name);
+        return value > 0 ? std::optional<uint32_t>(value) : std::nullopt;
+    }
 
     // Records and traces the error, and gives its code.
     virtual int32_t reportDriverError(SMI_IDRIVER_OBJECT& driver, uint32_t kind, SMI_ARGUMENTS arguments) = 0;
@@ -155,6 +159,13 @@ protected:
 
 enum class SMI_SEND { Asynchronous, Synchronous };
 
+// How far a connection trusts its peer. A listener's connection begins with a stranger.
+enum class SMI_PEER {
+    Stranger, // He can send little, has to ask for admission soon, and gets no farewell.
+    Asking,   // He can send little, and waits for the answer.
+    Admitted,
+};
+
 class SMI_ICONNECTION : public SMI_ICOMMON {
 public:
     // Opens a link by the properties SMI_DRIVER_NAME, SMI_LOCATION and SMI_APPLICATION_NAME, in place of one
@@ -186,6 +197,7 @@ public:
     virtual void shutdownServices(const char16_t* client_id) = 0;
 
     virtual Counted<SMI_ILISTENER> getListener() = 0; // null on a client's end
+    virtual void setPeer(SMI_PEER peer) = 0;          // It is for the services to know him.
 
     // Has the connection use the objects of its owner. Only a new one may, which no other thread uses yet.
     virtual void shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,

@@ -12,7 +12,25 @@ constexpr uint32_t NO_SEQUENCE_NUMBER = 0xFFFFFFFF;
 // The connection is held for the time of each call, so its destructor may run on the driver's thread.
 class SMI_CONNECTION::MessageHandler final : public KX_COUNTED<SMI_IMESSAGE_HANDLER> {
 public:
-    explicit MessageHandler(SMI_CONNECTION& owner) : owner(owner) {}
+    MessageHandler(SMI_CONNECTION& owner, SMI_LISTENER* listener) : owner(owner) {
+        if (!listener)
+            return;
+        constexpr uint32_t LOGIN_MS = 10'000;
+        constexpr uint32_t LOGIN_SIZE = 64 * 1024;
+        constexpr uint32_t MESSAGE_SIZE = 256 * 1024 * 1024;
+        peer = SMI_PEER::Stranger;
+        before_admission_.message_size = listener->getPositiveProperty(u"LoginSize").value_or(LOGIN_SIZE);
+        before_admission_.login_ms = before_admission_.taking_ms =
+            listener->getPositiveProperty(u"LoginTime").value_or(LOGIN_MS);
+        admitted_.message_size = listener->getPositiveProperty(u"MessageSize").value_or(MESSAGE_SIZE);
+    }
+
+    SMI_PEER_LIMITS limits() override {
+        const SMI_PEER now = peer;
+        SMI_PEER_LIMITS limits = now == SMI_PEER::Admitted ? admitted_ : before_admission_;
+        limits.peer = now;
+        return limits;
+    }
 
     Counted<SMI_ICONTEXT> holdOwner() override { return owner.hold().get(); }
 
@@ -36,6 +54,11 @@ public:
 
     SMI_BACK_POINTER<SMI_CONNECTION> owner;
     std::atomic<bool> is_end_awaited = false;
+    std::atomic<SMI_PEER> peer = SMI_PEER::Admitted;
+
+private:
+    SMI_PEER_LIMITS before_admission_;
+    SMI_PEER_LIMITS admitted_;
 };
 
 SMI_CONNECTION::SMI_CONNECTION(SMI_SERVICE_MANAGER& manager)
@@ -87,7 +110,7 @@ void SMI_CONNECTION::attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_
         listener_ = listener;
     }
     driver.setOwner(*this);
-    beginLink(driver);
+    beginLink(driver, listener);
 }
 
 SMI_CONNECTION::Link SMI_CONNECTION::currentLink() {
@@ -95,9 +118,9 @@ SMI_CONNECTION::Link SMI_CONNECTION::currentLink() {
     return link_;
 }
 
-SMI_CONNECTION::Link SMI_CONNECTION::beginLink(SMI_IDRIVER_CONNECTION& driver) {
+SMI_CONNECTION::Link SMI_CONNECTION::beginLink(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener) {
     endLink(currentLink());
-    const Link link = {&driver, new MessageHandler(*this)};
+    const Link link = {&driver, new MessageHandler(*this, listener)};
     driver.setMessageHandler(*link.handler);
     const std::lock_guard guard(lock_);
     link_ = link;
@@ -149,6 +172,8 @@ void SMI_CONNECTION::connectionLost(const Link& link, SMI_LINK_END how) {
 }
 
 void SMI_CONNECTION::breakLink() {
+    if (getListener()) // The client has been sent away already.
+        setPeer(SMI_PEER::Stranger);
     connectionLost(currentLink(), SMI_LINK_END::Broken);
 }
 
@@ -353,6 +378,11 @@ void SMI_CONNECTION::shutdownServices(const char16_t* client_id) {
 Counted<SMI_ILISTENER> SMI_CONNECTION::getListener() {
     const std::lock_guard guard(lock_);
     return listener_.get();
+}
+
+void SMI_CONNECTION::setPeer(SMI_PEER peer) {
+    if (const Link link = currentLink(); link.handler)
+        link.handler->peer = peer;
 }
 
 // --- What it shares and keeps ------------------------------------------------------------------------------

@@ -33,6 +33,7 @@ public:
     Counted<SMI_ISERVICE> getService(uint8_t id) override;
     void shutdownServices(const char16_t* client_id) override;
     Counted<SMI_ILISTENER> getListener() override;
+    void setPeer(SMI_PEER peer) override;
 
     void shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,
                       std::shared_ptr<SMI_PROPERTY> properties, SMI_TRACE& trace) override;
@@ -68,7 +69,7 @@ private:
     ~SMI_CONNECTION() override;
 
     Link currentLink();
-    Link beginLink(SMI_IDRIVER_CONNECTION& driver);
+    Link beginLink(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener = nullptr);
     bool takeLink(const Link& link);
     int32_t endLink(const Link& link);
     void connectionLost(const Link& link, SMI_LINK_END how);

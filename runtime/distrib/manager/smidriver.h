@@ -13,6 +13,7 @@
 #pragma once
 
 #include "distrib/manager/smi.h"
+#include "os/os_event.h"
 
 // The texts are lent for the call, and are null when the property is absent.
 struct SMI_CONNECT_INFO {
@@ -21,8 +22,17 @@ struct SMI_CONNECT_INFO {
     const char16_t* application = nullptr;
 };
 
+// What a link's peer may do for now. Without a listener there are no limits.
+struct SMI_PEER_LIMITS {
+    SMI_PEER peer = SMI_PEER::Admitted;
+    size_t message_size = SIZE_MAX;  // in bytes; until he is admitted, of all his messages together
+    uint32_t login_ms = OS_FOREVER;  // from the link's opening to his request for admission
+    uint32_t taking_ms = OS_FOREVER; // for taking in a message
+};
+
 class SMI_IMESSAGE_HANDLER : public KX_UNKNOWN {
 public:
+    virtual SMI_PEER_LIMITS limits() = 0;
     virtual Counted<SMI_ICONTEXT> holdOwner() = 0; // null when it has gone or has dropped this link
     virtual Counted<SMI_MESSAGE> createMessage(size_t initial_size) = 0;
     virtual int32_t processMessage(SMI_MESSAGE& message) = 0; // gives the result of the service, if one ran

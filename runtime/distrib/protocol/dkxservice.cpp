@@ -294,10 +294,12 @@ int32_t DKX_SESSION_SERVICE::onCreateSession(Request& request) {
         info_.connect_string = login.connect_string;
         status = attachSession(*made) ? KX_OK : SMI_SERVER_REFUSES;
     }
-    if (status >= 0)
+    if (status >= 0) {
+        link->setPeer(SMI_PEER::Asking);
         status = post(request, client_id);
-    else if (made)
+    } else if (made) {
         made->close();
+    }
     tell(SMI_TRACE_CONNECTION, status < 0 ? OB_NO_SESSION : made->getSessionId(), smi_outcome(status),
          status);
     return status < 0 ? request.error.setErrorV(SMI_SESSION_NOT_CREATED, u"dkxsess", __LINE__) : KX_OK;
@@ -309,6 +311,7 @@ int32_t DKX_SESSION_SERVICE::onWebRequest(Request& request) {
         return request.error.setErrorV(SMI_HAS_SESSION, __LINE__);
     is_accepting_ = false;
     serves_web_ = true;
+    link->setPeer(SMI_PEER::Asking);
     dkx_web_exec_request(*link, *request.message, *request.body);
     return KX_OK;
 }

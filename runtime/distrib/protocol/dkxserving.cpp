@@ -88,6 +88,8 @@ int32_t DKX_SESSION_SERVICE::runConnectionBegin(COB_THIS* ctx, Request& request)
         sendErrorReply(request);
     } else {
         privilege_ = granted;
+        if (isAdmitted())
+            link->setPeer(SMI_PEER::Admitted);
         const Counted<SMI_MESSAGE> reply = newReply(request, DKX_SESSION);
         reply->writeULong(own.getSessionId());
         reply->writeByte(isAdmitted() ? granted : uint8_t{DKX_REFUSED});

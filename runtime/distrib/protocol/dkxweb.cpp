@@ -226,8 +226,11 @@ private:
         uint8_t privilege = DKX_REFUSED;
         if (!work(ctx, [&] { privilege = dkx_connection_begin(ctx, {}); }))
             return fail(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'");
-        return privilege != DKX_REFUSED || fail(u"Connect disallowed in ConnectionBegin() event. (trying to "
-                                                u"call method '%s' in object '%s')");
+        if (privilege == DKX_REFUSED)
+            return fail(u"Connect disallowed in ConnectionBegin() event. (trying to "
+                        u"call method '%s' in object '%s')");
+        link_->setPeer(SMI_PEER::Admitted);
+        return true;
     }
 
     bool create(COB_THIS* ctx, RootHolder* object) {

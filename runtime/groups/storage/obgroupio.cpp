@@ -126,10 +126,10 @@ bool has_constant_form(const OBDATA& cell) {
     return !ob_is_class_type(cell.type) && ot_type_loc(&cell);
 }
 
-// Whether a value can be made from the cell, and freed again.
+// Whether a value can be made from the cell, and freed again. Only the arguments of routines are packets.
 bool is_sound(const OBDATA& cell) {
     if ((cell.flags & OB_REFERENCE) != OB_REF_PLAIN)
-        return true;
+        return (cell.flags & OB_REFERENCE) == OB_REF_GLOBAL;
     const bool constant = cell.storage() == OB_KIND_CONSTANT;
     return cell.is_array() ? constant || cell.storage() == OB_KIND_POINTER
                            : !constant || has_constant_form(cell);

@@ -8,6 +8,7 @@
 #include "host/requests/obdispatch.h"
 #include "host/requests/obshared.h"
 #include "host/run/fnsession.h"
+#include "host/run/fnsessionend.h"
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
@@ -78,12 +79,14 @@ void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
     task.icon_id = info.icon_id;
 }
 
-int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class) {
+int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, FN_SESSION_END& session_end) {
+    session_end.watch(ctx);
     do {
         FN_AppOpen(ctx, application_class);
         FN_AppServe(ctx);
     } while (ctx->taskinfo->restart);
     ob_finish_requests(ctx);
+    session_end.leave();
     const int32_t exit_code = FN_AppClose(ctx, 1);
     FN_DestroyAllWindows(ctx);
     return exit_code;
@@ -97,7 +100,7 @@ int32_t report_failed_start(COB_THIS* ctx) {
 }
 
 int32_t run_session(ShrTrace* trace, ShrHeap* heap, const std::u16string& executable,
-                    const FN_RUNEXEINFO& info) {
+                    const FN_RUNEXEINFO& info, FN_SESSION_END& session_end) {
     COB_THIS* ctx = ob_mgr_init(trace, heap);
     if (!ctx)
         return FAILED_RUN;
@@ -115,7 +118,7 @@ int32_t run_session(ShrTrace* trace, ShrHeap* heap, const std::u16string& execut
     } else {
         FN_ProcessRegisterMain(ctx);
         rt_start_run(ctx);
-        exit_code = run_application(ctx, application_class);
+        exit_code = run_application(ctx, application_class, session_end);
     }
 
     ob_clear_shared_objects(ctx);
@@ -147,8 +150,9 @@ int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {
     if (const auto category = debug_category(info->command_line ? info->command_line : u""))
         open_debug_trace(trace, executable, *category);
 
+    FN_SESSION_END session_end;
     const OleThreadScope ole;
-    const int32_t exit_code = run_session(trace, heap, executable, *info);
+    const int32_t exit_code = run_session(trace, heap, executable, *info, session_end);
     shr_trace_destroy(trace);
     shr_heap_destroy(heap);
     KXROI_EndMasterRuntimes();

@@ -6,6 +6,7 @@
 #include "os/os_thread.h"
 #include "ws/ws_message.h"
 
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -56,7 +57,7 @@ struct FN_TASKINFO {
     WsWindow in_place_control = 0;      // Its object has its menus and tools in the frame.
 
     // Message loops.
-    uint32_t loop_nesting = 0;
+    std::atomic<uint32_t> loop_nesting = 0; // FN_SESSION_END reads it on a thread of its own.
     std::optional<uint32_t> delivery_depth; // the call level at which a message is being delivered
     uint32_t pending_exits = 0;             // each ends one loop
     uint32_t yields = 0;                    // of scripts that are waiting in one

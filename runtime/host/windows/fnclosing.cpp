@@ -3,6 +3,7 @@
 #include "builtins/dde/fndde.h"
 #include "classes/instances/obcreate.h"
 #include "controls/toolbars/fntoolbar.h"
+#include "engine/calls/rtroutine.h"
 #include "host/events/fnfire.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -149,9 +150,20 @@ void FN_WindowClosing(WsWindow window) {
     FN_OleDeactivateInPlace(ctl->context, window);
 }
 
+static void tell_of_end(WsWindow window) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    if (!ctl)
+        return;
+    const std::vector<WsWindow> owned = FN_CollectWindows(ctl->context, window);
+    FN_CtlTriggerEvent(*ctl, events::kxm_close);
+    std::ranges::for_each(owned, tell_of_end);
+}
+
+// All top-level windows get the message, and what a window owns hears of the end through it.
 void FN_WindowEndSession(FN_CTLDATA& window) {
-    for (const WsWindow owned : FN_CollectWindows(window.context, window.hwnd))
-        FN_WndTriggerEvent(owned, 0, 0, events::kxm_close);
+    const UnstoppedScope unstopped(window.context); // The end may have stopped the scripts.
+    if (!FN_ActObjFromHwnd(window.owner))
+        tell_of_end(window.hwnd);
 }
 
 bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {

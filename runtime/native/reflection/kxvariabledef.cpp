@@ -200,9 +200,11 @@ private:
     const bool overrides_;
 };
 
-// The result owns its data. It never has an instance: making one would run scripts.
+// The result owns its data. It never has an instance: making one would run scripts. Whatever a damaged
+// library says, it is no packet, whose address would be followed.
 OBDATA make_initial_value(COB_THIS* ctx, OB_GROUP* group, const OB_LOOKUP_ENTRY& entry) {
-    OBDATA value = ob_node(entry.node.value, entry.node.flags & ~OB_FIELD_ACCESS, entry.node.type);
+    OBDATA value =
+        ob_node(entry.node.value, entry.node.flags & ~(OB_FIELD_ACCESS | OB_REFERENCE), entry.node.type);
     if (entry.declaration & OB_FIELD_INDIRECT) {
         const uint16_t flags = ot_type_node_flags(ctx, ob_class_key(group->id, value.type));
         value = ob_node(uint64_t{0}, flags | (value.flags & OB_IS_ARRAY), value.type);

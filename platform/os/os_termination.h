@@ -1,0 +1,28 @@
+// SIGTERM, by which a service manager, or a desktop whose user leaves, asks a process to end.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <thread>
+
+// One at a time. A process that was started with the signal ignored goes on ignoring it.
+class OsTermination {
+public:
+    // `notice` runs when the signal comes, on a thread of this object. A process that is still there after
+    // the limit is ended by the signal.
+    OsTermination(std::function<void()> notice, std::chrono::milliseconds limit);
+    ~OsTermination();
+    OsTermination(const OsTermination&) = delete;
+    OsTermination& operator=(const OsTermination&) = delete;
+
+private:
+    bool wait(int ms);
+    void watch();
+
+    const std::function<void()> notice_;
+    const std::chrono::milliseconds limit_;
+    int wake_ = -1;
+    std::atomic<bool> is_over_ = false;
+    std::thread watcher_;
+};

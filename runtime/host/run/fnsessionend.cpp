@@ -1,0 +1,49 @@
+#include "host/run/fnsessionend.h"
+
+#include "core/context/obcontext.h"
+#include "h/rtdb.h"
+#include "host/run/fntask.h"
+#include "rowboard/sql/rtdb_session.h"
+#include "ws/ws_screen.h"
+
+// The end of a run would commit what the scripts have left half done.
+static void roll_back(COB_THIS* ctx) {
+    if (!ctx->sql)
+        return;
+    const auto transactions = ctx->sql->transactions; // Events can change the list.
+    for (const std::shared_ptr<RTDB_TRANS>& transaction : transactions) {
+        if (!transaction->autocommit)
+            rtdb_rollback(ctx, transaction->object.get());
+    }
+}
+
+void FN_SESSION_END::watch(COB_THIS* ctx) {
+    const std::lock_guard guard(lock_);
+    ctx_ = ctx;
+    if (has_come_)
+        endRun();
+}
+
+void FN_SESSION_END::leave() {
+    std::unique_lock guard(lock_);
+    COB_THIS* ctx = std::exchange(ctx_, nullptr);
+    guard.unlock();
+    if (!std::exchange(has_stopped_, false))
+        return;
+    ob_mgr_restart(ctx);
+    roll_back(ctx);
+}
+
+void FN_SESSION_END::hear() {
+    const std::lock_guard guard(lock_);
+    has_come_ = true;
+    if (ctx_)
+        endRun();
+}
+
+// Without a message loop nobody else could end the scripts.
+void FN_SESSION_END::endRun() {
+    if (!ctx_->taskinfo->loop_nesting)
+        has_stopped_ = !ctx_->stop.exchange(1);
+    ws_end_session();
+}
