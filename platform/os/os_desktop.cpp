@@ -5,6 +5,7 @@
 
 #include <sys/utsname.h>
 
+#include <cctype>
 #include <cstdio>
 #include <filesystem>
 
@@ -20,9 +21,21 @@ bool has_scheme(std::string_view url) {
     return end != url.npos && end > 1 && url[end] == ':' && ALLOWED.find(url[0]) < LETTERS;
 }
 
+// "www.example.com/x" or "example.com:8080": a name with a dot, up to the port or the path.
+bool begins_with_host(std::string_view url) {
+    const std::string_view host = url.substr(0, url.find_first_of(":/?#"));
+    const std::string_view port = url.substr(host.size());
+    const size_t dot = host.find('.');
+    return dot != host.npos && dot + 1 < host.size() && std::isalnum(static_cast<unsigned char>(host[0])) &&
+           host.find_first_of(" \\@") == host.npos &&
+           (!port.starts_with(':') || (port.size() > 1 && std::isdigit(static_cast<unsigned char>(port[1]))));
+}
+
 } // namespace
 
 bool os_open_link(const std::string& url) {
+    if (begins_with_host(url))
+        return os_start_program({OPENER, "http://" + url});
     return has_scheme(url) && os_start_program({OPENER, url});
 }
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string>
 
-// It refuses a text that doesn't begin with a scheme, such as "https:", so that no link can name a program or
-// pass for one of the opener's options.
+// A link that begins with a host's name, such as "www.example.com", is one of HTTP. Any other without a
+// scheme is refused, so that no link can name a program or pass for one of the opener's options.
 [[nodiscard]] bool os_open_link(const std::string& url);
 
 // The file is looked for as os_search_path does. False when there is no such file, or no opener.

@@ -222,14 +222,16 @@ TEST_F(Services, LinksAndHelpFilesGoToTheDesktopsOpener) {
     std::fstream opened(pipe); // Open for writing too, it waits for the opener's lines and never ends.
 
     compile_scripts({"inet web; web = create inet; return web.HyperlinkToURL('mailto:a b;c')",
+                     "inet web; web = create inet; return web.HyperlinkToURL('www.example.com/a')",
                      "return ShowHelp('" + manual + ">second', topic!, 3)",
                      "return ShowHelp('" + manual + "', topic!)"});
-    for (size_t script = 0; const std::string& expected : {"1:mailto:a b;c"s, "1:" + manual}) {
+    for (size_t script = 0;
+         const std::string& expected : {"1:mailto:a b;c"s, "1:http://www.example.com/a"s, "1:" + manual}) {
         ASSERT_EQ(call(script++), "1");
         std::string first, second; // A call runs its script twice.
         std::getline(std::getline(opened, first), second);
         EXPECT_EQ(first, expected);
     }
-    EXPECT_EQ(call(2), "-1");
+    EXPECT_EQ(call(3), "-1");
     setenv("PATH", path.c_str(), true);
 }

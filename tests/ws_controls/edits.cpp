@@ -207,6 +207,18 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_FALSE(shr_editmask_op_650(edit));
 }
 
+TEST_F(Edits, ANumberMaskTakesGroupMarksOnlyWhereTheyStand) {
+    const struct {
+        const char16_t *pasted, *entry;
+    } cases[] = {{u"1,234.50", u"1,234.50"}, {u"¥1,234", u"1,234"}, {u"7,5", u""}, {u"1,23", u""}};
+    for (const auto& row : cases) {
+        focused_mask({u"#,##0.00", WS_MASK_DECIMAL});
+        ws_set_clipboard_text(row.pasted);
+        press('V', CTRL);
+        EXPECT_EQ(text(), row.entry) << &row - cases;
+    }
+}
+
 TEST_F(Edits, UndoingInAMaskSelectsOnlyWhatItBringsBack) {
     focused_mask({u"##/##/##"});
     type(u"1234");
@@ -241,7 +253,11 @@ TEST_F(Edits, MasksSpinAndSkip) {
     click(edit, {195, 3});
     EXPECT_EQ(text(), u"12");
 
-    focused_mask({u"yyyy/mm/dd", WS_MASK_DATE, nullptr, nullptr, 0, WS_MASK_SPIN}, u"2023/01/31");
+    focused_mask({u"#0.00", WS_MASK_DECIMAL, nullptr, nullptr, 0.25, WS_MASK_SPIN}, u"1");
+    press(VK_UP);
+    EXPECT_EQ(text(), u"1.25");
+
+    focused_mask({u"yyyy/mm/dd", WS_MASK_DATE, nullptr, nullptr, 0.25, WS_MASK_SPIN}, u"2023/01/31");
     ws_send(edit, EM_SETSEL, 6, 6);
     press(VK_UP);
     EXPECT_EQ(text(), u"2023/02/28");

@@ -2,6 +2,7 @@
 
 #include "ws/draw/ws_image_list.h"
 #include "ws/draw/ws_painter.h"
+#include "ws/ws_screen.h"
 
 #include <algorithm>
 
@@ -166,12 +167,16 @@ void KXContempMenuRenderer::OnDrawItem(const WsDrawItem& record) const {
         return draw_in_bar(row);
     draw_in_popup(row);
 
-    // Each item draws its slice of the title.
+    // Each item draws its slice of the title, which is as high as the first column.
     if (look_.shows_title) {
+        const int32_t lowest = ws_work_area().height() - POPUP_TOP;
         WsRect whole = row.stretch(0, TITLE_WIDTH);
         whole.top = whole.bottom = POPUP_TOP;
-        for (const WsMenuItem& each : items)
+        for (const WsMenuItem& each : items) {
+            if (whole.bottom + height_of(each) > lowest)
+                break;
             whole.bottom += height_of(each);
+        }
         draw_title(row, whole);
     }
 }

@@ -104,7 +104,7 @@ WsWindow create_edit_mask(FN_CTLDATA& ctl, WsCreation creation) {
     if (mask.spin) {
         record.code_table = mask.display_data.c_str();
         record.range = mask.min_max.c_str();
-        record.increment = static_cast<int32_t>(ot_truncate(mask.increment));
+        record.increment = mask.increment;
         record.flags |= WS_MASK_SPIN | (mask.use_code_table ? WS_MASK_CODE_TABLE : 0);
     } else if (mask.drop_down_calendar) {
         record.flags |= WS_MASK_CALENDAR;

@@ -30,8 +30,8 @@ void update_mask_button(FN_CTLDATA& ctl, uint32_t field) {
     if (mask.spin && !before.spin)
         shr_editmask_op_641(ctl.hwnd);
     if (mask.spin) {
-        shr_editmask_op_642(ctl.hwnd, static_cast<int16_t>(ot_truncate(mask.increment)), mask.min_max.c_str(),
-                            mask.display_data.c_str(), mask.use_code_table ? WS_SPIN_BY_CODE_TABLE : 0);
+        shr_editmask_op_642(ctl.hwnd, mask.increment, mask.min_max.c_str(), mask.display_data.c_str(),
+                            mask.use_code_table ? WS_SPIN_BY_CODE_TABLE : 0);
     }
 }
 

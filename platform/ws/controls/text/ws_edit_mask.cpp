@@ -5,6 +5,7 @@
 #include "ws/controls/dates/ws_day_chooser.h"
 #include "ws/controls/text/ws_mask.h"
 #include "ws/controls/text/ws_text_field.h"
+#include "ws/ws_screen.h"
 
 #include <ranges>
 
@@ -89,8 +90,8 @@ public:
         on_resize(client_rect().size());
     }
 
-    void set_spinning(int32_t increment, std::u16string_view range, std::u16string_view code_table) {
-        increment_ = increment ? std::clamp(increment, -INT32_MAX, INT32_MAX) : 1;
+    void set_spinning(double increment, std::u16string_view range, std::u16string_view code_table) {
+        increment_ = increment;
         range_ = read_range(range);
         const std::u16string kept = value_text();
         if (!std::exchange(codes_, read_code_table(code_table)).empty() || !codes_.empty())
@@ -192,10 +193,14 @@ private:
         wake();
         WsMaskEntry changed = mask_->clear(document().text(), selection());
         bool taken = text.empty();
-        for (const char16_t unit : in_case(text))
-            taken |= mask_->type(changed, unit);
-        if (!taken)
+        if (source == Source::Typing || mask_->can_take(text)) {
+            for (const char16_t unit : in_case(text))
+                taken |= mask_->type(changed, unit);
+        }
+        if (!taken) {
+            ws_beep();
             return rest();
+        }
         const bool skips =
             source == Source::Typing && flags_ & WS_MASK_AUTO_SKIP && mask_->is_complete(changed);
         change_to(changed, source);
@@ -391,7 +396,7 @@ private:
     std::optional<std::u16string> rested_entry_; // while the field shows another text for it
     uint32_t flags_ = 0;
 
-    int32_t increment_ = 1;
+    double increment_ = 1;
     WsMaskRange range_;
     std::vector<Code> codes_;
 
@@ -450,8 +455,8 @@ bool shr_editmask_op_643(WsWindow window) {
     return set_flag(window, WS_MASK_SPIN, false);
 }
 
-bool shr_editmask_op_642(WsWindow window, int16_t increment, const char16_t* range,
-                         const char16_t* code_table, uint32_t flags) {
+bool shr_editmask_op_642(WsWindow window, double increment, const char16_t* range, const char16_t* code_table,
+                         uint32_t flags) {
     return with_field(window, [&](EditMask& field) {
         field.set_spinning(increment, or_empty(range),
                            flags & WS_SPIN_BY_CODE_TABLE ? or_empty(code_table) : u"");

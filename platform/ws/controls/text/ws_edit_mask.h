@@ -34,7 +34,7 @@ struct WsEditMaskCreation {
     uint32_t kind = WS_MASK_TEXT;
     const char16_t* code_table = nullptr; // "shown<tab>value/shown<tab>value/"
     const char16_t* range = nullptr;      // "least~most", which bounds spinning; either may be left out
-    int32_t increment = 0;                // 0 counts as 1.
+    double increment = 0;                 // What the mask can't show of it is cut off. 0 counts as 1.
     uint32_t flags = 0;
 };
 
@@ -64,8 +64,8 @@ bool shr_ctl_color_op_646(WsWindow window, WsColor back); // It holds where the 
 // Spin buttons: the first switches them on, the second off, and the third says what they step through.
 bool shr_editmask_op_641(WsWindow window);
 bool shr_editmask_op_643(WsWindow window);
-bool shr_editmask_op_642(WsWindow window, int16_t increment, const char16_t* range,
-                         const char16_t* code_table, uint32_t flags);
+bool shr_editmask_op_642(WsWindow window, double increment, const char16_t* range, const char16_t* code_table,
+                         uint32_t flags);
 
 // The calendar: the first switches it on, the second off.
 bool shr_editmask_op_1029(WsWindow window);

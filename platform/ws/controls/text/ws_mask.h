@@ -46,8 +46,11 @@ public:
     virtual bool is_literal(const std::u16string& entry, size_t position) const = 0;
     virtual bool is_complete(const WsMaskEntry& entry) const = 0; // The caret has passed the last place.
 
+    // False for a text whose separators, once they are left out, would make it stand for something else.
+    virtual bool can_take(std::u16string_view /*pasted*/) const { return true; }
+
     // Steps the number, or the part at the caret.
-    virtual WsMaskEntry spin(const WsMaskEntry& entry, int32_t /*by*/, const WsMaskRange&) const {
+    virtual WsMaskEntry spin(const WsMaskEntry& entry, double /*by*/, const WsMaskRange&) const {
         return entry;
     }
 };

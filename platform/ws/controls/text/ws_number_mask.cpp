@@ -22,6 +22,16 @@ WsMaskEntry without_marks(WsMaskEntry entry) {
     return entry;
 }
 
+WsMaskEntry grouped(WsMaskEntry number) {
+    const size_t first = number.text.starts_with(u'-');
+    for (size_t at = point_of(number.text); at > first + GROUP_SIZE;) {
+        at -= GROUP_SIZE;
+        number.text.insert(at, 1, GROUP_MARK);
+        number.caret += number.caret > at;
+    }
+    return number;
+}
+
 // It also reads what a format has made of a number: currency signs, groups, percent and brackets.
 std::optional<ShrDecimal> read_number(std::u16string_view text) {
     ShrDecimal number;
@@ -84,9 +94,7 @@ public:
             plain.caret -= plain.caret > 0;
         }
         const bool is_sign = typed == u'-' || typed == u'+';
-        if (!is_sign && !(typed == u'.'         ? type_point(plain)
-                          : typed == GROUP_MARK ? grouped_
-                                                : type_digit(plain, typed)))
+        if (!is_sign && !(typed == u'.' ? type_point(plain) : type_digit(plain, typed)))
             return false;
         if (is_sign ? typed == u'-' && !negative : negative) {
             plain.text.insert(0, 1, u'-');
@@ -117,9 +125,21 @@ public:
                (places_ > 0 ? caret > point_of(text) + places_ : caret - text.starts_with(u'-') >= digits_);
     }
 
-    WsMaskEntry spin(const WsMaskEntry& entry, int32_t by, const WsMaskRange& range) const override {
+    // Its group marks stand where those of a number stand, so "7,5" isn't taken for 75.
+    bool can_take(std::u16string_view pasted) const override {
+        constexpr std::u16string_view DIGITS = u"0123456789";
+        const size_t first = std::min(pasted.find_first_of(DIGITS), pasted.size());
+        const std::u16string number(pasted.substr(first, pasted.find_last_of(DIGITS) + 1 - first));
+        return number.find(GROUP_MARK) == number.npos || grouped(without_marks({number})).text == number;
+    }
+
+    WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
+        ShrDecimal by = shr_dec_from_double(increment);
+        shr_dec_truncate(&by, static_cast<uint32_t>(places_));
+        if (shr_dec_is_zero(by))
+            by = shr_dec_from_longlong(increment < 0 ? -1 : 1);
         ShrDecimal number = read_number(entry.text).value_or(ShrDecimal{});
-        if (!shr_dec_add(&number, ShrDecimal(number), shr_dec_from_longlong(by)))
+        if (!shr_dec_add(&number, ShrDecimal(number), by))
             return entry;
         number = shr_dec_max(number, read_number(range.least).value_or(number));
         number = shr_dec_min(number, read_number(range.most).value_or(number));
@@ -164,15 +184,7 @@ private:
         return true;
     }
 
-    WsMaskEntry with_marks(WsMaskEntry number) const {
-        const size_t first = number.text.starts_with(u'-');
-        for (size_t at = point_of(number.text); grouped_ && at > first + GROUP_SIZE;) {
-            at -= GROUP_SIZE;
-            number.text.insert(at, 1, GROUP_MARK);
-            number.caret += number.caret > at;
-        }
-        return number;
-    }
+    WsMaskEntry with_marks(const WsMaskEntry& number) const { return grouped_ ? grouped(number) : number; }
 
     const ShrNumberFormat format_;
     size_t digits_ = 0; // before the point

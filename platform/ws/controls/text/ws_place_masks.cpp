@@ -184,7 +184,9 @@ public:
         return moment(read(entry));
     }
 
-    WsMaskEntry spin(const WsMaskEntry& entry, int32_t by, const WsMaskRange& range) const override {
+    WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
+        const auto whole = static_cast<int32_t>(std::clamp<double>(increment, -INT32_MAX, INT32_MAX));
+        const int32_t by = whole ? whole : increment < 0 ? -1 : 1;
         const auto at_caret =
             std::ranges::find_if(fields_, [&](const Field& field) { return entry.caret <= field.place.to; });
         const Field& field = at_caret == fields_.end() ? fields_.back() : *at_caret;

@@ -140,7 +140,8 @@ std::optional<std::u16string> read_entry(IKX_SettingsKey& key, int32_t number) {
 }
 
 uint16_t command_in(std::u16string_view field) {
-    const std::string digits = shr_to_utf8(field);
+    const std::string digits =
+        shr_to_utf8(field.substr(std::min(field.find_first_not_of(u' '), field.size())));
     int32_t number = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), number);
     return number;
