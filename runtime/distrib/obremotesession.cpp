@@ -1,8 +1,9 @@
 #include "distrib/obremotesession.h"
 
+#include "classes/instances/obcreate.h"
 #include "distrib/obmarshaling.h"
+#include "distrib/oborequest.h"
 #include "distrib/obproxy.h"
-#include "engine/calls/rtroutine.h"
 #include "shr/services/shr_process.h"
 
 void OB_IREMOTE_SESSION::releaseObjects() {
@@ -40,10 +41,12 @@ public:
     Counted<OB_REMOTE_REFERENCE> result;
 
 private:
+    // What the constructor leaves uncaught is no error of this session's application: the caller learns that
+    // he has got no object.
     int32_t serve(COB_THIS* ctx) override {
-        rt_nested(ctx, [&] {
-            OB_OBJECT* object;
-            if (!rt_create_obinst(ctx, class_name_.c_str(), &object))
+        ob_work_for(ctx, OB_CALLER::InProcess, [&] {
+            OB_OBJECT* object = ob_create_by_name(ctx, class_name_.c_str());
+            if (!object)
                 return;
             result = ob_get_local_session(ctx)->referenceObject(object);
             if (role_ == OB_CREATED_AS::Principal)

@@ -118,7 +118,7 @@ int32_t OB_LOCAL_SESSION::createInstance(const char16_t* class_name, OB_OBJECT**
         OBDATA made;
         const int32_t result = ob_create_object_using(ctx, &made, nullptr, class_name);
         *out = made.instance;
-        return result;
+        return result >= 0 && !made.instance ? KX_FAIL : result;
     }
     const OB_CLASS_KEY type = OB_FOREIGN_CLASS(class_name).findForProxy(ctx);
     *out = ob_names_class(ob_key_type(type)) ? ob_create_obinst(ctx, type) : nullptr;

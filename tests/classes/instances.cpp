@@ -209,7 +209,7 @@ TEST_F(Instances, StayEmptyWhenTheirEventFails) {
     EXPECT_EQ(ob_destroy_rtinst(ctx, instance), 1u);
     EXPECT_EQ(destroyed, 1);
 
-    EXPECT_EQ(session.create(type)->destroy(false, true), OB_ENDED_BY_ERROR); // and gone
+    EXPECT_EQ(session.create(type)->destroy(false, true), OB_LEFT_EXCEPTION); // and gone
     EXPECT_EQ(destroyed, 2);
 }
 

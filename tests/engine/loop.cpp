@@ -88,7 +88,6 @@ TEST_F(Loop, AnExceptionPassesThroughCatchAndFinallyToAnOuterStatement) {
 TEST_F(Loop, TryStatements) {
     const std::string return_7 = "PUSH_CONST_DOUBLE 7; GOSUB finally1; POP_TRY; GOSUB finally2; POP_TRY;"
                                  "STORE_RETURN_VAL 1; RETURN";
-    const std::string no_parent = "PUSH_CONST_LONG 5; PUSH_PRIMARY; POP; STORE_RETURN_VAL 1";
     const struct {
         const char* what;
         std::string code;
@@ -100,8 +99,16 @@ TEST_F(Loop, TryStatements) {
         {"an ancestor catches", try_statement("1", THROW_WORSE + log(1), "e", log(2), log(3)), "239", false},
         {"an heir doesn't", try_statement("1", THROW, "w", log(2), log(3)), "3", true},
         {"throw in the clause", try_statement("1", THROW, "e", log(2) + THROW + log(4), log(3)), "23", true},
-        {"finally goes on", try_statement("1", log(1), "e", log(2), THROW + log(3)), "13", true},
-        {"with nulls for what is missing", try_statement("1", "", "e", "", no_parent + log(3)), "3", true},
+        {"throw in finally", try_statement("1", log(1), "e", log(2), THROW + log(3)), "1", true},
+        {"which replaces the exception on its way",
+         try_statement("2", try_statement("1", THROW, "w", "", log(1) + THROW_WORSE), "w", log(2), log(3)),
+         "1239", false},
+        {"and ends all finally code around it",
+         try_statement(
+             "3",
+             try_statement("2", THROW, "w", "", try_statement("1", log(1), "w", "", THROW_WORSE) + log(4)),
+             "w", log(2), log(3)),
+         "1239", false},
         {"a statement in finally leaves the parked exception alone",
          try_statement("2", THROW, "w", "", try_statement("1", THROW, "e", log(1), log(2)) + log(3)), "123",
          true},
@@ -120,8 +127,12 @@ TEST_F(Loop, TryStatements) {
     }
 }
 
-TEST_F(Loop, AFailedBlockLeavesNoRecords) {
-    EXPECT_EQ(both("", "PUSH_TRY end end; PUSH_SHARED_VAR 99; POP; end: POP_TRY").status, OB_ENDED_BY_ERROR);
+TEST_F(Loop, NothingFailsInSilence) {
+    const std::string fails = "PUSH_SHARED_VAR 99; POP;"; // There is no such variable.
+    const Outcome outcome =
+        both("failure e, long log", try_statement("1", fails + log(1), "e", log(2), log(3)));
+    EXPECT_EQ(outcome.error, errors::internal);
+    EXPECT_EQ(outcome["log"], "3");
 }
 
 TEST_F(Loop, AnErrorLeavesEmbeddedCode) {

@@ -306,7 +306,7 @@ TEST(Operators, FractionsRaiseErrorsAndGoOn) {
         {"double -8, double 0.3333", "POWER_DOUBLE", "double 0 !20527"},
         {"double -1, double 4294967296", "POWER_DOUBLE", "double 0 !20527"},
         {"double -8, double 3", "POWER_DOUBLE", "double -512"},
-        {"real 3e38, real 3e38", "ADD_FLOAT", "real inf"},
+        {"real 3e38, real 3e38", "ADD_FLOAT", "real inf !20525"},
         {"real -3e38, real 2", "MULT_FLOAT", "real -inf !20525"},
         {"real 3.4028235e38, real 1", "DIV_FLOAT", "real 3.4028235e+38 !20525"},
         {"real 1, real 0", "DIV_FLOAT", "real 0 !20501"},

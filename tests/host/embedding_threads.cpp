@@ -70,6 +70,13 @@ event close; tell("gone")
 end event
 )";
 
+constexpr char FAILING[] = R"(global type n_failing from nonvisualobject
+end type
+event constructor; long zero
+zero = 1 / zero
+end event
+)";
+
 class Embedding : public testing::Test {
 protected:
     Embedding() {
@@ -78,6 +85,7 @@ protected:
         const std::vector<OB_ENTRY_SOURCE> sources = {{u"app.apl", crlf(APPLICATION)},
                                                       {u"tell.fun", crlf(TELL)},
                                                       {u"w_child.win", crlf(CHILD)},
+                                                      {u"n_failing.udo", crlf(FAILING)},
                                                       {u"w_main.win", crlf(MAIN)}};
         EXPECT_TRUE(ob_compile_sources(session.ctx, file.path(), sources))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
@@ -158,10 +166,17 @@ TEST_F(Embedding, APlugInThatFailsLeavesNothingBehind) {
     FN_PluginStop(&plugin);
     EXPECT_FALSE(plugin.session || plugin.heap);
 
+    settings.class_name = u"n_failing";
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(FN_PluginStart(&settings, &plugin), FN_PLUGIN_NO_OBJECT);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("R0001"), std::string::npos);
+    FN_PluginStop(&plugin);
+    EXPECT_FALSE(plugin.session || plugin.heap);
+
     settings.application = u"missing";
     EXPECT_EQ(FN_PluginStart(&settings, &plugin), FN_PLUGIN_NO_RUNTIME);
     EXPECT_FALSE(plugin.session || plugin.heap);
-    EXPECT_EQ(story(), "open page;");
+    EXPECT_EQ(story(), "open page;open page;");
 }
 
 TEST_F(Embedding, AHelperWithAWindowIsStartedOnce) {

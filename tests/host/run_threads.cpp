@@ -37,6 +37,13 @@ end subroutine
 public subroutine fail (); long zero
 leave(1 / zero)
 end subroutine
+public subroutine give_up (); halt close
+end subroutine
+public subroutine complain (string text); n_complaint e
+e = create n_complaint
+e.SetMessage(text)
+throw e
+end subroutine
 )";
 
 constexpr char PARTNER[] = R"(global type n_partner from nonvisualobject
@@ -80,6 +87,8 @@ end subroutine
 public subroutine give_up (); halt
 end subroutine
 )";
+
+constexpr char COMPLAINT[] = "global type n_complaint from exception\nend type\n";
 
 // Each window opens the next one when it has closed.
 constexpr char STEP[] = R"(global type w_step from window
@@ -154,6 +163,7 @@ protected:
         ASSERT_TRUE(ob_compile_sources(session.ctx, file.path(),
                                        std::vector<OB_ENTRY_SOURCE>{{u"app.apl", crlf(APPLICATION + events)},
                                                                     {u"n_partner.udo", crlf(PARTNER)},
+                                                                    {u"n_complaint.udo", crlf(COMPLAINT)},
                                                                     {u"w_step.win", crlf(STEP)},
                                                                     {u"w_ask.win", crlf(ASK)},
                                                                     {u"w_busy.win", crlf(BUSY)},
@@ -297,6 +307,9 @@ TEST_F(Application, ExitCodes) {
         {"halt close", "leave(message.longparm + 1)", 1},
         {"return", "destroy message", 0},
         {"destroy app", "leave(6)", 0},
+        {"return", "leave(message.longparm + 1); halt close", 1},
+        {"return", "leave(4); give_up(); leave(5)", 4},
+        {"halt close", "leave(4); give_up(); leave(5)", 4},
         {"if Handle(this) <> 0 and Handle(this, true) = 0 then leave(3)", "return", 3},
     };
     for (const auto& [open, close, exit_code] : cases) {
@@ -316,6 +329,28 @@ TEST_F(Application, AnUncaughtErrorEndsIt) {
     build("post fail(); post note('on')", "if story = 'heard on' then leave(2)",
           "event systemerror; story = 'heard '\nend event\n");
     EXPECT_EQ(run(), 2);
+    EXPECT_EQ(told, "");
+}
+
+// Meanwhile the finally code has thrown others.
+TEST_F(Application, TellsTheSystemErrorEventOfExceptionsOfItsOwn) {
+    build(R"(post whine())", R"(if story = "96 app.complain 4" then leave(2))", R"(event systemerror
+             if Pos(error.text, "n_complaint: 在庫がありません") = 1 then &
+                 story = String(error.number) + " " + error.objectname + "." + error.routinename + " " + String(error.line)
+             end event
+             public subroutine whine (); long i
+             try
+                 complain("在庫がありません")
+             finally
+                 for i = 1 to 3
+                     try; whisper(); catch (throwable t); end try
+                 next
+             end try
+             end subroutine
+             public subroutine whisper (); throw create n_complaint
+             end subroutine
+             )");
+    EXPECT_EQ(run(), 2) << told;
     EXPECT_EQ(told, "");
 }
 

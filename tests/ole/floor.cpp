@@ -4,7 +4,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "com/com_embedded_object.h"
 #include "distrib/obsession.h"
-#include "engine/calls/rtroutine.h"
+#include "engine/calls/rthost.h"
 #include "host/run/obicontext.h"
 #include "numbers/fields.h"
 #include "ole/floor/kxoleclipboard.h"

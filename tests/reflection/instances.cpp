@@ -49,12 +49,31 @@ return made
 end function
 private subroutine hide ();
 end subroutine
+public subroutine refuse (); n_refusal e
+e = create n_refusal
+e.SetMessage("the stock is empty")
+throw e
+end subroutine
+)";
+
+constexpr char FAILING[] = R"(global type n_failing from nonvisualobject
+end type
+event constructor; n_worker w
+w = create n_worker
+try
+    w.divide(1, 0)
+catch (dividebyzeroerror e)
+    w.refuse()
+end try
+end event
 )";
 
 class NativeInstances : public NativeClient {
 protected:
     NativeInstances() {
         open({{u"e_mood.str", "global type e_mood enumerated\ncalm!, eager!\nend type\n"},
+              {u"n_refusal.udo", "global type n_refusal from exception\nend type\n"},
+              {u"n_failing.udo", FAILING},
               {u"n_worker.udo", WORKER}});
         worker = create();
     }
@@ -102,6 +121,19 @@ TEST_F(NativeInstances, GoOnAfterAFailingRoutine) {
     EXPECT_EQ(ask(result, &KXIValue::GetLong), 3);
     EXPECT_EQ(KXUtil_TakeErrorInfo(description.receive(), source.receive()), FAIL);
     EXPECT_EQ(ask(session, &KXISession::GetRuntimeContext)->call_depth, 0u);
+}
+
+TEST_F(NativeInstances, PassOnWhatScriptsThrow) {
+    EXPECT_EQ(invoke(u"refuse"), "Unexpected error executing method");
+    Counted<KXIString> description, source;
+    ASSERT_EQ(KXUtil_TakeErrorInfo(description.receive(), source.receive()), 0);
+    EXPECT_TRUE(text_of(description).starts_with("n_refusal: the stock is empty ")) << text_of(description);
+
+    Counted<KXIInstance> failed;
+    EXPECT_LT(session->CreateInstance(string(u"n_failing").get(), failed.receive()), 0);
+    EXPECT_FALSE(failed);
+    ASSERT_EQ(KXUtil_TakeErrorInfo(description.receive(), source.receive()), 0);
+    EXPECT_TRUE(text_of(description).starts_with("n_refusal: the stock is empty ")) << text_of(description);
 }
 
 TEST_F(NativeInstances, TellWhyARoutineCannotBeCalled) {

@@ -1,7 +1,7 @@
 // The transaction pool, shared by child runtimes on threads of their own.
 #include "core/context/obcontext.h"
 #include "db/db_driver.h"
-#include "engine/errors/rterror.h"
+#include "engine/calls/rthost.h"
 #include "h/rtdb.h"
 #include "host/run/fnruntime.h"
 #include "rowboard/sql/rtdb_pool.h"

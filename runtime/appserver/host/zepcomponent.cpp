@@ -4,6 +4,7 @@
 #include "appserver/host/zeplog.h"
 #include "builtins/values/fnarrays.h"
 #include "classes/calls/obsearch.h"
+#include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
 #include "host/services/observices.h"
@@ -236,8 +237,8 @@ public:
     explicit CKX_ZepContextKeyword(CKX_Component& component) : component_(&component) {}
 
     int32_t GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT*, OB_OBJECT** out) override {
-        *out = nullptr;
-        if (!shr_names_equal(name, u"Keyword") || !rt_create_obinst(ctx, u"ContextKeyword", out))
+        *out = shr_names_equal(name, u"Keyword") ? ob_create_by_name(ctx, u"ContextKeyword") : nullptr;
+        if (!*out)
             return KX_FAIL;
         OB_ICONTEXTKEYWORD* keywords = Counted(new Keywords(*component_)).detach();
         ob_set_longptr_field(ctx, *out, fields::contextkeyword::interface,

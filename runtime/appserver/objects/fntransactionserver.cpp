@@ -67,8 +67,7 @@ IKX_Session* native_session(COB_THIS* ctx) {
 }
 
 int32_t connect_automation_object(COB_THIS* ctx, const std::u16string& program_id, OB_OBJECT** out) {
-    if (!rt_create_obinst(ctx, u"OleObject", out))
-        return FAILED;
+    *out = ob_create_by_name(ctx, u"OleObject");
     KXROIDISPATCHER* dispatcher = KXROI_DispatcherOfInstance(ctx, *out);
     if (dispatcher && KXROI_DispatcherOpenNew(dispatcher, program_id.c_str()) == 0)
         return 0;

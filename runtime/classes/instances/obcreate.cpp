@@ -182,7 +182,10 @@ static bool is_without_scripts(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
                                                   classes::graphicobject, nullptr);
 }
 
-// Runs the create event, in which the instance can end itself.
+// The result of creating an instance that has ended itself in its create event.
+constexpr int32_t OB_ENDED_ITSELF = static_cast<int32_t>(0x80040C4E);
+
+// Runs the create event.
 int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
     OB_OBJECT* word = instance;
     int32_t result = KX_OK;
@@ -192,7 +195,7 @@ int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
         instance->insertReference(&word, OB_HOLDER_WEAK);
         result = instance->invokeStatic(nullptr, slots::korvobject::on_create, 0, nullptr, nullptr);
         if (!word)
-            return result < 0 ? result : KX_FAIL;
+            return result < 0 ? result : OB_ENDED_ITSELF;
         instance->removeReference(&word);
     }
     if (result == OB_LEFT_EXCEPTION) {
@@ -274,14 +277,23 @@ OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key) {
     return instance;
 }
 
+OB_OBJECT* ob_create_by_name(COB_THIS* ctx, const char16_t* class_name) {
+    const DepthGuard level(ctx);
+    const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
+    OB_OBJECT* instance = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
+    return ctx->pending_exception ? nullptr : instance; // The collector takes one that is not whole.
+}
+
 uint32_t ob_create_object(COB_THIS* ctx, OBDATA* out, OB_GROUP* group, uint16_t handle) {
     const uint32_t resolved = ob_class_indirect(ctx, &group, &handle);
     if (resolved != 1)
         return resolved;
     OB_OBJECT* instance = nullptr;
-    if (OB_OBJECT_LOCAL::create(ctx, group, handle, nullptr, &instance) < 0)
+    const int32_t result = OB_OBJECT_LOCAL::create(ctx, group, handle, nullptr, &instance);
+    if (result < 0 && result != OB_ENDED_ITSELF)
         return 0;
     *out = ob_node(instance, OB_NEW_POINTER, handle);
+    out->slot.group = group->id;
     return 1;
 }
 
@@ -326,8 +338,8 @@ static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT**
         return OB_CLASS_IS_ENUM;
     if (obIsClassAutoinstantiate(ctx, ob_class_key(type.group->id, type.handle)))
         return OB_CLASS_IS_AUTOMATIC;
-    OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, nullptr, out);
-    return *out ? KX_OK : OB_NOT_CREATED;
+    const int32_t result = OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, nullptr, out);
+    return result >= 0 || result == OB_ENDED_ITSELF ? KX_OK : OB_NOT_CREATED;
 }
 
 int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
@@ -335,7 +347,8 @@ int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
     const OB_CLASS_REF type = find_class_again(ctx, seen_from, class_name);
     OB_OBJECT* instance = nullptr;
     const int32_t result = create_found(ctx, type, &instance);
-    *out = ob_node(instance, OB_NEW_POINTER | (instance ? 0 : OB_NULL), type.handle);
+    *out = ob_node(instance, OB_NEW_POINTER | (result < 0 ? OB_NULL : 0), type.handle);
+    out->slot.group = type.group ? type.group->id : OB_NO_GROUP;
     if (result < 0 && !ctx->pending_exception)
         _rt_formatted_error(
             ctx, result == OB_CLASS_IS_AUTOMATIC ? errors::create_of_automatic : errors::no_such_type,

@@ -9,7 +9,14 @@
 bool ob_prepare_instance_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type);
 bool ob_init_field(COB_THIS* ctx, OB_GROUP* group, const OBDATA& initial, OBDATA* field);
 
-KX_API OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key); // nobody holds it yet
+// Nobody holds a new instance yet. One whose constructor has left an exception is made all the same: the
+// exception is pending, and whoever goes on with the instance must look.
+KX_API OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key);
+// For native code that wants an object of a class which it knows by name: null when there is no whole one.
+// What was raised stays pending, whatever the call level, for the caller to report in his way.
+KX_API OB_OBJECT* ob_create_by_name(COB_THIS* ctx, const char16_t* class_name);
+// For a script's CREATE: a node in the role of a stack slot. An instance that has ended itself in its
+// constructor leaves a reference to nothing.
 KX_API uint32_t ob_create_object(COB_THIS* ctx, OBDATA* out, OB_GROUP* group, uint16_t handle);
 KX_API int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
                                       const char16_t* class_name);

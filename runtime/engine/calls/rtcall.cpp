@@ -163,8 +163,8 @@ void remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance
     rt_remember_call_site(ctx, class_of(instance), stays ? routine : RT_ROUTINE{}, true);
 }
 
-// Ends a call that doesn't take place. In finally code the run goes on behind it, and leaves the arguments to
-// the call. Those that were only lent to it are freed too: the code then finds their slots cleared.
+// Ends a call that doesn't take place, and frees its arguments, also those that were only lent to it: code
+// that goes on behind it finds their slots cleared.
 uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t result) {
     ob_drop_arguments(ctx, rt_stacked_arguments(ctx, count));
     return result;

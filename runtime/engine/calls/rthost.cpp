@@ -1,6 +1,7 @@
 #include "engine/calls/rthost.h"
 
 #include "classes/calls/obcallarg.h"
+#include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
@@ -212,6 +213,14 @@ void rtRoutineInfoFree(COB_THIS* ctx, RT_ROUTINE_INFO* info) {
     ob_free_memory(ctx, std::exchange(info->argument_names, nullptr));
     ob_free_memory(ctx, std::exchange(info->array_bounds, nullptr));
     info->argument_count = 0;
+}
+
+uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out) {
+    OuterException outer(ctx);
+    *out = ob_create_by_name(ctx, class_name);
+    rt_take_error(ctx);
+    outer.restore();
+    return *out != nullptr;
 }
 
 uint32_t rtGetClassDescrip(COB_THIS* ctx, OB_CLASS_KEY key, RT_CLASS_DESCRIP* out, uint16_t* system_class) {

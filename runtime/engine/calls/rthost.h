@@ -1,5 +1,5 @@
-// What hosts need beside rtRoutineExec: routines found and described, arguments by reference, and the frame
-// around a call that arrives while a script of the same context is waiting.
+// What hosts need beside rtRoutineExec: routines found and described, arguments by reference, new objects,
+// and the frame around a call that arrives while a script of the same context is waiting.
 //
 // A class is named by an RT_CALL, as for running its routines; routines are numbered by their slots.
 #pragma once
@@ -49,6 +49,9 @@ KX_API uint32_t rtRoutineExecPosted(); // reserved: RT_FAILED
 KX_API uint32_t rtReferenceArgCreate(COB_THIS* ctx, OBDATA* out, OBDATA* variable,
                                      uint16_t group = OB_NO_GROUP);
 KX_API uint32_t rtReferenceArgFree(COB_THIS* ctx, OBDATA* argument);
+
+// ob_create_by_name for hosts that count on nothing being raised: 0 is all that they learn of a failure.
+KX_API uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out);
 
 struct RT_CLASS_DESCRIP {
     const char16_t* name;

@@ -78,11 +78,11 @@ KX_API uint32_t rt_error_using_struct(COB_THIS* ctx, const RT_ERROR_STRUCT* reco
 // own. Gives the result back.
 int32_t rt_report_call_failure(COB_THIS* ctx, int32_t result, uint32_t other = errors::no_such_function);
 
-// Instances that nobody holds yet; none when they can't be made, and then nothing is raised.
-KX_API uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out);
+// An exception that nobody holds yet, with the record in those fields that its class has; null when none can
+// be made, and then nothing is raised.
 KX_API OB_OBJECT* rt_create_error_object(COB_THIS* ctx, const RT_ERROR_STRUCT* record,
-                                         const char16_t* class_name); // with the fields that the class has
-KX_API void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception);     // and tells the debugger
+                                         const char16_t* class_name);
+KX_API void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception); // and tells the debugger
 // The same for a script's instance; a RuntimeError gets the current location.
 KX_API void rt_throw(COB_THIS* ctx, OB_OBJECT* exception);
 
@@ -90,7 +90,8 @@ KX_API void rt_throw(COB_THIS* ctx, OB_OBJECT* exception);
 
 KX_API uint32_t rt_pending_error(COB_THIS* ctx); // its message id; 0 when there is none
 KX_API std::u16string rt_pending_error_text(COB_THIS* ctx);
-// These end it. The second one is false when there is none.
+// These end it. The second one is false when there is none. Of an exception that is no RuntimeError the
+// record tells class, text and the place of the throw.
 KX_API uint32_t rt_take_error(COB_THIS* ctx); // as rt_pending_error
 KX_API bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record);
 

@@ -16,6 +16,8 @@
 #include "numbers/fields.h"
 
 #include <algorithm>
+#include <array>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -67,15 +69,23 @@ public:
 
 } // namespace
 
+// An exception that a script has thrown, and the place without a message.
+struct RT_THROW {
+    uint32_t serial = 0;
+    std::shared_ptr<const RT_ERROR_STRUCT> place;
+};
+
 struct RT_ERROR_STATE {
     SpareException spare;
     bool making = false;
     uint32_t last_serial = 0; // the exception that the engine raised last, and its message
     uint32_t last_id = 0;
-    uint32_t thrown_serial = 0; // the one that a script threw last, and where
-    std::u16string thrown_at;
-    const uint16_t* thrown_by =
-        nullptr; // the instruction whose place that is, in this generation of the code
+    // A ring of the latest throws: while one exception is on its way, finally code and destructors can throw
+    // others.
+    static constexpr size_t KEPT_THROWS = 8;
+    std::array<RT_THROW, KEPT_THROWS> throws;
+    size_t last_throw = 0;
+    const uint16_t* thrown_by = nullptr; // the last one's instruction, in this generation of the code
     uint64_t thrown_generation = 0;
 };
 
@@ -179,20 +189,24 @@ private:
 
 } // namespace
 
-uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out) {
+// While one of the system's classes is being made, a run-time error becomes the spare exception: making
+// another one could fail likewise, without end. What a constructor leaves uncaught gives way to the new
+// exception.
+static OB_OBJECT* make_exception(COB_THIS* ctx, const char16_t* class_name) {
     const PoppedOperands operands(ctx);
     const KeptResult kept(ctx);
     OuterException outer(ctx);
     const uint32_t last_error = ctx->last_error;
-    const bool making = std::exchange(state_of(ctx).making, true);
     const DepthGuard level(ctx); // no level ends with the constructor: our caller isn't done
     const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
-    *out = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
+    const bool is_of_system = ob_key_group(key) == ctx->sys_group_id;
+    const bool making = std::exchange(state_of(ctx).making, is_of_system);
+    OB_OBJECT* exception = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
     ctx->errors->making = making;
     ctx->last_error = last_error;
     ctx->pending_exception = nullptr;
     outer.restore();
-    return *out != nullptr;
+    return exception;
 }
 
 bool rt_is_making_exception(const COB_THIS* ctx) {
@@ -209,8 +223,8 @@ static const char16_t* class_for(int16_t number) {
 }
 
 OB_OBJECT* rt_create_error_object(COB_THIS* ctx, const RT_ERROR_STRUCT* record, const char16_t* class_name) {
-    OB_OBJECT* exception;
-    if (rt_create_obinst(ctx, class_name ? class_name : class_for(record->number), &exception))
+    OB_OBJECT* exception = make_exception(ctx, class_name ? class_name : class_for(record->number));
+    if (exception)
         rt_write_error(ctx, exception, RT_EXCEPTION_FIELDS, *record);
     return exception;
 }
@@ -250,19 +264,32 @@ static const uint16_t* throwing_instruction(const COB_THIS* ctx) {
 void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {
     RT_ERROR_STATE& state = state_of(ctx);
     const uint16_t* instruction = throwing_instruction(ctx);
-    const bool has_location = is_runtime_error(ctx, exception);
-    if (has_location || !instruction || instruction != state.thrown_by ||
-        state.thrown_generation != ob_code_generation()) {
+    std::shared_ptr<const RT_ERROR_STRUCT> place = state.throws[state.last_throw].place;
+    if (!instruction || instruction != state.thrown_by || state.thrown_generation != ob_code_generation()) {
         RT_ERROR_STRUCT here;
         rt_fill_error_struct(ctx, &here, nullptr, 0);
-        if (has_location)
-            write_location(exception, RT_EXCEPTION_FIELDS, here);
-        state.thrown_at = std::move(here.text);
+        place = std::make_shared<const RT_ERROR_STRUCT>(std::move(here));
         state.thrown_by = instruction;
         state.thrown_generation = ob_code_generation();
     }
-    state.thrown_serial = exception->serial;
+    if (is_runtime_error(ctx, exception))
+        write_location(exception, RT_EXCEPTION_FIELDS, *place);
+    state.last_throw = (state.last_throw + 1) % state.KEPT_THROWS;
+    state.throws[state.last_throw] = {exception->serial, std::move(place)};
     rt_make_pending(ctx, exception);
+}
+
+// Null for what the engine has raised.
+static const RT_ERROR_STRUCT* place_of_throw(COB_THIS* ctx, const OB_OBJECT* exception) {
+    const RT_ERROR_STATE& state = state_of(ctx);
+    if (exception == &state.spare)
+        return nullptr;
+    for (size_t age = 0; age < state.KEPT_THROWS; ++age) {
+        const RT_THROW& one = state.throws[(state.last_throw + state.KEPT_THROWS - age) % state.KEPT_THROWS];
+        if (one.place && one.serial == exception->serial)
+            return one.place.get();
+    }
+    return nullptr;
 }
 
 // --- The pending one ---------------------------------------------------------------------------------------
@@ -286,15 +313,14 @@ std::u16string rt_pending_error_text(COB_THIS* ctx) {
 
 std::u16string rt_describe_pending_error(COB_THIS* ctx) {
     OB_OBJECT* exception = ctx->pending_exception;
-    const RT_ERROR_STATE& state = state_of(ctx);
+    if (!exception)
+        return u"";
+    const RT_ERROR_STRUCT* place = place_of_throw(ctx, exception);
     const std::u16string text = rt_pending_error_text(ctx);
-    const bool was_thrown =
-        exception && exception != &state.spare && exception->serial == state.thrown_serial;
     OB_RUNTIME_CLASS* type = nullptr;
-    if (!exception || (!was_thrown && is_runtime_error(ctx, exception)) || exception->getClassRef(&type) < 0)
+    if ((!place && is_runtime_error(ctx, exception)) || exception->getClassRef(&type) < 0)
         return text;
-    return ob_declared_name(type->group, type->handle) + (u": " + text) +
-           (was_thrown ? state.thrown_at : u"");
+    return ob_declared_name(type->group, type->handle) + (u": " + text) + (place ? place->text : u"");
 }
 
 // An instance that nothing else holds is left to the collector: no script runs here.
@@ -308,10 +334,16 @@ bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record) {
     OB_OBJECT* exception = ctx->pending_exception;
     if (!exception)
         return false;
-    if (is_runtime_error(ctx, exception))
+    if (is_runtime_error(ctx, exception)) {
         *record = rt_read_error(ctx, exception, RT_EXCEPTION_FIELDS);
-    else
-        rt_fill_error_struct(ctx, record, kx_message(RT_NO_RUNTIME_ERROR), RT_NO_RUNTIME_ERROR);
+    } else {
+        if (const RT_ERROR_STRUCT* place = place_of_throw(ctx, exception))
+            *record = *place;
+        else
+            rt_fill_error_struct(ctx, record, nullptr, RT_NO_RUNTIME_ERROR);
+        record->text = rt_describe_pending_error(ctx);
+        record->number = static_cast<int16_t>(rt_normalize_error_id(ctx, RT_NO_RUNTIME_ERROR));
+    }
     record->id = rt_take_error(ctx);
     return true;
 }

@@ -20,7 +20,6 @@ Record* push(COB_THIS* ctx, Record** stack) {
         return nullptr;
     }
     record->level = ctx->call_depth;
-    record->depth = rt_stack_depth(ctx);
     record->below = std::exchange(*stack, record);
     return record;
 }
@@ -55,6 +54,7 @@ bool ob_push_exception(COB_THIS* ctx, uint32_t catch_location, uint32_t finally_
     if (record) {
         record->catch_location = catch_location;
         record->finally_location = finally_location;
+        record->depth = rt_stack_depth(ctx);
     }
     return record;
 }
@@ -110,6 +110,7 @@ bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {
     RT_GOSUB_RECORD* record = push(ctx, &ctx->gosub_stack);
     if (record) {
         record->return_location = return_location;
+        record->statement = ctx->try_stack;
         rt_park_saved_exception(ctx, &record->saved_exception);
     }
     return record;
@@ -144,17 +145,16 @@ RT_GOSUB_RECORD* ob_find_level_gosub(const COB_THIS* ctx) {
 
 void rt_throw_extension_error(COB_THIS* ctx, uint32_t message, const char16_t* detail,
                               const char16_t* class_name, const char16_t* routine) {
-    OB_OBJECT* error = nullptr;
-    rt_create_obinst(ctx, u"KXXRuntimeError", &error);
+    const auto text = [](const char16_t* given) {
+        return given ? given : u"";
+    };
+    RT_ERROR_STRUCT record;
+    record.text = text(kx_message(message));
+    record.class_name = text(class_name);
+    record.routine_name = text(routine);
+    OB_OBJECT* error = rt_create_error_object(ctx, &record, u"KXXRuntimeError");
     if (!error)
         return;
-    const auto copy = [&](const char16_t* text) {
-        return ob_dup_string(ctx, text ? text : u"");
-    };
-    ob_set_ptr_field(ctx, error, fields::runtimeerror::text,
-                     rt_load_message(ctx, message, ctx->lvalue_subpool));
-    ob_set_ptr_field(ctx, error, fields::kxxruntimeerror::detail, copy(detail));
-    ob_set_ptr_field(ctx, error, fields::runtimeerror::classname, copy(class_name));
-    ob_set_ptr_field(ctx, error, fields::runtimeerror::routinename, copy(routine));
+    ob_set_ptr_field(ctx, error, fields::kxxruntimeerror::detail, ob_dup_string(ctx, text(detail)));
     ctx->pending_exception = error;
 }

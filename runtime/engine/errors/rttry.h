@@ -2,14 +2,15 @@
 //
 // An exception travels so: raised, it is pending; the dispatch makes it the saved one; a catch clause that
 // fits clears it; a subroutine parks it in its record until it returns; the end of the statement makes what
-// is still saved pending again. Records belong to the call level at which they were pushed, and none outlives
-// the run of the block that pushed it.
+// is still saved pending again. One that leaves finally code ends the statement, and what was parked there is
+// forgotten. Records belong to the call level at which they were pushed, and none outlives the run of the
+// block that pushed it.
 #pragma once
 
 #include "kx_context.h"
 #include "kx_export.h"
 
-enum RT_TRY_STATE : uint32_t { RT_IN_TRY = 0, RT_IN_CATCH = 1, RT_IN_FINALLY = 2, RT_AFTER_FINALLY = 3 };
+enum RT_TRY_STATE : uint32_t { RT_IN_TRY, RT_IN_CATCH, RT_IN_FINALLY };
 
 struct RT_TRY_RECORD {
     uint32_t catch_location;
@@ -23,8 +24,8 @@ struct RT_TRY_RECORD {
 struct RT_GOSUB_RECORD {
     uint32_t return_location;
     uint32_t level;
-    OB_OBJECT* saved_exception; // a root holder
-    uint32_t depth;
+    OB_OBJECT* saved_exception;     // a root holder
+    const RT_TRY_RECORD* statement; // the innermost one, whose finally code this is
     RT_GOSUB_RECORD* below;
 };
 

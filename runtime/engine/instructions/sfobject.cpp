@@ -195,7 +195,7 @@ void set_created(COB_THIS* ctx, OB_VALUE_SLOT* slot, const OBDATA& node) {
     OB_GROUP* group = nullptr;
     if (node.instance)
         ob_get_obinst_class(ctx, node.instance, &group);
-    sf_set(slot, node.instance, node.flags, node.type, group ? group->id : OB_NO_GROUP);
+    sf_set(slot, node.instance, node.flags, node.type, group ? group->id : node.slot.group);
 }
 
 uint32_t create_by_name(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {

@@ -149,6 +149,7 @@ uint32_t halt(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
         return 1;
     }
     ot_halt(ctx, operands[0] == 0);
+    ctx->stop = 1; // In the application's close event that is all: the event ends.
     return 0;
 }
 

@@ -54,7 +54,7 @@ uint32_t throw_exception(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
         rt_error(ctx, errors::null_object);
     else
         rt_throw(ctx, thrown.instance);
-    return 1;
+    return 0; // Nothing runs behind it, even if errors are suppressed.
 }
 
 uint32_t gosub(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
@@ -67,11 +67,10 @@ uint32_t gosub(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 }
 
 uint32_t return_sub(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
-    RT_TRY_RECORD* statement = ob_get_level_exception(ctx);
+    const RT_TRY_RECORD* statement = ob_get_level_exception(ctx);
     const RT_GOSUB_RECORD* call = ob_get_level_gosub(ctx);
     if (statement && call) {
         ctx->pc = call->return_location;
-        statement->state = RT_AFTER_FINALLY;
     } else {
         rt_error(ctx, errors::bad_subroutine_return);
     }

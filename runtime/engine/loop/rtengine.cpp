@@ -57,17 +57,6 @@ uint32_t depth_of(const COB_THIS* ctx, const OB_VALUE_SLOT* slot) {
 
 // --- Exceptions --------------------------------------------------------------------------------------------
 
-// The instruction before the pc has failed and the run goes on: nulls stand for what it should have pushed.
-void mend_stack(COB_THIS* ctx, const RT_RUN* run) {
-    const RT_PLACE& place = run->program->place(ctx->pc);
-    const bool in_subroutine = ctx->gosub_stack != run->gosub_stack;
-    const uint32_t depth =
-        (in_subroutine ? ctx->gosub_stack->depth : depth_of(ctx, run->scratch + 1)) + place.depth;
-    rt_cut_eval_stack(ctx, depth - place.just_made);
-    while (rt_stack_depth(ctx) < depth)
-        sf_clear(sf_push(ctx));
-}
-
 // The rest of the expression, from the pc on, won't run. Its slots are the caller's to cut.
 void give_up_expression(COB_THIS* ctx, const RT_RUN* run) {
     for (uint32_t entered = run->program->place(ctx->pc).embedded; entered; --entered)
@@ -75,28 +64,33 @@ void give_up_expression(COB_THIS* ctx, const RT_RUN* run) {
     rt_discard_slot(ctx, run->scratch);
 }
 
+// An exception in finally code ends that code with its statement, and takes the place of the one that was on
+// its way through them. That one may run its destructor.
+void leave_finally_code(COB_THIS* ctx, const RT_RUN* run) {
+    while (ctx->try_stack != run->try_stack && ctx->try_stack->state == RT_IN_FINALLY) {
+        ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
+        while (ctx->gosub_stack != run->gosub_stack && ctx->gosub_stack->statement == ctx->try_stack)
+            ob_pop_gosub(ctx);
+        ob_pop_exception(ctx); // makes it pending again
+    }
+}
+
 // False when the exception leaves the block. It stays pending while temporaries end, and so prevails over
 // those of their destructors.
-bool rt_dispatch_exception(COB_THIS* ctx, const RT_RUN* run, bool has_failed) {
+bool rt_dispatch_exception(COB_THIS* ctx, const RT_RUN* run) {
+    give_up_expression(ctx, run);
+    leave_finally_code(ctx, run);
     RT_TRY_RECORD* statement = ctx->try_stack;
     if (statement == run->try_stack) {
-        give_up_expression(ctx, run);
         if (ctx->return_value)
             ot_set_return_null(ctx, OB_ANY);
         return false;
     }
-    if (statement->state >= RT_IN_FINALLY) {
-        statement->state = RT_AFTER_FINALLY;
-        if (has_failed)
-            mend_stack(ctx, run);
-    } else {
-        const bool in_try = statement->state == RT_IN_TRY;
-        statement->state = in_try ? RT_IN_CATCH : RT_IN_FINALLY;
-        give_up_expression(ctx, run);
-        rt_cut_eval_stack(ctx, statement->depth);
-        ctx->pc = in_try ? statement->catch_location : statement->finally_location;
-        kx_trace(ctx, OB_TRACE_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
-    }
+    const bool in_try = statement->state == RT_IN_TRY;
+    statement->state = in_try ? RT_IN_CATCH : RT_IN_FINALLY;
+    rt_cut_eval_stack(ctx, statement->depth);
+    ctx->pc = in_try ? statement->catch_location : statement->finally_location;
+    kx_trace(ctx, OB_TRACE_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
     ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
     return true;
 }
@@ -125,8 +119,10 @@ void leave_extra_slots(COB_THIS* ctx, const RT_RUN* run, RT_FLOW flow) {
 } // namespace
 
 RT_FLOW rt_settle_instruction(COB_THIS* ctx, const RT_RUN* run, uint32_t result) {
+    if (!result && !ctx->pending_exception && !ctx->stop)
+        rt_error(ctx, errors::internal); // No script ends in silence.
     if (ctx->pending_exception) {
-        if (!rt_dispatch_exception(ctx, run, !result))
+        if (!rt_dispatch_exception(ctx, run))
             return RT_FLOW::Ended;
         result = 1;
     }
@@ -188,7 +184,7 @@ int32_t rt_end_run(COB_THIS* ctx, RT_RUN* run, RT_FLOW flow) {
 }
 
 int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, OB_PCODE_BLOCK* block) {
-    if (ctx->stop && !ctx->halt_close_depth)
+    if (ctx->stop)
         return OB_ENDED_BY_STOP;
     if (os_stack_is_low()) [[unlikely]] {
         rt_error(ctx, errors::out_of_memory);

@@ -155,7 +155,6 @@ private:
             if (pc == block_->code_size)
                 return !state_.embedded;
             const uint16_t* word = instruction(pc);
-            made_ = 0;
             if (!work_on_slots(word) || !branch(pc, word))
                 return false;
             uint32_t& most =
@@ -164,17 +163,14 @@ private:
             if (ends_path(word[0]))
                 return !state_.embedded;
             pc = next(pc);
-            place(pc).just_made = made_;
             if (place(pc).is_target)
                 return reach(pc, state_);
         }
     }
 
-    // In finally code the run goes on behind an instruction that raises, even if it always does.
     bool ends_path(uint16_t opcode) const {
-        if (opcode == SM_THROW_EXCEPTION || rt_signature(opcode).form == RT_FORM::Refused)
-            return state_.scope.statement == NONE;
-        return opcode == SM_JUMP || opcode == SM_RETURN || (opcode == SM_RETURN_SUB && in_subroutine());
+        return opcode == SM_JUMP || opcode == SM_RETURN || opcode == SM_THROW_EXCEPTION ||
+               (opcode == SM_RETURN_SUB && in_subroutine()) || rt_signature(opcode).form == RT_FORM::Refused;
     }
 
     bool in_subroutine() const { return state_.scope.subroutine != NONE; }
@@ -257,7 +253,6 @@ private:
     }
     bool push(Slot pushed = {}) {
         state_.slots.push_back(pushed);
-        ++made_;
         return true;
     }
 
@@ -377,8 +372,7 @@ private:
     std::vector<uint32_t> waiting_;    // targets from which to follow
     std::map<uint32_t, Construct> statements_;
     std::map<uint32_t, Construct> subroutines_;
-    State state_;      // on the path being followed
-    uint8_t made_ = 0; // slots, by the last instruction
+    State state_; // on the path being followed
 };
 
 } // namespace

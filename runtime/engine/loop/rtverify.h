@@ -29,7 +29,6 @@ struct RT_PLACE {
     static constexpr uint32_t NO_STEP = 0xFFFFFFFF;
 
     uint16_t depth = 0;
-    uint8_t just_made = 0;    // of those slots, by the instruction before
     uint8_t embedded : 6 = 0; // groups that SM_ENTER_EMBEDDED has made current
     bool is_reached : 1 = false;
     bool is_target : 1 = false; // reached otherwise than from the instruction before

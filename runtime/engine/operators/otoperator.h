@@ -98,8 +98,7 @@ OT_RESULT<Integer> ot_compute(Integer a, Integer b) {
     }
 }
 
-// Sums and differences of reals aren't tested. Their products and powers are tested before they are rounded
-// to single precision, their quotients afterwards.
+// Results are tested before they are rounded to single precision, only quotients afterwards.
 template <OT_OPERATOR OP, std::floating_point Real>
 OT_RESULT<Real> ot_compute(Real a, Real b) {
     const auto tested = [](double value) {
@@ -116,8 +115,6 @@ OT_RESULT<Real> ot_compute(Real a, Real b) {
         return b == 0 ? OT_RESULT<Real>{a, errors::division_by_zero} : OT_RESULT<Real>{std::fmod(a, b)};
     } else if constexpr (OP == OT_MIN || OP == OT_MAX) {
         return {(OP == OT_MIN ? a < b : a > b) ? a : b};
-    } else if constexpr (OP != OT_MULT && std::is_same_v<Real, float>) {
-        return {ot_unchecked<OP>(a, b)};
     } else {
         return tested(ot_unchecked<OP, double>(a, b));
     }

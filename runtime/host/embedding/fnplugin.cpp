@@ -2,10 +2,8 @@
 
 #include "classes/instances/obcreate.h"
 #include "core/context/kxthread.h"
-#include "engine/calls/rtargs.h"
-#include "engine/errors/rterror.h"
+#include "engine/calls/rtroutine.h"
 #include "groups/loading/obloader.h"
-#include "host/events/fnfire.h"
 #include "host/requests/obrequest.h"
 #include "host/run/fnpump.h"
 #include "host/run/fnrun.h"
@@ -15,7 +13,6 @@
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
-#include "numbers/slots.h"
 #include "ole/fninplace.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
@@ -46,7 +43,6 @@ FN_PLUGIN_STATUS create_runtime(const FN_PLUGIN_SETTINGS& settings, FN_PLUGIN& p
 }
 
 FN_PLUGIN_STATUS show_object(COB_THIS* ctx, const FN_PLUGIN_SETTINGS& settings, FN_PLUGIN& plugin) {
-    ob_insert_instance_ref(ctx, plugin.object, &plugin.object);
     if (settings.parent && !plugin.window && !FN_WindowOpen(ctx, plugin.object, settings.open_in))
         return FN_PLUGIN_NO_WINDOW;
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, plugin.object);
@@ -82,9 +78,14 @@ FN_PLUGIN_STATUS FN_PluginStart(const FN_PLUGIN_SETTINGS* settings, FN_PLUGIN* p
     ctx->taskinfo->command_line = settings->command_line ? settings->command_line : u"";
     FN_AppFireOpen(ctx, ctx->taskinfo->command_line);
 
-    if (settings->class_name && !rt_create_obinst(ctx, settings->class_name, &plugin->object))
-        return FN_PLUGIN_NO_OBJECT;
-    return plugin->object ? show_object(ctx, *settings, *plugin) : FN_PLUGIN_STARTED;
+    if (!settings->class_name)
+        return FN_PLUGIN_STARTED;
+    rt_nested(ctx, [&] {
+        plugin->object = ob_create_by_name(ctx, settings->class_name);
+        if (plugin->object)
+            ob_insert_instance_ref(ctx, plugin->object, &plugin->object);
+    });
+    return plugin->object ? show_object(ctx, *settings, *plugin) : FN_PLUGIN_NO_OBJECT;
 }
 
 int32_t FN_PluginPollLoop(COB_THIS* ctx) {
@@ -108,7 +109,8 @@ int32_t FN_PluginStop(FN_PLUGIN* plugin) {
     if (plugin->object)
         ob_destroy_obinst(ctx, plugin->object);
     ob_clear_instance_ref_no_del(ctx, &plugin->object);
-    FN_TriggerEventByVtableId(ctx, ctx->taskinfo->application, slots::application::on_close);
+    if (!FN_RtSuspended(ctx))
+        FN_AppFireClose(ctx);
 
     FN_RuntimeDestroy(ctx);
     shr_heap_destroy(plugin->heap);

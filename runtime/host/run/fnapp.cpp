@@ -87,7 +87,7 @@ int32_t run_close_event(COB_THIS* ctx, FN_TASKINFO& task) {
         if (task.message) // or the event couldn't choose that very number
             ob_set_longptr_field(ctx, task.message, fields::message::longparm, left_by_scripts());
         task.event_longparm = 0;
-        FN_FireEvent(ctx, task.application, {}, FN_STANDARD_EVENT, slots::application::on_close);
+        FN_AppFireClose(ctx);
     }
     return static_cast<int32_t>(left_by_scripts());
 }
@@ -132,6 +132,12 @@ bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument) {
     RT_StandardDispatchHandler pump(ctx);
     const RT_CALL application = {0, ctx->taskinfo->application};
     return rtRoutineExec(ctx, &application, &command_line, 1, slots::application::on_open, 1, 0) == RT_RAN;
+}
+
+void FN_AppFireClose(COB_THIS* ctx) {
+    ++ctx->halt_close_depth;
+    FN_FireEvent(ctx, ctx->taskinfo->application, {}, FN_STANDARD_EVENT, slots::application::on_close);
+    --ctx->halt_close_depth;
 }
 
 int32_t FN_AppClose(COB_THIS* ctx, uint32_t with_event) {

@@ -38,6 +38,9 @@ KX_API void FN_AppRelease(COB_THIS* ctx); // what the session has for it; part o
 
 // The open event alone, with that argument. False when it has no script or fails.
 bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument);
+// The same of an application that is ending. So a halt in its close event ends the event, and doesn't begin
+// it again.
+void FN_AppFireClose(COB_THIS* ctx);
 
 // Runs what was posted, and the message loop as long as windows are open.
 void FN_AppServe(COB_THIS* ctx);

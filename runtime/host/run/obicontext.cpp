@@ -1,7 +1,7 @@
 #include "host/run/obicontext.h"
 
+#include "classes/instances/obcreate.h"
 #include "classes/types/obancest.h"
-#include "engine/errors/rterror.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -54,7 +54,8 @@ int32_t OB_CONTEXT::GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT*, 
     const char16_t* chosen = names_class ? lowered.c_str() : class_for_service(name);
     if (!chosen || (ctx->service_flags & OB_SERVICE_NO_INTERNET && names_kind_of(ctx, chosen, classes::inet)))
         return KX_FAIL;
-    return rt_create_obinst(ctx, chosen, out) ? KX_OK : KX_FAIL;
+    *out = ob_create_by_name(ctx, chosen);
+    return *out ? KX_OK : KX_FAIL;
 }
 
 OB_ICONTEXT* ob_create_default_context() {

@@ -24,7 +24,8 @@ int16_t get_service(COB_THIS* ctx, FnThis caller, FnText lent, FnRef variable) {
     const std::u16string name(lent);
     OB_OBJECT* made = nullptr;
     const auto ask = [&](OB_ICONTEXT* provider) {
-        return provider && provider->GetService(ctx, name.c_str(), caller.instance, &made) >= 0 && made;
+        return provider && !ctx->pending_exception &&
+               provider->GetService(ctx, name.c_str(), caller.instance, &made) >= 0 && made;
     };
     if (!ask(ctx->host_context) && !ask(ctx->default_context))
         return ctx->default_context ? 0 : FAILED;

@@ -1,5 +1,6 @@
 // Instance objects, through which outside code drives a script object by the names or ids of its members, and
 // the exception objects that tell why a call failed.
+#include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
 #include "classes/types/obancest.h"
@@ -150,14 +151,10 @@ public:
     template <class Interface>
     static KXRESULT create(const KXIRuntimeLink& link, Interface** out, const auto& provide) {
         const Counted object(new KXIInstanceImpl(link));
-        bool held = false;
-        if (COB_THIS* ctx = link.context()) {
-            KXICall::run(ctx, [&] {
-                OB_OBJECT* instance = provide(ctx);
-                held =
-                    instance && object->cell_.assign(ob_node(instance, OB_NEW_POINTER, classes::korvobject));
-            });
-        }
+        const bool held = link.context() && object->run([&] {
+            OB_OBJECT* instance = provide(link.context());
+            return instance && object->cell_.assign(ob_node(instance, OB_NEW_POINTER, classes::korvobject));
+        });
         return kxi_give(out, held ? object.get() : nullptr);
     }
 
@@ -405,11 +402,8 @@ KXRESULT CreateKXIInstanceByName(KXIString* class_name, KXISession* session, KXI
     const char16_t* name = kxi_text_of(class_name);
     if (!name || !out)
         return kxi_refuse(out);
-    return KXIInstanceImpl::create(KXIRuntimeLink(session), out, [&](COB_THIS* ctx) {
-        OB_OBJECT* instance;
-        rt_create_obinst(ctx, name, &instance);
-        return instance;
-    });
+    return KXIInstanceImpl::create(KXIRuntimeLink(session), out,
+                                   [&](COB_THIS* ctx) { return ob_create_by_name(ctx, name); });
 }
 
 KXRESULT CreateKXIInstanceByID(OB_OBJECT* instance, KXISession* session, KXIInstance** out) {

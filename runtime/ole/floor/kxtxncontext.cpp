@@ -1,7 +1,7 @@
 #include "ole/floor/kxtxncontext.h"
 
+#include "classes/instances/obcreate.h"
 #include "core/context/obmemory.h"
-#include "engine/errors/rterror.h"
 #include "host/services/observices.h"
 #include "numbers/fields.h"
 #include "ole/kxroi.h"
@@ -52,7 +52,7 @@ int32_t KXTXN_CONTEXT::GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT
     *out = nullptr;
     const bool is_information = shr_names_equal(name, u"ContextInformation");
     if (is_information || shr_names_equal(name, u"Keyword"))
-        rt_create_obinst(ctx, is_information ? u"ContextInformation" : u"ContextKeyword", out);
+        *out = ob_create_by_name(ctx, is_information ? u"ContextInformation" : u"ContextKeyword");
     if (*out && is_information) {
         OB_ICONTEXTINFO* information = Counted(new KXTXN_CONTEXTINFO).detach();
         ob_set_longptr_field(ctx, *out, fields::contextinformation::interface,

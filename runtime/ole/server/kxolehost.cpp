@@ -94,7 +94,7 @@ int32_t KXOLE_SetSecureMode(COB_THIS* ctx, uint32_t is_secure) {
 }
 
 int32_t KXOLE_CreateHostObject(COB_THIS* ctx, OB_OBJECT** out, IDispatch* host) {
-    rt_create_obinst(ctx, u"oleObject", out);
+    *out = ob_create_by_name(ctx, u"oleObject");
     KXROIDISPATCHER* dispatcher = KXROI_DispatcherOfInstance(ctx, *out);
     if (!dispatcher)
         return E_FAIL;

@@ -1,8 +1,6 @@
 #include "ole/server/kxolesession.h"
 
 #include "classes/instances/obcreate.h"
-#include "classes/types/obancest.h"
-#include "engine/errors/rtexcept.h"
 #include "host/run/fntask.h"
 #include "host/run/kxproduct.h"
 #include "host/run/obicontext.h"
@@ -59,18 +57,9 @@ int32_t KXOLE_CLIENT_CALL::end(int32_t result) {
     constexpr int32_t SCRIPT_ERROR_0 = int32_t(0x80040200);
     if (ctx_->pending_exception && result >= 0 && !KXOLE_GetApplicationData())
         result = E_FAIL; // A thread without an application has no place for the number.
-    // Of an exception that is no RuntimeError the callback learns nothing but a number.
-    const std::u16string thrown =
-        rt_pending_error(ctx_) == RT_NO_RUNTIME_ERROR ? rt_describe_pending_error(ctx_) : u"";
     rt_host_call_end(ctx_, &frame_);
     ctx_->error_terminates = was_host_call_;
     const std::optional<uint16_t> error = exchange_error(outer_error_);
-    if (error && !thrown.empty()) {
-        RT_ERROR_STRUCT record;
-        record.text = thrown;
-        record.number = static_cast<int16_t>(*error);
-        tell_client(describe(record));
-    }
     return result >= 0 && error ? SCRIPT_ERROR_0 + *error : result;
 }
 
@@ -296,8 +285,7 @@ int32_t Session::AddObjectForClass(std::u16string_view class_name, const KX_GUID
     COB_THIS* ctx = GetContext();
     const std::u16string name(class_name);
     const int32_t result = KXOLE_CLIENT_CALL::run(ctx, [&] {
-        const OB_CLASS_KEY key = ob_class_by_name(ctx, name.c_str());
-        if (OB_OBJECT* instance = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key))
+        if (OB_OBJECT* instance = ob_create_by_name(ctx, name.c_str()))
             *out = new KXOLEINBOUNDAUTOMATIONOBJECT(*this, instance, name, class_id);
         return S_OK;
     });
