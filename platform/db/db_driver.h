@@ -73,12 +73,17 @@ public:
     // Leaves what comes back in the `out` parameters and the result, as db_convert takes it.
     virtual void call(std::u16string_view name, DBI_PARAMS& parameters, DBI_COLUMN* result) = 0;
 
+    // Tells which markers "?" stand where the database wants a real of 4 bytes. Compared as any other number,
+    // a real that was read from such a column wouldn't be found there again.
+    virtual std::vector<bool> real_places(std::u16string_view) { return {}; }
+
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void rollback() = 0;
 
     virtual void set_timeout(std::optional<uint32_t> seconds) = 0;
     virtual bool is_lost() noexcept = 0; // This is asked after each error.
+    virtual void check_server() {}       // It throws when there is a server that doesn't answer.
     virtual uintptr_t handle(uint32_t kind) noexcept = 0;
 
 protected:

@@ -30,11 +30,25 @@ size_t word_length(Text text) {
     return std::ranges::find_if_not(text, db_is_word_unit) - text.begin();
 }
 
-size_t blank_length(Text text) {
+size_t nested_comment_length(Text text) {
+    size_t depth = 0;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const Text sign = text.substr(at, 2);
+        if (sign != u"/*" && sign != u"*/")
+            continue;
+        depth += sign == u"/*" ? 1 : -1;
+        ++at;
+        if (depth == 0)
+            return at + 1;
+    }
+    return text.size();
+}
+
+size_t blank_length(Text text, const DbSyntax& syntax) {
     if (text.starts_with(u"--"))
         return length_through(text, 2, u"\n");
     if (text.starts_with(u"/*"))
-        return length_through(text, 2, u"*/");
+        return syntax.nested_comments ? nested_comment_length(text) : length_through(text, 2, u"*/");
     return text[0] <= u' ' ? 1 : 0;
 }
 
@@ -43,11 +57,11 @@ Text bare_name(const DbToken& name) {
 }
 
 // Servers know two more kinds of literal: E'with \' escapes' and $tag$anything$tag$.
-std::pair<DbToken::Kind, size_t> token_at(Text text) {
+std::pair<DbToken::Kind, size_t> token_at(Text text, const DbSyntax& syntax) {
     if (text[0] == u'\'')
-        return {DbToken::Literal, quoted_length(text, false)};
+        return {DbToken::Literal, quoted_length(text, syntax.backslash_escapes)};
     if (text[0] == u'"' || text[0] == u'`')
-        return {DbToken::QuotedName, quoted_length(text, false)};
+        return {DbToken::QuotedName, quoted_length(text, text[0] == u'"' && syntax.backslash_escapes)};
     if (text.starts_with(u"e'") || text.starts_with(u"E'"))
         return {DbToken::Literal, 1 + quoted_length(text.substr(1), true)};
     const Text word = text.substr(0, word_length(text));
@@ -62,16 +76,16 @@ bool DbToken::is(Text word_or_sign) const {
     return shr_names_equal(text, word_or_sign);
 }
 
-std::vector<DbToken> db_scan(Text text) {
+std::vector<DbToken> db_scan(Text text, const DbSyntax& syntax) {
     std::vector<DbToken> tokens;
     uint32_t depth = 0;
     for (size_t at = 0; at < text.size();) {
         const Text rest = text.substr(at);
-        if (const size_t blanks = blank_length(rest)) {
+        if (const size_t blanks = blank_length(rest, syntax)) {
             at += blanks;
             continue;
         }
-        const auto [kind, length] = token_at(rest);
+        const auto [kind, length] = token_at(rest, syntax);
         if (rest[0] == u')' && depth > 0)
             --depth;
         tokens.push_back({kind, depth, at, rest.substr(0, length)});

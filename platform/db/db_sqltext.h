@@ -24,8 +24,14 @@ struct DbToken {
 };
 using DbTokens = std::span<const DbToken>;
 
+// How databases differ in what ends a comment or a literal.
+struct DbSyntax {
+    bool nested_comments = false;   // A comment inside a comment has an end of its own.
+    bool backslash_escapes = false; // 'it\'s' is one literal.
+};
+
 // Blanks and comments make no tokens, and neither does a semicolon at the end.
-std::vector<DbToken> db_scan(std::u16string_view text);
+std::vector<DbToken> db_scan(std::u16string_view text, const DbSyntax& syntax = {});
 
 // Gives the index of the first such word or sign outside parentheses.
 std::optional<size_t> db_find(DbTokens tokens, std::u16string_view word, size_t from = 0);

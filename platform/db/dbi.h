@@ -179,7 +179,7 @@ enum DBI_COMMAND : uint32_t {
     DBI_ASK_PROCEDURES = 249,
     DBI_ASK_USABLE = 294,
     DBI_ASK_PROCEDURE_BIND_STYLE = 297,
-    DBI_LEAVE_POOL = 342,
+    DBI_LEAVE_POOL = 342, // Asks the server for a sign of life, and sets the status.
     DBI_ENTER_POOL = 343, // Rolls back, ends all statements, forgets the owner, and tells if it is usable.
     DBI_ASK_EMPTY_BLOBS = 391,
 };
@@ -246,6 +246,15 @@ void shr_rpc_call(DBI_CONNECTION* connection, std::u16string_view name, DBI_PARA
 // Writes the value so that the database reads just that value, wherever one may stand. Where that can't be
 // done it gives nothing, and the status tells why.
 std::optional<std::u16string> shr_dbi_literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter);
+
+// Tells which markers "?" of the text stand where a real is to be written as a text, which takes the type of
+// its place (db_driver.h).
+std::vector<bool> shr_dbi_real_places(DBI_CONNECTION* connection, std::u16string_view text);
+
+// Refuses a text in which one of the places is in a comment or between quotes, however the database may read
+// it: there a literal could end them, and go on as SQL. The status tells of the refusal.
+[[nodiscard]] bool shr_dbi_takes_literals(DBI_CONNECTION* connection, std::u16string_view text,
+                                          std::span<const size_t> places);
 
 std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked);
 // Quotes a decimal literal of which the database would lose digits.

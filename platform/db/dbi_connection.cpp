@@ -215,8 +215,12 @@ int32_t shr_dbi_dispatch(DBI_CONNECTION* connection, DBI_COMMAND command) {
         db_report(connection, [&] { connection->channel->run(); });
         return 0;
     }
-    if (command == DBI_CONNECTED || command == DBI_LEAVE_POOL) {
+    if (command == DBI_CONNECTED) {
         db_report(connection, [&] { connection->link->session(); });
+        return 0;
+    }
+    if (command == DBI_LEAVE_POOL) {
+        db_report(connection, [&] { connection->link->session().check_server(); });
         return 0;
     }
     if (!connection->link)

@@ -2,6 +2,8 @@
 #include "db/db_link.h"
 #include "db/db_sqltext.h"
 
+#include <algorithm>
+
 namespace {
 
 using Text = std::u16string_view;
@@ -49,6 +51,30 @@ std::optional<std::u16string> shr_dbi_literal(DBI_CONNECTION* connection, const 
     std::optional<std::u16string> text;
     db_report(connection, [&] { text = literal(connection, parameter); });
     return text;
+}
+
+std::vector<bool> shr_dbi_real_places(DBI_CONNECTION* connection, Text text) {
+    std::vector<bool> places;
+    db_report(connection, [&] { places = connection->link->session().real_places(text); });
+    return places;
+}
+
+bool shr_dbi_takes_literals(DBI_CONNECTION* connection, Text text, std::span<const size_t> places) {
+    const bool may_nest = text.find(u"/*") != Text::npos;
+    const bool may_escape = connection->link->traits().backslash_escapes && text.find(u'\\') != Text::npos;
+    for (const DbSyntax syntax : {DbSyntax{false, false}, {true, false}, {false, true}, {true, true}}) {
+        if ((syntax.nested_comments && !may_nest) || (syntax.backslash_escapes && !may_escape))
+            continue;
+        const std::vector<DbToken> tokens = db_scan(text, syntax);
+        const auto is_free = [&](size_t place) {
+            return std::ranges::binary_search(tokens, place, {}, &DbToken::begin);
+        };
+        if (!std::ranges::all_of(places, is_free)) {
+            connection->status = {DBI_OWN_ERROR, DBI_FAILED, u"コメントや引用符の中には値を書けません。"};
+            return false;
+        }
+    }
+    return true;
 }
 
 std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked) {

@@ -1,8 +1,8 @@
 #include "mail/mail_folder.h"
 
+#include "os/os_file.h"
 #include "os/os_socket.h"
 
-#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -36,19 +36,17 @@ std::string new_id() {
 } // namespace
 
 MailResult mail_write_file(const std::string& path, std::string_view bytes) {
-    const auto failure = [] {
-        return errno == ENOSPC || errno == EDQUOT ? MailResult::DiskFull : MailResult::Failure;
-    };
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (file < 0)
-        return failure();
-    for (ssize_t written; !bytes.empty() && (written = write(file, bytes.data(), bytes.size())) > 0;)
-        bytes.remove_prefix(written);
-    const MailResult result = bytes.empty() && fsync(file) == 0 ? MailResult::Success : failure();
-    close(file);
-    if (result != MailResult::Success)
-        unlink(path.c_str());
-    return result;
+    OsDraft draft;
+    OsError error = draft.begin(path);
+    if (error == OsError::None && fchmod(draft.file.descriptor(), S_IRUSR | S_IWUSR) != 0)
+        error = OsError::Other;
+    if (error == OsError::None)
+        error = draft.write(bytes);
+    if (error == OsError::None)
+        error = draft.publish(true);
+    if (error == OsError::None)
+        return MailResult::Success;
+    return error == OsError::DiskFull ? MailResult::DiskFull : MailResult::Failure;
 }
 
 std::optional<MailFolder> MailFolder::at(const std::string& path) {
@@ -109,15 +107,9 @@ MailResult MailFolder::save(std::string& id, std::string_view bytes) {
     if (!id.empty() && !old)
         return MailResult::InvalidMessage;
     const std::string name = new_id();
-    const std::string unready = path_ + "/tmp/" + name;
-    if (const MailResult result = mail_write_file(unready, bytes); result != MailResult::Success)
-        return result;
     const std::string place = old ? old->path : path_ + "/cur/" + name + std::string(BEFORE_FLAGS) + "DS";
-    if (rename(unready.c_str(), place.c_str()) != 0) {
-        unlink(unready.c_str());
-        return MailResult::Failure;
-    }
-    if (!old)
+    const MailResult result = mail_write_file(place, bytes);
+    if (result == MailResult::Success && !old)
         id = name;
-    return MailResult::Success;
+    return result;
 }

@@ -37,6 +37,6 @@ private:
     std::map<std::string, MailEntry> known_; // from the last listing
 };
 
-// The file is new, and only its owner can read it. None is left after a failure, which is DiskFull or
-// Failure.
+// Only its owner can read the file. After a failure, which is DiskFull or Failure, there is the old one or
+// none.
 MailResult mail_write_file(const std::string& path, std::string_view bytes);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
@@ -14,6 +15,26 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+// At the process's limit for the size of files a write fails, and doesn't end the process. A program that is
+// started inherits no handler, but would inherit that the signal is ignored.
+class SizeLimitHandler {
+public:
+    SizeLimitHandler() {
+        struct sigaction action = {};
+        action.sa_handler = [](int) {
+        };
+        action.sa_flags = SA_RESTART;
+        sigaction(SIGXFSZ, nullptr, &earlier_);
+        if (earlier_.sa_handler == SIG_DFL)
+            sigaction(SIGXFSZ, &action, nullptr);
+    }
+    ~SizeLimitHandler() { sigaction(SIGXFSZ, &earlier_, nullptr); }
+
+private:
+    struct sigaction earlier_;
+};
+const SizeLimitHandler size_limit_handler;
 
 OsError last_error() {
     switch (errno) {
@@ -32,6 +53,12 @@ OsError last_error() {
     case EDQUOT: return OsError::DiskFull;
     default: return OsError::Other;
     }
+}
+
+uint64_t any_number() {
+    uint64_t number = 0;
+    std::ignore = getentropy(&number, sizeof number);
+    return number;
 }
 
 // -1 unless the path is that of a standard stream. Opened anew, a redirected one would get a position of its
@@ -71,8 +98,7 @@ bool is_claimed(int file, Claims claims) {
 bool claim(int file, OsAccess access, OsAccess denied) {
     const Claims conflicting = claims_of(denied, access);
     while (!is_claimed(file, conflicting)) {
-        uint64_t chance = 0;
-        std::ignore = getentropy(&chance, sizeof chance);
+        const uint64_t chance = any_number();
         for (int zone = 0; zone < ZONES; ++zone) {
             const struct flock lock = range(access & OS_READ ? F_RDLCK : F_WRLCK,
                                             zone * ZONE_SIZE + static_cast<off_t>(chance % ZONE_SIZE), 1);
@@ -100,6 +126,8 @@ bool is_in_use(const std::string& path) {
 }
 
 int open_flags(OsAccess access, OsCreation creation) {
+    if (creation == OsCreation::Nameless)
+        return O_CLOEXEC | O_RDWR | O_TMPFILE;
     return O_CLOEXEC | O_NOCTTY |
            (access == OS_READ    ? O_RDONLY
             : access == OS_WRITE ? O_WRONLY
@@ -221,6 +249,20 @@ OsError os_delete_file(const std::string& path) {
     return unlink(path.c_str()) == 0 ? OsError::None : last_error();
 }
 
+// Where the folder takes no new file. The room is there before anything is overwritten.
+static OsError write_over(OsFile& file, int64_t size, const std::function<bool()>& write) {
+    const int64_t old_size = file.size();
+    if (size > old_size && (errno = posix_fallocate(file.descriptor(), 0, size)) != 0) {
+        const OsError error = last_error();
+        std::ignore = ftruncate(file.descriptor(), old_size);
+        return error;
+    }
+    return file.seek(0, OsOrigin::Beginning) == 0 && write() &&
+                   ftruncate(file.descriptor(), file.position()) == 0
+               ? OsError::None
+               : last_error();
+}
+
 static bool copy_content(OsFile& source, OsFile& target) {
     std::string bytes;
     do {
@@ -231,39 +273,57 @@ static bool copy_content(OsFile& source, OsFile& target) {
     return true;
 }
 
+// Nobody else can open the old file until the new one has taken its place.
 OsError os_copy_file(const std::string& from, const std::string& to, bool replace) {
-    if (std::error_code unknown; fs::equivalent(from, to, unknown))
+    std::error_code unknown;
+    if (fs::equivalent(from, to, unknown))
         return OsError::Sharing;
-    OsFile source, target;
-    OsError error = source.open(from, OS_READ);
-    if (error == OsError::None)
-        error =
-            target.open(to, OS_WRITE, OS_READ_WRITE, replace ? OsCreation::Anew : OsCreation::OnlyIfMissing);
-    if (error != OsError::None)
+    OsFile source, old;
+    if (const OsError error = source.open(from, OS_READ); error != OsError::None)
         return error;
-    struct stat status;
-    const bool is_plain =
-        !source.is_stream() && !target.is_stream() && fstat(source.descriptor(), &status) == 0;
-    if (is_plain)
-        fchmod(target.descriptor(), status.st_mode & ACCESSPERMS);
-    if (!copy_content(source, target)) {
-        error = last_error();
-        if (!target.is_stream())
-            unlink(to.c_str());
-    } else if (is_plain) {
+    if (!replace && fs::exists(to, unknown) && standard_descriptor(to) < 0)
+        return OsError::Exists;
+    const OsError opened = old.open(to, OS_WRITE, OS_READ_WRITE);
+    if (opened != OsError::None && opened != OsError::NoFile)
+        return opened;
+    const auto copy_to = [&](OsFile& target) {
+        return copy_content(source, target) ? OsError::None : last_error();
+    };
+    if (old.is_stream())
+        return copy_to(old);
+
+    OsDraft copy;
+    OsError error = copy.begin(to);
+    if (error == OsError::Denied && opened == OsError::None)
+        return write_over(old, source.size(), [&] { return copy_content(source, old); });
+    if (error == OsError::None)
+        error = copy_to(copy.file);
+    if (struct stat status;
+        error == OsError::None && !source.is_stream() && fstat(source.descriptor(), &status) == 0) {
         const timespec times[] = {status.st_atim, status.st_mtim};
-        futimens(target.descriptor(), times);
+        fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
+        futimens(copy.file.descriptor(), times);
     }
-    return error;
+    return error == OsError::None ? copy.publish(replace) : error;
+}
+
+// Replaces nothing.
+static bool rename_anew(const std::string& from, const std::string& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL) // that of a file system that doesn't know the flag
+        return false;
+    if (access(to.c_str(), F_OK) != 0)
+        return rename(from.c_str(), to.c_str()) == 0;
+    errno = EEXIST;
+    return false;
 }
 
 OsError os_move_file(const std::string& from, const std::string& to) {
     if (is_in_use(from))
         return OsError::Sharing;
-    if (from == to || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+    if (from == to || rename_anew(from, to))
         return OsError::None;
-    if (errno == EINVAL && access(to.c_str(), F_OK) != 0) // a file system that doesn't know the flag
-        return rename(from.c_str(), to.c_str()) == 0 ? OsError::None : last_error();
     if (errno != EXDEV)
         return last_error();
     OsError error = os_copy_file(from, to, false);
@@ -272,34 +332,99 @@ OsError os_move_file(const std::string& from, const std::string& to) {
     return error;
 }
 
-// The new file gets the owner and the rights of the old one, if there is one.
-static OsError take_place(OsFile& next, const std::string& next_path, const std::string& path,
-                          std::string_view content) {
-    bool has_rights = true;
-    if (struct stat status; stat(path.c_str(), &status) == 0) {
-        std::ignore = fchown(next.descriptor(), status.st_uid, status.st_gid); // not everybody may
-        has_rights = fchmod(next.descriptor(), status.st_mode & ACCESSPERMS) == 0;
+// --- Drafts ------------------------------------------------------------------------------------------------
+
+static std::string name_beside(const fs::path& path, uint64_t number) {
+    return path.parent_path() / (".kx-new-" + std::to_string(number));
+}
+
+// While a nameless file takes another's place it has a name. Usually that depends on the name of the other
+// alone, so that the next one finds what a killed process has left. For that it must have the folder to
+// itself; who hasn't doesn't wait, since the folder may be locked for as long as the application runs.
+class OsDraft::Turn {
+public:
+    explicit Turn(const fs::path& path)
+        : folder_(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        const bool is_alone = folder_ >= 0 && flock(folder_, LOCK_EX | LOCK_NB) == 0;
+        text = name_beside(path, is_alone ? std::hash<std::string>()(path.filename()) : any_number());
+        unlink(text.c_str());
     }
-    if (has_rights && next.write(content) && fdatasync(next.descriptor()) == 0 &&
-        rename(next_path.c_str(), path.c_str()) == 0)
-        return OsError::None;
-    const OsError error = last_error();
-    next.close();
-    unlink(next_path.c_str());
+    Turn(const Turn&) = delete;
+    ~Turn() {
+        if (folder_ >= 0)
+            close(folder_);
+    }
+
+    std::string text;
+
+private:
+    const int folder_;
+};
+
+static bool give_name(const OsFile& nameless, const std::string& name) {
+    const std::string link = "/proc/self/fd/" + std::to_string(nameless.descriptor());
+    return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+OsDraft::~OsDraft() {
+    if (!name_.empty())
+        unlink(name_.c_str());
+}
+
+OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
+    std::error_code unknown;
+    path_ = fs::weakly_canonical(fs::absolute(linked_path, unknown), unknown);
+    if (path_.empty() || os_is_stream(path_))
+        return OsError::NoPath;
+    OsError error = file.open(fs::path(path_).parent_path(), OS_READ_WRITE, denied, OsCreation::Nameless);
+    if (error == OsError::Other) { // The file system has no nameless files.
+        const std::string name = name_beside(path_, any_number());
+        error = file.open(name, OS_READ_WRITE, denied, OsCreation::OnlyIfMissing);
+        if (error == OsError::None)
+            name_ = name;
+    }
+    if (struct stat old; error == OsError::None && stat(path_.c_str(), &old) == 0) {
+        std::ignore = fchown(file.descriptor(), old.st_uid, old.st_gid); // not everybody may
+        error = fchmod(file.descriptor(), old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
+    }
     return error;
 }
 
-OsError os_replace_file(const std::string& linked_path, std::string_view content, OsFile* next,
-                        OsAccess denied) {
-    std::error_code unknown;
-    const fs::path path = fs::weakly_canonical(fs::absolute(linked_path, unknown), unknown);
-    if (path.empty() || os_is_stream(path))
-        return OsError::NoPath;
-    uint64_t chance = 0;
-    std::ignore = getentropy(&chance, sizeof chance);
-    const std::string next_path = path.parent_path() / (".kx-new-" + std::to_string(chance));
-    const OsError error = next->open(next_path, OS_READ_WRITE, denied, OsCreation::OnlyIfMissing);
-    return error == OsError::None ? take_place(*next, next_path, path, content) : error;
+OsError OsDraft::write(std::string_view bytes) {
+    return file.write(bytes) ? OsError::None : last_error();
+}
+
+OsError OsDraft::publish(bool replace) {
+    if (replace && fdatasync(file.descriptor()) != 0)
+        return last_error();
+    if (name_.empty()) {
+        if (give_name(file, path_))
+            return OsError::None;
+        if (errno != EEXIST || !replace)
+            return last_error();
+        const Turn name(path_);
+        if (give_name(file, name.text) && rename(name.text.c_str(), path_.c_str()) == 0)
+            return OsError::None;
+        const OsError error = last_error();
+        unlink(name.text.c_str());
+        return error;
+    }
+    if (replace ? rename(name_.c_str(), path_.c_str()) != 0 : !rename_anew(name_, path_))
+        return last_error();
+    name_.clear();
+    return OsError::None;
+}
+
+OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next, OsAccess denied) {
+    OsDraft draft;
+    OsError error = draft.begin(path, denied);
+    if (error == OsError::None)
+        error = draft.write(content);
+    if (error == OsError::None)
+        error = draft.publish(true);
+    if (error == OsError::None)
+        *next = std::move(draft.file);
+    return error;
 }
 
 // Until it is closed. Who had the turn before may have put another file in its place.
@@ -313,19 +438,17 @@ static bool open_in_turn(OsFile& file, const std::string& path) {
 }
 
 bool os_edit_file(const std::string& linked_path, const std::function<bool(std::string&)>& edit) {
-    std::error_code error;
-    const std::string path = fs::canonical(linked_path, error);
-    OsFile file, next;
+    std::error_code unknown;
+    const std::string path = fs::canonical(linked_path, unknown);
+    OsFile file;
     std::string content;
     if (!open_in_turn(file, path) || !file.read(content) || !edit(content))
         return false;
 
-    const std::string next_path = path + ".kx-new";
-    unlink(next_path.c_str()); // of an edit that was cut off
-    const OsError opened = next.open(next_path, OS_WRITE, OS_NO_ACCESS, OsCreation::OnlyIfMissing);
-    if (opened == OsError::Denied) {
-        return file.seek(0, OsOrigin::Beginning) == 0 && file.write(content) &&
-               ftruncate(file.descriptor(), std::ssize(content)) == 0;
-    }
-    return take_place(next, next_path, path, content) == OsError::None;
+    OsDraft next;
+    const OsError error = next.begin(path);
+    if (error == OsError::Denied)
+        return write_over(file, std::ssize(content), [&] { return file.write(content); }) == OsError::None;
+    return error == OsError::None && next.write(content) == OsError::None &&
+           next.publish(true) == OsError::None;
 }

@@ -25,7 +25,13 @@ enum class OsError : uint16_t {
 };
 
 enum OsAccess : uint32_t { OS_NO_ACCESS = 0, OS_READ = 1, OS_WRITE = 2, OS_READ_WRITE = 3 };
-enum class OsCreation { Never, IfMissing, Anew, OnlyIfMissing };
+enum class OsCreation {
+    Never,
+    IfMissing,
+    Anew,
+    OnlyIfMissing,
+    Nameless, // a file that goes with its last user; the path is that of a folder on the same disk
+};
 enum class OsOrigin : uint16_t { Beginning, Current, End };
 
 class OsFile {
@@ -34,6 +40,12 @@ public:
     OsFile(OsFile&& other) noexcept
         : descriptor_(std::exchange(other.descriptor_, -1)), is_stream_(other.is_stream_),
           unread_(std::move(other.unread_)) {}
+    OsFile& operator=(OsFile&& other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        std::swap(is_stream_, other.is_stream_);
+        std::swap(unread_, other.unread_);
+        return *this;
+    }
     ~OsFile() { close(); }
 
     [[nodiscard]] OsError open(const std::string& path, OsAccess access, OsAccess denied = OS_NO_ACCESS,
@@ -63,6 +75,31 @@ private:
     std::string unread_; // of a stream
 };
 
+// A file that is written out of sight, and appears at its place when it is whole. Until then, and when that
+// fails, the old file stays as it is; a draft that isn't published leaves nothing behind, also when its
+// process is killed.
+class OsDraft {
+public:
+    OsDraft() = default;
+    OsDraft(const OsDraft&) = delete;
+    OsDraft& operator=(const OsDraft&) = delete;
+    ~OsDraft();
+
+    // The new file has the owner and the rights of the old one, if there is one. It denies others what is
+    // said here from before they can find it. The old one's users aren't asked.
+    [[nodiscard]] OsError begin(const std::string& path, OsAccess denied = OS_NO_ACCESS);
+    [[nodiscard]] OsError write(std::string_view bytes);
+    [[nodiscard]] OsError publish(bool replace);
+
+    OsFile file; // It is open for reading and writing, also after it was published.
+
+private:
+    class Turn;
+
+    std::string path_;
+    std::string name_; // only where the file system has no nameless files
+};
+
 bool os_is_stream(const std::string& path);
 // The first bytes of a file, whatever others deny; none of a stream or of what can't be read.
 std::string os_file_head(const std::string& path, size_t count);
@@ -72,8 +109,8 @@ std::string os_file_head(const std::string& path, size_t count);
 [[nodiscard]] OsError os_move_file(const std::string& from,
                                    const std::string& to); // or a folder; nothing is replaced
 
-// Writes a new file beside the path and moves it there; a failure leaves the old one whole. `next` is the new
-// file, open for reading and writing, and has denied others what it says from before they could find it.
+// Puts a new file with that content at the path, as a draft. `next` becomes the new file; after a failure it
+// is as it was.
 [[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
                                       OsAccess denied);
 

@@ -35,8 +35,9 @@ using RTDB_SELECT = uint32_t(COB_THIS* ctx, uint32_t statement, uint32_t input_c
                              OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* into, OB_OBJECT* transaction);
 KX_API RTDB_SELECT rtdb_select, rtdb_selectblob;
 
-KX_API uint32_t rtdb_updateblob(COB_THIS* ctx, uint32_t statement, uint32_t count, OB_VALUE_SLOT* variables,
-                                OB_OBJECT* transaction, const OBDATA* blob);
+// The fourth argument is unused, and 0. The variables are those behind the blob.
+KX_API uint32_t rtdb_updateblob(COB_THIS* ctx, uint32_t statement, uint32_t count, uint32_t unused,
+                                OB_VALUE_SLOT* variables, OB_OBJECT* transaction, const OBDATA* blob);
 KX_API uint32_t rtdb_executeimmed(COB_THIS* ctx, const char16_t* text, OB_OBJECT* transaction);
 
 // --- Cursors and procedures --------------------------------------------------------------------------------

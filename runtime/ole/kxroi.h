@@ -27,7 +27,8 @@ void KXROI_ProcessDetach(OsModule* module);
 enum class KXROI_CALLER { Engine, ServerClient };
 
 // These nest. The first gives 0 or a packed failure; the second 0, or the uses that remain as a code.
-KX_API int32_t KXROI_Init(KXROI_CALLER caller = KXROI_CALLER::Engine);
+KX_API int32_t KXROI_Init(); // for the engine
+int32_t KXROI_Init(KXROI_CALLER caller);
 KX_API int32_t KXROI_Term();
 // For those who never give a use back: it takes one only when the thread has no application.
 [[nodiscard]] int32_t KXROI_EnsureApplication();

@@ -1,8 +1,10 @@
 // The script functions that connect an object to its source of rows, retrieve them and write them back.
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/types/obancest.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obroutine.h"
+#include "groups/loading/obgrptab.h"
 #include "native/results/kxresultset.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -70,15 +72,29 @@ bool scripts_each_row(COB_THIS* ctx, OB_OBJECT* target) {
            ob_is_event_scripted(ctx, ob_get_obinst_class_hndl(ctx, target), slot);
 }
 
+// A reference that leads to no object still has the class that it was declared with.
+bool next_is_rowboard(COB_THIS* ctx, FnArguments& in) {
+    if (!in.has_more() || !in.peek().cell().is_object())
+        return false;
+    const OBDATA& reference = in.peek().cell();
+    const uint16_t known_in = rt_argument_group(ctx->args, ctx->args.next);
+    OB_GROUP* group = known_in == OB_NO_GROUP ? ctx->curr_group : ob_group_data(ctx, known_in);
+    const uint16_t type = reference.instance ? class_of(ctx, reference.instance)
+                                             : ob_get_ancestor_system_class(ctx, &group, reference.type);
+    return type == classes::rowboard || type == classes::datastore || type == classes::rowboardchild;
+}
+
 uint32_t retrieve(COB_THIS* ctx) {
     FnArguments in(ctx);
     OB_OBJECT* target = ctx->curr_instance;
-    const uint16_t first = in.has_more() ? class_of(ctx, in.peek().as<OB_OBJECT*>()) : 0;
-    if (first == classes::rowboard || first == classes::datastore || first == classes::rowboardchild)
+    bool is_null = !target;
+    if (next_is_rowboard(ctx, in)) {
+        is_null = in.peek().is_null();
         target = in.next<OB_OBJECT*>();
+    }
     const RbHandle object = FN_RowboardEngineObject(ctx, target);
     if (!object)
-        return fn_return(ctx, RB_FAILED, !target);
+        return fn_return(ctx, RB_FAILED, is_null);
 
     const bool row_events = scripts_each_row(ctx, target);
     RbArguments arguments;

@@ -158,17 +158,19 @@ TEST_F(Services, GetWhatAServerHas) {
     EXPECT_NE(server.last_request().find("User-Agent: Korvex\r\n"), std::string::npos);
 }
 
-TEST_F(Services, PostToThePortOfTheArgument) {
+TEST_F(Services, PostToThePortOfTheArgumentOrOfTheUrl) {
     auto server = std::make_unique<WebServer>();
     const std::string rest =
         ", Blob('odd', encodingansi!), 'X-One: 1~nX-Two: 2~r~n~r~n', " + server->port() + ", got)";
-    compile_calls({"PostURL('HTTP://127.0.0.1:1/a b?q=1'" + rest, "PostURL('https://127.0.0.1/'" + rest});
+    compile_calls({"PostURL('HTTP://127.0.0.1:1/a b?q=1'" + rest, "PostURL('https://127.0.0.1/'" + rest,
+                   "PostURL(" + server->url("/a b") + ", Blob('odd'), '', got)"});
     EXPECT_EQ(outcome(0), "1: 97 0 0 98 0");
     const std::string request = server->last_request();
     EXPECT_TRUE(request.starts_with("POST /a%20b?q=1 HTTP/1.0\r\n")) << request;
     EXPECT_NE(request.find("\r\nX-One: 1\r\nX-Two: 2\r\n"), request.npos) << request;
     EXPECT_TRUE(request.ends_with("\r\n\r\nodd")) << request;
     EXPECT_EQ(outcome(1), "-5");
+    EXPECT_EQ(outcome(2), "1: 97 0 0 98 0");
     server.reset();
     EXPECT_EQ(outcome(0), "-6");
 }

@@ -121,6 +121,9 @@ TEST_F(Drivers, HaveTheirOwnQuotesAndEscapes) {
                         execute sqlsa using :s;
                         s = 'a\'
                         execute sqlsa using :s;
+                        s = ' or 1 = 1 or '
+                        prepare sqlsa from "delete '\', ?, '";
+                        execute sqlsa using :s;
                         disconnect;)"});
     stand_in_traits.dquote_literals = stand_in_traits.backslash_escapes = true;
     EXPECT_EQ(heard_from(0), "delete \"\"\"'\" \"?\"; commit; ");

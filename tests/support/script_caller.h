@@ -27,23 +27,28 @@ protected:
         start_application(application);
     }
 
-    // Its result or the text of its error. It is run twice, and the second time must leave no more memory in
-    // use.
-    std::string call(size_t script) {
+    // Its result or the text of its error.
+    std::string call_once(size_t script) {
         const std::u16string name = shr_from_utf8("f" + std::to_string(script));
+        const OB_CLASS_KEY type = ob_class_reference(
+            ctx, ob_group_reference(ctx, nullptr, name.c_str(), classes::function_object), name.c_str());
+        ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type))
+            ->invokeDynamic(ctx, nullptr, 0, name.c_str(), 0, nullptr, nullptr);
+        std::string outcome = ctx->pending_exception ? shr_to_utf8(rt_pending_error_text(ctx))
+                                                     : show(ctx, rtReturnValGet(ctx)->node);
+        rt_take_error(ctx);
+        rtReturnValFree(ctx);
+        rt_hit_level_0(ctx);
+        ob_run_garbage_collection(ctx, 1);
+        return outcome;
+    }
+
+    // It is run twice, and the second time must leave no more memory in use.
+    std::string call(size_t script) {
         std::string outcome;
         uint32_t blocks[2];
         for (uint32_t& in_use : blocks) {
-            const OB_CLASS_KEY type = ob_class_reference(
-                ctx, ob_group_reference(ctx, nullptr, name.c_str(), classes::function_object), name.c_str());
-            ob_get_runtime_class(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type))
-                ->invokeDynamic(ctx, nullptr, 0, name.c_str(), 0, nullptr, nullptr);
-            outcome = ctx->pending_exception ? shr_to_utf8(rt_pending_error_text(ctx))
-                                             : show(ctx, rtReturnValGet(ctx)->node);
-            rt_take_error(ctx);
-            rtReturnValFree(ctx);
-            rt_hit_level_0(ctx);
-            ob_run_garbage_collection(ctx, 1);
+            outcome = call_once(script);
             in_use = shr_get_memory_stats(heap).blocks;
         }
         EXPECT_LE(blocks[1], blocks[0]) << "script " << script;

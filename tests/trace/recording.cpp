@@ -4,7 +4,6 @@
 #include "trace/analysis/obgroupmap.h"
 #include "traced.h"
 
-#include <csignal>
 #include <sys/resource.h>
 
 namespace {
@@ -190,11 +189,9 @@ TEST_F(Recording, EndsWhereAWriteFails) {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit small = {1000, limit.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     const std::string outcome = call(0);
     setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, handler);
     EXPECT_EQ(outcome, "\"true\"");
     EXPECT_EQ(TraceFile().open(u"trace"), TraceResult::fileinvalidformaterror);
 }

@@ -11,10 +11,10 @@
 // clang-format off
 #define ODBC_FUNCTIONS(X) \
     X(SQLAllocHandle) X(SQLBindParameter) X(SQLColAttributeW) X(SQLDataSourcesW) X(SQLDescribeColW) \
-    X(SQLDisconnect) X(SQLDriverConnectW) X(SQLDriversW) X(SQLEndTran) X(SQLExecDirectW) X(SQLExecute) \
-    X(SQLFetch) X(SQLFreeHandle) X(SQLFreeStmt) X(SQLGetConnectAttrW) X(SQLGetData) X(SQLGetDiagRecW) \
-    X(SQLGetInfoW) X(SQLMoreResults) X(SQLNumResultCols) X(SQLPrepareW) X(SQLRowCount) \
-    X(SQLSetConnectAttrW) X(SQLSetCursorNameW) X(SQLSetEnvAttr) X(SQLSetStmtAttrW)
+    X(SQLDescribeParam) X(SQLDisconnect) X(SQLDriverConnectW) X(SQLDriversW) X(SQLEndTran) \
+    X(SQLExecDirectW) X(SQLExecute) X(SQLFetch) X(SQLFreeHandle) X(SQLFreeStmt) X(SQLGetConnectAttrW) \
+    X(SQLGetData) X(SQLGetDiagRecW) X(SQLGetInfoW) X(SQLMoreResults) X(SQLNumResultCols) X(SQLPrepareW) \
+    X(SQLRowCount) X(SQLSetConnectAttrW) X(SQLSetCursorNameW) X(SQLSetEnvAttr) X(SQLSetStmtAttrW)
 // clang-format on
 
 struct Odbc {
@@ -81,6 +81,7 @@ public:
     void set_timeout(std::optional<uint32_t> seconds) override { timeout_ = seconds.value_or(0); }
     uint32_t timeout() const { return timeout_; }
     bool is_lost() noexcept override;
+    void check_server() override;
     uintptr_t handle(uint32_t kind) noexcept override;
     const OdbcHandle& connection() const { return *connection_; }
 
@@ -123,6 +124,7 @@ public:
 private:
     struct Bound {
         SQLSMALLINT c_type, sql_type;
+        bool is_real;
         SQLULEN size;
         SQLSMALLINT scale;
         std::string bytes;

@@ -251,6 +251,16 @@ bool OdbcSession::is_lost() noexcept {
     return dead == SQL_CD_TRUE;
 }
 
+// A server that doesn't know this query answers too.
+void OdbcSession::check_server() {
+    try {
+        OdbcStatement(*this, u"select 1").run();
+    } catch (const DbError&) {
+        if (is_lost())
+            throw;
+    }
+}
+
 uintptr_t OdbcSession::handle(uint32_t kind) noexcept {
     if (kind != DBI_CONNECTION_HANDLE && kind != DBI_ENVIRONMENT_HANDLE)
         return 0;

@@ -108,7 +108,7 @@ OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
 
 OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) {
     const DbValue& value = parameter.value;
-    Bound bound{SQL_C_WCHAR, sql_type_of(parameter), 1, 0, {}, 0};
+    Bound bound{SQL_C_WCHAR, sql_type_of(parameter), parameter.type == DBI_REAL, 1, 0, {}, 0};
     const auto* integer = std::get_if<int64_t>(&value);
     const auto* moment = std::get_if<ShrDateTime>(&value);
     if (bound.sql_type == SQL_LONGVARBINARY) {
@@ -154,8 +154,9 @@ void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool fi
     for (size_t i = 0; i < parameters.size(); ++i) {
         Bound& bound = bound_[i];
         const SQLSMALLINT prepared_type = bound.sql_type;
+        const bool was_real = bound.is_real;
         bound = bound_form(parameters[i]);
-        if (bound.sql_type != prepared_type) {
+        if (bound.sql_type != prepared_type || bound.is_real != was_real) {
             prepared_ = false;
             columns_.reset();
         }
@@ -184,14 +185,19 @@ DbValue OdbcStatement::output(size_t parameter) const {
 // --- Running -----------------------------------------------------------------------------------------------
 
 std::u16string OdbcStatement::typed_text() const {
+    const std::vector<bool> real_places =
+        std::ranges::any_of(bound_, &Bound::is_real) ? session_.real_places(text_) : std::vector<bool>();
     std::u16string text;
-    size_t reached = 0;
-    auto bound = bound_.begin();
+    size_t reached = 0, marker = 0;
     for (const DbToken& token : db_scan(text_)) {
-        if (!token.is(u"?") || bound == bound_.end())
+        if (!token.is(u"?") || marker == bound_.size())
             continue;
-        text.append(text_, reached, token.begin - reached).append(session_.marker(bound++->sql_type));
+        const Bound& bound = bound_[marker];
+        const bool is_real = bound.is_real && marker < real_places.size() && real_places[marker];
+        text.append(text_, reached, token.begin - reached)
+            .append(session_.marker(is_real ? SQL_REAL : bound.sql_type));
         reached = token.end();
+        ++marker;
     }
     return text.append(text_, reached);
 }

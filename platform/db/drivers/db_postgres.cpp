@@ -291,11 +291,26 @@ public:
         case SQL_INTEGER: return u"(?::int4)";
         case SQL_BIGINT: return u"(?::int8)";
         case SQL_NUMERIC: return u"(?::numeric)";
+        case SQL_REAL: return u"(?::float4)";
         case SQL_LONGVARBINARY: return u"(?::bytea)";
         case SQL_TYPE_DATE: return u"(?::date)";
         case SQL_TYPE_TIMESTAMP: return u"(?::timestamp)";
         default: return u"?";
         }
+    }
+
+    // A statement that can't be described without its values has none.
+    std::vector<bool> real_places(Text text) override {
+        const OdbcHandle statement(SQL_HANDLE_STMT, &connection());
+        std::vector<bool> places;
+        if (!SQL_SUCCEEDED(odbc().SQLPrepareW(statement, odbc_text(text.data()), text.size())))
+            return places;
+        SQLSMALLINT type, scale, nullable;
+        SQLULEN size;
+        while (SQL_SUCCEEDED(
+            odbc().SQLDescribeParam(statement, places.size() + 1, &type, &size, &scale, &nullable)))
+            places.push_back(type == SQL_REAL);
+        return places;
     }
 
     DbStatementPtr prepare_procedure(Text name, Text list) override {

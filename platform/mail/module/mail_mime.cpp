@@ -149,13 +149,13 @@ struct Body {
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-void add_address(GMimeMessage* message, GMimeAddressType type, const MailRecipient& who) {
+void add_address(InternetAddressList* list, const MailRecipient& who) {
     const std::string name = who.name == who.address ? "" : narrow(who.name);
     const Object<InternetAddress> address(
         who.address.empty() ? internet_address_group_new(name.c_str())
                             : internet_address_mailbox_new(name.c_str(), narrow(who.address).c_str()));
     internet_address_set_charset(address.get(), UTF8);
-    internet_address_list_add(g_mime_message_get_addresses(message, type), address.get());
+    internet_address_list_add(list, address.get());
 }
 
 // Base 64 keeps every byte as it is, the line ends too.
@@ -232,12 +232,16 @@ std::string compose_letter(const MailLetter& letter, MailModule::Purpose purpose
     };
     const std::u16string& sender = letter.originator.address;
     if (!sender.empty())
-        add_address(message.get(), GMIME_ADDRESS_TYPE_FROM, letter.originator);
+        add_address(g_mime_message_get_from(message.get()), letter.originator);
+    // The message writes a header anew whenever its list changes, so that gets all of them at once.
     for (const auto& [role, type] : ROLES) {
+        const Object<InternetAddressList> addresses(internet_address_list_new());
         for (const MailRecipient& recipient : letter.recipients) {
             if (recipient.role == role && (is_draft || role != MailRecipient::Bcc))
-                add_address(message.get(), type, recipient);
+                add_address(addresses.get(), recipient);
         }
+        if (internet_address_list_length(addresses.get()) > 0)
+            internet_address_list_append(g_mime_message_get_addresses(message.get(), type), addresses.get());
     }
     g_mime_message_set_subject(message.get(), narrow(letter.subject).c_str(), UTF8);
     g_mime_message_set_date(message.get(),

@@ -8,6 +8,8 @@
 #include "shr/text/shr_text.h"
 #include "ws/dialogs/ws_form.h"
 
+#include <filesystem>
+
 namespace {
 
 constexpr int32_t MOST_COPIES = 9999;
@@ -126,17 +128,13 @@ bool store_file(std::u16string_view document, std::string_view bytes) {
     for (uint32_t number = 1;; ++number) {
         const std::string path =
             os_native_path(stem + (number == 1 ? "" : " (" + std::to_string(number) + ')') + ".pdf");
-        OsFile file;
-        const OsError error = file.open(path, OS_WRITE, OS_READ_WRITE, OsCreation::OnlyIfMissing);
-        if (error == OsError::Exists)
+        if (std::error_code unknown; std::filesystem::exists(path, unknown))
             continue;
-        if (error != OsError::None)
+        OsDraft draft;
+        if (draft.begin(path) != OsError::None || draft.write(bytes) != OsError::None)
             return false;
-        const bool written = file.write(bytes);
-        if (file.close() && written)
-            return true;
-        std::ignore = os_delete_file(path);
-        return false;
+        if (const OsError error = draft.publish(false); error != OsError::Exists)
+            return error == OsError::None;
     }
 }
 

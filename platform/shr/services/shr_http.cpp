@@ -54,9 +54,7 @@ public:
         return text.size() <= LONGEST && set(CURLUPART_URL, text.c_str(), FLAGS);
     }
 
-    bool set_port(uint16_t port) {
-        return set(CURLUPART_PORT, port ? std::to_string(port).c_str() : nullptr);
-    }
+    bool set_port(uint16_t port) { return set(CURLUPART_PORT, std::to_string(port).c_str()); }
     std::string scheme() const { return get(CURLUPART_SCHEME); } // in lower case
     std::string text() const { return get(CURLUPART_URL); }
 
@@ -172,7 +170,7 @@ ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent) {
         return {ShrHttpError::BadUrl};
     if (url.scheme() != "http")
         return {ShrHttpError::WrongScheme};
-    if (!url.set_port(post.port))
+    if (post.port && !url.set_port(post.port))
         return {ShrHttpError::BadUrl};
 
     Exchange exchange(url, agent);

@@ -28,7 +28,7 @@ ShrHttpAnswer shr_http_get(const std::string& url, const char* agent);
 
 struct ShrHttpPost {
     std::string url;          // It must be one of plain http.
-    uint16_t port = 0;        // It takes the place of the URL's; 0 is the scheme's own.
+    uint16_t port = 0;        // It takes the place of the URL's, unless it is 0.
     std::string_view headers; // one on each line
     std::string_view data;
 };

@@ -78,6 +78,35 @@ int size_of(std::string_view bytes) {
     return std::in_range<int>(bytes.size()) ? static_cast<int>(bytes.size()) : 0;
 }
 
+// The parser compares each attribute of an element with all the others, so only so many are accepted.
+constexpr size_t MOST_ATTRIBUTES = 10'000;
+
+size_t count_attributes(std::string_view tag) {
+    size_t count = 0;
+    for (size_t quote; (quote = tag.find_first_of("'\">")) != tag.npos && tag[quote] != '>'; ++count) {
+        const size_t end = tag.find(tag[quote], quote + 1);
+        if (end == tag.npos)
+            break;
+        tag.remove_prefix(end + 1);
+    }
+    return count;
+}
+
+// An element with more is so long that a whole block lies in its tag, which has no further "<".
+bool has_crowded_element(std::string_view bytes) {
+    constexpr size_t BLOCK = MOST_ATTRIBUTES * std::string_view(" a=''").size() / 2;
+    for (size_t at = 0; at + BLOCK <= bytes.size(); at += BLOCK) {
+        if (bytes.substr(at, BLOCK).find('<') != bytes.npos)
+            continue;
+        const size_t start = bytes.rfind('<', at);
+        const bool is_element = start != bytes.npos && bytes[start + 1] != '!' && bytes[start + 1] != '?';
+        if (is_element && count_attributes(bytes.substr(start)) > MOST_ATTRIBUTES)
+            return true;
+        at = std::min(bytes.find('<', at), bytes.size()) / BLOCK * BLOCK;
+    }
+    return false;
+}
+
 // While it lives, it hears all that the parser reports on this thread.
 class Check {
 public:
@@ -93,6 +122,9 @@ public:
     }
 
     std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding) {
+        if (has_crowded_element(bytes))
+            return ShrXmlError{true, u"要素の属性が多すぎます。",
+                               shr_from_utf8(shr_percent_decode(url ? url : ""))};
         const bool validates = options_.validation != ShrXmlValidation::Never;
         const int flags = flags_for(encoding) | (validates ? XML_PARSE_DTDLOAD : 0);
         const auto context = owned(xml_.xmlNewParserCtxt(), xml_.xmlFreeParserCtxt);
@@ -106,6 +138,8 @@ public:
 
     // The parser's own tree takes many times the memory of the file, so it never has more than a part of it.
     std::optional<ShrXmlElement> read(std::string_view bytes, const char* encoding) {
+        if (has_crowded_element(bytes))
+            return std::nullopt;
         const auto reader = owned(
             xml_.xmlReaderForMemory(bytes.data(), size_of(bytes), nullptr, encoding, flags_for(encoding)),
             xml_.xmlFreeTextReader);

@@ -53,6 +53,7 @@ bool FN_DdeForgetPartner(FN_CTLDATA& window, WsWindow partner);      // the same
 // The message whose event is running. Each has its own, since events nest.
 struct FN_DDE_INCOMING : WsDdeMessage {
     bool positive = true;
+    bool has_data = false; // The script has answered it with data.
 };
 
 struct FN_DDE_TASK {

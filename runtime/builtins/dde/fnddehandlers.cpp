@@ -83,8 +83,13 @@ void serve(FN_CTLDATA& window, FN_DDE_INCOMING message) {
     FN_DDE_INCOMING* outer = std::exchange(task.incoming, &message);
     FN_CtlTriggerEvent(window, event_for(message.number));
     task.incoming = outer;
-    if (!window.alive() || message.number == WM_DDE_REQUEST) // The script answers a request itself.
+    if (!window.alive())
         return;
+    if (message.number == WM_DDE_REQUEST) { // Data is its positive answer.
+        if (!message.has_data)
+            FN_DdeAcknowledge(message, false);
+        return;
+    }
     if (message.positive && (message.number == WM_DDE_ADVISE || message.number == WM_DDE_UNADVISE))
         FN_DdeRecordAdvise(window, message);
     FN_DdeAcknowledge(message, message.positive);

@@ -123,7 +123,7 @@ Result get_data_origin(COB_THIS* ctx, FnRef application, FnRef topic, FnRef item
 }
 
 Result answer(COB_THIS* ctx, FnNullable<FnText> text) {
-    const FN_DDE_INCOMING* message = incoming_item(ctx);
+    FN_DDE_INCOMING* message = incoming_item(ctx);
     if (!message)
         return NOT_NOW;
     if (text.null)
@@ -134,6 +134,7 @@ Result answer(COB_THIS* ctx, FnNullable<FnText> text) {
         message->word == WS_DDE_ANSI ? WS_DDE_ANSI : WS_DDE_UNICODE, std::u16string(text.value)};
     const bool posted =
         ws_dde_post({WM_DDE_DATA, message->to, message->from, message->item, 0, data.block()});
+    message->has_data |= posted;
     return {posted ? FN_DDE_DONE : FN_DDE_FAILED, false};
 }
 

@@ -223,6 +223,18 @@ uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT**
     return *out != nullptr;
 }
 
+bool rt_declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t routine,
+                         std::span<const uint16_t> types) {
+    const RT_CALL call = {0, instance};
+    RT_ROUTINE_INFO info;
+    if (!rtRoutineInfo(ctx, &call, routine, &info))
+        return false;
+    const bool is_exact =
+        std::ranges::equal(std::span(info.arguments, info.argument_count), types, {}, &OBDATA::type);
+    rtRoutineInfoFree(ctx, &info);
+    return is_exact;
+}
+
 uint32_t rtGetClassDescrip(COB_THIS* ctx, OB_CLASS_KEY key, RT_CLASS_DESCRIP* out, uint16_t* system_class) {
     const uint16_t handle = ob_key_type(key);
     OB_GROUP* group =

@@ -39,6 +39,10 @@ struct RT_ROUTINE_INFO {
 };
 KX_API uint32_t rtRoutineInfo(COB_THIS* ctx, const RT_CALL* call, uint32_t routine, RT_ROUTINE_INFO* info);
 KX_API void rtRoutineInfoFree(COB_THIS* ctx, RT_ROUTINE_INFO* info);
+// Tells whether the instance's routine has arguments of these types, and not only such that take their
+// values.
+bool rt_declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t routine,
+                         std::span<const uint16_t> types);
 // Makes the info's arguments null ones to call with, those by reference with variables of their own.
 KX_API uint32_t rtInitializeInfoForCall(COB_THIS* ctx, RT_ROUTINE_INFO* info);
 KX_API uint32_t rtCleanupInfoAfterCall(COB_THIS* ctx, RT_ROUTINE_INFO* info);

@@ -126,7 +126,7 @@ uint32_t sf_update_blob(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*)
     OB_OBJECT* transaction = stack.object();
     OB_VALUE_SLOT* variables = stack.variables(operands[2]);
     const OBDATA* blob = stack.value();
-    return stack.run(SM_DBUPDATEBLOB, rtdb_updateblob, sf_long_operand(operands), operands[2], variables,
+    return stack.run(SM_DBUPDATEBLOB, rtdb_updateblob, sf_long_operand(operands), operands[2], 0u, variables,
                      transaction, blob);
 }
 

@@ -46,6 +46,10 @@ void KXROI_ProcessDetach(OsModule*) {
 
 // --- The thread's application ------------------------------------------------------------------------------
 
+int32_t KXROI_Init() {
+    return KXROI_Init(KXROI_CALLER::Engine);
+}
+
 int32_t KXROI_Init(KXROI_CALLER caller) {
     if (thread_application)
         thread_application->AddRef();

@@ -22,18 +22,6 @@ constexpr uint16_t EXCEPTION_TYPES[ARGUMENTS] = {OB_ULONG,  OB_ULONG, OB_STRING,
 constexpr uint16_t ERROR_TYPES[ARGUMENTS] = {OB_UINT,   OB_STRING, OB_STRING,   OB_STRING,
                                              OB_STRING, OB_UINT,   ACTION_TYPE, OB_ANY};
 
-static bool declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t event,
-                             std::span<const uint16_t> types) {
-    const RT_CALL call = {0, instance};
-    RT_ROUTINE_INFO info;
-    if (!rtRoutineInfo(ctx, &call, event, &info))
-        return false;
-    const bool is_exact =
-        std::ranges::equal(std::span(info.arguments, info.argument_count), types, {}, &OBDATA::type);
-    rtRoutineInfoFree(ctx, &info);
-    return is_exact;
-}
-
 static uint32_t find_event(COB_THIS* ctx, OB_OBJECT* instance, uint32_t name,
                            std::span<const uint16_t> types) {
     std::array<OB_ACTUAL, ARGUMENTS> arguments;
@@ -48,7 +36,7 @@ static uint32_t find_event(COB_THIS* ctx, OB_OBJECT* instance, uint32_t name,
     const bool is_scripted = rt_find_routine_for_args(ctx, &group, &handle, kx_message(name), true,
                                                       arguments.data(), ARGUMENTS, &found) &&
                              found.has_script;
-    return is_scripted && declares_exactly(ctx, instance, found.search.vtable_id, types)
+    return is_scripted && rt_declares_exactly(ctx, instance, found.search.vtable_id, types)
                ? found.search.vtable_id
                : KXROI_NO_EVENT;
 }
@@ -195,7 +183,7 @@ void KXOLE_FillExcepInfo(ComException* exception, const char16_t* source, KXOLE_
                   .scode = DISP_E_EXCEPTION};
 }
 
-int32_t KXROI_PopulateOLEException(ComException* exception, const char16_t* source, uint32_t code) {
+int32_t KXROI_PopulateOLEException(void*, ComException* exception, const char16_t* source, uint32_t code) {
     KXOLE_FillExcepInfo(exception, source, KXOLE_SERVER_ERROR(code));
     return 0;
 }

@@ -262,8 +262,9 @@ int32_t KXOLE_GenerateTypeLib(KXOLEKORVEXSESSION& session, const KXOLE_TYPE_REGI
         return BAD_TEXT;
     if (library->save(request.library_file.c_str()) < 0)
         return LIBRARY_NOT_SAVED;
-    OsFile file;
-    const bool is_appended = file.open(native_path(request.file), OS_READ_WRITE) == OsError::None &&
-                             file.seek(0, OsOrigin::End) >= 0 && file.write(*bytes) && file.close();
+    const bool is_appended = os_edit_file(native_path(request.file), [&](std::string& content) {
+        content += *bytes;
+        return true;
+    });
     return is_appended ? 0 : FILE_NOT_OPENED;
 }

@@ -128,7 +128,7 @@ void rtdb_rpc_copy_back(COB_THIS* ctx, std::span<const OBDATA> arguments, const 
 DbValue call(COB_THIS* ctx, RTDB_RUN& run, const char16_t* name, const std::u16string& database_name,
              std::span<const OBDATA> arguments, std::span<const OB_ARGUMENT> declared, uint16_t result_type) {
     const Binder binder(ctx, name, run.connection()->capabilities);
-    if (!run.preview(enums::sqlfunction::sqldbrpc, u"RPCEXECUTE " + database_name) || ctx->pending_exception)
+    if (!run.preview(enums::sqlfunction::sqldbrpc, u"RPCEXECUTE " + database_name))
         return {};
     std::optional<DBI_PARAMS> parameters = rtdb_rpc_bind_args(ctx, binder, arguments, declared);
     const bool has_result = result_type != OB_VOID;

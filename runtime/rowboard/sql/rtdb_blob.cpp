@@ -105,7 +105,7 @@ bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& value
     return rtdb_result(ctx);
 }
 
-[[gnu::weak]] uint32_t rtdb_updateblob(COB_THIS* ctx, uint32_t statement, uint32_t count,
+[[gnu::weak]] uint32_t rtdb_updateblob(COB_THIS* ctx, uint32_t statement, uint32_t count, uint32_t,
                                        OB_VALUE_SLOT* variables, OB_OBJECT* transaction, const OBDATA* blob) {
     const std::optional<RTDB_TEXT> text = rtdb_read_text(ctx, statement, count + 1);
     const std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {variables, count});

@@ -21,9 +21,12 @@ std::shared_ptr<DBI_CONNECTION> RTDB_TRANS_POOL::rtdb_pool_take(const DBI_LOGIN&
     if (!units_.take(timeout_))
         return nullptr;
     DbiConnectionPtr connection = take_idle_or_make_room(login);
-    if (connection)
+    if (connection) {
         shr_dbi_dispatch(connection.get(), DBI_LEAVE_POOL);
-    else
+        if (connection->status.failed()) // Its server has gone, and may be back.
+            connection.reset();
+    }
+    if (!connection)
         connection = connect(login);
     // With another DBParm a connection would pass for a login that it didn't make.
     const DbSecret dbparm = connection->login.dbparm;

@@ -97,7 +97,8 @@ bool RTDB_RUN::preview(sqlfunction kind, std::u16string text) {
     syntax = std::move(text);
     const DBI_CALLBACK callback = connection()->callback;
     const DBI_EVENT_ARGUMENTS arguments = {static_cast<int32_t>(kind), without_leading_blanks(syntax), {}};
-    if (callback && callback(connection(), arguments, DBI_EVENT::Preview) != 0)
+    const bool is_refused = callback && callback(connection(), arguments, DBI_EVENT::Preview) != 0;
+    if (is_refused || !rtdb_result(ctx_)) // A script that fails or halts hasn't consented.
         return report({DBI_CANCELLED, DBI_FAILED, rt_format_message(errors::cancelled_by_preview, {})});
     if (!trans_->is_connected)
         return fail(errors::transaction_not_connected);

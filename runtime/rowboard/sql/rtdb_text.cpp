@@ -64,12 +64,10 @@ std::u16string marker(DBI_BIND_STYLE style, int64_t number) {
     return (style == DBI_COLON_MARKERS ? u":" : u"@Parm") + db_to_text(number);
 }
 
-// In a comment or between quotes a literal's text could end them, and go on as SQL.
-bool all_stand_free(const RTDB_TEXT& source) {
-    const std::vector<DbToken> tokens = db_scan(source.text);
-    return std::ranges::all_of(source.spans, [&](const RTDB_SPAN& span) {
-        return std::ranges::binary_search(tokens, span.begin, {}, &DbToken::begin);
-    });
+bool takes_literals(DBI_CONNECTION* connection, const RTDB_TEXT& source) {
+    std::vector<size_t> places;
+    std::ranges::transform(source.spans, std::back_inserter(places), &RTDB_SPAN::begin);
+    return shr_dbi_takes_literals(connection, source.text, places);
 }
 
 // Keeps a blank between what would else be read as one word or literal. Drivers write "?" as a word.
@@ -147,10 +145,20 @@ std::vector<RTDB_SPAN> rtdb_find_markers(Text text, bool dquote_literals) {
 
 std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const RTDB_TEXT& source,
                                              const DBI_PARAMS& values, DBI_BIND_STYLE style) {
-    if (style == DBI_LITERALS && !values.empty() && !all_stand_free(source)) {
-        connection->status = {DBI_OWN_ERROR, DBI_FAILED, u"コメントや引用符の中には値を書けません。"};
+    if (style == DBI_LITERALS && !values.empty() && !takes_literals(connection, source))
         return std::nullopt;
-    }
+    const bool has_reals = style == DBI_LITERALS && std::ranges::count(values, DBI_REAL, &DBI_PARAM::type);
+    const std::vector<bool> real_places =
+        has_reals ? shr_dbi_real_places(connection,
+                                        *rtdb_build_sql(connection, source, values, DBI_QUESTION_MARKERS))
+                  : std::vector<bool>();
+    const auto literal = [&](size_t index) {
+        const DBI_PARAM& value = values[index];
+        const bool is_real = value.type == DBI_REAL && index < real_places.size() && real_places[index];
+        return is_real && !db_is_null(value.value)
+                   ? shr_dbi_literal(connection, {.value = db_to_text(value.value), .items = {}})
+                   : shr_dbi_literal(connection, value);
+    };
     const Text text = source.text;
     std::u16string built;
     constexpr size_t ROOM_FOR_A_MARKER = 4;
@@ -158,7 +166,7 @@ std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const R
     size_t reached = 0;
     for (size_t i = 0; i < values.size(); ++i) {
         const std::optional<std::u16string> replacement =
-            style == DBI_LITERALS ? shr_dbi_literal(connection, values[i]) : marker(style, i + 1);
+            style == DBI_LITERALS ? literal(i) : marker(style, i + 1);
         if (!replacement)
             return std::nullopt;
         append_apart(built, text.substr(reached, source.spans[i].begin - reached));

@@ -3,6 +3,7 @@
 #include "classes/instances/obobjloc.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtfind.h"
+#include "engine/calls/rthost.h"
 #include "engine/calls/rtroutine.h"
 #include "kx_trace.h"
 
@@ -31,7 +32,9 @@ TraceResult ProgressTracker::start(COB_THIS* ctx, const TraceFile& file, OB_OBJE
     RT_FOUND_ROUTINE found;
     if (!rt_find_routine_for_args(ctx, &group, &handle, event, true, ARGUMENTS, std::size(ARGUMENTS), &found))
         return found.search.status == OB_NAME_UNKNOWN ? eventnotexisterror : eventwrongprototypeerror;
-    if (found.search.return_type != OB_BOOL)
+    constexpr uint16_t TYPES[] = {OB_LONG, OB_LONG};
+    if (found.search.return_type != OB_BOOL ||
+        !rt_declares_exactly(ctx, object, found.search.vtable_id, TYPES))
         return eventwrongprototypeerror;
 
     object_ = percent <= WHOLE ? object : nullptr;

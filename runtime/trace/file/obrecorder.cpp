@@ -66,7 +66,7 @@ TraceTables tables_of(COB_THIS* ctx) {
     return tables;
 }
 
-// A file that has failed gets no tables, and readers refuse it.
+// A file that has failed gets no tables, and doesn't take its place.
 bool finish_file(COB_THIS* ctx) {
     ctx->trace_on = 0;
     const std::unique_ptr<ObTraceContext> trace(

@@ -6,8 +6,11 @@
 
 // --- Output ------------------------------------------------------------------------------------------------
 
-TraceOutput::TraceOutput(std::u16string_view name)
-    : failed_(file_.open(shr_native_path(name), OS_WRITE, OS_NO_ACCESS, OsCreation::Anew) != OsError::None) {}
+TraceOutput::TraceOutput(std::u16string_view name) {
+    const std::string path = shr_native_path(name);
+    failed_ = place_.open(path, OS_WRITE, OS_NO_ACCESS, OsCreation::IfMissing) != OsError::None ||
+              (!is_stream() && draft_.begin(path) != OsError::None);
+}
 
 void TraceOutput::text(std::u16string_view units) {
     number(static_cast<uint32_t>(units.size()));
@@ -17,24 +20,24 @@ void TraceOutput::text(std::u16string_view units) {
 
 void TraceOutput::write_through(const void* data, size_t count) {
     flush();
-    failed_ = failed_ || !file_.write({static_cast<const char*>(data), count});
+    failed_ = failed_ || !file().write({static_cast<const char*>(data), count});
     flushed_ += count;
 }
 
 void TraceOutput::flush() {
-    failed_ = failed_ || !file_.write({buffer_.data(), used_});
+    failed_ = failed_ || !file().write({buffer_.data(), used_});
     flushed_ += std::exchange(used_, 0);
 }
 
 void TraceOutput::rewind() {
     flush();
-    failed_ = failed_ || file_.seek(0, OsOrigin::Beginning) != 0;
+    failed_ = failed_ || file().seek(0, OsOrigin::Beginning) != 0;
     flushed_ = 0;
 }
 
 bool TraceOutput::close() {
     flush();
-    return file_.close() && !failed_;
+    return !failed_ && (is_stream() ? place_.close() : draft_.publish(true) == OsError::None);
 }
 
 // --- Input -------------------------------------------------------------------------------------------------

@@ -15,10 +15,12 @@ constexpr size_t OB_TRACE_BUFFER_SIZE = 32768;
 
 class TraceOutput {
 public:
-    explicit TraceOutput(std::u16string_view name); // It makes an empty file, or has failed.
+    // It has failed when no such file can be made. What was there, or an empty file, stays until the new one
+    // is closed.
+    explicit TraceOutput(std::u16string_view name);
 
     bool failed() const { return failed_; }
-    bool is_stream() const { return file_.is_stream(); }
+    bool is_stream() const { return place_.is_stream(); }
     uint64_t position() const { return flushed_ + used_; }
 
     void bytes(const void* data, size_t count) {
@@ -35,12 +37,14 @@ public:
 
     void flush();
     void rewind();
-    [[nodiscard]] bool close(); // It answers whether everything was written.
+    [[nodiscard]] bool close(); // It answers whether everything was written. A file that has failed goes.
 
 private:
     void write_through(const void* data, size_t count);
+    OsFile& file() { return is_stream() ? place_ : draft_.file; }
 
-    OsFile file_;
+    OsFile place_; // It is held so that whoever denies writing to it is obeyed.
+    OsDraft draft_;
     bool failed_;
     uint64_t flushed_ = 0;
     size_t used_ = 0;
