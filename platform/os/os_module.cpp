@@ -1,5 +1,6 @@
 #include "os/os_module.h"
 
+#include "os/os_application.h"
 #include "os/os_path.h"
 
 #include <algorithm>
@@ -148,16 +149,19 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
     if (name.find_first_of("/\\") != std::string::npos) {
         if (search == Search::PlacedOnly && !os_native_path(name).starts_with('/'))
             return nullptr;
+        if (const std::string found = os_application_file(name); !found.empty())
+            return open_placed_file(found, flags);
         const std::string path = os_full_path(name);
-        if (path.empty())
-            return nullptr;
-        std::error_code error;
-        return fs::exists(path, error) ? open_placed_file(path, flags) : open_file(path, flags);
+        return path.empty() ? nullptr : open_file(path, flags);
     }
 
     const std::vector<std::string> files = files_of(name);
     if (files.front() == ENGINE)
         return os_module_self();
+    for (const std::string& file : search == Search::Everywhere ? files : std::vector<std::string>()) {
+        if (const std::string found = os_file_beside_program(file); !found.empty())
+            return open_placed_file(found, flags);
+    }
     const fs::path folder = engine_folder();
     for (const std::string& file : files) {
         const fs::path found = os_native_path(folder / file);

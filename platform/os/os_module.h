@@ -1,6 +1,7 @@
 // Code modules loaded by name. Scripts and libraries name modules as "name.dll"; the one table in
 // os_module.cpp tells which file stands for such a name here. A name without a folder is looked for beside
-// the engine, then among the system's libraries, never in the working directory.
+// the program, then beside the engine, then among the system's libraries, never in the working directory. One
+// with a relative folder is a file of the application (os/os_application.h).
 #pragma once
 
 #include <string>

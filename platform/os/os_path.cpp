@@ -31,8 +31,8 @@ std::string without_drive(const std::string& path) {
     return folder.empty() ? "" : fs::path(folder) / fs::path(path.substr(2)).relative_path();
 }
 
-// Of several spellings the first in byte order; `name` itself when there is none.
-fs::path present_spelling(const fs::path& folder, const fs::path& name) {
+// Of several spellings the first in byte order; empty when there is none.
+std::string present_spelling(const fs::path& folder, const fs::path& name) {
     std::string found;
     std::error_code error;
     for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end;
@@ -42,12 +42,21 @@ fs::path present_spelling(const fs::path& folder, const fs::path& name) {
             (found.empty() || present < found))
             found = present;
     }
-    return found.empty() ? name : fs::path(found);
+    return found;
+}
+
+fs::path present_name(const fs::path& folder, const fs::path& name) {
+    if (is_there(folder / name))
+        return name;
+    if (const std::string present = present_spelling(folder, name); !present.empty())
+        return present;
+    const size_t end = name.native().find_last_not_of('.') + 1;
+    return end && end < name.native().size() ? present_name(folder, name.native().substr(0, end)) : name;
 }
 
 bool says_where(std::string path) {
     std::ranges::replace(path, '\\', '/');
-    return has_drive(path) || path.starts_with('/') || path.starts_with("./") || path.starts_with("../");
+    return os_is_rooted(path) || path.starts_with("./") || path.starts_with("../");
 }
 
 } // namespace
@@ -60,8 +69,12 @@ std::string os_native_path(std::string path) {
         return path;
     fs::path found;
     for (const fs::path& name : fs::path(path))
-        found /= is_there(found / name) ? name : present_spelling(found, name);
+        found /= present_name(found, name);
     return found;
+}
+
+bool os_is_rooted(std::string_view path) {
+    return has_drive(path) || path.starts_with('/') || path.starts_with('\\');
 }
 
 std::string os_full_path(const std::string& path) {

@@ -5,14 +5,17 @@
 //    and the other drives aren't there.
 //  - Each name is the one spelled so, or else one that differs in the case of ASCII letters alone. A path to
 //    nothing leads to where its file would be made.
+//  - A full stop at the end of a name counts only if there is something of that name.
 //
 // Results are paths as the system takes them; the empty one names nothing.
 #pragma once
 
 #include <string>
+#include <string_view>
 
 std::string os_native_path(std::string path);
 std::string os_full_path(const std::string& path); // the same, from the root
+bool os_is_rooted(std::string_view path);          // with a drive, or from the root
 
 // The full path of what is there under that name: in the working folder, else beside the program, else in a
 // folder of PATH. A path that begins with a root or a dot is looked for only where it says.

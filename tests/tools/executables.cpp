@@ -8,8 +8,10 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <sys/wait.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -108,6 +110,109 @@ TEST_F(Executables, BringTheirApplicationsIcon) {
     write("app.ico", ws_encode_png(WsSurface({8, 8})));
     build(script);
     EXPECT_EQ(shell("DISPLAY= ./app").status, 64); // a small icon's 16 pixels
+}
+
+// Pictures go in, and libraries, modules and databases lie beside. A script names one picture that no class
+// does.
+TEST_F(Executables, FindAllThatBelongsToThemFromAnyFolder) {
+    write("m_main.srm", R"(global type m_main from menu
+        end type
+        type m_new from menu within m_main
+        string toolbaritemname = "new.png"
+        string toolbaritemdownname = "down.png"
+        end type)");
+    write("w_main.srw", R"(global type w_main from window
+        string menuname = "m_main"
+        end type
+        type p_1 from picture within w_main
+        string picturename = "logo.png"
+        boolean originalsize = true
+        end type
+        type tv_1 from treeview within w_main
+        string picturename[] = {"leaf.png", "Custom007!", "twig.png"}
+        string statepicturename[] = {"on.png"}
+        end type
+        type lv_1 from listview within w_main
+        string largepicturename[] = {"large.png"}
+        string smallpicturename[] = {"small.png"}
+        end type
+        type plb_1 from picturelistbox within w_main
+        string picturename[] = {"item.png"}
+        end type
+        type am_1 from animation within w_main
+        string animationname = "clip.png"
+        end type
+        type tab_1 from tab within w_main
+        end type
+        type page_1 from userobject within tab_1
+        string picturename = "page.png"
+        end type)");
+    const std::set<std::string> pictures = {"clip.png",        "down.png", "item.png",  "large.png",
+                                            "leaf.png",        "logo.png", "new.png",   "on.png",
+                                            "only/script.png", "page.png", "small.png", "twig.png"};
+    fs::create_directory(folder / "sources/only");
+    for (const std::string& picture : pictures)
+        write(picture, ws_encode_png(WsSurface({24, 8})));
+    write("app.sra", application(R"(korvobject part
+        Open(w_main)
+        if w_main.p_1.width = 96 then result = 8
+        if w_main.tv_1.AddPicture("only\script.png") = 4 then result += 1
+        Close(w_main)
+        AddToLibraryList("part")
+        ChangeDirectory("usr")
+        part = create using "n_part"
+        result += part.dynamic two()
+        sqlca.database = "shop.db"
+        connect;
+        if sqlca.sqlcode = 0 then result += 4
+        if SharedObjectRegister("n_part", "part") = success! then result += 16)"));
+    const Outcome outcome = kxbuild("sources sources/only");
+    EXPECT_EQ(outcome.errors, "");
+
+    std::set<std::string> entries;
+    ShrLibrary* library = shr_lib_open((folder / "app").u16string().c_str(), ShrLibMode::Read);
+    const auto add = [](const ShrLibEntry& entry, void* names) {
+        static_cast<std::set<std::string>*>(names)->insert(fs::path(entry.name).string());
+        return true;
+    };
+    EXPECT_EQ(shr_lib_enumerate(library, u"\\.png$", add, &entries), 0);
+    shr_lib_close(library);
+    EXPECT_EQ(entries, pictures);
+
+    fs::remove_all(folder / "sources");
+    fs::create_directory(folder / "sources");
+    write("n_part.sru", "global type n_part from nonvisualobject\nend type\n"
+                        "public function long two ();\nreturn 2\nend function\n");
+    write("part.sra", "global type part from application\nend type\n");
+    EXPECT_EQ(kxbuild().errors, "");
+    const Outcome moved = shell("mkdir moved && mv app part moved && touch moved/shop.db && "
+                                "cd / && DISPLAY= " +
+                                (folder / "moved/app").string());
+    EXPECT_EQ(moved.status, 31) << moved.errors;
+}
+
+TEST_F(Executables, LoadTheModulesBesideThemUnlessAStrangerCanHavePutThemThere) {
+    write("n_log.sru", R"(global type n_log from nonvisualobject
+                          end type
+                          type prototypes
+                          function long ilogb (double x) library "planted.dll"
+                          end prototypes)");
+    build(R"(n_log log
+             log = create n_log
+             try; result = log.ilogb(8); catch (runtimeerror e); result = e.number; end try)");
+    OsModule* const any_module = os_module_load(u"libm.so.6");
+    const fs::path module = folder / "libplanted.so";
+    fs::copy_file(os_module_path(any_module), module);
+    os_module_release(any_module);
+    const std::string run = "cd / && " + (folder / "app").string();
+    EXPECT_EQ(shell(run).status, 3);
+
+    constexpr uid_t STRANGER = 12345;
+    fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+    EXPECT_EQ(shell(run).status, 3);
+    if (chown(module.c_str(), STRANGER, STRANGER) == 0) { // It takes the right to do so.
+        EXPECT_EQ(shell(run).status, 14);
+    }
 }
 
 // The command line says what the main window does once the application's open event is over.
@@ -221,11 +326,43 @@ TEST_F(Executables, NeedSoundRowboardObjects) {
     write("d_items.srd", "rowboard 1\n\nfield city lung\n");
     EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:3:1: unknown"));
     write("d_items.srd", "rowboard 1\nfield city long, choices from d_cities show name store id\n");
-    EXPECT_TRUE(kxbuild().tells("Rowboard d_cities が参照できません"));
+    EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:2:31: there is no Rowboard \"d_cities\""));
     write("d_cities.srd", "rowboard 1\nfield id long\nfield name string\n");
     write("n_store.sru", "global type n_store from datastore\nstring dataobject = \"d_lost\"\nend type\n");
-    EXPECT_TRUE(kxbuild().tells("Rowboard d_lost が参照できません"));
+    EXPECT_TRUE(kxbuild().tells("sources/n_store.sru:2:22: there is no Rowboard \"d_lost\""));
     EXPECT_FALSE(fs::exists(folder / "app"));
+}
+
+// A missing picture of a list shows as one, while a picture control without its picture is a fault. The
+// create event uses what only the running application has.
+TEST_F(Executables, TellWhereTheirSourcesNameWhatIsNotThere) {
+    write("app.sra", "global variables\nn_state state\nend variables\n" + application("Open(w_main)"));
+    write("n_state.sru", "global type n_state from nonvisualobject\nend type\n"
+                         "type variables\nstring name\nend variables\n");
+    write("w_main.srw", R"(global type w_main from window
+end type
+on w_main.create
+title = state.name
+this.tv_1 = create tv_1
+end on
+type tv_1 from treeview within w_main
+string picturename[] = {"Custom007!", "leaf.png"}
+end type
+)");
+    write("n_lost.udo", "");
+    const Outcome warned = kxbuild();
+    EXPECT_EQ(warned.status, 0) << warned.errors;
+    EXPECT_TRUE(warned.tells("sources/n_lost.udo: warning: ")) << warned.errors;
+    EXPECT_TRUE(warned.tells("sources/w_main.srw:4:1: warning: this fails")) << warned.errors;
+    EXPECT_TRUE(warned.tells("sources/w_main.srw:8:40: warning: there is no file \"leaf.png\""))
+        << warned.errors;
+    write("w_main.srw", "global type w_main from window\nstring icon = \"main.ico\"\n"
+                        "string menuname = \"m_lost\"\nend type\n");
+    EXPECT_TRUE(kxbuild().tells("sources/w_main.srw:3:19: ")) << kxbuild().errors;
+    write("w_main.srw", "global type w_main from window\nstring icon = \"main.ico\"\nend type\n");
+    const Outcome failed = kxbuild("sources -o other");
+    EXPECT_EQ(failed.status, 1);
+    EXPECT_TRUE(failed.tells("sources/w_main.srw:2:16: there is no file \"main.ico\"")) << failed.errors;
 }
 
 // A build reads each group in a mode of its own, and writes it anew.
@@ -455,7 +592,7 @@ TEST_F(Executables, UseAModuleBuiltAgainstTheInstalledHeader) {
               "cp -rL '" KX_EXAMPLES "/extension' . && PREFIX=$PWD/usr && cd extension && " +
               "eval \"$(grep '^c++ ' '" KX_EXAMPLES "/../docs/extensions.md')\" && " +
               "c++ -std=c++20 -fsyntax-only -I\"$PREFIX/include\" -include kxi.h -x c++ /dev/null && " +
-              "../usr/bin/kxbuild . && ./counting >&2");
+              "../usr/bin/kxbuild . && cd / && $OLDPWD/counting >&2");
     EXPECT_EQ(outcome.status, 0);
     EXPECT_EQ(outcome.errors, "new: to\nnew: be\nto: 2\nadd has refused a null\n");
 }

@@ -1,9 +1,9 @@
-// Builds an executable from the sources in a folder: kxbuild FOLDER [-o FILE]
+// Builds an executable from the sources in a folder: kxbuild FOLDER [PICTURE]... [-o FILE]
 // Registers classes for automation: kxbuild --register [FILE.reg]...
 //
 // Every object of the folder and its subfolders goes in, also those that scripts only name in a text.
-// Pictures and other resources are looked for from the folder on. NAME.ico beside NAME.sra is the
-// application's icon.
+// The pictures that classes name go in too, and those of the command line, which only scripts name. They are
+// looked for from the folder on. NAME.ico beside NAME.sra is the application's icon.
 #include "classes/types/obancest.h"
 #include "com/com_classes.h"
 #include "core/context/obcontext.h"
@@ -27,6 +27,7 @@
 #include <fstream>
 #include <iostream>
 #include <map>
+#include <ranges>
 #include <set>
 #include <sys/file.h>
 #include <unistd.h>
@@ -35,9 +36,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char USAGE[] = "usage: kxbuild FOLDER [-o FILE]\n"
+constexpr char USAGE[] = "usage: kxbuild FOLDER [PICTURE]... [-o FILE]\n"
                          "Builds the application whose sources are in FOLDER into the executable FILE,\n"
                          "or into one named like the application: here, or in FOLDER if that has the name.\n"
+                         "The pictures that its classes name go in by themselves. Name those that only its\n"
+                         "scripts name, or a folder of such.\n"
                          "\n"
                          "       kxbuild --register [FILE.reg]...\n"
                          "Registers the classes that the files describe, or without one the engine's own.\n"
@@ -64,6 +67,9 @@ const std::map<fs::path, Kind> KINDS = {
     {".srd", {".rbo", FN_RowboardStore}},
     {".srp", {".srp", FN_PipelineStore}},
 };
+
+constexpr std::string_view SOURCE_BEGINS[] = {"global type ", "global variables", "forward\n",
+                                              "forward\r",    "rowboard ",        "pipeline "};
 
 [[noreturn]] void fail(const fs::path& file, const std::string& text) {
     throw std::runtime_error(file.string() + ": " + text);
@@ -95,6 +101,22 @@ std::u16string read_source(const fs::path& file) {
     return text;
 }
 
+// Whether a file with another ending looks like a source all the same: by the ending of a library's entry, or
+// by how it begins.
+bool seems_a_source(const fs::path& file) {
+    const auto is_entry = [&](const auto& kind) {
+        return kind.second.entry == file.extension();
+    };
+    if (std::ranges::any_of(KINDS, is_entry))
+        return true;
+    char begin[32] = {};
+    if (fs::is_regular_file(file))
+        std::ifstream(file, std::ios::binary).read(begin, sizeof begin);
+    return std::ranges::any_of(SOURCE_BEGINS, [&](std::string_view word) {
+        return std::string_view(begin, sizeof begin).starts_with(word);
+    });
+}
+
 // The source of a Rowboard object or a pipeline.
 struct Definition {
     fs::path file;
@@ -108,6 +130,22 @@ struct Project {
         add_folder(folder);
         if (application.empty())
             fail(folder, "has no application (a file NAME.sra)");
+    }
+
+    // Scripts name a picture as it is seen from the project's folder. A folder stands for all that it holds.
+    void add_pictures(const fs::path& named) {
+        std::error_code error;
+        const fs::path found = fs::exists(folder / named, error) ? folder / named : named;
+        if (!fs::exists(found, error))
+            fail(named, std::strerror(ENOENT));
+        if (!fs::is_directory(found)) {
+            pictures.push_back(wide(fs::relative(found, folder)));
+            return;
+        }
+        for (const fs::path& file : fs::recursive_directory_iterator(found)) {
+            if (fs::is_regular_file(file) && !file.filename().native().starts_with('.'))
+                pictures.push_back(wide(fs::relative(file, folder)));
+        }
     }
 
     // Hidden files and folders are passed over. A folder that links lead to again, or back to, is read once.
@@ -130,8 +168,12 @@ struct Project {
 
     void add(const fs::path& file) {
         const std::string extension = shr_to_utf8(ob_lowered(wide(file.extension())));
-        if (!extension.starts_with(".sr") || extension.size() != 4)
+        if (!extension.starts_with(".sr") || extension.size() != 4) {
+            if (seems_a_source(file))
+                std::cerr << file.string() << ": warning: passed over, since no source ends in \""
+                          << extension << "\"\n";
             return;
+        }
         if (!KINDS.contains(extension))
             fail(file, "sources of this kind can't be compiled");
         if (extension == ".sra" && !application.empty())
@@ -153,6 +195,7 @@ struct Project {
     fs::path application;       // its source
     std::vector<OB_ENTRY_SOURCE> sources;
     std::vector<Definition> definitions;
+    std::vector<std::u16string> pictures;     // that only scripts name
     std::map<std::u16string, fs::path> files; // by entry, lowered
 };
 
@@ -247,6 +290,62 @@ void check_application(COB_THIS* ctx, const Project& project) {
         fail(project.application, "its type doesn't descend from application");
 }
 
+// Where the text has the name as a word, if it can in a line that has the field too: ":LINE:COLUMN".
+std::string place_in(std::u16string text, const OB_RESOURCE_PROBLEM& problem) {
+    const auto is_part_of_name = [&](size_t at) {
+        return at < text.size() && (text[at] > 0x7F || std::isalnum(text[at]) || text[at] == u'_');
+    };
+    text = ob_lowered(text);
+    const std::u16string name = ob_lowered(problem.name);
+    const std::u16string field = ob_lowered(problem.field);
+    std::string place;
+    for (size_t at = 0; !name.empty() && (at = text.find(name, at)) != text.npos; at += name.size()) {
+        if (is_part_of_name(at - 1) || is_part_of_name(at + name.size()))
+            continue;
+        const size_t line = text.rfind(u'\n', at) + 1;
+        const bool has_field = std::u16string_view(text).substr(line, at - line).find(field) != text.npos;
+        if (place.empty() || has_field)
+            place = ':' + std::to_string(std::ranges::count(text.substr(0, at), u'\n') + 1) + ':' +
+                    std::to_string(at - line + 1);
+        if (has_field)
+            break;
+    }
+    return place;
+}
+
+// The line of a script; the class is told only in the older of the two ways to begin an event.
+std::string place_of_script(const std::u16string& text, const OB_RESOURCE_PROBLEM& problem) {
+    const std::u16string class_event = u"on " + problem.field + u"." + problem.name;
+    const std::u16string event = u"event " + problem.name;
+    uint32_t number = 0;
+    for (const auto units : std::views::split(text, u'\n')) {
+        const std::u16string line = ob_lowered({units.begin(), units.end()});
+        if (++number; line.starts_with(ob_lowered(class_event)) || line.starts_with(ob_lowered(event)))
+            return ':' + std::to_string(number + problem.script_line - 1) + ":1";
+    }
+    return {};
+}
+
+// A name that an entry has inherited stands in another source.
+std::string place_of(const Project& project, const OB_RESOURCE_PROBLEM& problem) {
+    std::vector<std::pair<std::u16string, const std::u16string*>> texts;
+    for (const OB_ENTRY_SOURCE& source : project.sources)
+        texts.emplace_back(ob_lowered(source.entry), &source.text);
+    for (const Definition& definition : project.definitions)
+        texts.emplace_back(ob_lowered(definition.entry), &definition.text);
+    const auto is_named = [&](const auto& text) {
+        return shr_names_equal(ob_object_name_of(text.first), ob_object_name_of(problem.entry));
+    };
+    const size_t others = std::ranges::stable_partition(texts, is_named).size();
+    for (const auto& [name, text] : texts) {
+        const std::string place =
+            problem.script_line ? place_of_script(*text, problem) : place_in(*text, problem);
+        if (!place.empty())
+            return project.files.at(name).string() + place;
+    }
+    return (others < texts.size() ? project.files.at(texts.front().first) : project.folder).string();
+}
+
 bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const fs::path& output) {
     const std::u16string output_file = wide(fs::absolute(output));
     fs::current_path(project.folder);
@@ -256,9 +355,23 @@ bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const 
         entries.push_back(entry);
     for (const Definition& definition : project.definitions)
         entries.push_back(definition.entry.c_str());
-    OB_BUILD_RECORD record = {.output_file = output_file.c_str(), .more_entries = entries};
+    std::vector<const char16_t*> pictures;
+    for (const std::u16string& picture : project.pictures)
+        pictures.push_back(picture.c_str());
+    std::vector<OB_RESOURCE_PROBLEM> problems;
+    OB_BUILD_RECORD record = {.output_file = output_file.c_str(),
+                              .more_entries = entries,
+                              .more_files = pictures,
+                              .problems = &problems};
     const bool built = ob_create_executable(ctx, &record, nullptr, 0);
     ob_free_block_list(ctx, objects);
+    std::set<std::string> told; // Heirs have the problems of their ancestors again.
+    for (const OB_RESOURCE_PROBLEM& problem : problems) {
+        const std::string line = place_of(project, problem) + (problem.is_warning ? ": warning: " : ": ") +
+                                 shr_to_utf8(problem.text);
+        if (told.insert(line).second)
+            std::cerr << line << '\n';
+    }
     for (const char16_t* message : ShrElements<char16_t>(ob_get_link_error_list(ctx)))
         std::cerr << output.string() << ": " << (built ? "warning: " : "") << shr_to_utf8(message) << '\n';
     return built;
@@ -337,11 +450,14 @@ int main(int count, char** arguments) try {
         output = option[1];
         words.erase(option, option + 2);
     }
-    if (words.size() != 1 || words[0].starts_with('-')) {
+    if (words.empty() || std::ranges::any_of(words, [](auto& word) { return word.starts_with('-'); })) {
         std::cerr << USAGE;
         return WRONG_USE;
     }
-    build(Project(words[0]), output);
+    Project project(words[0]);
+    for (const std::string& picture : std::span(words).subspan(1))
+        project.add_pictures(picture);
+    build(project, output);
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';

@@ -2,6 +2,7 @@
 
 #include "classes/sources/obscript.h"
 #include "compiler/syntax/cm_parser.h"
+#include "core/context/obentryname.h"
 #include "numbers/classes.h"
 
 namespace cm {
@@ -213,6 +214,12 @@ private:
         const Expression* name = is_a(classes::window) ? initial_value(u"menuname") : nullptr;
         const Text* menu = name ? std::get_if<Text>(&name->value.value) : nullptr;
         if (!menu || menu->empty())
+            return {};
+        const auto require_menu = [&] {
+            if (!unit_.find_type(ob_lowered(*menu)))
+                fail_unknown(ob_lowered(*menu), name->at, u"expected a menu, found '", *menu, u"'");
+        };
+        if (!unit_.member_errors().attempt(require_menu))
             return {};
         return join(u"; if this.menuname = '", *menu,
                     u"' and not IsValid(this.menuid) then this.menuid = create ", *menu);

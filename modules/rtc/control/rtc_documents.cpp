@@ -3,6 +3,7 @@
 #include "rtc/formats/rtc_formats.h"
 #include "shr/files/shr_file.h"
 #include "shr/text/shr_text.h"
+#include "ws/draw/ws_picture.h"
 
 #include <charconv>
 
@@ -94,7 +95,7 @@ bool Control::save_document(const std::u16string& file, RtcFormat format) {
 
 // One that is larger than a page's text is made to fit.
 bool Control::insert_picture(std::u16string_view file) {
-    std::optional<std::string> bytes = file_content(file);
+    std::optional<std::string> bytes = shr_picture_bytes(file, {});
     std::optional<Picture> picture = bytes ? Picture::from_bytes(std::move(*bytes)) : std::nullopt;
     if (!picture)
         return false;

@@ -1,6 +1,7 @@
 // SQLite: a database in a file or in memory, without users and without procedures.
 #include "db/db_sqltext.h"
 #include "db/drivers/db_library.h"
+#include "os/os_application.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_utf8.h"
@@ -96,12 +97,14 @@ std::string file_of(const DBI_LOGIN& login) {
     if (login.flags & DBI_NO_FILES)
         throw DbError(u"保護されたセッションではデータベースのファイルを開けません。");
     const std::string name = shr_to_utf8(login.database);
-    const bool is_rooted = name[0] == '/' || name[0] == '\\' || (name.size() > 1 && name[1] == ':');
-    const std::string folder =
-        login.servername.empty()
-            ? std::filesystem::path(shr_to_utf8(os_program_path())).parent_path().string()
-            : shr_to_utf8(login.servername);
-    const std::string file = os_full_path(is_rooted ? name : folder + "/" + name);
+    const std::string folder = login.servername.empty() ? "" : shr_to_utf8(login.servername) + "/";
+    const std::string path = os_is_rooted(name) ? name : folder + name;
+    if (const std::string found = os_application_file(path); !found.empty())
+        return found;
+    // A new file without a folder is made beside the program.
+    const bool is_bare = folder.empty() && !os_is_rooted(name);
+    const std::string file = os_full_path(
+        is_bare ? std::filesystem::path(os_program_path()).replace_filename(name).native() : path);
     if (file.empty())
         throw DbError(u"データベースのファイル " + login.database + u" の場所が見つかりません。");
     return file;

@@ -1,7 +1,8 @@
 #include "shr/files/shr_library.h"
 
+#include "os/os_application.h"
 #include "os/os_module.h"
-#include "shr/files/shr_file.h"
+#include "os/os_path.h"
 #include "shr/files/shr_library_file.h"
 #include "shr/text/shr_text.h"
 
@@ -28,10 +29,17 @@ struct ShrLibrary {
 
 namespace {
 
+// A library that isn't there yet is made in the working folder.
+std::string native_path(const char16_t* path) {
+    const std::string name = shr_to_utf8(path);
+    const std::string found = os_is_rooted(name) ? "" : os_application_file(name, OsFileUse::Once);
+    return found.empty() ? os_native_path(name) : found;
+}
+
 // The engine's own library goes by the engine's name, and only for reading.
 int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
     const bool is_engine = !for_writing && os_is_engine_module(path);
-    return ShrLibFile::open(is_engine ? os_engine_library() : shr_native_path(path), for_writing, file);
+    return ShrLibFile::open(is_engine ? os_engine_library() : native_path(path), for_writing, file);
 }
 
 std::u16string text_or_none(const char16_t* text) {
@@ -63,13 +71,18 @@ int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_
 } // namespace
 
 int32_t shr_lib_create(const char16_t* path, const char16_t* comment) {
-    const std::string file = shr_native_path(path);
+    const std::string file = native_path(path);
     std::error_code error;
     return fs::exists(file, error) ? SHR_LIB_EXISTS : ShrLibFile::create(file, text_or_none(comment));
 }
 
 int32_t shr_lib_delete_file(const char16_t* path) {
-    if (unlink(shr_native_path(path).c_str()) == 0) {
+    const std::string name = native_path(path);
+    std::unique_ptr<ShrLibFile> file;
+    if (ShrLibFile::open(name, false, file) == SHR_LIB_NO_LIBRARY) {
+        return SHR_LIB_NO_LIBRARY;
+    }
+    if (unlink(name.c_str()) == 0) {
         return 0;
     }
     return errno == ENOENT ? SHR_LIB_NO_LIBRARY : SHR_LIB_FAILED;
@@ -88,7 +101,7 @@ ShrLibForm shr_lib_op_657(const char16_t* path) {
 }
 
 int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
-    return ShrLibFile::append(shr_native_path(path), text_or_none(comment));
+    return ShrLibFile::append(native_path(path), text_or_none(comment));
 }
 
 ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode) {

@@ -1,10 +1,11 @@
 // Library files: containers of named entries. The file's layout is told in docs/library-format.md.
 //
-// Entry names compare without ASCII case, and so does a path whose exact spelling names no file. A library
-// may stand alone or at the end of a program file. An entry is read and written whole: what is written
-// replaces the old entry when it is closed, all at once, so neither a failure nor a power cut leaves half an
-// entry. Several handles may be open on one file, in one process or in many; each sees what was complete when
-// it opened an entry. Handles belong to no session, and one thread at a time uses each.
+// Entry names compare without ASCII case, and so does a path whose exact spelling names no file. A path that
+// isn't a full one names a file of the application (os/os_application.h). A library may stand alone or at the
+// end of a program file. An entry is read and written whole: what is written replaces the old entry when it
+// is closed, all at once, so neither a failure nor a power cut leaves half an entry. Several handles may be
+// open on one file, in one process or in many; each sees what was complete when it opened an entry. Handles
+// belong to no session, and one thread at a time uses each.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +45,7 @@ constexpr std::u16string_view shr_file_name_of(std::u16string_view path) {
 
 [[nodiscard]] int32_t shr_lib_create(const char16_t* path,
                                      const char16_t* comment); // the comment may be null
+// Files that are no libraries stay.
 [[nodiscard]] int32_t shr_lib_delete_file(const char16_t* path);
 bool shr_lib_exists(const char16_t* path); // and can be read
 // No library of ours has the ANSI form.

@@ -1,4 +1,5 @@
 // The one dialog that chooses files to open, a file to save, or a folder.
+#include "os/os_application.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/buttons/ws_button.h"
@@ -91,12 +92,13 @@ public:
         const std::optional<uint16_t> button = run(chooses_folder() ? LIST : NAME);
         if (button != IDOK)
             return {button ? WsChoice::Cancelled : WsChoice::Failed};
-        WsChosenPaths result = {WsChoice::Chosen};
-        for (const fs::path& path : chosen_)
-            result.paths.push_back(wide(path));
-        std::error_code ignored;
         if (!has(OFN_NOCHANGEDIR))
-            fs::current_path(chosen_.front().parent_path(), ignored);
+            os_change_working_folder(chosen_.front().parent_path());
+        WsChosenPaths result = {WsChoice::Chosen};
+        for (const fs::path& path : chosen_) {
+            result.paths.push_back(wide(path));
+            os_forget_application_file(path.filename()); // Its name alone means this file now.
+        }
         return result;
     }
 

@@ -1,7 +1,8 @@
 #include "ws/draw/ws_picture.h"
 
+#include "os/os_application.h"
 #include "os/os_file.h"
-#include "os/os_path.h"
+#include "os/os_module.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 #include "ws/draw/readers/ws_readers.h"
@@ -15,7 +16,7 @@ constexpr int64_t LONGEST_FILE = 2 * WsSurface::MAX_PIXELS * sizeof(WsPixel);
 std::optional<std::string> file_bytes(std::u16string_view path) {
     OsFile file;
     std::string bytes;
-    if (file.open(os_search_path(shr_to_utf8(path)), OS_READ) != OsError::None || file.is_stream() ||
+    if (file.open(os_application_file(shr_to_utf8(path)), OS_READ) != OsError::None || file.is_stream() ||
         file.size() > LONGEST_FILE || !file.read(bytes))
         return std::nullopt;
     return bytes;
@@ -28,6 +29,13 @@ std::optional<std::string> entry_bytes(const std::u16string& path, const std::u1
         return std::nullopt;
     const auto bytes = shr_lib_entry_bytes(library.get());
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+}
+
+// The program itself, when it is an executable that holds a library.
+std::span<const std::u16string> own_library() {
+    static const std::u16string program = os_program_path();
+    static const bool is_library = shr_lib_exists(program.c_str());
+    return {&program, is_library};
 }
 
 } // namespace
@@ -44,8 +52,8 @@ std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
     return from_surface(ws_read_bitmap_file(bytes));
 }
 
-std::optional<WsPicture> WsPicture::from_file(std::u16string_view path) {
-    return from_bytes(ws_bytes_of(file_bytes(path).value_or("")));
+std::optional<WsPicture> WsPicture::from_file(std::u16string_view name) {
+    return from_bytes(ws_bytes_of(shr_picture_bytes(name, {}).value_or("")));
 }
 
 std::optional<WsPicture> WsPicture::from_surface(WsSurface image) {
@@ -68,8 +76,13 @@ void WsPicture::draw(WsDc dc, WsPoint at, const WsImageStyle& style) const {
 std::optional<std::string> shr_picture_bytes(std::u16string_view name,
                                              std::span<const std::u16string> libraries) {
     const std::u16string trimmed(name.substr(0, name.find_last_not_of(u' ') + 1));
-    for (const std::u16string& library : libraries) {
-        if (std::optional<std::string> bytes = entry_bytes(library, trimmed))
+    std::u16string with_slashes = trimmed;
+    std::ranges::replace(with_slashes, u'\\', u'/');
+    for (const std::u16string& library : libraries.empty() ? own_library() : libraries) {
+        std::optional<std::string> bytes = entry_bytes(library, trimmed);
+        if (!bytes && with_slashes != trimmed)
+            bytes = entry_bytes(library, with_slashes);
+        if (bytes)
             return bytes;
     }
     return file_bytes(trimmed);

@@ -16,7 +16,7 @@ struct WsFrame {
 class WsPicture {
 public:
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes);
-    static std::optional<WsPicture> from_file(std::u16string_view path);
+    static std::optional<WsPicture> from_file(std::u16string_view name); // as shr_picture_bytes finds it
     static std::optional<WsPicture> from_surface(WsSurface image);
 
     WsSize own_size() const { return frames->front().image.size(); }
@@ -51,11 +51,12 @@ inline std::span<const uint8_t> ws_bytes_of(std::string_view bytes) {
 
 struct ShrPictureRequest {
     std::u16string_view name;                       // Blanks at its end don't count.
-    std::span<const std::u16string> libraries = {}; // the paths of the application's libraries
+    std::span<const std::u16string> libraries = {}; // as for shr_picture_bytes
     WsSize size = {};                               // An empty size keeps the picture's own.
 };
 
-// The entry of that name in the first library that has one, else the file that os_search_path finds.
+// The entry of that name in the first library that has one, else the file that os_application_file finds. The
+// libraries are the application's; without any the running executable is looked at.
 std::optional<std::string> shr_picture_bytes(std::u16string_view name,
                                              std::span<const std::u16string> libraries);
 

@@ -1,5 +1,6 @@
 // Files and folders by name. The working folder is the process's, and so that of all sessions.
 #include "engine/calls/fncall.h"
+#include "os/os_application.h"
 #include "shr/files/shr_file.h"
 #include "shr/text/shr_text.h"
 
@@ -92,9 +93,8 @@ uint32_t fnDirectoryExists(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnChangeDirectory(COB_THIS* ctx, uint32_t) {
-    return change_folder(ctx, u"ChangeDirectory", [](const fs::path& path, std::error_code& error) {
-        fs::current_path(path, error);
-        return !error;
+    return change_folder(ctx, u"ChangeDirectory", [](const fs::path& path, std::error_code&) {
+        return os_change_working_folder(path);
     });
 }
 

@@ -63,13 +63,16 @@ std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item) {
     return text;
 }
 
-bool FN_ListFitPictures(FN_CTLDATA& list) {
+void FN_ListFitPictures(FN_CTLDATA& list) {
+    constexpr uintptr_t FIELD = -1;
+    constexpr int32_t FIELD_MARGINS = 4;
     const FN_LIST_MESSAGES& messages = FN_ListMessages(list);
     const int32_t height = picture_size(list).height;
-    const bool too_low = height > 0 && list.send(messages.height) < height;
-    if (too_low)
-        list.send(messages.set_height, 0, height);
-    return too_low;
+    if (height <= 0 || list.send(messages.height) >= height)
+        return;
+    list.send(messages.set_height, 0, height);
+    if (FN_IsDropDown(list))
+        list.send(CB_SETITEMHEIGHT, FIELD, height + FIELD_MARGINS);
 }
 
 std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops) {
@@ -80,13 +83,10 @@ std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops) {
 }
 
 void FN_DropDownSetWidth(FN_CTLDATA& list) {
-    constexpr uintptr_t FIELD = -1;
-    constexpr int32_t FIELD_MARGINS = 4;
     constexpr int32_t LIST_MARGINS = 2;
     if (list.send(CB_GETCOUNT) <= 0)
         return;
-    if (FN_ListFitPictures(list))
-        list.send(CB_SETITEMHEIGHT, FIELD, picture_size(list).height + FIELD_MARGINS);
+    FN_ListFitPictures(list);
     list.send(CB_SETDROPPEDWIDTH, widest_item(list, {}) + LIST_MARGINS);
 }
 

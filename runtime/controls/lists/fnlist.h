@@ -26,8 +26,8 @@ bool FN_IsDropDown(const FN_CTLDATA& ctl);
 
 std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item); // It is empty for a wrong item.
 
-// Makes the items as high as the pictures. False when they were high enough.
-bool FN_ListFitPictures(FN_CTLDATA& list);
+// Makes the items, and a drop-down list's field, high enough for the pictures.
+void FN_ListFitPictures(FN_CTLDATA& list);
 
 // From characters to the steps in which lists and edits take them.
 std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);

@@ -9,6 +9,19 @@
 #include "kx_export.h"
 
 #include <span>
+#include <string>
+#include <vector>
+
+// What is wrong with a file or a Rowboard object that the application names, for people who have its sources.
+struct OB_RESOURCE_PROBLEM {
+    std::u16string entry = {}; // that names it, or inherits the name; empty when the caller did
+    std::u16string field = {}; // of the class there; empty when it stands elsewhere
+    std::u16string name = {};  // as it stands there
+    // Not 0 for a run-time error: then the field is the class and the name the routine whose line this is.
+    uint32_t script_line = 0;
+    std::u16string text; // an English sentence
+    bool is_warning = false;
+};
 
 enum OB_PROGRESS : uint32_t { OB_PROGRESS_START = 0, OB_PROGRESS_ENTRY = 1 };
 
@@ -22,6 +35,8 @@ struct OB_BUILD_RECORD {
     const char16_t* launcher = nullptr; // null: the one beside the engine
     // These are needed although no reference leads to them: groups, Rowboard objects and pipelines.
     std::span<const char16_t* const> more_entries = {};
+    std::span<const char16_t* const> more_files = {};     // pictures that only scripts name
+    std::vector<OB_RESOURCE_PROBLEM>* problems = nullptr; // null: they are among the link errors
 
     // Hears of the start and of each entry; 0 cancels the build.
     uint32_t (*progress)(OB_BUILD_RECORD* build) = nullptr;

@@ -67,7 +67,7 @@ private:
 
     bool write_output() {
         const BuildMode mode(ctx_, OB_MODE_BUILD, build_->libraries);
-        const ResourceSet resources(ctx_);
+        const ResourceSet resources(ctx_, build_->problems);
         const bool written = open_output() && link() &&
                              (write_contents(resources) || fail(errors::object_information_not_written));
         ob_close_build_output(ctx_);
@@ -93,30 +93,39 @@ private:
         ob_loader_release_slots(ctx_, OB_NO_GROUP, false);
         trace(u"Before doing link");
         application_ = ob_link_application(ctx_);
-        const bool linked = application_ != OB_NO_GROUP && link_more_entries() && link_objects();
+        bool found = application_ != OB_NO_GROUP && link_more_entries() && link_objects();
         trace(u"After doing link");
-        if (!linked)
+        if (!found && (application_ == OB_NO_GROUP || !build_->problems))
             return false;
         trace(u"Before resolving resources");
-        if (!ob_collect_linked_resources(ctx_) || ctx_->link_error_flag)
-            return fail(errors::object_information_not_written);
+        found &= ob_collect_linked_resources(ctx_);
+        for (const char16_t* file : build_->more_files)
+            found &= ob_include_file(ctx_, file);
+        if (!found || ctx_->link_error_flag)
+            return !build_->problems && fail(errors::object_information_not_written);
         list_groups();
         return true;
     }
 
+    // Goes on after a failure, so that all are told.
     bool link_more_entries() {
-        return std::ranges::all_of(build_->more_entries, [this](const char16_t* entry) {
-            if (shr_names_equal(ob_extension_of(entry), u".rbo"))
-                return ob_include_rowboard(ctx_, std::u16string(ob_object_name_of(entry)).c_str(), nullptr,
-                                           nullptr);
-            if (is_pipeline(entry))
-                return true;
-            const char16_t* library = ob_first_library_with(ctx_, entry);
-            const OB_GROUP* group =
-                library ? ob_group_load_by_name(ctx_, library, entry, OB_LOCK_NONE, false) : nullptr;
-            return group ? ob_link_further(ctx_, group->id)
-                         : ob_fail_build(ctx_, errors::unresolved_variable, entry);
-        });
+        bool linked = true;
+        for (const char16_t* entry : build_->more_entries)
+            linked &= link_entry(entry);
+        return linked;
+    }
+
+    bool link_entry(const char16_t* entry) {
+        if (shr_names_equal(ob_extension_of(entry), u".rbo"))
+            return ob_include_rowboard(ctx_, std::u16string(ob_object_name_of(entry)).c_str(), nullptr,
+                                       nullptr);
+        if (is_pipeline(entry))
+            return true;
+        const char16_t* library = ob_first_library_with(ctx_, entry);
+        const OB_GROUP* group =
+            library ? ob_group_load_by_name(ctx_, library, entry, OB_LOCK_NONE, false) : nullptr;
+        return group ? ob_link_further(ctx_, group->id)
+                     : ob_fail_build(ctx_, errors::unresolved_variable, entry);
     }
 
     bool link_objects() {

@@ -1,11 +1,11 @@
-// The files and Rowboard objects that windows and user objects name. No reference leads to them: they are
-// found by creating each such object once, unseen, and reading its fields and those of its controls.
+// The files and Rowboard objects that windows, menus and user objects name. No reference leads to them: they
+// are found by creating each such object once, unseen, and reading its fields and those of its controls.
 //
-// The functions answer whether everything was found, and record what wasn't as build errors. In a report they
-// add the Rowboard objects to `report`, which may be null.
+// The functions answer whether everything was found that the build needs, and record what wasn't as build
+// errors. In a report they add the Rowboard objects to `report`, which may be null.
 #pragma once
 
-#include "kx_group.h"
+#include "groups/building/obbuild.h"
 
 #include <set>
 
@@ -15,13 +15,16 @@ struct OB_REPORT;
 // context's build_names while it lives.
 class ResourceSet {
 public:
-    explicit ResourceSet(COB_THIS* ctx);
+    // Without a list for problems these become link errors.
+    explicit ResourceSet(COB_THIS* ctx, std::vector<OB_RESOURCE_PROBLEM>* wanted_problems = nullptr);
     ~ResourceSet();
     ResourceSet(const ResourceSet&) = delete;
     ResourceSet& operator=(const ResourceSet&) = delete;
 
     bool add(std::u16string name) { return names_.insert(std::move(name)).second; } // false for a known one
     bool store(const char16_t* library) const;
+
+    std::vector<OB_RESOURCE_PROBLEM>* const problems;
 
 private:
     COB_THIS* ctx_;
@@ -32,6 +35,7 @@ bool ob_may_have_controls(std::u16string_view entry); // a window's or a user ob
 
 bool ob_collect_linked_resources(COB_THIS* ctx); // of the groups that the last link has built in
 bool ob_collect_class_resources(COB_THIS* ctx, OB_GROUP* group, OB_REPORT* report);
+bool ob_include_file(COB_THIS* ctx, const char16_t* name); // that only scripts name
 // What the object uses in turn is included too, and its functions are linked. `from` may be null.
 bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from, OB_REPORT* report);
 

@@ -8,6 +8,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
 #include "kx_trace.h"
+#include "os/os_application.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -116,6 +117,16 @@ void replace_list(COB_THIS* ctx, ShrList* list, Names names) {
     shr_list_destroy(std::exchange(ctx->lib_list, list));
 }
 
+// Gives a library from outside the list its place behind those that are on it.
+bool take_in(ShrList* list, OB_LIBRARY* library) {
+    if (!shr_list_add(list, library))
+        return false;
+    if (shr_list_find(list, library)) // the old place
+        shr_list_remove_current(list);
+    library->kind = OB_LIBRARY_LISTED;
+    return true;
+}
+
 } // namespace
 
 uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count, bool new_loader) {
@@ -154,12 +165,14 @@ int32_t ob_add_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t cou
     if (!names || !count || !ctx->lib_list)
         return REFUSED;
     for (const char16_t* name : Names(names, count)) {
-        if (ob_liblist_find(name, ctx->lib_list))
+        OB_LIBRARY* present = ob_liblist_find(name, ctx->lib_list);
+        if (present && present->kind != OB_LIBRARY_OUTSIDE)
             continue;
         if (!ob_loader_add_library(ctx, name))
             return REFUSED;
         const SessionLock lock(ctx);
-        if (!ob_liblist_add_entry(ctx, ctx->lib_list, name, OB_LIBRARY_LISTED))
+        if (present ? !take_in(ctx->lib_list, present)
+                    : !ob_liblist_add_entry(ctx, ctx->lib_list, name, OB_LIBRARY_LISTED))
             return REFUSED;
     }
     return 1;
@@ -239,6 +252,8 @@ OB_LIBRARY* ob_liblist_add_entry(COB_THIS* ctx, ShrList* list, const char16_t* n
     auto* library = shr_new_record<OB_LIBRARY>(ctx->heap, list->subpool);
     if (!library)
         return nullptr;
+    if (kind != OB_LIBRARY_ENGINE)
+        os_application_file(shr_to_utf8(name)); // From now on the name means this file.
     library->kind = kind;
     library->name = shr_str_dup(ctx->heap, name, list->subpool);
     library->ids = shr_list_create(ctx->heap, list->subpool);

@@ -9,6 +9,7 @@
 #include "distrib/obmarshal.h"
 #include "distrib/obproxy.h"
 #include "engine/calls/rthost.h"
+#include "groups/loading/obliblist.h"
 #include "h/kxbuiltins.h"
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
@@ -88,9 +89,10 @@ OB_SHARED_DIRECTORY* directory_of(COB_THIS* ctx) {
 
 // --- Creation ----------------------------------------------------------------------------------------------
 
+// The class may have come with a library that the caller has added to its list.
 Counted<OB_REMOTE_REFERENCE> create_in_new_session(COB_THIS* ctx, const std::u16string& class_name) {
     Counted<OB_LOCAL_SESSION> session;
-    if (ob_process_mgr().CreateSessionLikeMain(&session) < 0)
+    if (ob_process_mgr().CreateSessionLikeMain(&session, ob_library_names(ctx)) < 0)
         return nullptr;
     if (session->activate() >= 0) {
         if (auto object = ob_create_in_session(ctx, *session, class_name, OB_CREATED_AS::Principal))

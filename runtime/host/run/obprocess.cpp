@@ -42,11 +42,14 @@ int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION
     return KX_OK;
 }
 
-int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out) {
+int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out,
+                                          std::optional<std::vector<std::u16string>> libraries) {
     std::unique_lock guard(lock_);
     const Counted<OB_LOCAL_SESSION> main = main_;
-    const OB_SESSION_SETTINGS settings = main_settings_;
+    OB_SESSION_SETTINGS settings = main_settings_;
     guard.unlock();
+    if (libraries)
+        settings.libraries = std::move(*libraries);
     return main && main->getContext() ? create(settings, main.get(), out) : KX_FAIL;
 }
 

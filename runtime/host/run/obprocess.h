@@ -9,8 +9,10 @@ public:
     void SetModuleInstance(OsModule* instance);
     int32_t RegisterMainSession(COB_THIS* ctx); // KX_FAIL while there is one
 
-    // The first one shares the main session's system types, and fails when there is none.
-    int32_t CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out);
+    // The first one shares the main session's system types, and fails when there is none. The libraries are
+    // those with which the main session started, unless others are given.
+    int32_t CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out,
+                                  std::optional<std::vector<std::u16string>> libraries = {});
     int32_t CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out);
     void RemoveSession(OB_LOCAL_SESSION* session);
 

@@ -15,6 +15,7 @@
 #include "native/extensions/kxtext.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
+#include "numbers/fields.h"
 #include "numbers/slots.h"
 
 // --- Arguments and results ---------------------------------------------------------------------------------
@@ -200,14 +201,31 @@ ObVexaDll* module_of(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instan
     return ob_get_vexa_class(ctx, own ? own : routine.called, routine);
 }
 
+// The message names the module, since its user can only help himself with that.
+void raise_not_loaded(COB_THIS* ctx, const RT_ROUTINE& routine) {
+    const char16_t* module = ob_proto_library(routine.group, &routine.prototype());
+    rt_throw_extension_error(ctx, errors::native_library_not_loaded, module,
+                             ob_declared_name(routine.group, routine.type->decl->handle), routine.name());
+    const std::u16string text =
+        kx_message(errors::native_library_not_loaded) + (u": " + std::u16string(module));
+    if (ctx->pending_exception)
+        ob_set_ptr_field(ctx, ctx->pending_exception, fields::runtimeerror::text,
+                         ob_dup_string(ctx, text.c_str()));
+}
+
 } // namespace
 
 int32_t ob_call_native_method(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
                               const RT_ARGUMENTS& arguments) {
-    ObVexaDll* module = module_of(ctx, routine, instance);
-    if (!module)
-        return routine.prototype().is_event() ? OB_NO_SCRIPT : OB_NO_ROUTINE;
-    return OBExtensionNativeMethod(ctx, routine, *module, instance).run(arguments);
+    if (ObVexaDll* module = module_of(ctx, routine, instance))
+        return OBExtensionNativeMethod(ctx, routine, *module, instance).run(arguments);
+    if (!routine.prototype().is_event())
+        return OB_NO_ROUTINE;
+    // A build looks at objects whose module may not be there yet.
+    if (routine.vtable_id != slots::korvobject::on_create || ctx->build_names)
+        return OB_NO_SCRIPT;
+    raise_not_loaded(ctx, routine);
+    return KX_FAIL;
 }
 
 std::optional<RT_ROUTINE> kx_native_create_event(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {

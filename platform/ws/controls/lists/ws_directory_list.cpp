@@ -1,5 +1,6 @@
 #include "ws/controls/lists/ws_directory_list.h"
 
+#include "os/os_application.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -110,10 +111,7 @@ bool fill(const ListMessages& messages, WsWindow list, WsWindow label, std::u16s
     const fs::path folder =
         fs::canonical(os_native_path(split > 0 ? shr_to_utf8(spec.substr(0, split)) : "."), error);
     const std::optional<Names> names = list && !error ? entries(folder, pattern, kinds) : std::nullopt;
-    if (!names)
-        return false;
-    fs::current_path(folder, error);
-    if (error)
+    if (!names || !os_change_working_folder(folder))
         return false;
 
     ws_send(list, messages.reset);
@@ -154,5 +152,8 @@ std::optional<WsDirectoryChoice> ws_directory_choice(WsWindow list) {
         return WsDirectoryChoice{text.substr(2, text.size() - 4) + u':', true};
     if (text.size() > 2 && text.starts_with(u'[') && text.ends_with(u']'))
         return WsDirectoryChoice{text.substr(1, text.size() - 2) + u'\\', true};
-    return WsDirectoryChoice{text.find(u'.') == text.npos ? text + u'.' : text};
+    if (text.find(u'.') == text.npos)
+        text += u'.';
+    os_forget_application_file(shr_to_utf8(text)); // It means this file now.
+    return WsDirectoryChoice{text};
 }

@@ -1,0 +1,99 @@
+#include "os/os_application.h"
+
+#include "os/os_module.h"
+#include "os/os_path.h"
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::mutex lock;                               // for what follows; nothing else is locked under it
+std::map<std::string, std::string> kept_files; // by name; empty for a name that has meant no file yet
+fs::path first_folder;   // the working folder before the application's first change of it
+fs::path entered_folder; // the one after its last change
+
+// A folder is no file.
+bool is_there(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    return fs::exists(status) && !fs::is_directory(status);
+}
+
+fs::path working_folder() {
+    std::error_code error;
+    return fs::current_path(error);
+}
+
+// Whether only root, the user and the program's owner can have put the file there.
+bool is_own_file(const fs::path& program, const fs::path& file) {
+    struct stat folder, owned, started;
+    if (stat(program.parent_path().c_str(), &folder) != 0 || !(folder.st_mode & S_ISVTX) ||
+        !(folder.st_mode & S_IWOTH))
+        return true;
+    return lstat(file.c_str(), &owned) == 0 && stat(program.c_str(), &started) == 0 &&
+           (owned.st_uid == 0 || owned.st_uid == geteuid() || owned.st_uid == started.st_uid);
+}
+
+std::string find(const std::string& name, OsFileUse use) {
+    if (const std::string beside = os_file_beside_program(name); !beside.empty())
+        return beside;
+    if (const std::string here = os_full_path(name); is_there(here))
+        return here;
+    if (use == OsFileUse::Once || entered_folder.empty() || working_folder() != entered_folder)
+        return {};
+    const std::string at_first = os_native_path(first_folder / name);
+    return is_there(at_first) ? at_first : "";
+}
+
+} // namespace
+
+std::string os_application_file(const std::string& name, OsFileUse use) {
+    if (name.empty())
+        return {};
+    if (os_is_rooted(name)) {
+        const std::string path = os_full_path(name);
+        return is_there(path) ? path : "";
+    }
+    const std::scoped_lock guard(lock);
+    auto kept = kept_files.find(name);
+    if (kept == kept_files.end() && use == OsFileUse::Once)
+        return find(name, use);
+    if (kept == kept_files.end())
+        kept = kept_files.emplace(name, "").first;
+    if (!is_there(kept->second))
+        kept->second = find(name, OsFileUse::ForGood);
+    return kept->second;
+}
+
+void os_forget_application_file(const std::string& name) {
+    const std::scoped_lock guard(lock);
+    kept_files.erase(name);
+}
+
+std::string os_file_beside_program(const std::string& name) {
+    const fs::path program = os_program_path();
+    const fs::path file = os_native_path(program.parent_path() / name);
+    const fs::path first = file.lexically_relative(program.parent_path());
+    if (!is_there(file) || first.empty() || !is_own_file(program, program.parent_path() / *first.begin()))
+        return {};
+    return file;
+}
+
+bool os_change_working_folder(const std::string& folder) {
+    const std::scoped_lock guard(lock);
+    const fs::path before = working_folder();
+    std::error_code error;
+    fs::current_path(folder, error);
+    if (error)
+        return false;
+    if (before != entered_folder)
+        first_folder = before;
+    entered_folder = working_folder();
+    return true;
+}
