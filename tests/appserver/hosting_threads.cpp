@@ -5,6 +5,7 @@
 #include "appserver/server_test.h"
 #include "appserver/stubs/zeptransactions.h"
 #include "core/context/kxthread.h"
+#include "groups/building/obbuild.h"
 #include "ole/kxroi.h"
 #include "support/child_process.h"
 #include "support/source_library.h"
@@ -161,12 +162,13 @@ TEST_F(Hosting, TheCodeTellsTheServerThatACallHasFailed) {
     EXPECT_EQ(codes, (std::vector<int32_t>{ZEP_OK, ZEP_USER_EXCEPTION}));
 }
 
-TEST_F(Hosting, OnlyNewInstancesHaveTheClassOfAReplacedLibrary) {
-    constexpr char CHANGED[] = R"(global type n_counter from nonvisualobject
+constexpr char CHANGED[] = R"(global type n_counter from nonvisualobject
 end type
 public function long add (long more); return more * 100
 end function
 )";
+
+TEST_F(Hosting, OnlyNewInstancesHaveTheClassOfAReplacedLibrary) {
     const zepd::Server server(configuration());
     const AnyObject old = counter_at(server.location());
     EXPECT_EQ(old.call<int32_t>("add__LL", 2), 2);
@@ -174,6 +176,26 @@ end function
     EXPECT_TRUE(eventually([&] {
         return try_compile({{u"n_counter.udo", CHANGED}}) && group(u"n_counter")->modified_time != built;
     }));
+    EXPECT_EQ(counter_at(server.location()).call<int32_t>("add__LL", 2), 200);
+    EXPECT_EQ(old.call<int32_t>("add__LL", 2), 4);
+}
+
+// The library comes from elsewhere, so nobody has told the server's sessions.
+TEST_F(Hosting, ANewInstanceHasTheClassOfALibraryFromAnotherProcess) {
+    const zepd::Server server(configuration("kx.live_edit=true"));
+    const AnyObject old = counter_at(server.location());
+    EXPECT_EQ(old.call<int32_t>("add__LL", 2), 2);
+
+    const LibraryFile other;
+    const char16_t* const path = other.path();
+    COB_THIS* const build = ob_open_build_session();
+    ob_set_liblist(build, &path, 1, false);
+    EXPECT_TRUE(
+        ob_compile_sources(build, path, std::vector<OB_ENTRY_SOURCE>{{u"n_counter.udo", crlf(CHANGED)}}));
+    ob_close_build_session(build);
+    rt_add_task(ctx);
+    std::filesystem::rename(shr_to_utf8(path), shr_to_utf8(library()));
+
     EXPECT_EQ(counter_at(server.location()).call<int32_t>("add__LL", 2), 200);
     EXPECT_EQ(old.call<int32_t>("add__LL", 2), 4);
 }

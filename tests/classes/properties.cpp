@@ -99,6 +99,23 @@ TEST_F(Properties, FollowTheirGroupWithItsSources) {
     EXPECT_EQ(read(u"n_new.sru"), read(u"n_base.sru"));
 }
 
+TEST_F(Properties, ClassesOfOneNameInTwoNamespacesHaveTheirOwn) {
+    for (const char* space : {"a", "b"}) {
+        const std::string head = std::string("namespace ") + space + "\nend namespace\n";
+        compile({{shr_from_utf8(space) + u"::n_x.udo",
+                  head + "global type n_x from nonvisualobject\nend type\n"}});
+    }
+    OB_GROUP* described = group(u"a::n_x");
+    ob_create_class_properties(ctx, described, handle(u"a::n_x"))->properties.add(u"class", u"a");
+    save_and_unload(u"a::n_x");
+    const auto property = [this](const char16_t* name) {
+        const char16_t* found = ob_get_class_property(ctx, key(name), u"class");
+        return std::u16string(found ? found : u"none");
+    };
+    EXPECT_EQ(property(u"a::n_x"), u"a");
+    EXPECT_EQ(property(u"b::n_x"), u"none");
+}
+
 TEST_F(Properties, AreCollectedFromTheAncestorDown) {
     describe(u"n_base", u"b");
     describe(u"n_heir", u"h");

@@ -388,6 +388,7 @@ constant double THIRD = 3.333333333333333e-1
 constant integer LOW = -5
 constant time MOMENT = 01:02:05.000123
 constant date DAY = 2004-02-01
+constant alignment WAY = right!
 protectedread privatewrite long grid[0 to 4, 3]
 private long hidden
 end variables
@@ -404,6 +405,7 @@ const std::string SHOP_MEMBERS = R"x(   Constant string text = "a~t~"~~"
    Constant integer low = -5
    Constant time moment = Time("1:2:5.000123")
    Constant date day = Date("2004-2-1")
+   Constant alignment way = right!
    ProtectedRead PrivateWrite long grid[0 TO 4, 3]
 // events
    event type long paid (decimal amount)

@@ -53,6 +53,7 @@ TEST(Descriptions, TellWhatIsWrongAndWhere) {
         {in_class(u"event e kxm_nothing"), "Invalid event token name:kxm_nothing in line:3"},
         {in_class(u"event int e()\nevent int E()"), "Duplicate event:e in line:4"},
         {in_class(u"end forward"), "Found 'forward', expected 'class'"},
+        {in_class(u"end class\nclass A from c"), "Duplicate class:a in line:4"},
     };
     for (const auto& [text, message] : cases) {
         const ObVexaDllDT module = ob_parse_description(text, ObVexaDialect::Import);
@@ -64,11 +65,10 @@ TEST(Descriptions, TellWhatIsWrongAndWhere) {
 TEST(Descriptions, HaveEachEntryOnce) {
     const ObVexaDllDT module =
         ob_parse_description(u"forward\nclass a from b\nend forward\nclass a from b\nfunction int f()\nend "
-                             u"class\nclass a from c\nend class\nglobalfunctions\nfunction int a()\n",
+                             u"class\nglobalfunctions\nfunction int a()\n",
                              ObVexaDialect::Conversion);
     ASSERT_EQ(module.classes.size(), 2u) << "a.udo and a.fun";
-    EXPECT_EQ(module.classes[0].ancestor, u"c");
-    EXPECT_TRUE(module.classes[0].routines.empty());
+    EXPECT_EQ(module.classes[0].routines.size(), 1u);
 }
 
 TEST(Descriptions, AFileNameCantLeaveItsQuotes) {

@@ -1,3 +1,4 @@
+#include "shr/files/shr_build.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
@@ -249,6 +250,33 @@ TEST_F(Library, StandsAtTheEndOfAProgram) {
     EXPECT_EQ(save(u"more", std::string(100000, 'm')), 0);
     EXPECT_EQ(load(u"ob.exe"), std::string(3000 * 19, 'x'));
     EXPECT_EQ(load(u"more"), std::string(100000, 'm'));
+}
+
+TEST_F(Library, ADraftIsALibraryOnlyForItsMakerUntilItIsComplete) {
+    ShrDraft draft(path().c_str());
+    const fs::path real = std::exchange(path_, draft.path());
+    ASSERT_EQ(shr_lib_create(draft.path(), u"made"), 0);
+    for (const char* bytes : {"one", "another one"}) {
+        EXPECT_EQ(save(u"b", bytes), 0);
+    }
+    EXPECT_EQ(save(u"A", "first"), 0);
+    EXPECT_EQ(save(u"c", "gone"), 0);
+    ShrLibrary* library = shr_lib_open(draft.path(), ShrLibMode::Update);
+    EXPECT_EQ(shr_lib_delete_entry(library, u"C"), 0);
+    std::vector<std::u16string> names;
+    EXPECT_EQ(shr_lib_find_names(library, u"a", &names), 0);
+    EXPECT_EQ(names, std::vector<std::u16string>{u"A"});
+    shr_lib_close(library);
+    EXPECT_EQ(load(u"B"), "another one");
+    write_file(real, read_file(path_));
+    EXPECT_FALSE(shr_lib_exists(real.u16string().c_str()));
+
+    EXPECT_TRUE(draft.complete());
+    path_ = real;
+    EXPECT_EQ(list(u""), "A() b() ");
+    EXPECT_EQ(load(u"b"), "another one");
+    EXPECT_EQ(save(u"d", "later"), 0);
+    EXPECT_EQ(list(u""), "A() b() d() ");
 }
 
 TEST_F(Library, AKilledWriterLeavesTheOldOrTheNewEntry) {

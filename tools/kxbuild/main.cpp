@@ -17,6 +17,7 @@
 #include "os/os_module.h"
 #include "os/os_process.h"
 #include "rowboard/fnrblibrary.h"
+#include "shr/files/shr_build.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
@@ -46,8 +47,6 @@ constexpr char USAGE[] = "usage: kxbuild FOLDER [PICTURE]... [-o FILE]\n"
                          "Registers the classes that the files describe, or without one the engine's own.\n"
                          "\n"
                          "       kxbuild --version\n";
-
-constexpr char LIBRARY_FILE[] = "application.kxl.new"; // in the temporary folder
 
 using Store = decltype(&FN_RowboardStore);
 
@@ -241,8 +240,7 @@ private:
     static void remove_abandoned(const fs::path& parent) {
         std::error_code ignored;
         for (const fs::path& folder : fs::directory_iterator(parent, ignored)) {
-            if (!folder.filename().native().starts_with(PREFIX) ||
-                !fs::exists(folder / LIBRARY_FILE, ignored))
+            if (!folder.filename().native().starts_with(PREFIX) || fs::is_empty(folder, ignored))
                 continue;
             if (const int taken = lock(folder); taken != NO_LOCK)
                 remove(folder, taken);
@@ -402,18 +400,18 @@ void build(const Project& project, fs::path output) {
             fail(output, "is a source and would be overwritten");
     }
     const TemporaryFolder temporary;
-    const std::u16string library = wide(temporary.path / LIBRARY_FILE);
+    const ShrDraft library(wide(temporary.path / "application.kxl").c_str()); // never completed
     const std::unique_ptr<COB_THIS, void (*)(COB_THIS*)> session(ob_open_build_session(),
                                                                  ob_close_build_session);
     if (!session)
         fail("kxbuild", "the engine's library kxvm126.kxl is missing or damaged");
-    const bool compiled = compile(session.get(), project, library.c_str());
-    if (!store_definitions(session.get(), project, library.c_str()) || !compiled)
+    const bool compiled = compile(session.get(), project, library.path());
+    if (!store_definitions(session.get(), project, library.path()) || !compiled)
         fail(output, "not built");
     check_application(session.get(), project);
     const std::string icon = read_icon(project);
     const std::u16string executable = wide(fs::absolute(output)); // Linking changes the working folder.
-    if (!link(session.get(), project, library.c_str(), output))
+    if (!link(session.get(), project, library.path(), output))
         fail(output, "not built");
     if (!icon.empty() &&
         !shr_resource_store(executable.c_str(), ShrResourceKind::Icon, SHR_APPLICATION_ICON, icon))

@@ -8,7 +8,7 @@
 #include "groups/storage/obsource.h"
 #include "ole/server/kxolesession.h"
 #include "rowboard/fnrblibrary.h"
-#include "shr/files/shr_library.h"
+#include "shr/files/shr_build.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 #include "typegroup.h"
@@ -100,14 +100,13 @@ void store_resources(const fs::path& folder, const std::u16string& library) {
 }
 
 void make_library(const fs::path& folder, const fs::path& file) {
-    const fs::path draft = fs::path(file).concat(".new");
-    const std::u16string library = draft.u16string();
-    fs::remove(draft);
+    ShrDraft draft(file.u16string().c_str());
+    const std::u16string library = draft.path();
     require(shr_lib_create(library.c_str(), nullptr) == 0, "can't create", library);
     write_system_types(folder, library);
     compile_objects(folder / "objects", library);
     store_resources(folder / "resources", library);
-    fs::rename(draft, file);
+    require(draft.complete(), "can't write", file.u16string());
 }
 
 } // namespace

@@ -342,6 +342,8 @@ Node Checker::bind(Callee callee, const Prototype& prototype, std::optional<Node
     callee.event = prototype.event;
     callee.posted = request.style.posted;
     callee.built_in = prototype.kind == OB_ROUTINE_SYSTEM_DLL;
+    if (!callee.built_in)
+        callee.digest = prototype.digest;
     // A script may override a built-in method, and would take its arguments.
     const Callee::Argument by_value =
         callee.built_in && callee.route != Callee::Object ? Callee::Lent : Callee::Owned;

@@ -39,6 +39,7 @@ struct Callee {
     Text name;
     uint16_t slot = OB_NO_ID;
     uint16_t reference = 0;
+    uint16_t digest = OB_NO_DIGEST; // of its signature
     std::optional<Type> as;
     bool event = false;
     bool posted = false;

@@ -1,6 +1,7 @@
 // Types and prototypes as the compiler compares them: a class is named by the group that defines it.
 #pragma once
 
+#include "classes/types/obdigest.h"
 #include "compiler/checking/cm_constant.h"
 #include "kx_group.h"
 
@@ -72,6 +73,7 @@ struct Prototype {
     Type owner;
     uint16_t slot = OB_NO_ID;
     uint16_t module = OB_NO_ID;
+    uint16_t digest = OB_NO_DIGEST; // of the signature
 
     bool has_signature_of(const Prototype& other) const {
         return result == other.result && parameters == other.parameters && variadic == other.variadic;

@@ -1,5 +1,6 @@
 #include "compiler/code/cm_generator.h"
 
+#include "engine/calls/rtcall.h"
 #include "engine/instructions/rtrecords.h"
 #include "numbers/classes.h"
 
@@ -219,8 +220,9 @@ void Generator::push_field_name(const Node& field, bool grow) {
         push_place(object, grow && object.type.is_automatic());
     else
         push(object);
-    const RT_FIELD_RECORD record = {code_.text(field.name), static_cast<uint16_t>(field.number),
-                                    field.type.group ? OB_NO_CLASS : field.type.code};
+    const RT_FIELD_RECORD record = {
+        code_.text(field.name), static_cast<uint16_t>(field.number),
+        ob_shape_of(unit_.ctx, field.type.group, field.type.code, field.type.array)};
     code_.emit(SM_PUSH_CONST_REF, code_.record(record));
 }
 
@@ -465,20 +467,27 @@ void Generator::emit_call(const Callee& callee, const Type& result) {
     constexpr uint16_t POSTED = 1, DYNAMIC = 2, OPTIONAL = 4;
     const size_t count = callee.arguments.size();
     const uint16_t as = callee.as ? unit_.code_of(*callee.as) : OB_NO_CLASS;
+    const auto digest = static_cast<uint16_t>(callee.digest << RT_CALL_DIGEST);
     switch (callee.route) {
     case Callee::Object: {
         const RT_CALL_RECORD record = {callee.slot, as,
                                        code_.text(callee.event ? u'+' + callee.name : callee.name)};
         return code_.emit(variant("DOTFUNCCALL", SM_DOTFUNCCALL, result), code_.record(record), count,
-                          callee.posted * POSTED | callee.dynamic * DYNAMIC | callee.event * OPTIONAL);
+                          callee.posted * POSTED | callee.dynamic * DYNAMIC | callee.event * OPTIONAL |
+                              digest);
     }
-    case Callee::Ancestor: return code_.emit(SM_EVENTCALL, callee.slot, count, as, 0, 0);
+    case Callee::Ancestor: {
+        const RT_FIELD_RECORD record = {code_.text(callee.event ? u'+' + callee.name : callee.name),
+                                        callee.slot, callee.digest};
+        return code_.emit(SM_EVENTCALL, callee.slot, count, as, code_.record(record));
+    }
     case Callee::Function: code_.emit(SM_PUSH_FUNC_CLASS, callee.reference, 0); break;
     case Callee::System:
         code_.emit(SM_PUSH_FUNC_CLASS, classes::systemfunctions, classes::systemfunctions);
         break;
     }
-    code_.emit(variant("CLASS_CALL", SM_CLASS_CALL, result), callee.slot, count, callee.posted * POSTED);
+    code_.emit(variant("CLASS_CALL", SM_CLASS_CALL, result), callee.slot, count,
+               callee.posted * POSTED | digest);
 }
 
 // Gives the list that tells what is to be freed of each element.

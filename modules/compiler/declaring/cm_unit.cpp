@@ -345,6 +345,7 @@ Prototype Unit::describe(OB_GROUP* owner, uint16_t handle, const OB_PROTOTYPE& s
     prototype.owner = type_of(owner, handle);
     prototype.slot = stored.vtable_id;
     prototype.module = stored.module;
+    prototype.digest = ob_signature_digest(owner, stored);
     for (const OB_ARGUMENT& argument :
          std::span(ob_proto_arguments(owner, &stored), stored.argument_count())) {
         if ((prototype.variadic = argument.passing() == OB_VARIABLE_LIST))

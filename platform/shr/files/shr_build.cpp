@@ -4,6 +4,7 @@
 #include "os/os_module.h"
 #include "shr/files/shr_cut.h"
 #include "shr/files/shr_file.h"
+#include "shr/files/shr_library_file.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
 
@@ -86,7 +87,8 @@ ShrDraft::ShrDraft(const char16_t* path) : real_(shr_native_path(path)) {
     static std::atomic<uint32_t> drafts = 0;
     remove_abandoned_drafts(real_);
     const std::string name = real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts);
-    draft_ = shr_from_utf8(name).append(SHR_DRAFT_ENDING.begin(), SHR_DRAFT_ENDING.end());
+    draft_ = shr_from_utf8(name + ".new");
+    library_ = ShrLibDraft::announce(name + ".new");
 }
 
 ShrDraft::~ShrDraft() {
@@ -94,10 +96,7 @@ ShrDraft::~ShrDraft() {
 }
 
 bool ShrDraft::complete() {
-    const std::string draft = shr_to_utf8(draft_);
-    OsFile file;
-    return file.open(draft, OS_READ) == OsError::None && fdatasync(file.descriptor()) == 0 &&
-           rename(draft.c_str(), real_.c_str()) == 0;
+    return library_->finish() && rename(shr_to_utf8(draft_).c_str(), real_.c_str()) == 0;
 }
 
 int32_t shr_lib_create_program(const char16_t* path, const char16_t* launcher) {

@@ -4,10 +4,14 @@
 
 #include "shr/files/shr_library.h"
 
+#include <memory>
 #include <optional>
 
-// The name under which a file is made. It takes the place of the real one when it is complete, and is deleted
-// otherwise: the real one is never half written, and may be running meanwhile.
+class ShrLibDraft;
+
+// The name under which a library, or a program with one, is made. It takes the place of the real one when it
+// is complete, and is deleted otherwise: the real one is never half written, and may be running meanwhile. No
+// other process can read it before.
 class ShrDraft {
 public:
     explicit ShrDraft(const char16_t* path);
@@ -21,6 +25,7 @@ public:
 private:
     std::string real_;
     std::u16string draft_;
+    std::shared_ptr<ShrLibDraft> library_;
 };
 
 // Makes a copy of the launcher, or with null of the one beside the engine, with an empty library at its end.

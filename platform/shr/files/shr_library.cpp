@@ -223,6 +223,11 @@ int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVi
     return 0;
 }
 
+int32_t shr_lib_find_names(ShrLibrary* library, std::u16string_view beginning,
+                           std::vector<std::u16string>* out) {
+    return library->file->find_names(beginning, *out);
+}
+
 int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to) {
     return transfer_entry(name, from, to, false);
 }

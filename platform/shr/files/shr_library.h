@@ -12,12 +12,9 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct ShrLibrary;
-
-// How the path of a library ends that is still being made, and is worth nothing after a power cut: writing it
-// doesn't wait for the disk. ShrDraft gives such a file its real name, once the disk has it.
-inline constexpr std::string_view SHR_DRAFT_ENDING = ".new";
 
 // Results of the calls below: 0 or one of these, always negative.
 constexpr int32_t SHR_LIB_FAILED = -1;
@@ -81,6 +78,10 @@ void shr_lib_abandon_entry(ShrLibrary* library); // forgets what was written
 using ShrLibVisit = bool (*)(const ShrLibEntry& entry, void* data);
 [[nodiscard]] int32_t shr_lib_enumerate(ShrLibrary* library, const char16_t* pattern, ShrLibVisit visit,
                                         void* data);
+
+// The names that begin so, whatever the case of their ASCII letters, in order.
+[[nodiscard]] int32_t shr_lib_find_names(ShrLibrary* library, std::u16string_view beginning,
+                                         std::vector<std::u16string>* out);
 
 // One entry with its time and comment, between two closed libraries, replacing one of that name.
 [[nodiscard]] int32_t shr_lib_copy_entry(const char16_t* name, const char16_t* from, const char16_t* to);

@@ -9,7 +9,7 @@
 #include <cstddef>
 #include <cstring>
 #include <fcntl.h>
-#include <mutex>
+#include <filesystem>
 #include <new>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -232,6 +232,29 @@ private:
 
 DirectoryCache directory_cache;
 
+std::vector<std::u16string> names_beginning(const ShrLibDirectory& directory, std::u16string_view beginning) {
+    std::vector<std::u16string> names;
+    for (auto entry = find_place(directory.entries, std::u16string(beginning).c_str());
+         entry != directory.entries.end() &&
+         shr_names_equal(std::u16string_view(entry->name).substr(0, beginning.size()), beginning);
+         ++entry) {
+        names.push_back(entry->name);
+    }
+    return names;
+}
+
+// Takes the place of the entry with that name, if there is one. Where its bytes lie is still to be told.
+ShrLibStoredEntry& put_entry(ShrLibDirectory& directory, const ShrLibEntry& entry, std::string_view bytes) {
+    auto place = find_place(directory.entries, entry.name.c_str());
+    if (place == directory.entries.end() || shr_compare_names(place->name.c_str(), entry.name.c_str()) != 0) {
+        place = directory.entries.insert(place, ShrLibStoredEntry());
+    }
+    static_cast<ShrLibEntry&>(*place) = entry;
+    place->size = bytes.size();
+    place->checksum = checksum_of(bytes);
+    return *place;
+}
+
 // --- The file ----------------------------------------------------------------------------------------------
 
 // Reads or writes all the bytes, in as many steps as the system needs.
@@ -303,24 +326,34 @@ bool find_library(int file, ShrLibPlace& place) {
     return false;
 }
 
-bool is_draft(std::string_view path) {
-    return path.ends_with(SHR_DRAFT_ENDING);
+// Waits until the disk has what was written.
+bool sync(int file) {
+    return fdatasync(file) == 0;
 }
 
-// Waits until the disk has what was written, if that matters.
-bool sync_file(int file, bool is_draft) {
-    return is_draft || fdatasync(file) == 0;
-}
-
-// Puts an empty library at `start`, behind all that the file holds.
-bool write_empty(int file, uint64_t start, std::u16string_view comment, bool is_draft) {
-    const std::string directory = store({std::u16string(comment), {}});
-    const uint64_t size = round_up(DATA_START + directory.size() + sizeof(EndRecord), PAGE);
+// Makes a library at `start`, behind all that the file holds, of entries that are there and end at `end`.
+bool write_library(int file, uint64_t start, uint64_t end, const ShrLibDirectory& directory) {
+    const std::string bytes = store(directory);
+    const uint64_t size = round_up(end + bytes.size() + sizeof(EndRecord), PAGE);
     // The end record makes it a library, so it comes last.
-    return directory.size() <= MOST_DIRECTORY_BYTES &&
-           write_at(file, start, bytes_of(make_root(1, DATA_START, directory))) &&
-           write_at(file, start + DATA_START, directory) && sync_file(file, is_draft) &&
-           write_end(file, start, size) && sync_file(file, is_draft);
+    return bytes.size() <= MOST_DIRECTORY_BYTES &&
+           write_at(file, start, bytes_of(make_root(1, end, bytes))) && write_at(file, start + end, bytes) &&
+           sync(file) && write_end(file, start, size) && sync(file);
+}
+
+bool write_empty(int file, uint64_t start, std::u16string_view comment) {
+    return write_library(file, start, DATA_START, {std::u16string(comment), {}});
+}
+
+int32_t read_bytes(int file, uint64_t library, const ShrLibStoredEntry& entry,
+                   std::unique_ptr<char[]>& bytes) {
+    bytes.reset(new (std::nothrow) char[entry.size]);
+    if (!bytes) {
+        return SHR_LIB_FAILED;
+    }
+    const bool sound = read_at(file, library + entry.offset, bytes.get(), entry.size) &&
+                       checksum_of({bytes.get(), entry.size}) == entry.checksum;
+    return sound ? 0 : SHR_LIB_DAMAGED;
 }
 
 // What entries and directories leave free.
@@ -384,19 +417,125 @@ const ShrLibStoredEntry* ShrLibDirectory::find(const char16_t* name) const {
     return place != entries.end() && shr_compare_names(place->name.c_str(), name) == 0 ? &*place : nullptr;
 }
 
+// --- Drafts ------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Drafts {
+    std::mutex mutex;
+    std::vector<std::weak_ptr<ShrLibDraft>> list;
+};
+Drafts drafts;
+
+std::string normal_form(const std::string& path) {
+    return std::filesystem::path(path).lexically_normal();
+}
+
+} // namespace
+
+std::shared_ptr<ShrLibDraft> ShrLibDraft::announce(const std::string& path) {
+    const std::shared_ptr<ShrLibDraft> draft(new ShrLibDraft(normal_form(path)));
+    std::lock_guard lock(drafts.mutex);
+    std::erase_if(drafts.list, [](const auto& known) { return known.expired(); });
+    drafts.list.push_back(draft);
+    return draft;
+}
+
+std::shared_ptr<ShrLibDraft> ShrLibDraft::find(const std::string& path) {
+    std::lock_guard lock(drafts.mutex);
+    for (const std::weak_ptr<ShrLibDraft>& known : drafts.list) {
+        if (const std::shared_ptr<ShrLibDraft> draft = known.lock();
+            draft && draft->path_ == normal_form(path)) {
+            return draft;
+        }
+    }
+    return nullptr;
+}
+
+int32_t ShrLibDraft::begin(uint64_t start, std::u16string_view comment) {
+    std::lock_guard lock(mutex_);
+    if (directory_) {
+        return SHR_LIB_EXISTS;
+    }
+    directory_.reset(new ShrLibDirectory{std::u16string(comment), {}});
+    start_ = start;
+    end_ = DATA_START;
+    return 0;
+}
+
+bool ShrLibDraft::finish() {
+    std::lock_guard lock(mutex_);
+    const std::unique_ptr<ShrLibDirectory> directory = std::move(directory_);
+    const int file = directory ? open(path_.c_str(), O_WRONLY | O_CLOEXEC) : -1;
+    const bool written = file >= 0 && write_library(file, start_, end_, *directory);
+    return file >= 0 && close(file) == 0 && written;
+}
+
+int32_t ShrLibDraft::read_directory(std::shared_ptr<const ShrLibDirectory>& out) {
+    std::lock_guard lock(mutex_);
+    out = directory_ ? std::make_shared<const ShrLibDirectory>(*directory_) : nullptr;
+    return out ? 0 : SHR_LIB_FAILED;
+}
+
+int32_t ShrLibDraft::find_names(std::u16string_view beginning, std::vector<std::u16string>& out) {
+    std::lock_guard lock(mutex_);
+    if (!directory_) {
+        return SHR_LIB_FAILED;
+    }
+    out = names_beginning(*directory_, beginning);
+    return 0;
+}
+
+int32_t ShrLibDraft::read_entry(int file, const char16_t* name, ShrLibEntry& entry,
+                                std::unique_ptr<char[]>& bytes) {
+    std::lock_guard lock(mutex_);
+    const ShrLibStoredEntry* found = directory_ ? directory_->find(name) : nullptr;
+    if (!found) {
+        return directory_ ? SHR_LIB_NO_ENTRY : SHR_LIB_FAILED;
+    }
+    entry = *found;
+    return read_bytes(file, start_, *found, bytes);
+}
+
+int32_t ShrLibDraft::write_entry(int file, const ShrLibEntry& entry, std::string_view bytes) {
+    std::lock_guard lock(mutex_);
+    if (!directory_ || !write_at(file, start_ + end_, bytes)) {
+        return SHR_LIB_FAILED;
+    }
+    put_entry(*directory_, entry, bytes).offset = end_;
+    end_ = round_up(end_ + bytes.size(), GRAIN);
+    return 0;
+}
+
+int32_t ShrLibDraft::delete_entry(const char16_t* name) {
+    std::lock_guard lock(mutex_);
+    const ShrLibStoredEntry* found = directory_ ? directory_->find(name) : nullptr;
+    if (!found) {
+        return directory_ ? SHR_LIB_NO_ENTRY : SHR_LIB_FAILED;
+    }
+    directory_->entries.erase(directory_->entries.begin() + (found - directory_->entries.data()));
+    return 0;
+}
+
+// --- Files -------------------------------------------------------------------------------------------------
+
 ShrLibFile::~ShrLibFile() {
     close(file_);
 }
 
 int32_t ShrLibFile::create(const std::string& path, std::u16string_view comment) {
+    if (const std::shared_ptr<ShrLibDraft> draft = ShrLibDraft::find(path)) {
+        const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        return file >= 0 && close(file) == 0 ? draft->begin(0, comment) : SHR_LIB_FAILED;
+    }
     // The file gets its name when it is complete. Until then it has one that no other thread uses.
-    const std::string unfinished = (path + "." + std::to_string(gettid())).append(SHR_DRAFT_ENDING);
+    const std::string unfinished = path + "." + std::to_string(gettid()) + ".new";
     const int file = ::open(unfinished.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (file < 0) {
         return SHR_LIB_FAILED;
     }
     int32_t result = SHR_LIB_FAILED;
-    if (write_empty(file, 0, comment, is_draft(path))) {
+    if (write_empty(file, 0, comment)) {
         if (link(unfinished.c_str(), path.c_str()) == 0) {
             sync_folder(path);
             result = 0;
@@ -414,7 +553,7 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
     if (const int32_t error = open_file(path, O_RDWR, file)) {
         return error;
     }
-    const ShrLibFile closed_at_return(file, true, is_draft(path));
+    const ShrLibFile closed_at_return(file, true);
     const ShrFileLock lock(file, LOCK_EX);
     struct stat status;
     ShrLibPlace place;
@@ -425,7 +564,10 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
         return SHR_LIB_EXISTS;
     }
     const uint64_t start = round_up(static_cast<uint64_t>(status.st_size), PAGE);
-    if (write_empty(file, start, comment, is_draft(path))) {
+    if (const std::shared_ptr<ShrLibDraft> draft = ShrLibDraft::find(path)) {
+        return draft->begin(start, comment);
+    }
+    if (write_empty(file, start, comment)) {
         return 0;
     }
     [[maybe_unused]] const int cut = ftruncate(file, status.st_size);
@@ -437,8 +579,9 @@ int32_t ShrLibFile::open(const std::string& path, bool writable, std::unique_ptr
     if (const int32_t error = open_file(path, writable ? O_RDWR : O_RDONLY, file)) {
         return error;
     }
-    std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable, is_draft(path)));
-    const int32_t error = library->refresh(ShrFileLock(file, LOCK_SH));
+    std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable));
+    library->draft_ = ShrLibDraft::find(path);
+    const int32_t error = library->draft_ ? 0 : library->refresh(ShrFileLock(file, LOCK_SH));
     if (!error) {
         out = std::move(library);
     }
@@ -452,12 +595,29 @@ bool ShrLibFile::is_same_file(const ShrLibFile& other) const {
 }
 
 int32_t ShrLibFile::read_directory(std::shared_ptr<const ShrLibDirectory>& out) {
+    if (draft_) {
+        return draft_->read_directory(out);
+    }
     const int32_t error = refresh(ShrFileLock(file_, LOCK_SH));
     out = directory_;
     return error;
 }
 
+int32_t ShrLibFile::find_names(std::u16string_view beginning, std::vector<std::u16string>& out) {
+    if (draft_) {
+        return draft_->find_names(beginning, out);
+    }
+    const int32_t error = refresh(ShrFileLock(file_, LOCK_SH));
+    if (!error) {
+        out = names_beginning(*directory_, beginning);
+    }
+    return error;
+}
+
 int32_t ShrLibFile::read_entry(const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes) {
+    if (draft_) {
+        return draft_->read_entry(file_, name, entry, bytes);
+    }
     const ShrFileLock lock(file_, LOCK_SH);
     if (const int32_t error = refresh(lock)) {
         return error;
@@ -466,33 +626,27 @@ int32_t ShrLibFile::read_entry(const char16_t* name, ShrLibEntry& entry, std::un
     if (!found) {
         return SHR_LIB_NO_ENTRY;
     }
-    bytes.reset(new (std::nothrow) char[found->size]);
-    if (!bytes) {
-        return SHR_LIB_FAILED;
-    }
     entry = *found;
-    const bool sound = read_at(file_, place_.start + found->offset, bytes.get(), found->size) &&
-                       checksum_of({bytes.get(), found->size}) == found->checksum;
-    return sound ? 0 : SHR_LIB_DAMAGED;
+    return read_bytes(file_, place_.start, *found, bytes);
 }
 
 int32_t ShrLibFile::write_entry(const ShrLibEntry& entry, std::string_view bytes) {
+    if (draft_) {
+        return draft_->write_entry(file_, entry, bytes);
+    }
     const ShrFileLock lock(file_, LOCK_EX);
     if (const int32_t error = refresh(lock)) {
         return error;
     }
     auto next = std::make_shared<ShrLibDirectory>(*directory_);
-    auto place = find_place(next->entries, entry.name.c_str());
-    if (place == next->entries.end() || shr_compare_names(place->name.c_str(), entry.name.c_str()) != 0) {
-        place = next->entries.insert(place, ShrLibStoredEntry());
-    }
-    static_cast<ShrLibEntry&>(*place) = entry;
-    place->size = bytes.size();
-    place->checksum = checksum_of(bytes);
-    return commit(std::move(next), &*place, bytes);
+    ShrLibStoredEntry& changed = put_entry(*next, entry, bytes);
+    return commit(std::move(next), &changed, bytes);
 }
 
 int32_t ShrLibFile::delete_entry(const char16_t* name) {
+    if (draft_) {
+        return draft_->delete_entry(name);
+    }
     const ShrFileLock lock(file_, LOCK_EX);
     if (const int32_t error = refresh(lock)) {
         return error;
@@ -575,8 +729,8 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
         return SHR_LIB_FAILED;
     }
     if ((changed && !write_at(file_, place_.start + changed->offset, bytes)) ||
-        !write_at(file_, place_.start + root.offset, directory) || !sync() ||
-        !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || !sync()) {
+        !write_at(file_, place_.start + root.offset, directory) || !sync(file_) ||
+        !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || !sync(file_)) {
         return SHR_LIB_FAILED;
     }
     directory_cache.add(root, next, old_root_);
@@ -587,9 +741,5 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
 // must be safe before anything is written over the old one.
 bool ShrLibFile::grow(uint64_t needed) {
     const uint64_t end = round_up(std::max(place_.start + needed + needed / 8, place_.file_size), PAGE);
-    return write_end(file_, place_.start, end - place_.start) && sync();
-}
-
-bool ShrLibFile::sync() const {
-    return sync_file(file_, is_draft_);
+    return write_end(file_, place_.start, end - place_.start) && sync(file_);
 }

@@ -7,6 +7,7 @@
 #include "shr/files/shr_library.h"
 
 #include <memory>
+#include <mutex>
 #include <string_view>
 #include <vector>
 
@@ -43,6 +44,35 @@ struct ShrLibPlace {
 
 class ShrFileLock;
 
+// A library that this process is making, under a name of its own until it is complete (ShrDraft). What it
+// holds is known here alone: its entries are written one behind the other, its directory once, at the end.
+// Any thread may use it, and handles on it fail once it is finished.
+class ShrLibDraft {
+public:
+    // The library that shr_lib_create or shr_lib_append makes there next.
+    static std::shared_ptr<ShrLibDraft> announce(const std::string& path);
+    static std::shared_ptr<ShrLibDraft> find(const std::string& path); // null for other files
+
+    [[nodiscard]] bool finish(); // the file is a library now, and on the disk
+
+    // For ShrLibFile, with its results.
+    int32_t begin(uint64_t start, std::u16string_view comment);
+    int32_t read_directory(std::shared_ptr<const ShrLibDirectory>& out);
+    int32_t find_names(std::u16string_view beginning, std::vector<std::u16string>& out);
+    int32_t read_entry(int file, const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes);
+    int32_t write_entry(int file, const ShrLibEntry& entry, std::string_view bytes);
+    int32_t delete_entry(const char16_t* name);
+
+private:
+    explicit ShrLibDraft(const std::string& path) : path_(path) {}
+
+    const std::string path_;
+    std::mutex mutex_;
+    uint64_t start_ = 0;
+    uint64_t end_ = 0;                           // of the entries, from the start
+    std::unique_ptr<ShrLibDirectory> directory_; // null before and after
+};
+
 class ShrLibFile {
 public:
     ~ShrLibFile();
@@ -60,6 +90,9 @@ public:
     // The present directory. It stays as it is while the library changes.
     int32_t read_directory(std::shared_ptr<const ShrLibDirectory>& out);
 
+    // The names that begin so, whatever the case of their ASCII letters, in order.
+    int32_t find_names(std::u16string_view beginning, std::vector<std::u16string>& out);
+
     // An entry and its bytes.
     int32_t read_entry(const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes);
 
@@ -68,18 +101,16 @@ public:
     int32_t delete_entry(const char16_t* name);
 
 private:
-    ShrLibFile(int file, bool writable, bool is_draft)
-        : file_(file), writable_(writable), is_draft_(is_draft) {}
+    ShrLibFile(int file, bool writable) : file_(file), writable_(writable) {}
 
     int32_t refresh(const ShrFileLock& lock);
     int32_t load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const;
     int32_t commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed, std::string_view bytes);
     [[nodiscard]] bool grow(uint64_t needed);
-    [[nodiscard]] bool sync() const;
 
     int file_;
     bool writable_;
-    bool is_draft_;
+    std::shared_ptr<ShrLibDraft> draft_; // then the rest isn't used
     ShrLibPlace place_ = {};
     int slot_ = 0; // of the present root
     ShrLibRoot root_ = {};

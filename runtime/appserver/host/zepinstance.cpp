@@ -8,6 +8,7 @@
 #include "core/context/kxthread.h"
 #include "distrib/oborequest.h"
 #include "engine/calls/fncall.h"
+#include "groups/loading/obversions.h"
 #include "host/run/obicontext.h"
 #include "host/run/obprocess.h"
 #include "numbers/events.h"
@@ -111,7 +112,8 @@ bool CKX_Object::start_runtime() {
         zep_log(u"KX Unable to create session for %s", class_name);
         return false;
     }
-    context()->clear_new_data = component_->is_live_edit;
+    if (component_->is_live_edit)
+        context()->clear_new_data = OB_IN_DEVELOPMENT;
     context()->unattended = 1;
     remote_ = new ZEP_RemoteSessionServer(*session_, component_->package);
     zep_log_detail(u"CKX_Object::Initialize: Session created.");

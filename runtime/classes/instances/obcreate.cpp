@@ -21,6 +21,7 @@
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
 #include "kx_trace.h"
@@ -130,7 +131,7 @@ bool make_own_value(COB_THIS* ctx, OB_GROUP* group, OBDATA* field) {
 bool ob_prepare_instance_image(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
     if (is_being_initialised(ctx, type))
         return false;
-    return !ctx->clear_new_data || !type->field_count || !is_image_stale(ctx, type) ||
+    return !ob_in_development(ctx) || !type->field_count || !is_image_stale(ctx, type) ||
            ob_build_instance_image(ctx, type->group, type->handle) == 0;
 }
 
@@ -222,7 +223,7 @@ static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
 
 // Whether nobody hears of the making of an instance, and of the structures that are made with it.
 static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    return !ctx->clear_new_data && !ctx->initialising_instances && !ctx->trace_on &&
+    return !ob_in_development(ctx) && !ctx->initialising_instances && !ctx->trace_on &&
            ctx->code_kind != RT_MACHINE_CODE && !shr_trace_wanted(ctx->trace) &&
            ob_class_traits(ctx, type).is_quiet;
 }

@@ -12,8 +12,10 @@
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -47,15 +49,14 @@ public:
                !failed_;
     }
 
-    bool in_entries(OB_LIBRARY* library) {
-        const auto visit = [](COB_THIS*, const char16_t*, const char16_t* entry, void* search) {
-            return !static_cast<GlobalSearch*>(search)->take_entry(entry);
-        };
-        entry_.clear(); // loaded afterwards: that may change the directory being read
-        ob_for_each_lib_entry(ctx_, library, visit, this);
-        if (entry_.empty())
+    bool in_entries(const OB_LIBRARY* library) {
+        const std::u16string beginning = qualified_name_ ? qualified_name_ : name_ + std::u16string(u".");
+        const std::vector<std::u16string> entries = ob_compiled_entries(ctx_, library, beginning);
+        const auto entry =
+            std::ranges::find_if(entries, [this](const auto& name) { return is_wanted(name); });
+        if (entry == entries.end())
             return false;
-        OB_GROUP* group = open_group(ctx_, library->name, entry_.c_str());
+        OB_GROUP* group = open_group(ctx_, library->name, entry->c_str());
         failed_ = !group;
         return in_group(group);
     }
@@ -106,22 +107,17 @@ private:
     }
 
     // Whether the entry is the one to look into.
-    bool take_entry(const char16_t* entry) {
-        const std::u16string_view own_name = qualified_name_ ? entry : ob_object_name_of(entry);
-        if (!shr_names_equal(own_name, qualified_name_ ? qualified_name_ : name_))
-            return false;
+    bool is_wanted(std::u16string_view entry) const {
+        if (qualified_name_)
+            return shr_names_equal(entry, qualified_name_);
         const char16_t letter = ob_kind_of(entry);
-        if (!qualified_name_ && (letter == u'a' || letter == u'd'))
-            return false;
-        entry_ = entry;
-        return true;
+        return shr_names_equal(ob_object_name_of(entry), name_) && letter != u'a' && letter != u'd';
     }
 
     COB_THIS* ctx_;
     const char16_t* name_;
     const char16_t* qualified_name_ = nullptr;
     OB_GLBSYM_KIND kind_;
-    std::u16string entry_;
     bool at_first_ = true;
     bool failed_ = false;
     const OB_GLBSYM_ENTRY* symbol_ = nullptr;
@@ -219,13 +215,10 @@ uint32_t ob_is_a_system_class(COB_THIS* ctx, const char16_t* name) {
 }
 
 uint32_t ob_grp_srch_in_appl(COB_THIS* ctx, const char16_t* entry) {
-    const auto is_other = [](COB_THIS*, const char16_t*, const char16_t* present, void* wanted) {
-        return !shr_names_equal(present, static_cast<const char16_t*>(wanted));
-    };
     uint32_t number = 0;
-    const bool found = any_library(ctx, [&](OB_LIBRARY* library) {
+    const bool found = any_library(ctx, [&](const OB_LIBRARY* library) {
         ++number;
-        return !ob_for_each_lib_entry(ctx, library, is_other, const_cast<char16_t*>(entry));
+        return ob_has_compiled_entry(ctx, library, entry);
     });
     return found ? number : 0;
 }

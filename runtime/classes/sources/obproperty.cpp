@@ -3,6 +3,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
+#include "core/context/obentryname.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obgrptab.h"
@@ -365,7 +366,7 @@ OB_PROPERTY_ENTRY* ob_create_routine_arg_properties(COB_THIS* ctx, OB_GROUP* gro
 // --- The set of a group ------------------------------------------------------------------------------------
 
 std::u16string ob_property_entry_name(const OB_GROUP* group) {
-    return std::u16string(group->name_text()) + u".prp";
+    return std::u16string(ob_object_name_of(group->entry_name)) + u".prp";
 }
 
 // Sessions that ask at once all read it, and the first one's set stays.

@@ -1,5 +1,7 @@
 // Free-form properties, name = value, of classes and their fields, routines and arguments. They are no part
-// of the compiled group: they lie in an entry of their own ("w_main.prp"), which is read on first use.
+// of the compiled group: they lie in an entry of their own, named like the group's ("w_main.prp"), which is
+// read on first use. Compiling the group deletes them: they belong to members by their numbers, which it
+// gives anew.
 //
 // All of it lives in the group's sub-pool, as long as the group does. Any session may ask; who creates and
 // adds must have the group to himself.
@@ -100,7 +102,7 @@ struct OB_PROPERTY_SET {
     OB_PROPERTY_ENTRY* classes;
 };
 
-std::u16string ob_property_entry_name(const OB_GROUP* group);
+std::u16string ob_property_entry_name(const OB_GROUP* group);         // of one that has an entry
 OB_PROPERTY_SET* ob_group_properties(COB_THIS* ctx, OB_GROUP* group); // null when they can't be read
 // A new group starts without any: what the library has under its name was numbered for another one.
 bool ob_group_properties_start(COB_THIS* ctx, OB_GROUP* group);

@@ -13,6 +13,7 @@
 #include "groups/building/obcompiler.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
+#include "groups/loading/obversions.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
@@ -72,7 +73,7 @@ private:
     }
 
     bool fits_ancestors(const OB_GLBSYM_ENTRY* symbol) {
-        if (ctx_->last_error != OB_ERROR_NONE || !ctx_->runtime_on || !ctx_->clear_new_data)
+        if (ctx_->last_error != OB_ERROR_NONE || !ctx_->runtime_on || !ob_in_development(ctx_))
             return true;
         OB_GROUP* owner = ob_group_data(ctx_, symbol->group);
         return !owner || ob_check_ancestor_classes(ctx_, owner, symbol->id);

@@ -161,6 +161,24 @@ void ob_type_field_clear_instvars(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
     }
 }
 
+bool ob_refit_fields(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
+    for (OB_LOOKUP_ENTRY& field : entries_of(&type->fields)) {
+        if (!field.is_defined())
+            continue;
+        // One that repeats another has its value from elsewhere than a declaration of its own.
+        const bool repeats = field.declaration & OB_FIELD_REDECLARED;
+        const auto flags = static_cast<uint16_t>(field.node.flags & ~(repeats ? OB_SHARED_KIND : 0));
+        const Inherited inherited =
+            check_ancestors(ctx, {group, type->decl->handle},
+                            {ob_looksym_name(&type->fields, &field), flags, 0, field.node.type});
+        if (inherited == Inherited::Conflict)
+            return false;
+        field.declaration = static_cast<uint16_t>((field.declaration & ~OB_FIELD_REDECLARED) |
+                                                  (inherited == Inherited::Fits ? OB_FIELD_REDECLARED : 0));
+    }
+    return true;
+}
+
 // --- Questions ---------------------------------------------------------------------------------------------
 
 LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {

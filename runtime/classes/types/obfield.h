@@ -43,6 +43,9 @@ uint32_t ob_type_field_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, cons
 void ob_type_field_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name);
 uint32_t ob_type_field_rename(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                               const char16_t* new_name);
+// For a group whose ancestors are others than when it was compiled: whether each field repeats an inherited
+// one. False when one doesn't go with that.
+bool ob_refit_fields(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type);
 uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                               uint16_t* type, uint32_t* index);
 

@@ -9,6 +9,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/ottools.h"
+#include "groups/loading/obversions.h"
 #include "groups/storage/obentry.h"
 #include "kx_trace.h"
 
@@ -412,8 +413,9 @@ uint32_t ob_build_typedef_tables(COB_THIS* ctx, OB_GROUP* group) {
             resolve_inherited(ctx, group, type);
     }
     for (OB_TYPE_DESCRIPT* type : classes_by_ancestry(group)) {
-        // An ancestor that is being compiled may have no members yet.
-        if (!build_tables(ctx, group, type) && ctx->runtime_on && ctx->mode != OB_MODE_MINIMUM)
+        // In development an ancestor that is being compiled may have no members yet.
+        const bool may_fail = ob_in_development(ctx) && !ctx->runtime_on;
+        if (!build_tables(ctx, group, type) && !may_fail && ctx->mode != OB_MODE_MINIMUM)
             return 0;
     }
     return 1;

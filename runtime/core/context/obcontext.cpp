@@ -10,6 +10,7 @@
 #include "engine/loop/rtenvir.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
+#include "groups/loading/obversions.h"
 #include "h/kxmethod.h"
 #include "h/kxreflect.h"
 #include "h/obactivity.h"
@@ -92,7 +93,7 @@ int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out) {
 
     ctx->flags |= OB_FLAGS_FROM_EXECUTABLE;
     ctx->mode = OB_MODE_DEPLOYED;
-    ctx->clear_new_data = 0;
+    ctx->clear_new_data = ob_in_development(parent) ? OB_ONE_FILE : parent->clear_new_data;
     ctx->code_kind = parent->code_kind;
     rt_init(ctx);
     OsModule* executable = FN_GetExeInstance(parent);

@@ -237,6 +237,29 @@ void ob_free_block_list(COB_THIS* ctx, ShrList* list) {
         free_names(ctx, list);
 }
 
+std::vector<std::u16string> ob_compiled_entries(const COB_THIS* ctx, const OB_LIBRARY* library,
+                                                std::u16string_view beginning) {
+    std::vector<std::u16string> entries;
+    if (library->directory && !ctx->borrowed_tables) {
+        for (const ShrListNode* node = library->directory->first; node; node = node->next) {
+            const std::u16string_view entry = static_cast<const char16_t*>(node->element);
+            if (shr_names_equal(entry.substr(0, beginning.size()), beginning))
+                entries.emplace_back(entry);
+        }
+        return entries;
+    }
+    ShrLibrary* const open = shr_lib_open(library->name, ShrLibMode::Read);
+    if (open && shr_lib_find_names(open, beginning, &entries) == 0)
+        std::erase_if(entries, [](const auto& entry) { return !is_compiled_object(entry, true, true); });
+    shr_lib_close(open);
+    return entries;
+}
+
+bool ob_has_compiled_entry(const COB_THIS* ctx, const OB_LIBRARY* library, std::u16string_view entry) {
+    return std::ranges::any_of(ob_compiled_entries(ctx, library, entry),
+                               [entry](const auto& name) { return shr_names_equal(name, entry); });
+}
+
 bool ob_for_each_lib_entry(COB_THIS* ctx, OB_LIBRARY* library, OB_LIB_ENTRY_VISIT visit, void* data) {
     // Borrowed records belong to another session, with its memory: there the names are read each time.
     ShrList* names = ctx->borrowed_tables ? nullptr : library->directory;

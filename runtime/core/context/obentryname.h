@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Names of entries and libraries are the same whatever the case of their ASCII letters: this is their form in
 // keys.
@@ -49,6 +50,12 @@ bool ob_get_group_in_list(const ShrLibEntry& entry, void* ctx); // adds the entr
 KX_API ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uint32_t applications,
                                             uint32_t rowboards);
 KX_API void ob_free_block_list(COB_THIS* ctx, ShrList* list);
+
+// The entries of compiled objects whose names begin so; none of a library that can't be read. They are looked
+// up in the file, unless its names are in the record.
+std::vector<std::u16string> ob_compiled_entries(const COB_THIS* ctx, const OB_LIBRARY* library,
+                                                std::u16string_view beginning);
+bool ob_has_compiled_entry(const COB_THIS* ctx, const OB_LIBRARY* library, std::u16string_view entry);
 
 // Calls `visit` for each compiled object in the library, until it returns false; then the result is false.
 // The names are read once and kept in the record until ob_liblist_clear_dirs, which `visit` must not cause.

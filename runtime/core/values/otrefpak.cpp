@@ -8,6 +8,7 @@
 #include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "h/obhost.h"
 #include "h/obremote.h"
 #include "numbers/errors.h"
@@ -289,7 +290,7 @@ uint32_t ot_assign_global_var_obinst(COB_THIS* ctx, const char16_t* name, OB_OBJ
 }
 
 static OB_OBJECT* create_at(COB_THIS* ctx, OB_REFPAK* packet, const OB_CLASS_REF& type, OB_OBJECT* parent) {
-    if (ctx->runtime_on && ctx->clear_new_data && !ob_check_ancestor_classes(ctx, type.group, type.handle))
+    if (ctx->runtime_on && ob_in_development(ctx) && !ob_check_ancestor_classes(ctx, type.group, type.handle))
         return nullptr;
     OB_OBJECT* instance = nullptr;
     OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, parent, &instance);

@@ -3,7 +3,9 @@
 #include "classes/calls/obcallarg.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obproto.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "classes/types/obtype.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtfind.h"
@@ -17,6 +19,7 @@
 #include "engine/loop/rtsites.h"
 #include "engine/loop/rttextcells.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "kx_trace.h"
 #include "numbers/errors.h"
 
@@ -117,7 +120,7 @@ uint32_t call_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, O
 
 // Whether slots may have moved since the caller was compiled. An executable is built all at once.
 bool may_be_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
-    if (!ctx->clear_new_data || type->group->id == ob_key_group(ctx->exec_class))
+    if (!ob_in_development(ctx) || type->group->id == ob_key_group(ctx->exec_class))
         return false;
     OB_GROUP* caller = running_group(ctx);
     if (!caller)
@@ -126,6 +129,24 @@ bool may_be_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
         !ob_is_an_ancestor(ctx, type->group, type->handle, caller, ob_key_type(ctx->exec_class), nullptr))
         return false;
     return ob_is_ancestor_newer(ctx, type->group, type->handle);
+}
+
+// In an application of several files: the slot that has the routine in the class as it is now, mostly the one
+// that the code gives. OB_NO_ID when no routine has its name and signature any more.
+uint32_t present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, const char16_t* name,
+                      uint32_t digest) {
+    if (type.group == ctx->sys_group || !name)
+        return slot;
+    uint32_t found = OB_NO_ID;
+    const std::u16string stored_name = ob_stored_routine_name(name, false);
+    NamedSlots candidates(ctx, type, stored_name);
+    while (candidates.next()) {
+        const bool is_meant = digest == OB_NO_DIGEST ||
+                              digest == ob_signature_digest(candidates.owner().group, candidates.prototype());
+        if (is_meant && (found == OB_NO_ID || candidates.slot() == slot))
+            found = candidates.slot();
+    }
+    return found;
 }
 
 // Whether the arguments are single values of just the built-in types that the routine takes by value. For
@@ -255,8 +276,15 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
     if (!type && record->handle != OB_NO_CLASS)
         return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
     const bool looks_up = type && may_be_stale(ctx, type);
-    if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]]
-        return call_slot(ctx, type, instance, instance, record->routine, count, flags);
+    if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]] {
+        uint32_t slot = record->routine;
+        if (type && ctx->clear_new_data == OB_SEVERAL_FILES) [[unlikely]]
+            slot = present_slot(ctx, *type, slot, rt_find_text(ctx, record->name), flags >> RT_CALL_DIGEST);
+        if (slot != OB_NO_ID || !(flags & RT_CALL_OPTIONAL)) [[likely]]
+            return call_slot(ctx, type, instance, instance, slot, count, flags);
+        rt_skip_call(ctx, OB_ANY);
+        return abandon(ctx, count, 1);
+    }
 
     const char16_t* name = rt_find_text(ctx, record->name);
     if (!name)
@@ -292,11 +320,19 @@ uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCR
     OB_RUNTIME_CLASS* called = type->runtime_class.load(std::memory_order_acquire);
     if (!called)
         called = ob_get_runtime_class(ctx, ob_group_data(ctx, group), type->decl->handle);
+    RT_ROUTINE function;
+    if (called && ctx->clear_new_data == OB_SEVERAL_FILES &&
+        rt_routine_in_slot(ctx, called, routine, &function))
+        routine = present_slot(ctx, *called, routine, function.name(), flags >> RT_CALL_DIGEST);
     return called && call_slot(ctx, called, nullptr, nullptr, routine, count, flags);
 }
 
-uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle) {
+uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle,
+                              uint32_t reference) {
     ctx->call_return = nullptr;
     OB_RUNTIME_CLASS* called = ob_get_runtime_class(ctx, running_group(ctx), handle);
+    const bool may_differ = called && reference && ctx->clear_new_data == OB_SEVERAL_FILES;
+    if (const auto* record = may_differ ? rt_find_record<RT_FIELD_RECORD>(ctx, reference) : nullptr)
+        routine = present_slot(ctx, *called, routine, rt_find_text(ctx, record->name), record->type);
     return called && call_slot(ctx, called, ctx->curr_instance, nullptr, routine, count, 0);
 }

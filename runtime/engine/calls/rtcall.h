@@ -14,14 +14,18 @@ struct RT_CALL_SITE;
 constexpr uint32_t RT_CALL_POSTED = 1;
 constexpr uint32_t RT_CALL_DYNAMIC = 2;  // by name
 constexpr uint32_t RT_CALL_OPTIONAL = 4; // of an event: without it nothing happens
+constexpr uint32_t RT_CALL_FLAGS = 7;
+constexpr uint32_t RT_CALL_DIGEST = 3; // the first bit of the signature's (classes/types/obdigest.h)
 
 // The instance lies below the arguments; `record` is the constant reference of an RT_CALL_RECORD.
 uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t record, uint32_t count, uint32_t flags);
 // Without an instance.
 uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCRIPT* type, uint32_t routine,
                               uint32_t count, uint32_t flags);
-// On the current instance, the version of a class that the running code knows.
-uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle);
+// On the current instance, the version of a class that the running code knows. `record` is the constant
+// reference of the routine's RT_FIELD_RECORD, or 0.
+uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle,
+                              uint32_t record = 0);
 
 // --- For the fast copy of the loop -------------------------------------------------------------------------
 

@@ -10,6 +10,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "engine/external/rtlayout.h"
+#include "groups/loading/obversions.h"
 #include "numbers/errors.h"
 #include "os/os_call.h"
 #include "shr/text/shr_text.h"
@@ -327,7 +328,7 @@ private:
 // A declaration that is being edited may name another function by now.
 bool is_being_edited(const COB_THIS* ctx, const OB_GROUP* group) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
-    return ctx->clear_new_data && slot && slot->lock_state == OB_LOCK_WRITE;
+    return ob_in_development(ctx) && slot && slot->lock_state == OB_LOCK_WRITE;
 }
 
 } // namespace

@@ -8,15 +8,17 @@
 #include "core/symbols/obconst.h"
 #include "kx_group.h"
 
-// For SM_DOT and its kin, which find its reference on the stack.
+// For SM_DOT and its kin, which find its reference on the stack. SM_EVENTCALL names its routine by one, whose
+// reference is its last two words; 0: it doesn't.
 struct RT_FIELD_RECORD {
     static constexpr OB_CONST_KIND KIND = OB_CONST_RECORD_12;
     uint32_t name;  // OB_NO_CONST: the number is known to be right
     uint16_t field; // its number in an instance
-    uint16_t type;  // for readers of the library: the engine doesn't look at it
+    uint16_t type;  // its shape, or the digest of a routine's signature (classes/types/obdigest.h)
 };
 
-// For SM_DOTFUNCCALL and its kin.
+// For SM_DOTFUNCCALL and its kin. They and SM_CLASS_CALL have a digest of the routine's signature behind
+// their call flags (engine/calls/rtcall.h).
 struct RT_CALL_RECORD {
     static constexpr OB_CONST_KIND KIND = OB_CONST_RECORD_13;
     uint16_t routine;

@@ -118,7 +118,7 @@ uint32_t sf_class_call(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* s
 
 uint32_t sf_eventcall(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
     const TraceScope trace(ctx, OB_TRACE_INVOKE, "sf_eventcall");
-    return ot_process_eventcall(ctx, operands[0], operands[1], operands[2]) &&
+    return ot_process_eventcall(ctx, operands[0], operands[1], operands[2], sf_long_operand(operands + 3)) &&
            sf_take_result(ctx, scratch, OB_ANY);
 }
 

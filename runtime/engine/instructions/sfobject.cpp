@@ -7,6 +7,7 @@
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "classes/types/obfield.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
@@ -14,6 +15,7 @@
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfvalue.h"
+#include "groups/loading/obversions.h"
 #include "h/obremote.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
@@ -43,7 +45,13 @@ uint32_t compiled_number(RT_FIELD_RECORD* record) {
     return std::atomic_ref(record->field).load(std::memory_order_relaxed);
 }
 
-// In development the class may have changed since the running code was compiled. OB_NO_ID: the field is gone.
+bool has_shape(COB_THIS* ctx, const OB_FIELD_REFERENCE& field, uint16_t shape) {
+    const bool is_told = ob_handle_kind(shape) == ob_handle_kind(OB_SHAPE);
+    return !is_told || shape == ob_shape_of(ctx, field.type_group, field.type, field.array);
+}
+
+// The class may be another version than when the running code was compiled (groups/loading/obversions.h).
+// OB_NO_ID: it has no such field.
 [[gnu::noinline]] uint32_t current_number(COB_THIS* ctx, uint32_t reference, uint32_t name,
                                           OB_CLASS_REF type) {
     // Looking at classes can move a pool's data.
@@ -51,9 +59,10 @@ uint32_t compiled_number(RT_FIELD_RECORD* record) {
         return rt_find_record<RT_FIELD_RECORD>(ctx, reference);
     };
     const OB_GROUP* running = ctx->curr_group;
-    const bool is_newer =
-        running && type.group != running && type.group->modified_time > running->ancestor_time;
-    if (!is_newer && !ob_is_ancestor_newer(ctx, type.group, type.handle)) {
+    const bool may_differ =
+        ctx->clear_new_data == OB_SEVERAL_FILES ||
+        (running && type.group != running && type.group->modified_time > running->ancestor_time);
+    if (!may_differ && !ob_is_ancestor_newer(ctx, type.group, type.handle)) {
         settle(record(), compiled_number(record()));
         return compiled_number(record());
     }
@@ -62,7 +71,9 @@ uint32_t compiled_number(RT_FIELD_RECORD* record) {
     const uint32_t field =
         text ? ob_type_field_ref(ctx, &type.group, &type.handle, text, nullptr, OB_NO_CLASS, &found)
              : OB_NO_ID;
-    if (field != OB_NO_ID && ctx->runtime_on)
+    if (field == OB_NO_ID || !has_shape(ctx, found, record()->type))
+        return OB_NO_ID;
+    if (ctx->runtime_on)
         settle(record(), field);
     return field;
 }

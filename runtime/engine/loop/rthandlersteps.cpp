@@ -129,7 +129,7 @@ std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
             return Call{is_of_class ? CALL_CLASS : CALL_OBJECT,
                         static_cast<uint8_t>(1 + is_of_class),
                         word[3 - is_of_class],
-                        word[4 - is_of_class],
+                        static_cast<uint16_t>(word[4 - is_of_class] & RT_CALL_FLAGS),
                         result,
                         behind(pc)};
     }

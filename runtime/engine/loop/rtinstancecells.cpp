@@ -16,6 +16,7 @@
 #include "engine/loop/rtstructurecopy.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "numbers/errors.h"
 #include "numbers/slots.h"
 
@@ -89,7 +90,7 @@ void refer(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* instance)
 }
 
 bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    return !ctx->clear_new_data && ob_class_traits(ctx, type).is_quiet;
+    return !ob_in_development(ctx) && ob_class_traits(ctx, type).is_quiet;
 }
 
 // An instance that only its slot has: the result of a call.
@@ -102,7 +103,7 @@ bool is_unheld(const OBDATA* value) {
 
 bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
     OB_OBJECT_LOCAL* kept = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
-    return kept && target.is_holder && !(target.cell->flags & OB_REFERENCE) && !ctx->clear_new_data &&
+    return kept && target.is_holder && !(target.cell->flags & OB_REFERENCE) && !ob_in_development(ctx) &&
            rt_overwrite_structure(ctx, kept, value, target.borrowers);
 }
 

@@ -3,6 +3,7 @@
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/routines/obslots.h"
+#include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
@@ -128,20 +129,33 @@ private:
             u"%s%s%s%s %s", constant ? u"Constant " : u"", READING[field.read_access],
             WRITING[field.write_access],
             ot_get_class_name(ctx_, ob_group_data(ctx_, field.type_group), field.value.type), field.name);
+        const bool has_value = constant && (!ob_is_class_type(field.value.type) || is_enumerated(field));
         return declaration + (field.value.is_array() ? bounds(field.array) : u"") +
-               (constant && !ob_is_class_type(field.value.type) ? u" = " + initial_value(field) : u"");
+               (has_value ? u" = " + initial_value(field) : u"");
+    }
+
+    bool is_enumerated(const OB_FIELD_INFO& field) const {
+        return ob_is_type_enum(ctx_, ob_group_data(ctx_, field.type_group), field.value.type);
+    }
+
+    Text value_literal(const OB_FIELD_INFO& field, const OBDATA& value) const {
+        if (!is_enumerated(field))
+            return literal(value);
+        const char16_t* name = ob_get_enum_value_name(ctx_, ob_group_data(ctx_, field.type_group),
+                                                      field.value.type, static_cast<uint16_t>(value.value));
+        return name ? name + Text(u"!") : u"";
     }
 
     Text initial_value(const OB_FIELD_INFO& field) const {
         OBDATA value = field.value;
         if (!value.is_array()) {
             ot_deref_const_node(ctx_, ob_group_data(ctx_, field.group), &value);
-            return literal(value);
+            return value_literal(field, value);
         }
         Text items;
         if (value.storage() == OB_KIND_CONSTANT && ob_array_from_const(ctx_, &value, field.group, true)) {
             for (uint32_t i = 0; i < value.array->used(); ++i)
-                items += (i ? u", " : u"") + literal(*ob_narray_cell(value.array, i));
+                items += (i ? u", " : u"") + value_literal(field, *ob_narray_cell(value.array, i));
             ob_free_array_nodes(ctx_, value.array);
         }
         return u'{' + items + u'}';

@@ -109,12 +109,8 @@ bool include_file(COB_THIS* ctx, const std::u16string& name, const Referrer& fro
 // The first library of the application that has the entry. What the engine's own has under that name is for
 // the engine alone.
 const OB_LIBRARY* library_with(COB_THIS* ctx, const std::u16string& entry) {
-    const auto is_other = [](COB_THIS*, const char16_t*, const char16_t* present, void* wanted) {
-        return !shr_names_equal(present, *static_cast<const std::u16string*>(wanted));
-    };
-    for (OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
-        if (library->kind != OB_LIBRARY_ENGINE &&
-            !ob_for_each_lib_entry(ctx, library, is_other, const_cast<std::u16string*>(&entry)))
+    for (const OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
+        if (library->kind != OB_LIBRARY_ENGINE && ob_has_compiled_entry(ctx, library, entry))
             return library;
     }
     return nullptr;

@@ -1,11 +1,15 @@
 #include "groups/loading/oblink.h"
 
 #include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
+#include "core/symbols/obsymtab.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obbuild.h"
+#include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "kx_trace.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
@@ -30,6 +34,16 @@ Declaration find_declaration(COB_THIS* ctx, const char16_t* name, OB_GLBSYM_KIND
         found.id = found.group == OB_NO_GROUP ? OB_NO_ID : ob_key_type(key);
     }
     return found;
+}
+
+// Whether a variable is still read as the code expects it, which may be of another file (obversions.h).
+bool has_type_of(COB_THIS* ctx, OB_GROUP* group, const OB_GLBSYM_ENTRY& reference, const Declaration& found) {
+    OB_GROUP* owner = ctx->clear_new_data == OB_SEVERAL_FILES && reference.kind() == OB_GLBSYM_VAR
+                          ? ob_group_data(ctx, found.group)
+                          : nullptr;
+    const OB_LOOKUP_ENTRY* variable = owner ? ob_looksym_entry(&owner->shared, found.id) : nullptr;
+    return !variable || ob_shape_of(ctx, group, reference.type, false) ==
+                            ob_shape_of(ctx, owner, variable->node.type, false);
 }
 
 std::u16string message_with(uint32_t id, const char16_t* argument) {
@@ -64,7 +78,11 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
     const auto index = static_cast<uint32_t>(entry - group->globals->entries);
     const char16_t* name = ob_glbsym_name(group, entry);
     const OB_GLBSYM_KIND kind = ob_glbsym_state(*entry).kind();
-    const Declaration found = find_declaration(ctx, name, kind);
+    Declaration found = find_declaration(ctx, name, kind);
+    if (found.id != OB_NO_ID && !has_type_of(ctx, group, *ob_glbsym_entry(group->globals, index), found)) {
+        found = {};
+        ctx->last_error = OB_ERROR_VERSION;
+    }
     const bool resolved = found.id != OB_NO_ID;
     {
         const auto lock = ob_lock_first_use(ctx, group);

@@ -14,9 +14,11 @@
 #include "groups/loading/obliblist.h"
 #include "groups/loading/obprepare.h"
 #include "groups/loading/obproject.h"
+#include "groups/loading/obversions.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obstorable.h"
 #include "kx_trace.h"
+#include "shr/files/shr_file.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -37,6 +39,7 @@ struct OB_GroupLoader {
     bool open_to_others;
     std::shared_ptr<GroupIds> ids;
     uint32_t sessions = 0;
+    std::vector<ShrFileState> files;                 // of the libraries but the engine's
     std::vector<OB_GroupReference*> references = {}; // by id; null until there is a group
 };
 
@@ -166,7 +169,7 @@ void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STA
     const SessionLock lock(ctx);
     const GroupPlace& place = *ctx->group_loader->ids->at(reference->id);
     const OB_GROUP_SLOT* known = ob_group_slot(ctx, reference->id);
-    const bool is_new = !known || !known->entry_name;
+    const bool is_new = !known || !known->library; // those of an executable have their names from the start
     OB_GROUP_SLOT* slot =
         ob_fill_group_slot(ctx, reference->id, place.library.c_str(), place.entry.c_str(), lock_state);
     if (!slot || slot->reference)
@@ -227,6 +230,7 @@ void add_library(const COB_THIS* ctx, OB_GroupLoader* loader, const std::u16stri
     if (has_library(loader, name))
         return;
     loader->libraries.push_back(name);
+    loader->files.push_back(shr_file_state(name));
     kx_trace(ctx, OB_TRACE_LISTS, u"Library Added (0x%08x) %s\n", loader, name.c_str());
 }
 
@@ -428,9 +432,18 @@ const char16_t* ob_engine_library(const COB_THIS* ctx) {
 
 namespace {
 
+// The engine's library is the same for all sessions, whatever has become of its file.
+std::vector<ShrFileState> files_of(std::span<const std::u16string> libraries) {
+    std::vector<ShrFileState> files;
+    for (const std::u16string& library : libraries.subspan(1))
+        files.push_back(shr_file_state(library));
+    return files;
+}
+
 OB_GroupLoader* make_loader(const COB_THIS* ctx, const std::vector<std::u16string>& libraries,
                             bool open_to_others, std::shared_ptr<GroupIds> ids) {
-    auto* loader = new OB_GroupLoader{libraries, ctx->code_kind, open_to_others, std::move(ids)};
+    auto* loader =
+        new OB_GroupLoader{libraries, ctx->code_kind, open_to_others, std::move(ids), 0, files_of(libraries)};
     factory.loaders.push_back(loader);
     kx_trace(ctx, OB_TRACE_LISTS, u"GroupLoader Created : 0x%08x NumLibs : %d ObThis : 0x%08x\n", loader,
              loader->libraries.size(), ctx);
@@ -439,10 +452,14 @@ OB_GroupLoader* make_loader(const COB_THIS* ctx, const std::vector<std::u16strin
     return loader;
 }
 
+// A session that starts after a library has changed gets its classes as they are now. Those of an application
+// all stay with what it was when it started.
 OB_GroupLoader* find_loader(const COB_THIS* ctx, const std::vector<std::u16string>& libraries) {
+    const std::vector<ShrFileState> files = files_of(libraries);
     const auto serves = [&](const OB_GroupLoader* loader) {
         return loader->open_to_others && loader->code_kind == ctx->code_kind &&
-               std::ranges::equal(loader->libraries, libraries, shr_names_equal);
+               std::ranges::equal(loader->libraries, libraries, shr_names_equal) &&
+               (!loader->ids->executable.empty() || loader->files == files);
     };
     const auto found = std::ranges::find_if(factory.loaders, serves);
     return found == factory.loaders.end() ? nullptr : *found;
@@ -482,6 +499,12 @@ bool is_needed(const COB_THIS* ctx, const OB_GROUP_SLOT* slot) {
     return slot->lock_state != OB_LOCK_NONE || slot->instances.live ||
            ob_is_group_running(ctx, slot->reference->id) ||
            (slot->shared && slot->shared->lookup && slot->shared->lookup->used);
+}
+
+// The first library is the engine's.
+void note_versions(COB_THIS* ctx) {
+    if (!ob_in_development(ctx))
+        ctx->clear_new_data = ctx->group_loader->libraries.size() > 2 ? OB_SEVERAL_FILES : OB_ONE_FILE;
 }
 
 // What the new list doesn't have is looked up anew when it is needed.
@@ -545,9 +568,11 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
     } else if (!old || old->sessions > 1) {
         use(ctx, make_loader(ctx, libraries, false, old ? old->ids : std::make_shared<GroupIds>()));
     } else {
+        old->files = files_of(libraries);
         old->libraries = std::move(libraries);
         old->open_to_others = false;
     }
+    note_versions(ctx);
     kx_trace(ctx, OB_TRACE_LISTS, u"SetLibList:Loader-New 0x%08x Old 0x%08x ObThis 0x%08x\n",
              ctx->group_loader, old, ctx);
     if (keep_groups)
@@ -555,6 +580,28 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
     const OB_GROUP_SLOT* system = ob_group_slot(ctx, OB_SYSTEM_GROUP);
     if (system && system->reference && system->library)
         ctx->group_loader->ids->reserve({system->library->name, system->entry_name}, true);
+}
+
+// The place of the library's state; null when the loader doesn't have it.
+static ShrFileState* known_file(const COB_THIS* ctx, const char16_t* library) {
+    OB_GroupLoader* loader = ctx->group_loader;
+    for (size_t i = 0; loader && i < loader->files.size(); ++i) {
+        if (shr_names_equal(loader->libraries[i + 1], library))
+            return &loader->files[i];
+    }
+    return nullptr;
+}
+
+bool ob_loader_knows_file(const COB_THIS* ctx, const char16_t* library) {
+    const std::lock_guard lock(factory.lock);
+    const ShrFileState* known = known_file(ctx, library);
+    return known && *known == shr_file_state(library);
+}
+
+void ob_loader_note_file(const COB_THIS* ctx, const char16_t* library) {
+    const std::lock_guard lock(factory.lock);
+    if (ShrFileState* known = known_file(ctx, library))
+        *known = shr_file_state(library);
 }
 
 void ob_leave_loader(COB_THIS* ctx) {
@@ -568,6 +615,7 @@ bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name) {
         return false;
     const std::lock_guard lock(factory.lock);
     add_library(ctx, loader, name);
+    note_versions(ctx);
     return true;
 }
 

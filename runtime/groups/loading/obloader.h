@@ -19,6 +19,10 @@ const char16_t* ob_engine_library(const COB_THIS* ctx);
 // groups that it is to keep: then it gets a loader of its own, in which all ids mean what they did.
 void ob_use_loader(COB_THIS* ctx, const char16_t* const* libraries, uint32_t count, bool keep_groups);
 void ob_leave_loader(COB_THIS* ctx);
+// Sessions that start later share the loader while its libraries are as it knows them. Who saves to one asks
+// whether that is so, and then tells the loader that it knows the file again.
+bool ob_loader_knows_file(const COB_THIS* ctx, const char16_t* library);
+void ob_loader_note_file(const COB_THIS* ctx, const char16_t* library);
 bool ob_loader_add_library(COB_THIS* ctx, const char16_t* name);
 
 // --- Groups ------------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "core/context/obentryname.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obownclasses.h"
+#include "groups/loading/obversions.h"
 #include "groups/reports/obdump.h"
 #include "h/obhost.h"
 #include "numbers/errors.h"
@@ -76,6 +77,12 @@ uint32_t ob_resolve_inherited_classes(COB_THIS* ctx, OB_GROUP* group) {
 }
 
 uint32_t ob_validate_group_classes(COB_THIS* ctx, OB_GROUP* group, bool free_overrides) {
+    if (ctx->clear_new_data == OB_SEVERAL_FILES && ob_has_foreign_ancestor(ctx, group)) {
+        const bool fits = ob_refit_group(ctx, group);
+        if (!fits)
+            ctx->last_error = OB_ERROR_VERSION;
+        return fits;
+    }
     for (const OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
         if (ob_is_ancestor_newer(ctx, group, type->decl->handle))
             return ob_build_typedef_tables(ctx, group);

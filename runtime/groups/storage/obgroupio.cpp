@@ -217,7 +217,7 @@ OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* li
         *error = OB_ERROR_SECTION;
         return nullptr;
     }
-    if (preamble.version < OB_GROUP_VERSION) {
+    if (preamble.version != OB_GROUP_VERSION) { // a newer one is unknown to this engine
         *error = OB_ERROR_VERSION;
         return nullptr;
     }

@@ -153,6 +153,24 @@ private:
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
+// While it lives, the library is changed by the session itself.
+class OwnChange {
+public:
+    OwnChange(COB_THIS* ctx, const char16_t* library)
+        : ctx_(ctx), library_(library), was_known_(ob_loader_knows_file(ctx, library)) {}
+    ~OwnChange() {
+        if (was_known_)
+            ob_loader_note_file(ctx_, library_);
+    }
+    OwnChange(const OwnChange&) = delete;
+    OwnChange& operator=(const OwnChange&) = delete;
+
+private:
+    COB_THIS* const ctx_;
+    const char16_t* const library_;
+    const bool was_known_;
+};
+
 // Writes one entry of the open library.
 template <class Write>
 uint32_t write_entry(COB_THIS* ctx, const char16_t* what, const std::u16string& entry,
@@ -235,14 +253,16 @@ uint32_t rename_entry(COB_THIS* ctx, const char16_t* library, const std::u16stri
 
 // What the library has under a group's old name goes, or follows it to the new one.
 uint32_t leave_old_name(COB_THIS* ctx, const char16_t* library, const char16_t* from, const char16_t* to) {
+    const OwnChange change(ctx, library);
     if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
         return OB_ERROR_OPEN;
     const std::u16string extension = shr_names_equal(ob_extension_of(from), u".apl") ? u".pra" : u".bin";
     const uint32_t error = rename_entry(ctx, library, std::u16string(ob_object_name_of(from)) + extension,
                                         std::u16string(ob_object_name_of(to)) + extension);
     if (!error) {
-        ob_lib_entry_delete(ctx, from);
-        ob_lib_entry_delete(ctx, ob_source_entry_of(from).c_str());
+        for (const std::u16string& left : {std::u16string(from), ob_source_entry_of(from),
+                                           std::u16string(ob_object_name_of(from)) + u".prp"})
+            ob_lib_entry_delete(ctx, left.c_str());
     }
     ob_close_lib(ctx);
     return error;
@@ -254,6 +274,7 @@ uint32_t leave_old_name(COB_THIS* ctx, const char16_t* library, const char16_t* 
 
 uint32_t ob_import_source(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                           std::u16string_view text) {
+    const OwnChange change(ctx, library);
     if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
         return OB_ERROR_OPEN;
     const uint32_t error = write_entry(ctx, u"source", ob_source_entry_of(entry), nullptr,
@@ -305,6 +326,7 @@ uint32_t ob_group_write_entry(COB_THIS* ctx, const char16_t* library, uint32_t i
     if (!group)
         return OB_ERROR_OPEN;
     const bool building = ctx->mode == OB_MODE_BUILD;
+    const OwnChange change(ctx, library);
     const char16_t* home = ob_get_group_lib(ctx, id);
     if (!building && home && !shr_names_equal(home, library))
         ob_group_properties(ctx, group); // they go along

@@ -4,6 +4,8 @@
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_scan.h"
 
+#include <set>
+
 namespace {
 
 using Text = std::u16string_view;
@@ -154,6 +156,8 @@ private:
             !expect_name(&type.ancestor, u"<super class>") ||
             !expect(END_OF_LINE, is_forward ? u"<newLine>" : END_OF_LINE))
             return false;
+        if (!is_forward && !described_.insert(type.name).second)
+            return fail(u"Duplicate class:%s in line:%d\n", type.name);
         if (!is_forward || !find_class(type))
             declare(std::move(type));
         if (!is_forward)
@@ -253,6 +257,7 @@ private:
     const bool imports_;
     ObVexaDllDT result_;
     ObVexaClassDT* current_ = nullptr;
+    std::set<std::u16string> described_; // the names of the classes that had a block of their own
     Block block_ = Block::None;
     uint32_t line_number_ = 0;
     Line line_;

@@ -77,6 +77,13 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 
 // --- Sessions ----------------------------------------------------------------------------------------------
 
+std::vector<ShrFileState> KXSession::files() const {
+    std::vector<ShrFileState> files;
+    for (const std::u16string& library : libraries_)
+        files.push_back(shr_file_state(library));
+    return files;
+}
+
 void KXSession::addRef() {
     if (users_++ == 0 && runtime_)
         native_session_ = kxi_state(owner_).owner;
@@ -122,8 +129,19 @@ void KXSession::end() {
 
 KXSessionRef ob_get_typeinfo_session(COB_THIS* ctx, const KXLibraryList& libraries) {
     std::vector<KXSessionRef>& sessions = type_information(ctx).sessions;
-    if (const auto known = std::ranges::find(sessions, libraries, &KXSession::libraries);
-        known != sessions.end())
+    const auto is_over = [](const KXSessionRef& session) {
+        return !session->is_current() && !session->is_used();
+    };
+    for (auto over = std::ranges::find_if(sessions, is_over); over != sessions.end();
+         over = std::ranges::find_if(sessions, is_over)) {
+        const KXSessionRef ending = *over;
+        sessions.erase(over);
+        ending->end();
+    }
+    const auto known = std::ranges::find_if(sessions, [&](const KXSessionRef& session) {
+        return session->libraries() == libraries && session->is_current();
+    });
+    if (known != sessions.end())
         return *known;
     COB_THIS* runtime =
         libraries.empty() ? ctx : ob_create_typeinfo_runtime(ctx, libraries, u"Type Information");

@@ -1,10 +1,12 @@
 // Type-information sessions: the runtimes from which a context reads definitions, one for each library list
-// that it has named. They last until the end of its run.
+// that it has named. They last until the end of its run, unless their libraries change: then the next
+// question gets a new one, and the old one stays only for those who still have a definition from it.
 #pragma once
 
 #include "kx_counted.h"
 #include "kx_types.h"
 #include "kxi.h"
+#include "shr/files/shr_file.h"
 
 #include <memory>
 #include <optional>
@@ -25,11 +27,13 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 class KXSession {
 public:
     KXSession(COB_THIS* owner, COB_THIS* runtime, KXLibraryList libraries)
-        : owner_(owner), runtime_(runtime), libraries_(std::move(libraries)) {}
+        : owner_(owner), runtime_(runtime), libraries_(std::move(libraries)), files_(files()) {}
 
     // It is the owner itself or a private runtime, and null once the session has ended.
     COB_THIS* runtime() const { return runtime_; }
     const KXLibraryList& libraries() const { return libraries_; }
+    bool is_current() const { return files_ == files(); }
+    bool is_used() const { return users_ || !mirrored_.empty(); }
 
     // These count the definitions that outside code holds. While there are any, a native session that owns
     // the context stays alive; so the last release may destroy the context.
@@ -48,9 +52,12 @@ public:
     void end();
 
 private:
+    std::vector<ShrFileState> files() const; // as the libraries are now
+
     COB_THIS* const owner_;
     COB_THIS* runtime_;
     const KXLibraryList libraries_;
+    const std::vector<ShrFileState> files_;
     uint32_t users_ = 0;
     Counted<KXISession> native_session_;
     std::unordered_map<uint16_t, uint32_t> locks_; // There is one lock on each group that is counted here.

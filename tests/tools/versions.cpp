@@ -1,0 +1,189 @@
+// Applications of several files that were built at different times, with classes that have changed between.
+#include "os/os_module.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Sources = std::map<std::string, std::string>;
+
+class Versions : public testing::Test {
+protected:
+    Versions() {
+        char name[] = "/tmp/kxtestXXXXXX";
+        folder_ = mkdtemp(name);
+    }
+    ~Versions() override { fs::remove_all(folder_); }
+
+    // Everything that the programs say, which is their message boxes' captions and texts.
+    std::string shell(const std::string& command) const {
+        std::ignore = std::system(("cd " + folder_.string() + " && (" + command + ") >said 2>&1").c_str());
+        return (std::stringstream() << std::ifstream(folder_ / "said").rdbuf()).str();
+    }
+
+    void build(const std::string& name, const Sources& sources) const {
+        fs::remove_all(folder_ / "sources");
+        fs::create_directory(folder_ / "sources");
+        for (const auto& [file, text] : sources)
+            std::ofstream(folder_ / "sources" / file) << text;
+        const fs::path engine = fs::path(os_program_path()).parent_path().parent_path();
+        EXPECT_EQ(shell("'" + (engine / "kxbuild").string() + "' sources -o " + name), "");
+    }
+
+private:
+    fs::path folder_;
+};
+
+std::string user_object(const std::string& name, const std::string& ancestor, const std::string& variables,
+                        const std::string& routines) {
+    return "global type " + name + " from " + ancestor + "\nend type\n" +
+           (variables.empty() ? "" : "type variables\n" + variables + "end variables\n") + routines;
+}
+
+// What both applications have in their own version.
+constexpr char LOG_ROUTINES[] = R"(public function long add (string text);
+lines = lines + text
+written = written + 1
+return written
+end function
+public function string head (long count);
+return Left(lines, count)
+end function
+public function string head (string last);
+return Left(lines, Pos(lines, last))
+end function
+event type long noted (long level);
+return level
+end event
+)";
+
+const Sources PLUGIN = {
+    {"plugin.sra", "global type plugin from application\nend type\n"},
+    {"n_log.sru", user_object("n_log", "nonvisualobject", "string lines\nlong written\n", LOG_ROUTINES)},
+    {"s_point.srs", "global type s_point from structure\nlong x\nlong y\nend type\n"},
+    {"f_twice.srf", "global type f_twice from function_object\nend type\n"
+                    "global function string f_twice (string text);\nreturn text + text\nend function\n"},
+    {"n_user.sru", user_object("n_user", "nonvisualobject", "", R"(public function string use (n_log log);
+s_point p
+p.x = 3
+p.y = 4
+log.add("b;")
+log.lines = log.lines + "c"
+return log.lines + String(log.written) + log.head(1) + log.head(";") + String(log.event noted(p.x * 10 + p.y))
+end function
+public function string twice ();
+return f_twice("z")
+end function
+)")},
+    {"n_heir.sru",
+     user_object("n_heir", "n_log", "long own = 10\n", R"(public function long add (string text);
+own = own + 1
+return super::add("<" + text + ">") + own
+end function
+public function string more ();
+this.add("x")
+return lines + String(own) + String(written)
+end function
+event type long noted (long level);
+return super::event noted(level) + 1
+end event
+)")},
+};
+
+const std::string MAIN = R"(global type app from application
+end type
+event open;
+n_log log
+nonvisualobject other
+string name = "n_user"
+AddToLibraryList("plugin")
+other = create using name
+log = create n_log
+log.add("a")
+try
+    MessageBox("uses", other.dynamic use(log))
+    MessageBox("calls", other.dynamic twice())
+catch (runtimeerror problem)
+    MessageBox("error", String(problem.number))
+end try
+try
+    name = "n_heir"
+    log = create using name
+    MessageBox("heir", String(log.add("a")) + log.lines + log.head(2) + String(log.event noted(7)))
+    other = log
+    MessageBox("own", other.dynamic more())
+catch (runtimeerror refusal)
+    MessageBox("error", String(refusal.number))
+end try
+end event
+)";
+
+// The application's classes have gained members before those that both have.
+TEST_F(Versions, AnAddedLibraryWorksWithClassesThatHaveGrown) {
+    build("plugin", PLUGIN);
+    build("app",
+          {{"app.sra", MAIN},
+           {"s_point.srs", "global type s_point from structure\nstring name\nlong x\nlong y\nend type\n"},
+           {"n_log.sru", user_object("n_log", "nonvisualobject",
+                                     "string prefix = \"pre\"\nlong others[]\nstring lines\nlong written\n",
+                                     std::string(R"(public subroutine clear_all ();
+lines = "cleared"
+end subroutine
+public function string head (boolean all);
+return "all"
+end function
+event type long early (long level);
+return -1
+end event
+)") + LOG_ROUTINES)}});
+    EXPECT_EQ(shell("./app"), "uses\nab;c2aab;34\ncalls\nzz\nheir\n12<a><a8\nown\n<a><x>122\n");
+}
+
+// What has changed its type is an error, and never read as what it was.
+TEST_F(Versions, AnAddedLibraryMeetsErrorsWhereMembersHaveChanged) {
+    build("plugin", PLUGIN);
+    build("app",
+          {{"app.sra", R"(global type app from application
+end type
+event open;
+n_log log
+nonvisualobject other
+string name, way, ways[] = {"use", "twice", "more"}
+long i
+AddToLibraryList("plugin")
+log = create n_log
+for i = 1 to 3
+    way = ways[i]
+    name = "n_user"
+    if way = "more" then name = "n_heir"
+    other = create using name
+    try
+        choose case way
+        case "use"; other.dynamic use(log)
+        case "twice"; other.dynamic twice()
+        case "more"; other.dynamic more()
+        end choose
+        MessageBox(way, "done")
+    catch (runtimeerror problem)
+        MessageBox(way, String(problem.number))
+    end try
+next
+end event
+)"},
+           {"f_twice.srf", "global type f_twice from function_object\nend type\n"
+                           "global function long f_twice (long number);\nreturn number\nend function\n"},
+           {"n_log.sru", user_object("n_log", "nonvisualobject", "long lines\n",
+                                     "public function long add (string text);\nlines = 5\nreturn 1\n"
+                                     "end function\nevent type long noted (long level);\n"
+                                     "return level\nend event\n")}});
+    EXPECT_EQ(shell("./app"), "use\n13\ntwice\n21\nmore\n13\n");
+}
+
+} // namespace
