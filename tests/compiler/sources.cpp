@@ -167,6 +167,26 @@ TEST_F(Compiler, WritesTheLoopThatTheInterpreterKnows) {
     EXPECT_EQ(block->max_stack, 2u);
 }
 
+// A loop over a blob's bytes would else take longer with each of them.
+TEST_F(Compiler, CopiesABlobOnlyForACallThatMayChangeIt) {
+    const std::pair<const char*, int> cases[] = {{"GetByte(b, 1, v)", 0},
+                                                 {"read(b, v)", 0},
+                                                 {"BlobEdit(b, 1, c)", 0},
+                                                 {"BlobEdit(b, 1, b)", 1},
+                                                 {"BlobEdit(all[1], 1, all[2])", 1}};
+    for (const auto& [call, copies] : cases) {
+        compile({{u"n.udo", class_with(std::string("subroutine f ();\nblob b, c, all[]\nbyte v\n") + call +
+                                       "\nend subroutine\n"
+                                       "subroutine read (readonly blob b, ref byte v);\nend subroutine\n")}});
+        const OB_CLASS_KEY type = key(u"n");
+        const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(group(u"n"), ob_key_type(type));
+        const OB_PCODE_BLOCK* block =
+            ob_fetch_routine(descriptor, descriptor->vtable[slot(type, u"f")].routine, nullptr)->pcode;
+        EXPECT_EQ(std::count(block->code, block->code + block->code_size / 2, SM_COPY_LVALUE_BINARY), copies)
+            << call;
+    }
+}
+
 TEST_F(Compiler, RefusesWhatIsTooDeepOrTooLong) {
     constexpr size_t DEEP = 10000;
     for (const std::string& body : {
@@ -215,6 +235,27 @@ TEST_F(Compiler, SurvivesScrambledSources) {
         for (const std::string& word : scrambled)
             text += word;
         ASSERT_TRUE(try_compile({{u"n_order.udo", text}}) || !ob_cm_errors(ctx).empty()) << text;
+    }
+}
+
+TEST_F(Compiler, TellsWhereATableIsFull) {
+    const auto lines = [](const std::string& before, const std::string& behind) {
+        std::string text;
+        for (int i = 0; i <= 3280; ++i)
+            text += before + std::to_string(i) + behind + "\n";
+        return text;
+    };
+    const std::string type = "global type n_full from nonvisualobject\nend type\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"shared variables\n" + lines("long f", "") + "end variables\n" + type +
+             "public function long f (); return f0\nend function\n",
+         "n_full.udo(3278,6): error 7: expected at most 3276 variables\n"},
+        {"type e_full enumerated\n" + lines("v", "!,") + "last!\nend type\n" + type,
+         "n_full.udo(3278,1): error 7: expected at most 3276 enumerated values\n"},
+    };
+    for (const auto& [text, expected] : cases) {
+        EXPECT_FALSE(try_compile({{u"n_full.udo", text}}));
+        EXPECT_EQ(errors(), expected);
     }
 }
 

@@ -67,11 +67,12 @@ TEST(Equality, OfDatesAndTimesIgnoresWhatTheTypeDoesNotTell) {
     } cases[] = {
         {OB_DATE, shr_datetime_set(2024, 2, 29, 1, 0, 0, 0), true},
         {OB_DATE, shr_datetime_set(2024, 3, 1, 12, 30, 15, 900000), false},
-        {OB_TIME, shr_datetime_set(1900, 1, 1, 12, 30, 15, 1), true},
+        {OB_TIME, shr_datetime_set(1900, 1, 1, 12, 30, 15, 900000), true},
+        {OB_TIME, shr_datetime_set(2024, 2, 29, 12, 30, 15, 1), false},
         {OB_TIME, shr_datetime_set(2024, 2, 29, 12, 30, 16, 900000), false},
-        {OB_DATETIME, shr_datetime_set(2024, 2, 29, 12, 30, 15, 0), true},
-        {OB_DATETIME, shr_datetime_set(2024, 2, 28, 12, 30, 15, 0), false},
-        {OB_DATETIME, shr_datetime_set(2024, 2, 29, 12, 30, 14, 0), false},
+        {OB_DATETIME, a, true},
+        {OB_DATETIME, shr_datetime_set(2024, 2, 29, 12, 30, 15, 0), false},
+        {OB_DATETIME, shr_datetime_set(2024, 2, 28, 12, 30, 15, 900000), false},
     };
     for (const auto& [type, b, equal] : cases) {
         const OBDATA x = ob_node(&a, OB_NEW_POINTER, type);

@@ -82,34 +82,39 @@ protected:
 TEST_F(Any, TwoNumbersAreComputedInTheirCommonType) {
     check({
         {ot_add_any, "int 2", "int 3", "long 5"},
-        {ot_add_any, "int -1", "byte 3", "unsignedlong 2"},
+        {ot_add_any, "int -1", "byte 3", "long 2"},
         {ot_add_any, "long 2147483647", "long 1", "long -2147483648"},
-        {ot_add_any, "real 1.5", "longptr 4294967296", "longptr 4294967297"},
+        {ot_add_any, "real 1.5", "longptr 2", "real 3.500000"},
         {ot_add_any, "longptr 1", "real 1.5", "real 2.500000"},
         {ot_add_any, "longptr 0", "ulong 4294967295", "longptr -1"},
         {ot_add_any, "dec 1.25", "longlong 10000000000", "decimal 10000000001.25"},
         {ot_add_any, "dec null", "int 1", "decimal null"},
         {ot_sub_any, "int 1", "double 0.5", "double 0.500000"},
         {ot_mul_any, "longlong 4294967296", "int -2", "longlong -8589934592"},
+        {ot_mul_any, "longptr 2", "int -2", "longlong -4"},
         {ot_mul_any, "real 3e38", "real 2", "real inf 20525"},
         {ot_div_any, "int 7", "int 2", "double 3.500000"},
         {ot_div_any, "long 7", "int 0", "double 0.000000 20501"},
         {ot_div_any, "dec 1", "dec 0", "decimal 0.00 20501"},
         {ot_div_any, "long null", "int 0", "double null"},
-        {ot_pow_any, "long 7", "long 2", "long 49"},
-        {ot_pow_any, "int 2", "int -1", "long 0"},
-        {ot_pow_any, "long 2", "long 40", "long -2147483648"},
-        {ot_pow_any, "ulong 3", "long 21", "unsignedlong 1870418611"},
+        {ot_pow_any, "long 7", "long 2", "double 49.000000"},
+        {ot_pow_any, "int 2", "int -1", "double 0.500000"},
+        {ot_pow_any, "longlong 2", "long 40", "longlong 1099511627776"},
         {ot_pow_any, "double -8", "double 0.5", "double 0.000000 20527"},
         {ot_pow_any, "double -8", "double 3", "double -512.000000"},
-        {ot_pow_any, "real 1e30", "int 2", "real 0.000000 20525"},
+        {ot_pow_any, "real 1e30", "int 2", "real inf 20525"},
         {ot_mod_any, "long -7", "long 2", "long -1"},
         {ot_mod_any, "long 7", "long 0", "long null 20501"},
         {ot_mod_any, "long -2147483648", "int -1", "long 0"},
         {ot_mod_any, "longlong -9223372036854775808", "int -1", "longlong 0"},
-        {ot_min_any, "long -1", "ulong 1", "unsignedlong 1"},
+        {ot_mod_any, "dec 7", "dec 0", "decimal null 20501"},
+        {ot_min_any, "long -1", "ulong 1", "longlong -1"},
         {ot_max_any, "dec 2.0", "dec 2.00", "decimal 2.00"},
-        {ot_min_any, "string a", "int 1", "nothing"},
+        {ot_max_any, "string a", "string b", "string b"},
+        {ot_min_any, "char a", "string b", "character a"},
+        {ot_max_any, "string null", "string b", "string null"},
+        {ot_min_any, "string a", "int 1", "nothing 20540"},
+        {ot_max_any, "blob a", "blob b", "nothing 20540"},
         {ot_sub_any, "string a", "string b", "nothing 20540"},
         {ot_add_any, "long {1}", "long 1", "nothing 20529"},
     });
@@ -125,11 +130,12 @@ TEST_F(Any, JoinsAndLogic) {
         {ot_add_any, "string ab", "string cd", "string abcd"},
         {ot_add_any, "string ab", "string null", "string null"},
         {ot_add_any, "blob abc", "blob de", "blob abcde"},
-        {ot_add_any, "string ab", "char c", "nothing 20540"},
+        {ot_add_any, "string ab", "char c", "string abc"},
         {ot_and_any, "boolean -1", "boolean 1", "boolean 1"},
         {ot_and_any, "boolean 0", "boolean null", "boolean null"},
         {ot_and_any, "boolean 1", "int 1", "nothing 20540"},
         {ot_or_any, "boolean 0", "boolean 1", "boolean 1"},
+        {ot_or_any, "boolean 1", "boolean null", "boolean 1"},
         {ot_or_any, "boolean 1", "int 1", "nothing 20541"},
     });
 
@@ -139,7 +145,7 @@ TEST_F(Any, JoinsAndLogic) {
     EXPECT_EQ(outcome(left), "string a");
 }
 
-TEST_F(Any, OneOperandKeepsItsType) {
+TEST_F(Any, OneOperandIsComputedWhereItsResultFits) {
     constexpr Unary increment = [](COB_THIS* ctx, OBDATA* result, OBDATA* operand) {
         *result = std::exchange(*operand, word(OB_INT, 0));
         return ot_incr_any(ctx, result);
@@ -149,13 +155,12 @@ TEST_F(Any, OneOperandKeepsItsType) {
         const char* operand;
         const char* expected;
     } cases[] = {
-        {ot_neg_any, "uint 1", "unsignedinteger 65535"},
-        {ot_neg_any, "byte 1", "byte 255"},
-        {ot_neg_any, "longptr 5", "longptr -5"},
+        {ot_neg_any, "uint 1", "long -1"},
+        {ot_neg_any, "longptr 5", "longlong -5"},
         {ot_neg_any, "dec null", "decimal null"},
         {ot_neg_any, "string a", "nothing 20541"},
-        {ot_abs_any, "int -32768", "integer -32768"},
-        {ot_abs_any, "longlong -5", "longlong 5"},
+        {ot_abs_any, "int -32768", "long 32768"},
+        {ot_abs_any, "longlong -9223372036854775808", "decimal 9223372036854775808"},
         {ot_abs_any, "long {1}", "nothing 20529"},
         {ot_ceiling_any, "dec 12345678901234567890.2", "decimal 12345678901234567891"},
         {ot_ceiling_any, "double -1.5", "double -1.000000"},
@@ -178,7 +183,7 @@ TEST_F(Any, OneOperandKeepsItsType) {
 TEST_F(Any, Comparisons) {
     check({
         {ot_eq_any, "int 3", "double 3", "boolean 1"},
-        {ot_gt_any, "ulong 1", "long -1", "boolean 0"},
+        {ot_gt_any, "ulong 1", "long -1", "boolean 1"},
         {ot_lt_any, "longptr -4294967296", "long 1", "boolean 1"},
         {ot_ge_any, "dec 2.50", "int 2", "boolean 1"},
         {ot_ne_any, "double nan", "double nan", "boolean 1"},
@@ -186,7 +191,7 @@ TEST_F(Any, Comparisons) {
         {ot_lt_any, "string apple", "string Banana", "boolean 1"},
         {ot_eq_any, "string a", "string A", "boolean 0"},
         {ot_eq_any, "string null", "string a", "boolean null"},
-        {ot_eq_any, "string abc", "char a", "boolean 1"},
+        {ot_eq_any, "string abc", "char a", "boolean 0"},
         {ot_gt_any, "char b", "string az", "boolean 1"},
         {ot_eq_any, "blob ab", "blob abc", "boolean 0"},
         {ot_ne_any, "blob ab", "blob ab", "boolean 0"},
@@ -194,7 +199,7 @@ TEST_F(Any, Comparisons) {
         {ot_gt_any, "time 1 11 0", "time 2 10 0", "boolean 1"},
         {ot_lt_any, "datetime 1 10 0", "datetime 1 11 0", "boolean 1"},
         {ot_gt_any, "datetime 2 10 0", "datetime 1 11 0", "boolean 1"},
-        {ot_eq_any, "datetime 1 10 0", "datetime 1 10 500000", "boolean 1"},
+        {ot_lt_any, "datetime 1 10 0", "datetime 1 10 500000", "boolean 1"},
         {ot_eq_any, "date 1 0 0", "datetime 1 0 0", "nothing 20540"},
         {ot_ne_any, "boolean 1", "boolean 0", "boolean 1"},
         {ot_gt_any, "boolean 1", "boolean 0", "nothing 20541"},

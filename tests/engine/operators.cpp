@@ -368,7 +368,7 @@ TEST(Operators, Comparisons) {
         {"blob , blob ", "BINARY 0 0", "10"},
         {"own date 2024-01-31 10:00, const date 2024-01-31 11:00", "DATE 0 1", "100011"},
         {"date 2023-12-31, date 2024-01-01", "DATE 0 0", "010101"},
-        {"time 10:00:00.7, time 10:00:00.2", "TIME 0 0", "110011"},
+        {"time 10:00:00.7, time 10:00:00.2", "TIME 0 0", "011010"},
         {"datetime 2024-01-31 10:00:00.7, datetime 2024-01-31 10:00:00.2", "DATETIME 0 0", "011010"},
         {"datetime 2024-01-30 23:00, datetime 2024-01-31 10:00", "DATETIME 0 0", "010101"},
         {"char[] abc, char[] abc", "ARRAY", "10"},

@@ -1,5 +1,6 @@
 // Calls: which routine is meant, and how each argument gets there.
 #include "compiler/checking/cm_checker.h"
+#include "engine/calls/rtcall.h"
 #include "numbers/classes.h"
 
 namespace cm {
@@ -375,13 +376,17 @@ Node Checker::bind(Callee callee, const Prototype& prototype, std::optional<Node
 // value.
 Node Checker::bind_dynamic(Node object, Request& request) {
     Callee callee;
-    callee.name = request.name;
+    callee.name = request.spelling.empty() ? request.name : Text(request.spelling);
     callee.event = request.style.event;
     callee.posted = request.style.posted;
     callee.dynamic = true;
-    for (Node& argument : request.arguments) {
-        const bool by_reference = is_variable(argument) && !callee.posted;
+    request.marked.resize(request.arguments.size());
+    for (size_t i = 0; i < request.arguments.size(); ++i) {
+        Node& argument = request.arguments[i];
+        const bool by_reference = is_variable(argument);
         callee.arguments.push_back(by_reference ? Callee::Reference : Callee::Owned);
+        if (request.marked[i] && i < RT_CALL_MARKS)
+            callee.marks |= RT_CALL_FIRST_MARK << i;
         if (!by_reference)
             argument = convert(std::move(argument), {OB_ANY});
     }

@@ -42,11 +42,12 @@ constexpr struct {
     TextView name;
     size_t arguments;
     std::string_view stem;
-} NUMERIC[] = {{u"abs", 1, "ABS"},
-               {u"ceiling", 1, "CEILING"},
-               {u"mod", 2, "MOD"},
-               {u"min", 2, "MIN"},
-               {u"max", 2, "MAX"}};
+    OT_OPERATOR op;
+} NUMERIC[] = {{u"abs", 1, "ABS", OT_ABS},
+               {u"ceiling", 1, "CEILING", OT_CEILING},
+               {u"mod", 2, "MOD", OT_MOD},
+               {u"min", 2, "MIN", OT_MIN},
+               {u"max", 2, "MAX", OT_MAX}};
 
 Node make_intrinsic(RT_OPCODE opcode, uint16_t result, Position at, std::vector<Node> arguments) {
     Node node = make_node(Node::Intrinsic, {result}, at);
@@ -54,13 +55,6 @@ Node make_intrinsic(RT_OPCODE opcode, uint16_t result, Position at, std::vector<
     for (Node& argument : arguments)
         node.add(std::move(argument));
     return node;
-}
-
-// The lowest integer of a type has no opposite in it.
-Type holding_magnitudes_of(const Type& number) {
-    if (number.is(OB_LONGLONG) || number.is(OB_HANDLE))
-        return {OB_DEC};
-    return common_number_type(number, {number.is(OB_LONG) ? OB_LONGLONG : OB_LONG});
 }
 
 bool is_literal(const Node& node, uint16_t type) {
@@ -86,12 +80,12 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
 bool is_taken_unconverted(TextView built_in, const Type& argument) {
     if (built_in == u"len" || built_in == u"lena" || built_in == u"lenw")
         return argument.is(OB_ANY); // a text or a blob
+    if (built_in == u"isvalid")
+        return argument.is(OB_ANY); // what is no object isn't a valid one
     if (built_in.ends_with(u"withparm") || built_in == u"closewithreturn" || built_in == u"printrowboard")
         return argument.is(OB_ANY); // a text, a number or an object
-    if (built_in == u"mod")
-        return argument.is(OB_ANY) || argument.is_number();
     if (built_in == u"rand")
-        return argument.is_number() && !common_number_type(argument, argument).is(OB_LONG);
+        return argument.is_number() && !number_type(OT_ADD, argument, argument).is(OB_LONG);
     return (built_in == u"int" || built_in == u"relativedate") && argument.is_number();
 }
 
@@ -124,23 +118,13 @@ std::optional<Node> Checker::numeric_intrinsic(Request& request) {
         if (argument.is_null())
             argument = convert(std::move(argument), {OB_LONG});
     }
-    const Node &first = arguments.front(), &last = arguments.back();
-    Type type = first.type.is(OB_ANY) || last.type.is(OB_ANY)
-                    ? Type{OB_ANY}
-                    : common_number_type(comparison_type(first, last), {OB_LONG});
-    if (function->stem == "MOD" && type.is(OB_ANY))
-        return std::nullopt; // the instruction lets a decimal be divided by 0
-    if (function->stem == "CEILING" && type.is_integer())
-        return convert(std::move(arguments[0]), type);
-    if (function->stem == "ABS" && type.is(OB_ANY)) // the product is no narrower than a longlong
-        arguments[0] = binary(Operator::Multiply, std::move(arguments[0]),
-                              convert(make_literal(whole_number(1), request.at), {OB_LONGLONG}), request.at);
-    else if (function->stem == "ABS")
-        type = holding_magnitudes_of(first.type);
-    if (type.is(OB_FLOAT) || (type.is_integer() && !find_opcode(function->stem, type)))
-        type = {type.is(OB_FLOAT) ? OB_DOUBLE : OB_LONGLONG};
+    const Type first = arguments.front().type, last = arguments.back().type;
+    const Type type =
+        first.is(OB_ANY) || last.is(OB_ANY) ? Type{OB_ANY} : number_type(function->op, first, last);
     for (Node& argument : arguments)
         argument = convert(std::move(argument), type);
+    if (function->op == OT_CEILING && type.is_integer())
+        return std::move(arguments[0]);
     return make_intrinsic(find_opcode(function->stem, type).value_or(SM_CEILING), type.code, request.at,
                           std::move(arguments));
 }

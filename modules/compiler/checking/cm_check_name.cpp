@@ -241,7 +241,7 @@ std::optional<Node> Checker::find_field(Node object, const Text& name, Position 
     return std::move(node.add(std::move(object)));
 }
 
-// Local variables hide fields; these hide those of enclosing classes, and all of them the groups' variables.
+// The same order as in ob_symbol_search: tools and scripts mean the same variable.
 std::optional<Node> Checker::find_name(const Expression& e) {
     if (const Node* local = locals_ && !e.scope ? locals_->find(e.name) : nullptr) {
         Node node = *local;
@@ -250,6 +250,19 @@ std::optional<Node> Checker::find_name(const Expression& e) {
     }
     if (locals_ && locals_->is_doubtful(e.name))
         return std::nullopt;
+
+    const Text name = e.scope && !e.scope->empty() ? join(*e.scope, u"::", e.name) : e.name;
+    if (const std::optional<Member> own = unit_.find_own_variable(name))
+        return variable(*own, name, e.at);
+    if (const std::optional<Member> global = unit_.find_global_variable(name)) {
+        Node node = variable(*global, name, e.at);
+        if (!global->constant) {
+            node.kind = Node::Global;
+            node.number = unit_.global_reference(name, global->type);
+        }
+        return node;
+    }
+
     uint32_t parents_up = 0;
     for (std::optional type = self_; !e.scope && type && type->is_object();
          type = unit_.enclosing_of(*type)) {
@@ -259,19 +272,7 @@ std::optional<Node> Checker::find_name(const Expression& e) {
         if (field && (has_instance_ || field->kind == Node::Literal))
             return field;
     }
-
-    const Text name = e.scope && !e.scope->empty() ? join(*e.scope, u"::", e.name) : e.name;
-    if (const std::optional<Member> own = unit_.find_own_variable(name))
-        return variable(*own, name, e.at);
-    const std::optional<Member> global = unit_.find_global_variable(name);
-    if (!global)
-        return std::nullopt;
-    Node node = variable(*global, name, e.at);
-    if (!global->constant) {
-        node.kind = Node::Global;
-        node.number = unit_.global_reference(name, global->type);
-    }
-    return node;
+    return std::nullopt;
 }
 
 Node Checker::member(const Expression& e) {
@@ -334,7 +335,7 @@ Node Checker::list(const Expression& e) {
         if (node.operands.empty() && !element.type.array)
             node.type = element.type;
         else if (node.type.is_number() && element.type.is_number())
-            node.type = common_number_type(node.type, element.type);
+            node.type = number_type(OT_ADD, node.type, element.type);
         else if (node.type != element.type)
             node.type = {OB_ANY};
         node.add(std::move(element));

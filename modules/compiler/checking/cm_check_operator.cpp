@@ -6,16 +6,6 @@ namespace {
 
 using enum Operator;
 
-size_t rank_of(const Type& number) {
-    constexpr uint16_t RANKS[] = {OB_BYTE,   OB_INT,      OB_UINT, OB_LONG,  OB_ULONG,
-                                  OB_HANDLE, OB_LONGLONG, OB_DEC,  OB_FLOAT, OB_DOUBLE};
-    return std::ranges::find(RANKS, number.code) - RANKS;
-}
-
-bool is_signed(const Type& integer) {
-    return !integer.is(OB_BYTE) && !integer.is(OB_UINT) && !integer.is(OB_ULONG);
-}
-
 // Whether the node is a whole number that the type holds exactly.
 bool is_literal_within(const Node& node, const Type& type) {
     return node.kind == Node::Literal && !node.is_null() && node.type.is_integer() && type.is_integer() &&
@@ -29,11 +19,17 @@ bool is_one_character(const Node& node) {
 }
 
 Type arithmetic_type(Operator op, const Type& left, const Type& right) {
-    const Type common = common_number_type(left, right);
-    const bool has_32_bits = common.is(OB_LONG) || common.is(OB_ULONG);
-    if ((op == Divide && common.is_integer()) || (op == Power && has_32_bits))
-        return {OB_DOUBLE};
-    return find_opcode(names_of(op).opcode, common) ? common : Type{OB_LONGLONG};
+    constexpr OT_OPERATOR OPERATORS[] = {OT_ADD, OT_SUB, OT_MULT, OT_DIV, OT_POWER};
+    return number_type(OPERATORS[static_cast<size_t>(op)], left, right);
+}
+
+// A literal needs no widening, nor does what it is compared with, when that type holds it.
+Type comparison_type(const Node& left, const Node& right) {
+    if (left.type == right.type || is_literal_within(right, left.type))
+        return left.type;
+    if (is_literal_within(left, right.type))
+        return right.type;
+    return number_type(OT_COMPARE, left.type, right.type);
 }
 
 // Sums and products wrap, so one of narrow operands that ends in the same narrow type needs no widening.
@@ -60,18 +56,8 @@ std::optional<Node> computed_narrow(const Node& node, const Type& narrow) {
 
 } // namespace
 
-Type common_number_type(const Type& a, const Type& b) {
-    return {std::ranges::max({a, b, Type{OB_LONG}}, {}, rank_of).code};
-}
-
-Type comparison_type(const Node& left, const Node& right) {
-    if (left.type == right.type || is_literal_within(right, left.type))
-        return left.type;
-    if (is_literal_within(left, right.type))
-        return right.type;
-    const Type common = common_number_type(left.type, right.type);
-    return common.is(OB_ULONG) && (is_signed(left.type) || is_signed(right.type)) ? Type{OB_LONGLONG}
-                                                                                  : common;
+Type number_type(OT_OPERATOR op, const Type& left, const Type& right) {
+    return {ot_operand_type(op, left.code, right.code)};
 }
 
 // --- Conversions -------------------------------------------------------------------------------------------
@@ -84,7 +70,8 @@ bool Checker::converts(const Type& from, const Type& to) const {
                (from.is_array_of(OB_CHAR) && to.is(OB_STRING));
     if (from.array)
         return from.code == OB_ANY || to.code == OB_ANY || from.element() == to.element() ||
-               (is_number_type(from.code) && is_number_type(to.code)) || unit_.descends(from, to) ||
+               (is_number_type(from.code) && is_number_type(to.code)) ||
+               (from.element().is_text() && to.element().is_text()) || unit_.descends(from, to) ||
                unit_.descends(to, from);
     return from == to || (from.is_number() && to.is_number()) || (from.is_text() && to.is_text()) ||
            unit_.descends(from, to) || unit_.descends(to, from);
@@ -136,7 +123,7 @@ Node Checker::convert(Node from, const Type& to) {
             return make_literal(std::move(*folded), to, at);
     }
     if (from.kind == Node::Operation && from.type.is(OB_LONG) && to.is_integer() &&
-        rank_of(to) < rank_of(from.type)) {
+        ot_number_rank(to.code) < ot_number_rank(OB_LONG)) {
         if (std::optional<Node> narrow = computed_narrow(from, to))
             return std::move(*narrow);
     }
@@ -150,7 +137,7 @@ Node Checker::unary(Operator op, Node operand, Position at) {
     if (operand.type.is(OB_ANY))
         type = operand.type;
     else if (op == Negate && operand.type.is_number())
-        type = arithmetic_type(op, operand.type, operand.type);
+        type = number_type(OT_NEGATE, operand.type, operand.type);
     else if (op == Negate)
         mismatch(operand, u"a number");
     operand = convert(std::move(operand), type);
@@ -174,7 +161,7 @@ std::optional<Type> Checker::operand_type(Operator op, const Node& left, const N
         return a.is(OB_BOOL) && b.is(OB_BOOL) ? std::optional(a) : std::nullopt;
     if (a.is_number() && b.is_number())
         return is_arithmetic(op)                   ? arithmetic_type(op, a, b)
-               : left.is_null() || right.is_null() ? common_number_type(a, b)
+               : left.is_null() || right.is_null() ? number_type(OT_COMPARE, a, b)
                                                    : comparison_type(left, right);
     if (a.is(OB_CHAR) && b.is(OB_CHAR) && op != Add)
         return a;
@@ -255,7 +242,7 @@ Node Checker::update(Node target, Operator op, std::optional<Node> operand) {
                                          : "DECR";
     const bool exact =
         !operand || (type.is_integer() && right.type.is_integer()) ||
-        (type.is_number() && right.type.is_number() && common_number_type(type, right.type) == type);
+        (type.is_number() && right.type.is_number() && number_type(OT_ADD, type, right.type) == type);
     if (const std::optional<RT_OPCODE> opcode = exact ? find_opcode(stem, type) : std::nullopt) {
         Node node = make_node(Node::InPlace, {}, at, std::move(target));
         node.opcode = *opcode;

@@ -4,6 +4,7 @@
 
 #include "compiler/checking/cm_locals.h"
 #include "compiler/syntax/cm_syntax.h"
+#include "engine/operators/otoperandtype.h"
 
 namespace cm {
 
@@ -126,8 +127,8 @@ Node make_call(Callee callee, Type result, Position at, std::optional<Node> obje
                std::vector<Node> arguments);
 bool is_variable(const Node& node);
 const Node* find_unknown(const Node& value); // an enumerated one without a type; also within a list
-Type common_number_type(const Type& a, const Type& b);
-Type comparison_type(const Node& left, const Node& right); // of two numbers; a sign is never lost in it
+// In which the operator computes numbers of these types.
+Type number_type(OT_OPERATOR op, const Type& left, const Type& right);
 
 // Some built-in functions read more types than they declare, and the conversion would lose the value.
 bool is_taken_unconverted(TextView built_in, const Type& argument);

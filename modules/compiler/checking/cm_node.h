@@ -46,6 +46,7 @@ struct Callee {
     bool dynamic = false;
     bool built_in = false;
     std::vector<Argument> arguments;
+    uint16_t marks = 0; // RT_CALL_FIRST_MARK and those behind it
 };
 
 struct Node {

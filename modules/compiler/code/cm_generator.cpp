@@ -38,11 +38,30 @@ bool may_change(const Node& place, Effects effects) {
     return place.kind == Node::Local ? effects.references : effects.calls && place.kind != Node::Literal;
 }
 
+// Whether writing to the variable may change the value.
+bool may_reach(const Node& variable, const Node& value) {
+    if (variable.kind == Node::Local && value.kind == Node::Local)
+        return variable.number == value.number;
+    const auto is_whole = [](const Type& type) {
+        return !type.array && !type.is_automatic() && !type.is(OB_ANY);
+    };
+    return variable.type.code == value.type.code || !is_whole(variable.type) || !is_whole(value.type);
+}
+
 Effects effects_of(std::span<const Node> nodes) {
     Effects all;
     for (const Node& node : nodes)
         all |= node.effects;
     return all;
+}
+
+// What a call may do to a value that it is lent: to this routine's variables nothing but by the references
+// that it gets, and a built-in one runs no script that could change others.
+Effects effects_on(const Node& value, const Callee& callee, std::span<const Node> arguments) {
+    bool writes = false;
+    for (size_t i = 0; i < arguments.size(); ++i)
+        writes |= callee.arguments[i] == Callee::Reference && may_reach(arguments[i], value);
+    return {!callee.built_in || writes, writes};
 }
 
 const Node& without_conversions(const Node& node) {
@@ -464,7 +483,6 @@ void Generator::push_creation(const Node& creation) {
 // --- Calls -------------------------------------------------------------------------------------------------
 
 void Generator::emit_call(const Callee& callee, const Type& result) {
-    constexpr uint16_t POSTED = 1, DYNAMIC = 2, OPTIONAL = 4;
     const size_t count = callee.arguments.size();
     const uint16_t as = callee.as ? unit_.code_of(*callee.as) : OB_NO_CLASS;
     const auto digest = static_cast<uint16_t>(callee.digest << RT_CALL_DIGEST);
@@ -473,8 +491,8 @@ void Generator::emit_call(const Callee& callee, const Type& result) {
         const RT_CALL_RECORD record = {callee.slot, as,
                                        code_.text(callee.event ? u'+' + callee.name : callee.name)};
         return code_.emit(variant("DOTFUNCCALL", SM_DOTFUNCCALL, result), code_.record(record), count,
-                          callee.posted * POSTED | callee.dynamic * DYNAMIC | callee.event * OPTIONAL |
-                              digest);
+                          callee.posted * RT_CALL_POSTED | callee.dynamic * RT_CALL_DYNAMIC |
+                              callee.event * RT_CALL_OPTIONAL | (callee.dynamic ? callee.marks : digest));
     }
     case Callee::Ancestor: {
         const RT_FIELD_RECORD record = {code_.text(callee.event ? u'+' + callee.name : callee.name),
@@ -487,7 +505,7 @@ void Generator::emit_call(const Callee& callee, const Type& result) {
         break;
     }
     code_.emit(variant("CLASS_CALL", SM_CLASS_CALL, result), callee.slot, count,
-               callee.posted * POSTED | digest);
+               callee.posted * RT_CALL_POSTED | digest);
 }
 
 // Gives the list that tells what is to be freed of each element.
@@ -539,7 +557,7 @@ void Generator::push_call(const Node& call) {
                 frees.emplace_back(SM_FREE_NODE_N, depth);
         } else {
             Effects later = effects_of(arguments.subspan(i + 1));
-            later |= {!callee.built_in || call.effects.references, call.effects.references};
+            later |= effects_on(plain(unit_, argument), callee, arguments);
             // A script can keep an any as it is, so a structure in one must be nobody else's.
             const bool is_kept =
                 !callee.built_in && argument.type.is(OB_ANY) && plain(unit_, argument).type.is_automatic();

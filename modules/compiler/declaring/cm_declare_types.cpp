@@ -127,6 +127,16 @@ private:
                                     0, of_main_class);
     }
 
+    // All enumerations of an entry keep their values in one table.
+    void require_room(const EnumValue& value) {
+        const OB_LOOKUP* table = unit_.group->types->enum_values.lookup;
+        if (!table || table->used < OB_LOOKUP_MAX_STORED)
+            return;
+        if (std::exchange(is_full_, true))
+            fail_silently();
+        fail(Fault::Limit, value.at, u"expected at most ", OB_LOOKUP_MAX_STORED, u" enumerated values");
+    }
+
     // A value without a number has that of its place, or the next that no other value has.
     void declare_values(const ClassSource& type) {
         const uint16_t handle = unit_.find_type(type.name)->code;
@@ -155,6 +165,7 @@ private:
                         ++number;
                 if (!names.insert(value.name).second)
                     fail(Fault::Declaration, value.at, u"'", value.name, u"!' is declared already");
+                require_room(value);
                 if (!ob_enum_entry_decl(unit_.ctx, unit_.group, handle, value.name.c_str(), true,
                                         static_cast<uint16_t>(number)))
                     fail(Fault::Limit, value.at, u"there is no room for '", value.name, u"!'");
@@ -195,6 +206,7 @@ private:
     const Source& source_;
     std::map<Text, Own> own_;
     std::vector<DeclaredClass> ordered_;
+    bool is_full_ = false; // which has been told
 };
 
 } // namespace

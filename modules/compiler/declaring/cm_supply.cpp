@@ -98,7 +98,7 @@ private:
     // The source may declare a standard variable itself: with a descendant of its class, or as something
     // else.
     void supply_application() {
-        Text making = join(u"if appname = '' then appname = '", class_.name, u"'");
+        Text making = join(u"if this.appname = '' then this.appname = '", class_.name, u"'");
         Text ending;
         for (const StandardVariable& standard : STANDARD_VARIABLES) {
             const Variable& variable = *std::ranges::find(source_.globals, standard.name, &Variable::name);

@@ -448,9 +448,10 @@ uint32_t declare_cell(Unit& unit, LookSymTable* table, const Text& name, Positio
         type.array ? ob_array_declare(unit.ctx, table, name.c_str(), flags, declaration, code,
                                       ArrayDefinition(unit, type).get(), nullptr)
                    : ob_var_declare(unit.ctx, table, name.c_str(), flags, declaration, code, nullptr);
-    if (id >= OB_LOOKUP_MAX_STORED) // told at the first one that is too many, and once more without a place
-        fail(Fault::Limit, id == OB_LOOKUP_MAX_STORED ? at : Position{}, u"expected at most ",
-             OB_LOOKUP_MAX_STORED, u" variables");
+    if (id != OB_NO_ID && id > OB_LOOKUP_MAX_STORED) // told at the first one that is too many
+        fail_silently();
+    if (id >= OB_LOOKUP_MAX_STORED)
+        fail(Fault::Limit, at, u"expected at most ", OB_LOOKUP_MAX_STORED, u" variables");
     declare_blob_length(table->lookup->entries[id].node, type);
     return id;
 }

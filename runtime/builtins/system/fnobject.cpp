@@ -74,7 +74,9 @@ uint32_t fnGetParent(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnIsValid(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](OB_OBJECT* instance) { return instance != nullptr; });
+    return fn_call(ctx, [](FnNullable<FnValue> object) -> FnNullable<bool> {
+        return {object.value.as<OB_OBJECT*>() != nullptr, object.null && object.value.cell().is_object()};
+    });
 }
 
 // --- The life of instances ---------------------------------------------------------------------------------

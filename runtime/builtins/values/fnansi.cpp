@@ -49,7 +49,9 @@ uint32_t fnCharA(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnLenA(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnValue value) {
+    return fn_call(ctx, [&](FnValue value) {
+        if (!fn_has_length(ctx, value))
+            return 0;
         if (value.type() == OB_BINARY)
             return static_cast<int32_t>(value.as<FnBytes>().size());
         const std::optional<std::string> bytes = byte_form(value.as<FnText>());

@@ -35,7 +35,7 @@ uint32_t operate(COB_THIS* ctx) {
     return fn_call(ctx, [&](FnValue a, FnValue b) -> FnNullable<double> {
         double result = 0;
         const uint32_t error =
-            ot_with_number_type(ot_math_type_convert(a.type(), b.type()), [&]<OB_VALUE_TYPE TYPE>() {
+            ot_with_number_type(ot_operand_type(OP, a.type(), b.type()), [&]<OB_VALUE_TYPE TYPE>() {
                 const auto computed = ot_compute<OP>(a.as<OT_NUMBER<TYPE>>(), b.as<OT_NUMBER<TYPE>>());
                 result = ot_convert_number<double>(computed.value);
                 return computed.error;

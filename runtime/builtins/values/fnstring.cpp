@@ -4,6 +4,8 @@
 
 #include "builtins/values/fnshort.h"
 #include "core/context/obmemory.h"
+#include "engine/operators/otany.h"
+#include "numbers/errors.h"
 #include "shr/files/shr_cut.h"
 #include "shr/text/shr_pattern.h"
 #include "shr/text/shr_text.h"
@@ -41,8 +43,20 @@ uint32_t fnChar(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, fn_character_of);
 }
 
+bool fn_has_length(COB_THIS* ctx, const FnValue& value) {
+    if (value.type() == OB_STRING || value.type() == OB_BINARY)
+        return true;
+    if (value.cell().is_array())
+        rt_error(ctx, errors::any_is_array);
+    else
+        rt_any_conversion_error(ctx, value.type(), OB_STRING);
+    return false;
+}
+
 uint32_t fnLen(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnValue value) {
+    return fn_call(ctx, [&](FnValue value) {
+        if (!fn_has_length(ctx, value))
+            return 0;
         return static_cast<int32_t>(value.type() == OB_BINARY ? value.as<FnBytes>().size()
                                                               : value.as<FnText>().size());
     });

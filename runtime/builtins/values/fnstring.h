@@ -16,3 +16,6 @@ constexpr int32_t fn_position(size_t offset) {
 
 FnNewText fn_repeat(COB_THIS* ctx, FnText text, uint64_t length); // an empty text stays empty
 char16_t fn_character_of(const FnValue& value); // a number's, or the first of a text or blob; else 0
+// False, with the error raised, for what is neither a text nor a blob: compiled code hands over an ANY as it
+// is.
+bool fn_has_length(COB_THIS* ctx, const FnValue& value);

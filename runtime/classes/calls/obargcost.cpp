@@ -34,8 +34,8 @@ static_assert(std::size(NUMBER_COSTS) == std::size(NUMBERS));
 constexpr uint16_t TEXT_COSTS[4][4] = {
     {0, 2, NO, 1},
     {1, 0, NO, NO},
-    {NO, NO, 0, NO},
-    {1, NO, NO, 0},
+    {NO, NO, 0, 2},
+    {1, NO, 2, 0},
 };
 
 struct TypeCosts {

@@ -242,8 +242,11 @@ private:
             const OBDATA* cell = rt_argument_cell(ctx_, &argument);
             if (!cell)
                 return false;
+            const uint16_t type = ob_get_value_class_info(ctx_, &argument, group).type;
             argument = *cell;
             argument.declared = 0;
+            if (argument.is_object() && !argument.instance) // a null reference in an ANY has lost its class
+                argument.type = type;
         }
         set_reference_kind(&argument, OB_REF_PLAIN);
         call_->copies[index] = OB_OF_ROUTINE;

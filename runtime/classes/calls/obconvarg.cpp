@@ -11,7 +11,6 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtfind.h"
 #include "groups/loading/obgrptab.h"
-#include "numbers/classes.h"
 
 #include <algorithm>
 #include <optional>
@@ -116,8 +115,10 @@ uint32_t ob_convert_argument(COB_THIS* ctx, OBDATA* argument, const OBDATA* targ
         // What the variable holds at the moment doesn't matter, but what it can hold.
         if (argument->packet->type == OB_ANY || target->type == OB_ANY)
             return argument->packet->type == target->type && (!target->is_array() || same_shape);
-        const bool takes_all = declared->handle == classes::korvobject && is_object_class(*given);
-        return is_same || (takes_all && same_shape);
+        const bool descends =
+            is_object_class(*given) && is_object_class(*declared) &&
+            ob_is_an_ancestor(ctx, given->group, given->handle, declared->group, declared->handle, nullptr);
+        return is_same || (descends && same_shape);
     }
     if (is_same)
         return 1;
@@ -127,7 +128,8 @@ uint32_t ob_convert_argument(COB_THIS* ctx, OBDATA* argument, const OBDATA* targ
     if (ot_check_types(ctx, declared->group, declared->handle, target->is_array(), given->group,
                        given->handle, value.array, &relation) != OT_FITS)
         return 0;
-    if (argument->is_null() || target->type == OB_ANY)
+    const bool has_no_object = argument->is_object() && !argument->instance;
+    if (argument->is_null() || has_no_object || target->type == OB_ANY)
         return 1;
     if (relation)
         return relation == OF_ANCESTOR;

@@ -25,6 +25,8 @@ constexpr uint32_t SHARED = 2;
 constexpr uint32_t INSTANCE = 3;
 constexpr uint32_t OUTER_INSTANCE = 4;
 
+constexpr uint32_t MAX_NESTING = 100; // of classes; a damaged library may nest one in itself
+
 bool is_declared(COB_THIS* ctx, const char16_t* name) {
     uint16_t group;
     return ob_global_decl_search(ctx, name, &group) != OB_NO_ID;
@@ -104,14 +106,16 @@ uint32_t ob_symbol_search_extended(COB_THIS* ctx, OB_CLASS_KEY key, bool in_name
     AncestorWalk own(ctx, type);
     if ((!start_at_ancestor || own.up()) && find_in(own, INSTANCE))
         return 1;
-    const OB_CLASS_REF outer = ob_resolve_class(ctx, type.group, descriptor->class_decl->enclosing);
-    if (outer == OB_NO_CLASS_REF)
-        return 0;
-    if (find_in(AncestorWalk(ctx, outer), OUTER_INSTANCE))
-        return 1;
-    OB_CLASS_REF primary = type;
-    primary.handle = ob_get_primary_class(ctx, &primary.group, type.handle);
-    return primary != outer && find_in(AncestorWalk(ctx, primary), OUTER_INSTANCE);
+    OB_CLASS_REF outer = type;
+    for (uint32_t depth = 0; depth < MAX_NESTING; ++depth) {
+        outer = ob_resolve_class(ctx, outer.group, descriptor->class_decl->enclosing);
+        descriptor = ob_declared_descriptor(outer.group, outer.handle);
+        if (!descriptor || !descriptor->class_decl)
+            return 0;
+        if (find_in(AncestorWalk(ctx, outer), OUTER_INSTANCE))
+            return 1;
+    }
+    return 0;
 }
 
 uint32_t ob_symbol_search(COB_THIS* ctx, OB_CLASS_KEY key, bool in_namespace, const char16_t* name,

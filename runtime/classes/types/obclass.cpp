@@ -311,8 +311,14 @@ OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16
         found = {packet->group, packet->type, (packet->flags & OB_IS_ARRAY) != 0};
         const bool leads_on = packet->kind == OB_REFPAK_CELL || packet->instance;
         const OBDATA* cell = leads_on ? ot_packet_cell(ctx, packet) : nullptr;
-        if (cell && ot_is_any(cell)) // The packet's group needn't know the class of what it holds.
-            return ob_get_value_class_info(ctx, cell, packet->group);
+        // The packet's group needn't know the class of what an ANY holds, and there is no instance to ask
+        // behind a null reference: that counts as one to any object.
+        if (cell && ot_is_any(cell)) {
+            const bool is_lost =
+                cell->is_object() && !cell->instance && ob_handle_kind(cell->type) != OB_HANDLE_SYSTEM;
+            return is_lost ? OB_VALUE_CLASS{ctx->sys_group_id, classes::korvobject, false}
+                           : ob_get_value_class_info(ctx, cell, packet->group);
+        }
         if (cell) {
             found.type = cell->type;
             found.array = cell->is_array();

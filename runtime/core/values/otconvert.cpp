@@ -11,12 +11,10 @@
 #include "core/values/ottext.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
+#include "engine/operators/otoperandtype.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "numbers/errors.h"
-
-#include <initializer_list>
-#include <utility>
 
 // --- Getters -----------------------------------------------------------------------------------------------
 
@@ -146,42 +144,15 @@ ShrDecimal* ot_convert_to_dec(COB_THIS* ctx, OBDATA* node) {
 
 // --- Which type fits which ---------------------------------------------------------------------------------
 
-static constexpr uint32_t set_of(std::initializer_list<OB_VALUE_TYPE> types) {
-    uint32_t set = 0;
-    for (const OB_VALUE_TYPE type : types)
-        set |= 1u << type;
-    return set;
-}
-static constexpr bool contains(uint32_t set, uint32_t type) {
-    return type < OB_VALUE_TYPES && set >> type & 1;
-}
-
 uint16_t ot_math_type_convert(uint32_t a, uint32_t b) {
-    // All other pairs meet in b.
-    static constexpr struct {
-        uint32_t a;
-        uint32_t b;
-        OB_VALUE_TYPE result;
-    } rules[] = {
-        {set_of({OB_INT, OB_LONG}), set_of({OB_INT}), OB_LONG},
-        {set_of({OB_INT, OB_LONG}), set_of({OB_UINT, OB_BYTE}), OB_ULONG},
-        {set_of({OB_UINT, OB_ULONG, OB_BYTE}), set_of({OB_INT, OB_LONG, OB_UINT, OB_BYTE}), OB_ULONG},
-        {set_of({OB_HANDLE}), set_of({OB_INT, OB_LONG, OB_UINT, OB_ULONG, OB_BYTE}), OB_HANDLE},
-        {set_of({OB_LONGLONG}), set_of({OB_INT, OB_LONG, OB_UINT, OB_ULONG, OB_BYTE}), OB_LONGLONG},
-        {set_of({OB_DEC}), set_of({OB_INT, OB_LONG, OB_UINT, OB_ULONG, OB_LONGLONG, OB_BYTE}), OB_DEC},
-        {set_of({OB_FLOAT}), set_of({OB_INT, OB_LONG, OB_DEC, OB_UINT, OB_ULONG, OB_LONGLONG, OB_BYTE}),
-         OB_FLOAT},
-        {set_of({OB_DOUBLE}), ~0u, OB_DOUBLE},
-    };
-    if (ot_type_attr(static_cast<uint16_t>(a)) == OT_ATTR_OPEN)
-        return static_cast<uint16_t>(b);
-    if (ot_type_attr(static_cast<uint16_t>(b)) == OT_ATTR_OPEN)
-        return static_cast<uint16_t>(a);
-    for (const auto& rule : rules) {
-        if (contains(rule.a, a) && contains(rule.b, b))
-            return rule.result;
-    }
-    return static_cast<uint16_t>(b);
+    const auto left = static_cast<uint16_t>(a), right = static_cast<uint16_t>(b);
+    if (ot_type_attr(left) == OT_ATTR_OPEN)
+        return right;
+    if (ot_type_attr(right) == OT_ATTR_OPEN)
+        return left;
+    if (const uint16_t common = ot_operand_type(OT_ADD, left, right))
+        return common;
+    return left == OB_DOUBLE && !ob_is_class_type(right) ? left : right;
 }
 
 static bool scalars_fit(COB_THIS* ctx, OB_GROUP* target_group, uint16_t target, OB_GROUP* source_group,

@@ -52,7 +52,8 @@ extern const OT_CONVERSION_TABLE ot_conversions; // [from][to]; null: there is n
 uint32_t ot_chararray_node_from_string(COB_THIS* ctx, OBDATA* node);
 uint32_t ot_string_node_from_chararray(COB_THIS* ctx, OBDATA* node);
 
-KX_API uint16_t ot_math_type_convert(uint32_t a, uint32_t b); // the type in which a and b are computed
+// The type in which a and b are added (ot_operand_type). Of two that aren't both numbers it is mostly b.
+KX_API uint16_t ot_math_type_convert(uint32_t a, uint32_t b);
 
 enum OT_VERDICT : uint32_t {
     OT_FITS = 0,

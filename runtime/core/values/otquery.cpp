@@ -10,6 +10,7 @@
 #include "core/values/otnesting.h"
 #include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
+#include "engine/operators/otoperator.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obremote.h"
 #include "kx_trace.h"
@@ -48,12 +49,6 @@ static T number_of(COB_THIS* ctx, const OBDATA* node) {
 }
 
 uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b) {
-    const auto same_day = [](const ShrDateTime& x, const ShrDateTime& y) {
-        return shr_date_days_between(x, y) == 0;
-    };
-    const auto same_second = [](const ShrDateTime& x, const ShrDateTime& y) {
-        return shr_time_seconds_between(x, y) == 0;
-    };
     switch (a->type) {
     case OB_DOUBLE: return number_of<double>(ctx, a) == number_of<double>(ctx, b);
     case OB_LONGLONG: return number_of<int64_t>(ctx, a) == number_of<int64_t>(ctx, b);
@@ -67,11 +62,11 @@ uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b) {
         return same_data<OB_BLOB>(ctx, a, b, [](const auto& x, const auto& y) {
             return x.size == y.size && std::memcmp(x.bytes(), y.bytes(), x.size) == 0;
         });
-    case OB_DATE: return same_data<ShrDateTime>(ctx, a, b, same_day);
-    case OB_TIME: return same_data<ShrDateTime>(ctx, a, b, same_second);
+    case OB_DATE:
+    case OB_TIME:
     case OB_DATETIME:
         return same_data<ShrDateTime>(
-            ctx, a, b, [&](const auto& x, const auto& y) { return same_day(x, y) && same_second(x, y); });
+            ctx, a, b, [a](const auto& x, const auto& y) { return !ot_compare_moments(a->type, x, y); });
     default: return 1;
     }
 }

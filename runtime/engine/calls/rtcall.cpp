@@ -1,12 +1,16 @@
 #include "engine/calls/rtcall.h"
 
 #include "classes/calls/obcallarg.h"
+#include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obdigest.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
+#include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
@@ -18,13 +22,17 @@
 #include "engine/instructions/sfpush.h"
 #include "engine/loop/rtsites.h"
 #include "engine/loop/rttextcells.h"
+#include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
 #include "kx_trace.h"
+#include "numbers/classes.h"
 #include "numbers/errors.h"
+#include "numbers/slots.h"
 
 #include <functional>
 #include <span>
+#include <vector>
 
 namespace {
 
@@ -184,6 +192,70 @@ void remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance
     rt_remember_call_site(ctx, class_of(instance), stays ? routine : RT_ROUTINE{}, true);
 }
 
+// An OLE object has members that no class declares.
+bool is_open_member(COB_THIS* ctx, const OB_RUNTIME_CLASS* type, const char16_t* name, uint32_t count) {
+    RT_FOUND_ROUTINE found;
+    return type &&
+           ob_is_an_ancestor(ctx, type->group, type->handle, ctx->sys_group, classes::omobject, nullptr) &&
+           !rt_find_routine_for_values(ctx, *type, name, false, rt_stacked_arguments(ctx, count), &found) &&
+           found.search.status == OB_NAME_UNKNOWN;
+}
+
+// Such a member is reached through a function of the root class, which gets the arguments in a list: as
+// packets those that the script has marked with "ref".
+class OpenMemberCall {
+public:
+    OpenMemberCall(COB_THIS* ctx, const char16_t* name, uint32_t count, uint32_t flags)
+        : ctx_(ctx), name_(name), given_(rt_stacked_arguments(ctx, count)), flags_(flags),
+          owned_(count, RT_FREE_NOTHING) {}
+
+    int32_t run(OB_OBJECT* instance) {
+        OB_NARRAY* list = nullptr;
+        int32_t status = KX_OUT_OF_MEMORY;
+        if (fill(&list)) {
+            OBDATA arguments[] = {ob_node(name_, OB_NEW_POINTER | OB_REF_READONLY, OB_STRING),
+                                  ob_node(uint64_t{given_.count}, OB_NEW_WORD, OB_UINT),
+                                  ob_node(list, OB_NEW_ARRAY | OB_REF_READONLY, OB_ANY)};
+            status = instance->invokeStatic(nullptr, slots::omobject::invoke_method, std::size(arguments),
+                                            arguments, nullptr);
+        }
+        const KeptResult kept(ctx_);
+        if (list)
+            ot_free_inv_meth_args(ctx_, &list, owned_.data());
+        return status;
+    }
+
+private:
+    bool fill(OB_NARRAY** list) {
+        const CollectorPause pause(ctx_); // copying a structure runs its events
+        const OB_CLASS_KEY any = ob_class_key(OB_NO_GROUP, OB_ANY);
+        *list = ot_array_create_cells(ctx_, any, ot_type_node_flags(ctx_, any), nullptr, given_.count);
+        bool is_complete = *list;
+        for (uint32_t i = 0; is_complete && i < given_.count; ++i)
+            is_complete = pass(i, ob_narray_cell(*list, i));
+        return is_complete;
+    }
+
+    // Of a variable that isn't marked the value is copied: the server may end or change the variable.
+    bool pass(uint32_t index, OBDATA* cell) {
+        const OBDATA* argument = rt_argument(given_, index);
+        const bool is_marked = index >= RT_CALL_MARKS || flags_ & (RT_CALL_FIRST_MARK << index);
+        if (is_marked || !argument->is_packet()) {
+            *cell = ob_node(argument->value, argument->flags, argument->type);
+            return true;
+        }
+        owned_[index] = RT_FREE_VALUE;
+        const OBDATA* variable = rt_argument_cell(ctx_, argument);
+        return variable && rtDataCopy(ctx_, cell, variable, true);
+    }
+
+    COB_THIS* ctx_;
+    const char16_t* name_;
+    const RT_ARGUMENTS given_;
+    const uint32_t flags_;
+    std::vector<uint16_t> owned_; // an RT_ARGUMENT_RELEASE for each
+};
+
 // Ends a call that doesn't take place, and frees its arguments, also those that were only lent to it: code
 // that goes on behind it finds their slots cleared.
 uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t result) {
@@ -306,6 +378,10 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
             return abandon(ctx, count, rt_conclude_call(ctx, ob_search_failure(found.search.status)));
         if (exists && !(flags & RT_CALL_DYNAMIC))
             return call_slot(ctx, type, instance, instance, found.search.vtable_id, count, flags);
+    }
+    if (!(flags & RT_CALL_POSTED) && !is_optional && is_open_member(ctx, type, name, count)) {
+        const int32_t status = OpenMemberCall(ctx, name, count, flags).run(instance);
+        return abandon(ctx, count, rt_conclude_call(ctx, status));
     }
     const char16_t* wanted = is_optional ? name + has_mark : name;
     return rt_conclude_call(

@@ -15,7 +15,11 @@ constexpr uint32_t RT_CALL_POSTED = 1;
 constexpr uint32_t RT_CALL_DYNAMIC = 2;  // by name
 constexpr uint32_t RT_CALL_OPTIONAL = 4; // of an event: without it nothing happens
 constexpr uint32_t RT_CALL_FLAGS = 7;
-constexpr uint32_t RT_CALL_DIGEST = 3; // the first bit of the signature's (classes/types/obdigest.h)
+// The bits above tell, of a dynamic call, for which arguments the script has written "ref"; of any other they
+// are the signature's digest (classes/types/obdigest.h).
+constexpr uint32_t RT_CALL_FIRST_MARK = 8;
+constexpr uint32_t RT_CALL_MARKS = 13; // further arguments count as marked
+constexpr uint32_t RT_CALL_DIGEST = 3; // the first bit
 
 // The instance lies below the arguments; `record` is the constant reference of an RT_CALL_RECORD.
 uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t record, uint32_t count, uint32_t flags);

@@ -117,6 +117,8 @@ private:
         return static_cast<char16_t*>(rt_native_data(ctx_, value, OB_STRING));
     }
 
+    static bool is_there(const OBDATA& wide_number) { return wide_number.data && !wide_number.is_null(); }
+
     // --- Arguments ---
 
     bool pass(OsCell cell) {
@@ -201,7 +203,10 @@ private:
         case OB_STRING: return pass_address(texts_.lend(text_of(*cell)));
         case OB_BINARY: return pass_address(rt_native_data(ctx_, *cell, OB_BINARY));
         case OB_DOUBLE:
-        case OB_LONGLONG: return pass_address(cell->data ? cell->data : variable.stand_in);
+        case OB_LONGLONG: return pass_address(is_there(*cell) ? cell->data : variable.stand_in);
+        case OB_DEC:
+            variable.stand_in[0] = std::bit_cast<uint64_t>(ot_get_double_value(ctx_, cell));
+            return pass_address(variable.stand_in);
         case OB_CHAR:
             if (texts_.ansi)
                 rt_char_to_bytes(static_cast<char16_t>(std::exchange(cell->value, 0)))
@@ -292,10 +297,24 @@ private:
             texts_.take_back(text_of(*cell), texts_.ansi && replaces_bad_bytes());
         else if (cell->type == OB_CHAR)
             cell->value = character_in(cell->value, 3);
+        else if (cell->type == OB_BOOL)
+            cell->value = (cell->value & 0xFFFF) != 0;
         else if (cell->storage() == OB_KIND_WORD)
             cell->value &= cell->type == OB_BYTE ? 0xFF : 0xFFFF;
         else if (cell->storage() == OB_KIND_LONG || cell->storage() == OB_KIND_REAL)
             cell->value &= 0xFFFFFFFF;
+    }
+
+    // C knows no null numbers: one that was null has what the function left there.
+    void take_number(const Variable& variable, OBDATA* cell) {
+        const bool is_wide = cell->type == OB_DOUBLE || cell->type == OB_LONGLONG || cell->type == OB_DEC;
+        const uint64_t word = variable.stand_in[0];
+        const bool is_new_decimal =
+            cell->type == OB_DEC && std::bit_cast<double>(word) != ot_get_double_value(ctx_, cell);
+        if (!is_wide)
+            cell->flags &= ~OB_NULL;
+        else if (!is_there(*cell) || is_new_decimal)
+            rt_store_wide_number(ctx_, cell, word, cell->type);
     }
 
     void copy_back() {
@@ -307,6 +326,9 @@ private:
                 if (cell->array)
                     ob_remove_array_data(ctx_, cell->array, 1);
                 cell->flags |= OB_NULL;
+            } else if (cell && !cell->is_array() &&
+                       (ot_type_attr(cell->type) == OT_ATTR_NUMBER || cell->storage() == OB_KIND_WORD)) {
+                take_number(variable, cell);
             }
         }
         for (const Variable& variable : variables_) {

@@ -8,6 +8,7 @@
 #include "core/values/otassign.h"
 #include "core/values/otconvert.h"
 #include "core/values/ottools.h"
+#include "engine/instructions/sfhandler.h"
 #include "groups/loading/obgrptab.h"
 
 #include <algorithm>
@@ -298,6 +299,15 @@ NativeBlock::NativeBlock(COB_THIS* ctx, NativeTexts& texts, OBDATA* value, uint1
 
 // --- Out of it ---------------------------------------------------------------------------------------------
 
+void rt_store_wide_number(COB_THIS* ctx, OBDATA* cell, uint64_t word, uint16_t type) {
+    OB_VALUE_SLOT slot;
+    if (type == OB_DEC)
+        sf_set_in_room(&slot, shr_dec_from_double(std::bit_cast<double>(word)), false, type);
+    else
+        sf_set_in_room(&slot, word, false, type);
+    ot_set_lvalue(ctx, OB_NO_GROUP, cell, &slot.node, false);
+}
+
 class NativeBlock::Reader {
 public:
     explicit Reader(NativeBlock& block)
@@ -313,8 +323,9 @@ public:
         switch (type) {
         case OB_CHAR: return set_word(cell, texts_.ansi ? rt_take_char(bytes).value_or(0) : word, type);
         case OB_DOUBLE:
-        case OB_LONGLONG: return set_number(cell, word, type);
-        case OB_DEC: return set_number(cell, shr_dec_from_double(std::bit_cast<double>(word)), type);
+        case OB_LONGLONG:
+        case OB_DEC: return rt_store_wide_number(ctx_, cell, word, type);
+        case OB_BOOL: return set_word(cell, (word & 0xFFFF) != 0, type);
         case OB_STRING: return set_text(cell, reinterpret_cast<const void*>(word));
         case OB_BINARY:
         case OB_DATE:
@@ -341,14 +352,6 @@ private:
     void set_word(OBDATA* cell, uint64_t word, uint16_t type) {
         OBDATA value = ob_node(word, ob_with_storage(OB_DEFINED, ob_type_info(type).storage), type);
         ot_set_lvalue(ctx_, OB_NO_GROUP, cell, &value, false);
-    }
-
-    template <class Number>
-    void set_number(OBDATA* cell, const Number& number, uint16_t type) {
-        OB_VALUE_SLOT slot;
-        std::memcpy(slot.room, &number, sizeof number);
-        slot.node = ob_node(slot.room, OB_NEW_POINTER, type);
-        ot_set_lvalue(ctx_, OB_NO_GROUP, cell, &slot.node, false);
     }
 
     void set_text(OBDATA* cell, const void* address) {

@@ -16,6 +16,8 @@ inline bool rt_is_structure(const OBDATA& value) {
 void* rt_native_data(COB_THIS* ctx, const OBDATA& value, uint16_t type);
 // Gives a variable data of its own in place of a constant's, which no function must write to.
 void rt_detach_from_pool(COB_THIS* ctx, OBDATA* cell, uint16_t group);
+// Stores a double, a LONGLONG, or a decimal that travelled as a double.
+void rt_store_wide_number(COB_THIS* ctx, OBDATA* cell, uint64_t word, uint16_t type);
 
 class NativeBlock {
 public:

@@ -39,13 +39,9 @@ ShrDateTime moment_of(COB_THIS* ctx, Slot slot) {
     return moment;
 }
 
-// Of two times only the inequality looks at fractions of a second: so they can be equal and unequal at once.
 template <OT_RELATION RELATION, OB_VALUE_TYPE TYPE>
 bool moments(COB_THIS* ctx, Slot left, Slot right) {
-    constexpr bool fractions_count = TYPE == OB_DATETIME || (TYPE == OB_TIME && RELATION == OT_NE);
-    const ShrDateTime a = moment_of(ctx, left), b = moment_of(ctx, right);
-    const int32_t order = ot_compare_moments(TYPE, a, b);
-    return ot_holds<RELATION>(order == 0 && fractions_count ? shr_time_compare_fraction(a, b) : order, 0);
+    return ot_holds<RELATION>(ot_compare_moments(TYPE, moment_of(ctx, left), moment_of(ctx, right)), 0);
 }
 
 // Values that lie in the slot are compared also when they are null.

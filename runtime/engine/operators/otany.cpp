@@ -7,17 +7,6 @@
 #include "kx_trace.h"
 #include "numbers/errors.h"
 
-const OT_TYPE_MATRIX ot_common_types = [] {
-    OT_TYPE_MATRIX table{};
-    for (uint16_t left = 0; left < OB_VALUE_TYPES; left++) {
-        for (uint16_t right = 0; right < OB_VALUE_TYPES; right++) {
-            if (ot_is_number(left) && ot_is_number(right))
-                table[left][right] = static_cast<uint8_t>(ot_math_type_convert(left, right));
-        }
-    }
-    return table;
-}();
-
 namespace {
 
 // --- Results -----------------------------------------------------------------------------------------------
@@ -47,47 +36,39 @@ uint32_t put_number(COB_THIS* ctx, OBDATA* result, const OT_NUMBER<TYPE>& number
 
 // --- Two numbers -------------------------------------------------------------------------------------------
 
-// Where the rules on ANY aren't those of the typed opcodes.
-template <OT_OPERATOR OP, class Number>
-OT_RESULT<Number> compute(const Number& a, const Number& b) {
-    if constexpr (OP == OT_POWER && std::is_integral_v<Number>) {
-        return {ot_truncate_to<Number>(std::pow(static_cast<double>(a), static_cast<double>(b)))};
-    } else {
-        const OT_RESULT<Number> result = ot_compute<OP>(a, b);
-        if (OP == OT_MOD && ot_is_decimal<Number>)
-            return {result.value};
-        const bool has_no_value = OP == OT_MOD || (OP == OT_POWER && std::is_same_v<Number, float>);
-        return result.error && has_no_value ? OT_RESULT<Number>{OT_ZERO<Number>, result.error} : result;
-    }
-}
-
-template <OT_OPERATOR OP, OB_VALUE_TYPE COMMON>
+template <OT_OPERATOR OP, OB_VALUE_TYPE TYPE>
 uint32_t operate_in(COB_THIS* ctx, OBDATA* result, const OBDATA* left, const OBDATA* right) {
-    constexpr OB_VALUE_TYPE TYPE = OP == OT_DIV && std::is_integral_v<OT_NUMBER<COMMON>> ? OB_DOUBLE : COMMON;
+    using Number = OT_NUMBER<TYPE>;
     if ((left->flags | right->flags) & OB_NULL)
-        return put_number<TYPE>(ctx, result, OT_ZERO<OT_NUMBER<TYPE>>, true);
-    const auto [value, error] = compute<OP>(ot_any_number<TYPE>(ctx, left), ot_any_number<TYPE>(ctx, right));
-    const uint32_t status = put_number<TYPE>(ctx, result, value, OP == OT_MOD && error);
+        return put_number<TYPE>(ctx, result, OT_ZERO<Number>, true);
+    const auto [value, error] =
+        ot_compute<OP>(ot_any_number<TYPE>(ctx, left), ot_any_number<TYPE>(ctx, right));
+    const bool has_no_value = OP == OT_MOD && error;
+    const uint32_t status =
+        put_number<TYPE>(ctx, result, has_no_value ? OT_ZERO<Number> : value, has_no_value);
     return error ? rt_error(ctx, error) : status;
 }
 
 // --- Joins -------------------------------------------------------------------------------------------------
 
-template <class Data>
-const Data* data_or(COB_THIS* ctx, const OBDATA* node, const Data* empty) {
+const OB_BLOB* blob_of(COB_THIS* ctx, const OBDATA* node) {
+    static constexpr OB_BLOB NO_BYTES = {};
     const void* data = ot_node_data(ctx, node);
-    return data ? static_cast<const Data*>(data) : empty;
+    return data ? static_cast<const OB_BLOB*>(data) : &NO_BYTES;
+}
+
+bool is_text(const OBDATA* node) {
+    return node->type == OB_STRING || node->type == OB_CHAR;
 }
 
 void* joined(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
-    static constexpr OB_BLOB NO_BYTES = {};
-    if (left->type == OB_STRING)
-        return ot_string_cat(ctx, data_or(ctx, left, u""), data_or(ctx, right, u""));
-    return ot_binary_cat(ctx, data_or(ctx, left, &NO_BYTES), data_or(ctx, right, &NO_BYTES));
+    if (is_text(left))
+        return ot_string_cat(ctx, OtText(ctx, left).get(), OtText(ctx, right).get());
+    return ot_binary_cat(ctx, blob_of(ctx, left), blob_of(ctx, right));
 }
 
 uint32_t join(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
-    const uint16_t type = left->type;
+    const uint16_t type = is_text(left) ? OB_STRING : OB_BINARY;
     const bool null = left->is_null() || right->is_null();
     void* data = null ? nullptr : joined(ctx, left, right);
     for (OBDATA* operand : {left, right}) {
@@ -103,26 +84,32 @@ template <OT_OPERATOR OP>
 uint32_t operate(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if ((left->flags | right->flags) & OB_IS_ARRAY)
         return rt_error(ctx, errors::any_is_array);
-    if (const uint16_t common = ot_common_type(left, right)) {
-        return ot_with_common_type(
-            common, [&]<OB_VALUE_TYPE TYPE>() { return operate_in<OP, TYPE>(ctx, result, left, right); });
+    if (const uint16_t common = ot_common_type<OP>(left, right)) {
+        return ot_with_common_type(common, [&]<OB_VALUE_TYPE TYPE>() {
+            if constexpr (ot_operand_type(OP, TYPE, TYPE) == TYPE)
+                return operate_in<OP, TYPE>(ctx, result, left, right);
+            return 0u;
+        });
     }
-    if (OP == OT_ADD && left->type == right->type && (left->type == OB_STRING || left->type == OB_BINARY))
-        return join(ctx, result, left, right);
-    return OP == OT_MOD || OP == OT_MIN || OP == OT_MAX ? 1 : ot_any_unfit_pair(ctx, left, right);
+    if (OP == OT_MIN || OP == OT_MAX)
+        return ot_choose_any(ctx, result, left, right, OP == OT_MAX);
+    const bool can_join =
+        (is_text(left) && is_text(right)) || (left->type == OB_BINARY && right->type == OB_BINARY);
+    return OP == OT_ADD && can_join ? join(ctx, result, left, right) : ot_any_unfit_pair(ctx, left, right);
 }
 
 // --- One number --------------------------------------------------------------------------------------------
 
-template <class Rule>
-uint32_t apply(COB_THIS* ctx, OBDATA* result, const OBDATA* operand, Rule rule) {
+template <OT_OPERATOR OP>
+uint32_t apply(COB_THIS* ctx, OBDATA* result, const OBDATA* operand, auto rule) {
     if (operand->is_array())
         return rt_error(ctx, errors::any_is_array);
-    if (!ot_is_number(operand->type))
+    const uint16_t type = ot_common_type<OP>(operand, operand);
+    if (!type)
         return ot_any_unfit_operand(ctx, operand);
-    return ot_with_number_type(operand->type, [&]<OB_VALUE_TYPE TYPE>() {
-        const bool null = operand->is_null();
+    return ot_with_common_type(type, [&]<OB_VALUE_TYPE TYPE>() {
         const auto number = ot_any_number<TYPE>(ctx, operand);
+        const bool null = operand->is_null();
         return put_number<TYPE>(ctx, result, null ? number : rule(number), null);
     });
 }
@@ -188,13 +175,13 @@ uint32_t ot_max_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) 
 }
 
 uint32_t ot_neg_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand) {
-    return apply(ctx, result, operand, [](const auto& number) { return ot_negate(number); });
+    return apply<OT_NEGATE>(ctx, result, operand, [](const auto& number) { return ot_negate(number); });
 }
 uint32_t ot_abs_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand) {
-    return apply(ctx, result, operand, [](const auto& number) { return ot_abs(number); });
+    return apply<OT_ABS>(ctx, result, operand, [](const auto& number) { return ot_abs(number); });
 }
 uint32_t ot_ceiling_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand) {
-    return apply(ctx, result, operand, [](const auto& number) { return ot_ceiling(number); });
+    return apply<OT_CEILING>(ctx, result, operand, [](const auto& number) { return ot_ceiling(number); });
 }
 
 uint32_t ot_incr_any(COB_THIS* ctx, OBDATA* value) {
@@ -219,7 +206,9 @@ uint32_t ot_or_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
         return rt_error(ctx, errors::any_is_array);
     if (left->type != OB_BOOL || right->type != OB_BOOL)
         return ot_any_unfit_operand(ctx, left->type != OB_BOOL ? left : right);
-    return ot_put_truth(result, is_true(left) || is_true(right), left->is_null() || right->is_null());
+    const bool left_null = left->is_null(), right_null = right->is_null();
+    return ot_put_truth(result, (!left_null && is_true(left)) || (!right_null && is_true(right)),
+                        left_null && right_null);
 }
 
 uint32_t ot_not_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand) {

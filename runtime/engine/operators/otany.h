@@ -13,15 +13,15 @@
 #include "kx_export.h"
 
 // --- Arithmetic --------------------------------------------------------------------------------------------
-// Two numbers are computed in the type that ot_math_type_convert gives them, integers divided as DOUBLE.
+// Numbers are computed in the type that ot_operand_type gives them.
 
 KX_API uint32_t ot_add_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right); // joins too
 KX_API uint32_t ot_sub_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_mul_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_div_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_pow_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
-// For what isn't numbers these write nothing and raise nothing.
 KX_API uint32_t ot_mod_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
+// Also of texts, dates and times.
 KX_API uint32_t ot_min_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_max_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 
@@ -33,7 +33,6 @@ KX_API uint32_t ot_ceiling_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand);
 KX_API uint32_t ot_incr_any(COB_THIS* ctx, OBDATA* value);
 KX_API uint32_t ot_decr_any(COB_THIS* ctx, OBDATA* value);
 
-// A null operand makes the result null, whatever the other one is.
 KX_API uint32_t ot_and_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_or_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_not_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand);
@@ -42,8 +41,8 @@ KX_API uint32_t ot_not_any(COB_THIS* ctx, OBDATA* result, OBDATA* operand);
 KX_API uint32_t ot_duplicate_any(COB_THIS* ctx, OBDATA* value);
 
 // --- Comparisons -------------------------------------------------------------------------------------------
-// A string is compared with a character by its first one, and with an array of characters as a whole. An
-// unfit array gives false.
+// A character, and an array of them, is compared with a string as the text that it makes. Structures are
+// equal by their fields. An unfit array gives false.
 
 KX_API uint32_t ot_eq_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_ne_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
@@ -51,6 +50,9 @@ KX_API uint32_t ot_gt_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* r
 KX_API uint32_t ot_lt_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_ge_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
 KX_API uint32_t ot_le_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right);
+
+// The smaller or the greater of two values that aren't numbers.
+uint32_t ot_choose_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right, bool greater);
 
 // --- Whether a value may stand for one of a declared type --------------------------------------------------
 // They change nothing. Where a family of types passes, `type` serves the message.

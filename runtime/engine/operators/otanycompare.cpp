@@ -9,7 +9,6 @@
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
 #include "groups/loading/obgrptab.h"
-#include "h/obremote.h"
 #include "numbers/errors.h"
 
 namespace {
@@ -96,10 +95,6 @@ bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, con
            (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(ctx, left, right);
 }
 
-char16_t first_character(COB_THIS* ctx, const OBDATA* node) {
-    return static_cast<char16_t>(ot_get_char_value(ctx, node));
-}
-
 ShrDateTime moment(COB_THIS* ctx, const OBDATA* node) {
     ShrDateTime value{};
     if (const void* data = ot_node_data(ctx, node))
@@ -111,20 +106,16 @@ bool are_words_equal(const OBDATA* left, const OBDATA* right) {
     const uint64_t difference = left->value ^ right->value;
     switch (left->storage()) {
     case OB_KIND_WORD: return !static_cast<uint16_t>(difference);
-    case OB_KIND_POINTER:
-        return left->is_object() && right->is_object() ? ob_is_same_object(left->instance, right->instance)
-                                                       : !difference;
+    case OB_KIND_POINTER: return !difference;
     default: return !static_cast<uint32_t>(difference);
     }
 }
 
 template <OT_RELATION RELATION>
 bool holds(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
-    if (left->type == OB_CHAR || right->type == OB_CHAR)
-        return ot_characters_hold<RELATION>(first_character(ctx, left), first_character(ctx, right));
     switch (left->type) {
     case OB_STRING:
-        return ot_texts_hold<RELATION>(data_of<char16_t>(ctx, left), data_of<char16_t>(ctx, right));
+    case OB_CHAR: return ot_texts_hold<RELATION>(OtText(ctx, left).get(), OtText(ctx, right).get());
     case OB_DATE:
     case OB_TIME:
     case OB_DATETIME:
@@ -136,17 +127,25 @@ bool holds(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
     }
 }
 
+bool has_order(const OBDATA* node) {
+    return ob_type_info(node->type).attribute == OT_ATTR_TEXT;
+}
+
 template <OT_RELATION RELATION>
 [[gnu::noinline]] uint32_t compare_others(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if (left->is_array() || right->is_array())
         return compare_arrays<RELATION>(ctx, result, left, right);
     if (!are_comparable(ctx, RELATION, left, right))
         return ot_any_unfit_pair(ctx, left, right);
-    const bool is_ordered = ob_type_info(left->type).attribute == OT_ATTR_TEXT;
+    const bool is_ordered = has_order(left);
     if (is_order(RELATION) && !is_ordered)
         return ot_any_unfit_operand(ctx, left);
 
-    const bool null = left->is_null() || right->is_null();
+    uint32_t null = left->is_null() || right->is_null();
+    if (left->is_object() && right->is_object()) {
+        const bool equal = !null && ot_is_value_eq(ctx, left, right, &null);
+        return ot_put_truth(result, equal == (RELATION == OT_EQ), null);
+    }
     const bool truth = !null && holds<RELATION>(ctx, left, right);
     for (OBDATA* operand : {left, right}) {
         if (operand->type != OB_CHAR && (is_ordered || operand->type == OB_BINARY))
@@ -158,7 +157,7 @@ template <OT_RELATION RELATION>
 template <OT_RELATION RELATION>
 uint32_t compare(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     const uint16_t flags = left->flags | right->flags;
-    const uint16_t common = ot_common_type(left, right);
+    const uint16_t common = ot_common_type<OT_COMPARE>(left, right);
     if (!common || flags & OB_IS_ARRAY)
         return compare_others<RELATION>(ctx, result, left, right);
     const bool truth = ot_with_common_type(common, [&]<OB_VALUE_TYPE TYPE>() {
@@ -186,4 +185,20 @@ uint32_t ot_ge_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
 }
 uint32_t ot_le_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     return compare<OT_LE>(ctx, result, left, right);
+}
+
+uint32_t ot_choose_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right, bool greater) {
+    if (!are_comparable(ctx, greater ? OT_GT : OT_LT, left, right) || !has_order(left))
+        return ot_any_unfit_pair(ctx, left, right);
+    const bool null = left->is_null() || right->is_null();
+    const bool takes_left =
+        !null && (greater ? holds<OT_GT>(ctx, left, right) : holds<OT_LT>(ctx, left, right));
+    OBDATA* chosen = takes_left ? left : right;
+    ot_free_val_ptr(ctx, takes_left ? right : left);
+    if (null)
+        ot_free_val_ptr(ctx, chosen);
+    const OBDATA value = *chosen;
+    chosen->value = 0;
+    ot_put_value(result, value.value, value.flags | null, value.type);
+    return 1;
 }

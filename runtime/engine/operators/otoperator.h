@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/values/otnumber.h"
+#include "engine/operators/otoperandtype.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
@@ -51,8 +52,6 @@ OT_NUMBER<TO> ot_cast(const OT_NUMBER<FROM>& value) {
 }
 
 // --- Two operands ------------------------------------------------------------------------------------------
-
-enum OT_OPERATOR { OT_ADD, OT_SUB, OT_MULT, OT_DIV, OT_POWER, OT_MOD, OT_MIN, OT_MAX };
 
 // With an error, the value is the one that the script goes on with when the error is ignored.
 template <class Number>
@@ -222,8 +221,11 @@ inline bool ot_blobs_equal(const OB_BLOB* a, const OB_BLOB* b) {
     return size == (b ? b->size : 0) && (size == 0 || std::memcmp(a->bytes(), b->bytes(), size) == 0);
 }
 
-// The sign of a - b for a DATE, TIME or DATETIME, with fractions of a second left out.
+// The sign of a - b for a DATE, TIME or DATETIME.
 inline int32_t ot_compare_moments(uint16_t type, const ShrDateTime& a, const ShrDateTime& b) {
     const int32_t days = type == OB_TIME ? 0 : shr_date_days_between(a, b);
-    return days || type == OB_DATE ? days : shr_time_seconds_between(a, b);
+    if (days || type == OB_DATE)
+        return days;
+    const int32_t seconds = shr_time_seconds_between(a, b);
+    return seconds ? seconds : shr_time_compare_fraction(a, b);
 }

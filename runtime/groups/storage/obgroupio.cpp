@@ -315,10 +315,8 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
         return ob_refuse_write(ctx); // only its names were read
     if (ctx->mode != OB_MODE_BUILD)
         ob_forget_resolutions(ctx, group);
-    for (OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+    for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
         ob_convert_fields_to_const(ctx, group, type->decl->handle);
-        ob_collect_class_vtable_overrides(ctx, group, type);
-    }
     LookSymTable* own = ob_group_variables(ctx, group);
     const LookSymTable* variables = own && own->lookup ? own : &group->shared;
     OB_LOOKUP* stored = ob_storable_variables(ctx, group, variables);
@@ -340,8 +338,11 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
         error = ob_const_write(ctx, group->pool);
     if (!error)
         error = ob_looksym_write(ctx, &shared);
-    if (!error)
-        error = ob_typedef_write(ctx, group->types);
+    if (!error) {
+        for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
+            ob_collect_class_vtable_overrides(ctx, group, type);
+        error = ob_typedef_write(ctx, group->types); // frees them again
+    }
     if (!error) {
         group->modified = false;
         take_over(ctx, group, own, stored);
