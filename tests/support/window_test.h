@@ -9,6 +9,7 @@
 
 #include "os/os_thread.h"
 #include "ws/ws_control.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_screen.h"
 #include "ws/ws_test_door.h"
 
@@ -121,7 +122,8 @@ public:
     }
 
     // --- The mouse -----------------------------------------------------------------------------------------
-    // Points count from the corner of the window's client area, or of the screen for the window 0.
+    // Points count from the corner of the window's client area with its edges, or of the screen for the
+    // window 0.
 
     void move_to(WsWindow window, WsPoint point) {
         door.move_pointer(on_screen(window, point));
@@ -207,7 +209,7 @@ public:
 
 private:
     static WsPoint on_screen(WsWindow window, WsPoint point) {
-        return point + ws_client_screen_rect(window).origin();
+        return point + ws_client_screen_rect(window).origin() - ws_edges(window).origin();
     }
 
     void hold(WsModifiers modifiers, bool down) {

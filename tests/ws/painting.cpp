@@ -42,18 +42,23 @@ TEST_F(Painting, TheScreenAlwaysShowsWhatAPrintWould) {
     for (uint32_t bits = 0; bits < 12; bits++) {
         const uint32_t style =
             (bits & 1 ? WS_CLIPSIBLINGS : 0) | (bits & 2 ? WS_CLIPCHILDREN : 0) | (bits & 4 ? WS_BORDER : 0);
-        all.push_back(ws_create_window({u"patch", u"", nullptr, WS_CHILD | WS_VISIBLE | style, 0, some_rect(),
+        all.push_back(ws_create_window({u"patch", u"", nullptr, WS_CHILD | WS_VISIBLE | style,
+                                        bits % 3 ? 0 : WS_EX_ON_FRAME, some_rect(),
                                         all[below(std::min<size_t>(all.size(), 3))]}));
     }
     for (int32_t step = 0; step < 300; step++) {
         const WsWindow window = all[1 + below(all.size() - 1)];
-        const int32_t action = below(6);
+        const int32_t action = below(7);
         switch (action) {
         case 0: ws_move_window(window, some_rect()); break;
         case 1: ws_set_window_pos(window, below(2), {}, SWP_NOMOVE | SWP_NOSIZE); break;
         case 2: ws_show_window(window, below(4) ? SW_SHOW : SW_HIDE); break;
         case 3: ws_scroll_window(ws_parent(window), {below(7) - 3, below(7) - 3}); break;
         case 4: ws_invalidate_frame(window); break;
+        case 5:
+            ws_set_edges(ws_parent(window), {below(9), below(9), below(9), below(9)});
+            ws_frame_changed(ws_parent(window));
+            break;
         default: recolor(window, below(0x1000000));
         }
         ASSERT_TRUE(shown(top) == printed(top)) << "step " << step << ", action " << action << "\n"
@@ -104,6 +109,39 @@ TEST_F(Painting, ScrollingMovesPixelsAndUncoversTheRest) {
     EXPECT_EQ(ws_update_rect(form()), (WsRect{0, 280, 400, 300}));
     EXPECT_EQ(color_at(form(), {5, 35}), RED);
     EXPECT_EQ(color_at(form(), {5, 55}), ws_color(COLOR_BTNFACE));
+}
+
+TEST_F(Painting, EdgesBelongToTheBarsOnThem) {
+    const WsRect control = {0, 0, 50, 20};
+    const WsWindow bar = add(u"patch", {0, 0, 400, 26}, 0, {}, WS_EX_ON_FRAME);
+    recolor(bar, RED);
+    const WsWindow below = patch(control, BLUE);
+    const WsPoint corner = ws_client_screen_rect(form()).origin();
+    std::vector<WsPoint> pressed;
+    handler = [&](const WsMessage& message) -> std::optional<intptr_t> {
+        if (message.number == WM_LBUTTONDOWN)
+            pressed.push_back(ws_unpack_point(message.lparam));
+        return std::nullopt;
+    };
+
+    ws_set_edges(form(), {0, 26, 0, 10});
+    ws_frame_changed(form());
+    EXPECT_EQ(ws_client_rect(form()), (WsRect{0, 0, 400, 264}));
+    EXPECT_EQ(ws_rect_in_parent(below), control);
+    EXPECT_EQ(ws_window_rect(below).origin(), (corner + WsPoint{0, 26}));
+    ws_scroll_window(form(), {0, -10});
+    settle();
+    EXPECT_EQ(door.color_at(corner + WsPoint{5, 25}), RED);
+    EXPECT_EQ(door.color_at(corner + WsPoint{5, 26}), BLUE);
+    EXPECT_EQ(door.color_at(corner + WsPoint{5, 36}), ws_color(COLOR_BTNFACE));
+    EXPECT_EQ(ws_window_at(corner + WsPoint{5, 25}), bar);
+    EXPECT_EQ(ws_window_at(corner + WsPoint{5, 26}), below);
+
+    door.move_pointer(corner + WsPoint{100, 30});
+    door.button(WsButton::Left, true);
+    door.button(WsButton::Left, false);
+    settle();
+    EXPECT_EQ(pressed, (std::vector{WsPoint{100, 4}}));
 }
 
 TEST_F(Painting, TheScreenIsComposed) {

@@ -192,6 +192,11 @@ TEST_F(Windows, MirrorTheirChildren) {
     const WsWindow child = create(WS_CHILD, window, {10, 20, 40, 50});
     EXPECT_EQ(ws_window_rect(child), (WsRect{260, 120, 290, 150}));
     EXPECT_EQ(ws_map_rect(0, window, ws_window_rect(child)), ws_rect_in_parent(child));
+
+    ws_set_edges(window, {20, 5, 0, 0});
+    ws_frame_changed(window);
+    EXPECT_EQ(ws_window_rect(child), (WsRect{240, 125, 270, 155}));
+    EXPECT_EQ(ws_screen_to_edges(window, ws_window_rect(child)), (WsRect{30, 25, 60, 55}));
 }
 
 TEST_F(Windows, HearBroadcastsAndTimerZero) {

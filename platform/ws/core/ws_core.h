@@ -28,8 +28,12 @@ bool ws_restack(WsWindowRecord& window, WsWindow behind);
 WsRect ws_screen_rect(const WsWindowRecord& window);
 WsRect ws_screen_client(const WsWindowRecord& window);
 
-WsRect ws_within_limits(const WsRect& rect);             // cut to the range of 16 bits
-WsRect ws_ask_client_area(WsWindow window, WsSize size); // by WM_NCCALCSIZE
+// The part of the screen from whose corner a child's place counts, and to which the child is clipped.
+WsRect ws_screen_room(const WsWindowRecord& child);
+
+WsRect ws_within_limits(const WsRect& rect);       // cut to the range of 16 bits
+WsRect ws_ask_frame(WsWindow window, WsSize size); // what it leaves, by WM_NCCALCSIZE
+void ws_fit_client(WsWindowRecord& window, const WsRect& inside);
 void ws_send_move(WsWindow window);
 void ws_send_size(WsWindow window);
 

@@ -54,7 +54,7 @@ WsWindow add_window(const WsCreation& creation, const WsRect& rect) {
     window->instance = creation.instance;
     window->title = creation.title;
     window->rect = window->normal_rect = rect;
-    window->client = WsRect::of(rect.size());
+    ws_fit_client(*window, WsRect::of(rect.size()));
     link(*window, relative);
     queue.windows.emplace(handle, std::move(window));
     return handle;
@@ -107,7 +107,8 @@ WsWindow ws_create_window(const WsCreation& creation) {
         finish(window);
         return 0;
     }
-    ws_store(window, &WsWindowRecord::client, ws_ask_client_area(window, ws_rect_in_parent(window).size()));
+    const WsRect inside = ws_ask_frame(window, ws_rect_in_parent(window).size());
+    ws_with(window, [&](WsWindowRecord& record) { ws_fit_client(record, inside); });
     if (ws_send(window, WM_CREATE, 0, ws_address(&creation)) == -1)
         ws_destroy_window(window);
     ws_send_size(window);

@@ -30,7 +30,7 @@ void cut_out(WsRegion& region, std::span<Record* const> windows, Clip clip) {
         if (!window->has(WS_VISIBLE) || (clip == Clip::ByStyle && window->has_ex(WS_EX_TRANSPARENT)))
             continue;
         if (const WsRect rect = ws_screen_rect(*window); rect.intersects(bounds))
-            region.subtract(rect.intersected(ws_screen_client(*window->parent)));
+            region.subtract(rect.intersected(ws_screen_room(*window)));
     }
 }
 
@@ -40,7 +40,7 @@ WsRegion visible_part(const Record& window, WsRegion region, Clip clip = Clip::B
     if (clip == Clip::Strictly || window.has(WS_CLIPCHILDREN))
         cut_out(region, window.children, clip);
     for (const Record* each = &window; each->parent; each = each->parent) {
-        region.intersect(ws_screen_client(*each->parent));
+        region.intersect(ws_screen_room(*each));
         if (clip == Clip::Strictly || each->has(WS_CLIPSIBLINGS))
             cut_out(region, siblings_above(*each), clip);
     }
@@ -81,7 +81,8 @@ WsRegion invalidate_down(Record& window, const WsRegion& area, uint32_t flags) {
     const WsRect whole = ws_screen_rect(window);
     if (!window.has(WS_VISIBLE) || !window.redraw || !area.intersects(whole))
         return {};
-    const WsRect client = ws_screen_client(window);
+    const WsRect client = window.client.moved(whole.origin());
+    const WsRect with_edges = window.inside.moved(whole.origin());
     WsRegion inside = area.intersected(client);
     if (!inside.empty()) {
         window.invalid.unite(inside.moved(-client.origin()));
@@ -89,22 +90,34 @@ WsRegion invalidate_down(Record& window, const WsRegion& area, uint32_t flags) {
         wake_painter(window);
     }
     WsRegion touched;
+    WsRegion edges;
     if (flags & RDW_FRAME && area.intersected(whole) != inside) {
         window.frame_invalid = true;
         wake_painter(window);
         touched = whole;
         touched.subtract(client);
+        if (with_edges != client)
+            edges = touched.intersected(with_edges);
     }
-    for (auto each = window.children.rbegin(); each != window.children.rend() && !inside.empty(); ++each) {
+    for (auto each = window.children.rbegin(); each != window.children.rend(); ++each) {
+        if (inside.empty() && edges.empty())
+            break;
         Record& child = **each;
         const bool painted_over = child.has_ex(WS_EX_TRANSPARENT) && !(flags & RDW_NOCHILDREN);
         if (!painted_over && !reaches_children(window, flags))
             continue;
-        const WsRegion covered = invalidate_down(child, inside, WS_REDRAW_ALL);
-        if (!covered.empty() && !child.has(WS_CLIPSIBLINGS) && child.frame_invalid)
-            inside.unite(covered.intersected(client));
+        const bool on_frame = child.has_ex(WS_EX_ON_FRAME);
+        if (on_frame)
+            edges.unite(inside);
+        const WsRegion covered = invalidate_down(child, on_frame ? edges : inside, WS_REDRAW_ALL);
+        if (covered.empty() || child.has(WS_CLIPSIBLINGS) || !child.frame_invalid)
+            continue;
+        inside.unite(covered.intersected(client));
+        if (on_frame)
+            edges.unite(covered.intersected(with_edges));
     }
     touched.unite(inside);
+    touched.unite(edges);
     return touched;
 }
 
@@ -189,7 +202,7 @@ void ws_make_invalid(Record& window, const WsRegion& area, uint32_t flags) {
 
     // What lies above and isn't clipped away will be painted over, and so must be painted again.
     for (const Record* each = &window; each->parent && !touched.empty(); each = each->parent) {
-        touched.intersect(ws_screen_client(*each->parent));
+        touched.intersect(ws_screen_room(*each));
         const auto above = siblings_above(*each);
         for (auto sibling = above.rbegin(); sibling != above.rend(); ++sibling) {
             if (each->has(WS_CLIPSIBLINGS) && !(*sibling)->has_ex(WS_EX_TRANSPARENT))
@@ -203,7 +216,7 @@ void ws_make_invalid(Record& window, const WsRegion& area, uint32_t flags) {
 void ws_expose(Record& window) {
     const WsRect whole = ws_screen_rect(window);
     if (window.parent)
-        ws_make_invalid(*window.parent, whole.intersected(ws_screen_client(*window.parent)), WS_REDRAW_ALL);
+        ws_make_invalid(*window.parent, whole.intersected(ws_screen_room(window)), WS_REDRAW_ALL);
     else
         ws_make_invalid(window, whole, WS_REDRAW_ALL);
 }
@@ -293,9 +306,11 @@ bool ws_scroll_window(WsWindow window, WsPoint by) {
     if (!ws_scroll_area(window, ws_client_rect(window), by))
         return false;
     const WsPoint step = {ws_ex_style(window) & WS_EX_LAYOUTRTL ? -by.x : by.x, by.y};
-    for (const WsWindow child : ws_children(window))
-        ws_set_window_pos(child, 0, ws_rect_in_parent(child).moved(step),
-                          SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_NOSENDCHANGING);
+    for (const WsWindow child : ws_children(window)) {
+        if (!(ws_ex_style(child) & WS_EX_ON_FRAME))
+            ws_set_window_pos(child, 0, ws_rect_in_parent(child).moved(step),
+                              SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_NOSENDCHANGING);
+    }
     return true;
 }
 

@@ -5,12 +5,17 @@
 
 using Record = WsWindowRecord;
 
+// The part of its parent in which a child lies, from the parent's top left corner.
+static const WsRect& room_of(const Record& child) {
+    return child.has_ex(WS_EX_ON_FRAME) ? child.parent->inside : child.parent->client;
+}
+
 // --- Asking ------------------------------------------------------------------------------------------------
 
 WsRect ws_screen_rect(const Record& window) {
     if (!window.parent)
         return window.rect;
-    const WsRect area = ws_screen_client(*window.parent);
+    const WsRect area = ws_screen_room(window);
     const bool mirrored = window.parent->has_ex(WS_EX_LAYOUTRTL);
     const int32_t left = mirrored ? area.right - window.rect.right : area.left + window.rect.left;
     return WsRect::at({left, area.top + window.rect.top}, window.rect.size());
@@ -18,6 +23,10 @@ WsRect ws_screen_rect(const Record& window) {
 
 WsRect ws_screen_client(const Record& window) {
     return window.client.moved(ws_screen_rect(window).origin());
+}
+
+WsRect ws_screen_room(const Record& child) {
+    return room_of(child).moved(ws_screen_rect(*child.parent).origin());
 }
 
 WsRect ws_window_rect(WsWindow window) {
@@ -58,6 +67,14 @@ WsRect ws_map_rect(WsWindow from, WsWindow to, const WsRect& rect) {
     return {std::min(first.x, last.x), first.y, std::max(first.x, last.x), last.y};
 }
 
+WsRect ws_edges_to_screen(WsWindow window, const WsRect& rect) {
+    return ws_map_rect(window, 0, rect.moved(-ws_edges(window).origin()));
+}
+
+WsRect ws_screen_to_edges(WsWindow window, const WsRect& rect) {
+    return ws_map_rect(0, window, rect).moved(ws_edges(window).origin());
+}
+
 // --- What lies under a point -------------------------------------------------------------------------------
 
 namespace {
@@ -68,10 +85,11 @@ bool is_put_away(const Record* window) {
 }
 
 void collect_at(const Record& window, WsPoint point, std::vector<WsWindow>& out) {
-    if (!window.has(WS_VISIBLE) || window.has(WS_DISABLED) || !ws_screen_rect(window).contains(point))
+    const WsRect whole = ws_screen_rect(window);
+    if (!window.has(WS_VISIBLE) || window.has(WS_DISABLED) || !whole.contains(point))
         return;
-    if (ws_screen_client(window).contains(point)) {
-        for (const Record* child : window.children)
+    for (const Record* child : window.children) {
+        if (room_of(*child).contains(point - whole.origin()))
             collect_at(*child, point, out);
     }
     out.push_back(window.handle);
@@ -139,7 +157,7 @@ WsMinMax ws_min_max(WsWindow window) {
     return limits;
 }
 
-WsRect ws_ask_client_area(WsWindow window, WsSize size) {
+WsRect ws_ask_frame(WsWindow window, WsSize size) {
     if (size.empty() || ws_with(window, &Record::size_state) == WsSizeState::Minimized)
         return size.empty() ? WsRect::of(size) : WsRect{};
     const WsPoint origin = ws_rect_in_parent(window).origin();
@@ -149,6 +167,29 @@ WsRect ws_ask_client_area(WsWindow window, WsSize size) {
     const WsPoint first = {std::clamp(area.left, 0, size.width), std::clamp(area.top, 0, size.height)};
     return {first.x, first.y, std::clamp(area.right, first.x, size.width),
             std::clamp(area.bottom, first.y, size.height)};
+}
+
+void ws_fit_client(Record& window, const WsRect& inside) {
+    WsRect edges = window.edges;
+    if (window.has_ex(WS_EX_LAYOUTRTL))
+        std::swap(edges.left, edges.right);
+    const WsPoint first = {std::min(inside.left + edges.left, inside.right),
+                           std::min(inside.top + edges.top, inside.bottom)};
+    window.inside = inside;
+    window.client = {first.x, first.y, std::max(inside.right - edges.right, first.x),
+                     std::max(inside.bottom - edges.bottom, first.y)};
+}
+
+bool ws_set_edges(WsWindow window, const WsRect& thickness) {
+    return ws_store(window, &Record::edges, thickness);
+}
+
+WsRect ws_edges(WsWindow window) {
+    return ws_with(window, &Record::edges);
+}
+
+WsRect ws_rect_with_edges(WsWindow window) {
+    return WsRect::of(ws_with(window, &Record::inside).size());
 }
 
 void ws_send_move(WsWindow window) {
@@ -224,7 +265,7 @@ void redraw_after_change(Record& window, const Layout& before, uint32_t flags) {
             uncovered.unite(now.whole);
         else if (now.visible)
             uncovered.subtract(now.whole);
-        uncovered.intersect(ws_screen_client(*window.parent));
+        uncovered.intersect(ws_screen_room(window));
         ws_make_invalid(*window.parent, uncovered, WS_REDRAW_ALL);
     } else if (before.visible && flags & SWP_NOSIZE && !(flags & SWP_FRAMECHANGED)) {
         return;
@@ -235,10 +276,12 @@ void redraw_after_change(Record& window, const Layout& before, uint32_t flags) {
 }
 
 // Carries the request out, and leaves in its flags what has really changed. False when nothing has.
-bool apply(Record& window, WsWindowPos& pos, const std::optional<WsRect>& client) {
+bool apply(Record& window, WsWindowPos& pos, const std::optional<WsRect>& inside) {
     const Layout before(window);
     const WsRect old_rect = std::exchange(window.rect, pos.rect);
-    const WsRect old_client = std::exchange(window.client, client.value_or(window.client));
+    const WsRect old_client = window.client;
+    if (inside)
+        ws_fit_client(window, *inside);
     const bool restacked = !(pos.flags & SWP_NOZORDER) && ws_restack(window, pos.behind);
     if (window.size_state == WsSizeState::Normal)
         window.normal_rect = window.rect;
@@ -292,11 +335,11 @@ bool ws_set_window_pos(WsWindow window, WsWindow behind, const WsRect& rect, uin
         if (ws_style(window) & WS_THICKFRAME)
             ws_min_max(window); // The desktop is told the limits.
     }
-    std::optional<WsRect> client;
+    std::optional<WsRect> inside;
     if (pos.flags & SWP_FRAMECHANGED || pos.rect.size() != ws_rect_in_parent(window).size())
-        client = ws_ask_client_area(window, pos.rect.size());
+        inside = ws_ask_frame(window, pos.rect.size());
 
-    const bool changed = ws_with(window, [&](Record& record) { return apply(record, pos, client); });
+    const bool changed = ws_with(window, [&](Record& record) { return apply(record, pos, inside); });
     if (pos.flags & SWP_HIDEWINDOW)
         ws_withdraw(window);
     else if (!(pos.flags & SWP_NOACTIVATE))

@@ -10,15 +10,22 @@ WsPoint client_offset(WsWindow window) {
     return ws_with(window, &WsWindowRecord::client).origin();
 }
 
+// What a window's parent lets be seen of it, on the screen.
+WsRect seen_part(const WsWindowRecord& window) {
+    const WsRect whole = ws_screen_rect(window);
+    return window.parent ? whole.intersected(ws_screen_room(window)) : whole;
+}
+
 // Prints other windows, from the bottom up, where they lie as seen from a window's client area.
 void print_others(WsWindow window, std::span<const WsWindow> others, WsDc dc, uint32_t flags) {
     for (auto other = others.rbegin(); other != others.rend(); ++other) {
-        const WsRect place = ws_window_rect(*other).moved(-ws_client_screen_rect(window).origin());
-        if (!(ws_style(*other) & WS_VISIBLE) || !ws_rect_visible(dc, place))
+        const WsPoint origin = ws_client_screen_rect(window).origin();
+        const WsRect seen = ws_with(*other, seen_part).moved(-origin);
+        if (!(ws_style(*other) & WS_VISIBLE) || !ws_rect_visible(dc, seen))
             continue;
         const WsSavedDc saved(dc);
-        ws_intersect_clip(dc, place);
-        ws_offset_viewport_origin(dc, place.origin());
+        ws_intersect_clip(dc, seen);
+        ws_offset_viewport_origin(dc, ws_window_rect(*other).origin() - origin);
         ws_print_window(*other, dc, WHOLE_WINDOW | (flags & PRF_WITHOUT_TEXT));
     }
 }
@@ -33,7 +40,8 @@ void ws_print_children(WsWindow window, WsDc dc, uint32_t flags) {
     if (!ws_is_window(window))
         return;
     const WsSavedDc saved(dc);
-    ws_intersect_clip(dc, ws_client_rect(window));
+    if (!(flags & PRF_NONCLIENT))
+        ws_intersect_clip(dc, ws_client_rect(window)); // Its edges go with its frame.
     print_others(window, ws_children(window), dc, flags);
 }
 

@@ -8,6 +8,7 @@
 #include "os/os_thread.h"
 #include "ws/frame/ws_frame_border.h"
 #include "ws/screen/ws_display.h"
+#include "ws/ws_edges.h"
 
 #include <bitset>
 #include <chrono>
@@ -43,7 +44,9 @@ struct WsWindowRecord {
     WsWindow owner = 0;
 
     WsRect rect;   // in the parent's coordinates
-    WsRect client; // from the window's top left corner
+    WsRect inside; // what the frame leaves, from the window's top left corner
+    WsRect client; // the same without the edges
+    WsRect edges;  // Each member is a thickness, as ws_set_edges was given it.
     WsRect normal_rect;
     WsSizeState size_state = WsSizeState::Normal; // what `rect` stands for; the style may be ahead of it
     bool restores_to_maximized = false;

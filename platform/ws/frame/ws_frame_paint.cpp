@@ -6,6 +6,7 @@
 #include "ws/menus/ws_menu_layout.h"
 #include "ws/ws_border.h"
 #include "ws/ws_control.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_input.h"
 
 #include <cstdlib>
@@ -31,6 +32,8 @@ public:
 
     void paint() const {
         const WsSavedDc saved(painter.dc());
+        if (ws_edges(window) != WsRect{})
+            paint_edges();
         ws_exclude_clip(painter.dc(), layout.client);
         painter.set_font(0);
         if (!layout.client_edge.empty())
@@ -53,6 +56,12 @@ public:
     }
 
 private:
+    // Where no bar lies on them they have its colour.
+    void paint_edges() const {
+        ws_exclude_clip(painter.dc(), ws_client_screen_rect(window).moved(-ws_window_rect(window).origin()));
+        painter.fill(layout.client, ws_color(COLOR_BTNFACE));
+    }
+
     bool is_field() const { return layout.style & WS_CHILD && layout.caption.empty(); }
 
     bool has_focus() const {

@@ -35,13 +35,6 @@ bool is_docking_client(const FN_CTLDATA& ctl) {
 
 // --- Place and size ----------------------------------------------------------------------------------------
 
-// A pop-up's place is on the screen, so the toolbars of its owner don't count.
-WsPoint toolbar_offset(const FN_CTLDATA& ctl) {
-    const WsWindow parent = ws_style(ctl.hwnd) & WS_CHILD ? ws_parent(ctl.hwnd) : 0;
-    return is_of_kind(parent, FN_WNDKIND::Main) ? FN_ToolBarClientOffset(*FN_ActObjFromHwnd(parent))
-                                                : WsPoint{};
-}
-
 int16_t move(FN_CTLDATA& ctl, int16_t x, int16_t y) {
     const WsPoint place = {FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS),
                            FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS)};
@@ -54,7 +47,7 @@ int16_t move(FN_CTLDATA& ctl, int16_t x, int16_t y) {
     } else {
         ctl.x = place.x;
         ctl.y = place.y;
-        ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::at(place + toolbar_offset(ctl), {}),
+        ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::at(place, {}),
                           SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
     return 1;

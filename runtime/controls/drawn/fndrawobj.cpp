@@ -2,7 +2,6 @@
 
 #include "builtins/values/fnunits.h"
 #include "controls/drawn/fnpicture.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -37,11 +36,9 @@ WsPoint read_pixels(const FN_CTLDATA& ctl, uint32_t first_field) {
 
 // The two corners of a shape, or the two ends of a line, in the container's client area.
 std::array<WsPoint, 2> ends_of(const FN_CTLDATA& ctl) {
-    const FN_CTLREF container = FN_ActObjFromHwnd(ctl.parentWnd);
-    const WsPoint offset =
-        container && container->is(classes::window) ? FN_ToolBarClientOffset(*container) : WsPoint{};
-    const WsPoint first = WsPoint{ctl.x, ctl.y} + offset;
-    return {first, WsPoint{ctl.width, ctl.height} + (is_line(ctl) ? offset : first)};
+    const WsPoint first = {ctl.x, ctl.y};
+    const WsPoint last = {ctl.width, ctl.height};
+    return {first, is_line(ctl) ? last : first + last};
 }
 
 WsRect bounds_of(const FN_CTLDATA& ctl) {

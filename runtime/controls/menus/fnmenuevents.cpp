@@ -33,7 +33,11 @@ bool on_select(COB_THIS* ctx, const WsMessage& message) {
     return fire(item, slots::menu::on_selected);
 }
 
+// A toolbar's button has left its help text. At a sheet that ends before the script, which can show a text of
+// its own.
 bool on_command(COB_THIS* ctx, const WsMessage& message, bool at_frame) {
+    if (!at_frame)
+        FN_ShowMenuMicroHelp(nullptr, message.window);
     if (!fire(FN_MenuItemFromId(ctx, ws_low(message.wparam)), slots::menu::on_clicked))
         return false;
     if (at_frame)

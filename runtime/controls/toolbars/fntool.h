@@ -156,9 +156,13 @@ WsWindow FN_ToolBarSideWindow(const fn_toolbar& record, FN_TOOLSIDE side);
 WsWindow FN_ToolGroupWindowByCaption(const fn_toolbar& record, std::u16string_view caption);
 int32_t FN_ToolBarNextRow(const FN_TOOLGROUPLIST& groups); // the one after the last of theirs
 
-// A window object that is no frame grows by its docked bars, and its controls make way. Both make up for all
-// that has changed since the last call of either. The first is for bars that came, went or changed their
-// size, and counts each bar at the right and the bottom as a row; the second is for one that has moved.
+// A window object that is no frame has its docked bars on its edges (ws_edges.h), and grows by them. A frame
+// has them in its client area, from whose corner its scripts' places count.
+bool FN_ToolBarLiesOnEdges(const fn_toolbar& record);
+
+// Both give such a window the edges that its bars need now. The first is for bars that came, went or changed
+// their size, and has it grow by a row for each bar at the right and the bottom; the second is for one that
+// has moved.
 void FN_ToolBarBuildFromMenu(fn_toolbar& record);
 void FN_ToolBarShiftChildren(fn_toolbar& record);
 

@@ -26,14 +26,8 @@ void FN_ToolBarClosePopup(FN_CTLDATA& window);
 void FN_ToolBarDestroyWindowGroups(FN_CTLDATA& window);
 void FN_ToolBarDetach(FN_CTLDATA& window);
 
-// True while the bars are moving the window's controls.
-bool FN_ToolBarIsLayingOut(const FN_CTLDATA& window);
-
 // Takes a WM_COMMAND that none of the window's controls has sent: it may be what a bar reports.
 void FN_ToolBarCommand(const WsMessage& message);
-
-// The room that docked bars take at the left and the top of the client area.
-WsPoint FN_ToolBarClientOffset(const FN_CTLDATA& window);
 
 bool FN_ToolBarIsFrameBar(const FN_CTLDATA& window);      // It is a frame that places its client itself.
 WsRect FN_ToolBarDockThickness(const FN_CTLDATA& window); // Each member is what the bars take at that side.

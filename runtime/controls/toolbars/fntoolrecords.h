@@ -178,13 +178,6 @@ struct FN_TOOLPRESS {
     std::shared_ptr<class FN_TOOLDRAG> drag = {};
 };
 
-// What a window that is no frame has given to its bars.
-struct FN_TOOLROOM {
-    WsPoint shift; // of its controls
-    WsSize rows;   // the thickness of all rows together
-    WsSize growth; // of the window
-};
-
 struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {
     COB_THIS* ctx = nullptr; // It is null unless the frame is a window object.
     WsWindow frame = 0;      // the parent of the bar windows
@@ -193,9 +186,8 @@ struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {
     int32_t bottom_reserve = 0;
     WsRect painter_rect;
     uint16_t flags = 0;
-    bool rebuilding = false; // The frame's controls are being shifted.
-    bool closing = false;    // Nothing is laid out any more.
-    FN_TOOLROOM room;
+    bool closing = false; // Nothing is laid out any more.
+    WsSize growth;        // of a window whose bars lie on its edges
 
     std::array<fn_toolgroupinfo, FN_TOOLBAR_SLOTS> frame_places;
     std::array<fn_toolgroupinfo, FN_TOOLBAR_SLOTS> sheet_places;
@@ -215,7 +207,7 @@ struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {
     WsWindow dropdown = 0;
     uint32_t dropped_item = 0;  // the serial number of the item whose arrow was pressed last
     uint16_t current_group = 0; // the one that the mouse or the context menu is about
-    FN_TOOLITEMREF hot_item;
+    FN_TOOLITEMREF hot_item;    // The mouse is on it. A disabled one isn't lit.
     FN_TOOLPRESS press;
     bool click_consumed = false; // The last click has activated an item.
 

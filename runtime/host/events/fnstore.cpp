@@ -1,7 +1,6 @@
 #include "host/events/fnstore.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -79,14 +78,7 @@ void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type) {
 }
 
 void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x) {
-    const WsWindow reference = reference_window(ctl);
-    WsPoint place = ws_map_rect(0, reference, ws_window_rect(ctl.hwnd)).origin();
-    if (const FN_CTLREF parent = FN_ActObjFromHwnd(reference); parent && parent->is(classes::window)) {
-        if (!FN_ToolBarIsLayingOut(*parent))
-            place = place - FN_ToolBarClientOffset(*parent);
-        else if (!is_of_kind(*parent, FN_WNDKIND::Frame))
-            return; // The bars are shifting the controls, whose own places stay.
-    }
+    const WsPoint place = ws_map_rect(0, reference_window(ctl), ws_window_rect(ctl.hwnd)).origin();
     store_in_units(ctl, x, place.x, place.y);
 }
 

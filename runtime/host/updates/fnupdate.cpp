@@ -5,7 +5,6 @@
 #include "controls/drag/fndrag.h"
 #include "controls/drawn/fnowner.h"
 #include "controls/lists/fnlist.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "engine/errors/rterror.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
@@ -34,11 +33,6 @@ constexpr uint32_t REDRAW_WITH_FRAME = RDW_INVALIDATE | RDW_ERASE | RDW_FRAME;
 
 constexpr uint32_t with_bits(uint32_t word, uint32_t bits, uint32_t mask) {
     return (word & ~mask) | (bits & mask);
-}
-
-WsPoint toolbar_offset(WsWindow parent) {
-    const FN_CTLREF window = FN_ActObjFromHwnd(parent);
-    return window && window->is(classes::window) ? FN_ToolBarClientOffset(*window) : WsPoint{};
 }
 
 void fit_contents(FN_CTLDATA& ctl) {
@@ -122,7 +116,7 @@ void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
     const WsSize before = {ctl.width, ctl.height};
     FN_FieldGetPosition(ctl, ctl.is(classes::mdiclient) ? fields::mdiclient::x : Control::x);
     const WsSize size = {ctl.width, ctl.height};
-    ws_move_window(ctl.hwnd, WsRect::at(WsPoint{ctl.x, ctl.y} + toolbar_offset(ctl.parentWnd), size));
+    ws_move_window(ctl.hwnd, ctl.rect());
     if (size != before && ctl.alive())
         fit_contents(ctl);
     if (ctl.is(classes::userobject) && FN_IsTransparent(ctl.backColor))

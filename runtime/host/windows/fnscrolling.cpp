@@ -2,10 +2,8 @@
 
 #include "builtins/values/fnunits.h"
 #include "controls/drawn/fndrawobj.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/windows/fnactobj.h"
-#include "numbers/classes.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -103,8 +101,6 @@ void FN_WindowScroll(WsWindow window, WsBar bar, uintptr_t wparam) {
     const WsPoint by = bar == WsBar::Horizontal ? WsPoint{distance, 0} : WsPoint{0, distance};
     FN_DrawObjScroll(window, by);
     ws_scroll_window(window, by);
-    if (ctl->is(classes::window)) // Its docked bars have moved with the controls, and go back to its sides.
-        FN_ToolBarLayOut(*ctl);
     ws_set_scroll_position(window, bar, position);
     ws_update_window(window);
 }

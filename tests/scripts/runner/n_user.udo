@@ -1,5 +1,6 @@
 // The user of a case's windows. Each action returns when all that came of it is done, posted calls and
-// painting included. Points are pixels in the target's client area. The clock moves only by `wait`.
+// painting included. Points are pixels in the target's client area, to which its docked toolbars count here.
+// The clock moves only by `wait`.
 shared variables
 korvobject step_objects[]
 string step_events[]

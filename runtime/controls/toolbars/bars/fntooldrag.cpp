@@ -1,6 +1,7 @@
 #include "controls/toolbars/bars/fntooldrag.h"
 
 #include "ws/ws_control.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_screen.h"
 
 #include <set>
@@ -79,8 +80,8 @@ FN_TOOLDRAG::FN_TOOLDRAG(const fn_toolbar& record, const fn_toolgroup& group, Ws
       outline_(group.floats() ? ws_window_rect(group.window)
                               : ws_map_rect(group.window, 0, group.place->dock_rect)) {
     const FN_TOOLMETRICS& metrics = record.metrics;
-    const WsRect all = ws_client_rect(frame_);
-    const WsRect free = ws_map_rect(0, frame_, FN_ToolBarFrameClientRect(record));
+    const WsRect all = ws_rect_with_edges(frame_);
+    const WsRect free = ws_screen_to_edges(frame_, FN_ToolBarFrameClientRect(record));
     const WsRect inner = free.inset(metrics.bar_width, metrics.bar_height);
     zones_ = {WsRect{all.left, free.top, inner.left, free.bottom},
               {all.left, all.top, all.right, inner.top},
@@ -88,7 +89,7 @@ FN_TOOLDRAG::FN_TOOLDRAG(const fn_toolbar& record, const fn_toolgroup& group, Ws
               {all.left, inner.bottom, all.right, all.bottom},
               inner};
     for (WsRect& zone : zones_)
-        zone = ws_map_rect(frame_, 0, zone);
+        zone = ws_edges_to_screen(frame_, zone);
 
     const int32_t ends = 2 * metrics.separator + 2 * WS_BORDER_WIDTH;
     WsSize across = {ends, metrics.bar_height};
@@ -123,10 +124,10 @@ void FN_TOOLDRAG::track(WsPoint pointer) {
     if (!marker_)
         marker_ = ws_create_window({.class_name = MARKER_CLASS,
                                     .style = WS_CHILD | WS_DISABLED,
-                                    .ex_style = WS_EX_TRANSPARENT,
+                                    .ex_style = WS_EX_TRANSPARENT | WS_EX_ON_FRAME,
                                     .parent = frame_});
     const WsRect before = ws_window_rect(marker_);
-    ws_set_window_pos(marker_, WS_TO_TOP, ws_map_rect(0, frame_, outline_),
+    ws_set_window_pos(marker_, WS_TO_TOP, ws_screen_to_edges(frame_, outline_),
                       SWP_NOACTIVATE | SWP_NOCOPYBITS | SWP_SHOWWINDOW);
     WsRegion touched = outline_;
     touched.unite(before);
@@ -143,7 +144,7 @@ void FN_TOOLDRAG::drop(fn_toolbar& record, const FN_TOOLGROUPREF& group, WsPoint
         return ws_beep();
     if (side_ != Floating)
         return dock(record, group);
-    const WsRect rect = ws_map_rect(0, frame_, outline_);
+    const WsRect rect = ws_screen_to_edges(frame_, outline_);
     if (group->floats()) {
         ws_move_window(group->window, rect);
     } else {

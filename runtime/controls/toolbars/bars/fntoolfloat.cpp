@@ -1,5 +1,6 @@
 // The window of a floating group. It is a child of the frame, and always just as large as its rows of items.
 #include "controls/toolbars/popups/fntoolpopups.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -72,15 +73,15 @@ void FN_ToolBarFloatPosChanged(fn_toolbar& record, const FN_TOOLGROUPREF& group,
 
 void FN_ToolBarFloatCreate(fn_toolbar& record, const FN_TOOLGROUPREF& group) {
     const bool active = ws_active_window() == ws_top_level(record.frame);
-    group->window =
-        ws_create_window({.class_name = FN_FLOAT_BAR_CLASS,
-                          .title = group->place->caption,
-                          .parameter = &record,
-                          .style = STYLE,
-                          .ex_style = WS_EX_TOOLWINDOW | (ws_ex_style(record.notify) & WS_EX_RIGHT),
-                          .rect = WsRect::of(frame_size()),
-                          .parent = record.frame,
-                          .id = active ? ACTIVE_ID : uint16_t{0}});
+    group->window = ws_create_window(
+        {.class_name = FN_FLOAT_BAR_CLASS,
+         .title = group->place->caption,
+         .parameter = &record,
+         .style = STYLE,
+         .ex_style = WS_EX_TOOLWINDOW | WS_EX_ON_FRAME | (ws_ex_style(record.notify) & WS_EX_RIGHT),
+         .rect = WsRect::of(frame_size()),
+         .parent = record.frame,
+         .id = active ? ACTIVE_ID : uint16_t{0}});
     ws_send(group->window, WM_NCACTIVATE, active);
     if (!group->items.empty())
         FN_ToolBarSizeFloat(record, group->id);
@@ -134,7 +135,7 @@ void FN_ToolBarSizeFloat(fn_toolbar& record, uint16_t id) {
     WsPoint at = rect.origin();
     if (at == WsPoint{}) {
         const WsSize size = rect.empty() ? fitted : rect.size();
-        const WsSize frame = ws_client_rect(record.frame).size();
+        const WsSize frame = ws_rect_with_edges(record.frame).size();
         at = {frame.width / 2 - size.width / 2, frame.height / 3 - size.height / 2};
     }
     rect = WsRect::at(at, fitted);

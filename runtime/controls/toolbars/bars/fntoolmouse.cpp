@@ -81,18 +81,18 @@ private:
 
     // --- With the button up --------------------------------------------------------------------------------
 
+    // Asking whether the item is disabled runs the script of its menu, so that is done when the mouse comes.
     void hover(const FN_TOOLITEMREF& item) {
-        if (item && ws_key_is_down(VK_LBUTTON))
+        if (item && (item == record.hot_item || ws_key_is_down(VK_LBUTTON)))
             return;
-        const bool lights_up = item && !FN_ToolItemIsDisabled(record, *item) && still_shows(*item);
-        if (lights_up && item == record.hot_item)
-            return;
+        const bool lights_up = item && !FN_ToolItemIsDisabled(record, *item);
         FN_ToolBarForgetHotItem(record);
-        if (!lights_up)
+        if (!item || !still_shows(*item))
             return;
         record.hot_item = item;
         ws_timer_set(bar, HOT_TIMER, HOT_CHECK_MS);
-        FN_ToolItemRepaint(record, *item, item->state | FN_TOOL_HOT);
+        if (lights_up)
+            FN_ToolItemRepaint(record, *item, item->state | FN_TOOL_HOT);
     }
 
     void double_click(const FN_TOOLGROUPREF& group, const FN_TOOLITEMREF& item) {

@@ -3,6 +3,7 @@
 #include "controls/toolbars/fntool.h"
 #include "numbers/fields.h"
 #include "shr/text/shr_text.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
 
@@ -55,7 +56,7 @@ void create_control(const fn_toolbar& record, fn_toolitem& item, const fn_toolit
     item.visible = definition.style & WS_VISIBLE;
     item.control = ws_create_window({.class_name = definition.class_name,
                                      .style = (definition.style & ~WS_VISIBLE) | WS_CHILD | WS_CLIPSIBLINGS,
-                                     .ex_style = WS_EX_CLIENTEDGE,
+                                     .ex_style = WS_EX_CLIENTEDGE | WS_EX_ON_FRAME,
                                      .rect = WsRect::at({-definition.size.width, 0}, definition.size),
                                      .parent = record.frame,
                                      .id = definition.id,
@@ -121,6 +122,7 @@ FN_TOOLITEMREF FN_ToolItemAddControl(fn_toolbar& record, uint16_t group_id, cons
         create_control(record, *item, definition);
     } else if (item->kind == FN_TOOLKIND::GivenControl) {
         item->control = definition.window;
+        ws_set_ex_style(item->control, ws_ex_style(item->control) | WS_EX_ON_FRAME);
     } else if (item->kind == FN_TOOLKIND::DropDown) {
         item->dropdown_id = definition.dropdown_id;
         item->dropdown_info = definition.dropdown_info;

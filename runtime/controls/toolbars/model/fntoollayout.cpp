@@ -3,6 +3,7 @@
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "uis/uis_dock.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -19,7 +20,7 @@ constexpr int32_t LEAD_DOWN = BORDER + 11;
 constexpr int32_t TAIL = 3;
 constexpr int32_t CONTROL_GAP = 6;
 constexpr int32_t STRETCHED_HEIGHT = 22;
-constexpr int32_t BOTTOM_EDGE = 2; // The bar at the bottom is higher by this.
+constexpr int32_t BOTTOM_EDGE = 2; // The bar at a frame's bottom is higher by this.
 
 // --- One bar -----------------------------------------------------------------------------------------------
 
@@ -148,12 +149,18 @@ void tell_of(const fn_toolbar& record, const FN_TOOLGROUPLIST& pushed) {
 
 // --- The frame ---------------------------------------------------------------------------------------------
 
+WsRect thickness_of_bars(const fn_toolbar& record) {
+    WsRect thickness = FN_ToolBarBorderSpace(record);
+    thickness.bottom += FN_ToolBarLiesOnEdges(record) ? 0 : BOTTOM_EDGE;
+    return thickness;
+}
+
 // Each bar takes its strip from what those before it have left.
 WsRect cut_strip(WsRect& area, FN_TOOLSIDE side, const WsRect& thickness) {
     WsRect strip = area;
     switch (side) {
     case Top: area.top = strip.bottom = area.top + thickness.top; break;
-    case Bottom: area.bottom = strip.top = area.bottom - thickness.bottom - BOTTOM_EDGE; break;
+    case Bottom: area.bottom = strip.top = area.bottom - thickness.bottom; break;
     case Left: area.left = strip.right = area.left + thickness.left; break;
     default: area.right = strip.left = area.right - thickness.right; break;
     }
@@ -217,9 +224,9 @@ std::pair<int32_t, int32_t> FN_ToolGroupExtent(const fn_toolbar& record, const f
 
 void FN_ToolItemPlaceControl(const fn_toolitem& item, WsWindow bar, WsPoint at, std::optional<WsSize> size) {
     const WsRect rect = WsRect::at(at, size.value_or(ws_window_rect(item.control).size()));
-    ws_set_window_pos(item.control, WS_TO_TOP, ws_map_rect(bar, ws_parent(item.control), rect),
-                      SWP_NOACTIVATE | (ws_style(bar) & WS_VISIBLE ? SWP_SHOWWINDOW : 0) |
-                          (size ? 0 : SWP_NOSIZE));
+    ws_set_window_pos(
+        item.control, WS_TO_TOP, ws_screen_to_edges(ws_parent(item.control), ws_map_rect(bar, 0, rect)),
+        SWP_NOACTIVATE | (ws_style(bar) & WS_VISIBLE ? SWP_SHOWWINDOW : 0) | (size ? 0 : SWP_NOSIZE));
 }
 
 void FN_ToolGroupChanged(fn_toolgroup& group) {
@@ -248,10 +255,11 @@ void FN_ToolBarSizeRect(fn_toolbar& record, FN_TOOLLAYOUT how, std::optional<WsR
     const bool paints_menus = record.has(FN_TOOLBAR_PAINTER);
     if (paints_menus && given)
         record.painter_rect = *given;
-    const WsRect whole = paints_menus ? record.painter_rect : given.value_or(ws_client_rect(record.frame));
+    const WsRect whole =
+        paints_menus ? record.painter_rect : given.value_or(ws_rect_with_edges(record.frame));
     WsRect area = {0, 0, whole.right, whole.bottom - (paints_menus ? 0 : record.bottom_reserve)};
 
-    const WsRect thickness = FN_ToolBarBorderSpace(record);
+    const WsRect thickness = thickness_of_bars(record);
     FN_TOOLGROUPLIST pushed;
     for (const FN_TOOLSIDE side : {Top, Bottom, Left, Right}) {
         if (const WsWindow bar = FN_ToolBarSideWindow(record, side)) {
@@ -288,6 +296,11 @@ void FN_ToolBarInvalidate(fn_toolbar& record) {
         FN_ToolBarSize(record, {.repaint = true});
 }
 
+bool FN_ToolBarLiesOnEdges(const fn_toolbar& record) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(record.frame);
+    return info && !info->is_frame();
+}
+
 WsRect FN_ToolBarBorderSpace(const fn_toolbar& record) {
     const auto rows = [&](FN_TOOLSIDE side) {
         std::set<int32_t> distinct;
@@ -303,14 +316,14 @@ WsRect FN_ToolBarBorderSpace(const fn_toolbar& record) {
 }
 
 WsRect FN_ToolBarFrameClientRect(const fn_toolbar& record) {
-    WsRect area = ws_client_rect(record.frame);
+    WsRect area = ws_rect_with_edges(record.frame);
     area.bottom -= record.bottom_reserve;
-    const WsRect thickness = FN_ToolBarBorderSpace(record);
+    const WsRect thickness = thickness_of_bars(record);
     for (const FN_TOOLSIDE side : {Top, Bottom, Left, Right}) {
         if (FN_ToolBarSideWindow(record, side))
             cut_strip(area, side, thickness);
     }
-    return ws_map_rect(record.frame, 0, area);
+    return ws_edges_to_screen(record.frame, area);
 }
 
 // --- Tips --------------------------------------------------------------------------------------------------

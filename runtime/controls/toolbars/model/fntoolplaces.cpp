@@ -1,6 +1,9 @@
 // How groups get into bar windows and out of them, and how a window makes room for its bars.
 #include "controls/toolbars/fntool.h"
+#include "host/events/fnstore.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/fields.h"
+#include "ws/ws_edges.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 
@@ -16,7 +19,7 @@ void raise(WsWindow window) {
 }
 
 WsRect frame_area(const fn_toolbar& record) {
-    WsRect area = ws_client_rect(record.frame);
+    WsRect area = ws_rect_with_edges(record.frame);
     area.bottom -= record.bottom_reserve;
     return area;
 }
@@ -30,6 +33,7 @@ WsWindow new_side_window(fn_toolbar& record) {
     const WsWindow bar = ws_create_window({.class_name = FN_FIXED_BAR_CLASS,
                                            .parameter = &record,
                                            .style = WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS,
+                                           .ex_style = WS_EX_ON_FRAME,
                                            .rect = {0, 0, 1, 1},
                                            .parent = record.frame});
     raise(bar);
@@ -134,50 +138,38 @@ WsSize size_of_bars(const fn_toolbar& record) {
     return size_of_rows(thickness);
 }
 
-bool belongs_to_bars(const fn_toolbar& record, WsWindow child) {
-    return std::ranges::any_of(record.groups, [&](const FN_TOOLGROUPREF& group) {
-        return group->window == child || std::ranges::count(group->items, child, &fn_toolitem::control);
-    });
-}
-
-void shift_controls(fn_toolbar& record, WsPoint by) {
-    const bool before = std::exchange(record.rebuilding, true);
-    for (const WsWindow child : ws_children(record.frame)) {
-        if (!belongs_to_bars(record, child))
-            ws_move_window(child, ws_rect_in_parent(child).moved(by));
-    }
-    record.rebuilding = before;
-    ws_invalidate(record.frame); // for its drawing objects
-}
-
 // A window that is minimised or maximised has its new size when it is restored.
-void grow(WsWindow window, WsSize by) {
+void grow(WsWindow window, WsSize from, WsSize to) {
     WsRect rect = ws_normal_rect(window);
-    rect.right += by.width;
-    rect.bottom += by.height;
+    rect.right += to.width - from.width;
+    rect.bottom += to.height - from.height;
     ws_set_normal_rect(window, rect);
 }
 
 enum class Change { Bars, Place };
 
 void make_room(fn_toolbar& record, Change change) {
-    const FN_WNDINFO* info = FN_ActObjWindowInfo(record.frame);
-    if (!info || info->is_frame() || record.closing)
+    if (!FN_ToolBarLiesOnEdges(record) || record.closing)
         return;
-    const WsRect thickness = FN_ToolBarBorderSpace(record);
-    const WsSize rows = size_of_rows(thickness);
-    const FN_TOOLROOM before = record.room;
-    const WsSize moved = {before.growth.width + rows.width - before.rows.width,
-                          before.growth.height + rows.height - before.rows.height};
-    const FN_TOOLROOM room = {thickness.origin(), rows,
-                              change == Change::Place ? moved : size_of_bars(record)};
-    record.room = room;
-    if (room.shift != before.shift)
-        shift_controls(record, room.shift - before.shift);
-    if (room.growth != before.growth && !record.has(FN_TOOLBAR_KEEPS_SIZE))
-        grow(record.frame,
-             {room.growth.width - before.growth.width, room.growth.height - before.growth.height});
-    FN_ToolBarSize(record, FN_TOOLLAYOUT_PENDING);
+    const WsRect needed = FN_ToolBarBorderSpace(record);
+    const WsSize rows = size_of_rows(needed);
+    const WsSize rows_before = size_of_rows(ws_edges(record.frame));
+    const WsSize before = record.growth;
+    const WsSize growth = change == Change::Bars ? size_of_bars(record)
+                                                 : WsSize{before.width + rows.width - rows_before.width,
+                                                          before.height + rows.height - rows_before.height};
+    if (needed == ws_edges(record.frame) && growth == before)
+        return FN_ToolBarSize(record, FN_TOOLLAYOUT_PENDING);
+
+    record.growth = growth;
+    ws_set_edges(record.frame, needed);
+    if (!record.has(FN_TOOLBAR_KEEPS_SIZE))
+        grow(record.frame, before, growth);
+    ws_frame_changed(record.frame);
+    // While the client area keeps its size, the window doesn't hear of its own.
+    if (const FN_CTLREF window = FN_ActObjFromHwnd(record.frame))
+        FN_CtlStoreSize(*window, fields::window::width);
+    FN_ToolBarSize(record, {.repaint = true});
 }
 
 // The group has been given another place, and has no window.

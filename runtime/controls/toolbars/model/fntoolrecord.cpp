@@ -198,9 +198,13 @@ void FN_ToolGroupNotifyMoved(const fn_toolbar& record, const fn_toolgroup& group
     FN_ToolBarNotify(record, BY_SIDE[static_cast<size_t>(group.side())], group.id, group.window);
 }
 
+// A minimised window hears of its size when it is restored.
 void FN_ToolBarFireResize(const fn_toolbar& record) {
-    if (record.has(FN_TOOLBAR_FRAME_BAR) && !record.closing)
-        FN_WndTriggerEvent(record.notify, 0, 0, events::kxm_size);
+    if (!record.has(FN_TOOLBAR_FRAME_BAR) || record.closing || ws_is_minimized(record.notify))
+        return;
+    const WsSize size = ws_client_rect(record.notify).size();
+    FN_WndTriggerEvent(record.notify, ws_is_maximized(record.notify) ? SIZE_MAXIMIZED : SIZE_RESTORED,
+                       ws_pack(size.width, size.height), events::kxm_size);
 }
 
 // A cascade is known by its position, which may have changed since the item was made.

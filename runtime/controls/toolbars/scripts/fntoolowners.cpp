@@ -22,8 +22,6 @@ using Window = fields::window;
 using Application = fields::application;
 using enum FN_WNDKIND;
 
-constexpr int32_t MAIN_BOTTOM_RESERVE = 30;
-
 // It lies in the window's class extension.
 struct Records {
     FN_TOOLBARREF own;
@@ -65,7 +63,7 @@ FN_TOOLBARREF new_record(FN_CTLDATA& window) {
         FN_ToolBarSetFlags(*record, window.children.size() == 1 ? 0 : FN_TOOLBAR_FRAME_BAR);
     } else if (info.kind == Main ||
                (info.kind == DockableSheet && window.fields().flag(Window::toolbarinsheet))) {
-        record = FN_ToolBarInit(window.context, window.hwnd, MAIN_BOTTOM_RESERVE);
+        record = FN_ToolBarInit(window.context, window.hwnd, 0);
         FN_ToolBarSetFlags(*record, FN_TOOLBAR_FRAME_BAR | (info.is_sheet() ? FN_TOOLBAR_KEEPS_SIZE : 0));
     }
     return record;
@@ -194,16 +192,6 @@ void FN_ToolBarDetach(FN_CTLDATA& window) {
 }
 
 // --- Questions ---------------------------------------------------------------------------------------------
-
-bool FN_ToolBarIsLayingOut(const FN_CTLDATA& window) {
-    const FN_TOOLBARREF record = own_record(window);
-    return record && record->rebuilding;
-}
-
-WsPoint FN_ToolBarClientOffset(const FN_CTLDATA& window) {
-    const FN_TOOLBARREF record = own_record(window);
-    return record ? record->room.shift : WsPoint{};
-}
 
 bool FN_ToolBarIsFrameBar(const FN_CTLDATA& window) {
     const FN_TOOLBARREF record = own_record(window);
