@@ -2,9 +2,9 @@
 // class and creation record are FN_RICH_TEXT_CLASS and FN_RICH_TEXT_DATA.
 //
 // Lines and columns count from 1, and distances are thousandths of an inch. An entry answers what it was
-// asked for, or 1, and -1 when it fails. The engine copies the texts that it keeps. The capacity of a block
-// counts the terminator, and lengths don't; that of CopyRTF has room for what CopyRTFLength tells. Any entry
-// that changes the document may run an event's script.
+// asked for, or 1, and -1 when it fails. The engine copies the texts that it keeps. A block has room for as
+// many characters as the entry tells that measures them, and for the terminator. Any entry that changes the
+// document may run an event's script.
 #pragma once
 
 #include "os/os_handle.h"
@@ -24,7 +24,8 @@ enum class RtcParagraphSetting : int32_t { None, RightMargin, LeftMargin, Indent
 enum class RtcLocation : int32_t { Next = 1, Prior, First, Last };
 enum class RtcFormat : int32_t { Ansi = 1, Rtf = 3, Utf8, Utf16Le, Utf16Be, Html, Doc, Pdf = 11 };
 
-constexpr int32_t RTC_TEXT_FIELD = 36; // the only kind of input field
+constexpr int32_t RTC_TEXT_ATTRIBUTE = 256; // the room of the block into which one is read
+constexpr int32_t RTC_TEXT_FIELD = 36;      // the only kind of input field
 
 // --- Entries -----------------------------------------------------------------------------------------------
 
@@ -51,18 +52,18 @@ constexpr int32_t RTC_TEXT_FIELD = 36; // the only kind of input field
     X(Clear) X(CopyRTFLength) X(GetParagraphSetting) X(Preview) X(Scroll) X(ScrollToRow) X(SetAlignment) \
     X(SetSpacing) X(SetTextColor) X(SetTransparency) X(UNDOUndo)
 
-// (window, block, capacity)
+// (window, block)
 #define RTC_FILL_ENTRIES(X) X(IFGetCurrentName) X(SelectedText) X(TextLine)
 
 // Each with its arguments after the window.
 #define RTC_OTHER_ENTRIES(X) \
-    X(Attr_DocumentName, char16_t* text, uint32_t capacity, RtcAccess access) \
+    X(Attr_DocumentName, char16_t* text, RtcAccess access) \
     X(Attr_Margin, int32_t* cell, RtcSide side, RtcAccess access) \
-    X(Attr_Pointer, char16_t* text, uint32_t capacity, RtcAccess access) \
+    X(Attr_Pointer, char16_t* text, RtcAccess access) \
     X(CopyRTF, char16_t* block, bool selected) \
     X(Find, const char16_t* text, bool forwards, bool ignore_case, bool whole_word, bool from_caret) \
     X(IFChangeData, const char16_t* name, const char16_t* data) \
-    X(IFGetData, const char16_t* name, char16_t* block, uint32_t capacity) \
+    X(IFGetData, const char16_t* name, char16_t* block) \
     X(IFGetDataLength, const char16_t* name) \
     X(IFInsert, int32_t kind, const char16_t* name) \
     X(IFLocate, RtcLocation location, const char16_t* name_or_null) \
@@ -91,7 +92,7 @@ const void* RTC_UtilGetProp(OsHandle window); // null unless the window is one o
 #define RTC_ATTRIBUTE(name) int32_t RTC_##name(OsHandle window, int32_t* cell, RtcAccess access);
 #define RTC_PLAIN(name) int32_t RTC_##name(OsHandle window);
 #define RTC_NUMBER(name) int32_t RTC_##name(OsHandle window, int32_t number);
-#define RTC_FILL(name) int32_t RTC_##name(OsHandle window, char16_t* block, uint32_t capacity);
+#define RTC_FILL(name) int32_t RTC_##name(OsHandle window, char16_t* block);
 #define RTC_OTHER(name, ...) int32_t RTC_##name(OsHandle window, __VA_ARGS__);
 RTC_ATTRIBUTE_ENTRIES(RTC_ATTRIBUTE)
 RTC_PLAIN_ENTRIES(RTC_PLAIN)

@@ -43,13 +43,12 @@ int32_t option(WsWindow window, int32_t* cell, RtcAccess access, T Options::*mem
         });
 }
 
-int32_t text_option(WsWindow window, char16_t* text, uint32_t capacity, RtcAccess access,
-                    std::u16string Options::*member) {
+int32_t text_option(WsWindow window, char16_t* text, RtcAccess access, std::u16string Options::*member) {
     return with(window, [&](Control& control) {
         if (access == RtcAccess::Write)
             control.options.*member = text;
         else
-            fill(control.options.*member, text, capacity);
+            fill(control.options.*member, text, RTC_TEXT_ATTRIBUTE);
         return true;
     });
 }
@@ -113,12 +112,12 @@ int32_t RTC_SetTransparency(WsWindow window, int32_t percent) {
     return option(window, &percent, RtcAccess::Write, &Options::transparency);
 }
 
-int32_t RTC_Attr_DocumentName(WsWindow window, char16_t* text, uint32_t capacity, RtcAccess access) {
-    return text_option(window, text, capacity, access, &Options::document_name);
+int32_t RTC_Attr_DocumentName(WsWindow window, char16_t* text, RtcAccess access) {
+    return text_option(window, text, access, &Options::document_name);
 }
 
-int32_t RTC_Attr_Pointer(WsWindow window, char16_t* text, uint32_t capacity, RtcAccess access) {
-    return text_option(window, text, capacity, access, &Options::pointer);
+int32_t RTC_Attr_Pointer(WsWindow window, char16_t* text, RtcAccess access) {
+    return text_option(window, text, access, &Options::pointer);
 }
 
 int32_t RTC_Attr_Margin(WsWindow window, int32_t* cell, RtcSide side, RtcAccess access) {
@@ -175,8 +174,7 @@ int32_t RTC_Attr_SelectLength(WsWindow window, int32_t* cell, RtcAccess access) 
         return with(window, [&](Control& control) { return __VA_ARGS__; });                                  \
     }
 #define PLAIN(name, ...) ENTRY(name, (WsWindow window), __VA_ARGS__)
-#define FILL(name, text)                                                                                     \
-    ENTRY(name, (WsWindow window, char16_t* block, uint32_t capacity), fill(text, block, capacity))
+#define FILL(name, text) ENTRY(name, (WsWindow window, char16_t* block), fill(text, block, SIZE_MAX))
 
 // Editing
 PLAIN(UNDOCanUndo, int32_t{control.can_undo()})
@@ -207,10 +205,10 @@ PLAIN(SelectTextWord, control.show_selection(control.story().word_at(control.sel
 PLAIN(SelectedColumn, control.place_of(control.caret()).column)
 PLAIN(SelectedLine, control.place_of(control.caret()).line)
 PLAIN(SelectedStart, control.place_of(control.selection().from).column)
-PLAIN(SelectedLength, control.selection().length())
+PLAIN(SelectedLength, control.story().text(control.selection()).size())
 FILL(SelectedText, control.story().text(control.selection()))
 PLAIN(LineCount, control.story().line_count())
-PLAIN(LineLength, control.story().line_around(control.caret()).length())
+PLAIN(LineLength, control.story().text(control.story().line_around(control.caret())).size())
 FILL(TextLine, control.story().text(control.story().line_around(control.caret())))
 
 // Pages and scrolling
@@ -231,8 +229,8 @@ ENTRY(IFInsert, (WsWindow window, int32_t kind, const char16_t* name),
 ENTRY(IFLocate, (WsWindow window, RtcLocation location, const char16_t* name),
       control.locate_field(location, name ? name : u""))
 ENTRY(IFGetDataLength, (WsWindow window, const char16_t* name), data_of(control.field_named(name)).size())
-ENTRY(IFGetData, (WsWindow window, const char16_t* name, char16_t* block, uint32_t capacity),
-      fill(data_of(control.field_named(name)), block, capacity))
+ENTRY(IFGetData, (WsWindow window, const char16_t* name, char16_t* block),
+      fill(data_of(control.field_named(name)), block, SIZE_MAX))
 PLAIN(IFGetCurrentNameLength, name_of(control.current_field()).size())
 FILL(IFGetCurrentName, name_of(control.current_field()))
 PLAIN(IFDeleteCurrent, control.delete_field())

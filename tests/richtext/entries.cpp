@@ -34,7 +34,7 @@ protected:
     std::u16string text() {
         rtc->SelectTextAll(edit);
         std::u16string all(rtc->SelectedLength(edit) + 1, 0);
-        all.resize(rtc->SelectedText(edit, all.data(), all.size()));
+        all.resize(rtc->SelectedText(edit, all.data()));
         return all;
     }
 
@@ -66,7 +66,7 @@ TEST_F(RichText, RefusesEveryTruncationOfRtf) {
             RTC_FAILED)
             << length;
     EXPECT_EQ(rtc->PasteRTF(edit, SAMPLE.data(), RtcBand::Detail, true), RTC_DONE);
-    EXPECT_EQ(text(), u"a\t日𠮷\uFFFC\r\nz z");
+    EXPECT_EQ(text(), u"a\t日𠮷d\r\nz z");
 }
 
 TEST_F(RichText, OutlivesWildNumbersAndSignsInRtf) {
@@ -193,7 +193,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     const std::string whole = doc_file();
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
-    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFC\uFFFC7\r\na\tb\t");
+    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCd7\r\na\tb\t");
     rtc->SaveDocument(edit, u"b.doc", RtcFormat::Doc);
     std::stringstream rtf;
     rtf << std::ifstream("b.doc").rdbuf();
@@ -213,6 +213,38 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
         std::ofstream("a.doc") << whole.substr(0, random() % whole.size());
         rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
     }
+}
+
+// The second section goes on with the page of the first.
+TEST_F(RichText, KeepsThePagesOfTheBinaryFormat) {
+    using namespace std::string_literals;
+    const WorkingFolder folder;
+    DocFileBuilder file;
+    file.add(u"a\fb\f");
+    file.end_paragraph();
+    const size_t second_section = file.length();
+    file.add(u"c\r");
+    file.end_paragraph();
+    file.add(u"d\r");
+    file.end_paragraph(0, "\x07\x24\x01"s);
+    const size_t length = file.length();
+    file.add(std::u16string_view(u"\3\0\x09\x30\0", 5)); // the section's properties
+    file.end_paragraph();
+    std::string sections;
+    for (const size_t bound : {size_t{0}, second_section, length})
+        sections += ws_little_endian(bound, 4);
+    sections +=
+        std::string(14, 0) + ws_little_endian(DocFileBuilder::PAGE_SIZE + length, 4) + std::string(6, 0);
+    file.add_part(0xCA, sections);
+    std::ofstream("a.doc") << file.bytes(length, 0);
+    EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
+    EXPECT_EQ(text(), u"a\r\nb\r\nc\r\nd");
+    std::vector<int32_t> pages;
+    for (const int32_t line : {1, 2, 3, 4}) {
+        rtc->SetCursorPosition(edit, 1, line);
+        pages.push_back(rtc->SelectedPage(edit));
+    }
+    EXPECT_EQ(pages, (std::vector{1, 2, 2, 3}));
 }
 
 TEST_F(RichText, AnswersTheMessagesOfTestTools) {

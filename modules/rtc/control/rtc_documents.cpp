@@ -1,11 +1,15 @@
 #include "rtc/control/rtc_control.h"
 
+#include "os/os_path.h"
 #include "rtc/formats/rtc_formats.h"
 #include "shr/files/shr_file.h"
 #include "shr/text/shr_text.h"
 #include "ws/draw/ws_picture.h"
 
 #include <charconv>
+#include <filesystem>
+
+namespace fs = std::filesystem;
 
 namespace rtc {
 
@@ -19,6 +23,19 @@ std::optional<std::string> file_content(std::u16string_view name) {
     if (!opened || !opened.file.read(bytes, LARGEST_FILE + 1) || bytes.size() > LARGEST_FILE)
         return std::nullopt;
     return bytes;
+}
+
+// A page gets what lies in its folder or below. Whatever leads elsewhere isn't there for it.
+FileSource files_beside(std::u16string_view page) {
+    std::error_code unknown;
+    const std::string folder =
+        fs::canonical(fs::path(shr_open_file(page, SHR_OPEN_EXISTS).path).parent_path(), unknown) / "";
+    return [folder](const std::string& name) {
+        std::error_code missing;
+        const std::string path = fs::canonical(os_native_path(folder + name), missing);
+        const bool is_allowed = !folder.empty() && path.starts_with(folder);
+        return is_allowed ? file_content(shr_from_utf8(path)).value_or("") : "";
+    };
 }
 
 // The pages that a text like "1,3-5,8-" names, counted from 0; none when it can't be understood.
@@ -59,14 +76,16 @@ std::u16string Control::rtf(bool selected) const {
         return {};
     const bool is_whole = !selected && band_ == RtcBand::Detail;
     const std::string bytes = write_rtf(
-        is_whole ? document() : Document(selected ? story().passage(selection()) : story().passage()));
+        is_whole ? document() : Document(selected ? story().passage(selection()) : story().passage()),
+        RtfKind::Piece);
     return {bytes.begin(), bytes.end()};
 }
 
 bool Control::insert_document(std::u16string_view file, bool clears, RtcFormat format) {
     const std::optional<std::string> bytes = file_content(file);
     std::optional<Document> read =
-        bytes ? read_document(*bytes, format, clears ? base_style_ : current_style()) : std::nullopt;
+        bytes ? read_document(*bytes, format, clears ? base_style_ : current_style(), files_beside(file))
+              : std::nullopt;
     if (!read)
         return false;
     if (!clears)

@@ -134,7 +134,7 @@ bool Control::paste_rtf(std::u16string_view text, RtcBand band) {
     for (const char16_t unit : text)
         bytes +=
             unit <= u'~' ? std::string(1, static_cast<char>(unit)) : "{\\uc0\\u" + std::to_string(unit) + "}";
-    std::optional<Document> document = read_rtf(bytes, base_style_);
+    std::optional<Document> document = read_rtf(bytes, base_style_, RtfKind::Piece);
     if (!document)
         return false;
     const RtcBand shown = band_;
@@ -147,7 +147,7 @@ bool Control::paste_rtf(std::u16string_view text, RtcBand band) {
 int32_t Control::copy() const {
     if (!selection().empty())
         put_on_clipboard(story().passage(selection()));
-    return static_cast<int32_t>(selection().length());
+    return static_cast<int32_t>(story().text(selection()).size());
 }
 
 int32_t Control::cut() {
@@ -156,7 +156,7 @@ int32_t Control::cut() {
 }
 
 int32_t Control::clear() {
-    const size_t length = selection().length();
+    const size_t length = story().text(selection()).size();
     replace_selection({});
     return static_cast<int32_t>(length);
 }
@@ -207,7 +207,7 @@ int32_t Control::find(Search search, bool from_caret) {
     const size_t far = search.forwards ? 0 : story().length();
     search_ = std::move(search);
     const std::optional<WsTextRange> found = story().find(*search_, from_caret ? near : far);
-    return found && show_selection(*found) ? static_cast<int32_t>(found->length()) : 0;
+    return found && show_selection(*found) ? static_cast<int32_t>(story().text(*found).size()) : 0;
 }
 
 int32_t Control::find_next() {

@@ -183,10 +183,8 @@ bool Control::move_caret(Place place) {
 bool Control::extend_selection(int32_t count, int32_t lines_down) {
     if (count < 0 || lines_down < 0)
         return false;
-    if (lines_down == 0)
-        return show_selection({caret(), caret() + count});
     const WsTextRange line = story().line(story().line_of(caret()) + lines_down);
-    return show_selection({caret(), std::min(line.from + count, line.to)});
+    return show_selection({caret(), std::min((lines_down == 0 ? caret() : line.from) + count, line.to)});
 }
 
 // --- Scrolling ---------------------------------------------------------------------------------------------

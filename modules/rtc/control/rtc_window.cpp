@@ -116,7 +116,7 @@ void Control::report_inset(WsPoint point) {
     const Run run = *story().run_at(*position);
     if (run.field())
         report(RtcEvent::InputFieldSelected, {ws_address(run.field()->name.c_str())});
-    else
+    else if (run.picture())
         report(RtcEvent::PictureSelected);
 }
 
@@ -145,7 +145,7 @@ std::optional<intptr_t> Control::on_message(const WsMessage& message) {
     case RTC_LINE_LENGTH:
         return second < 1 || static_cast<size_t>(second) > story().line_count()
                    ? RTC_FAILED
-                   : static_cast<intptr_t>(story().line(second - 1).length());
+                   : static_cast<intptr_t>(story().text(story().line(second - 1)).size());
     case RTC_COPY_LINE:
         return ws_answer_text(story().text(story().line_around(caret())), message.wparam, message.lparam);
     case RTC_MOVE_CARET: return status(move_caret({second, first}));

@@ -2,6 +2,20 @@
 
 namespace rtc {
 
+namespace {
+
+Paragraph with_page_numbers(Paragraph paragraph, size_t page, size_t count) {
+    for (Run& run : paragraph.runs) {
+        if (const PageNumber* number = run.page_number()) {
+            const std::string shown = std::to_string(number->is_last ? count : page + 1);
+            run = Run(PageNumber{number->is_last, {shown.begin(), shown.end()}}, run.style);
+        }
+    }
+    return paragraph;
+}
+
+} // namespace
+
 // Header and footer begin halfway into their margins, and push the text aside where they need more room.
 Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter)
     : stories_(stories), typesetter_(typesetter), size_{typesetter.pixels(paper.size.width),
@@ -26,7 +40,9 @@ Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& types
         const Setting& set = setting(RtcBand::Detail, paragraph);
         for (size_t index = 0; index < set.lines.size(); index++) {
             const Setting::Line& line = set.lines[index];
-            if (!starts_.back().is_at(paragraph, index) && y + line.top + line.height > detail.height()) {
+            const bool is_full = y + line.top + line.height > detail.height();
+            const bool is_due = is_full || (index == 0 && story.paragraph(paragraph).format.begins_page);
+            if (is_due && !starts_.back().is_at(paragraph, index)) {
                 starts_.push_back({paragraph, index, story.start_of(paragraph) + line.from, line.top});
                 y = -line.top;
             }
@@ -52,17 +68,37 @@ size_t Pages::page_of(size_t position) const {
     return std::ranges::upper_bound(starts_, position, {}, &Start::position) - starts_.begin() - 1;
 }
 
-void Pages::paint_band(WsDc dc, RtcBand band, const Start& start) const {
-    const WsRect& area = areas_[band];
+void Pages::paint_detail(WsDc dc, size_t page) const {
+    const Story& story = stories_[RtcBand::Detail];
+    const WsRect& area = areas_[RtcBand::Detail];
+    const Start& start = starts_[page];
     int32_t y = area.top - start.top;
-    for (size_t paragraph = start.paragraph; paragraph < stories_[band].paragraph_count(); paragraph++) {
-        const Setting& set = setting(band, paragraph);
+    for (size_t paragraph = start.paragraph; paragraph < story.paragraph_count(); paragraph++) {
+        const Setting& set = setting(RtcBand::Detail, paragraph);
         for (size_t index = paragraph == start.paragraph ? start.line : 0; index < set.lines.size();
              index++) {
             const Setting::Line& line = set.lines[index];
-            if (!start.is_at(paragraph, index) && y + line.top + line.height > area.bottom)
+            if (page + 1 < count() && starts_[page + 1].is_at(paragraph, index))
                 return;
-            typesetter_.paint(dc, {area.left, y + line.top}, stories_[band].paragraph(paragraph), set, line);
+            typesetter_.paint(dc, {area.left, y + line.top}, story.paragraph(paragraph), set, line);
+        }
+        y += set.height();
+    }
+}
+
+// A header or a footer, which is set anew for the numbers of the page.
+void Pages::paint_margin_band(WsDc dc, RtcBand band, size_t page) const {
+    const WsRect& area = areas_[band];
+    int32_t y = area.top;
+    for (size_t index = 0; index < stories_[band].paragraph_count(); index++) {
+        const Paragraph paragraph = with_page_numbers(stories_[band].paragraph(index), page, count());
+        Setting set = typesetter_.measure(paragraph);
+        typesetter_.break_lines(paragraph, set, area.width(), true);
+        for (const Setting::Line& line : set.lines) {
+            const bool is_first = index == 0 && &line == &set.lines.front();
+            if (!is_first && y + line.top + line.height > area.bottom)
+                return;
+            typesetter_.paint(dc, {area.left, y + line.top}, paragraph, set, line);
         }
         y += set.height();
     }
@@ -70,10 +106,10 @@ void Pages::paint_band(WsDc dc, RtcBand band, const Start& start) const {
 
 void Pages::paint(WsDc dc, size_t page, bool with_header, bool with_footer) const {
     if (with_header)
-        paint_band(dc, RtcBand::Header, {});
-    paint_band(dc, RtcBand::Detail, starts_[page]);
+        paint_margin_band(dc, RtcBand::Header, page);
+    paint_detail(dc, page);
     if (with_footer)
-        paint_band(dc, RtcBand::Footer, {});
+        paint_margin_band(dc, RtcBand::Footer, page);
 }
 
 } // namespace rtc

@@ -33,7 +33,8 @@ private:
 
     const Setting& setting(RtcBand band, size_t paragraph) const;
     int32_t height_of(RtcBand band) const;
-    void paint_band(WsDc dc, RtcBand band, const Start& start) const;
+    void paint_detail(WsDc dc, size_t page) const;
+    void paint_margin_band(WsDc dc, RtcBand band, size_t page) const;
 
     const ByBand<Story>& stories_;
     Typesetter& typesetter_;

@@ -10,6 +10,32 @@ int32_t as_coordinate(size_t y) {
     return static_cast<int32_t>(std::min<size_t>(y, INT32_MAX / 2));
 }
 
+// A paragraph as it is read, which knows its words.
+struct ShownText final : WsTextPlaces {
+    explicit ShownText(const Paragraph& paragraph) : text(paragraph.shown()) {}
+
+    size_t length() const override { return text.size(); }
+    char16_t unit_at(size_t position) const override { return position < text.size() ? text[position] : 0; }
+    size_t next(size_t position) const override { return std::min(position + 1, text.size()); }
+    size_t previous(size_t position) const override { return position - (position > 0); }
+    WsTextRange line_around(size_t) const override { return {0, text.size()}; }
+
+    const std::u16string text;
+};
+
+// Where the paragraph has what is shown at that place.
+size_t offset_of_shown(const Paragraph& paragraph, size_t place) {
+    size_t offset = 0;
+    for (const Run& run : paragraph.runs) {
+        const size_t length = run.shown().size();
+        if (place < length)
+            return run.inset ? offset : offset + place;
+        place -= length;
+        offset += run.text.size();
+    }
+    return offset;
+}
+
 std::u16string folded(std::u16string text, bool ignores_case) {
     if (ignores_case)
         std::ranges::transform(text, text.begin(), shr_lower_unit);
@@ -46,13 +72,14 @@ Passage Story::passage(WsTextRange range) const {
         const size_t start = start_of(index);
         result.push_back(paragraph(index).part(std::max(range.from, start) - start, range.to - start));
     }
+    result.front().format.begins_page = false;
     return result;
 }
 
 std::u16string Story::text(WsTextRange range) const {
     std::u16string result;
     for (const Paragraph& part : passage(range))
-        result.append(part.text()).append(PARAGRAPH_END);
+        result.append(part.shown()).append(PARAGRAPH_END);
     result.resize(result.size() - PARAGRAPH_END.size());
     return result;
 }
@@ -106,18 +133,21 @@ size_t Story::previous(size_t position) const {
 
 std::optional<WsTextRange> Story::find(const Search& search, size_t position) const {
     const std::u16string wanted = folded(search.text, search.ignores_case);
-    const auto is_border = [&](size_t at) {
-        return snap(at) == at && !(search.whole_word && is_inside_word(at));
-    };
     // Going backwards, the index ends by wrapping round.
     for (size_t index = paragraph_at(position); index < blocks_.size() && !wanted.empty();
          index += search.forwards ? 1 : -1) {
-        const std::u16string text = folded(paragraph(index).text(), search.ignores_case);
+        const ShownText shown(paragraph(index));
+        const std::u16string text = folded(shown.text, search.ignores_case);
+        const auto is_border = [&](size_t at) {
+            return shown.snap(at) == at && !(search.whole_word && shown.is_inside_word(at));
+        };
         std::optional<WsTextRange> last;
         for (size_t at = text.find(wanted); at != text.npos; at = text.find(wanted, at + 1)) {
-            const WsTextRange found = {start_of(index) + at, start_of(index) + at + wanted.size()};
-            if ((search.forwards ? found.from < position : found.to > position) || !is_border(found.from) ||
-                !is_border(found.to))
+            const size_t end = at + wanted.size();
+            const WsTextRange found = {start_of(index) + offset_of_shown(paragraph(index), at),
+                                       start_of(index) + offset_of_shown(paragraph(index), end - 1) + 1};
+            if ((search.forwards ? found.from < position : found.to > position) || !is_border(at) ||
+                !is_border(end))
                 continue;
             if (search.forwards)
                 return found;
@@ -155,20 +185,23 @@ Splice Story::apply(Splice splice) {
     return inverse;
 }
 
-// What is left of a paragraph keeps its format.
+// What is left of a paragraph keeps its format. A page break goes with the paragraph end before it.
 Splice Story::replacing(WsTextRange range, Passage passage) const {
     const size_t first = paragraph_at(range.from);
     const size_t last = paragraph_at(range.to);
     Paragraph head = paragraph(first).part(0, range.from - start_of(first));
     const Paragraph tail = paragraph(last).part(range.to - start_of(last));
     if (!tail.runs.empty()) {
+        const bool begins_page = passage.back().format.begins_page;
         passage.back().append(tail);
         passage.back().format = tail.format;
+        passage.back().format.begins_page = begins_page;
     }
     if (!head.runs.empty()) {
         head.append(passage.front());
         passage.front() = std::move(head);
     }
+    passage.front().format.begins_page = paragraph(first).format.begins_page;
     return {first, last - first + 1, std::move(passage)};
 }
 

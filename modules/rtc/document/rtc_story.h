@@ -33,13 +33,14 @@ public:
     size_t paragraph_at(size_t position) const { return block_with(&Offset::position, position); }
     size_t start_of(size_t index) const { return offset_of(index).position; }
 
-    Passage passage(WsTextRange range) const;
+    Passage passage(WsTextRange range) const; // A page break before it is no part of it.
     Passage passage() const { return passage({0, length()}); }
-    std::u16string text(WsTextRange range) const;
+    std::u16string text(WsTextRange range) const; // with what fields show, so that it may be longer
     const Run* run_at(size_t position) const;
     Style style_of(WsTextRange range) const; // that of its first character, or of the one before a caret
 
-    // The nearest find that lies wholly on that side of the position. None goes over a paragraph's end.
+    // The nearest find that lies wholly on that side of the position. None goes over a paragraph's end, and
+    // one in what a field shows takes in the whole field.
     std::optional<WsTextRange> find(const Search& search, size_t position) const;
 
     size_t length() const override { return total_.position - PARAGRAPH_END.size(); }

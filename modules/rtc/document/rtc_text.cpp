@@ -43,6 +43,12 @@ void Picture::fit(WsSize wanted) {
     size = {std::clamp(width, 1, FARTHEST), std::clamp(height, 1, FARTHEST)};
 }
 
+std::u16string_view Run::shown() const {
+    const Field* as_field = field();
+    const PageNumber* as_number = page_number();
+    return as_field ? as_field->data : as_number ? as_number->text : text;
+}
+
 // --- Paragraphs --------------------------------------------------------------------------------------------
 
 int32_t* Format::setting(RtcParagraphSetting which) {
@@ -65,6 +71,7 @@ bool Format::set(RtcParagraphSetting which, int32_t value) {
 Format Format::after_line_break() const {
     Format format = *this;
     format.indent = format.space_above = 0;
+    format.begins_page = false;
     return format;
 }
 
@@ -79,6 +86,13 @@ std::u16string Paragraph::text() const {
     std::u16string text;
     for (const Run& run : runs)
         text += run.text;
+    return text;
+}
+
+std::u16string Paragraph::shown() const {
+    std::u16string text;
+    for (const Run& run : runs)
+        text += run.shown();
     return text;
 }
 
@@ -126,6 +140,12 @@ void append_text(Passage& passage, std::u16string_view text, const Style& style)
         text = {control, text.end()};
         if (text.starts_with(u'\r') || text.starts_with(u'\n')) {
             passage.push_back({passage.back().format, style});
+            passage.back().format.begins_page = false;
+        } else if (text.starts_with(PAGE_BREAK)) {
+            const Paragraph& last = passage.back();
+            if (passage.size() == 1 || !last.runs.empty() || last.format.begins_page)
+                passage.push_back({last.format, style});
+            passage.back().format.begins_page = true;
         } else if (text.starts_with(LINE_BREAK)) {
             Format& format = passage.back().format;
             const Format next = format.after_line_break();
@@ -148,7 +168,7 @@ std::u16string plain_text(const Passage& passage) {
         if (&paragraph != &passage.front())
             text += PARAGRAPH_END;
         for (const Run& run : paragraph.runs)
-            text += run.field() ? run.field()->data : run.picture() ? u" " : run.text;
+            text += run.picture() ? u" " : run.shown();
     }
     return text;
 }

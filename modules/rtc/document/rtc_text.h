@@ -51,6 +51,13 @@ struct Field {
     std::u16string data = {};
 };
 
+// The number of the page that it stands on, or of the last one. The detail band, and whatever has no pages,
+// shows the text instead.
+struct PageNumber {
+    bool is_last = false;
+    std::u16string text = u"1";
+};
+
 struct Picture {
     static std::optional<Picture> from_bytes(std::string bytes);
     bool is_jpeg() const { return file.starts_with("\xFF\xD8"); }
@@ -63,7 +70,7 @@ struct Picture {
 };
 
 // It stands in the text as one character.
-using Inset = std::variant<Field, Picture>;
+using Inset = std::variant<Field, PageNumber, Picture>;
 
 struct Run {
     Run(std::u16string_view characters, Style look) : text(characters), style(std::move(look)) {}
@@ -72,7 +79,9 @@ struct Run {
           inset(std::make_shared<const Inset>(std::move(content))) {}
 
     const Field* field() const { return std::get_if<Field>(inset.get()); }
+    const PageNumber* page_number() const { return std::get_if<PageNumber>(inset.get()); }
     const Picture* picture() const { return std::get_if<Picture>(inset.get()); }
+    std::u16string_view shown() const; // what is read there: a field's data, say
 
     std::u16string text;
     Style style;
@@ -81,6 +90,7 @@ struct Run {
 
 // --- Paragraphs --------------------------------------------------------------------------------------------
 
+// `begins_page` tells how a paragraph is parted from the one before it. The next one doesn't take that over.
 struct Format {
     RtcAlignment alignment = RtcAlignment::Left;
     RtcSpacing spacing = RtcSpacing::Single;
@@ -89,6 +99,7 @@ struct Format {
     int32_t right_margin = 0;
     int32_t space_above = 0;
     int32_t space_below = 0; // It adds to what the next paragraph has above it.
+    bool begins_page = false;
 
     int32_t* setting(RtcParagraphSetting which);        // null for none
     bool set(RtcParagraphSetting which, int32_t value); // False leaves it as it is.
@@ -102,6 +113,7 @@ struct Paragraph {
 
     size_t length() const; // without its end
     std::u16string text() const;
+    std::u16string shown() const;
     const Run* run_at(size_t offset) const; // null from the end on
 
     void append(Run run);
@@ -114,13 +126,15 @@ using Passage = std::vector<Paragraph>;
 
 // A line break ends a line, but not what its writer took for a paragraph.
 constexpr char16_t LINE_BREAK = u'\v';
+constexpr char16_t PAGE_BREAK = u'\f';
 
-// Each line end begins a paragraph like the last, and after a line break no space parts the two. Other
-// control characters but the tab are dropped.
+// Each line end begins a paragraph like the last, and after a line break no space parts the two. A page break
+// that no text comes before in its paragraph is that one's own. Other control characters but the tab are
+// dropped.
 void append_text(Passage& passage, std::u16string_view text, const Style& style);
 Passage passage_of(std::u16string_view text, const Style& style, const Format& format = {});
 
-std::u16string plain_text(const Passage& passage); // A field gives its data, and a picture a blank.
+std::u16string plain_text(const Passage& passage); // as it is shown, but with a blank for a picture
 
 // --- Documents ---------------------------------------------------------------------------------------------
 

@@ -59,8 +59,9 @@ const Typesetter::Font& Typesetter::font(const Style& style) {
     return fonts_.emplace(key, Font{WsOwned(made), ws_font_metrics(made), rise}).first->second;
 }
 
-std::u16string Typesetter::label(const Field& field) const {
-    return (aids.field_names ? u"{" + field.name + u"}" : field.data).substr(0, LONGEST_LABEL);
+std::u16string Typesetter::label(const Run& run) const {
+    const bool by_name = aids.field_names && run.field();
+    return std::u16string(by_name ? u"{" + run.field()->name + u"}" : run.shown()).substr(0, LONGEST_LABEL);
 }
 
 // `whole` is the paragraph's text in its first font, which tells where lines and carets may stand.
@@ -70,8 +71,8 @@ void Typesetter::measure_run(const Run& run, const WsTextLayout& whole, bool is_
     if (const Picture* picture = run.picture()) {
         cell.width = std::max(pixels(picture->size.width), 1);
         cell.ascent = std::max(pixels(picture->size.height), 1);
-    } else if (const Field* field = run.field()) {
-        cell.width = std::max(ws_text_extent(used.handle, label(*field)).width, used.metrics.average_width);
+    } else if (run.inset) {
+        cell.width = std::max(ws_text_extent(used.handle, label(run)).width, used.metrics.average_width);
     }
     if (run.inset)
         return setting.cells.push_back(cell);
@@ -173,8 +174,8 @@ void Typesetter::paint_text(WsDc dc, WsPoint baseline, std::u16string_view text,
 }
 
 void Typesetter::paint_inset(WsDc dc, const WsRect& box, const Run& run, bool is_selected) {
-    if (const Field* field = run.field())
-        paint_text(dc, {box.left, box.bottom}, label(*field), run.style);
+    if (!run.picture())
+        paint_text(dc, {box.left, box.bottom}, label(run), run.style);
     else if (aids.pictures_as_frames)
         ws_draw_sides(dc, box, AID_COLOR);
     else

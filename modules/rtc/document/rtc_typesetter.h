@@ -72,7 +72,7 @@ private:
     };
 
     const Font& font(const Style& style);
-    std::u16string label(const Field& field) const;
+    std::u16string label(const Run& run) const;
     void measure_run(const Run& run, const WsTextLayout& whole, bool is_whole, Setting& setting);
     size_t fill_line(std::u16string_view text, Setting& setting, size_t from, int32_t left, int32_t margin,
                      int32_t limit) const;

@@ -19,6 +19,8 @@ constexpr size_t DETAIL_LENGTH = 0x4C, FOOTNOTES_LENGTH = 0x50, HEADERS_LENGTH =
 constexpr size_t STYLES = 0xA2, SECTIONS = 0xCA, HEADERS = 0xF2, CHARACTER_PAGES = 0xFA,
                  PARAGRAPH_PAGES = 0x102, FONTS = 0x112, PIECES = 0x1A2;
 
+constexpr size_t SECTION_SIZE = 12;
+
 constexpr uint32_t WESTERN_CODE_PAGE = 1252;
 
 std::string_view from(std::string_view bytes, size_t offset, size_t size = std::string_view::npos) {
@@ -229,10 +231,14 @@ DocFile::Paragraph DocFile::paragraph_at(size_t position) const {
     return {number(all, 0, sizeof(uint16_t)), from(all, sizeof(uint16_t))};
 }
 
-std::string_view DocFile::section_properties() const {
-    constexpr size_t ITEM_SIZE = 12, PLACE = 2;
-    const DocZones sections(part(SECTIONS), ITEM_SIZE);
-    const uint32_t place = number(sections.item(0), PLACE, sizeof(uint32_t));
+std::optional<size_t> DocFile::section_at(size_t position) const {
+    return DocZones(part(SECTIONS), SECTION_SIZE).at(static_cast<uint32_t>(position));
+}
+
+std::string_view DocFile::section_properties(size_t section) const {
+    constexpr size_t PLACE = 2;
+    const DocZones sections(part(SECTIONS), SECTION_SIZE);
+    const uint32_t place = number(sections.item(section), PLACE, sizeof(uint32_t));
     return place == 0 ? std::string_view() : sized_list(main_->bytes, place, sizeof(uint16_t));
 }
 

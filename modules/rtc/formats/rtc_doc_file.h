@@ -52,7 +52,8 @@ public:
     };
     Characters characters_at(size_t position) const;
     Paragraph paragraph_at(size_t position) const;
-    std::string_view section_properties() const;
+    std::optional<size_t> section_at(size_t position) const;
+    std::string_view section_properties(size_t section) const;
 
     // What lies at the place that a property of its character tells; of metafiles there is nothing.
     struct Image {

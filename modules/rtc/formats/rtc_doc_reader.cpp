@@ -54,7 +54,9 @@ enum Code : uint16_t {
     LINE_HEIGHT = 0x6412,
     SPACE_ABOVE = 0xA413,
     SPACE_BELOW = 0xA414,
+    BEGINS_PAGE = 0x2407,
 
+    SECTION_BREAK = 0x3009,
     PAPER_WIDTH = 0xB01F,
     PAPER_HEIGHT = 0xB020,
     PAPER_LEFT = 0xB021,
@@ -172,6 +174,7 @@ private:
             case OLD_INDENT: format.set(RtcParagraphSetting::Indent, distance); break;
             case SPACE_ABOVE: format.space_above = std::clamp(distance, 0, FARTHEST); break;
             case SPACE_BELOW: format.space_below = std::clamp(distance, 0, FARTHEST); break;
+            case BEGINS_PAGE: format.begins_page = value != 0; break;
             case LINE_HEIGHT: format.spacing = spacing_of(static_cast<int16_t>(value)); break;
             default: break;
             }
@@ -191,7 +194,7 @@ private:
         constexpr int32_t WIDTH = 8500, HEIGHT = 11000,
                           SIDES = 1250; // what holds unless the file says otherwise
         Paper paper = {{WIDTH, HEIGHT}, {SIDES, INCH, SIDES, INCH}};
-        for (const auto [code, value] : doc_properties(file_.section_properties())) {
+        for (const auto [code, value] : doc_properties(file_.section_properties(0))) {
             const int32_t distance = from_twips(static_cast<int16_t>(value));
             const int32_t size = std::clamp(distance, Paper::SMALLEST, FARTHEST);
             const int32_t margin = std::clamp(std::abs(distance), 0, FARTHEST);
@@ -222,6 +225,19 @@ private:
         return passage;
     }
 
+    // One sign ends pages and sections. A section begins a page unless it says otherwise.
+    bool ends_page(size_t position) const {
+        constexpr int32_t NEW_PAGE = 2; // Below it a section begins on the same page.
+        if (file_.text[position] != PAGE_END)
+            return false;
+        const std::optional<size_t> next = file_.section_at(position + 1);
+        return !next || next == file_.section_at(position) ||
+               std::ranges::none_of(doc_properties(file_.section_properties(*next)),
+                                    [](const auto& property) {
+                                        return property.code == SECTION_BREAK && property.value < NEW_PAGE;
+                                    });
+    }
+
     // Its mark follows the range.
     void paragraph(Passage& passage, WsTextRange range) {
         const bool is_cell = file_.text[range.to] == CELL_END;
@@ -231,6 +247,7 @@ private:
         apply_style(own.style, look, format);
         apply_paragraph(format, own.properties);
         if (passage.back().runs.empty()) {
+            format.begins_page |= passage.back().format.begins_page;
             passage.back().format = format;
             passage.back().mark = look.style;
         }
@@ -242,7 +259,11 @@ private:
             run(passage, std::u16string_view(file_.text).substr(at, end - at), changed);
             at = end;
         }
-        append_text(passage, is_cell && !ends_row(own.properties) ? u"\t" : PARAGRAPH_END, look.style);
+        append_text(passage,
+                    is_cell && !ends_row(own.properties) ? u"\t"
+                    : ends_page(range.to)                ? std::u16string_view(&PAGE_BREAK, 1)
+                                                         : PARAGRAPH_END,
+                    look.style);
     }
 
     void run(Passage& passage, std::u16string_view text, Look& look) {
@@ -283,19 +304,18 @@ private:
 
     struct OpenField {
         std::u16string instruction = {};
-        std::optional<std::u16string> name =
-            {}; // It is known from the result on, and is that of an input field.
-        std::u16string data = {};
+        std::optional<bool> becomes_inset = {}; // It is known from the result on.
+        std::u16string result = {};
     };
 
     // Within fields, the innermost that keeps its text has it. Null stands for the document.
     std::u16string* keeper() {
         for (size_t index = fields_.size(); index-- > 0;) {
             OpenField& field = fields_[index];
-            if (!field.name)
+            if (!field.becomes_inset)
                 return &field.instruction;
-            if (!field.name->empty())
-                return &field.data;
+            if (*field.becomes_inset)
+                return &field.result;
         }
         return nullptr;
     }
@@ -314,14 +334,14 @@ private:
         if (mark == FIELD_BEGIN || fields_.empty())
             return;
         if (mark == FIELD_RESULT) {
-            fields_.back().name = field_name(fields_.back().instruction);
+            fields_.back().becomes_inset = inset_of(fields_.back().instruction).has_value();
             return;
         }
         const OpenField ended = std::move(fields_.back());
         fields_.pop_back();
-        const std::u16string name = ended.name ? *ended.name : field_name(ended.instruction);
-        if (!name.empty() && !keeper())
-            passage.back().append(Run(Field{name, ended.data}, style));
+        std::optional<Inset> inset = inset_of(ended.instruction, ended.result);
+        if (inset && !keeper())
+            passage.back().append(Run(std::move(*inset), style));
     }
 
     const DocFile& file_;

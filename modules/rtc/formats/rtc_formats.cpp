@@ -2,6 +2,7 @@
 
 #include "shr/files/shr_cut.h"
 #include "shr/text/shr_encoding.h"
+#include "shr/text/shr_text.h"
 #include "ws/ws_clipboard.h"
 
 namespace rtc {
@@ -18,15 +19,25 @@ std::optional<ShrEncoding> encoding_of(RtcFormat format) {
     }
 }
 
+// The instruction of an input field names it, perhaps in quotes.
+std::u16string field_name(std::u16string_view arguments) {
+    arguments = shr_str_trim(arguments, true);
+    if (!arguments.starts_with(u'"'))
+        return std::u16string(arguments.substr(0, arguments.find(u' ')));
+    return std::u16string(
+        arguments.substr(1, std::min(arguments.find(u"\" ", 1), arguments.rfind(u'"')) - 1));
+}
+
 } // namespace
 
-std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style) {
+std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style,
+                                      const FileSource& files) {
     if (format == RtcFormat::Rtf || (format == RtcFormat::Doc && bytes.starts_with(RTF_MARK)))
-        return read_rtf(bytes, style);
+        return read_rtf(bytes, style, RtfKind::File);
     if (format == RtcFormat::Doc)
         return read_doc(bytes, style);
     if (format == RtcFormat::Html)
-        return read_html(bytes, style);
+        return read_html(bytes, style, files);
     if (!encoding_of(format))
         return std::nullopt;
     const ShrEncoding marked = ShrEncoding::marked_in(bytes);
@@ -37,7 +48,7 @@ std::optional<Document> read_document(std::string_view bytes, RtcFormat format, 
 std::optional<std::string> write_document(const Document& document, RtcFormat format) {
     const Passage& detail = document.bands[RtcBand::Detail];
     if (format == RtcFormat::Rtf || format == RtcFormat::Doc)
-        return write_rtf(document);
+        return write_rtf(document, RtfKind::File);
     if (format == RtcFormat::Html)
         return write_html(detail);
     if (const std::optional<ShrEncoding> encoding = encoding_of(format))
@@ -52,28 +63,27 @@ RtcSpacing spacing_of(int32_t line_height) {
                                            : RtcSpacing::Single;
 }
 
-std::u16string field_name(std::u16string_view instruction) {
-    constexpr std::u16string_view KEYWORD = u"MERGEFIELD ";
+std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string shown) {
     instruction = shr_str_trim(instruction, true);
-    if (!instruction.starts_with(KEYWORD))
-        return {};
-    const std::u16string_view rest = shr_str_trim(instruction.substr(KEYWORD.size()), true);
-    if (!rest.starts_with(u'"'))
-        return std::u16string(rest.substr(0, rest.find(u' ')));
-    return std::u16string(rest.substr(1, std::min(rest.find(u"\" ", 1), rest.rfind(u'"')) - 1));
+    const std::u16string_view keyword = instruction.substr(0, instruction.find_first_of(u" \\"));
+    const bool counts_pages = shr_names_equal(keyword, u"NUMPAGES");
+    if (counts_pages || shr_names_equal(keyword, u"PAGE"))
+        return PageNumber{counts_pages, shown.empty() ? PageNumber().text : std::move(shown)};
+    std::u16string name = keyword == u"MERGEFIELD" ? field_name(instruction.substr(keyword.size())) : u"";
+    return name.empty() ? std::nullopt : std::optional<Inset>(Field{std::move(name), std::move(shown)});
 }
 
 void drop_last_end(Passage& passage) {
-    if (passage.size() > 1 && passage.back().runs.empty())
+    if (passage.size() > 1 && passage.back().runs.empty() && !passage.back().format.begins_page)
         passage.pop_back();
 }
 
 void put_on_clipboard(const Passage& passage) {
-    ws_set_clipboard_text(plain_text(passage), write_rtf(Document(passage)));
+    ws_set_clipboard_text(plain_text(passage), write_rtf(Document(passage), RtfKind::Piece));
 }
 
 std::optional<Passage> take_from_clipboard(const Style& style, const Format& format) {
-    if (std::optional<Document> document = read_rtf(ws_clipboard_rtf(), style))
+    if (std::optional<Document> document = read_rtf(ws_clipboard_rtf(), style, RtfKind::Piece))
         return std::move(document->bands[RtcBand::Detail]);
     const std::u16string text = ws_clipboard_text();
     return text.empty() ? std::nullopt : std::optional(passage_of(text, style, format));

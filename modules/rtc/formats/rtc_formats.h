@@ -1,8 +1,11 @@
-// Documents as bytes. What is read is data from outside: a reader gives a whole document or nothing, and
-// follows no link. `style` is for the text of which the bytes say nothing.
+// Documents as bytes. What is read is data from outside: a reader gives a whole document or nothing, and of
+// the files that it names gets only those that its caller gives out. `style` is for the text of which the
+// bytes say nothing.
 #pragma once
 
 #include "rtc/document/rtc_text.h"
+
+#include <functional>
 
 namespace rtc {
 
@@ -10,19 +13,27 @@ constexpr int64_t MOST_PIXELS = 128 << 20; // of all pictures of a document that
 
 constexpr std::string_view RTF_MARK = "{\\rtf";
 
+// A file always ends its last paragraph too. A piece does so only where that end belongs to it, so that
+// pieces can be put together.
+enum class RtfKind { File, Piece };
+
 // RTF holds all that a document holds, and is written in 7 bits.
-std::optional<Document> read_rtf(std::string_view bytes, const Style& style);
-std::string write_rtf(const Document& document);
+std::optional<Document> read_rtf(std::string_view bytes, const Style& style, RtfKind kind);
+std::string write_rtf(const Document& document, RtfKind kind);
 
 // The binary format of word processors. It is only read: under its name, they open RTF as well.
 std::optional<Document> read_doc(std::string_view bytes, const Style& style);
 
+// The content of a file that a page names by its place relative to its own; empty for none.
+using FileSource = std::function<std::string(const std::string& name)>;
+
 // HTML holds the detail band's text, pictures and look; a field becomes its data.
-std::optional<Document> read_html(std::string_view bytes, const Style& style);
+std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files);
 std::string write_html(const Passage& passage);
 
 // Nothing comes of a format that can't be read or written.
-std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style);
+std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style,
+                                      const FileSource& files);
 std::optional<std::string> write_document(const Document& document, RtcFormat format);
 
 // --- What the formats of word processors have in common ----------------------------------------------------
@@ -35,8 +46,10 @@ constexpr int32_t from_twips(int32_t twips) {
 }
 
 RtcSpacing spacing_of(int32_t line_height);
-std::u16string field_name(std::u16string_view instruction); // empty unless it makes an input field
-void drop_last_end(Passage& passage);                       // Files end their last paragraph too.
+void drop_last_end(Passage& passage); // Files end their last paragraph too.
+
+// What a field becomes that last showed that text. Nothing comes of one that stays text.
+std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string shown = {});
 
 // --- The clipboard -----------------------------------------------------------------------------------------
 

@@ -27,6 +27,7 @@ constexpr std::string_view SPACED_BLOCKS[] = {"p", "ul", "ol", "dl", "pre", "blo
 constexpr std::string_view OTHER_BLOCKS[] = {"div", "li", "tr", "center", "dt", "dd", "hr"};
 constexpr std::string_view LISTS[] = {"ul", "ol"};
 constexpr std::string_view HIDDEN[] = {"head", "script", "style", "object", "template"};
+constexpr std::string_view PAGE_BREAKS[] = {"always", "page", "left", "right"};
 constexpr std::string_view HEADINGS[] = {"h1", "h2", "h3", "h4", "h5", "h6"};
 constexpr int32_t HEADING_SIZES[] = {48, 36, 28, 24, 20, 16};
 constexpr std::pair<std::string_view, uint32_t> COLOR_NAMES[] = {
@@ -99,6 +100,8 @@ struct Scope {
 
     // What the element has for itself.
     WsSize own_size = {};
+    bool begins_page = false;
+    bool ends_page = false;
     int32_t margin_above = 0;
     int32_t margin_below = 0;
 
@@ -172,6 +175,10 @@ struct Scope {
             take_line_height(value);
         } else if (name == "margin") {
             take_margins(value);
+        } else if (name == "page-break-before" || name == "break-before") {
+            begins_page = index_in(PAGE_BREAKS, value).has_value();
+        } else if (name == "page-break-after" || name == "break-after") {
+            ends_page = index_in(PAGE_BREAKS, value).has_value();
         } else if (name == "list-style" || name == "list-style-type") {
             has_marks = value.find("none") == value.npos;
         } else if (const std::optional<int32_t> distance = distance_of(value, style.half_points)) {
@@ -190,6 +197,7 @@ struct Scope {
 
     void take_element(const ShrHtmlToken& element) {
         own_size = {};
+        begins_page = ends_page = false;
         const auto level = index_in(HEADINGS, element.text);
         const bool is_list = index_in(LISTS, element.text).has_value();
         const bool is_spaced =
@@ -218,7 +226,8 @@ struct Scope {
 
 class Reader {
 public:
-    explicit Reader(const Style& style) : scopes_{{style}}, passage_(passage_of({}, style)) {}
+    Reader(const Style& style, const FileSource& files)
+        : scopes_{{style}}, passage_(passage_of({}, style)), files_(files) {}
 
     std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
         for (const ShrHtmlToken& token : tokens) {
@@ -258,6 +267,7 @@ private:
         Format& format = passage_.back().format;
         format = after_line_break_ ? scope.format.after_line_break() : scope.format;
         format.space_above = std::max(margin_above_ - (passage_.size() > 1 ? space_before() : 0), 0);
+        format.begins_page = begins_page_;
         if (has_mark_)
             format.indent = -MARK_ROOM;
     }
@@ -265,7 +275,7 @@ private:
     void end_paragraph() {
         append_text(passage_, PARAGRAPH_END, scopes_.back().style);
         blank_.reset();
-        after_line_break_ = has_mark_ = false;
+        after_line_break_ = has_mark_ = begins_page_ = false;
         margin_above_ = 0;
     }
 
@@ -330,7 +340,12 @@ private:
             if (!at_start())
                 end_paragraph();
             take_margins(opens);
+            begins_page_ |= opens ? scopes_.back().begins_page : scopes_.back().ends_page;
             list_tag(token, opens);
+        } else if (opens && token.text == "br" && (scopes_.back().begins_page || scopes_.back().ends_page)) {
+            if (!at_start())
+                end_paragraph();
+            begins_page_ = true;
         } else if (opens && token.text == "br") {
             break_line();
         } else if (opens && (token.text == "td" || token.text == "th") && !at_start()) {
@@ -340,18 +355,20 @@ private:
         }
     }
 
-    // Only a picture that lies in the page itself is shown.
-    void picture(const ShrHtmlToken& element) {
+    // A picture lies in the page itself or in a file of its own.
+    std::string picture_at(std::string_view source) const {
         constexpr std::string_view ENCODING = ";base64,";
+        if (!source.starts_with("data:"))
+            return files_(shr_percent_decode(source.substr(0, source.find_first_of("?#"))));
+        const size_t encoding = source.find(ENCODING);
+        return encoding == source.npos ? "" : shr_from_base64(source.substr(encoding + ENCODING.size()));
+    }
+
+    void picture(const ShrHtmlToken& element) {
         const auto source = element.attributes.find("src");
-        const size_t encoding =
-            source == element.attributes.end() || !source->second.starts_with("data:image/")
-                ? std::string::npos
-                : source->second.find(ENCODING);
-        if (encoding == std::string::npos || pixels_ > MOST_PIXELS)
+        if (source == element.attributes.end() || pixels_ > MOST_PIXELS)
             return;
-        std::optional<Picture> picture = Picture::from_bytes(
-            shr_from_base64(std::string_view(source->second).substr(encoding + ENCODING.size())));
+        std::optional<Picture> picture = Picture::from_bytes(picture_at(trimmed(source->second)));
         if (!picture)
             return;
         pixels_ += picture->pixel_count();
@@ -383,6 +400,7 @@ private:
 
     std::vector<Scope> scopes_;
     Passage passage_;
+    const FileSource& files_;
     std::optional<Style> blank_; // of the one that is due before the next character
     int64_t pixels_ = 0;
     std::vector<List> lists_;
@@ -391,6 +409,7 @@ private:
     // Of the paragraph that is being read.
     bool after_line_break_ = false;
     bool has_mark_ = false;
+    bool begins_page_ = false;
     int32_t margin_above_ = 0;
 };
 
@@ -427,14 +446,15 @@ std::string properties_of(const Format& format, int32_t space_before) {
     add("margin-top:", format.space_above > 0 ? space_before + format.space_above : 0);
     add("margin-bottom:", format.space_below);
     add("text-indent:", format.indent);
+    if (format.begins_page)
+        properties += ";page-break-before:always";
     if (format.spacing != RtcSpacing::Single)
         properties += format.spacing == RtcSpacing::Double ? ";line-height:2" : ";line-height:1.5";
     return properties;
 }
 
 std::string html_of(const Run& run) {
-    std::string html =
-        run.picture() ? html_of(*run.picture()) : escaped(run.field() ? run.field()->data : run.text);
+    std::string html = run.picture() ? html_of(*run.picture()) : escaped(run.shown());
     uint32_t effects = run.style.effects;
     for (const auto& [tag, effect] : EFFECT_TAGS) {
         if (std::exchange(effects, effects & ~effect) & effect)
@@ -452,7 +472,7 @@ std::string html_of(const Run& run) {
 
 } // namespace
 
-std::optional<Document> read_html(std::string_view bytes, const Style& style) {
+std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files) {
     const ShrEncoding marked = ShrEncoding::marked_in(bytes);
     std::optional<std::vector<ShrHtmlToken>> tokens;
     if (marked.kind() == ShrEncoding::ANSI && shr_bytes_to_wide(bytes, SHR_UTF8))
@@ -461,7 +481,7 @@ std::optional<Document> read_html(std::string_view bytes, const Style& style) {
         tokens = shr_html_read(bytes, false);
     else
         tokens = shr_html_read(shr_to_utf8(marked.decode(marked.without_mark(bytes))), true);
-    std::optional<Passage> passage = tokens ? Reader(style).read(*tokens) : std::nullopt;
+    std::optional<Passage> passage = tokens ? Reader(style, files).read(*tokens) : std::nullopt;
     return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;
 }
 

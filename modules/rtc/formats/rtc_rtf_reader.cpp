@@ -39,7 +39,7 @@ const Table<std::string_view, RtcBand> MARGIN_BANDS = {
     {"footer", RtcBand::Footer}, {"footerr", RtcBand::Footer},
 };
 const Table<std::string_view, std::u16string_view> CHARACTERS = {
-    {"par", PARAGRAPH_END}, {"line", {&LINE_BREAK, 1}}, {"row", PARAGRAPH_END}, {"sect", PARAGRAPH_END},
+    {"par", PARAGRAPH_END}, {"line", {&LINE_BREAK, 1}}, {"row", PARAGRAPH_END}, {"page", {&PAGE_BREAK, 1}},
     {"tab", u"\t"}, {"cell", u"\t"}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
     {"bullet", u"•"}, {"lquote", u"‘"}, {"rquote", u"’"}, {"ldblquote", u"“"}, {"rdblquote", u"”"},
 };
@@ -82,8 +82,8 @@ char16_t without_symbol_font(char16_t unit) {
 
 class Reader {
 public:
-    explicit Reader(const Style& style)
-        : plain_(style), document_(passage_of({}, style), style), group_{style} {}
+    Reader(const Style& style, RtfKind kind)
+        : plain_(style), kind_(kind), document_(passage_of({}, style), style), group_{style} {}
 
     std::optional<Document> read(std::string_view bytes) {
         if (!bytes.starts_with(RTF_MARK))
@@ -95,7 +95,10 @@ public:
             take(*token);
         } while (!outer_.empty());
 
-        std::ranges::for_each(document_.bands, drop_last_end);
+        for (const RtcBand band : BANDS) {
+            if (band != RtcBand::Detail || (kind_ == RtfKind::File && !has_opened_last_))
+                drop_last_end(document_.bands[band]);
+        }
         return std::move(document_);
     }
 
@@ -149,14 +152,16 @@ private:
             word(token.text, token.number);
     }
 
+    // What ends the document tells how its last paragraph looks, even when no text does.
     void close_group() {
+        if (outer_.size() == 1 && has_opened_last_ && document_.bands[group_.band].back().runs.empty())
+            passage();
         const Group closed = std::exchange(group_, std::move(outer_.back()));
         outer_.pop_back();
         if (closed.target == Target::Picture && group_.target != Target::Picture)
             finish_picture();
-        else if (closed.target == Target::Field && group_.target != Target::Field &&
-                 !field_name(instruction_).empty())
-            add_inset(Field{field_name(std::exchange(instruction_, {})), std::exchange(field_data_, {})});
+        else if (closed.target == Target::Field && group_.target != Target::Field)
+            finish_field();
     }
 
     void begin(Target target) {
@@ -184,8 +189,10 @@ private:
 
     Passage& passage() {
         Passage& band = document_.bands[group_.band];
+        const bool begins_page = band.back().format.begins_page;
         band.back().format =
             after_line_break_[group_.band] ? group_.format.after_line_break() : group_.format;
+        band.back().format.begins_page |= begins_page;
         band.back().mark = group_.style;
         return band;
     }
@@ -197,8 +204,11 @@ private:
                 std::ranges::transform(units, units.begin(), without_symbol_font);
             if (!group_.is_hidden) {
                 append_text(passage(), units, group_.style);
-                if (units == PARAGRAPH_END || units.starts_with(LINE_BREAK))
-                    after_line_break_[group_.band] = units != PARAGRAPH_END;
+                if (units == PARAGRAPH_END || units.starts_with(LINE_BREAK) ||
+                    units.starts_with(PAGE_BREAK)) {
+                    after_line_break_[group_.band] = units.starts_with(LINE_BREAK);
+                    has_opened_last_ = false;
+                }
             }
             break;
         case Target::Instruction: instruction_ += units; break;
@@ -225,6 +235,11 @@ private:
             passage().back().append(Run(std::move(inset), group_.style));
     }
 
+    void finish_field() {
+        if (auto inset = inset_of(std::exchange(instruction_, {}), std::exchange(field_data_, {})))
+            add_inset(std::move(*inset));
+    }
+
     // One of a kind that can't be shown is left out.
     void finish_picture() {
         PendingPicture pending = std::exchange(picture_, {});
@@ -244,6 +259,13 @@ private:
         add_inset(std::move(*picture));
     }
 
+    // It holds for the paragraph that no text has begun yet.
+    void set_page_break(bool begins_page) {
+        Paragraph& last = document_.bands[RtcBand::Detail].back();
+        if (last.runs.empty())
+            last.format.begins_page = begins_page;
+    }
+
     // --- Words ---------------------------------------------------------------------------------------------
 
     void word(std::string_view name, std::optional<int32_t> number) {
@@ -257,7 +279,14 @@ private:
         } else if (const auto band = look_up(MARGIN_BANDS, name)) {
             group_.band = *band;
         } else if (name == "fldrslt") {
-            group_.target = field_name(instruction_).empty() ? Target::Text : Target::FieldData;
+            group_.target = inset_of(instruction_) ? Target::FieldData : Target::Text;
+        } else if (name == "chpgn") {
+            add_inset(PageNumber());
+        } else if (name == "sect") { // It begins a page unless one of the next words says otherwise.
+            text(std::u16string(PARAGRAPH_END));
+            set_page_break(true);
+        } else if (name == "sbknone" || name == "sbkcol") {
+            set_page_break(false);
         } else if (name == "u") {
             text(std::u16string(1, static_cast<char16_t>(value)));
             to_skip_ = group_.stand_ins;
@@ -270,6 +299,7 @@ private:
         } else if (group_.target == Target::Fonts || group_.target == Target::Colors) {
             table_word(name, value);
         } else {
+            has_opened_last_ |= name == "pard";
             style_word(name, value);
             format_word(name, value);
             document_word(name, value);
@@ -322,6 +352,8 @@ private:
         Format& format = group_.format;
         if (name == "pard")
             format = {};
+        else if (name == "pagebb")
+            format.begins_page = true;
         else if (const auto alignment = look_up(ALIGNMENTS, name))
             format.alignment = *alignment;
         else if (const auto setting = look_up(SETTINGS, name))
@@ -348,8 +380,10 @@ private:
     }
 
     const Style plain_;
+    const RtfKind kind_;
     Document document_;
     ByBand<bool> after_line_break_ = {}; // where the band's last paragraph begins
+    bool has_opened_last_ = false;       // The last paragraph has a format of its own, if no text.
     Group group_;
     std::vector<Group> outer_;
 
@@ -371,8 +405,8 @@ private:
 
 } // namespace
 
-std::optional<Document> read_rtf(std::string_view bytes, const Style& style) {
-    return Reader(style).read(bytes);
+std::optional<Document> read_rtf(std::string_view bytes, const Style& style, RtfKind kind) {
+    return Reader(style, kind).read(bytes);
 }
 
 } // namespace rtc

@@ -22,12 +22,12 @@ std::vector<T> in_order(const std::map<T, int32_t>& table) {
 class Writer {
 public:
     // The tables come first, and are known last.
-    std::string write(const Document& document) {
+    std::string write(const Document& document, RtfKind kind) {
         if (document.paper)
             paper(*document.paper);
         margin_band("{\\header", document.bands[RtcBand::Header]);
         margin_band("{\\footer", document.bands[RtcBand::Footer]);
-        passage(document.bands[RtcBand::Detail]);
+        passage(document.bands[RtcBand::Detail], kind);
         const std::string body = std::exchange(out_, "{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0");
         tables();
         return out_ + body + "}";
@@ -102,6 +102,8 @@ private:
     void format(const Format& format) {
         constexpr const char* ALIGNMENTS[] = {"ql", "qr", "qc", "qj"};
         word("pard");
+        if (format.begins_page)
+            word("pagebb");
         word(ALIGNMENTS[static_cast<size_t>(format.alignment)]);
         distance("fi", format.indent);
         distance("li", format.left_margin);
@@ -114,11 +116,11 @@ private:
         word("slmult", 1);
     }
 
-    void field(const Field& field) {
+    void field(std::u16string_view instruction, std::u16string_view shown) {
         out_ += "{\\field{\\*\\fldinst";
-        text(u"MERGEFIELD \"" + field.name + u"\"");
+        text(instruction);
         out_ += "}{\\fldrslt";
-        text(field.data);
+        text(shown);
         out_ += "}}";
     }
 
@@ -135,14 +137,16 @@ private:
         out_ += '}';
     }
 
-    // The last paragraph is ended too, as every reader expects.
-    void passage(const Passage& passage) {
+    // A file's last paragraph is ended too, as every reader expects.
+    void passage(const Passage& passage, RtfKind kind) {
         for (const Paragraph& paragraph : passage) {
             format(paragraph.format);
             for (const Run& run : paragraph.runs) {
                 style(run.style);
                 if (run.field())
-                    field(*run.field());
+                    field(u"MERGEFIELD \"" + run.field()->name + u"\"", run.shown());
+                else if (run.page_number())
+                    field(run.page_number()->is_last ? u"NUMPAGES" : u"PAGE", run.shown());
                 else if (run.picture())
                     picture(*run.picture());
                 else
@@ -150,7 +154,8 @@ private:
             }
             if (paragraph.runs.empty())
                 style(paragraph.mark);
-            out_ += "\\par\r\n";
+            if (kind == RtfKind::File || &paragraph != &passage.back())
+                out_ += "\\par\r\n";
         }
     }
 
@@ -158,7 +163,7 @@ private:
         if (band.size() == 1 && band.front().runs.empty())
             return;
         out_ += opening;
-        passage(band);
+        passage(band, RtfKind::File);
         out_ += '}';
     }
 
@@ -169,8 +174,8 @@ private:
 
 } // namespace
 
-std::string write_rtf(const Document& document) {
-    return Writer().write(document);
+std::string write_rtf(const Document& document, RtfKind kind) {
+    return Writer().write(document, kind);
 }
 
 } // namespace rtc

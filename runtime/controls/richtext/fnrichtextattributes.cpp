@@ -12,7 +12,6 @@ using NumberEntry = decltype(RtcEntries::Attr_Modified) RtcEntries::*;
 using TextEntry = decltype(RtcEntries::Attr_Pointer) RtcEntries::*;
 
 constexpr std::optional<uint32_t> NO_FIELD;
-constexpr int32_t LONGEST_TEXT = 255;
 
 // Each of these is one way into the engine.
 struct Ignored {};
@@ -41,10 +40,11 @@ uint32_t get(COB_THIS* ctx, auto way) {
 template <>
 uint32_t get<FnText>(COB_THIS* ctx, TextEntry entry) {
     const FN_RICH_TEXT text = {ctx, FN_RichTextWindow(ctx)};
-    const auto fill = [&](char16_t* block, uint32_t capacity) {
-        text.ask(entry, block, capacity, RtcAccess::Read);
+    const auto fill = [&](char16_t* block, uint32_t) {
+        text.ask(entry, block, RtcAccess::Read);
     };
-    return fn_return(ctx, FN_RICH_TEXT::filled(text.window ? LONGEST_TEXT : 0, fill), !ctx->curr_instance);
+    const int32_t longest = text.window ? RTC_TEXT_ATTRIBUTE - 1 : 0;
+    return fn_return(ctx, FN_RICH_TEXT::filled(longest, fill), !ctx->curr_instance);
 }
 
 void keep(const FN_FIELDS& object, uint32_t field, FnText value) {
@@ -71,7 +71,7 @@ int32_t write(FN_RICH_TEXT text, TextEntry entry, FnText value) {
         ctl->pointerName = copy;
         FN_CtlResCreateCursor(*ctl);
     }
-    return text.ask(entry, copy.data(), static_cast<uint32_t>(copy.size() + 1), RtcAccess::Write);
+    return text.ask(entry, copy.data(), RtcAccess::Write);
 }
 
 template <class T>

@@ -34,7 +34,7 @@ struct FN_RICH_TEXT {
     template <class Measure, class Fill, class... Arguments>
     std::u16string ask_text(Measure measure, Fill fill, Arguments... arguments) const {
         return filled(ask(measure, arguments...),
-                      [&](char16_t* block, uint32_t capacity) { ask(fill, arguments..., block, capacity); });
+                      [&](char16_t* block, uint32_t) { ask(fill, arguments..., block); });
     }
     static std::u16string filled(int32_t length,
                                  const std::function<void(char16_t* block, uint32_t capacity)>& fill);

@@ -26,15 +26,10 @@ int32_t note(const char* name, auto... arguments) {
     return answer;
 }
 
-// All of the block is used, so that one that is too small shows.
-int32_t fill(const char* name, char16_t* block, uint32_t capacity) {
-    *std::fill_n(block, capacity - 1, u'x') = 0;
-    return note(name, capacity);
-}
-
-int32_t copy_rtf(char16_t* block, bool selected) {
+// The block gets as much as was told before, so that one that is too small shows.
+int32_t fill(const char* name, char16_t* block, auto... arguments) {
     *std::fill_n(block, answer, u'x') = 0;
-    return note("CopyRTF", selected);
+    return note(name, arguments...);
 }
 
 int32_t attribute(const char* name, int32_t* cell, RtcAccess access) {
@@ -44,9 +39,11 @@ int32_t attribute(const char* name, int32_t* cell, RtcAccess access) {
     return note(name);
 }
 
-int32_t text_attribute(const char* name, char16_t* text, uint32_t capacity, RtcAccess access) {
-    return access == RtcAccess::Write ? note(name, u"=", std::u16string(text).c_str())
-                                      : fill(name, text, capacity);
+int32_t text_attribute(const char* name, char16_t* text, RtcAccess access) {
+    if (access == RtcAccess::Write)
+        return note(name, u"=", static_cast<const char16_t*>(text));
+    *std::fill_n(text, RTC_TEXT_ATTRIBUTE - 1, u'x') = 0;
+    return note(name);
 }
 
 intptr_t listen(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
@@ -56,7 +53,7 @@ intptr_t listen(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lpa
         return note("print", range, copies, collate, no_cancel_dialog, print_dialog);
     }
     if (number == RTC_GET_RTF)
-        return fill("rtf", ws_record<char16_t>(lparam), static_cast<uint32_t>(wparam));
+        return fill("rtf", ws_record<char16_t>(lparam), wparam);
     if (number == WM_SETTINGCHANGE)
         return note("settings", ws_record<const char16_t>(lparam));
     if (number >= RTC_LINE_COUNT && number <= RTC_RTF_LENGTH)
@@ -98,7 +95,7 @@ const void* RTC_UtilGetProp(WsWindow) {
 #define ATTRIBUTE(name) ENTRY(name, (WsWindow, int32_t* cell, RtcAccess access), attribute(#name, cell, access))
 #define PLAIN(name) ENTRY(name, (WsWindow), note(#name))
 #define NUMBER(name) ENTRY(name, (WsWindow, int32_t number), note(#name, number))
-#define FILL(name) ENTRY(name, (WsWindow, char16_t* block, uint32_t capacity), fill(#name, block, capacity))
+#define FILL(name) ENTRY(name, (WsWindow, char16_t* block), fill(#name, block))
 #define NOTED(name, parameters, ...) ENTRY(name, parameters, note(#name, __VA_ARGS__))
 RTC_ATTRIBUTE_ENTRIES(ATTRIBUTE)
 RTC_PLAIN_ENTRIES(PLAIN)
@@ -106,10 +103,10 @@ RTC_NUMBER_ENTRIES(NUMBER)
 RTC_FILL_ENTRIES(FILL)
 
 using Text = const char16_t*;
-ENTRY(Attr_DocumentName, (WsWindow, char16_t* a, uint32_t b, RtcAccess c), text_attribute("Attr_DocumentName", a, b, c))
-ENTRY(Attr_Pointer, (WsWindow, char16_t* a, uint32_t b, RtcAccess c), text_attribute("Attr_Pointer", a, b, c))
-ENTRY(CopyRTF, (WsWindow, char16_t* a, bool b), copy_rtf(a, b))
-ENTRY(IFGetData, (WsWindow, Text, char16_t* a, uint32_t b), fill("IFGetData", a, b))
+ENTRY(Attr_DocumentName, (WsWindow, char16_t* a, RtcAccess b), text_attribute("Attr_DocumentName", a, b))
+ENTRY(Attr_Pointer, (WsWindow, char16_t* a, RtcAccess b), text_attribute("Attr_Pointer", a, b))
+ENTRY(CopyRTF, (WsWindow, char16_t* a, bool b), fill("CopyRTF", a, b))
+ENTRY(IFGetData, (WsWindow, Text a, char16_t* b), fill("IFGetData", b, a))
 NOTED(Attr_Margin, (WsWindow, int32_t* a, RtcSide b, RtcAccess c), *a, b, c)
 NOTED(Find, (WsWindow, Text a, bool b, bool c, bool d, bool e), a, b, c, d, e)
 NOTED(IFChangeData, (WsWindow, Text a, Text b), a, b)
