@@ -562,3 +562,8 @@ struct IKX_VM {
 };
 
 KXX_EXPORT kxResult KX_GetVM(IKX_VM** out);
+
+// Runs what scripts have posted, and the message loop until they have no more windows open. It must be called
+// by the thread that opened them. A script may have asked for a restart, which IsRestartPending tells.
+KXX_EXPORT void KX_ServeWindows(IKX_SessionOf<char16_t>* session);
+KXX_EXPORT void KX_ServeWindowsA(IKX_SessionA* session);

@@ -172,7 +172,7 @@ int32_t CKXInkBase::DoVerb(int32_t verb, const WsMessage*, IOleClientSite* site,
                                .rect = context.position,
                                .parent = parent});
     }
-    if (verb == OLEIVERB_UIACTIVATE && window_)
+    if ((verb == OLEIVERB_PRIMARY || verb == OLEIVERB_UIACTIVATE) && window_)
         ws_set_focus(window_);
     return window_ ? S_OK : E_FAIL;
 }

@@ -88,10 +88,10 @@ private:
     }
 
     void on_mouse_move(const WsMouseEvent& event) override {
-        if (ink_->drawn_)
-            ink_->extend_stroke(event.point + scroll_origin());
-        else
+        if (!ink_->drawn_)
             WsTextField::on_mouse_move(event);
+        for (size_t index = 0; ink_->drawn_ && index < event.way.size(); ++index)
+            ink_->extend_stroke(event.way[index] + scroll_origin());
         ink_->raise_mouse(EVENTS.mouse_move, event, false);
     }
 

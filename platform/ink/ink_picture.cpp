@@ -98,14 +98,19 @@ private:
     }
 
     void on_mouse_move(const WsMouseEvent& event) override {
-        if (const WsRect area = ink_area(); ink_->drawn_ && !area.empty())
-            ink_->extend_stroke({std::clamp(event.point.x, area.left, area.right - 1),
-                                 std::clamp(event.point.y, area.top, area.bottom - 1)});
-        else if (drag_ != Drag::None)
-            drag_to(event.point);
-        else
+        if (!ink_->drawn_ && drag_ == Drag::None)
             hover(event);
+        else
+            std::ranges::for_each(event.way, [&](WsPoint point) { move_pen_to(point); });
         ink_->raise_mouse(EVENTS.mouse_move, event, true);
+    }
+
+    void move_pen_to(WsPoint point) {
+        if (const WsRect area = ink_area(); ink_->drawn_ && !area.empty())
+            ink_->extend_stroke({std::clamp(point.x, area.left, area.right - 1),
+                                 std::clamp(point.y, area.top, area.bottom - 1)});
+        else if (drag_ != Drag::None)
+            drag_to(point);
     }
 
     void on_mouse_up(const WsMouseEvent& event) override {

@@ -33,6 +33,10 @@ struct WsMouseEvent {
     bool left_held = false;
     bool shift = false;
     bool control = false;
+
+    // Of the moves that wait together only the last one comes. While the left button is held this has the
+    // points of all, for those who draw.
+    std::vector<WsPoint> way = {};
 };
 
 class WsControl {

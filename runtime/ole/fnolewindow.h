@@ -20,7 +20,7 @@ constexpr char16_t FN_OLE_DOCUMENT_CLOSE[] = u"OCM_ActiveXDocClose";
 bool FN_OleControlIsActive(FN_CTLDATA& ctl);
 bool FN_OleControlIsDocument(FN_CTLDATA& ctl);
 void FN_OleControlActivate(FN_CTLDATA& ctl);
-void FN_OleControlTakeFocus(FN_CTLDATA& ctl); // A custom control gets it, if it allows that.
+void FN_OleControlTakeFocus(FN_CTLDATA& ctl); // The object gets it, if it lies in the control and agrees.
 void FN_OleControlPlaced(FN_CTLDATA& ctl);    // Its window has moved, or changed its size.
 bool FN_OleControlBeginDrag(FN_CTLDATA& ctl); // True after a drag, which begins only where that is automatic.
 int16_t KXROI_ControlDoDragDrop(FN_CTLDATA& ctl);          // It gives the result of the script's `drag`.

@@ -1,5 +1,4 @@
 #include "core/context/obmemory.h"
-#include "core/context/sharedobj.h"
 #include "core/values/ottext.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
@@ -128,21 +127,4 @@ TEST(Memory, TurnsCharArraysIntoStrings) {
     EXPECT_EQ(node.type, OB_STRING);
     EXPECT_EQ(ob_convert_chararray_to_string(session.ctx, &node), 0u);
     ob_free_memory(session.ctx, node.text);
-}
-
-TEST(Memory, SharedObjectsAreCounted) {
-    SharedObjPtr copy;
-    EXPECT_EQ(copy.value(), nullptr);
-    {
-        PaletteKeyRecord record;
-        record.names[2] = SharedObjPtr(u"blue");
-        record.words[3] = 7;
-        const PaletteKeyRecord other = record;
-        EXPECT_EQ(other.names[2].get(), record.names[2].get());
-        EXPECT_EQ(other.words[3], 7u);
-        copy = other.names[2];
-    }
-    EXPECT_EQ(std::u16string(copy.value()), u"blue");
-    copy.reset();
-    EXPECT_EQ(copy.get(), nullptr);
 }

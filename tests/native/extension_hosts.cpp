@@ -204,6 +204,30 @@ TEST_F(Hosting, AVisualObjectOwnsItsWindow) {
     EXPECT_EQ(ws_get_pixel(picture.dc(), {3, 3}), RED);
 }
 
+TEST_F(Hosting, AProgramServesTheWindowsOfItsSession) {
+    compile({{u"app.apl", "forward\nglobal type app from application\nend type\nend forward\n"
+                          "global type app from application\nend type\nglobal app app\n"
+                          "event open; Open(w_asks); end event\n"},
+             {u"w_asks.win", "global type w_asks from window\nevent answer kxm_custom01\nend type\n"
+                             "event open; Post(Handle(this), 1024, 0, 0); end event\n"
+                             "event answer; Close(this); end event\n"}});
+    const WsTestDoor door;
+    IKX_VM* vm;
+    KX_GetVM(&vm);
+    const char16_t* libraries[] = {library()};
+    IKX_Session* session;
+    ASSERT_EQ(vm->NewSession(u"app", libraries, 1, &session), KXNI_OK);
+    kxInstance app = session->GetObjectGlobalVar(session->FindGlobalVarIndex(u"app"), nullptr);
+    KXCallRecord call;
+    session->AddStringArgument(&call, u"", 0);
+    session->FireEvent(app, session->FindRoutineIndex(session->GetClass(app), u"open", 1, u"", 1), &call);
+    session->DisposeCall(&call);
+    EXPECT_TRUE(session->AnyVisualObjectsOpen());
+    KX_ServeWindows(session);
+    EXPECT_FALSE(session->AnyVisualObjectsOpen());
+    session->Release();
+}
+
 TEST_F(Hosting, AProgramRunsAnApplicationThatRestartsOnce) {
     ASSERT_EQ(ob_convert_kxx_to_native_groups(ctx, library(), wide.file), OB_CONVERTED) << errors();
     compile({{u"app.apl", R"(global variables

@@ -1,11 +1,15 @@
-// What no script can show of the Ink hosts: the parts that are absent here, and events that are malformed.
+// What no script can show of Ink: the parts that are absent here, events that are malformed, and a user who
+// is faster than the application.
 #include "com/com_classes.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "ole/ink/kxinkhost.h"
 #include "support/source_library.h"
+#include "support/window_test.h"
 #include "ws/ws_test_door.h"
+
+#include <ranges>
 
 namespace {
 
@@ -78,6 +82,19 @@ TEST_F(InkHost, ChecksEventsAndServesThePanel) {
 
 TEST_F(InkHost, FailsQuietlyWithoutItsComponent) {
     EXPECT_EQ(tag(open(CKXInkEdit::CLASS)), "-1");
+}
+
+// Only the last of the moves that wait comes as a message.
+TEST_F(WindowTest, AStrokeThatIsDrawnWhileTheThreadIsBusyKeepsItsCorners) {
+    const std::vector<WsPoint> zigzag = {{10, 50}, {30, 10}, {50, 90}, {70, 10}, {90, 50}};
+    const Counted<CKXInkPicture> ink = new CKXInkPicture;
+    ASSERT_GE(ink->DoVerb(OLEIVERB_INPLACEACTIVATE, nullptr, nullptr, form(), {0, 0, 200, 100}), 0);
+    mouse_down(ink->get_hWnd(), zigzag.front());
+    for (const WsPoint point : zigzag | std::views::drop(1))
+        door.move_pointer(ws_client_to_screen(ink->get_hWnd(), point));
+    mouse_up();
+    ASSERT_EQ(ink->strokes().size(), 1u);
+    EXPECT_EQ(ink->strokes()[0].points, zigzag);
 }
 
 } // namespace

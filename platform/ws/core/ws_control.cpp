@@ -177,6 +177,9 @@ bool WsControl::handle_key(const WsMessage& message) {
 void WsControl::handle_mouse(const WsMessage& message) {
     WsMouseEvent event = mouse_event(as_painted(ws_unpack_point(message.lparam)), message.wparam);
     if (message.number == WM_MOUSEMOVE) {
+        for (const WsPoint point : ws_own_queue().passed)
+            event.way.push_back(as_painted(ws_screen_to_client(window_, point)));
+        event.way.push_back(event.point);
         set_hovered(client_rect().contains(event.point));
         if (alive())
             on_mouse_move(event);

@@ -153,6 +153,7 @@ bool take(WsQueue& queue, const WsInput& input, const Aim& aim) {
     }
     queue.keys = input.keys;
     queue.message_point = input.point;
+    queue.passed = input.passed;
     if (input.kind == Kind::Key && input.down) {
         queue.typing_key = input.code;
         queue.typed = input.text;
@@ -185,8 +186,13 @@ void ws_queue_input(WsQueue& queue, WsInput input) {
     input.time = ws_tick_ms();
     input.point = ws_shared().pointer;
     input.keys = ws_shared().keys;
-    if (input.kind == Kind::Move && !queue.input.empty() && queue.input.back().kind == Kind::Move)
+    if (input.kind == Kind::Move && !queue.input.empty() && queue.input.back().kind == Kind::Move) {
+        constexpr size_t MOST = 4096; // A thread may be busy for long.
+        input.passed = std::move(queue.input.back().passed);
+        if (input.keys[VK_LBUTTON] && input.passed.size() < MOST)
+            input.passed.push_back(queue.input.back().point);
         queue.input.pop_back();
+    }
     queue.input.push_back(std::move(input));
     queue.news.set();
 }

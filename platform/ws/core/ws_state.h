@@ -108,6 +108,7 @@ struct WsInput {
     uint32_t time = 0;
     WsPoint point = {};
     std::bitset<WS_KEY_COUNT> keys = {};
+    std::vector<WsPoint> passed = {}; // by a held left button, in earlier moves that this one replaces
 };
 
 struct WsQueue {
@@ -129,7 +130,8 @@ struct WsQueue {
     WsWindow hovered_frame = 0;
     bool leave_wanted = false;
     WsWindow last_clicked = 0;
-    WsPoint message_point;
+    WsPoint message_point; // This and the next one are those of the last input.
+    std::vector<WsPoint> passed;
     uint32_t posted_in_a_row = 0; // posted messages retrieved since the last one of another kind
     std::bitset<WS_KEY_COUNT> keys;
     uint32_t typing_key = 0; // the last key that went down, until it is translated

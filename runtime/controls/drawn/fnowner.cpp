@@ -94,12 +94,14 @@ bool FN_WindowDeleteItem(WsWindow, const WsDeleteItem& item) {
     return is_picture_list(FN_ActObjFromHwnd(item.source));
 }
 
-void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text, WsWindow part) {
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text) {
     if (!FN_RtActive(ctl.context))
         return;
     const WsWindow frame = FN_FindFrameWindow(ctl.hwnd);
-    const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, part ? part : ctl.hwnd,
-                             ws_client_rect(ctl.hwnd), text.c_str()};
+    // The component of an Ink picture covers it.
+    const WsWindow touched = ctl.is(inkpicture) ? ws_first_child(ctl.hwnd) : ctl.hwnd;
+    const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, touched, ws_client_rect(ctl.hwnd),
+                             text.c_str()};
     if (!text.empty())
         ws_send(FN_GetTooltipWindow(frame), TTM_ADDTOOL, 0, ws_address(&tool));
     else if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))

@@ -22,9 +22,8 @@ bool FN_WindowDrawItem(WsWindow window, const WsDrawItem& item);
 bool FN_WindowMeasureItem(WsWindow window, WsMeasureItem& item);
 bool FN_WindowDeleteItem(WsWindow window, const WsDeleteItem& item);
 
-// Gives the control a tip in the tooltip of its window, or changes its text. An empty text removes it. With a
-// part, the tip is that child window's.
-void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text, WsWindow part = 0);
+// Gives the control a tip in the tooltip of its window, or changes its text. An empty text removes it.
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text);
 
 // --- For the window procedures -----------------------------------------------------------------------------
 

@@ -36,8 +36,10 @@ using namespace events;
 
 namespace {
 
-// A visual class of an extension module maps its notifications itself.
+// A visual class of an extension module maps its notifications itself, as far as it knows them.
 uint32_t native_event(FN_CTLDATA& ctl, const WsMessage& message) {
+    if (!FN_IsNativeUserObject(ctl))
+        return FN_UNMAPPED;
     auto* object = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
     return ObVexaGetEventID(object, message.window, message.number, message.wparam, message.lparam);
 }
@@ -232,7 +234,7 @@ uint32_t prepare_date_picker(FN_CTLDATA& ctl, intptr_t record, uint32_t event) {
 uint32_t prepare_notice(FN_CTLDATA& ctl, const WsMessage& message) {
     const uint32_t event = FN_NotifyEvent(ctl.kind, ws_record<WsNotify>(message.lparam)->code);
     switch (ctl.kind) {
-    case FN_CTLKIND::UserObject: return FN_IsNativeUserObject(ctl) ? native_event(ctl, message) : FN_UNMAPPED;
+    case FN_CTLKIND::UserObject: return native_event(ctl, message);
     case FN_CTLKIND::ListView: return prepare_list_view(ctl, message.lparam, event);
     case FN_CTLKIND::TreeView: return prepare_tree_view(ctl, message.lparam, event);
     case FN_CTLKIND::MonthCalendar: return prepare_calendar(ctl, message.lparam, event);
@@ -276,8 +278,9 @@ intptr_t FN_CtlCommandNotify(const WsMessage& message) {
             FN_ToolBarCommand(message);
         return 0;
     }
-    const uint32_t event =
-        FN_IsNativeUserObject(*ctl) ? native_event(*ctl, message) : FN_CommandEvent(ctl->kind, code);
+    uint32_t event = native_event(*ctl, message);
+    if (event == FN_UNMAPPED)
+        event = FN_CommandEvent(ctl->kind, code);
     serve_code(*ctl, message);
     return event == FN_UNMAPPED ? 0 : run_command_event(*ctl, message, event);
 }

@@ -11,6 +11,7 @@
 #include "host/procedures/fnroad.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnbackground.h"
+#include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
 #include "numbers/fields.h"
 #include "ole/fninplace.h"
@@ -18,6 +19,7 @@
 #include "ws/ws_mdi.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
+#include "ws/ws_records.h"
 
 namespace {
 
@@ -125,6 +127,34 @@ FN_ANSWER custom_user_object(const FN_CTLMESSAGE& message) {
     return std::nullopt;
 }
 
+// The window that is reporting something to its parent, or 0. A key that it doesn't use is reported too.
+WsWindow reporter(const FN_CTLMESSAGE& message) {
+    if (message.asks_for_colors())
+        return message.lparam;
+    switch (message.number) {
+    case WM_COMMAND:
+    case WM_HSCROLL:
+    case WM_VSCROLL: return message.lparam;
+    case WM_NOTIFY: return message.lparam ? ws_record<WsNotify>(message.lparam)->from : 0;
+    case WM_DRAWITEM: return message.lparam ? ws_record<WsDrawItem>(message.lparam)->source : 0;
+    case WM_KEYDOWN:
+    case WM_SYSKEYDOWN: return ws_is_descendant(ws_focus(), message.window) ? ws_focus() : message.window;
+    default: return 0;
+    }
+}
+
+// The window is that of a module or library, which hears nothing of the engine's controls on it.
+FN_ANSWER external_user_object(const FN_CTLMESSAGE& message) {
+    if (message.number == WM_SHOWWINDOW)
+        return custom_user_object(message);
+    const FN_CTLREF control = FN_NearestControl(reporter(message));
+    if (!control)
+        return std::nullopt;
+    if (control.get() == &message.ctl)
+        return FN_TabOut(message.ctl, message) ? FN_ANSWER(0) : std::nullopt;
+    return message.asks_for_colors() ? custom_user_object(message) : FN_ANSWER(message.send_to_parent());
+}
+
 // --- MDI clients -------------------------------------------------------------------------------------------
 
 // It has no events. The window layer itself activates the next sheet when one goes, and builds the list of
@@ -158,7 +188,8 @@ FN_CONTROL_PROCEDURE(FN_MDIClientWnd, .own_way = mdi_client)
 FN_CONTROL_PROCEDURE(FN_TabControlWnd, .own_way = tab, .fading = FN_FADING::WithChildren)
 FN_CONTROL_PROCEDURE(FN_UserCustomWnd, .own_way = custom_user_object, .map = FN_MESSAGE_MAP::Custom,
                      .fading = FN_FADING::WithChildren, .erasing = FN_ERASING::ByEngine)
-FN_CONTROL_PROCEDURE(FN_UserExternalWnd, .map = FN_MESSAGE_MAP::Custom, .takes_shared_step = false)
-FN_CONTROL_PROCEDURE(FN_UserVBXWnd, .map = FN_MESSAGE_MAP::Custom, .erasing = FN_ERASING::ByEngine,
+FN_CONTROL_PROCEDURE(FN_UserExternalWnd, .own_way = external_user_object, .map = FN_MESSAGE_MAP::Custom,
                      .takes_shared_step = false)
+FN_CONTROL_PROCEDURE(FN_UserVBXWnd, .own_way = external_user_object, .map = FN_MESSAGE_MAP::Custom,
+                     .erasing = FN_ERASING::ByEngine, .takes_shared_step = false)
 // clang-format on

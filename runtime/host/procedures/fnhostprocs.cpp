@@ -84,7 +84,7 @@ FN_ANSWER ole_control(const FN_CTLMESSAGE& message) {
     case WM_SETFOCUS:
         FN_OleControlNoteFocus(ctl, true);
         activate_on(ctl, enums::omactivation::activateongetfocus);
-        if (ctl.alive() && ctl.is(classes::olecustomcontrol))
+        if (ctl.alive())
             FN_OleControlTakeFocus(ctl);
         return ws_focus() == ctl.hwnd ? std::nullopt : FN_ANSWER(0);
     case WM_KILLFOCUS:

@@ -168,6 +168,11 @@ bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key) {
     return true;
 }
 
+bool FN_TabOut(FN_CTLDATA& ctl, const WsMessage& message) {
+    return message.number == WM_KEYDOWN && message.wparam == VK_TAB &&
+           !(ws_send(message.window, WM_GETDLGCODE) & DLGC_WANTTAB) && FN_TabKey(ctl, VK_TAB);
+}
+
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
     const FN_CTLREF tabs = tab_round(ctl);
     const int32_t count = tabs ? tabs->send(TCM_GETITEMCOUNT) : 0;

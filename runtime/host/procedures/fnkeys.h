@@ -9,6 +9,9 @@ bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message);
 // The first of these alone, also for a window that has the focus itself.
 bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key);
 
+// The same for a key that a window of foreign code in the control has got, unless that wants Tab for itself.
+bool FN_TabOut(FN_CTLDATA& ctl, const WsMessage& message);
+
 // Ctrl+Tab turns the page of the tab round a control, or else of its window's first one.
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl);
 

@@ -26,12 +26,13 @@ void apply_ole_setting(FN_CTLDATA& ctl, uint32_t field) {
 
 // --- Ink ---------------------------------------------------------------------------------------------------
 
-// The component gets all of the class's own fields but the border. Neither class is in the tab ring.
+// The component gets all of the class's own fields but border and tip. Neither class is in the tab ring.
 template <class Class, uint32_t LAST>
 void update_ink(FN_CTLDATA& ctl, uint32_t field) {
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {Class::taborder},
         {Class::transparency, {FN_FieldUpdateTransparency, FN_InkApplyField}},
+        {Class::enabled, {FN_FieldUpdateEnabled, FN_InkApplyField}},
         {FN_FIELD_SET::run(Class::transparency + 1, Class::backcolor), {FN_Refill, FN_InkApplyField}},
         {FN_FIELD_SET::run(Class::borderstyle + 1, LAST), {FN_Refill, FN_InkApplyField}},
     };

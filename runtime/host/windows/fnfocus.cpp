@@ -42,7 +42,8 @@ FN_CTLLIST collect_tab_stops(const FN_CTLDATA& container) {
     return stops;
 }
 
-// A tab is followed by the stops of its selected page, and a user object gives way to its own.
+// A tab is followed by the stops of its selected page, and a user object gives way to its own. Only one whose
+// window is a module's can be a stop itself.
 void collect_tab_ring(const FN_CTLDATA& container, FN_CTLLIST& ring) {
     for (const FN_CTLREF& stop : collect_tab_stops(container)) {
         if (stop->is(userobject) && !FN_IsNativeUserObject(*stop)) {
@@ -50,7 +51,9 @@ void collect_tab_ring(const FN_CTLDATA& container, FN_CTLLIST& ring) {
             continue;
         }
         ring.push_back(stop);
-        if (stop->is(tab)) {
+        if (stop->is(userobject)) {
+            collect_tab_ring(*stop, ring);
+        } else if (stop->is(tab)) {
             const auto page = static_cast<size_t>(stop->send(TCM_GETCURSEL));
             if (page < stop->children.size())
                 collect_tab_ring(*FN_CTLREF(stop->children[page]), ring);

@@ -3,7 +3,7 @@
 
 #include "host/descriptors/fnctldata.h"
 
-intptr_t FN_HelpWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+KX_API intptr_t FN_HelpWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 
 // The bar ends with the frame. The frame's client learns its height.
 void FN_MicroHelpCreate(FN_CTLDATA& frame);

@@ -8,6 +8,7 @@
 #include "h/obhost.h"
 #include "host/requests/obdispatch.h"
 #include "host/requests/obqueue.h"
+#include "host/run/fnrun.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
 #include "native/extensions/kxcalls.h"
@@ -142,6 +143,12 @@ public:
             runtime->close();
         }
         return 0;
+    }
+
+    void serve_windows() const {
+        const ContextScope scope(ctx_);
+        if (ctx_->taskinfo)
+            FN_AppServe(ctx_);
     }
 
     KXX_GETTERS(KX_FAMILIES_OF_GETTERS)
@@ -623,6 +630,14 @@ using CKX_Session = CKX_SessionOf<char16_t>;
 using CKX_SessionA = CKX_SessionOf<char>;
 
 } // namespace
+
+void KX_ServeWindows(IKX_Session* session) {
+    static_cast<CKX_Session*>(session)->serve_windows();
+}
+
+void KX_ServeWindowsA(IKX_SessionA* session) {
+    static_cast<CKX_SessionA*>(session)->serve_windows();
+}
 
 void kx_make_sessions(KX_EXTENSION_STATE& state) {
     auto wide = std::make_unique<CKX_Session>(state);

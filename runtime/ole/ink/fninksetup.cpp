@@ -62,7 +62,7 @@ void apply_shared(FN_CTLDATA& ctl, CKXInkBase& ink, uint32_t field) {
     case Class::pointer: return load_cursor(ctl, ink, ctl.pointerName);
     case Class::ignorepressure: return ink.put_IgnorePressure(pen.ignore_pressure);
     case Class::inkantialiased: return ink.put_InkAntiAliased(pen.antialiased);
-    case Class::inkcolor: return ink.put_InkColor(FN_ResMapColor(pen.color));
+    case Class::inkcolor: return ink.put_InkColor(pen.color); // The pen knows no system colours.
     case Class::inkheight: return ink.put_InkHeight(pen.height);
     case Class::inkwidth: return ink.put_InkWidth(pen.width);
     case Class::inktransparency: return ink.put_InkTransparency(pen.transparency);
@@ -118,7 +118,7 @@ void apply(FN_CTLDATA& ctl, CKXInkPicture& ink, uint32_t field) {
     case Picture::marginy: return ink.put_MarginY(picture.margin.y);
     case Picture::picturesizemode:
         return ink.put_SizeMode(static_cast<CKXInkPicture::Sizing>(picture.size_mode));
-    case Picture::korvtiptext: return FN_CtlSetTip(ctl, picture.tip, ink.get_hWnd());
+    case Picture::korvtiptext: return FN_CtlSetTip(ctl, picture.tip);
     case Picture::picturefilename:
         if (picture.picture_file.empty())
             ink.ClearPicture();

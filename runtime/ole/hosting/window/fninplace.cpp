@@ -220,8 +220,11 @@ bool FN_OlePreTranslateMessage(COB_THIS* ctx, const WsMessage& message) {
         return true;
     if (number == WM_LBUTTONDOWN)
         follow_click(ctx, message.window, custom);
-    if (!custom)
-        return false;
+    if (!custom) {
+        const FN_CTLREF host = FN_NearestControl(message.window);
+        return host && host->is(classes::olecontrol) && host->hwnd != message.window &&
+               FN_TabOut(*host, message);
+    }
     if (number == GIVE_UP_FOCUS) {
         leave(*custom);
         return true;

@@ -240,7 +240,10 @@ void FN_OleControlActivate(FN_CTLDATA& ctl) {
 }
 
 void FN_OleControlTakeFocus(FN_CTLDATA& ctl) {
-    if (ask(ctl, KXROI_ControlGetOKToSetFocus))
+    const bool lies_in_control =
+        ctl.is(classes::olecustomcontrol) ||
+        (control_of(ctl) && ws_is_descendant(control_of(ctl)->InPlaceWindow(), ctl.hwnd));
+    if (lies_in_control && ask(ctl, KXROI_ControlGetOKToSetFocus))
         KXROI_ControlUIActivate(control_of(ctl));
 }
 
