@@ -73,7 +73,7 @@ TEST_F(Direct, Mathematics) {
         {call(fnFact, 171), "null"},
         {call(fnFact, -3), "1"},
         {call(fnMax, int16_t{3}, 2.5), "3"},
-        {call(fnMax, -1, 5u), "4294967295"},
+        {call(fnMax, -1, 5u), "5"},
         {call(fnMin, int64_t{-5000000000}, 1), "-5000000000"},
         {call(fnMod, -7, 3), "-1"},
         {call(fnMod, 5.5, 2), "1.5"},

@@ -114,6 +114,8 @@ void follow_selection(FN_CTLDATA& tab) {
 void FN_TabInsertPage(FN_CTLDATA& page) {
     const int32_t image = FN_TabLoadPagePicture(page);
     send_item(page.parentWnd, TCM_INSERTITEM, INT32_MAX, describe(page, WHOLE_ITEM, image));
+    if (const FN_CTLREF tab = FN_ActObjFromHwnd(page.parentWnd))
+        follow_selection(*tab);
 }
 
 void FN_TabRemovePage(FN_CTLDATA& page) {

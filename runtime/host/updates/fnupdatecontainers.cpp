@@ -16,12 +16,13 @@ void create_waiting_pages(FN_CTLDATA& ctl) {
         FN_TabCreateAllPages(ctl);
 }
 
+// The field goes on naming the tab in front when there is none of that number, or a script refuses the change.
 void update_selected_tab(FN_CTLDATA& ctl, uint32_t field) {
     const int32_t wanted = ctl.fields().integer(field);
-    if (wanted >= 1 && wanted <= ctl.send(TCM_GETITEMCOUNT)) {
-        FN_TabSetCurSel(ctl, wanted - 1);
+    if (wanted >= 1 && wanted <= ctl.send(TCM_GETITEMCOUNT) && FN_TabSetCurSel(ctl, wanted - 1))
         return;
-    }
+    if (!ctl.alive())
+        return;
     const auto selected = static_cast<int32_t>(ctl.send(TCM_GETCURSEL));
     ctl.fields().set_integer(field, selected + 1);
 }
