@@ -4,7 +4,6 @@
 #include "controls/drawn/fndrawobj.h"
 #include "controls/fnctlcall.h"
 #include "controls/tabs/fntab.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
 #include "host/windows/fnwindow.h"
@@ -25,14 +24,11 @@ bool open_control(FN_CTLDATA& parent, OB_OBJECT* instance, WsPoint place, FN_WIT
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance) ? nullptr : FN_FieldGetCtl(ctx, instance);
     if (!ctl || !can_be_opened(*ctl))
         return false;
-    const WsPoint bars = parent.is(classes::window) ? FN_ToolBarClientOffset(parent) : WsPoint{};
-    ctl->x = FN_ConvertUnits(place.x, FN_X_UNITS_TO_PIXELS) + bars.x;
-    ctl->y = FN_ConvertUnits(place.y, FN_Y_UNITS_TO_PIXELS) + bars.y;
+    ctl->x = FN_ConvertUnits(place.x, FN_X_UNITS_TO_PIXELS);
+    ctl->y = FN_ConvertUnits(place.y, FN_Y_UNITS_TO_PIXELS);
     const uint32_t style = std::exchange(ctl->style, ctl->style & ~WS_VISIBLE);
     if (!FN_CtlCreate(*ctl, parent.hwnd))
         return false;
-    ctl->x -= bars.x;
-    ctl->y -= bars.y;
     ctl->style = style;
     ctl->fields().set_integer(fields::dragobject::x, place.x);
     ctl->fields().set_integer(fields::dragobject::y, place.y);
