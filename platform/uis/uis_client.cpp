@@ -168,8 +168,7 @@ WsWindow UisClient::open(WsCreation creation, const UisPlacement& placement) {
     plan();
     if (is_first && !group->floats())
         ws_move_window(group->window(), group->planned.rect);
-    creation.style &= ~(WS_POPUP | WS_CAPTION | WS_THICKFRAME | WS_MINIMIZE | WS_MAXIMIZE);
-    creation.style |= WS_CHILD | WS_CLIPSIBLINGS;
+    creation.style = uis_sheet_style(creation.style) & ~(WS_MINIMIZE | WS_MAXIMIZE);
     creation.ex_style |= WS_EX_MDICHILD;
     creation.rect = group->content();
     creation.parent = group->window();

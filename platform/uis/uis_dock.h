@@ -57,6 +57,11 @@ constexpr uint32_t UIS_MAY_FLOAT = 4;
 // rectangle only the size counts: it is the one with which the sheet begins a pane or floats.
 WsWindow uis_dock_create_window(WsWindow frame, WsCreation sheet, const UisPlacement& placement);
 
+// The styles that a sheet keeps: its caption and frame are those of the group in which it lies.
+constexpr uint32_t uis_sheet_style(uint32_t style) {
+    return (style & ~(WS_POPUP | WS_CAPTION | WS_THICKFRAME)) | WS_CHILD | WS_CLIPSIBLINGS;
+}
+
 WsWindow uis_dock_get_manager(WsWindow sheet); // It gives the frame.
 WsWindow uis_dock_get_active(WsWindow frame);
 WsWindow uis_dock_first_sheet(WsWindow frame); // This and the next go by the order of opening.

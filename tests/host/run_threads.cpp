@@ -120,7 +120,8 @@ story += "asked "
 end event
 )";
 
-// It works in portions for ever, and closes when its clock has ticked three times.
+// It works in portions for ever, and closes when its clock has ticked three times since the application's
+// open event has ended.
 constexpr char BUSY[] = R"(global type w_busy from window
 event go ()
 event portion kxm_custom01
@@ -142,7 +143,7 @@ end choose
 end event
 event portion; event go()
 end event
-event timer; ticks++
+event timer; if story <> "" then ticks++
 if ticks < 3 then return
 story += way + " "
 Close(this)
@@ -255,15 +256,15 @@ TEST_F(Application, AYieldLeavesTheEndOfTheLoopRoundIt) {
 
 TEST_F(Application, CallsThatGoOnPostingThemselvesLeaveWindowsTheirTurn) {
     for (const std::string way : {"post", "yield", "send"}) {
-        build("OpenWithParm(w_busy, '" + way + "')", "if story = '" + way + " ' then leave(3)");
+        build("OpenWithParm(w_busy, '" + way + "'); story = 'on '",
+              "if story = 'on " + way + " ' then leave(3)");
         EXPECT_EQ(run(), 3) << way << told;
     }
 }
 
 // One Yield, and the end of the application after its last window.
 TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
-    build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'went on'",
-          "if story = 'went on ' then leave(3)",
+    build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'on '", "if story = 'on  ' then leave(3)",
           "public subroutine again (); post again()\nend subroutine\n");
     EXPECT_EQ(run(), 3) << told;
 }

@@ -15,7 +15,8 @@ TEST_F(StartUp, AnApplicationThatUsesNoServiceLoadsNone) {
         do while FileRead(file, line) > 0
             if Left(line, 8) = "Threads:" then say(Mid(line, 10))
         loop)");
-    EXPECT_EQ(Command("LD_DEBUG=files ./app 2>loaded").rest(), "1");
+    // Its own thread, and the one that waits for SIGTERM.
+    EXPECT_EQ(Command("LD_DEBUG=files ./app 2>loaded").rest(), "2");
     const std::string loaded = read("loaded");
     EXPECT_NE(loaded.find("kxvm126"), loaded.npos);
     for (const char* library : {"libcups", "kxmail", "libgmime", "libcurl", "libcairo"})

@@ -14,6 +14,7 @@
 #include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
 #include "rowboard/fnsettings.h"
+#include "uis/uis_dock.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/text/ws_edit_mask.h"
 #include "ws/ws_border.h"
@@ -191,8 +192,11 @@ void FN_FieldUpdateStyles(FN_CTLDATA& ctl) {
     FN_Refill(ctl);
     uint32_t style = with_bits(ctl.style, ws_style(ctl.hwnd), STATES);
     uint32_t ex_style = ctl.exStyle;
-    if (ctl.is(classes::window))
+    if (ctl.is(classes::window)) {
         FN_FitStylesToType(ctl.data<FN_WINDOW_DATA>().type, &style, &ex_style);
+        if (FN_WindowInfo(ctl)->kind == FN_WNDKIND::DockableSheet)
+            style = uis_sheet_style(style);
+    }
     ws_set_ex_style(ctl.hwnd, ex_style);
     if (ctl.is(classes::rowboard))
         restyle_rowboard(ctl, style);

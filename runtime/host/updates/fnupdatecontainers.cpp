@@ -16,7 +16,8 @@ void create_waiting_pages(FN_CTLDATA& ctl) {
         FN_TabCreateAllPages(ctl);
 }
 
-// The field goes on naming the tab in front when there is none of that number, or a script refuses the change.
+// The field goes on naming the tab in front when there is none of that number, or a script refuses the
+// change.
 void update_selected_tab(FN_CTLDATA& ctl, uint32_t field) {
     const int32_t wanted = ctl.fields().integer(field);
     if (wanted >= 1 && wanted <= ctl.send(TCM_GETITEMCOUNT) && FN_TabSetCurSel(ctl, wanted - 1))

@@ -6,6 +6,7 @@
 #include "host/run/fntask.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
+#include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
 #include "shr/files/shr_cut.h"
 #include "uis/uis_dock.h"
@@ -74,8 +75,12 @@ void update_state(FN_CTLDATA& ctl, uint32_t field) {
                                                                          : 0));
         return;
     }
-    ws_show_window(ctl.hwnd, state == minimized   ? SW_SHOWMINIMIZED
-                             : state == maximized ? SW_SHOWMAXIMIZED
+    // A sheet behind another one stays there, unless it is to cover it.
+    const FN_CTLREF frame = FN_SheetFrame(ctl);
+    const bool is_behind = frame && FN_ActiveSheet(frame->hwnd) != ctl.hwnd;
+    ws_show_window(ctl.hwnd, state == maximized   ? SW_SHOWMAXIMIZED
+                             : state == minimized ? (is_behind ? SW_MINIMIZE : SW_SHOWMINIMIZED)
+                             : is_behind          ? SW_SHOWNOACTIVATE
                              : style & STATES     ? SW_RESTORE
                                                   : SW_SHOW);
     ws_invalidate(ctl.hwnd);
