@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr char16_t WINDOW_CLASS[] = u"KXInkEdit";
+constexpr char16_t EDIT_WINDOW_CLASS[] = u"KXInkEdit";
 constexpr char16_t TEXT_STREAM[] = u"Text";
 constexpr WsSize TEXT_MARGIN = {4, 2};
 constexpr uint32_t LONGEST_GESTURE_MS = 400;
@@ -125,10 +125,10 @@ private:
     uint32_t pen_down_ms_ = 0;
 };
 
-const WsBuiltinClass CKXInkEdit::Window::registration(WINDOW_CLASS, ws_control_proc<Window>, CS_DBLCLKS);
+const WsBuiltinClass CKXInkEdit::Window::registration(EDIT_WINDOW_CLASS, ws_control_proc<Window>, CS_DBLCLKS);
 
 WsWindow CKXInkEdit::make_window(WsCreation creation) {
-    creation.class_name = WINDOW_CLASS;
+    creation.class_name = EDIT_WINDOW_CLASS;
     creation.parameter = this;
     creation.title = text_;
     creation.style |= ES_MULTILINE | ES_AUTOVSCROLL;

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr char16_t WINDOW_CLASS[] = u"KXInkPicture";
+constexpr char16_t PICTURE_WINDOW_CLASS[] = u"KXInkPicture";
 constexpr int32_t USUAL_ERASER_WIDTH = 212;
 constexpr double PICKING_DISTANCE = 3;
 
@@ -196,11 +196,11 @@ private:
     bool is_second_click_ = false;
 };
 
-const WsBuiltinClass CKXInkPicture::Window::registration(WINDOW_CLASS, ws_control_proc<Window>,
+const WsBuiltinClass CKXInkPicture::Window::registration(PICTURE_WINDOW_CLASS, ws_control_proc<Window>,
                                                          CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW);
 
 WsWindow CKXInkPicture::make_window(WsCreation creation) {
-    creation.class_name = WINDOW_CLASS;
+    creation.class_name = PICTURE_WINDOW_CLASS;
     creation.parameter = this;
     window_ = 0; // Its first size is no change.
     return ws_create_window(creation);

@@ -19,7 +19,7 @@ fs::path first_folder;   // the working folder before the application's first ch
 fs::path entered_folder; // the one after its last change
 
 // A folder is no file.
-bool is_there(const fs::path& path) {
+bool is_file(const fs::path& path) {
     std::error_code error;
     const fs::file_status status = fs::status(path, error);
     return fs::exists(status) && !fs::is_directory(status);
@@ -43,12 +43,12 @@ bool is_own_file(const fs::path& program, const fs::path& file) {
 std::string find(const std::string& name, OsFileUse use) {
     if (const std::string beside = os_file_beside_program(name); !beside.empty())
         return beside;
-    if (const std::string here = os_full_path(name); is_there(here))
+    if (const std::string here = os_full_path(name); is_file(here))
         return here;
     if (use == OsFileUse::Once || entered_folder.empty() || working_folder() != entered_folder)
         return {};
     const std::string at_first = os_native_path(first_folder / name);
-    return is_there(at_first) ? at_first : "";
+    return is_file(at_first) ? at_first : "";
 }
 
 } // namespace
@@ -58,7 +58,7 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
         return {};
     if (os_is_rooted(name)) {
         const std::string path = os_full_path(name);
-        return is_there(path) ? path : "";
+        return is_file(path) ? path : "";
     }
     const std::scoped_lock guard(lock);
     auto kept = kept_files.find(name);
@@ -66,7 +66,7 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
         return find(name, use);
     if (kept == kept_files.end())
         kept = kept_files.emplace(name, "").first;
-    if (!is_there(kept->second))
+    if (!is_file(kept->second))
         kept->second = find(name, OsFileUse::ForGood);
     return kept->second;
 }
@@ -80,7 +80,7 @@ std::string os_file_beside_program(const std::string& name) {
     const fs::path program = os_program_path();
     const fs::path file = os_native_path(program.parent_path() / name);
     const fs::path first = file.lexically_relative(program.parent_path());
-    if (!is_there(file) || first.empty() || !is_own_file(program, program.parent_path() / *first.begin()))
+    if (!is_file(file) || first.empty() || !is_own_file(program, program.parent_path() / *first.begin()))
         return {};
     return file;
 }

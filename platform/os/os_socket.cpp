@@ -131,7 +131,7 @@ int new_socket(int family) {
 class FolderTurn {
 public:
     explicit FolderTurn(const std::filesystem::path& folder)
-        : descriptor_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        : descriptor_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
         // Whoever can read the folder can lock it, so the wait has an end.
         constexpr uint32_t PATIENCE_MS = 1000;
         const OsDeadline deadline(PATIENCE_MS);

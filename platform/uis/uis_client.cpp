@@ -7,7 +7,7 @@
 namespace {
 
 constexpr char16_t CLIENT_CLASS[] = u"KXDockClient";
-const WsBuiltinClass registration(CLIENT_CLASS, ws_control_proc<UisClient>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass client_registration(CLIENT_CLASS, ws_control_proc<UisClient>, CS_HREDRAW | CS_VREDRAW);
 
 constexpr uint16_t CLIENT_ID = 2000;
 constexpr uint16_t FIRST_SHEET_ID = 200; // A sheet's id is also its command in the window menu.

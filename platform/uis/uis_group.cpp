@@ -6,7 +6,7 @@
 namespace {
 
 constexpr char16_t GROUP_CLASS[] = u"KXDockGroup";
-const WsBuiltinClass registration(GROUP_CLASS, ws_control_proc<UisGroup>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass group_registration(GROUP_CLASS, ws_control_proc<UisGroup>, CS_HREDRAW | CS_VREDRAW);
 
 constexpr int32_t INDENT = 4; // before the first tab and behind the last
 constexpr int32_t TAB_GAP = 2;

@@ -16,6 +16,12 @@
 constexpr int16_t fn_status(bool done) {
     return done ? 1 : -1;
 }
+constexpr int16_t FN_FAILED = fn_status(false);
+
+inline bool fn_is_of_kind(WsWindow window, FN_WNDKIND kind) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    return info && info->kind == kind;
+}
 
 template <class Result, class... Parameters>
 uint32_t fn_run_control(COB_THIS* ctx, const auto& body) {

@@ -14,7 +14,7 @@
 
 namespace {
 
-using field = fields::pipeline;
+using pipeline_field = fields::pipeline;
 
 // One of the two transactions of a run. A script may disconnect or destroy it at any event.
 struct Party {
@@ -85,7 +85,7 @@ void FN_PipelineSetNativeObject(COB_THIS* ctx, OB_OBJECT* instance, DP_PIPE* pip
 
 // It is empty when there is none.
 std::u16string FN_PipelineGetSyntax(COB_THIS* ctx, OB_OBJECT* instance) {
-    return FN_FIELDS{ctx, instance}.text(field::syntax);
+    return FN_FIELDS{ctx, instance}.text(pipeline_field::syntax);
 }
 
 int16_t script_result(int32_t answer) {
@@ -109,9 +109,9 @@ void pass_on(COB_THIS* ctx, const Run& run, const DP_NOTIFICATION& notification)
     };
     switch (notification.kind) {
     case DP_NOTIFICATION::Progress:
-        pipeline.set_long(field::rowsread, notification.counts.read);
-        pipeline.set_long(field::rowswritten, notification.counts.written);
-        pipeline.set_long(field::rowsinerror, notification.counts.in_error);
+        pipeline.set_long(pipeline_field::rowsread, notification.counts.read);
+        pipeline.set_long(pipeline_field::rowswritten, notification.counts.written);
+        pipeline.set_long(pipeline_field::rowsinerror, notification.counts.in_error);
         return fire(events::kxm_pipemeter);
     case DP_NOTIFICATION::Start: return fire(events::kxm_pipestart);
     case DP_NOTIFICATION::End: return fire(events::kxm_pipeend);
@@ -175,7 +175,7 @@ int16_t start(COB_THIS* ctx, OB_OBJECT* source, OB_OBJECT* destination, OB_OBJEC
 
 void FN_PipelineLoadSyntax(COB_THIS* ctx, OB_OBJECT* pipeline) {
     const FN_FIELDS own = {ctx, pipeline};
-    const std::u16string name = own.text(field::dataobject);
+    const std::u16string name = own.text(pipeline_field::dataobject);
     if (name.empty())
         return;
     for (const std::u16string& path : ob_library_names(ctx)) {
@@ -185,7 +185,7 @@ void FN_PipelineLoadSyntax(COB_THIS* ctx, OB_OBJECT* pipeline) {
             shr_lib_open_entry(library.get(), (name + u".srp").c_str(), ShrLibMode::Read, nullptr) != 0)
             continue;
         const std::span<const uint8_t> bytes = shr_lib_entry_bytes(library.get());
-        return own.set_text(field::syntax,
+        return own.set_text(pipeline_field::syntax,
                             ShrEncoding(ShrEncoding::UTF16LE)
                                 .decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
     }

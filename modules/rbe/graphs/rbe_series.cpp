@@ -6,8 +6,9 @@
 namespace rbe {
 namespace {
 
-constexpr int32_t MINUTE = 60, HOUR = 60 * MINUTE, DAY = 24 * HOUR;
-constexpr ShrDateTime FIRST_DAY = shr_datetime_set(1900, 1, 1, 0, 0, 0, 0);
+constexpr int32_t SECONDS_OF_MINUTE = 60, SECONDS_OF_HOUR = 60 * SECONDS_OF_MINUTE,
+                  SECONDS_OF_DAY = 24 * SECONDS_OF_HOUR;
+constexpr ShrDateTime FIRST_MOMENT = shr_datetime_set(1900, 1, 1, 0, 0, 0, 0);
 
 bool has(const auto& list, int32_t number) {
     return number >= 1 && number <= std::ssize(list);
@@ -192,8 +193,9 @@ void GraphData::take_styles_from(const GraphData& old) {
 std::optional<double> plotted(const Value& value) {
     if (const auto* given = std::get_if<ShrDateTime>(&value)) {
         const ShrDateTime moment = unmarked(*given);
-        const int32_t days = type_of(value) == RbType::Time ? 0 : shr_date_days_between(moment, FIRST_DAY);
-        return days + (moment.hour * HOUR + moment.minute * MINUTE + moment.second) / double{DAY};
+        const int32_t days = type_of(value) == RbType::Time ? 0 : shr_date_days_between(moment, FIRST_MOMENT);
+        return days + (moment.hour * SECONDS_OF_HOUR + moment.minute * SECONDS_OF_MINUTE + moment.second) /
+                          double{SECONDS_OF_DAY};
     }
     const std::optional<Value> converted = convert(value, RbType::Number);
     const double* number = converted ? std::get_if<double>(&*converted) : nullptr;
@@ -204,10 +206,13 @@ Value unplotted(double place, RbType type) {
     constexpr double BEYOND_ALL_DATES = 1e7;
     if (!rb_is_moment(type))
         return place;
-    const double seconds = std::round(std::clamp(place, -BEYOND_ALL_DATES, BEYOND_ALL_DATES) * DAY);
-    const double days = std::floor(seconds / DAY);
-    const auto rest = static_cast<int32_t>(seconds - days * DAY);
-    ShrDateTime moment = shr_datetime_set(1900, 1, 1, rest / HOUR, rest % HOUR / MINUTE, rest % MINUTE, 0);
+    const double seconds =
+        std::round(std::clamp(place, -BEYOND_ALL_DATES, BEYOND_ALL_DATES) * SECONDS_OF_DAY);
+    const double days = std::floor(seconds / SECONDS_OF_DAY);
+    const auto rest = static_cast<int32_t>(seconds - days * SECONDS_OF_DAY);
+    ShrDateTime moment =
+        shr_datetime_set(1900, 1, 1, rest / SECONDS_OF_HOUR, rest % SECONDS_OF_HOUR / SECONDS_OF_MINUTE,
+                         rest % SECONDS_OF_MINUTE, 0);
     return shr_date_relative(&moment, moment, static_cast<int32_t>(days)) ? marked(moment, type) : Value();
 }
 

@@ -21,7 +21,7 @@ constexpr size_t STYLES = 0xA2, SECTIONS = 0xCA, HEADERS = 0xF2, CHARACTER_PAGES
 
 constexpr size_t SECTION_SIZE = 12;
 
-constexpr uint32_t WESTERN_CODE_PAGE = 1252;
+constexpr uint32_t NARROW_CODE_PAGE = 1252;
 
 std::string_view from(std::string_view bytes, size_t offset, size_t size = std::string_view::npos) {
     return bytes.substr(std::min(offset, bytes.size()), size);
@@ -172,7 +172,7 @@ bool DocFile::read_text() {
         if (piece.from != text.size() || piece.to <= piece.from || piece.to > main_->bytes.size() ||
             bytes.size() != (piece.to - piece.from) * piece.unit_size)
             return false;
-        text += piece.unit_size == 1 ? shr_to_wide(bytes, WESTERN_CODE_PAGE) : wide(bytes);
+        text += piece.unit_size == 1 ? shr_to_wide(bytes, NARROW_CODE_PAGE) : wide(bytes);
         text.resize(piece.to);
         pieces_.push_back(piece);
     }

@@ -89,9 +89,9 @@ bool ends_row(std::string_view paragraph_properties) {
     });
 }
 
-class Reader {
+class DocReader {
 public:
-    Reader(const DocFile& file, const Style& style) : file_(file) {
+    DocReader(const DocFile& file, const Style& style) : file_(file) {
         plain_.style = {.face = face(file.latin_font, style.face)};
         plain_.asian_face = face(file.asian_font, style.face);
     }
@@ -354,7 +354,7 @@ private:
 
 std::optional<Document> read_doc(std::string_view bytes, const Style& style) {
     const std::optional<DocFile> file = DocFile::from_bytes(bytes);
-    return file ? std::optional(Reader(*file, style).read()) : std::nullopt;
+    return file ? std::optional(DocReader(*file, style).read()) : std::nullopt;
 }
 
 } // namespace rtc

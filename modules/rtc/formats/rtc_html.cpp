@@ -18,7 +18,7 @@ constexpr std::pair<std::string_view, Effect> EFFECT_TAGS[] = {
     {"b", BOLD},          {"i", ITALIC},         {"s", STRIKEOUT},  {"sub", SUBSCRIPT},
     {"sup", SUPERSCRIPT}, {"u", UNDERLINED},     {"strong", BOLD},  {"th", BOLD},
     {"em", ITALIC},       {"strike", STRIKEOUT}, {"del", STRIKEOUT}};
-constexpr std::string_view ALIGNMENTS[] = {"left", "right", "center", "justify"};
+constexpr std::string_view ALIGNMENT_NAMES[] = {"left", "right", "center", "justify"};
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
@@ -170,7 +170,7 @@ struct Scope {
         } else if (name == "white-space") {
             keeps_blanks = value == "pre" || value == "pre-wrap";
         } else if (name == "align" || name == "text-align") {
-            format.alignment = static_cast<RtcAlignment>(index_in(ALIGNMENTS, value).value_or(0));
+            format.alignment = static_cast<RtcAlignment>(index_in(ALIGNMENT_NAMES, value).value_or(0));
         } else if (name == "line-height") {
             take_line_height(value);
         } else if (name == "margin") {
@@ -224,9 +224,9 @@ struct Scope {
     }
 };
 
-class Reader {
+class HtmlReader {
 public:
-    Reader(const Style& style, const FileSource& files)
+    HtmlReader(const Style& style, const FileSource& files)
         : scopes_{{style}}, passage_(passage_of({}, style)), files_(files) {}
 
     std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
@@ -481,7 +481,7 @@ std::optional<Document> read_html(std::string_view bytes, const Style& style, co
         tokens = shr_html_read(bytes, false);
     else
         tokens = shr_html_read(shr_to_utf8(marked.decode(marked.without_mark(bytes))), true);
-    std::optional<Passage> passage = tokens ? Reader(style, files).read(*tokens) : std::nullopt;
+    std::optional<Passage> passage = tokens ? HtmlReader(style, files).read(*tokens) : std::nullopt;
     return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;
 }
 
@@ -490,7 +490,7 @@ std::string write_html(const Passage& passage) {
     int32_t space_before = 0;
     for (const Paragraph& paragraph : passage) {
         html.append("<p style=\"margin:0;white-space:pre-wrap;text-align:")
-            .append(ALIGNMENTS[static_cast<size_t>(paragraph.format.alignment)])
+            .append(ALIGNMENT_NAMES[static_cast<size_t>(paragraph.format.alignment)])
             .append(properties_of(paragraph.format, space_before)) += "\">";
         space_before = paragraph.format.space_below;
         for (const Run& run : paragraph.runs)

@@ -80,9 +80,9 @@ char16_t without_symbol_font(char16_t unit) {
     }
 }
 
-class Reader {
+class RtfReader {
 public:
-    Reader(const Style& style, RtfKind kind)
+    RtfReader(const Style& style, RtfKind kind)
         : plain_(style), kind_(kind), document_(passage_of({}, style), style), group_{style} {}
 
     std::optional<Document> read(std::string_view bytes) {
@@ -406,7 +406,7 @@ private:
 } // namespace
 
 std::optional<Document> read_rtf(std::string_view bytes, const Style& style, RtfKind kind) {
-    return Reader(style, kind).read(bytes);
+    return RtfReader(style, kind).read(bytes);
 }
 
 } // namespace rtc

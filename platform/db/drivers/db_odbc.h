@@ -23,6 +23,8 @@ struct Odbc {
 };
 const Odbc& odbc();
 
+constexpr SQLSMALLINT ODBC_NAME_ROOM = 256;
+
 // The functions take their texts as changeable, and change none that they only read.
 inline SQLWCHAR* odbc_text(const char16_t* text) {
     static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));

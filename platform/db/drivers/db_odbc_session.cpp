@@ -10,7 +10,6 @@ namespace {
 
 using Text = std::u16string_view;
 
-constexpr SQLSMALLINT NAME_ROOM = 256;
 constexpr Text POSTGRESQL = u"PostgreSQL";
 
 // The process has one, which is never freed: other threads may be using it when the process ends.
@@ -27,11 +26,11 @@ const OdbcHandle& environment() {
 std::optional<std::u16string> look_up(decltype(&SQLDriversW) list, Text wanted) {
     static std::mutex one_walk_at_a_time;
     const std::lock_guard lock(one_walk_at_a_time);
-    char16_t name[NAME_ROOM] = {}, details[NAME_ROOM] = {};
+    char16_t name[ODBC_NAME_ROOM] = {}, details[ODBC_NAME_ROOM] = {};
     SQLSMALLINT length;
     for (SQLUSMALLINT where = SQL_FETCH_FIRST;
-         SQL_SUCCEEDED(list(environment(), where, odbc_text(name), NAME_ROOM - 1, &length, odbc_text(details),
-                            NAME_ROOM - 1, &length));
+         SQL_SUCCEEDED(list(environment(), where, odbc_text(name), ODBC_NAME_ROOM - 1, &length,
+                            odbc_text(details), ODBC_NAME_ROOM - 1, &length));
          where = SQL_FETCH_NEXT) {
         if (shr_names_equal(name, wanted))
             return details;
@@ -168,7 +167,7 @@ OdbcConnection::~OdbcConnection() {
 }
 
 std::u16string OdbcConnection::dbms_name() const {
-    char16_t name[NAME_ROOM] = {};
+    char16_t name[ODBC_NAME_ROOM] = {};
     check(odbc().SQLGetInfoW(*this, SQL_DBMS_NAME, name, sizeof name - sizeof(char16_t), nullptr));
     return name;
 }

@@ -13,11 +13,10 @@ namespace {
 
 using Text = std::u16string_view;
 
-constexpr SQLSMALLINT NAME_ROOM = 256;
 constexpr size_t LONGEST_SHORT_TEXT = 4000; // Servers take longer ones only as a type of their own.
 constexpr size_t OUTPUT_ROOM = 65534;       // A procedure can give back this many bytes more than it got.
 constexpr SQLULEN TIMESTAMP_LENGTH = 26, DATE_LENGTH = 10, NUMERIC_PRECISION = 38;
-constexpr SQLSMALLINT MICROSECOND_DIGITS = 6;
+constexpr SQLSMALLINT FRACTION_DIGITS = 6;
 
 template <class T>
 std::string bytes_of(const T& value) {
@@ -138,7 +137,7 @@ OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) {
         bound.size = DATE_LENGTH;
     if (bound.sql_type == SQL_TYPE_TIMESTAMP) {
         bound.size = TIMESTAMP_LENGTH;
-        bound.scale = MICROSECOND_DIGITS;
+        bound.scale = FRACTION_DIGITS;
     }
     bound.length = db_is_null(value) ? SQL_NULL_DATA : static_cast<SQLLEN>(bound.bytes.size());
     if (parameter.out)
@@ -272,11 +271,11 @@ void OdbcStatement::describe() {
     handle_.check(api_.SQLNumResultCols(handle_, &count));
     DBI_DESCRIPTIONS columns(count);
     for (SQLUSMALLINT number = 1; DBI_DESCRIPTION & column : columns) {
-        char16_t name[NAME_ROOM] = {};
+        char16_t name[ODBC_NAME_ROOM] = {};
         SQLSMALLINT length, type, scale, nullable;
         SQLULEN size;
-        handle_.check(api_.SQLDescribeColW(handle_, number++, odbc_text(name), NAME_ROOM - 1, &length, &type,
-                                           &size, &scale, &nullable));
+        handle_.check(api_.SQLDescribeColW(handle_, number++, odbc_text(name), ODBC_NAME_ROOM - 1, &length,
+                                           &type, &size, &scale, &nullable));
         column.name = name;
         column.type = type_of_column(type);
         if (column.type == DBI_DECIMAL)
@@ -294,7 +293,7 @@ const DBI_DESCRIPTIONS& OdbcStatement::columns() {
 }
 
 std::u16string OdbcStatement::attribute(size_t column, SQLUSMALLINT field) {
-    char16_t text[NAME_ROOM] = {};
+    char16_t text[ODBC_NAME_ROOM] = {};
     SQLSMALLINT length;
     handle_.check(api_.SQLColAttributeW(handle_, column + 1, field, text, sizeof text - sizeof(char16_t),
                                         &length, nullptr));

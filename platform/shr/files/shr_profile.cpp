@@ -14,7 +14,7 @@ std::u16string trimmed(std::u16string_view text) {
                               : std::u16string(text.substr(first, text.find_last_not_of(BLANKS) + 1 - first));
 }
 
-bool is_same_name(std::u16string_view a, std::u16string_view b) {
+bool is_same_trimmed(std::u16string_view a, std::u16string_view b) {
     return shr_compare_lowered(trimmed(a).c_str(), trimmed(b).c_str()) == 0;
 }
 
@@ -41,13 +41,13 @@ Place find_place(std::string_view content, ShrProfileKey name) {
         if (line.starts_with(u'[')) {
             if (place.has_section)
                 break;
-            place.has_section = is_same_name(line.substr(1, line.find(u']') - 1), name.section);
+            place.has_section = is_same_trimmed(line.substr(1, line.find(u']') - 1), name.section);
         }
         if (!place.has_section || line.empty() || line[0] == u';')
             continue;
         place.begin = place.end = end.offset;
         const size_t equals = line.find(u'=');
-        if (line[0] != u'[' && equals != line.npos && is_same_name(line.substr(0, equals), name.key)) {
+        if (line[0] != u'[' && equals != line.npos && is_same_trimmed(line.substr(0, equals), name.key)) {
             const size_t key_units = encoding.decode(bytes).find(u'=') + 1;
             place.begin = start + encoding.prefix(bytes, bytes.size(), key_units).size();
             place.value = trimmed(line.substr(equals + 1));

@@ -9,34 +9,34 @@ namespace {
 
 // --- Blocks ------------------------------------------------------------------------------------------------
 
-struct Shared {
+struct Transfers {
     std::mutex lock;
     std::map<OsHandle, std::string> blocks;
     std::map<WsWindow, WsDdeAnswer*> asking; // by the client
 };
 
-Shared& shared() {
-    static auto& state = *new Shared; // Threads may outlive the process's statics.
+Transfers& transfers() {
+    static auto& state = *new Transfers; // Threads may outlive the process's statics.
     return state;
 }
 
 OsHandle keep_block(const std::string& bytes) {
-    const std::lock_guard lock(shared().lock);
-    const OsHandle handle = os_handle_open(OsHandleKind::TransferBlock, &shared());
+    const std::lock_guard lock(transfers().lock);
+    const OsHandle handle = os_handle_open(OsHandleKind::TransferBlock, &transfers());
     if (handle)
-        shared().blocks[handle] = bytes;
+        transfers().blocks[handle] = bytes;
     return handle;
 }
 
 std::string block_bytes(OsHandle handle) {
-    const std::lock_guard lock(shared().lock);
-    const auto found = shared().blocks.find(handle);
-    return found == shared().blocks.end() ? std::string() : found->second;
+    const std::lock_guard lock(transfers().lock);
+    const auto found = transfers().blocks.find(handle);
+    return found == transfers().blocks.end() ? std::string() : found->second;
 }
 
 void free_block(OsHandle handle) {
-    const std::lock_guard lock(shared().lock);
-    if (shared().blocks.erase(handle))
+    const std::lock_guard lock(transfers().lock);
+    if (transfers().blocks.erase(handle))
         os_handle_close(handle, OsHandleKind::TransferBlock);
 }
 
@@ -105,10 +105,10 @@ private:
 
 // Gives the record that the client had before, when one of its initiates lies inside another.
 WsDdeAnswer* set_asking(WsWindow client, WsDdeAnswer* answer) {
-    const std::lock_guard lock(shared().lock);
-    WsDdeAnswer* outer = std::exchange(shared().asking[client], answer);
+    const std::lock_guard lock(transfers().lock);
+    WsDdeAnswer* outer = std::exchange(transfers().asking[client], answer);
     if (!answer)
-        shared().asking.erase(client);
+        transfers().asking.erase(client);
     return outer;
 }
 
@@ -189,13 +189,13 @@ WsDdeAnswer ws_dde_initiate(WsWindow client, std::u16string_view application, st
 }
 
 bool ws_dde_awaits_answer(WsWindow client) {
-    const std::lock_guard lock(shared().lock);
-    const auto found = shared().asking.find(client);
-    return found != shared().asking.end() && !found->second->server;
+    const std::lock_guard lock(transfers().lock);
+    const auto found = transfers().asking.find(client);
+    return found != transfers().asking.end() && !found->second->server;
 }
 
 void ws_dde_answer(WsWindow client, WsDdeAnswer answer) {
-    const std::lock_guard lock(shared().lock);
-    if (const auto found = shared().asking.find(client); found != shared().asking.end())
+    const std::lock_guard lock(transfers().lock);
+    if (const auto found = transfers().asking.find(client); found != transfers().asking.end())
         *found->second = answer;
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-enum Id : uint16_t { LABEL = 100, BASIC, CUSTOM, ADD, RED, GREEN, BLUE };
+enum ColorId : uint16_t { COLOR_LABEL = 100, BASIC, CUSTOM, ADD, RED, GREEN, BLUE };
 
 constexpr char16_t SWATCHES_CLASS[] = u"Swatches";
 constexpr int32_t COLUMNS = 8;
@@ -20,7 +20,7 @@ constexpr WsSize SWATCH = {28, 24};
 constexpr uint32_t SWATCH_CHOSEN = 1; // the code of WM_COMMAND
 constexpr int32_t FULL = 255;
 
-constexpr WsSize DIALOG_SIZE = {520, 350};
+constexpr WsSize COLOR_DIALOG_SIZE = {520, 350};
 constexpr WsRect BASIC_LABEL = {16, 14, 240, 32};
 constexpr WsRect BASIC_GRID = WsRect::at({14, 34}, {COLUMNS * SWATCH.width, 6 * SWATCH.height});
 constexpr WsRect CUSTOM_LABEL = {16, 188, 240, 206};
@@ -129,7 +129,7 @@ const WsBuiltinClass registration(SWATCHES_CLASS, ws_control_proc<Swatches>);
 class ColorDialog : WsDialog {
 public:
     WsChoice ask(WsWindow owner, std::u16string_view caption, WsColor& color, WsCustomColors& custom) {
-        if (!ws_user_is_present() || !create(owner, caption, DIALOG_SIZE))
+        if (!ws_user_is_present() || !create(owner, caption, COLOR_DIALOG_SIZE))
             return WsChoice::Failed;
         basic_ = add_swatches(BASIC, BASIC_LABEL, u"&Basic colours:", BASIC_GRID, basic_colors());
         custom_ = add_swatches(CUSTOM, CUSTOM_LABEL, u"&Custom colours:", CUSTOM_GRID,
@@ -139,12 +139,13 @@ public:
         add(WS_BUTTON_CLASS, ADD, ADD_BUTTON, WS_TABSTOP, u"&Add to Custom Colours");
         for (uint16_t id = RED; const char16_t* label : {u"&Red:", u"&Green:", u"Bl&ue:"}) {
             const WsPoint down = {0, (id - RED) * NUMBER_PITCH};
-            add(WS_STATIC_CLASS, LABEL, FIRST_NUMBER_LABEL.moved(down), SS_CENTERIMAGE, label);
+            add(WS_STATIC_CLASS, COLOR_LABEL, FIRST_NUMBER_LABEL.moved(down), SS_CENTERIMAGE, label);
             add(WS_EDIT_CLASS, id++, FIRST_NUMBER.moved(down), WS_TABSTOP | ES_RIGHT, {}, WS_EX_CLIENTEDGE);
         }
-        const WsRect last = WsRect::at({DIALOG_SIZE.width - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.width,
-                                        DIALOG_SIZE.height - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.height},
-                                       WS_DIALOG_BUTTON);
+        const WsRect last =
+            WsRect::at({COLOR_DIALOG_SIZE.width - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.width,
+                        COLOR_DIALOG_SIZE.height - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.height},
+                       WS_DIALOG_BUTTON);
         add(WS_BUTTON_CLASS, IDOK, last.moved({-last.width() - WS_DIALOG_GAP, 0}),
             WS_TABSTOP | BS_DEFPUSHBUTTON, u"OK");
         add(WS_BUTTON_CLASS, IDCANCEL, last, WS_TABSTOP, u"Cancel");
@@ -163,7 +164,7 @@ public:
 private:
     std::shared_ptr<Swatches> add_swatches(uint16_t id, const WsRect& label_place, std::u16string_view label,
                                            const WsRect& place, std::vector<WsColor> colors) {
-        add(WS_STATIC_CLASS, LABEL, label_place, SS_CENTERIMAGE, label);
+        add(WS_STATIC_CLASS, COLOR_LABEL, label_place, SS_CENTERIMAGE, label);
         auto swatches = WsControl::of<Swatches>(add(SWATCHES_CLASS, id, place));
         if (swatches)
             swatches->colors = std::move(colors);

@@ -19,9 +19,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-enum Id : uint16_t { LABEL = 100, PLACE, UP, LIST, NAME, FILTER };
+enum FileId : uint16_t { FILE_LABEL = 100, PLACE, UP, LIST, NAME, FILTER };
 
-constexpr WsSize DIALOG_SIZE = {600, 420};
+constexpr WsSize FILE_DIALOG_SIZE = {600, 420};
 constexpr int32_t LABEL_WIDTH = 68;
 constexpr int32_t FIELD_HEIGHT = 24;
 constexpr int32_t DROPPED_HEIGHT = 200;
@@ -85,7 +85,7 @@ public:
                 {kind_, caption_, request_.path.empty() ? request_.folder : request_.path, request_.options}))
             return answer->button == IDOK ? WsChosenPaths{WsChoice::Chosen, answer->paths}
                                           : WsChosenPaths{WsChoice::Cancelled};
-        if (!ws_user_is_present() || !create(request_.owner, caption_, DIALOG_SIZE))
+        if (!ws_user_is_present() || !create(request_.owner, caption_, FILE_DIALOG_SIZE))
             return {};
         add_controls();
         begin();
@@ -109,15 +109,15 @@ private:
     bool takes_several() const { return has(OFN_ALLOWMULTISELECT) && !saves(); }
 
     void add_controls() {
-        const WsRect inside = WsRect::of(DIALOG_SIZE).inset(WS_DIALOG_MARGIN);
+        const WsRect inside = WsRect::of(FILE_DIALOG_SIZE).inset(WS_DIALOG_MARGIN);
         const int32_t pitch = WS_DIALOG_BUTTON.height + WS_DIALOG_GAP;
         const int32_t buttons = inside.right - WS_DIALOG_BUTTON.width;
         const int32_t foot = inside.bottom - pitch - WS_DIALOG_BUTTON.height;
         // It adds a label, and gives the place of the field behind it.
         const auto labelled = [&](std::u16string_view label, int32_t top) {
             const WsRect row = {inside.left, top, buttons - WS_DIALOG_GAP, top + WS_DIALOG_BUTTON.height};
-            add(WS_STATIC_CLASS, LABEL, WsRect::at(row.origin(), {LABEL_WIDTH, row.height()}), SS_CENTERIMAGE,
-                label);
+            add(WS_STATIC_CLASS, FILE_LABEL, WsRect::at(row.origin(), {LABEL_WIDTH, row.height()}),
+                SS_CENTERIMAGE, label);
             return WsRect::at({row.left + LABEL_WIDTH, row.center().y - FIELD_HEIGHT / 2},
                               {row.width() - LABEL_WIDTH, FIELD_HEIGHT});
         };

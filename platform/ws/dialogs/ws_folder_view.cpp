@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-enum Column : int32_t { NAME, SIZE, MODIFIED };
+enum Column : int32_t { NAME_COLUMN, SIZE, MODIFIED };
 enum Image : int32_t { FOLDER_IMAGE, FILE_IMAGE };
 
 constexpr WsSize IMAGE_SIZE = {16, 16};
@@ -86,7 +86,7 @@ void WsFolderView::attach(WsWindow list) {
                                      WsTextBuffer::to_set(title)};
         ws_send(list, LVM_INSERTCOLUMN, index, ws_address(&column));
     };
-    add_column(NAME, u"Name",
+    add_column(NAME_COLUMN, u"Name",
                ws_client_rect(list).width() - SIZE_COLUMN - MODIFIED_COLUMN - WS_SCROLL_BAR_WIDTH,
                LVCFMT_LEFT);
     add_column(SIZE, u"Size", SIZE_COLUMN, LVCFMT_RIGHT);
@@ -143,5 +143,6 @@ void WsFolderView::clear_selection() const {
 void WsFolderView::answer(intptr_t display_request) const {
     const WsListItem& item = ws_record<WsListItemNotify>(display_request)->item;
     const std::u16string& name = entries_[item.item].name;
-    item.text.receive(item.sub_item == NAME ? name : detail(folder_ / shr_to_utf8(name), item.sub_item));
+    item.text.receive(item.sub_item == NAME_COLUMN ? name
+                                                   : detail(folder_ / shr_to_utf8(name), item.sub_item));
 }

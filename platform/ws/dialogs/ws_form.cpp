@@ -11,10 +11,10 @@
 
 namespace {
 
-enum Id : uint16_t { LABEL = 100, FIRST_FIELD };
+enum FormId : uint16_t { FORM_LABEL = 100, FIRST_FIELD };
 
 constexpr int32_t WIDTH = 440;
-constexpr int32_t LABEL_WIDTH = 88;
+constexpr int32_t FORM_LABEL_WIDTH = 88;
 constexpr int32_t LINE_HEIGHT = 24;
 constexpr int32_t BOX_HEIGHT = 132;
 
@@ -45,8 +45,8 @@ public:
 
         int32_t top = WS_DIALOG_MARGIN;
         for (uint16_t id = FIRST_FIELD; const WsFormField& field : fields_) {
-            const WsRect label = WsRect::at({WS_DIALOG_MARGIN, top}, {LABEL_WIDTH, LINE_HEIGHT});
-            add(WS_STATIC_CLASS, LABEL, label, SS_CENTERIMAGE, field.label);
+            const WsRect label = WsRect::at({WS_DIALOG_MARGIN, top}, {FORM_LABEL_WIDTH, LINE_HEIGHT});
+            add(WS_STATIC_CLASS, FORM_LABEL, label, SS_CENTERIMAGE, field.label);
             add_field(field, id++, {label.right, top, WIDTH - WS_DIALOG_MARGIN, top + height_of(field)});
             top += height_of(field) + WS_DIALOG_GAP;
         }

@@ -13,7 +13,7 @@ using namespace CosTransactions;
 
 namespace {
 
-constexpr int16_t DONE = 0, FAILED = -1;
+constexpr int16_t DONE = 0, CURRENT_FAILED = -1;
 constexpr int16_t NOT_CONNECTED = -2, NO_ORB = -3, NO_SERVICE = -4, OTHER_SERVICE = -5; // These are of Init.
 constexpr int16_t NO_TRANSACTION = -2, HEURISTIC_MIXED = -5, HEURISTIC_HAZARD = -6;
 
@@ -39,7 +39,7 @@ Result attempt(COB_THIS* ctx, Result failure, const auto& operation) try {
 }
 
 int16_t demarcate(COB_THIS* ctx, const auto& operation) {
-    return attempt(ctx, FAILED, [&](State& state) {
+    return attempt(ctx, CURRENT_FAILED, [&](State& state) {
         try {
             operation(state);
             return DONE;
@@ -78,12 +78,12 @@ int16_t reach_service(State& state, const std::optional<std::u16string>& url,
 
 int16_t reach_service_of(State& state, IOB_Connection* connection) {
     if (!connection || !connection->isConnected())
-        return connection ? NOT_CONNECTED : FAILED;
+        return connection ? NOT_CONNECTED : CURRENT_FAILED;
     const std::optional<std::u16string> location = connection->getProperty(SMI_LOCATION);
     const auto* client = dynamic_cast<ZEP_ConnectionClient*>(connection);
     return location ? reach_service(state, zep_location_url(*location),
                                     client ? client->getRemoteSession() : nullptr)
-                    : FAILED;
+                    : CURRENT_FAILED;
 }
 
 } // namespace
@@ -113,7 +113,7 @@ uint32_t fnCORBACurrentInit(COB_THIS* ctx, uint32_t count) {
     }
     const auto argument = FnArguments(ctx).next<FnValue>();
     if (argument.is_null()) {
-        fn_return(ctx, FAILED);
+        fn_return(ctx, CURRENT_FAILED);
         return 0;
     }
     return fn_return(ctx, argument.type() == OB_STRING
@@ -128,7 +128,7 @@ uint32_t fnCORBACurrentBeginTransaction(COB_THIS* ctx, uint32_t) {
 uint32_t fnCORBACurrentCommitTransaction(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnNullable<bool> reports_heuristics) {
         return reports_heuristics.null
-                   ? FAILED
+                   ? CURRENT_FAILED
                    : demarcate(ctx, [=](State& state) { state.current.commit(reports_heuristics.value); });
     });
 }
@@ -143,11 +143,11 @@ uint32_t fnCORBACurrentRollbackOnly(COB_THIS* ctx, uint32_t) {
 
 // Scripts count the states from 1, and know none beyond "no transaction".
 uint32_t fnCORBACurrentGetStatus(COB_THIS* ctx, uint32_t) {
-    return fn_return(ctx, attempt(ctx, FAILED, [](State& state) {
+    return fn_return(ctx, attempt(ctx, CURRENT_FAILED, [](State& state) {
                          const Status status = state.current.get_status();
                          return status <= Status::NoTransaction
                                     ? static_cast<int16_t>(static_cast<int>(status) + 1)
-                                    : FAILED;
+                                    : CURRENT_FAILED;
                      }));
 }
 
@@ -175,7 +175,7 @@ uint32_t fnCORBACurrentResumeTransaction(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnThis self, FnNullable<FnLongPtr> handle) {
         const State* known = state_of(ctx, self.instance);
         if (!known || !known->suspended.contains(handle.value))
-            return FAILED;
+            return CURRENT_FAILED;
         return demarcate(ctx, [=](State& state) { state.current.resume(state.suspended.at(handle.value)); });
     });
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-enum Result : int32_t { DONE = 0, NO_ORB = -1, NO_SESSION = -2, NO_OBJECT = -6 };
+enum Result : int32_t { ORB_DONE = 0, ORB_MISSING = -1, NO_SESSION = -2, NO_OBJECT = -6 };
 
 CORBA_ORB orb_of(COB_THIS* ctx, FnThis self) {
     return {reinterpret_cast<ZepORB*>(ob_get_longptr_field(ctx, self.instance, fields::orb::orb_))};
@@ -32,7 +32,7 @@ int32_t string_to_object(COB_THIS* ctx, FnThis self, FnText text, OB_REFPAK* var
     const CORBA_ORB orb = orb_of(ctx, self);
     OB_LOCAL_SESSION* session = ob_get_local_session(ctx);
     if (!orb.handle || !session)
-        return orb.handle ? NO_SESSION : NO_ORB;
+        return orb.handle ? NO_SESSION : ORB_MISSING;
     const Counted<ZEP_RemoteSession> remote = obZepCreateConnection(*session, self.instance);
     CORBA_Object object = orb.resolve_initial_references(ZepString(text).c_str());
     if (object.is_nil())
@@ -45,7 +45,7 @@ int32_t string_to_object(COB_THIS* ctx, FnThis self, FnText text, OB_REFPAK* var
     RootHolder proxy = made;
     const bool is_assigned = ot_assign_ref_obinst(ctx, variable, made, 0, classes::corbaobject);
     proxy.release(ctx); // The variable may be a field of another proxy, which keeps nothing here.
-    return is_assigned ? DONE : KX_FAIL;
+    return is_assigned ? ORB_DONE : KX_FAIL;
 } catch (const CORBA_Exception&) {
     return NO_OBJECT;
 }
@@ -74,7 +74,7 @@ uint32_t DKXORB_Init(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnThis self, FnNullable<const char16_t*> options) -> FnNullable<int32_t> {
         ZepORB* handle = new_orb(options.value);
         ob_set_longptr_field(ctx, self.instance, fields::orb::orb_, reinterpret_cast<uintptr_t>(handle));
-        return {handle ? DONE : NO_ORB, options.null};
+        return {handle ? ORB_DONE : ORB_MISSING, options.null};
     });
 }
 

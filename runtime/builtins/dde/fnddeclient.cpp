@@ -69,9 +69,9 @@ private:
     std::optional<FN_DDE_TOPIC> topic_;
 };
 
-using Result = std::optional<int16_t>;
+using ClientResult = std::optional<int16_t>;
 
-Result execute(COB_THIS* ctx) {
+ClientResult execute(COB_THIS* ctx) {
     FnArguments arguments(ctx);
     const std::string block = ws_dde_command_block(arguments.next<FnText>());
     Channel channel(ctx, arguments);
@@ -82,7 +82,7 @@ Result execute(COB_THIS* ctx) {
     });
 }
 
-Result get_item(COB_THIS* ctx) {
+ClientResult get_item(COB_THIS* ctx) {
     FnArguments arguments(ctx);
     const std::u16string item(arguments.next<FnText>());
     const auto target = arguments.next<FnNotNullRef>();
@@ -101,7 +101,7 @@ Result get_item(COB_THIS* ctx) {
     });
 }
 
-Result set_item(COB_THIS* ctx) {
+ClientResult set_item(COB_THIS* ctx) {
     FnArguments arguments(ctx);
     const std::u16string item(arguments.next<FnText>());
     const std::u16string text(arguments.next<FnText>());

@@ -24,7 +24,7 @@ using enum MailResult;
 using Code = enums::mailreturncode;
 using Session = std::shared_ptr<MailSession>;
 
-constexpr Code FAILED = Code::mailreturnfailure;
+constexpr Code MAIL_FAILED = Code::mailreturnfailure;
 constexpr WsWindow NO_OWNER = 0;
 
 constexpr std::pair<MailResult, Code> CODES[] = {
@@ -45,7 +45,8 @@ Code code_of(MailResult result, std::initializer_list<MailResult> told = {UserAb
     if (result == Success || result == InsufficientMemory)
         return result == Success ? Code::mailreturnsuccess : Code::mailreturninsufficientmemory;
     const bool is_told = std::ranges::find(told, result) != told.end();
-    return is_told ? std::ranges::find(CODES, result, &std::pair<MailResult, Code>::first)->second : FAILED;
+    return is_told ? std::ranges::find(CODES, result, &std::pair<MailResult, Code>::first)->second
+                   : MAIL_FAILED;
 }
 
 uintptr_t handle_in(COB_THIS* ctx, OB_OBJECT* instance) {
@@ -64,7 +65,7 @@ uint32_t session_call(COB_THIS* ctx, const char16_t* display_name,
                       Code (*body)(MailSession&, Parameters...)) {
     const Session session = current_session(ctx);
     return fn_call_outside(ctx, display_name, [&](Parameters... values) {
-        return session ? body(*session, values...) : FAILED;
+        return session ? body(*session, values...) : MAIL_FAILED;
     });
 }
 
@@ -81,7 +82,7 @@ uint32_t logon_flags(std::optional<enums::maillogonoption> option) {
 
 Code log_on(COB_THIS* ctx, FnText profile, FnText password, uint32_t flags) {
     if (!ctx->taskinfo || !shr_window_op_1056())
-        return FAILED;
+        return MAIL_FAILED;
     const WeakHolder instance(ctx->curr_instance);
     const Session session = shr_mail_op_1058();
     const MailResult result = session->Logon(NO_OWNER, profile, password, flags);

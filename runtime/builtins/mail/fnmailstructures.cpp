@@ -17,7 +17,7 @@ constexpr std::pair<enums::mailrecipienttype, MailRecipient::Role> ROLES[] = {
     {enums::mailrecipienttype::mailbcc, MailRecipient::Bcc},
     {enums::mailrecipienttype::mailoriginator, MailRecipient::Originator},
 };
-constexpr std::pair<enums::mailfiletype, MailFile::Kind> KINDS[] = {
+constexpr std::pair<enums::mailfiletype, MailFile::Kind> FILE_KINDS[] = {
     {enums::mailfiletype::mailattach, MailFile::Attached},
     {enums::mailfiletype::mailole, MailFile::Ole},
     {enums::mailfiletype::mailolestatic, MailFile::StaticOle},
@@ -51,14 +51,14 @@ void write_all(const std::vector<Item>& items, const FN_FIELDS& message, uint32_
 
 MailFile FN_MailFileToMapi(const FN_FIELDS& file) {
     return {file.text(of_file::pathname), file.text(of_file::filename),
-            row_with<0>(KINDS, file.choice<enums::mailfiletype>(of_file::filetype)).second,
+            row_with<0>(FILE_KINDS, file.choice<enums::mailfiletype>(of_file::filetype)).second,
             static_cast<uint32_t>(file.long_value(of_file::position))};
 }
 
 void FN_MailFileFromMapi(const MailFile& from, const FN_FIELDS& file) {
     file.set_text(of_file::pathname, from.path);
     file.set_text(of_file::filename, from.name);
-    file.set_choice(of_file::filetype, row_with<1>(KINDS, from.kind).first);
+    file.set_choice(of_file::filetype, row_with<1>(FILE_KINDS, from.kind).first);
     file.set_long(of_file::position, from.position);
 }
 

@@ -23,7 +23,7 @@ struct FN_PRINT_JOBS {
 
 namespace {
 
-constexpr int16_t FAILED = -1;
+constexpr int16_t PRINT_FAILED = -1;
 
 // Only one of the marks of a protected session bars printing.
 uint32_t print_call(COB_THIS* ctx, const char16_t* display_name, const auto& body) {
@@ -32,7 +32,7 @@ uint32_t print_call(COB_THIS* ctx, const char16_t* display_name, const auto& bod
 }
 
 int16_t outcome(bool done) {
-    return done ? 1 : FAILED;
+    return done ? 1 : PRINT_FAILED;
 }
 
 int16_t outcome(WsChoice choice) {
@@ -40,7 +40,7 @@ int16_t outcome(WsChoice choice) {
 }
 
 int16_t measure(int32_t length) {
-    return length >= 0 && length <= INT16_MAX ? length : FAILED;
+    return length >= 0 && length <= INT16_MAX ? length : PRINT_FAILED;
 }
 
 WsWindow active_window(COB_THIS* ctx) {
@@ -58,7 +58,7 @@ int32_t open_job(COB_THIS* ctx, std::optional<FnText> document, std::optional<bo
                                             .asks = asks.value_or(false) && !KXROI_IsServerHosted(),
                                             .owner = active_window(ctx)});
     if (!job)
-        return FAILED;
+        return PRINT_FAILED;
     if (FN_TASKINFO* task = ctx->taskinfo) {
         if (!task->print_jobs)
             task->print_jobs = std::make_shared<FN_PRINT_JOBS>();
@@ -114,7 +114,7 @@ int16_t print(COB_THIS* ctx, FnThis self, int32_t job, FnValue second, std::opti
             shr_print_op_605(job, second.as<int16_t>(), third->as<FnText>(), fourth.value_or(SHR_NO_TAB)));
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, self.instance);
     if (!ctl || !ctl->hwnd)
-        return FAILED;
+        return PRINT_FAILED;
     const WsPoint at = {second.as<int16_t>(), third->as<int16_t>()};
     if (ctl->is(classes::graph) && !ctl->transparency && !FN_IsTransparent(ctl->backColor))
         return outcome(print_graph(*ctl, job, at, fourth.value_or(0), fifth.value_or(0)));
@@ -144,7 +144,7 @@ int16_t define_font(int32_t job, int16_t number, FnText face, int16_t height, in
 // The row engine draws the pages, as it does when a Rowboard prints itself.
 int16_t shr_print_rowboard(COB_THIS* ctx, int32_t job, OB_OBJECT* source) {
     const RbHandle object = FN_RowboardEngineObject(ctx, source);
-    return object ? fn_rb(rbpos::print_into_job, object, static_cast<ShrPrintJob>(job)) : FAILED;
+    return object ? fn_rb(rbpos::print_into_job, object, static_cast<ShrPrintJob>(job)) : PRINT_FAILED;
 }
 
 } // namespace
@@ -274,14 +274,14 @@ uint32_t fnPrintRowboard(COB_THIS* ctx, uint32_t) {
 uint32_t fnPrintSetup(COB_THIS* ctx, uint32_t) {
     return print_call(ctx, u"PrintSetup", [=] {
         const WsWindow owner = active_window(ctx);
-        return owner ? outcome(shr_print_setup(owner)) : FAILED;
+        return owner ? outcome(shr_print_setup(owner)) : PRINT_FAILED;
     });
 }
 
 uint32_t fnSetupPrinter(COB_THIS* ctx, uint32_t) {
     return print_call(ctx, u"SetupPrint", [=] {
         const WsWindow owner = active_window(ctx);
-        return owner ? outcome(shr_printer_setup_dialog(owner)) : FAILED;
+        return owner ? outcome(shr_printer_setup_dialog(owner)) : PRINT_FAILED;
     });
 }
 

@@ -14,7 +14,7 @@ namespace {
 using property = fields::twsync;
 
 constexpr int16_t DONE = 1;
-constexpr int16_t FAILED = -1;
+constexpr int16_t SYNC_FAILED = -1;
 constexpr int16_t NOT_SUPPORTED = -100;
 
 enum class Kind { Embedded, Client }; // flsync and twsync
@@ -67,7 +67,7 @@ SyncSettings::Text text_or_none(COB_THIS* ctx, OB_OBJECT* instance, uint32_t fie
 }
 
 int16_t result_of(std::optional<int32_t> exit_code) {
-    return exit_code == 0 ? DONE : exit_code == 1 ? FAILED : exit_code.value_or(FAILED);
+    return exit_code == 0 ? DONE : exit_code == 1 ? SYNC_FAILED : exit_code.value_or(SYNC_FAILED);
 }
 
 void pause() {
@@ -98,7 +98,7 @@ public:
 
     int16_t set_credentials(OB_OBJECT* structure) {
         if (!engine_ || !structure)
-            return FAILED;
+            return SYNC_FAILED;
         for (const auto& [from, to, least_kind] : CREDENTIALS) {
             if (const SyncSettings::Text text = text_or_none(ctx_, structure, from);
                 text && kind_ >= least_kind)
@@ -111,7 +111,7 @@ public:
         if (key().empty())
             return fail(texts::sync_key_missing);
         if (!engine_->ReadRegistry(key()))
-            return FAILED;
+            return SYNC_FAILED;
         copy_back();
         return DONE;
     }
@@ -120,12 +120,12 @@ public:
         push();
         if (key().empty())
             return fail(texts::sync_key_required);
-        return engine_->WriteRegistry(key()) ? DONE : FAILED;
+        return engine_->WriteRegistry(key()) ? DONE : SYNC_FAILED;
     }
 
     int16_t read_revision() {
         return key().empty() ? fail(texts::sync_key_missing)
-                             : SyncEngine::ReadObjectRevision(key()).value_or(FAILED);
+                             : SyncEngine::ReadObjectRevision(key()).value_or(SYNC_FAILED);
     }
 
     std::u16string command_line() {
@@ -137,14 +137,14 @@ public:
         if (given && given->null)
             return fail(texts::sync_command_missing);
         if (engine_->client)
-            return FAILED;
+            return SYNC_FAILED;
         push();
         std::u16string line = given ? std::u16string(given->value) : engine_->BuildCommandLine();
         for (;;) {
             engine_->restart = false;
             FN_SyncPreview(ctx_, instance_.get(), line);
             if (is_interrupted())
-                return FAILED;
+                return SYNC_FAILED;
             const std::optional<int32_t> exit_code = FN_SyncRun(ctx_, instance_.get(), *engine_, line);
             if (!exit_code || !engine_->restart || is_interrupted())
                 return result_of(exit_code);
@@ -158,7 +158,7 @@ public:
         if (password.empty())
             return fail(texts::sync_password_missing);
         if (engine_->client)
-            return FAILED;
+            return SYNC_FAILED;
         push();
         engine_->settings.new_password = password;
         const int16_t result =
@@ -167,14 +167,14 @@ public:
         if (result != DONE)
             return result;
         if (!engine_->error_text.empty())
-            return FAILED;
+            return SYNC_FAILED;
         properties().set_text(property::twpass, password);
         return DONE;
     }
 
     int16_t cancel() {
         if (!engine_ || !engine_->client)
-            return FAILED;
+            return SYNC_FAILED;
         const bool is_old = FN_SyncServerIsOld(*engine_);
         engine_->client->ask(is_old ? SyncClient::Wish::Close : SyncClient::Wish::Cancel);
         if (!is_old)
@@ -189,7 +189,7 @@ private:
 
     int16_t fail(uint32_t message) {
         engine_->error_text = kx_message(message);
-        return FAILED;
+        return SYNC_FAILED;
     }
 
     void push() {
@@ -257,7 +257,7 @@ uint32_t set_credentials(COB_THIS* ctx, Kind kind) {
 }
 
 uint32_t call(COB_THIS* ctx, Kind kind, int16_t (Synchroniser::*work)()) {
-    return fn_return(ctx, Synchroniser(ctx, kind).reporting(work, FAILED));
+    return fn_return(ctx, Synchroniser(ctx, kind).reporting(work, SYNC_FAILED));
 }
 
 } // namespace
@@ -326,14 +326,15 @@ uint32_t fnTwSync_GetDbtwsyncPath(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnTwSync_Sync(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](std::optional<FnNullable<FnText>> command_line) {
-        return Synchroniser(ctx, Kind::Client).reporting(&Synchroniser::synchronize, FAILED, command_line);
+        return Synchroniser(ctx, Kind::Client)
+            .reporting(&Synchroniser::synchronize, SYNC_FAILED, command_line);
     });
 }
 
 uint32_t fnTwSync_NewTwpass(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnNullable<FnText> password) {
         return Synchroniser(ctx, Kind::Client)
-            .reporting(&Synchroniser::change_password, FAILED, std::u16string(password.value));
+            .reporting(&Synchroniser::change_password, SYNC_FAILED, std::u16string(password.value));
     });
 }
 

@@ -24,13 +24,8 @@ int16_t units_down(int32_t pixels) {
     return static_cast<int16_t>(FN_ConvertUnits(pixels, FN_Y_PIXELS_TO_UNITS));
 }
 
-bool is_of_kind(WsWindow window, FN_WNDKIND kind) {
-    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
-    return info && info->kind == kind;
-}
-
 bool is_docking_client(const FN_CTLDATA& ctl) {
-    return ctl.is(classes::mdiclient) && is_of_kind(ws_parent(ctl.hwnd), FN_WNDKIND::DockingFrame);
+    return ctl.is(classes::mdiclient) && fn_is_of_kind(ws_parent(ctl.hwnd), FN_WNDKIND::DockingFrame);
 }
 
 // --- Place and size ----------------------------------------------------------------------------------------
@@ -67,7 +62,7 @@ void fit_contents(FN_CTLDATA& ctl, WsSize size) {
 
 void resize_window(FN_CTLDATA& ctl, WsSize size) {
     const WsWindow parent = ws_parent(ctl.hwnd);
-    const bool repainted = is_of_kind(parent, FN_WNDKIND::DockableSheet) && uis_dock_resize_child(parent);
+    const bool repainted = fn_is_of_kind(parent, FN_WNDKIND::DockableSheet) && uis_dock_resize_child(parent);
     ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     if (!ctl.alive() || ctl.is(classes::window))
         return;

@@ -11,14 +11,9 @@ namespace {
 using enum FN_WNDKIND;
 using Window = FnObject<classes::window>;
 
-bool is_of_kind(WsWindow window, FN_WNDKIND kind) {
-    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
-    return info && info->kind == kind;
-}
-
 // A sheet of that kind stands for its frame.
 WsWindow frame_for(FN_CTLDATA& window, FN_WNDKIND kind) {
-    const FN_CTLREF frame = is_of_kind(window.hwnd, kind) ? FN_SheetFrame(window) : nullptr;
+    const FN_CTLREF frame = fn_is_of_kind(window.hwnd, kind) ? FN_SheetFrame(window) : nullptr;
     return frame ? frame->hwnd : window.hwnd;
 }
 
@@ -44,7 +39,7 @@ void layer(WsWindow client) {
 
 int16_t arrange_sheets(FN_CTLDATA& window, enums::arrangetypes arrangement) {
     const WsWindow frame = frame_for(window, Sheet);
-    if (!is_of_kind(frame, Frame))
+    if (!fn_is_of_kind(frame, Frame))
         return fn_status(false);
     const WsWindow client = FN_FrameClient(frame);
     switch (arrangement) {
@@ -60,7 +55,7 @@ int16_t arrange_sheets(FN_CTLDATA& window, enums::arrangetypes arrangement) {
 }
 
 Window first_sheet(FN_CTLDATA& window) {
-    if (const WsWindow frame = frame_for(window, Sheet); is_of_kind(frame, Frame))
+    if (const WsWindow frame = frame_for(window, Sheet); fn_is_of_kind(frame, Frame))
         return object_of(ws_first_child(FN_FrameClient(frame)));
     return object_of(uis_dock_first_sheet(frame_for(window, DockableSheet)));
 }
@@ -69,7 +64,7 @@ Window next_sheet(FN_CTLDATA& window, OB_OBJECT* object) {
     const FN_CTLREF sheet = FN_ActObjFromInstance(window.context, object);
     if (!sheet)
         return {};
-    if (is_of_kind(sheet->hwnd, Sheet) && is_of_kind(frame_for(window, Sheet), Frame))
+    if (fn_is_of_kind(sheet->hwnd, Sheet) && fn_is_of_kind(frame_for(window, Sheet), Frame))
         return object_of(ws_next_sibling(sheet->hwnd));
     return object_of(uis_dock_next_sheet(sheet->hwnd));
 }

@@ -11,9 +11,6 @@ namespace {
 const OB_TYPE_DESCRIPT* descriptor_of(const OB_CLASS_REF& type) {
     return ob_declared_descriptor(type.group, type.handle);
 }
-bool is_system(const OB_CLASS_REF& type) {
-    return ob_handle_kind(type.handle) == OB_HANDLE_SYSTEM;
-}
 
 // Whether `wanted` is a proper ancestor. Both are resolved.
 bool has_ancestor(COB_THIS* ctx, const OB_CLASS_REF& type, const OB_CLASS_REF& wanted) {
@@ -135,7 +132,7 @@ uint16_t ob_find_common_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, O
 uint16_t ob_get_ancestor_system_class(COB_THIS* ctx, OB_GROUP** group, uint16_t handle) {
     const OB_CLASS_REF type = ob_resolve_class(ctx, *group, handle);
     AncestorWalk walk(ctx, type);
-    while (!is_system(walk.at())) {
+    while (!ob_is_system_class(walk.at())) {
         if (!walk.up())
             return OB_NO_CLASS;
     }
@@ -150,20 +147,20 @@ uint16_t ob_walk_sec_class_chain(COB_THIS* ctx, OB_GROUP** group_a, uint16_t a, 
         return OB_NO_CLASS;
     AncestorWalk nested(ctx, pair.a);
     AncestorWalk primary(ctx, pair.b);
-    while (nested.at().group == primary.at().group && !is_system(nested.at())) {
+    while (nested.at().group == primary.at().group && !ob_is_system_class(nested.at())) {
         if (!nested.up())
             return OB_NO_CLASS;
         if (!primary.up())
             break;
     }
     *group_a = nested.at().group;
-    return is_system(nested.at()) ? OB_NO_CLASS : nested.at().handle;
+    return ob_is_system_class(nested.at()) ? OB_NO_CLASS : nested.at().handle;
 }
 
 uint32_t ob_is_ancestor_newer(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     AncestorWalk walk(ctx, ob_resolve_class(ctx, group, handle));
     while (walk.up()) {
-        if (is_system(walk.at()))
+        if (ob_is_system_class(walk.at()))
             return 0;
         if (walk.at().group->modified_time > group->ancestor_time)
             return 1;

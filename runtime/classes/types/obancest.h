@@ -8,6 +8,9 @@ constexpr OB_CLASS_REF OB_NO_CLASS_REF = {nullptr, OB_NO_CLASS};
 constexpr bool operator==(const OB_CLASS_REF& a, const OB_CLASS_REF& b) {
     return a.group == b.group && a.handle == b.handle;
 }
+constexpr bool ob_is_system_class(const OB_CLASS_REF& type) {
+    return ob_handle_kind(type.handle) == OB_HANDLE_SYSTEM;
+}
 
 // The handle and its group resolved; OB_NO_CLASS_REF when the class isn't there.
 OB_CLASS_REF ob_resolve_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);

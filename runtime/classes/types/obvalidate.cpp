@@ -17,10 +17,6 @@
 
 namespace {
 
-bool is_system(const OB_CLASS_REF& type) {
-    return ob_handle_kind(type.handle) == OB_HANDLE_SYSTEM;
-}
-
 bool is_marked(const COB_THIS* ctx, const OB_GROUP* group) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     return slot && slot->validated;
@@ -51,10 +47,10 @@ public:
     void check_from(const OB_CLASS_REF& type) {
         std::vector<Visit> visits;
         AncestorWalk walk(ctx_, type);
-        while (walk.at().group && !is_system(walk.at())) {
+        while (walk.at().group && !ob_is_system_class(walk.at())) {
             const OB_CLASS_REF from = walk.at();
             const bool found = walk.up();
-            visit(&visits, from.group, !found || !is_system(walk.at()));
+            visit(&visits, from.group, !found || !ob_is_system_class(walk.at()));
             if (!found || (walk.at().group != from.group && is_marked(ctx_, walk.at().group)))
                 break;
         }
@@ -97,7 +93,7 @@ private:
         if (!name)
             return;
         AncestorWalk walk(ctx_, type);
-        while (walk.up() && !is_system(walk.at())) {
+        while (walk.up() && !ob_is_system_class(walk.at())) {
             OB_GROUP* ancestor = walk.at().group;
             if (ancestor != type.group && ancestor->modified_time > type.group->ancestor_time &&
                 declares_type(ancestor, name)) {
@@ -106,7 +102,7 @@ private:
                 return;
             }
         }
-        if (!is_system(walk.at()))
+        if (!ob_is_system_class(walk.at()))
             misfits_.push_back(
                 {OB_ANCESTOR_MISSING, type.group->name_text(), missing_group(walk.at()), name});
     }

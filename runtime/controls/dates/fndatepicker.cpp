@@ -8,9 +8,9 @@ namespace {
 
 using Moment = FnNullable<ShrDateTime>;
 
-constexpr int16_t DONE = 1;
-constexpr int16_t NO_DATE = -1;
-constexpr int16_t REFUSED = -2;
+constexpr int16_t PICKER_DONE = 1;
+constexpr int16_t PICKER_NO_DATE = -1;
+constexpr int16_t PICKER_REFUSED = -2;
 
 constexpr ShrDateTime time_part(const ShrDateTime& value, uint32_t microsecond) {
     return shr_datetime_set(0, 0, 0, value.hour, value.minute, value.second, microsecond);
@@ -36,10 +36,10 @@ int16_t set_value(FN_CTLDATA& ctl, Moment date, Moment time) {
         day.year(), day.month(), day.day, clock.hour, clock.minute, clock.second, clock.microsecond));
     if ((date.null && time.null) || !ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &wanted)) {
         stored = shown_value(ctl).value_or(stored);
-        return REFUSED;
+        return PICKER_REFUSED;
     }
     store_value(ctl, ws_date_time(wanted));
-    return DONE;
+    return PICKER_DONE;
 }
 
 // It fills a datetime, or a date and a time.
@@ -47,14 +47,14 @@ int16_t get_value(COB_THIS* ctx, FnThis self, FnRef first, std::optional<FnRef> 
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, self.instance);
     const std::optional<ShrDateTime> value = ctl ? shown_value(*ctl) : std::nullopt;
     if (!value)
-        return ctl ? NO_DATE : REFUSED;
+        return ctl ? PICKER_NO_DATE : PICKER_REFUSED;
     if (time) {
         first.set(FnDate{FN_DateCopyDatePart(*value)});
         time->set(FnTime{time_part(*value, value->microsecond)});
     } else {
         first.set(FnDateTime{*value});
     }
-    return DONE;
+    return PICKER_DONE;
 }
 
 } // namespace
@@ -119,7 +119,7 @@ uint32_t fnDTPGetToday(COB_THIS* ctx, uint32_t) {
 uint32_t fnDTPSetToday(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, [](FN_CTLDATA& ctl, Moment date) -> int16_t {
         if (date.null)
-            return NO_DATE;
+            return PICKER_NO_DATE;
         ctl.state<FN_PICKER_TODAY>().date = FN_DateCopyDatePart(date.value);
         return 0;
     });

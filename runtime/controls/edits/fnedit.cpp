@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int32_t FAILED = -1;
+constexpr int32_t EDIT_FAILED = -1;
 constexpr uintptr_t AT_CARET = -1;
 
 // --- The selection -----------------------------------------------------------------------------------------
@@ -42,12 +42,12 @@ Selection selection_of(const FN_CTLDATA& ctl) {
 // Edits answer with a long, and drop-down lists with an integer.
 template <class Count>
 Count selected_start(FN_CTLDATA& ctl) {
-    return static_cast<Count>(edit_of(ctl) ? selection_of(ctl).start + 1 : FAILED);
+    return static_cast<Count>(edit_of(ctl) ? selection_of(ctl).start + 1 : EDIT_FAILED);
 }
 
 template <class Count>
 Count selected_length(FN_CTLDATA& ctl) {
-    return static_cast<Count>(edit_of(ctl) ? selection_of(ctl).length() : FAILED);
+    return static_cast<Count>(edit_of(ctl) ? selection_of(ctl).length() : EDIT_FAILED);
 }
 
 std::u16string selected_text(FN_CTLDATA& ctl) {
@@ -68,10 +68,10 @@ Count act_on_selection(FN_CTLDATA& ctl) {
 template <class Count>
 Count paste(FN_CTLDATA& ctl) {
     if (!edit_of(ctl))
-        return FAILED;
+        return EDIT_FAILED;
     const uint32_t before = selection_of(ctl).start;
     ctl.send(WM_PASTE);
-    return static_cast<Count>(ctl.alive() ? selection_of(ctl).start - before : FAILED);
+    return static_cast<Count>(ctl.alive() ? selection_of(ctl).start - before : EDIT_FAILED);
 }
 
 // The text is copied, since an event can change the variable that lends it.
@@ -79,7 +79,7 @@ template <class Count>
 Count replace_text(FN_CTLDATA& ctl, FnText lent) {
     const WsWindow edit = edit_of(ctl);
     if (!edit)
-        return FAILED;
+        return EDIT_FAILED;
     const std::u16string text(lent);
     ws_send(edit, EM_REPLACESEL, false, ws_address(text.c_str()));
     ws_send(edit, EM_SETMODIFY, true);
@@ -94,7 +94,8 @@ int32_t select_in_edit(FN_CTLDATA& edit, uint32_t start, uint32_t length) {
 }
 
 int16_t select_in_drop_down(FN_CTLDATA& list, int16_t start, int16_t length) {
-    return list.send(CB_SETEDITSEL, 0, ws_pack(start - 1, start - 1 + length)) == CB_ERR ? FAILED : length;
+    return list.send(CB_SETEDITSEL, 0, ws_pack(start - 1, start - 1 + length)) == CB_ERR ? EDIT_FAILED
+                                                                                         : length;
 }
 
 // --- Lines -------------------------------------------------------------------------------------------------
@@ -110,7 +111,7 @@ std::u16string caret_line(FN_CTLDATA& edit) {
 
 int32_t scroll(FN_CTLDATA& edit, int32_t lines) {
     if (!(ws_style(edit.hwnd) & ES_MULTILINE))
-        return FAILED;
+        return EDIT_FAILED;
     edit.send(EM_LINESCROLL, 0, lines);
     return static_cast<int32_t>(edit.send(EM_GETFIRSTVISIBLELINE) + 1);
 }
@@ -161,7 +162,7 @@ int16_t get_data(FN_CTLDATA& edit, FnRef variable) {
     const uint16_t type = variable.value().type();
     const std::optional<WsMaskValue> value = shr_editmask_op_650(edit.hwnd);
     if (!value || !fits_mask(shr_editmask_op_654(edit.hwnd), type))
-        return FAILED;
+        return EDIT_FAILED;
     if (const auto* text = std::get_if<std::u16string>(&*value))
         return fn_status(store_text(variable, type, *text));
     return fn_status(store_moment(variable, type, std::get<ShrDateTime>(*value)));

@@ -14,15 +14,13 @@
 
 namespace {
 
-constexpr int16_t FAILED = -1;
-
 // Both take a control's answer, which is negative after an error.
 int16_t as_count(intptr_t answer) {
-    return answer < 0 ? FAILED : static_cast<int16_t>(answer);
+    return answer < 0 ? FN_FAILED : static_cast<int16_t>(answer);
 }
 
 int16_t as_index(intptr_t answer) {
-    return answer < 0 ? FAILED : static_cast<int16_t>(answer + 1);
+    return answer < 0 ? FN_FAILED : static_cast<int16_t>(answer + 1);
 }
 
 // The text is copied, since an event can change the variable that lends it.
@@ -54,7 +52,7 @@ int16_t insert_exactly(FN_CTLDATA& list, FnText text, int32_t index) {
 
 int16_t insert_item(FN_CTLDATA& list, FnText text, int16_t index) {
     const auto count = static_cast<int32_t>(list.send(FN_ListMessages(list).count));
-    return index < 0 ? FAILED : insert_exactly(list, text, std::min<int32_t>(index, count + 1));
+    return index < 0 ? FN_FAILED : insert_exactly(list, text, std::min<int32_t>(index, count + 1));
 }
 
 int16_t delete_item(FN_CTLDATA& list, int16_t index) {
@@ -70,7 +68,7 @@ int16_t select_item(FN_CTLDATA& list, FnValue which, std::optional<int16_t> afte
     const FN_LIST_MESSAGES& messages = FN_ListMessages(list);
     const bool by_text = which.type() == OB_STRING;
     if (!by_text && !FN_IsDropDown(list) && list.style & LBS_MULTIPLESEL)
-        return FAILED;
+        return FN_FAILED;
     const intptr_t item =
         by_text ? send_text(list, messages.select_by_text, after.value_or(0) - 1, which.as<FnText>())
                 : list.send(messages.select, which.as<int32_t>() - 1);
@@ -110,7 +108,7 @@ int16_t add_picture(FN_CTLDATA& list, FnText name) {
                                             list.hwnd, std::u16string(name), &images);
     pictures.images.reset(images);
     if (index < 0)
-        return FAILED;
+        return FN_FAILED;
     pictures.size = ws_image_list_size(images);
     FN_ListFitPictures(list);
     if (index == 1)
@@ -226,7 +224,7 @@ uint32_t fnSelectedItem(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnState(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, [](FN_CTLDATA& list, int16_t index) {
-        return index < 1 ? FAILED : as_count(list.send(LB_GETSEL, index - 1));
+        return index < 1 ? FN_FAILED : as_count(list.send(LB_GETSEL, index - 1));
     });
 }
 

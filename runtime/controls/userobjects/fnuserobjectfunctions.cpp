@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int16_t FAILED = fn_status(false);
-
 bool can_be_opened(const FN_CTLDATA& ctl) {
     return !ctl.is(classes::window, classes::mdiclient, classes::datastore) && !FN_IsDrawObject(ctl);
 }
@@ -50,7 +48,7 @@ uint32_t open_user_object(COB_THIS* ctx, FN_WITH with) {
     const WsPoint place = {opener.arguments.next<std::optional<int16_t>>().value_or(0),
                            opener.arguments.next<std::optional<int16_t>>().value_or(0)};
     if (opener.met_null() || !parent)
-        return fn_return(ctx, FAILED, opener.met_null());
+        return fn_return(ctx, FN_FAILED, opener.met_null());
     FN_TabCreatePage(*parent); // Else a waiting page would lose its own controls from its array.
     if (with == FN_WITH::Parameter)
         opener.parameter().put_into_message(ctx);
@@ -82,19 +80,19 @@ uint32_t fnCloseUserObject(COB_THIS* ctx, uint32_t) {
 // They served a kind of custom control that there is no more.
 
 uint32_t fnVBXAddItem(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText) { return FAILED; });
+    return fn_call(ctx, [](FnText) { return FN_FAILED; });
 }
 
 uint32_t fnVBXDeleteItem(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](int16_t) { return FAILED; });
+    return fn_call(ctx, [](int16_t) { return FN_FAILED; });
 }
 
 uint32_t fnVBXInsertItem(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText, int16_t) { return FAILED; });
+    return fn_call(ctx, [](FnText, int16_t) { return FN_FAILED; });
 }
 
 uint32_t fnEventParmDouble(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](int16_t, FnRef) { return FAILED; });
+    return fn_call(ctx, [](int16_t, FnRef) { return FN_FAILED; });
 }
 
 uint32_t fnEventParmString(COB_THIS* ctx, uint32_t count) {

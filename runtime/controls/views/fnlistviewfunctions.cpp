@@ -7,44 +7,42 @@
 
 namespace {
 
-using Item = fields::listviewitem;
-
-constexpr int16_t FAILED = fn_status(false);
+using ListItem = fields::listviewitem;
 
 int16_t from_one(intptr_t index) {
-    return index < 0 ? FAILED : static_cast<int16_t>(index + 1);
+    return index < 0 ? FN_FAILED : static_cast<int16_t>(index + 1);
 }
 
 // --- The script's structure --------------------------------------------------------------------------------
 
-constexpr FN_STATE_FIELD STATES[] = {
-    {LVIS_FOCUSED, Item::hasfocus},
-    {LVIS_SELECTED, Item::selected},
-    {LVIS_CUT, Item::cuthighlighted},
-    {LVIS_DROPHILITED, Item::drophighlighted},
+constexpr FN_STATE_FIELD LIST_ITEM_STATES[] = {
+    {LVIS_FOCUSED, ListItem::hasfocus},
+    {LVIS_SELECTED, ListItem::selected},
+    {LVIS_CUT, ListItem::cuthighlighted},
+    {LVIS_DROPHILITED, ListItem::drophighlighted},
 };
 
 FN_LIST_VIEW_ENTRY FN_ListViewStructToItem(const FN_FIELDS& structure) {
-    return {structure.text(Item::label),
-            structure.integer(Item::pictureindex) - 1,
-            FN_ItemStateFromFields(structure, STATES) |
-                ws_overlay_bits(structure.integer(Item::overlaypictureindex)) |
-                ws_state_image_bits(structure.integer(Item::statepictureindex)),
-            {FN_ConvertUnits(structure.integer(Item::itemx), FN_X_UNITS_TO_PIXELS),
-             FN_ConvertUnits(structure.integer(Item::itemy), FN_Y_UNITS_TO_PIXELS)},
-            {structure, Item::data}};
+    return {structure.text(ListItem::label),
+            structure.integer(ListItem::pictureindex) - 1,
+            FN_ItemStateFromFields(structure, LIST_ITEM_STATES) |
+                ws_overlay_bits(structure.integer(ListItem::overlaypictureindex)) |
+                ws_state_image_bits(structure.integer(ListItem::statepictureindex)),
+            {FN_ConvertUnits(structure.integer(ListItem::itemx), FN_X_UNITS_TO_PIXELS),
+             FN_ConvertUnits(structure.integer(ListItem::itemy), FN_Y_UNITS_TO_PIXELS)},
+            {structure, ListItem::data}};
 }
 
 void FN_ListViewItemToStruct(const FN_FIELDS& structure, const WsListItem& item, WsPoint position,
                              const fn_lvitem& record) {
-    FN_ItemStateToFields(structure, STATES, item.state);
-    structure.set_text(Item::label, std::u16string(record.texts.field(item.sub_item)));
-    structure.set_integer(Item::pictureindex, item.image + 1);
-    structure.set_integer(Item::overlaypictureindex, ws_overlay_of(item.state));
-    structure.set_integer(Item::statepictureindex, ws_state_image_of(item.state));
-    structure.set_integer(Item::itemx, FN_ConvertUnits(position.x, FN_X_PIXELS_TO_UNITS));
-    structure.set_integer(Item::itemy, FN_ConvertUnits(position.y, FN_Y_PIXELS_TO_UNITS));
-    record.data.copy_to(structure, Item::data);
+    FN_ItemStateToFields(structure, LIST_ITEM_STATES, item.state);
+    structure.set_text(ListItem::label, std::u16string(record.texts.field(item.sub_item)));
+    structure.set_integer(ListItem::pictureindex, item.image + 1);
+    structure.set_integer(ListItem::overlaypictureindex, ws_overlay_of(item.state));
+    structure.set_integer(ListItem::statepictureindex, ws_state_image_of(item.state));
+    structure.set_integer(ListItem::itemx, FN_ConvertUnits(position.x, FN_X_PIXELS_TO_UNITS));
+    structure.set_integer(ListItem::itemy, FN_ConvertUnits(position.y, FN_Y_PIXELS_TO_UNITS));
+    record.data.copy_to(structure, ListItem::data);
 }
 
 // --- Items -------------------------------------------------------------------------------------------------
@@ -79,7 +77,7 @@ int16_t get_item(FN_CTLDATA& view, int16_t index, int16_t column, FnNotNullRef s
                        .sub_item = column - 1,
                        .state_mask = FN_ALL_ITEM_STATES};
     if (!view.send(LVM_GETITEM, 0, &item))
-        return FAILED;
+        return FN_FAILED;
     WsPoint position;
     view.send(LVM_GETITEMPOSITION, item.item, &position);
     const fn_lvitem blank = {{u"", 0}};
@@ -114,7 +112,7 @@ int16_t set_item(FN_CTLDATA& view, int16_t index, int16_t column, OB_OBJECT* str
 int16_t get_text(FN_CTLDATA& view, int16_t index, int16_t column, FnRef label) {
     const fn_lvitem* record = FN_ListViewItem(view, index - 1);
     if (record ? column > record->texts.count() : !FN_ListViewItemKey(view, index - 1))
-        return FAILED;
+        return FN_FAILED;
     label.set(record ? record->texts.field(column - 1) : u"");
     return fn_status(true);
 }
@@ -148,7 +146,7 @@ int16_t find_by_state(FN_CTLDATA& view, int16_t start, enums::direction directio
 int16_t get_origin(FN_CTLDATA& view, FnRef x, FnRef y) {
     WsPoint origin;
     if (!view.send(LVM_GETORIGIN, 0, &origin))
-        return FAILED;
+        return FN_FAILED;
     x.set(static_cast<int16_t>(FN_ConvertUnits(origin.x, FN_X_PIXELS_TO_UNITS)));
     y.set(static_cast<int16_t>(FN_ConvertUnits(origin.y, FN_Y_PIXELS_TO_UNITS)));
     return fn_status(true);
@@ -160,7 +158,7 @@ int16_t sort(FN_CTLDATA& view, enums::grsorttype kind, std::optional<int16_t> by
     if (kind == userdefinedsort)
         return fn_status(FN_ListViewUserSort(view, column));
     if ((kind != ascending && kind != descending) || !FN_ListViewTextSort(view, kind, column))
-        return FAILED;
+        return FN_FAILED;
     const WsListItem focused = {.state = LVIS_FOCUSED, .state_mask = LVIS_FOCUSED};
     if (const int32_t selected = FN_ListViewNextItem(view, -1, LVNI_SELECTED); selected >= 0)
         view.send(LVM_SETITEMSTATE, selected, &focused);
@@ -198,14 +196,14 @@ int16_t insert_column(FN_CTLDATA& view, int32_t index, FnText label, enums::alig
 }
 
 int16_t add_column(FN_CTLDATA& view, FnText label, enums::alignment alignment, int16_t width) {
-    return alignment > enums::alignment::right ? FAILED
+    return alignment > enums::alignment::right ? FN_FAILED
                                                : insert_column(view, INT32_MAX, label, alignment, width);
 }
 
 // The labels outlive the first column, and the titles then no longer match the texts. Scripts count on that.
 int16_t delete_column(FN_CTLDATA& view, int16_t index) {
     if (!view.send(LVM_DELETECOLUMN, index - 1))
-        return FAILED;
+        return FN_FAILED;
     if (index > 1)
         change_all_texts(view, [&](FN_COLUMN_TEXTS& texts) { texts.remove_field(index - 1); });
     return fn_status(true);
@@ -227,7 +225,7 @@ int16_t get_column(FN_CTLDATA& view, int16_t index, FnRef label, FnRef alignment
         return view.send(LVM_GETCOLUMN, index - 1, &column);
     });
     if (!title)
-        return FAILED;
+        return FN_FAILED;
     label.set(*title);
     alignment.set(static_cast<enums::alignment>(std::ranges::find(FORMATS, column.format) - FORMATS));
     width.set(static_cast<int16_t>(FN_ConvertUnits(column.width, FN_X_PIXELS_TO_UNITS)));
@@ -358,5 +356,5 @@ uint32_t fnLVTotalColumns(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnLVDataSource(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FAILED; });
+    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FN_FAILED; });
 }

@@ -6,9 +6,7 @@
 
 namespace {
 
-using Item = fields::treeviewitem;
-
-constexpr int16_t FAILED = fn_status(false);
+using TreeItem = fields::treeviewitem;
 
 // Where the handle 0 stands for the whole tree or for no item, one that has gone must not be taken for it.
 std::optional<WsTreeHandle> item_or_none(FN_CTLDATA& tree, int32_t handle) {
@@ -28,25 +26,25 @@ uint32_t call_on_item(COB_THIS* ctx, Zero zero,
 
 // --- The script's structure --------------------------------------------------------------------------------
 
-constexpr FN_STATE_FIELD STATES[] = {
-    {TVIS_FOCUSED, Item::hasfocus},
-    {TVIS_SELECTED, Item::selected},
-    {TVIS_BOLD, Item::bold},
-    {TVIS_CUT, Item::cuthighlighted},
-    {TVIS_DROPHILITED, Item::drophighlighted},
-    {TVIS_EXPANDED, Item::expanded},
-    {TVIS_EXPANDEDONCE, Item::expandedonce},
+constexpr FN_STATE_FIELD TREE_ITEM_STATES[] = {
+    {TVIS_FOCUSED, TreeItem::hasfocus},
+    {TVIS_SELECTED, TreeItem::selected},
+    {TVIS_BOLD, TreeItem::bold},
+    {TVIS_CUT, TreeItem::cuthighlighted},
+    {TVIS_DROPHILITED, TreeItem::drophighlighted},
+    {TVIS_EXPANDED, TreeItem::expanded},
+    {TVIS_EXPANDEDONCE, TreeItem::expandedonce},
 };
 
 FN_TREE_VIEW_ENTRY FN_TreeViewItemFromObject(const FN_FIELDS& structure) {
-    return {structure.text(Item::label),
-            structure.integer(Item::pictureindex) - 1,
-            structure.integer(Item::selectedpictureindex) - 1,
-            FN_ItemStateFromFields(structure, STATES) |
-                ws_overlay_bits(structure.integer(Item::overlaypictureindex)) |
-                ws_state_image_bits(structure.integer(Item::statepictureindex)),
-            structure.flag(Item::children),
-            {structure, Item::data}};
+    return {structure.text(TreeItem::label),
+            structure.integer(TreeItem::pictureindex) - 1,
+            structure.integer(TreeItem::selectedpictureindex) - 1,
+            FN_ItemStateFromFields(structure, TREE_ITEM_STATES) |
+                ws_overlay_bits(structure.integer(TreeItem::overlaypictureindex)) |
+                ws_state_image_bits(structure.integer(TreeItem::statepictureindex)),
+            structure.flag(TreeItem::children),
+            {structure, TreeItem::data}};
 }
 
 int16_t FN_TreeViewItemToObject(FN_CTLDATA& tree, int32_t handle, FnNotNullRef variable) {
@@ -59,25 +57,25 @@ int16_t FN_TreeViewItemToObject(FN_CTLDATA& tree, int32_t handle, FnNotNullRef v
     const std::u16string label = FN_TreeViewLabel(tree, item.item);
     const fn_tvitem* record = tree.state<FN_TREE_VIEW_ITEMS>().find(handle);
     if (!record)
-        return FAILED;
+        return FN_FAILED;
 
     const FN_FIELDS structure = {tree.context, variable.value().as<OB_OBJECT*>()};
-    FN_ItemStateToFields(structure, STATES, item.state);
-    structure.set_flag(Item::children, item.children);
-    structure.set_long(Item::itemhandle, handle);
-    structure.set_integer(Item::level, shr_treeview_item_depth(tree.hwnd, item.item) + 1);
-    structure.set_text(Item::label, label);
-    structure.set_integer(Item::pictureindex, std::max(item.image + 1, 0));
-    structure.set_integer(Item::selectedpictureindex, std::max(item.selected_image + 1, 0));
-    structure.set_integer(Item::statepictureindex, ws_state_image_of(item.state));
-    structure.set_integer(Item::overlaypictureindex, ws_overlay_of(item.state));
-    record->data.copy_to(structure, Item::data);
+    FN_ItemStateToFields(structure, TREE_ITEM_STATES, item.state);
+    structure.set_flag(TreeItem::children, item.children);
+    structure.set_long(TreeItem::itemhandle, handle);
+    structure.set_integer(TreeItem::level, shr_treeview_item_depth(tree.hwnd, item.item) + 1);
+    structure.set_text(TreeItem::label, label);
+    structure.set_integer(TreeItem::pictureindex, std::max(item.image + 1, 0));
+    structure.set_integer(TreeItem::selectedpictureindex, std::max(item.selected_image + 1, 0));
+    structure.set_integer(TreeItem::statepictureindex, ws_state_image_of(item.state));
+    structure.set_integer(TreeItem::overlaypictureindex, ws_overlay_of(item.state));
+    record->data.copy_to(structure, TreeItem::data);
     return fn_status(true);
 }
 
 // --- Items -------------------------------------------------------------------------------------------------
 
-int16_t set_item(FN_CTLDATA& tree, int32_t handle, OB_OBJECT* structure) {
+int16_t set_tree_item(FN_CTLDATA& tree, int32_t handle, OB_OBJECT* structure) {
     FN_TREE_VIEW_ENTRY entry = FN_TreeViewItemFromObject({tree.context, structure});
     bool done = false;
     if (fn_tvitem* record = tree.state<FN_TREE_VIEW_ITEMS>().find(handle)) {
@@ -95,7 +93,7 @@ int32_t insert(FN_CTLDATA& tree, int32_t parent_handle, WsTreeHandle after, FnVa
                std::optional<int16_t> picture) {
     const std::optional<WsTreeHandle> parent = item_or_none(tree, parent_handle);
     if (!parent || !after)
-        return FAILED;
+        return FN_FAILED;
     return FN_TreeViewInsert(
         tree, *parent, after,
         picture ? FN_TREE_VIEW_ENTRY{std::u16string(what.as<FnText>()), *picture - 1, *picture - 1}
@@ -113,9 +111,9 @@ int32_t find_item(FN_CTLDATA& tree, enums::treeviewnavigation navigation, int32_
     const auto relation = static_cast<uint32_t>(navigation);
     const std::optional<WsTreeHandle> from = item_or_none(tree, handle);
     if (!from && relation == TVGN_CHILD)
-        return FAILED;
+        return FN_FAILED;
     const int32_t found = FN_TreeViewItemHandle(tree, FN_TreeViewRelative(tree, relation, from.value_or(0)));
-    return found ? found : FAILED;
+    return found ? found : FN_FAILED;
 }
 
 uint32_t select_as(COB_THIS* ctx, WsTreeRelation role) {
@@ -191,7 +189,7 @@ uint32_t fnTVGetItem(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnTVSetItem(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, set_item);
+    return fn_call_control(ctx, set_tree_item);
 }
 
 uint32_t fnTVFindItem(COB_THIS* ctx, uint32_t) {
@@ -260,13 +258,13 @@ uint32_t fnTVSortAll(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnTVReexpandItem(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, int32_t) { return FAILED; });
+    return fn_call_control(ctx, [](FN_CTLDATA&, int32_t) { return FN_FAILED; });
 }
 
 uint32_t fnTVDataSource1(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*, int16_t, FnText, int16_t) { return FAILED; });
+    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*, int16_t, FnText, int16_t) { return FN_FAILED; });
 }
 
 uint32_t fnTVDataSource2(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FAILED; });
+    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FN_FAILED; });
 }

@@ -110,11 +110,11 @@ OB_CONPOOL* read_data(COB_THIS* ctx, uint32_t size, uint32_t growth, ShrSubpool 
     return pool;
 }
 
-struct StoredHeader {
+struct StoredPoolHeader {
     uint32_t data;
     uint32_t mapping;
 };
-static_assert(sizeof(StoredHeader) == 8);
+static_assert(sizeof(StoredPoolHeader) == 8);
 
 struct [[gnu::packed]] OlderMapping {
     uint16_t kind;
@@ -124,7 +124,7 @@ struct [[gnu::packed]] OlderMapping {
 static_assert(sizeof(OlderMapping) == sizeof(OB_CONST_MAPPING));
 
 OB_CONPOOL* read_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    StoredHeader header;
+    StoredPoolHeader header;
     if (!ob_entry_read(ctx, &header, OB_SECTION_CONPOOL) || header.mapping % sizeof(OB_CONST_MAPPING) != 0)
         return nullptr;
     OB_CONPOOL* pool = read_data(ctx, header.data, growth, subpool);
@@ -230,7 +230,7 @@ uint32_t ob_texts_end(const OB_CONPOOL* pool) {
 
 uint32_t ob_const_write(COB_THIS* ctx, const OB_CONPOOL* pool) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_const_write");
-    const StoredHeader header = {pool->used, pool->mapping_used};
+    const StoredPoolHeader header = {pool->used, pool->mapping_used};
     uint32_t error = ob_write(ctx, &header, sizeof header);
     if (!error && header.data)
         error = ob_write(ctx, ob_pool_data(pool, 0), header.data);

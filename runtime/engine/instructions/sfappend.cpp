@@ -11,11 +11,10 @@
 namespace {
 
 enum Operand { DROP, ASSIGN, MODE };
-enum Mode : uint16_t { DIRECT = 0, ENDING_PACKET = 2 };
 
 // Null when somebody is to hear of the store.
 OBDATA* cell_of(const OBDATA& target, uint16_t mode) {
-    if (mode == DIRECT || !target.value || sf_leads_to_cell(target))
+    if (mode == SF_DIRECT || !target.value || sf_leads_to_cell(target))
         return target.cell;
     const OB_REFPAK* packet = target.packet;
     if (packet->kind == OB_REFPAK_CELL)
@@ -50,7 +49,7 @@ uint32_t append(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* target, 
         ot_free_val_ptr(ctx, &suffix->node);
     sf_let_go(ctx, target);
     ctx->stack_top = target;
-    if (operands[MODE] == ENDING_PACKET && target->node.slot.flags & OB_SLOT_OWNS_PACKET)
+    if (operands[MODE] == SF_ENDING_PACKET && target->node.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target->node.packet);
     return 1;
 }

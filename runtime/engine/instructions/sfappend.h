@@ -22,5 +22,8 @@ inline void sf_let_go(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
         ob_clear_instance_ref(ctx, sf_held_instance(slot));
 }
 
+// How an assignment's target lies in its slot.
+enum SF_TARGET_MODE : uint16_t { SF_DIRECT = 0, SF_THROUGH_PACKET = 1, SF_ENDING_PACKET = 2 };
+
 uint32_t sf_append_to_target(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*); // target, x
 uint32_t sf_append_to_itself(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*); // target, its text, x

@@ -16,21 +16,19 @@ namespace {
 
 // --- The two kinds of target -------------------------------------------------------------------------------
 
-enum Mode : uint16_t { DIRECT = 0, THROUGH_PACKET = 1, ENDING_PACKET = 2 };
-
 // Calls `store` with the cell or the packet, and pops the instruction's slots only then: a store can run
 // scripts and the collector. No target is what an error leaves that was ignored.
 template <uint32_t SLOTS, class Store>
 uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
     const OBDATA target = sf_slot(ctx, SLOTS)->node;
-    const uint32_t result = !target.value                                ? rt_error(ctx, errors::null_object)
-                            : mode == DIRECT || sf_leads_to_cell(target) ? store(target.cell)
-                                                                         : store(target.packet);
+    const uint32_t result = !target.value ? rt_error(ctx, errors::null_object)
+                            : mode == SF_DIRECT || sf_leads_to_cell(target) ? store(target.cell)
+                                                                            : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
     sf_let_go(ctx, sf_slot(ctx, SLOTS));
     ctx->stack_top -= SLOTS;
-    if (mode == ENDING_PACKET && target.slot.flags & OB_SLOT_OWNS_PACKET)
+    if (mode == SF_ENDING_PACKET && target.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target.packet);
     return result;
 }

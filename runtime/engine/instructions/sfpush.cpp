@@ -20,38 +20,38 @@ uint16_t id_of(const OB_GROUP* group) {
 
 // --- Where variables are -----------------------------------------------------------------------------------
 
-struct Variable {
+struct Place {
     OBDATA* cell; // null: there is none
     uint16_t group;
 };
-using Location = Variable (*)(COB_THIS* ctx, uint32_t id);
+using Location = Place (*)(COB_THIS* ctx, uint32_t id);
 
-Variable in_table(const LookSymTable* table, uint32_t id, uint16_t group) {
+Place in_table(const LookSymTable* table, uint32_t id, uint16_t group) {
     OB_LOOKUP_ENTRY* entry = table ? ob_looksym_entry(table, id) : nullptr;
     return {entry ? &entry->node : nullptr, group};
 }
 
-Variable looked_up(COB_THIS* ctx, uint32_t id, OBDATA* (*find)(COB_THIS*, OB_GROUP**, uint32_t)) {
+Place looked_up(COB_THIS* ctx, uint32_t id, OBDATA* (*find)(COB_THIS*, OB_GROUP**, uint32_t)) {
     OB_GROUP* group = ctx->curr_group;
     OBDATA* cell = find(ctx, &group, id);
     return {cell, id_of(group)};
 }
 
-Variable local(COB_THIS* ctx, uint32_t id) {
+Place local(COB_THIS* ctx, uint32_t id) {
     if (ctx->mode == OB_MODE_MINIMUM)
         return looked_up(ctx, id, ob_get_instance_or_shared_var_cell);
     return in_table(ctx->curr_routine ? &ctx->curr_routine->variables : nullptr, id,
                     ctx->curr_frame ? ctx->curr_frame->group : id_of(ctx->curr_group));
 }
 
-Variable shared(COB_THIS* ctx, uint32_t id) {
+Place shared(COB_THIS* ctx, uint32_t id) {
     if (ctx->mode == OB_MODE_MINIMUM)
         return looked_up(ctx, id, ob_get_shared_var_cell);
     const OB_GROUP* group = ctx->curr_group;
     return in_table(group ? ob_group_variables(ctx, group) : nullptr, id, id_of(group));
 }
 
-Variable global(COB_THIS* ctx, uint32_t symbol) {
+Place global(COB_THIS* ctx, uint32_t symbol) {
     if (ctx->mode == OB_MODE_MINIMUM)
         return looked_up(ctx, symbol, ob_get_unupdated_global_var);
     OB_GROUP* group = ctx->curr_group;
@@ -64,48 +64,48 @@ OB_REFPAK* argument_packet(COB_THIS* ctx, uint32_t id) {
     return cell && cell->is_packet() ? cell->packet : nullptr;
 }
 
-Variable referenced(COB_THIS* ctx, uint32_t id) {
+Place referenced(COB_THIS* ctx, uint32_t id) {
     if (ctx->mode == OB_MODE_MINIMUM)
         return local(ctx, id);
     const OB_REFPAK* packet = argument_packet(ctx, id);
-    return packet ? Variable{ot_packet_cell(ctx, packet), packet->group} : Variable{};
+    return packet ? Place{ot_packet_cell(ctx, packet), packet->group} : Place{};
 }
 
 // --- What is pushed of them --------------------------------------------------------------------------------
 
-using Flavour = bool (*)(COB_THIS* ctx, Variable variable);
+using Flavour = bool (*)(COB_THIS* ctx, Place variable);
 
 template <OB_VALUE_TYPE AS>
-bool value(COB_THIS* ctx, Variable variable) {
+bool value(COB_THIS* ctx, Place variable) {
     sf_set_value<AS>(ctx, sf_push(ctx), *variable.cell, variable.group);
     return true;
 }
 
-bool lvalue(COB_THIS* ctx, Variable variable) {
+bool lvalue(COB_THIS* ctx, Place variable) {
     sf_load_lvalue(sf_push(ctx), variable.cell, variable.group);
     return true;
 }
 
-bool new_packet(COB_THIS* ctx, Variable variable) {
+bool new_packet(COB_THIS* ctx, Place variable) {
     OB_REFPAK* packet = ot_build_simple_refpak(ctx, variable.cell, variable.group);
     return packet && sf_set_packet(sf_push(ctx), packet);
 }
 
 template <Location LOCATION, Flavour FLAVOUR>
 uint32_t push_variable(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
-    const Variable variable = LOCATION(ctx, operands[0]);
+    const Place variable = LOCATION(ctx, operands[0]);
     return variable.cell && FLAVOUR(ctx, variable);
 }
 
 // In the minimum runtime variables get their initial values only when they are read.
-Variable initialised_local(COB_THIS* ctx, uint32_t id) {
-    const Variable variable = local(ctx, id);
+Place initialised_local(COB_THIS* ctx, uint32_t id) {
+    const Place variable = local(ctx, id);
     if (ctx->mode == OB_MODE_MINIMUM && variable.cell && !variable.cell->is_null())
         ot_init_var_node(ctx, ob_group_data(ctx, variable.group), variable.cell);
     return variable;
 }
 
-Variable local_in_current_group(COB_THIS* ctx, uint32_t id) {
+Place local_in_current_group(COB_THIS* ctx, uint32_t id) {
     return {local(ctx, id).cell, id_of(ctx->curr_group)};
 }
 

@@ -38,8 +38,6 @@ std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
     return {routine->variables.lookup->entries, routine->variables.lookup->used};
 }
 
-constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
-
 // Of a variable whose number doesn't fit its cell.
 struct Room {
     alignas(double) uint8_t bytes[sizeof(ShrDecimal)];
@@ -86,10 +84,10 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         return std::nullopt;
     if (declared.type == OB_ANY)
         return is_read_only || declared.is_array() ? std::nullopt : std::optional(Variable{Variable::Any});
-    const bool is_only_read =
-        is_read_only || (id < MARKED_ARGUMENTS && rt_only_reads(*callee.entry->pcode, *callee.program, id));
+    const bool is_only_read = is_read_only || (id < RT_MARKED_ARGUMENTS &&
+                                               rt_only_reads(*callee.entry->pcode, *callee.program, id));
     if (declared.is_array()) {
-        const bool can_be_own = is_unbounded(callee.entry->variables, id) && id < MARKED_ARGUMENTS;
+        const bool can_be_own = is_unbounded(callee.entry->variables, id) && id < RT_MARKED_ARGUMENTS;
         const bool has_instances = ob_is_class_type(declared.type);
         OB_RUNTIME_CLASS* type =
             has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
@@ -112,7 +110,7 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     else if (described->kind == Variable::Late && described->type &&
              ob_class_traits(ctx, described->type).is_data)
         described->kind = Variable::OwnStructure;
-    const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < MARKED_ARGUMENTS;
+    const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < RT_MARKED_ARGUMENTS;
     return described->type && can_be_passed ? described : std::nullopt;
 }
 

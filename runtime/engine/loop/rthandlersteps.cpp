@@ -6,8 +6,6 @@
 #include "engine/loop/rtsignature.h"
 #include "shr/text/shr_text.h"
 
-constexpr uint32_t MARKED_ARGUMENTS = 8; // the bits of a call site's sets
-
 // How far below the top the instruction finds the slot in which it leaves its result, if it makes numbers of
 // numbers; else 0.
 static uint16_t number_changed_by(const uint16_t* word) {
@@ -147,7 +145,7 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
             return false;
         if (call && !is_for_another) {
             const uint32_t argument = index - (place(pc).depth - call->count);
-            if (call->flags || argument >= MARKED_ARGUMENTS)
+            if (call->flags || argument >= RT_MARKED_ARGUMENTS)
                 return false;
             uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
             exposed_[call->end] |= static_cast<uint8_t>(is_exposed << argument);
@@ -181,7 +179,7 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
             continue;
         if (freeing[1] == slots && call.action == CALL_OBJECT)
             frees_receiver = true;
-        else if (uint32_t{call.count} - freeing[1] < MARKED_ARGUMENTS)
+        else if (uint32_t{call.count} - freeing[1] < RT_MARKED_ARGUMENTS)
             temporaries |= static_cast<uint8_t>(1 << (call.count - freeing[1]));
         else
             break;

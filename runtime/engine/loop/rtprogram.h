@@ -141,6 +141,8 @@ constexpr RT_ACTION rt_action(RT_OPERATION operation, RT_NUMBER type, RT_SOURCES
                                   static_cast<uint32_t>(operation));
 }
 
+constexpr uint32_t RT_MARKED_ARGUMENTS = 8; // the bits of a call site's sets
+
 struct RT_STEP {
     struct Call {
         RT_HANDLER handler;

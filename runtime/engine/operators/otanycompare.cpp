@@ -22,7 +22,7 @@ const Data* data_of(COB_THIS* ctx, const OBDATA* node) {
     return static_cast<const Data*>(ot_node_data(ctx, node));
 }
 
-bool is_text(const OBDATA* node) {
+bool is_string(const OBDATA* node) {
     return node->type == OB_STRING && !node->is_array();
 }
 
@@ -45,12 +45,12 @@ template <OT_RELATION RELATION>
 uint32_t compare_arrays(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     if (left->is_null() || right->is_null()) {
         for (OBDATA* operand : {left, right}) {
-            if (is_text(operand))
+            if (is_string(operand))
                 ot_free_val_ptr(ctx, operand);
         }
         return ot_put_truth(result, false, true);
     }
-    if ((left->type == OB_CHAR && is_text(right)) || (right->type == OB_CHAR && is_text(left)))
+    if ((left->type == OB_CHAR && is_string(right)) || (right->type == OB_CHAR && is_string(left)))
         return compare_characters_with_text<RELATION>(ctx, result, left, right);
     if (left->is_array() && right->is_array() && !is_order(RELATION)) {
         uint32_t null = 0;

@@ -192,7 +192,7 @@ bool compile_to_the_end(COB_THIS* ctx, const Request& request) {
 
 // --- Many entries ------------------------------------------------------------------------------------------
 
-using Entries = std::vector<const char16_t*>;
+using EntryNames = std::vector<const char16_t*>;
 
 // By the names of their objects, in lower case.
 struct WrongEntries {
@@ -206,8 +206,8 @@ std::u16string name_of(const char16_t* entry) {
 
 // An entry can be declared once its ancestors are, so those that fail are tried again while others succeed.
 // They end up last.
-Entries declare_all(COB_THIS* ctx, const char16_t* library, Entries waiting) {
-    Entries declared;
+EntryNames declare_all(COB_THIS* ctx, const char16_t* library, EntryNames waiting) {
+    EntryNames declared;
     const auto declare = [&](const char16_t* entry) {
         if (!compile_to_the_end(
                 ctx, {.library = library, .entry = entry, .pass = OB_PASS_DECLARATIONS, .new_time = true}))
@@ -222,7 +222,7 @@ Entries declare_all(COB_THIS* ctx, const char16_t* library, Entries waiting) {
 }
 
 // An heir may have been declared before its ancestor, against the group that this one has replaced.
-void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entries) {
+void put_ancestors_first(COB_THIS* ctx, const char16_t* library, EntryNames* entries) {
     uint32_t count, inconsistencies;
     OB_CMPLIST_ITEM* items =
         ob_build_ordered_compile_list(ctx, OB_BUILD_INCREMENTAL, &count, &inconsistencies);
@@ -240,7 +240,7 @@ void put_ancestors_first(COB_THIS* ctx, const char16_t* library, Entries* entrie
 
 // Now that all names are known. One constant may need that of another entry, so this goes on for as long as
 // it finds out more of them. What remains is wrong: gives the entries that have it.
-WrongEntries declare_again(COB_THIS* ctx, const char16_t* library, const Entries& entries) {
+WrongEntries declare_again(COB_THIS* ctx, const char16_t* library, const EntryNames& entries) {
     WrongEntries wrong;
     size_t unread = SIZE_MAX;
     size_t before;
@@ -278,7 +278,7 @@ bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const 
         return false;
     // The library may be there already, and one that can't be made fails the first import.
     std::ignore = shr_lib_create(library, nullptr);
-    Entries entries;
+    EntryNames entries;
     for (const OB_ENTRY_SOURCE& source : sources) {
         if (ob_import_source(ctx, library, source.entry.c_str(), source.text) != OB_ERROR_NONE) {
             ob_tell_compiler(ctx, OB_CM_SOURCE_UNUSABLE, library);

@@ -12,12 +12,12 @@
 namespace {
 
 // A row for each event, followed by one for each of its arguments.
-struct Row {
+struct EventRow {
     const char16_t* name;
     uint16_t type; // OB_VOID: an event
     bool by_reference;
 };
-constexpr Row ROWS[] = {
+constexpr EventRow ROWS[] = {
 #define FN_EVENT(name) {name, OB_VOID, false},
 #define FN_ARGUMENT(type, name) {name, type, false},
 #define FN_REFERENCE(type, name) {name, type, true},
@@ -27,7 +27,7 @@ constexpr Row ROWS[] = {
 #undef FN_REFERENCE
     {nullptr, OB_VOID, false},
 };
-constexpr bool is_event(const Row& row) {
+constexpr bool is_event(const EventRow& row) {
     return row.type == OB_VOID;
 }
 static_assert(std::ranges::count_if(ROWS, is_event) == FN_SYSTEM_EVENTS + 1);

@@ -39,7 +39,7 @@ void show_first_page(FN_CTLDATA& tab) {
         FN_TabSetCurSel(tab, selected - 1);
 }
 
-FN_ANSWER tab(const FN_CTLMESSAGE& message) {
+FN_ANSWER tab_way(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
     switch (message.number) {
     case WM_SIZE: {
@@ -185,7 +185,7 @@ FN_ANSWER mdi_client(const FN_CTLMESSAGE& message) {
 
 // clang-format off
 FN_CONTROL_PROCEDURE(FN_MDIClientWnd, .own_way = mdi_client)
-FN_CONTROL_PROCEDURE(FN_TabControlWnd, .own_way = tab, .fading = FN_FADING::WithChildren)
+FN_CONTROL_PROCEDURE(FN_TabControlWnd, .own_way = tab_way, .fading = FN_FADING::WithChildren)
 FN_CONTROL_PROCEDURE(FN_UserCustomWnd, .own_way = custom_user_object, .map = FN_MESSAGE_MAP::Custom,
                      .fading = FN_FADING::WithChildren, .erasing = FN_ERASING::ByEngine)
 FN_CONTROL_PROCEDURE(FN_UserExternalWnd, .own_way = external_user_object, .map = FN_MESSAGE_MAP::Custom,

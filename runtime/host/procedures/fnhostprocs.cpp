@@ -171,7 +171,7 @@ FN_ANSWER rowboard_frame(const FN_CTLMESSAGE& message) {
     }
 }
 
-FN_ANSWER rowboard(const FN_CTLMESSAGE& message) {
+FN_ANSWER rowboard_way(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
     switch (message.number) {
     case WM_DESTROY:
@@ -200,6 +200,6 @@ FN_ANSWER data_store(const FN_CTLMESSAGE& message) {
 FN_CONTROL_PROCEDURE(FN_InkEditWnd, .own_way = ink_edit, .map = FN_MESSAGE_MAP::Button)
 FN_CONTROL_PROCEDURE(FN_InkPictureWnd, .own_way = ink_picture, .map = FN_MESSAGE_MAP::Button)
 FN_CONTROL_PROCEDURE(FN_OleControlWnd, .own_way = ole_control, .map = FN_MESSAGE_MAP::Button)
-FN_CONTROL_PROCEDURE(FN_RowboardWnd, .own_way = rowboard, .map = FN_MESSAGE_MAP::Rowboard,
+FN_CONTROL_PROCEDURE(FN_RowboardWnd, .own_way = rowboard_way, .map = FN_MESSAGE_MAP::Rowboard,
                      .fading = FN_FADING::OverParent)
 FN_CONTROL_PROCEDURE(FN_DataStoreWnd, .own_way = data_store, .map = FN_MESSAGE_MAP::Rowboard)

@@ -16,7 +16,7 @@ constexpr char AGENT[] = "Korvex";
 
 enum Result : int16_t {
     DONE = 1,
-    FAILED = -1,
+    NOT_DONE = -1,
     BAD_URL = -2,
     NO_CONNECTION = -4,
     WRONG_SCHEME = -5, // Only a post tells this and the next apart from other failures.
@@ -31,7 +31,7 @@ OB_IINTERNET* host_of(COB_THIS* ctx, FnThis self) {
 }
 
 Result result_of_host(int32_t answer) {
-    return answer == 0 ? DONE : FAILED;
+    return answer == 0 ? DONE : NOT_DONE;
 }
 
 // An answer without a body counts as none.
@@ -43,11 +43,11 @@ Result deliver(COB_THIS* ctx, const ShrHttpAnswer& answer, OB_OBJECT* receiver) 
     OBDATA blob;
     if (answer.body.empty() ||
         !ob_inet_binary_arg(ctx, &blob, answer.body.data(), 0, static_cast<uint32_t>(answer.body.size())))
-        return FAILED;
+        return NOT_DONE;
     const RT_CALL call = {0, receiver};
     const bool ran = rtRoutineExecByName(ctx, u"internetdata", &call, &blob, 1, false, true) == RT_RAN;
     rtReturnValFree(ctx);
-    return ran ? DONE : FAILED;
+    return ran ? DONE : NOT_DONE;
 }
 
 Outcome get_url(COB_THIS* ctx, FnThis self, FnText url, OB_OBJECT* receiver) {
@@ -81,7 +81,7 @@ Outcome post_url(COB_THIS* ctx, FnThis self, FnText url, FnBytes data, FnText he
 int16_t follow_link(COB_THIS* ctx, FnThis self, const char16_t* url) {
     if (OB_IINTERNET* host = host_of(ctx, self))
         return result_of_host(host->HyperlinkToURL(ctx, url));
-    return os_open_link(shr_to_utf8(url)) ? DONE : FAILED;
+    return os_open_link(shr_to_utf8(url)) ? DONE : NOT_DONE;
 }
 
 } // namespace

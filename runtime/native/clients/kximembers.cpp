@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t PUBLIC = 0;
 constexpr size_t SETTER = 0;
-constexpr size_t GETTER = 1;
+constexpr size_t FIELD_GETTER = 1;
 
 bool has_accessors(const OB_VAR_INFO& field) {
     return field.flags & OB_FIELD_HAS_FUNCTIONS;
@@ -49,7 +49,7 @@ void KXIMemberTable::add_properties(COB_THIS* ctx, OB_OBJECT* instance) {
         if (has_accessors(field)) {
             KXIMember& member = add(field.name, accessor_id--);
             member.property = KXIMember::Property::Accessors;
-            member.getter = field.functions[GETTER] ? field.functions[GETTER] : u"";
+            member.getter = field.functions[FIELD_GETTER] ? field.functions[FIELD_GETTER] : u"";
             member.setter = field.functions[SETTER] ? field.functions[SETTER] : u"";
         } else if (field.index != OB_NO_ID) {
             add(field.name, field.index + 1u).property = KXIMember::Property::Field;

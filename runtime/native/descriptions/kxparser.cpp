@@ -8,7 +8,7 @@
 
 namespace {
 
-using Text = std::u16string_view;
+using TextView = std::u16string_view;
 
 // --- Tokens ------------------------------------------------------------------------------------------------
 
@@ -19,19 +19,19 @@ struct Token {
     Kind kind;
     std::u16string text; // as messages show it
 
-    bool is(Text fixed) const { return kind == Fixed && text == fixed; }
+    bool is(TextView fixed) const { return kind == Fixed && text == fixed; }
 };
 
 constexpr char16_t END_OF_LINE[] = u"<EOL>";
 
-Token::Kind kind_of(Text word) {
-    constexpr Text KEYWORDS[] = {u"class",   u"function", u"subroutine", u"event", u"end",
-                                 u"ref",     u"readonly", u"to",         u"from",  u"globalfunctions",
-                                 u"forward", u"type"};
+Token::Kind kind_of(TextView word) {
+    constexpr TextView KEYWORDS[] = {u"class",   u"function", u"subroutine", u"event", u"end",
+                                     u"ref",     u"readonly", u"to",         u"from",  u"globalfunctions",
+                                     u"forward", u"type"};
     constexpr size_t LONGEST_NAME = 40;
-    constexpr Text DIGITS = u"0123456789";
-    constexpr Text IN_NAMES = u"_abcdefghijklmnopqrstuvwxyz0123456789-$#%";
-    constexpr Text FIRST_IN_NAMES = IN_NAMES.substr(0, IN_NAMES.find(u'0'));
+    constexpr TextView DIGITS = u"0123456789";
+    constexpr TextView IN_NAMES = u"_abcdefghijklmnopqrstuvwxyz0123456789-$#%";
+    constexpr TextView FIRST_IN_NAMES = IN_NAMES.substr(0, IN_NAMES.find(u'0'));
     if (std::ranges::count(KEYWORDS, word))
         return Token::Fixed;
     if (word.find_first_not_of(DIGITS) == word.npos)
@@ -43,7 +43,7 @@ Token::Kind kind_of(Text word) {
 
 // A copy of it looks ahead.
 struct Line {
-    Text rest;
+    TextView rest;
 
     Token next() {
         rest.remove_prefix(std::min(rest.find_first_not_of(u" \t"), rest.size()));
@@ -66,10 +66,10 @@ class Parser {
 public:
     explicit Parser(ObVexaDialect dialect) : imports_(dialect == ObVexaDialect::Import) {}
 
-    ObVexaDllDT parse(Text text) {
+    ObVexaDllDT parse(TextView text) {
         result_.is_valid = true;
         while (!text.empty() && result_.is_valid) {
-            Text line = text.substr(0, text.find(u'\n'));
+            TextView line = text.substr(0, text.find(u'\n'));
             text.remove_prefix(std::min(line.size() + 1, text.size()));
             if (line.ends_with(u'\r'))
                 line.remove_suffix(1);

@@ -285,7 +285,7 @@ private:
             are_taken = take_argument(position, as_blob.rbegin()[position], &arguments[position]);
 
         const int32_t status = are_taken && instance() ? run_function(arguments) : fail(VariantType);
-        const ComVariant nowhere;
+        const ComVariant nowhere = {};
         for (size_t position = 0; position < count; ++position)
             KXOLE_CleanUpOLEToKXCallArgument(ctx_, status < 0 ? &nowhere : &given_.rbegin()[position],
                                              &arguments[position], object_.session_.get());

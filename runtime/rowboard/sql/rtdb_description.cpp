@@ -8,7 +8,7 @@
 
 namespace {
 
-using field = fields::dynamicdescriptionarea;
+using area_field = fields::dynamicdescriptionarea;
 using enums::parmtype;
 
 // The script types, by the numbers of `parmtype`.
@@ -56,8 +56,8 @@ parmtype fetched_as(DBI_TYPE type) {
 // each type. Positions count from 1.
 class Values {
 public:
-    static Values inputs(COB_THIS* ctx, OB_OBJECT* area) { return {ctx, area, field::inparmtype}; }
-    static Values outputs(COB_THIS* ctx, OB_OBJECT* area) { return {ctx, area, field::outparmtype}; }
+    static Values inputs(COB_THIS* ctx, OB_OBJECT* area) { return {ctx, area, area_field::inparmtype}; }
+    static Values outputs(COB_THIS* ctx, OB_OBJECT* area) { return {ctx, area, area_field::outparmtype}; }
 
     uint32_t size(parmtype type) const {
         const OB_NARRAY* values = array(array_field(type));
@@ -176,7 +176,7 @@ FnNullable<FnMoment<TYPE>> get_dynamic_moment(COB_THIS* ctx, FnThis area, int16_
 
 std::optional<DBI_PARAMS> rtdb_inputs_from_description(COB_THIS* ctx, OB_OBJECT* area) {
     const Values inputs = Values::inputs(ctx, area);
-    const int32_t count = ob_get_int_field(ctx, area, field::numinputs);
+    const int32_t count = ob_get_int_field(ctx, area, area_field::numinputs);
     DBI_PARAMS parameters;
     for (int32_t position = 1; position <= count; ++position) {
         const std::optional<parmtype> type = inputs.type_at(position);

@@ -6,7 +6,7 @@
 
 namespace {
 
-using field = fields::dynamicstagingarea;
+using staging_field = fields::dynamicstagingarea;
 
 bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
     if (!area)
@@ -15,7 +15,7 @@ bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
 }
 
 RTDB_TEXT staged_text(COB_THIS* ctx, const RTDB_RUN& run, OB_OBJECT* staging) {
-    const std::u16string_view text = rtdb_text_field(ctx, staging, field::command);
+    const std::u16string_view text = rtdb_text_field(ctx, staging, staging_field::command);
     return {text, rtdb_find_markers(text, run.connection()->dquote_literals)};
 }
 
@@ -61,9 +61,9 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction)) {
         const std::u16string command = text ? text : u" ";
         const size_t markers = rtdb_find_markers(command, run->connection()->dquote_literals).size();
-        ob_set_int_field(ctx, staging, field::numparms, static_cast<int32_t>(markers));
-        rtdb_set_text_field(ctx, staging, field::command, command);
-        ob_set_obinst_field(ctx, staging, field::currenttrans, transaction);
+        ob_set_int_field(ctx, staging, staging_field::numparms, static_cast<int32_t>(markers));
+        rtdb_set_text_field(ctx, staging, staging_field::command, command);
+        ob_set_obinst_field(ctx, staging, staging_field::currenttrans, transaction);
         run->succeed();
     }
     return rtdb_result(ctx);
@@ -134,7 +134,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
         return rtdb_result(ctx);
     const RTDB_STMT& open = run->statement();
     if (!open.has_columns) {
-        run->syntax = rtdb_text_field(ctx, staging, field::command);
+        run->syntax = rtdb_text_field(ctx, staging, staging_field::command);
         run->fail(errors::descriptor_not_referenced);
         return rtdb_result(ctx);
     }

@@ -281,7 +281,7 @@ class Button : public WsControl {
     bool pushed_ = false;
 };
 
-const WsBuiltinClass registration(WS_BUTTON_CLASS, ws_control_proc<Button>,
-                                  CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass button_registration(WS_BUTTON_CLASS, ws_control_proc<Button>,
+                                         CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

@@ -38,6 +38,6 @@ class Static : public WsControl {
     }
 };
 
-const WsBuiltinClass registration(WS_STATIC_CLASS, ws_control_proc<Static>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass static_registration(WS_STATIC_CLASS, ws_control_proc<Static>, CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

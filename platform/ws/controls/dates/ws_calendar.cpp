@@ -459,6 +459,7 @@ class Calendar : public WsControl {
     bool follows_pointer_ = false;
 };
 
-const WsBuiltinClass registration(WS_CALENDAR_CLASS, ws_control_proc<Calendar>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass calendar_registration(WS_CALENDAR_CLASS, ws_control_proc<Calendar>,
+                                           CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

@@ -405,6 +405,7 @@ class DatePicker : public WsControl {
     std::pair<WsSystemTime, bool> before_drop_; // Escape brings it back.
 };
 
-const WsBuiltinClass registration(WS_DATE_PICKER_CLASS, ws_control_proc<DatePicker>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass date_picker_registration(WS_DATE_PICKER_CLASS, ws_control_proc<DatePicker>,
+                                              CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

@@ -6,7 +6,7 @@ namespace {
 
 constexpr char16_t POPUP_CLASS[] = u"DropDown";
 
-const WsBuiltinClass registration(POPUP_CLASS, ws_control_proc<WsCalendarPopup>);
+const WsBuiltinClass popup_registration(POPUP_CLASS, ws_control_proc<WsCalendarPopup>);
 
 } // namespace
 

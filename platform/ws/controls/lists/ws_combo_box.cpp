@@ -10,7 +10,7 @@ namespace {
 constexpr uint16_t LIST_ID = 1000;
 constexpr uint16_t EDIT_ID = 1001;
 constexpr int32_t FIELD_INSET = 3; // from the outline to the text's row
-constexpr int32_t BUTTON_WIDTH = 18;
+constexpr int32_t COMBO_BUTTON_WIDTH = 18;
 constexpr int32_t USUAL_ROWS = 8; // of a dropped list for which the combo box's height has left no room
 
 // The combo box draws its outline itself, and the scroll bars are the list's.
@@ -225,9 +225,9 @@ WsComboParts ComboBox::parts() const {
         return all;
     all.button = outline().inset(2);
     if (has_ex_style(WS_EX_LEFTSCROLLBAR))
-        all.field.left = all.button.right = all.button.left + BUTTON_WIDTH;
+        all.field.left = all.button.right = all.button.left + COMBO_BUTTON_WIDTH;
     else
-        all.field.right = all.button.left = all.button.right - BUTTON_WIDTH;
+        all.field.right = all.button.left = all.button.right - COMBO_BUTTON_WIDTH;
     return all;
 }
 

@@ -84,7 +84,7 @@ class ProgressBar : public WsControl {
     int32_t step_ = 10;
 };
 
-const WsBuiltinClass registration(WS_PROGRESS_BAR_CLASS, ws_control_proc<ProgressBar>,
-                                  CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass progress_bar_registration(WS_PROGRESS_BAR_CLASS, ws_control_proc<ProgressBar>,
+                                               CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

@@ -12,9 +12,9 @@ constexpr int32_t MIN_TICK_DISTANCE = 3;
 constexpr int32_t MIN_THUMB = 8;
 constexpr int32_t USUAL_THUMB = 18;
 constexpr int32_t PAGES_IN_RANGE = 5;
-constexpr uint32_t REPEAT_TIMER = WS_FIRST_CONTROL_TIMER;
-constexpr uint32_t FIRST_REPEAT_MS = 400;
-constexpr uint32_t REPEAT_MS = 100;
+constexpr uint32_t PAGE_TIMER = WS_FIRST_CONTROL_TIMER;
+constexpr uint32_t FIRST_PAGE_MS = 400;
+constexpr uint32_t PAGE_MS = 100;
 
 // It is worked out as a horizontal bar; `turned` maps between that and the window.
 class TrackBar : public WsControl {
@@ -186,11 +186,11 @@ class TrackBar : public WsControl {
                 : pointer_ >= thumb().right ? Held::PageDown
                                             : Held::Thumb;
         invalidate();
-        page_to_pointer(FIRST_REPEAT_MS);
+        page_to_pointer(FIRST_PAGE_MS);
     }
 
     void page_to_pointer(uint32_t next_ms) {
-        ws_timer_set(window(), REPEAT_TIMER, next_ms);
+        ws_timer_set(window(), PAGE_TIMER, next_ms);
         if (held_ == Held::PageUp && pointer_ < thumb().left)
             move(SB_PAGEUP, -page());
         else if (held_ == Held::PageDown && pointer_ >= thumb().right)
@@ -198,8 +198,8 @@ class TrackBar : public WsControl {
     }
 
     void on_timer(uint32_t id) override {
-        if (id == REPEAT_TIMER)
-            page_to_pointer(REPEAT_MS);
+        if (id == PAGE_TIMER)
+            page_to_pointer(PAGE_MS);
     }
 
     void on_mouse_move(const WsMouseEvent& event) override {
@@ -218,7 +218,7 @@ class TrackBar : public WsControl {
 
     void on_capture_lost() override {
         const Held was = std::exchange(held_, Held::Nothing);
-        ws_timer_kill(window(), REPEAT_TIMER);
+        ws_timer_kill(window(), PAGE_TIMER);
         invalidate();
         if (was == Held::Thumb)
             tell(SB_THUMBPOSITION);
@@ -239,6 +239,7 @@ class TrackBar : public WsControl {
     int32_t grip_ = 0; // from the thumb's middle to the pointer
 };
 
-const WsBuiltinClass registration(WS_TRACK_BAR_CLASS, ws_control_proc<TrackBar>, CS_HREDRAW | CS_VREDRAW);
+const WsBuiltinClass track_bar_registration(WS_TRACK_BAR_CLASS, ws_control_proc<TrackBar>,
+                                            CS_HREDRAW | CS_VREDRAW);
 
 } // namespace

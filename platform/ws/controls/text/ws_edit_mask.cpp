@@ -12,8 +12,8 @@
 namespace {
 
 constexpr int32_t BUTTON_WIDTH = 18;
-constexpr uint32_t FIRST_REPEAT_MS = 400;
-constexpr uint32_t REPEAT_MS = 60;
+constexpr uint32_t FIRST_SPIN_MS = 400;
+constexpr uint32_t SPIN_MS = 60;
 
 std::u16string_view or_empty(const char16_t* text) {
     return text ? text : u"";
@@ -333,7 +333,7 @@ private:
             return drop_calendar();
         ws_set_capture(window());
         set_button(held_, button);
-        ws_timer_set(window(), SPIN_TIMER, FIRST_REPEAT_MS);
+        ws_timer_set(window(), SPIN_TIMER, FIRST_SPIN_MS);
         spin(button);
     }
 
@@ -362,7 +362,7 @@ private:
     void on_timer(uint32_t id) override {
         if (id != SPIN_TIMER)
             return WsTextField::on_timer(id);
-        ws_timer_set(window(), SPIN_TIMER, REPEAT_MS);
+        ws_timer_set(window(), SPIN_TIMER, SPIN_MS);
         if (held_ != Button::None && hot_ == held_)
             spin(held_);
     }
@@ -404,7 +404,7 @@ private:
     Button held_ = Button::None;
 };
 
-const WsBuiltinClass registration(WS_EDIT_MASK_CLASS, ws_control_proc<EditMask>, CS_DBLCLKS);
+const WsBuiltinClass edit_mask_registration(WS_EDIT_MASK_CLASS, ws_control_proc<EditMask>, CS_DBLCLKS);
 
 bool with_field(WsWindow window, const std::function<void(EditMask&)>& action) {
     const auto field = WsControl::of<EditMask>(window);

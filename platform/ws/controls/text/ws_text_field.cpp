@@ -7,7 +7,7 @@
 
 namespace {
 
-const WsBuiltinClass registration(WS_EDIT_CLASS, ws_control_proc<WsTextField>, CS_DBLCLKS);
+const WsBuiltinClass text_field_registration(WS_EDIT_CLASS, ws_control_proc<WsTextField>, CS_DBLCLKS);
 
 size_t without_half_pair(std::u16string_view text, size_t length) {
     const bool splits = length > 0 && length < text.size() &&

@@ -11,7 +11,7 @@ constexpr uint32_t REST_MS = 500;   // before a tip appears
 constexpr uint32_t FOLLOW_MS = 100; // before the next, when the pointer comes straight from a tip's tool
 constexpr uint32_t CHECK_MS = 100;  // between two looks at whether the pointer is still there
 constexpr uint32_t SHOWN_MS = 5000;
-constexpr WsSize PADDING = {7, 4};
+constexpr WsSize TIP_PADDING = {7, 4};
 constexpr int32_t POINTER_HEIGHT = 20;
 
 // --- Watching a tool's window ------------------------------------------------------------------------------
@@ -257,14 +257,14 @@ class Tooltip : public WsControl {
         const WsRect room = WsRect::of(ws_measure_text(font(), text_, format(), max_width_));
         invalidate();
         ws_drop_down(window(), WsRect::at(pointer_, {0, POINTER_HEIGHT}),
-                     room.inset(-PADDING.width, -PADDING.height).size());
+                     room.inset(-TIP_PADDING.width, -TIP_PADDING.height).size());
     }
 
     void paint(WsPainter& painter) override {
         painter.fill(client_rect(), ws_color(COLOR_INFOBK));
         painter.frame(client_rect(), ws_color(COLOR_BTNSHADOW));
-        painter.text(text_, client_rect().inset(PADDING.width, PADDING.height), ws_color(COLOR_INFOTEXT),
-                     format());
+        painter.text(text_, client_rect().inset(TIP_PADDING.width, TIP_PADDING.height),
+                     ws_color(COLOR_INFOTEXT), format());
     }
 
     std::vector<Tool> tools_;

@@ -11,7 +11,7 @@ constexpr int32_t EDGE_REACH = 4;
 constexpr int32_t DIVIDER_INSET = 4;
 constexpr int32_t MAX_WIDTH = INT16_MAX;
 
-const WsBuiltinClass registration(WS_HEADER_CLASS, ws_control_proc<WsHeader>, CS_DBLCLKS | CS_HREDRAW);
+const WsBuiltinClass header_registration(WS_HEADER_CLASS, ws_control_proc<WsHeader>, CS_DBLCLKS | CS_HREDRAW);
 
 } // namespace
 

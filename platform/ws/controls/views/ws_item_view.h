@@ -7,8 +7,10 @@
 #include "ws/controls/common/ws_selection.h"
 #include "ws/controls/views/ws_view_records.h"
 
-constexpr int32_t WS_LABEL_PADDING = 4;      // on either side of a label's text
-constexpr int32_t WS_IMAGE_GAP = 2;          // behind an image
+constexpr int32_t WS_LABEL_PADDING = 4; // on either side of a label's text
+constexpr int32_t WS_IMAGE_GAP = 2;     // behind an image
+constexpr int32_t WS_ROW_PADDING = 3;   // above and below a line of text
+constexpr uint32_t WS_ITEM_STATE_BITS = 0xFFFF;
 constexpr int32_t WS_ASKED_TEXT_UNITS = 520; // the buffer in which a parent is asked for a text
 
 // For each new place, the old place of the item that goes there. `revision` counts the changes of the

@@ -4,11 +4,10 @@
 namespace {
 
 constexpr uint32_t SELECTION_BITS = LVIS_FOCUSED | LVIS_SELECTED;
-constexpr uint32_t STATE_BITS = 0xFFFF;
 constexpr uint32_t NEXT_ITEM_STATES = SELECTION_BITS | LVIS_CUT | LVIS_DROPHILITED;
 constexpr uint32_t ALIGNMENTS[] = {DT_LEFT, DT_RIGHT, DT_CENTER, DT_LEFT}; // by LVCFMT_...
 
-const WsBuiltinClass registration(WS_LIST_VIEW_CLASS, ws_control_proc<WsListView>, CS_DBLCLKS);
+const WsBuiltinClass list_view_registration(WS_LIST_VIEW_CLASS, ws_control_proc<WsListView>, CS_DBLCLKS);
 
 std::optional<std::u16string> stored_text(const WsTextBuffer& text) {
     return text.is_callback() ? std::nullopt : std::optional(std::u16string(text.view()));
@@ -303,7 +302,7 @@ int32_t WsListView::insert_item(const WsListItem& from) {
     if (closing_ || from.item < 0 || from.sub_item != 0)
         return -1;
     const int32_t index = std::min(from.item, count());
-    const uint32_t state = from.mask & LVIF_STATE ? from.state & from.state_mask & STATE_BITS : 0;
+    const uint32_t state = from.mask & LVIF_STATE ? from.state & from.state_mask & WS_ITEM_STATE_BITS : 0;
     const uint64_t serial = ++last_serial_;
     Item& item = *items_.emplace(items_.begin() + index);
     item.serial = serial;
@@ -346,7 +345,7 @@ bool WsListView::set_item(const WsListItem& from) {
 bool WsListView::set_state(int32_t item, uint32_t state, uint32_t mask) {
     if (!exists(item))
         return false;
-    const uint32_t differing = (state_of(item) ^ state) & mask & STATE_BITS;
+    const uint32_t differing = (state_of(item) ^ state) & mask & WS_ITEM_STATE_BITS;
     if (!differing)
         return true;
     const uint64_t serial = items_[item].serial;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int32_t ROW_PADDING = 3; // above and below a line of text
 constexpr int32_t HEADER_PADDING = 4;
 constexpr int32_t MIN_ICON_CELL_WIDTH = 80;
 constexpr int32_t ICON_MARGIN = 6;
@@ -75,7 +74,7 @@ WsBarUse WsListView::bar_use(WsBar bar) const {
 void WsListView::lay_out() {
     const WsSize image = ws_image_list_size(images());
     const WsSize state = state_image_size();
-    const int32_t row = std::max({line_height() + 2 * ROW_PADDING, image.height + 2, state.height + 2});
+    const int32_t row = std::max({line_height() + 2 * WS_ROW_PADDING, image.height + 2, state.height + 2});
     if (view() == LVS_REPORT) {
         cell_ = {std::max(header_->total_width(), 1), row};
     } else if (view() == LVS_ICON) {
@@ -160,7 +159,7 @@ WsListView::Parts WsListView::parts_of(int32_t item) const {
         return {whole,
                 WsRect::at({icon.left - state.width, foot - state.height}, state),
                 icon,
-                {whole.left + WS_IMAGE_GAP, foot + ROW_PADDING, whole.right - WS_IMAGE_GAP,
+                {whole.left + WS_IMAGE_GAP, foot + WS_ROW_PADDING, whole.right - WS_IMAGE_GAP,
                  whole.bottom - ICON_MARGIN + 1}};
     }
     const WsRect cell = view() == LVS_REPORT ? header_->cell(0, whole) : whole;

@@ -6,11 +6,10 @@
 
 namespace {
 
-constexpr uint32_t STATE_BITS = 0xFFFF;
 constexpr int32_t MAX_INDENT = 1000;
 constexpr WsSize CHECK_IMAGE = {16, 16};
 
-const WsBuiltinClass registration(WS_TREE_VIEW_CLASS, ws_control_proc<WsTreeView>, CS_DBLCLKS);
+const WsBuiltinClass tree_view_registration(WS_TREE_VIEW_CLASS, ws_control_proc<WsTreeView>, CS_DBLCLKS);
 
 WsTreeHandle handle_of(const WsTreeNode* node) {
     return node && node->depth >= 0 ? node->handle : 0;
@@ -110,7 +109,7 @@ std::optional<intptr_t> WsTreeView::on_message(const WsMessage& message) {
 
 WsTreeItem WsTreeView::describe(WsTreeHandle item) {
     WsTreeItem record = {
-        .mask = TVIF_HANDLE | TVIF_STATE | TVIF_PARAM, .item = item, .state_mask = STATE_BITS};
+        .mask = TVIF_HANDLE | TVIF_STATE | TVIF_PARAM, .item = item, .state_mask = WS_ITEM_STATE_BITS};
     return get_item(record) ? record : WsTreeItem{};
 }
 
@@ -224,7 +223,7 @@ bool WsTreeView::set_item(const WsTreeItem& from) {
     if (from.mask & TVIF_TEXT)
         node->text = from.text.is_callback() ? std::nullopt : std::optional(std::u16string(from.text.view()));
     if (from.mask & TVIF_STATE)
-        node->state ^= (node->state ^ from.state) & from.state_mask & STATE_BITS;
+        node->state ^= (node->state ^ from.state) & from.state_mask & WS_ITEM_STATE_BITS;
     if (from.mask & TVIF_PARAM)
         node->data = from.data;
     if (from.mask & TVIF_IMAGE)

@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr int32_t ROW_PADDING = 3;
 constexpr int32_t LEFT_MARGIN = 2;
 constexpr int32_t BUTTON_SIZE = 13;
 constexpr int32_t SHORTEST_LINE = 3; // A shorter one would look like a speck.
@@ -24,8 +23,9 @@ int32_t rough_length(std::u16string_view text) {
 // Of all labels only the one that looks widest is measured.
 void WsTreeView::lay_out() {
     const WsFontMetrics metrics = ws_font_metrics(font());
-    const int32_t height = std::max({metrics.height + 2 * ROW_PADDING, ws_image_list_size(images_).height + 2,
-                                     ws_image_list_size(state_images_).height + 2});
+    const int32_t height =
+        std::max({metrics.height + 2 * WS_ROW_PADDING, ws_image_list_size(images_).height + 2,
+                  ws_image_list_size(state_images_).height + 2});
     const Node* widest = nullptr;
     int32_t widest_guess = -1;
     rows_.clear();
