@@ -25,7 +25,7 @@ using ComOwnedBlock = std::unique_ptr<ComBlock, ComBlockDeleter>;
 // --- Formats and media -------------------------------------------------------------------------------------
 
 constexpr uint16_t CF_BITMAP = 2, CF_METAFILEPICT = 3, CF_UNICODETEXT = 13;
-// The same number for the same name throughout the process, from 0xC000 up.
+// The same number for the same name, in any letter case, throughout the process, from 0xC000 up.
 uint16_t com_format_number(std::u16string_view name);
 
 constexpr uint32_t DVASPECT_CONTENT = 1, DVASPECT_ICON = 4;

@@ -182,6 +182,7 @@ int32_t CKXInkEdit::Save(IStorage* storage, bool same_as_load) {
 void CKXInkEdit::put_Text(const std::u16string& text) {
     strokes_.clear();
     text_ = text;
+    is_dirty_ = true;
     ws_set_window_text(window_, text);
     redraw();
 }

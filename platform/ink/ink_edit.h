@@ -11,6 +11,7 @@
 
 class CKXInkEdit final : public CKXInkBase {
 public:
+    static constexpr char16_t NAME[] = u"Ink Edit";
     static constexpr KX_GUID CLASS = {
         0xE5CA59F5, 0x57C4, 0x4DD8, {0x9B, 0xD6, 0x1D, 0xEE, 0xED, 0xD2, 0x7A, 0xF4}};
     static constexpr KX_GUID IID = CLASS;
@@ -30,7 +31,7 @@ public:
     enum class Alignment { Left, Right, Center };
     enum class Mode { Disabled, Ink, InkAndGestures };
 
-    CKXInkEdit() : CKXInkBase(CLASS, u"Ink Edit", EVENTS) {}
+    CKXInkEdit() : CKXInkBase(CLASS, NAME, EVENTS) {}
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override;
     int32_t Draw(uint32_t aspect, WsDc dc, const WsRect& bounds) override;

@@ -8,6 +8,7 @@
 
 class CKXInkPicture final : public CKXInkBase {
 public:
+    static constexpr char16_t NAME[] = u"Ink Picture";
     static constexpr KX_GUID CLASS = {
         0x04A1E553, 0xFE36, 0x4FDE, {0x86, 0x5E, 0x34, 0x41, 0x94, 0xE6, 0x94, 0x24}};
     static constexpr KX_GUID IID = {
@@ -35,7 +36,7 @@ public:
         Stretched
     }; // The container sizes the control, so the first is the third.
 
-    CKXInkPicture() : CKXInkBase(CLASS, u"Ink Picture", EVENTS) {}
+    CKXInkPicture() : CKXInkBase(CLASS, NAME, EVENTS) {}
 
     int32_t QueryInterface(const KX_GUID& interface, void** out) override;
     int32_t Draw(uint32_t aspect, WsDc dc, const WsRect& bounds) override;

@@ -114,7 +114,7 @@ TEST_F(Special, WalksFindWhatHasAServer) {
 
 TEST_F(Special, AListedClassIsInsertedAsAnIcon) {
     meanwhile([&] {
-        EXPECT_EQ(ws_send(item(CLASSES), LB_GETCOUNT), 1);
+        EXPECT_EQ(ws_send(item(CLASSES), LB_GETCOUNT), 3); // two of them the engine's own
         click(item(AS_ICON));
         save_dialog("insert_new");
         push(CHANGE_ICON);
@@ -180,6 +180,7 @@ TEST_F(Special, AControlIsRegisteredAfterAQuestion) {
     os_module_release(module);
     meanwhile([&] {
         click(item(REGISTER));
+        ws_send(item(CLASSES), LB_SETCURSEL, 1); // The engine's Ink edit comes first.
         save_dialog("insert_control");
         push(IDOK);
     });

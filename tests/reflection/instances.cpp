@@ -239,7 +239,9 @@ TEST_F(NativeInstances, OfAResultSetGiveARecordSet) {
     EXPECT_EQ(invoke(u"rows"), "");
     void* records = nullptr;
     EXPECT_LT(worker->QueryInterface(IID_KXIRecordsetDispatch, &records), 0);
-    ASSERT_EQ(ask(result, &KXIValue::GetObject)->QueryInterface(IID_KXIRecordsetDispatch, &records), 0);
+    const auto rows = ask(result, &KXIValue::GetObject);
+    EXPECT_LT(rows->QueryInterface(IID_KXIRecordsetDispatch, nullptr), 0);
+    ASSERT_EQ(rows->QueryInterface(IID_KXIRecordsetDispatch, &records), 0);
     static_cast<KX_UNKNOWN*>(records)->Release();
 }
 

@@ -1,5 +1,6 @@
 #include "com/com_transfer.h"
 
+#include "shr/text/shr_text.h"
 #include "ws/ws_message.h"
 
 #include <algorithm>
@@ -40,7 +41,9 @@ void com_block_free(ComBlock* block) {
 }
 
 uint16_t com_format_number(std::u16string_view name) {
-    return static_cast<uint16_t>(ws_register_message(name));
+    std::u16string lowered(name);
+    std::ranges::transform(lowered, lowered.begin(), shr_lower_unit);
+    return static_cast<uint16_t>(ws_register_message(lowered));
 }
 
 void com_medium_release(ComMedium* medium) {

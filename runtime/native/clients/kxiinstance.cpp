@@ -236,7 +236,7 @@ private:
 };
 
 KXRESULT KXIInstanceImpl::QueryInterface(const KXIID& id, void** out) {
-    if (id == IID_KXIRecordsetDispatch && instance()) {
+    if (out && id == IID_KXIRecordsetDispatch && instance()) {
         const uint16_t system_class = ob_get_obinst_system_class(context(), instance());
         if (system_class == classes::resultset || system_class == classes::adoresultset) {
             IDispatch* records = nullptr;

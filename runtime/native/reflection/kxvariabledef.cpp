@@ -134,9 +134,11 @@ struct Found {
     const LookSymTable* table;
     uint32_t id;
     uint16_t routine = OB_NO_ID; // A local variable lies in the table of this routine of the owner.
-    bool overrides = false;
+    const OB_LOOKUP_ENTRY* overridden = nullptr; // the ancestor's entry, when this one gives it another value
 
     const OB_LOOKUP_ENTRY& entry() const { return table->lookup->entries[id]; }
+    // Another value changes neither the access nor whether the variable is constant.
+    const OB_LOOKUP_ENTRY& declaring_entry() const { return overridden ? *overridden : entry(); }
     const char16_t* name() const { return ob_looksym_name(table, &entry()); }
 
     Declared declared() const {
@@ -153,8 +155,8 @@ class KXVarDefLocal final : public KXVariableDefLocal {
 public:
     KXVarDefLocal(const KXSessionRef& session, uint16_t lock_group, const Found& found)
         : KXVariableDefLocal(session, lock_group, found.declared()), id_(found.id), routine_(found.routine),
-          declaration_(found.entry().declaration), flags_(found.entry().node.flags),
-          overrides_(found.overrides) {}
+          declaration_(found.declaring_entry().declaration), access_(found.declaring_entry().node.flags),
+          flags_(found.entry().node.flags), overrides_(found.overridden) {}
 
     KXRESULT GetInitialValue(KXIValue** out) override;
 
@@ -181,7 +183,7 @@ private:
     KXRESULT give_access(uint32_t restriction, KXIAccess* out) const {
         if (is(Kind::Local))
             return kxi_refuse(out, KXRESULT_NOT_APPLICABLE);
-        const KXIAccess level = kx_access(ob_field_access(flags_));
+        const KXIAccess level = kx_access(ob_field_access(access_));
         const KXIAccess restricted = kx_access(restriction);
         const bool widens = restricted == KXIAccess::Public ||
                             (restricted == KXIAccess::Protected && level != KXIAccess::Public);
@@ -196,6 +198,7 @@ private:
     const uint32_t id_;
     const uint16_t routine_;
     const uint16_t declaration_;
+    const uint16_t access_;
     const uint16_t flags_;
     const bool overrides_;
 };
@@ -285,10 +288,11 @@ std::vector<Found> type_field_info(COB_THIS* ctx, const OB_CLASS_REF& type) {
         const OB_LOOKUP_ENTRY& entry = field.entry();
         if (kx_access(ob_field_access(entry.node.flags)) == KXIAccess::Private && field.owner != type)
             return;
-        field.overrides = entry.declaration & OB_FIELD_REDECLARED;
-        if (field.overrides) {
-            if (const auto known = positions.find(redeclared_name(field.name())); known != positions.end())
+        if (entry.declaration & OB_FIELD_REDECLARED) {
+            if (const auto known = positions.find(redeclared_name(field.name())); known != positions.end()) {
+                field.overridden = &fields[known->second].declaring_entry();
                 fields[known->second] = field;
+            }
         } else if (entry.node.type != OB_NO_CLASS) {
             positions[LowerName(field.name()).text()] = fields.size();
             fields.push_back(field);

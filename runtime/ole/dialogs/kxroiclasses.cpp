@@ -2,6 +2,7 @@
 
 #include "builtins/resources/stock/fnsketch.h"
 #include "builtins/resources/stock/fnstock.h"
+#include "com/classes/com_built_in.h"
 #include "com/com_embedding.h"
 #include "host/run/kxproduct.h"
 #include "numbers/texts.h"
@@ -70,6 +71,12 @@ KXROI_CLASSES KXROI_EnumStdFileEditingServers() {
     return found;
 }
 
+void sort_by_name(KXROI_CLASSES* classes) {
+    std::ranges::stable_sort(*classes, [](const KXROI_CLASS& first, const KXROI_CLASS& second) {
+        return shr_compare_lowered(first.name.c_str(), second.name.c_str()) < 0;
+    });
+}
+
 // --- Pictures ----------------------------------------------------------------------------------------------
 
 WsSurface picture_in(const std::optional<std::string>& file) {
@@ -124,15 +131,28 @@ KXROI_CLASSES KXROI_EnumRegisteredClasses(KXROI_CLASSKIND kind, std::span<const 
     }
     if (kind == KXROI_CLASSKIND::Insertable)
         std::ranges::for_each(KXROI_EnumStdFileEditingServers(), add);
-    std::ranges::stable_sort(found, [](const KXROI_CLASS& first, const KXROI_CLASS& second) {
-        return shr_compare_lowered(first.name.c_str(), second.name.c_str()) < 0;
-    });
+    sort_by_name(&found);
+    return found;
+}
+
+KXROI_CLASSES KXROI_EnumOfferedClasses(KXROI_CLASSKIND kind, std::span<const KX_GUID> excluded) {
+    KXROI_CLASSES found = KXROI_EnumRegisteredClasses(kind, excluded);
+    for (const ComBuiltInClass& each : COM_BUILT_IN_CLASSES) {
+        if (each.name && !std::ranges::count(excluded, each.id) &&
+            !std::ranges::count(found, each.id, &KXROI_CLASS::id))
+            found.push_back({each.id, each.name});
+    }
+    sort_by_name(&found);
     return found;
 }
 
 std::u16string KXROI_UserTypeOfClass(const KX_GUID& class_id) {
     if (const auto name = com_registry_text(com_class_key(class_id)))
         return *name;
+    for (const ComBuiltInClass& each : COM_BUILT_IN_CLASSES) {
+        if (each.id == class_id && each.name)
+            return each.name;
+    }
     const auto prog_id = com_is_ole1_class(class_id) ? com_prog_id_of_class(class_id) : std::nullopt;
     return prog_id ? com_registry_text(*prog_id).value_or(u"") : u"";
 }

@@ -8,7 +8,7 @@
 struct KXROI_CLASS {
     KX_GUID id;
     std::u16string name;
-    std::u16string server = {}; // the file, without a command's arguments
+    std::u16string server = {}; // the file, without a command's arguments; none for the engine's own
 };
 using KXROI_CLASSES = std::vector<KXROI_CLASS>;
 
@@ -17,6 +17,9 @@ enum class KXROI_CLASSKIND { Control, Insertable, Programmable };
 // They are in the order of their names. A class whose server isn't there is left out. The insertable ones
 // take in the servers of the older kind, and have no name and no id twice.
 KXROI_CLASSES KXROI_EnumRegisteredClasses(KXROI_CLASSKIND kind, std::span<const KX_GUID> excluded = {});
+
+// What can be inserted: those, and the engine's own classes, which nobody has to register.
+KXROI_CLASSES KXROI_EnumOfferedClasses(KXROI_CLASSKIND kind, std::span<const KX_GUID> excluded = {});
 
 std::u16string KXROI_UserTypeOfClass(const KX_GUID& class_id); // It is empty for one without a name.
 

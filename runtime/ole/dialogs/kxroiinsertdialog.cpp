@@ -152,11 +152,10 @@ private:
         page_ = pages_[std::max<intptr_t>(send(TABS, TCM_GETCURSEL), 0)];
         send(CLASSES, LB_RESETCONTENT);
         bitmaps_.clear();
-        classes_ = is(Kind::File)
-                       ? KXROI_CLASSES()
-                       : KXROI_EnumRegisteredClasses(is(Kind::Control) ? KXROI_CLASSKIND::Control
-                                                                       : KXROI_CLASSKIND::Insertable,
-                                                     request_.excluded);
+        classes_ = is(Kind::File) ? KXROI_CLASSES()
+                                  : KXROI_EnumOfferedClasses(is(Kind::Control) ? KXROI_CLASSKIND::Control
+                                                                               : KXROI_CLASSKIND::Insertable,
+                                                             request_.excluded);
         for (const KXROI_CLASS& each : classes_) {
             bitmaps_.push_back(is(Kind::Control) ? KXROI_ToolboxBitmap(each.id) : WsSurface());
             send(CLASSES, LB_ADDSTRING, 0, ws_address(each.name.c_str()));
@@ -214,7 +213,7 @@ private:
             {AS_ICON, !control, has_subject},
             {CHANGE_ICON, shows_icon(), has_subject},
             {REGISTER_SERVER, control, true},
-            {UNREGISTER_SERVER, control, has_subject},
+            {UNREGISTER_SERVER, control, selected() && !selected()->server.empty()},
             {IDOK, true, has_subject},
         };
         for (const auto& [id, shown, enabled] : STATES) {

@@ -162,6 +162,8 @@ int32_t KXOLECONTENT::CreateLink(const ComMoniker& source) {
         return roi::temporary_not_made;
     if (com_create_link(source, storage.get(), &object) >= 0)
         return 0;
+    if (KX_GUID class_id; source.items.empty() && com_class_of_file(source.file, &class_id) < 0)
+        return CreateFromFile(source.file);
     return source.items.empty() || com_is_storage(source.file.c_str()) < 0 ? roi::source_not_found
                                                                            : roi::item_not_found;
 }

@@ -24,6 +24,7 @@ struct KXOLECONTENT {
     [[nodiscard]] int32_t CreateControl(const KX_GUID& class_id, IOleClientSite* site);
     [[nodiscard]] int32_t TakeControl(Counted<IOleObject> made, IOleClientSite* site); // It may be null.
     [[nodiscard]] int32_t CreateFromFile(const std::u16string& file);
+    // A file that no class claims can't be linked, and becomes a package here too.
     [[nodiscard]] int32_t CreateLink(const ComMoniker& source);
     [[nodiscard]] int32_t CreateFromData(IDataObject* data, bool as_link, IOleClientSite* site);
 

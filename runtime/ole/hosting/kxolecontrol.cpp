@@ -9,6 +9,7 @@
 #include "ole/floor/kxoleservices.h"
 #include "ole/hosting/kxolecontainer.h"
 #include "ole/hosting/kxolecontroldialogs.h"
+#include "shr/services/shr_trace.h"
 
 #include <cmath>
 
@@ -186,7 +187,7 @@ void KXOLECONTROL::Destroy() {
     if (std::exchange(is_destroyed_, true))
         return;
     SetIsDropTarget(false);
-    tear_down();
+    end_object();
     if (doc_window_)
         std::exchange(doc_window_, nullptr)->Remove(sites_.client);
     if (dispatcher_)
@@ -203,7 +204,7 @@ void KXOLECONTROL::Destroy() {
 void KXOLECONTROL::abandon() {
     SetIsDropTarget(false);
     SetSite(nullptr);
-    tear_down();
+    end_object();
     doc_window_ = nullptr;
 }
 
@@ -268,6 +269,7 @@ void KXOLECONTROL::set_up() {
     constexpr WsSize DEFAULT_EXTENT = {7620, 5080};
     if (content_.is_control && !in_user_mode() && natural_size().empty())
         com_invoke(object, &IOleObject::SetExtent, DVASPECT_CONTENT, DEFAULT_EXTENT);
+    fit_control();
     UpdateObjectRect();
     activate_when_visible();
     Site()->InvalidateControl();
@@ -324,6 +326,13 @@ void KXOLECONTROL::tear_down() {
     in_place_ = {};
     fallback = nullptr;
     attach({});
+}
+
+// Nobody can be asked any more what to do when the object can't be saved.
+void KXOLECONTROL::end_object() {
+    if (save_changes())
+        shr_trace_printf(SHR_TRACE_ALL, u"%s: the last changes are not saved\r\n", place_.name.c_str());
+    tear_down();
 }
 
 int32_t KXOLECONTROL::Close() {

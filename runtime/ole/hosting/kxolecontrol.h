@@ -40,7 +40,7 @@ public:
     uint32_t AddRef() { return ++references_; }
     uint32_t Release();
 
-    int32_t Close(); // The object goes without being saved, and the site is told.
+    int32_t Close(); // The object goes with what it hasn't saved, and the site is told.
 
     Counted<IROIControlSite> Site() const { return site_; }
     void SetSite(Counted<IROIControlSite> site);
@@ -255,8 +255,10 @@ private:
     void set_up_link();
     void activate_when_visible();
     void tear_down();
+    void end_object();
     void attach(const KXROI_PLACE& place);
     bool is_at(const KXROI_PLACE& place) const;
+    [[nodiscard]] int32_t save_changes();
     int32_t make_image(Counted<IStorage>* image);
     int32_t replace(int32_t code, KXOLECONTENT& fresh, const KXROI_PLACE& place,
                     const Counted<IStorage>& home);
@@ -265,6 +267,8 @@ private:
 
     WsSurface icon() const;
     WsSize natural_size() const;
+    WsRect drawn_rect(const WsRect& room) const;
+    void fit_control();
     WsSurface render(WsSize size) const;
     int32_t push_extent();
     void on_view_change();

@@ -9,7 +9,7 @@ namespace roi {
 constexpr int32_t
     // These are no failures.
     cancelled                = 1,
-    dropped_as_copy          = 4001,
+    drag_cancelled           = 4001,
     dropped_as_move          = 4002,
 
     no_snapshot              = -1,

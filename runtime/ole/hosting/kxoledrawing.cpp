@@ -19,6 +19,31 @@ WsSize KXOLECONTROL::natural_size() const {
                : com_extent_to_pixels(extent);
 }
 
+// Every mode begins in the upper left corner.
+WsRect KXOLECONTROL::drawn_rect(const WsRect& room) const {
+    using enum enums::sizemode;
+    const bool fills_it = size_mode_ == stretch || IsOCX() || is_icon();
+    const WsSize own = fills_it ? WsSize{} : natural_size();
+    if (own.empty())
+        return room;
+    if (size_mode_ != zoom)
+        return WsRect::at(room.origin(), own);
+    const int64_t by_width = int64_t{room.width()} * own.height,
+                  by_height = int64_t{room.height()} * own.width;
+    const WsSize fitting = by_width < by_height
+                               ? WsSize{room.width(), static_cast<int32_t>(by_width / own.width)}
+                               : WsSize{static_cast<int32_t>(by_height / own.height), room.height()};
+    return WsRect::at(room.origin(), fitting);
+}
+
+// With autosize! the control takes its object's size.
+void KXOLECONTROL::fit_control() {
+    const bool follows = size_mode_ == enums::sizemode::autosize && !IsOCX() && !is_icon() && !IsInPlace();
+    const WsSize own = follows ? natural_size() : WsSize{};
+    if (!own.empty() && own != Site()->GetPosRect().size())
+        Site()->OnPosRectChange(WsRect::of(own));
+}
+
 WsSurface KXOLECONTROL::render(WsSize size) const {
     const WsRect bounds = WsRect::of(size);
     const WsOffscreen canvas(size);
@@ -40,19 +65,19 @@ int32_t KXOLECONTROL::Show(const KXROI_SHOW& request) {
         return 0;
     const KXOLE_RAISED drawing(is_drawing_);
     if (request.is_printing && !is_icon()) {
-        com_invoke(content_.object, &IViewObject::Draw, DVASPECT_CONTENT, request.dc, request.rect);
+        com_invoke(content_.object, &IViewObject::Draw, DVASPECT_CONTENT, request.dc,
+                   drawn_rect(request.rect));
         return 0;
     }
     UpdateObjectRect();
     if (IsInvisibleAtRuntime() && in_user_mode())
         return 0;
-    const bool keeps_its_size = size_mode_ == enums::sizemode::clip && !IsOCX() && !is_icon();
-    const WsSize size = keeps_its_size ? natural_size() : request.rect.size();
-    if (!WsSurface::possible(size))
+    const WsRect place = drawn_rect(request.rect);
+    if (!WsSurface::possible(place.size()))
         return 0;
-    if (held_.picture.size() != size)
-        held_.picture = render(size);
-    ws_draw_surface(request.dc, WsRect::at(request.rect.origin(), size), held_.picture);
+    if (held_.picture.size() != place.size())
+        held_.picture = render(place.size());
+    ws_draw_surface(request.dc, place, held_.picture);
     return 0;
 }
 
@@ -66,6 +91,7 @@ void KXOLECONTROL::on_view_change() {
     if (!content_.object || is_saving_ || is_drawing_)
         return;
     Invalidate();
+    fit_control();
     if (!IsInPlace())
         Site()->InvalidateControl();
     if (is_telling_of_view_)
@@ -77,12 +103,14 @@ void KXOLECONTROL::on_view_change() {
 int32_t KXOLECONTROL::SetDisplayType(enums::omdisplaytype type) {
     if (IsOCX() || std::exchange(display_type_, type) == type)
         return 0;
+    fit_control();
     Site()->InvalidateControl();
     return Invalidate();
 }
 
 int32_t KXOLECONTROL::SetSizeMode(enums::sizemode mode) {
     size_mode_ = mode;
+    fit_control();
     Site()->InvalidateControl();
     return 0;
 }

@@ -34,6 +34,14 @@ bool KXOLECONTROL::is_at(const KXROI_PLACE& place) const {
                                        os_full_path(shr_to_utf8(place.name)), error);
 }
 
+// An object that gives way, or ends with its control, takes its changes home. One without a place lives in
+// memory alone.
+int32_t KXOLECONTROL::save_changes() {
+    const Counted<IOleObject> object = content_.object;
+    const bool has_home = object && !place_.name.empty();
+    return has_home && com_invoke(object, &IPersistStorage::IsDirty) != S_FALSE ? Save() : 0;
+}
+
 // The storage takes the control off its list.
 int32_t KXOLECONTROL::CloseObject() {
     const Counted hold(this);
@@ -87,6 +95,8 @@ int32_t KXOLECONTROL::replace(int32_t code, KXOLECONTENT& fresh, const KXROI_PLA
 }
 
 int32_t KXOLECONTROL::Adopt(int32_t code, KXOLECONTENT& fresh, const KXROI_PLACE& place) {
+    if (!code && !is_at(place))
+        code = save_changes();
     if (code || !place.storage)
         return replace(code, fresh, {}, nullptr);
     // The member is whole from the start, whether it is saved or not.
@@ -104,7 +114,7 @@ int32_t KXOLECONTROL::Adopt(int32_t code, KXOLECONTENT& fresh, const KXROI_PLACE
 }
 
 int32_t KXOLECONTROL::InsertClass(std::u16string_view prog_id, const KXROI_PLACE& place) {
-    const auto class_id = com_class_of_prog_id(prog_id.substr(0, KXROI_LONGEST_CLASS_NAME));
+    const auto class_id = com_class_of_prog_id(prog_id);
     KXOLECONTENT fresh;
     return class_id ? Adopt(fresh.Create(*class_id), fresh, place) : roi::unknown_class_name;
 }
@@ -160,14 +170,18 @@ static int32_t open_place(const KXROI_OPEN& request, Counted<IStorage>* out) {
     return com_storage_open(name, TO_CHANGE, out) < 0 ? roi::file_not_opened : 0;
 }
 
-// A storage can be open only once, so the control's own is loaded from a copy.
+// A storage can be open only once, so the control's own is loaded from a copy. That goes back to what was
+// saved.
 int32_t KXOLECONTROL::Open(const KXROI_OPEN& request) {
     const Counted<IStorage> own = is_at(request.place) ? content_.storage : nullptr;
     Counted<IStorage> source = own ? KXOLE_CopyOfStorage(*own) : nullptr;
     if (const int32_t code = source ? 0 : open_place(request, &source))
         return code;
     KXOLECONTENT fresh;
-    return replace(fresh.Load(source, sites_.client), fresh, request.place, own);
+    int32_t code = fresh.Load(source, sites_.client);
+    if (!code && !own)
+        code = save_changes();
+    return replace(code, fresh, request.place, own);
 }
 
 int32_t KXOLECONTROL::SetBinary(std::string_view bytes) {

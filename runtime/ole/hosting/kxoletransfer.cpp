@@ -225,7 +225,7 @@ int32_t KXOLECONTROL::DoDragDrop() {
              &effect);
     Site()->EndDragCursor();
     if (effect != DROPEFFECT_MOVE)
-        return effect ? roi::dropped_as_copy : 0;
+        return effect ? 0 : roi::drag_cancelled;
     if (Object() == object)
         Close();
     return roi::dropped_as_move;

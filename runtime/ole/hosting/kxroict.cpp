@@ -101,11 +101,11 @@ int32_t KXROI_ControlGetIROIControlSite(KXROICONTROL* control, IROIControlSite**
 }
 
 int32_t KXROI_ControlSetNotify(KXROICONTROL* control, KXROI_CALLBACK callback, void* data) {
-    return KXROI_Result(perform(control, [&](KXOLECONTROL& it) {
+    return perform(control, [&](KXOLECONTROL& it) {
         it.callback = callback;
         it.callback_data = data;
         return 0;
-    }));
+    });
 }
 
 int32_t KXROI_ControlSetDisplayName(KXROICONTROL* control, const char16_t* name) {
@@ -351,7 +351,7 @@ int32_t KXROI_ControlClipboardPasteSpecial(KXROICONTROL* control, WsWindow owner
 
 int32_t KXROI_ControlDoDragDrop(KXROICONTROL* control) {
     const int32_t code = perform(control, &KXOLECONTROL::DoDragDrop);
-    return code > 0 ? KXROI_Pack(code, code == roi::dropped_as_copy ? 1 : 2)
+    return code > 0 ? KXROI_Pack(code, code == roi::drag_cancelled ? 1 : 2)
                     : KXROI_Result(code, {roi::no_object});
 }
 

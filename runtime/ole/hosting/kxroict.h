@@ -19,8 +19,8 @@ KX_API int32_t KXROI_ControlClear(KXROICONTROL* control);
 
 KX_API int32_t KXROI_ControlSetIROIClientSite(KXROICONTROL* control, IROIControlSite* site);
 KX_API int32_t KXROI_ControlGetIROIControlSite(KXROICONTROL* control, IROIControlSite** out);
-KX_API int32_t KXROI_ControlSetNotify(KXROICONTROL* control, KXROI_CALLBACK callback, void* data);
-KX_API int32_t KXROI_ControlSetDisplayName(KXROICONTROL* control, const char16_t* name); // raw
+KX_API int32_t KXROI_ControlSetNotify(KXROICONTROL* control, KXROI_CALLBACK callback, void* data); // raw
+KX_API int32_t KXROI_ControlSetDisplayName(KXROICONTROL* control, const char16_t* name);           // raw
 KX_API int32_t KXROI_ControlSetDisplayType(KXROICONTROL* control, enums::omdisplaytype type);
 KX_API int32_t KXROI_ControlGetDisplayType(KXROICONTROL* control, enums::omdisplaytype* out);
 KX_API int32_t KXROI_ControlSetContentsAllowed(KXROICONTROL* control, enums::omcontentsallowed contents);
@@ -77,7 +77,8 @@ KX_API int32_t KXROI_ControlClipboardCut(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlClipboardPaste(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlClipboardPasteLink(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlClipboardPasteSpecial(KXROICONTROL* control, WsWindow owner);
-KX_API int32_t KXROI_ControlDoDragDrop(KXROICONTROL* control); // The category 1 is a copy, and 2 a move.
+// 0 tells of a copy, the category 1 of a drag that was given up, and 2 of a move.
+KX_API int32_t KXROI_ControlDoDragDrop(KXROICONTROL* control);
 
 KX_API int32_t KXROI_ControlShow(KXROICONTROL* control, const KXROI_SHOW& request);
 KX_API int32_t KXROI_ControlInvalidate(KXROICONTROL* control); // raw

@@ -8,8 +8,8 @@
 
 class KXROISTORAGE;
 
-// Longer texts are cut.
-constexpr size_t KXROI_LONGEST_HOST_NAME = 127, KXROI_LONGEST_CLASS_NAME = 128, KXROI_LONGEST_ITEM_NAME = 128;
+// Longer ones are cut, since an object only shows them. Names that are looked for stay whole.
+constexpr size_t KXROI_LONGEST_HOST_NAME = 127;
 
 // For code 85 the object has locked itself in place, and for 86 unlocked.
 using KXROI_CALLBACK = void (*)(uint32_t code, void* data);
@@ -80,5 +80,7 @@ int32_t KXOLE_InsertObjectDialog(WsWindow owner, KXROI_INSERTCHOICE* choice);
 struct KXROI_SHOW {
     WsDc dc;
     WsRect rect;
-    bool is_printing = false; // The object then draws itself, at the device's own resolution.
+    // The object then draws itself, at the device's own resolution, and also one that is active in place,
+    // which otherwise shows itself in its own window.
+    bool is_printing = false;
 };

@@ -1,6 +1,7 @@
 #include "ole/server/kxolesession.h"
 
 #include "classes/instances/obcreate.h"
+#include "host/requests/obrequest.h"
 #include "host/run/fntask.h"
 #include "host/run/kxproduct.h"
 #include "host/run/obicontext.h"
@@ -273,6 +274,7 @@ bool Session::StartRuntime() {
     if (KXROI_IsServerHosted())
         ctx->taskinfo->in_component_server = true;
     ob_set_session_icontext(ctx, new KXTXN_CONTEXT);
+    ob_set_external_message_loop(ctx, true); // What scripts post runs when the client takes messages.
     return true;
 }
 

@@ -16,20 +16,24 @@ uint32_t call_with(COB_THIS* ctx, bool has_right_count, const auto& body) {
     return has_right_count ? fn_call(ctx, body) : fn_return(ctx, tracegeneralerror);
 }
 
-TraceResult enable_all(COB_THIS* ctx, std::initializer_list<uint32_t> activities) {
+using Change = uint32_t(COB_THIS* ctx, uint32_t activity); // It enables or disables one kind.
+
+TraceResult change_all(COB_THIS* ctx, Change* change, std::initializer_list<uint32_t> activities) {
     TraceResult result = success;
     for (const uint32_t activity : activities)
-        result = result_of(ob_enable_event_trace(ctx, activity));
+        result = result_of(change(ctx, activity));
     return result;
 }
 
-TraceResult enable(COB_THIS* ctx, Activity activity) {
+// Two of the values stand for sets.
+TraceResult change_activity(COB_THIS* ctx, Change* change, Activity activity) {
     if (activity != Activity::actprofile && activity != Activity::acttrace)
-        return enable_all(ctx, {static_cast<uint32_t>(activity)});
+        return change_all(ctx, change, {static_cast<uint32_t>(activity)});
     if (activity == Activity::acttrace)
-        enable_all(ctx, {OB_ACTIVITY_USER, OB_ACTIVITY_ERROR});
-    return enable_all(ctx, {OB_ACTIVITY_SQL, OB_ACTIVITY_CALL, OB_ACTIVITY_COLLECT, OB_ACTIVITY_CREATE,
-                            OB_ACTIVITY_DESTROY});
+        change_all(ctx, change, {OB_ACTIVITY_USER, OB_ACTIVITY_ERROR});
+    return change_all(
+        ctx, change,
+        {OB_ACTIVITY_SQL, OB_ACTIVITY_CALL, OB_ACTIVITY_COLLECT, OB_ACTIVITY_CREATE, OB_ACTIVITY_DESTROY});
 }
 
 // Of the call that begins a stretch only the exit is recorded, and of the one that ends it only the entry.
@@ -52,12 +56,14 @@ uint32_t FN_CloseTrace(COB_THIS* ctx, uint32_t count) {
 }
 
 uint32_t FN_EnableEventTrace(COB_THIS* ctx, uint32_t count) {
-    return call_with(ctx, count == 1, [&](Activity activity) { return enable(ctx, activity); });
+    return call_with(ctx, count == 1, [&](Activity activity) {
+        return change_activity(ctx, ob_enable_event_trace, activity);
+    });
 }
 
 uint32_t FN_DisableEventTrace(COB_THIS* ctx, uint32_t count) {
     return call_with(ctx, count == 1, [&](Activity activity) {
-        return result_of(ob_disable_event_trace(ctx, static_cast<uint32_t>(activity)));
+        return change_activity(ctx, ob_disable_event_trace, activity);
     });
 }
 

@@ -19,10 +19,13 @@ end prototypes
 
 public function integer getcontextkeywords (string name, ref string values[]);
 long i, hits
+string value
 for i = 1 to UpperBound(snames)
 	if Lower(name) = Lower(snames[i]) then
 		hits++
-		values[hits] = svalues[i]
+		SetNull(value)
+		if i <= UpperBound(svalues) then value = svalues[i]
+		values[hits] = value
 	end if
 next
 if hits > 0 then return 1

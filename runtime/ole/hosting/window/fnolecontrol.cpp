@@ -156,12 +156,14 @@ void FN_OleControlDestroy(FN_CTLDATA& ctl) {
 // --- Painting ----------------------------------------------------------------------------------------------
 
 void FN_OleControlShow(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    // The window of an active object isn't drawn where only the control is.
+    const bool is_printing = FN_OleControlIsActive(ctl) && !ws_dc_window(item.dc);
     const auto show = [&](WsDc dc, const WsRect& rect) {
         if (FN_IsTransparent(ctl.backColor))
             FN_PaintBackdrop(ctl.hwnd, dc);
         else
             ws_fill_color(dc, rect, FN_ResMapColor(ctl.backColor));
-        KXROI_ControlShow(control_of(ctl), {dc, rect});
+        KXROI_ControlShow(control_of(ctl), {dc, rect, is_printing});
     };
     if (ctl.transparency > 0) {
         const FN_BlendBuffer buffer(item.rect.size());

@@ -31,15 +31,11 @@ uint32_t call_plainly(COB_THIS* ctx, int32_t (*entry)(KXROICONTROL*)) {
 
 // --- Places ------------------------------------------------------------------------------------------------
 
-std::u16string cut(FnText text, size_t longest = KXROI_LONGEST_NAME) {
-    return std::u16string(text.substr(0, longest));
-}
-
 // Does the work with a member of the storage, or without a storage with the name alone. After a success the
 // control's field names the storage.
 int16_t at_place(COB_THIS* ctx, std::optional<OB_OBJECT*> given, FnText name, const auto& work) {
     const WeakHolder self(ctx->curr_instance), storage(given.value_or(nullptr));
-    const KXROI_PLACE place = {cut(name), FN_OleStorageOfInstance(ctx, storage.get())};
+    const KXROI_PLACE place = {std::u16string(name), FN_OleStorageOfInstance(ctx, storage.get())};
     const int16_t result = given && !place.storage ? NO_CONTROL : work(place);
     if (!result && self)
         FN_OleSetStorageField(ctx, self.get(), storage.get());
@@ -122,14 +118,14 @@ uint32_t fnInsertObject(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnInsertFile(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnText file, std::optional<OB_OBJECT*> storage, std::optional<FnText> member) {
-        return insert(ctx, {cut(file)}, storage, member);
+        return insert(ctx, {std::u16string(file)}, storage, member);
     });
 }
 
 uint32_t fnLinkTo(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](FnText file, std::optional<FnValue> second, std::optional<FnText> member) {
         const FnText item = second && !member ? second->as<FnText>() : u"";
-        return insert(ctx, {cut(file), cut(item, KXROI_LONGEST_ITEM_NAME), true},
+        return insert(ctx, {std::u16string(file), std::u16string(item), true},
                       member ? std::optional(second->as<OB_OBJECT*>()) : std::nullopt, member);
     });
 }
@@ -158,7 +154,7 @@ uint32_t fnOLESaveAsDirect(COB_THIS* ctx, uint32_t) {
         const bool is_storage = storage && ob_get_obinst_system_class(ctx, storage) == classes::olestorage;
         if (name.type() != OB_STRING || ctx->args.count > 2 || (second && !is_storage))
             return NO_CONTROL;
-        return call(ctx, KXROI_ControlSaveAsDirect, {cut(name.as<FnText>())});
+        return call(ctx, KXROI_ControlSaveAsDirect, {std::u16string(name.as<FnText>())});
     });
 }
 
