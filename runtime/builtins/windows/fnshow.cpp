@@ -20,11 +20,6 @@
 
 namespace {
 
-bool is_of_kind(FN_CTLDATA& ctl, FN_WNDKIND kind) {
-    const FN_WNDINFO* info = FN_WindowInfo(ctl);
-    return info && info->kind == kind;
-}
-
 // --- Showing and hiding ------------------------------------------------------------------------------------
 
 uint32_t show_command(const FN_CTLDATA& ctl) {
@@ -55,7 +50,7 @@ bool show_or_hide(COB_THIS* ctx, OB_OBJECT* object, bool visible) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, object);
     if (!ctl)
         return FN_MenuShowOrHide(ctx, object, visible);
-    if (is_of_kind(*ctl, FN_WNDKIND::Sheet) ||
+    if (fn_is_of_kind(ctl->hwnd, FN_WNDKIND::Sheet) ||
         (ctl->is(classes::olecustomcontrol) && KXROI_ControlGetInvisibleAtRuntime(*ctl)))
         return false;
     if (!FN_IsDrawObject(*ctl))
@@ -83,7 +78,7 @@ int16_t set_focus(FN_CTLDATA& ctl) {
     const WsWindow window = ctl.is(classes::window) ? ctl.hwnd : ctl.owner;
     if (window != ctl.hwnd && !ws_can_focus(window))
         FN_SetRememberedControl(ctl.hwnd);
-    else if (is_of_kind(ctl, FN_WNDKIND::DockableSheet))
+    else if (fn_is_of_kind(ctl.hwnd, FN_WNDKIND::DockableSheet))
         uis_dock_set_focus(ctl.hwnd);
     else
         ws_set_focus(ctl.hwnd);

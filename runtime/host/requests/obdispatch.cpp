@@ -113,7 +113,8 @@ std::optional<int32_t> Dispatcher::pump() {
 
 // Requests and messages take turns, or a flood of posted calls would shut out the user, timers and closing.
 int32_t Dispatcher::step(bool pumps) {
-    const bool takes_messages = pumps && !exit && mode_ != OB_DISPATCH_NESTED && handler();
+    const bool wants_messages = pumps && !exit && mode_ != OB_DISPATCH_NESTED;
+    const bool takes_messages = wants_messages && handler();
     if (std::exchange(is_messages_turn_, false) && takes_messages) {
         if (const std::optional<int32_t> result = pump())
             return *result;
@@ -123,7 +124,7 @@ int32_t Dispatcher::step(bool pumps) {
         return serve(std::move(request));
     }
     if (!takes_messages)
-        return pumps && !exit && mode_ != OB_DISPATCH_NESTED ? OB_NOTHING_DISPATCHED : KX_OK;
+        return wants_messages ? OB_NOTHING_DISPATCHED : KX_OK;
     if (const std::optional<int32_t> result = pump())
         return *result;
     if (!exit)
