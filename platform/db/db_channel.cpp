@@ -19,10 +19,10 @@ bool is_any(const DbToken& token, std::initializer_list<Text> words) {
 // Drivers would cut such a text short, or store something else.
 void check_text(Text text) {
     constexpr char16_t SURROGATE_MASK = 0xFC00, HIGH = 0xD800, LOW = 0xDC00, BEHIND_LOW = 0xE000;
-    const auto is_plain = [](char16_t unit) {
-        return unit != 0 && (unit < HIGH || unit >= BEHIND_LOW);
-    };
-    if (std::ranges::all_of(text, is_plain))
+    char16_t suspects = 0; // Without a way out of the loop the compiler takes many units in one step.
+    for (const char16_t unit : text)
+        suspects |= static_cast<char16_t>(unit - HIGH) < BEHIND_LOW - HIGH || unit == 0 ? 1 : 0;
+    if (!suspects)
         return;
     for (size_t i = 0; i < text.size(); ++i) {
         const int half = text[i] & SURROGATE_MASK;

@@ -220,12 +220,17 @@ void* copy_data(COB_THIS* ctx, uint16_t type, const void* data) {
     }
 }
 
-void* copy_constant(COB_THIS* ctx, const OB_GROUP* group, uint16_t type, const void* constant) {
-    if (type != OB_CURSOR && type != OB_PROC)
-        return copy_data(ctx, type, constant);
+OB_STATEMENT statement_of(const OB_GROUP* group, const void* constant) {
     OB_STATEMENT statement{};
     std::memcpy(statement.record, constant, sizeof statement.record);
     statement.group = group ? group->id : OB_NO_GROUP;
+    return statement;
+}
+
+void* copy_constant(COB_THIS* ctx, const OB_GROUP* group, uint16_t type, const void* constant) {
+    if (type != OB_CURSOR && type != OB_PROC)
+        return copy_data(ctx, type, constant);
+    const OB_STATEMENT statement = statement_of(group, constant);
     return copy_data(ctx, type, &statement);
 }
 
@@ -268,6 +273,11 @@ void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
             node->flags = ob_with_subkind(node->flags, 0); // no longer indirect
     }
     return copy;
+}
+
+std::optional<OB_STATEMENT> ot_constant_statement(COB_THIS* ctx, OB_GROUP* group, const OBDATA& node) {
+    const void* constant = find_constant(ctx, &group, &node);
+    return constant ? std::optional(statement_of(group, constant)) : std::nullopt;
 }
 
 void* ot_copy_const_from_group(COB_THIS* ctx, OBDATA* node, uint32_t group) {

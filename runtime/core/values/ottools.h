@@ -85,6 +85,8 @@ KX_API void ot_free_out_node(COB_THIS* ctx, OBDATA* node);
 // constant it is null. Arrays are made by ob_array_from_const.
 KX_API void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
 KX_API void* ot_deref_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
+// The declaration that a constant of type CURSOR or PROC stands for; none when it isn't whole.
+std::optional<OB_STATEMENT> ot_constant_statement(COB_THIS* ctx, OB_GROUP* group, const OBDATA& node);
 void* ot_copy_const_from_group(COB_THIS* ctx, OBDATA* node, uint32_t group);
 
 // Into the current group's pool, giving the reference; `ok` is 0 when the pool refuses, with the cell as it

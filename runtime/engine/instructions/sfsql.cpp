@@ -51,12 +51,11 @@ public:
             node->flags = ob_with_storage(0, OB_KIND_CONSTANT);
         }
         const bool is_cursor = node->type == OB_CURSOR || node->type == OB_PROC;
-        if (is_cursor && node->storage() == OB_KIND_CONSTANT) {
-            cursor_copy_ = *node;
-            ot_resolve_const_node(ctx_, group_of(*node), &cursor_copy_);
-            node = &cursor_copy_;
-        }
         OB_STATEMENT* record = is_cursor && is_plain(*node) ? node->statement : nullptr;
+        if (is_cursor && node->storage() == OB_KIND_CONSTANT) {
+            constant_cursor_ = ot_constant_statement(ctx_, group_of(*node), *node);
+            record = constant_cursor_ ? &*constant_cursor_ : nullptr;
+        }
         lacks_cursor_ = !record;
         return record;
     }
@@ -67,7 +66,6 @@ public:
         const bool ok = lacks_cursor_ ? sf_refuse(ctx_, nullptr, nullptr) : function(ctx_, arguments...);
         record(OB_ACTIVITY_EXIT, opcode);
         rt_cut_eval_stack(ctx_, static_cast<uint32_t>(last_ - ctx_->stack_base));
-        ot_free_val_ptr(ctx_, &cursor_copy_);
         for (OB_OBJECT*& holder : objects_)
             ob_clear_instance_ref(ctx_, &holder);
         return ok;
@@ -91,7 +89,7 @@ private:
     OB_VALUE_SLOT* last_;
     OB_OBJECT* objects_[2] = {}; // root holders
     uint32_t object_count_ = 0;
-    OBDATA cursor_copy_ = {};
+    std::optional<OB_STATEMENT> constant_cursor_;
     bool lacks_cursor_ = false;
 };
 

@@ -19,18 +19,17 @@ std::u16string name_at(DbTokens tokens) {
 }
 
 // Gives nothing after it has told why.
-std::optional<std::u16string> with_literals(RTDB_RUN& run, const RTDB_TEXT& source,
-                                            const DBI_PARAMS& values) {
-    std::optional<std::u16string> text = rtdb_build_sql(run.connection(), source, values, DBI_LITERALS);
+RTDB_SYNTAX with_literals(RTDB_RUN& run, RTDB_TEXT& source, const DBI_PARAMS& values) {
+    RTDB_SYNTAX text = rtdb_with_literals(run.connection(), source, values);
     if (!text)
         run.report(run.connection());
     return text;
 }
 
-bool select_blob(COB_THIS* ctx, RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& values,
+bool select_blob(COB_THIS* ctx, RTDB_RUN& run, RTDB_TEXT& source, const DBI_PARAMS& values,
                  const RTDB_OUTPUTS& outputs) {
-    run.syntax = source.text;
-    const std::optional<std::u16string> text = with_literals(run, source, values);
+    run.syntax = source.as_written();
+    const RTDB_SYNTAX text = with_literals(run, source, values);
     if (!text)
         return false;
     const std::vector<DbToken> tokens = db_scan(*text);
@@ -54,9 +53,9 @@ bool select_blob(COB_THIS* ctx, RTDB_RUN& run, const RTDB_TEXT& source, const DB
 }
 
 // The source is "updateblob TABLE set COLUMN = :blob where ...", and the values are those behind the blob.
-bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& values, const FnValue& variable) {
-    run.syntax = source.text;
-    const std::vector<DbToken> head = db_scan(source.text.substr(0, source.spans[0].begin));
+bool update_blob(RTDB_RUN& run, RTDB_TEXT& source, const DBI_PARAMS& values, const FnValue& variable) {
+    run.syntax = source.as_written();
+    const std::vector<DbToken> head = db_scan(Text(source.text).substr(0, source.spans[0].begin));
     const std::optional<size_t> set = db_find(head, u"set", 1);
     if (!set || !head[0].is(u"updateblob") || !head.back().is(u"=") ||
         *set + db_name_length(DbTokens(head).subspan(*set + 1)) + 2 != head.size())
@@ -69,8 +68,8 @@ bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& value
     std::u16string from(source.text);
     from.replace(head[0].begin, FROM.size(), FROM);
     std::fill(from.begin() + head[*set].begin, from.begin() + source.spans[0].end, u' ');
-    const std::optional<std::u16string> rest =
-        with_literals(run, {from, {source.spans.begin() + 1, source.spans.end()}}, values);
+    const std::vector<RTDB_SPAN> spans(source.spans.begin() + 1, source.spans.end());
+    const RTDB_SYNTAX rest = with_literals(run, *std::make_shared<RTDB_TEXT>(from, spans), values);
     if (!rest)
         return false;
 
@@ -96,7 +95,7 @@ bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& value
                                        uint32_t into_count, OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* variables,
                                        OB_OBJECT* transaction) {
     const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {variables, into_count});
-    const std::optional<RTDB_TEXT> text = into ? rtdb_read_text(ctx, into->query, input_count) : std::nullopt;
+    const RTDB_TEXT_PTR text = into ? rtdb_read_text(ctx, into->query, input_count) : nullptr;
     const std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {inputs, input_count});
     if (!text || !values)
         return 0;
@@ -107,7 +106,7 @@ bool update_blob(RTDB_RUN& run, const RTDB_TEXT& source, const DBI_PARAMS& value
 
 [[gnu::weak]] uint32_t rtdb_updateblob(COB_THIS* ctx, uint32_t statement, uint32_t count, uint32_t,
                                        OB_VALUE_SLOT* variables, OB_OBJECT* transaction, const OBDATA* blob) {
-    const std::optional<RTDB_TEXT> text = rtdb_read_text(ctx, statement, count + 1);
+    const RTDB_TEXT_PTR text = rtdb_read_text(ctx, statement, count + 1);
     const std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {variables, count});
     if (!text || !values)
         return 0;

@@ -14,15 +14,15 @@ bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
     return area;
 }
 
-RTDB_TEXT staged_text(COB_THIS* ctx, const RTDB_RUN& run, OB_OBJECT* staging) {
+RTDB_TEXT_PTR staged_text(COB_THIS* ctx, const RTDB_RUN& run, OB_OBJECT* staging) {
     const std::u16string_view text = rtdb_text_field(ctx, staging, staging_field::command);
-    return {text, rtdb_find_markers(text, run.connection()->dquote_literals)};
+    return std::make_shared<RTDB_TEXT>(text, rtdb_find_markers(text, run.connection()->dquote_literals));
 }
 
 bool fit_markers(RTDB_RUN& run, const RTDB_TEXT& text, const std::optional<DBI_PARAMS>& values) {
     if (values && values->size() == text.spans.size())
         return true;
-    run.syntax = text.text;
+    run.syntax = text.as_written();
     return run.fail(errors::marker_count_differs);
 }
 
@@ -33,9 +33,9 @@ uint32_t rtdb_open_dynamic(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATEMENT
     if (!declaration)
         return 0;
     if (auto run = RTDB_RUN::on_staging_area(ctx, staging); run && run->is_closed(*declaration, kind)) {
-        const RTDB_TEXT text = staged_text(ctx, *run, staging);
-        if (fit_markers(*run, text, values))
-            run->open(*declaration, kind, text, std::move(*values));
+        const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+        if (fit_markers(*run, *text, values))
+            run->open(*declaration, kind, *text, std::move(*values));
     }
     return rtdb_result(ctx);
 }
@@ -74,14 +74,14 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     if (!run)
         return rtdb_result(ctx);
     DBI_CONNECTION* connection = run->connection();
-    const RTDB_TEXT text = staged_text(ctx, *run, staging);
-    run->syntax = text.text;
-    rtdb_describe_inputs(ctx, description, text.spans.size());
+    const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+    run->syntax = text->as_written();
+    rtdb_describe_inputs(ctx, description, text->spans.size());
 
     const WeakHolder area = description; // `dbnotification` may destroy it.
     DBI_STATUS status;
     if (shr_dbi_dispatch(connection, DBI_ASK_DESCRIBE)) {
-        shr_dbi_describe(connection, run->syntax);
+        shr_dbi_describe(connection, text->text);
         status = connection->status;
     }
     if (area)
@@ -96,9 +96,9 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
                                        OB_OBJECT* staging) {
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {variables, count});
     if (auto run = values ? RTDB_RUN::on_staging_area(ctx, staging) : std::nullopt) {
-        const RTDB_TEXT text = staged_text(ctx, *run, staging);
-        if (count == 0 || fit_markers(*run, text, values))
-            run->execute(text, std::move(*values));
+        const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+        if (count == 0 || fit_markers(*run, *text, values))
+            run->execute(*text, std::move(*values));
     }
     return rtdb_result(ctx);
 }
@@ -134,7 +134,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
         return rtdb_result(ctx);
     const RTDB_STMT& open = run->statement();
     if (!open.has_columns) {
-        run->syntax = rtdb_text_field(ctx, staging, staging_field::command);
+        run->syntax = staged_text(ctx, *run, staging)->as_written();
         run->fail(errors::descriptor_not_referenced);
         return rtdb_result(ctx);
     }

@@ -8,25 +8,7 @@ namespace {
 using Text = std::u16string_view;
 using enums::sqlfunction;
 
-Text without_leading_blanks(Text text) {
-    return text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));
-}
-
-sqlfunction kind_of(Text text) {
-    constexpr std::pair<Text, sqlfunction> VERBS[] = {{u"select", sqlfunction::sqldbselect},
-                                                      {u"insert", sqlfunction::sqldbinsert},
-                                                      {u"update", sqlfunction::sqldbupdate},
-                                                      {u"delete", sqlfunction::sqldbdelete},
-                                                      {u"exec", sqlfunction::sqldbprocedure}};
-    for (const auto& [verb, kind] : VERBS) {
-        if (shr_names_equal(text.substr(0, verb.size()), verb))
-            return kind;
-    }
-    return sqlfunction::sqldbothers;
-}
-
-bool changes_rows(Text text) {
-    const sqlfunction kind = kind_of(text);
+bool changes_rows(sqlfunction kind) {
     return kind == sqlfunction::sqldbinsert || kind == sqlfunction::sqldbupdate ||
            kind == sqlfunction::sqldbdelete;
 }
@@ -79,7 +61,7 @@ void RTDB_RUN::succeed() {
 }
 
 bool RTDB_RUN::fail(uint32_t message) {
-    rtdb_set_status(ctx_, trans_->object.get(), DBI_FAILED, message, syntax);
+    rtdb_set_status(ctx_, trans_->object.get(), DBI_FAILED, message, syntax_text());
     return false;
 }
 
@@ -89,14 +71,15 @@ bool RTDB_RUN::report(DBI_CONNECTION* from) {
 
 bool RTDB_RUN::report(const DBI_STATUS& status, int64_t rows) {
     const bool succeeded = status.succeeded();
-    rtdb_report(ctx_, trans_->object.get(), status, rows, syntax);
+    rtdb_report(ctx_, trans_->object.get(), status, rows, syntax_text());
     return succeeded;
 }
 
-bool RTDB_RUN::preview(sqlfunction kind, std::u16string text) {
+bool RTDB_RUN::preview(sqlfunction kind, RTDB_SYNTAX text) {
     syntax = std::move(text);
     const DBI_CALLBACK callback = connection()->callback;
-    const DBI_EVENT_ARGUMENTS arguments = {static_cast<int32_t>(kind), without_leading_blanks(syntax), {}};
+    const DBI_EVENT_ARGUMENTS arguments = {
+        static_cast<int32_t>(kind), rtdb_without_leading_blanks(*syntax), {}};
     const bool is_refused = callback && callback(connection(), arguments, DBI_EVENT::Preview) != 0;
     if (is_refused || !rtdb_result(ctx_)) // A script that fails or halts hasn't consented.
         return report({DBI_CANCELLED, DBI_FAILED, rt_format_message(errors::cancelled_by_preview, {})});
@@ -112,44 +95,45 @@ bool RTDB_RUN::preview(sqlfunction kind, std::u16string text) {
 // Writes the text with its values, previews it and runs it; a success is left to the caller to report. Where
 // the driver wants it, a statement that isn't `direct` is prepared first and run by a command of its own,
 // also when it has no values.
-bool RTDB_RUN::send(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
     const DBI_BIND_STYLE style = is_procedure()
                                      ? DBI_BIND_STYLE(shr_dbi_dispatch(to, DBI_ASK_PROCEDURE_BIND_STYLE))
                                      : traits().bind_style;
-    std::optional<std::u16string> text = rtdb_build_sql(to, source, values, style);
+    RTDB_SYNTAX text = values.empty()          ? source.as_written()
+                       : style == DBI_LITERALS ? rtdb_with_literals(to, source, values)
+                                               : source.with_markers(style);
     if (!text) {
-        syntax = source.text;
+        syntax = source.as_written();
         return report(to);
     }
-    const sqlfunction kind = kind_of(without_leading_blanks(*text));
-    if (!preview(kind, std::move(*text)))
+    if (!preview(source.kind, std::move(text)))
         return false;
 
     const bool binds = style != DBI_LITERALS && !values.empty();
     const bool prepares = binds || (!direct && traits().execute_on_open);
     if (binds)
-        shr_dbi_op_817(to, syntax, std::move(values), {});
+        shr_dbi_op_817(to, *syntax, std::move(values), {});
     else if (prepares)
-        shr_dbi_op_727(to, syntax);
+        shr_dbi_op_727(to, *syntax);
     else
-        shr_dbi_op_762(to, {}, is_procedure(), syntax);
+        shr_dbi_op_762(to, {}, is_procedure(), *syntax);
     if (prepares && to->status.succeeded())
         shr_dbi_dispatch(to, DBI_RUN);
     rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);
     return to->status.succeeded() || report(to);
 }
 
-bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
     return send(to, source, std::move(values), direct) && report(to);
 }
 
-void RTDB_RUN::execute(const RTDB_TEXT& source, DBI_PARAMS values) {
+void RTDB_RUN::execute(RTDB_TEXT& source, DBI_PARAMS values) {
     rtdb_exec_text(connection(), source, std::move(values), true);
     shr_dbi_end_statement(connection());
 }
 
 // The statement has ended before the row is stored, since a store can run a script.
-void RTDB_RUN::select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs) {
+void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs) {
     DBI_CONNECTION* main = connection();
     if (!send(main, source, std::move(values), false))
         return;
@@ -211,7 +195,7 @@ void RTDB_RUN::rtdb_describe_and_bind() {
         statement_->types.push_back(column.type);
 }
 
-void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, const RTDB_TEXT& source,
+void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, RTDB_TEXT& source,
                     DBI_PARAMS values) {
     if (kind == RTDB_STMT::Cursor && !declaration.dynamic && !connection()->callback)
         connection()->callback = rtdb_db_callback;
@@ -229,7 +213,7 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, c
     if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))
         return rtdb_stmt_close(*trans_, *statement_);
     statement_->syntax = syntax;
-    if (declaration.dynamic && changes_rows(syntax))
+    if (declaration.dynamic && changes_rows(source.kind))
         return;
     rtdb_describe_and_bind();
     if (statement_->has_columns || (traits().late_binding && !is_procedure()))
@@ -284,7 +268,7 @@ void RTDB_RUN::fetch(const RTDB_INTO& into) {
         rtdb_store_columns(ctx_, into.outputs, row.items);
 }
 
-void RTDB_RUN::execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values) {
+void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS values) {
     const DbiConnectionPtr beside = traits().cursor_connection_ok ? nullptr : shr_dbi_op_738(connection());
     rtdb_exec_text(beside ? beside.get() : statement_->own.get(), source, std::move(values), true);
 }

@@ -28,17 +28,20 @@ public:
     bool report(DBI_CONNECTION* from); // The answer is true for a success, and false at the end of the rows.
     bool report(const DBI_STATUS& status, int64_t rows = 0);
     // Makes the text the statement's, and offers it to `sqlpreview`.
-    bool preview(enums::sqlfunction kind, std::u16string text);
+    bool preview(enums::sqlfunction kind, RTDB_SYNTAX text);
+    bool preview(enums::sqlfunction kind, std::u16string text) {
+        return preview(kind, std::make_shared<const std::u16string>(std::move(text)));
+    }
 
     // --- Statements that end at once ---
 
-    void execute(const RTDB_TEXT& source, DBI_PARAMS values);
-    void select(const RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs);
+    void execute(RTDB_TEXT& source, DBI_PARAMS values);
+    void select(RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs);
 
     // --- Cursors and procedures ---
 
     bool is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind);
-    void open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, const RTDB_TEXT& source,
+    void open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, RTDB_TEXT& source,
               DBI_PARAMS values);
     bool can_fetch(RT_FETCH_DIRECTION direction);
 
@@ -48,17 +51,18 @@ public:
     // Fills the row, whose types the caller has set.
     bool rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row);
     void fetch(const RTDB_INTO& into);
-    void execute_positioned(const RTDB_TEXT& source, DBI_PARAMS values);
+    void execute_positioned(RTDB_TEXT& source, DBI_PARAMS values);
     void close();
 
-    std::u16string syntax; // `dberror` is given this text.
+    RTDB_SYNTAX syntax;
 
 private:
     RTDB_RUN(COB_THIS* ctx, std::shared_ptr<RTDB_TRANS> trans) : ctx_(ctx), trans_(std::move(trans)) {}
 
-    bool send(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct);
-    bool rtdb_exec_text(DBI_CONNECTION* to, const RTDB_TEXT& source, DBI_PARAMS values, bool direct);
+    bool send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
+    bool rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
     std::shared_ptr<RTDB_STMT> rtdb_stmt_find(const RTDB_DECLARATION& declaration) const;
+    std::u16string_view syntax_text() const { return syntax ? *syntax : std::u16string_view(); }
     bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }
     void rtdb_describe_and_bind();
 

@@ -2,6 +2,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/routines/obgeneration.h"
 #include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "h/rtdb.h"
@@ -36,12 +37,21 @@ OBDATA text_argument(COB_THIS* ctx, Text text) {
     return ob_node(copy, OB_NEW_POINTER | (copy ? 0 : OB_NULL), OB_STRING);
 }
 
+uint32_t slot_of(COB_THIS* ctx, OB_OBJECT* transaction, DBI_EVENT event) {
+    const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, transaction);
+    if (event != DBI_EVENT::Preview)
+        return ob_get_event_id_from_token(ctx, type, token_of(event));
+    auto& known = rtdb_session(ctx).preview;
+    if (const uint64_t present = ob_code_generation(); known.type != type || known.generation != present)
+        known = {present, type, ob_get_event_id_from_token(ctx, type, token_of(event))};
+    return known.slot;
+}
+
 int32_t rtdb_fire_db_event(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_EVENT_ARGUMENTS& given,
                            DBI_EVENT event) {
     if (!transaction)
         return 0;
-    const uint32_t slot =
-        ob_get_event_id_from_token(ctx, ob_get_obinst_class_hndl(ctx, transaction), token_of(event));
+    const uint32_t slot = slot_of(ctx, transaction, event);
     if (slot == OB_NO_ID)
         return 0;
     OBDATA arguments[3] = {code_argument(given.code, event), text_argument(ctx, given.first)};

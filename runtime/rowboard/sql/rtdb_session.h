@@ -3,12 +3,49 @@
 
 #include "rowboard/sql/rtdb_transaction.h"
 
+#include <unordered_map>
+
 class RTDB_TRANS_POOL;
+class RTDB_TEXT;
+using RTDB_TEXT_PTR = std::shared_ptr<RTDB_TEXT>;
+
+// The texts of the statements that have run, by their records. They are good for one generation of the code.
+class RTDB_TEXTS {
+public:
+    struct Key {
+        const OB_CONPOOL* pool;
+        uint32_t text, positions, inputs;
+
+        bool operator==(const Key&) const = default;
+    };
+
+    // Gives the place of that text, which is null until somebody has read it.
+    RTDB_TEXT_PTR& at(const Key& key);
+
+private:
+    struct Hash {
+        size_t operator()(const Key& key) const {
+            constexpr size_t FACTOR = 0x9E3779B97F4A7C15;
+            return (reinterpret_cast<size_t>(key.pool) ^ key.text) * FACTOR;
+        }
+    };
+
+    std::unordered_map<Key, RTDB_TEXT_PTR, Hash> texts_;
+    uint64_t generation_ = 0;
+};
 
 struct RTDB_SESSION {
     std::vector<std::shared_ptr<RTDB_TRANS>> transactions; // They stand in the order of their CONNECT.
     std::shared_ptr<RTDB_TRANS_POOL> pool;                 // Child runtimes read it under the session lock.
     uint64_t statuses_written = 0;
+    RTDB_TEXTS texts;
+
+    // The class that was last asked for its `sqlpreview`, and the slot of that event.
+    struct {
+        uint64_t generation;
+        OB_CLASS_KEY type;
+        uint32_t slot;
+    } preview = {};
 };
 
 RTDB_SESSION& rtdb_session(COB_THIS* ctx);

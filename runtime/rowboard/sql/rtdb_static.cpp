@@ -7,7 +7,7 @@ namespace {
 using Slots = std::span<OB_VALUE_SLOT>;
 
 uint32_t rtdb_exec_dml(COB_THIS* ctx, uint32_t statement, Slots variables, OB_OBJECT* transaction) {
-    const std::optional<RTDB_TEXT> text = rtdb_read_text(ctx, statement, variables.size());
+    const RTDB_TEXT_PTR text = rtdb_read_text(ctx, statement, variables.size());
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, variables);
     if (!text || !values)
         return 0;
@@ -19,7 +19,7 @@ uint32_t rtdb_exec_dml(COB_THIS* ctx, uint32_t statement, Slots variables, OB_OB
 uint32_t rtdb_exec_positioned(COB_THIS* ctx, uint32_t statement, Slots variables, OB_OBJECT* source,
                               const OB_STATEMENT& cursor) {
     const std::optional<RTDB_DECLARATION> declaration = rtdb_read_declaration(ctx, cursor);
-    const std::optional<RTDB_TEXT> text = rtdb_read_text(ctx, statement, variables.size());
+    const RTDB_TEXT_PTR text = rtdb_read_text(ctx, statement, variables.size());
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, variables);
     if (!declaration || !text || !values)
         return 0;
@@ -34,7 +34,7 @@ uint32_t rtdb_exec_positioned(COB_THIS* ctx, uint32_t statement, Slots variables
 uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, const OB_STATEMENT& declared,
                         RTDB_STMT::Kind kind) {
     const std::optional<RTDB_DECLARATION> declaration = rtdb_read_declaration(ctx, declared);
-    const std::optional<RTDB_TEXT> text = rtdb_read_text(ctx, declared, variables.size());
+    const RTDB_TEXT_PTR text = rtdb_read_text(ctx, declared, variables.size());
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, variables);
     if (!declaration || !text || !values)
         return 0;
@@ -66,7 +66,7 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
                                    uint32_t into_count, OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* variables,
                                    OB_OBJECT* transaction) {
     const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {variables, into_count});
-    const std::optional<RTDB_TEXT> text = into ? rtdb_read_text(ctx, into->query, input_count) : std::nullopt;
+    const RTDB_TEXT_PTR text = into ? rtdb_read_text(ctx, into->query, input_count) : nullptr;
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {inputs, input_count});
     if (!text || !values)
         return 0;
@@ -77,7 +77,7 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
 
 [[gnu::weak]] uint32_t rtdb_executeimmed(COB_THIS* ctx, const char16_t* text, OB_OBJECT* transaction) {
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction))
-        run->execute({text ? text : u"", {}}, {});
+        run->execute(*std::make_shared<RTDB_TEXT>(text ? text : u"", std::vector<RTDB_SPAN>()), {});
     return rtdb_result(ctx);
 }
 

@@ -2,18 +2,29 @@
 
 #include "db/db_sqltext.h"
 #include "groups/loading/obgrptab.h"
+#include "shr/text/shr_text.h"
 
 #include <cstring>
 
 namespace {
 
 using Text = std::u16string_view;
+using enums::sqlfunction;
 
 // --- Records -----------------------------------------------------------------------------------------------
 
-std::nullopt_t refuse(COB_THIS* ctx) {
+// Becomes whatever a reader gives for nothing.
+struct Refused {
+    template <class T>
+    operator std::optional<T>() const {
+        return std::nullopt;
+    }
+    operator RTDB_TEXT_PTR() const { return nullptr; }
+};
+
+Refused refuse(COB_THIS* ctx) {
     rt_error(ctx, errors::internal);
-    return std::nullopt;
+    return {};
 }
 
 // Words lie at any address of a pool.
@@ -35,20 +46,26 @@ private:
     uint32_t count_;
 };
 
-std::optional<RTDB_TEXT> read_text(COB_THIS* ctx, const OB_CONPOOL* pool, const RT_STATEMENT_RECORD& record,
-                                   uint32_t inputs) {
-    const char16_t* text = pool ? ob_checked_text(pool, record.text) : nullptr;
+RTDB_TEXT_PTR read_text(COB_THIS* ctx, const OB_CONPOOL* pool, const RT_STATEMENT_RECORD& record,
+                        uint32_t inputs) {
+    if (!pool)
+        return refuse(ctx);
+    RTDB_TEXT_PTR& known = rtdb_session(ctx).texts.at({pool, record.text, record.positions, inputs});
+    if (known)
+        return known;
+    const char16_t* text = ob_checked_text(pool, record.text);
     const Words positions(pool, record.positions, 2 * inputs);
     if (!text || !positions.are_whole())
         return refuse(ctx);
-    RTDB_TEXT read = {{text, shr_str_length(text)}, std::vector<RTDB_SPAN>(inputs)};
+    const size_t length = shr_str_length(text);
+    std::vector<RTDB_SPAN> spans(inputs);
     for (size_t i = 0, reached = 0; i < inputs; ++i) {
-        const RTDB_SPAN span = read.spans[i] = {positions[2 * i], positions[2 * i + 1]};
-        if (span.begin < reached || span.end <= span.begin || span.end > read.text.size())
+        const RTDB_SPAN span = spans[i] = {positions[2 * i], positions[2 * i + 1]};
+        if (span.begin < reached || span.end <= span.begin || span.end > length)
             return refuse(ctx);
         reached = span.end;
     }
-    return read;
+    return known = std::make_shared<RTDB_TEXT>(Text(text, length), std::move(spans));
 }
 
 const OB_CONPOOL* pool_of(COB_THIS* ctx, const OB_STATEMENT& declaration) {
@@ -62,6 +79,20 @@ std::u16string marker(DBI_BIND_STYLE style, int64_t number) {
     if (style == DBI_QUESTION_MARKERS)
         return u"?";
     return (style == DBI_COLON_MARKERS ? u":" : u"@Parm") + db_to_text(number);
+}
+
+sqlfunction kind_of(Text text) {
+    constexpr std::pair<Text, sqlfunction> VERBS[] = {{u"select", sqlfunction::sqldbselect},
+                                                      {u"insert", sqlfunction::sqldbinsert},
+                                                      {u"update", sqlfunction::sqldbupdate},
+                                                      {u"delete", sqlfunction::sqldbdelete},
+                                                      {u"exec", sqlfunction::sqldbprocedure}};
+    const Text verb = rtdb_without_leading_blanks(text);
+    for (const auto& [known, kind] : VERBS) {
+        if (shr_names_equal(verb.substr(0, known.size()), known))
+            return kind;
+    }
+    return sqlfunction::sqldbothers;
 }
 
 bool takes_literals(DBI_CONNECTION* connection, const RTDB_TEXT& source) {
@@ -80,14 +111,57 @@ void append_apart(std::u16string& text, Text more) {
     text += more;
 }
 
+// Puts what `replacement` gives for its number in the place of each span, or gives null as soon as it gives
+// nothing.
+RTDB_SYNTAX rewritten(const RTDB_TEXT& source, auto replacement) {
+    const Text text = source.text;
+    std::u16string built;
+    size_t reached = 0;
+    for (size_t i = 0; i < source.spans.size(); ++i) {
+        const std::optional<std::u16string> value = replacement(i);
+        if (!value)
+            return nullptr;
+        append_apart(built, text.substr(reached, source.spans[i].begin - reached));
+        append_apart(built, *value);
+        reached = source.spans[i].end;
+    }
+    append_apart(built, text.substr(reached));
+    return std::make_shared<const std::u16string>(std::move(built));
+}
+
 } // namespace
 
-std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs) {
+Text rtdb_without_leading_blanks(Text text) {
+    return text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));
+}
+
+// --- Texts -------------------------------------------------------------------------------------------------
+
+RTDB_TEXT::RTDB_TEXT(Text text, std::vector<RTDB_SPAN> spans)
+    : text(text), spans(std::move(spans)), kind(kind_of(text)) {}
+
+RTDB_SYNTAX RTDB_TEXT::with_markers(DBI_BIND_STYLE style) {
+    if (!marked_ || style != style_) {
+        marked_ = rewritten(*this, [&](size_t index) { return std::optional(marker(style, index + 1)); });
+        style_ = style;
+    }
+    return marked_;
+}
+
+RTDB_TEXT_PTR& RTDB_TEXTS::at(const Key& key) {
+    if (const uint64_t present = ob_code_generation(); generation_ != present) {
+        texts_.clear();
+        generation_ = present;
+    }
+    return texts_[key];
+}
+
+RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs) {
     const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
     return record ? read_text(ctx, rt_pool_of(ctx, record->text), *record, inputs) : refuse(ctx);
 }
 
-std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs) {
+RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs) {
     return read_text(ctx, pool_of(ctx, declaration), std::bit_cast<RT_STATEMENT_RECORD>(declaration.record),
                      inputs);
 }
@@ -143,36 +217,18 @@ std::vector<RTDB_SPAN> rtdb_find_markers(Text text, bool dquote_literals) {
     return markers;
 }
 
-std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const RTDB_TEXT& source,
-                                             const DBI_PARAMS& values, DBI_BIND_STYLE style) {
-    if (style == DBI_LITERALS && !values.empty() && !takes_literals(connection, source))
-        return std::nullopt;
-    const bool has_reals = style == DBI_LITERALS && std::ranges::count(values, DBI_REAL, &DBI_PARAM::type);
+RTDB_SYNTAX rtdb_with_literals(DBI_CONNECTION* connection, RTDB_TEXT& source, const DBI_PARAMS& values) {
+    if (!values.empty() && !takes_literals(connection, source))
+        return nullptr;
     const std::vector<bool> real_places =
-        has_reals ? shr_dbi_real_places(connection,
-                                        *rtdb_build_sql(connection, source, values, DBI_QUESTION_MARKERS))
-                  : std::vector<bool>();
-    const auto literal = [&](size_t index) {
+        std::ranges::count(values, DBI_REAL, &DBI_PARAM::type)
+            ? shr_dbi_real_places(connection, *source.with_markers(DBI_QUESTION_MARKERS))
+            : std::vector<bool>();
+    return rewritten(source, [&](size_t index) {
         const DBI_PARAM& value = values[index];
         const bool is_real = value.type == DBI_REAL && index < real_places.size() && real_places[index];
         return is_real && !db_is_null(value.value)
                    ? shr_dbi_literal(connection, {.value = db_to_text(value.value), .items = {}})
                    : shr_dbi_literal(connection, value);
-    };
-    const Text text = source.text;
-    std::u16string built;
-    constexpr size_t ROOM_FOR_A_MARKER = 4;
-    built.reserve(text.size() + values.size() * ROOM_FOR_A_MARKER);
-    size_t reached = 0;
-    for (size_t i = 0; i < values.size(); ++i) {
-        const std::optional<std::u16string> replacement =
-            style == DBI_LITERALS ? literal(i) : marker(style, i + 1);
-        if (!replacement)
-            return std::nullopt;
-        append_apart(built, text.substr(reached, source.spans[i].begin - reached));
-        append_apart(built, *replacement);
-        reached = source.spans[i].end;
-    }
-    append_apart(built, text.substr(reached));
-    return built;
+    });
 }

@@ -6,6 +6,8 @@
 #pragma once
 
 #include "engine/instructions/rtrecords.h"
+#include "numbers/enums.h"
+#include "rowboard/sql/rtdb_session.h"
 #include "rowboard/sql/rtdb_values.h"
 
 // A host variable or marker stands from `begin` up to `end`.
@@ -13,10 +15,23 @@ struct RTDB_SPAN {
     size_t begin, end;
 };
 
-// The text is good until a script runs.
-struct RTDB_TEXT {
-    std::u16string_view text;
-    std::vector<RTDB_SPAN> spans; // They ascend, and lie in the text.
+// A statement as the script has it. A session keeps those of its code, so that their records needn't be read
+// and their texts written anew for each execution; runs share them.
+class RTDB_TEXT : public std::enable_shared_from_this<RTDB_TEXT> {
+public:
+    RTDB_TEXT(std::u16string_view text, std::vector<RTDB_SPAN> spans);
+
+    const std::u16string text;
+    const std::vector<RTDB_SPAN> spans; // They ascend, and lie in the text.
+    const enums::sqlfunction kind;
+
+    RTDB_SYNTAX as_written() const { return {shared_from_this(), &text}; }
+    // Gives the text with a marker of that style in the place of each span.
+    RTDB_SYNTAX with_markers(DBI_BIND_STYLE style);
+
+private:
+    RTDB_SYNTAX marked_;
+    DBI_BIND_STYLE style_ = DBI_LITERALS; // It is the last style asked for.
 };
 
 // The declaration of a cursor or procedure. Its name is good until a script runs.
@@ -34,16 +49,17 @@ struct RTDB_INTO {
     uint32_t query; // A SELECT has its text in this record.
 };
 
-std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs);
-std::optional<RTDB_TEXT> rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs);
+RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs);
+RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs);
 std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration);
 std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
                                         std::span<OB_VALUE_SLOT> variables);
 
+std::u16string_view rtdb_without_leading_blanks(std::u16string_view text);
+
 // Finds each "?" outside literals. With `dquote_literals` these may stand in double quotes too.
 std::vector<RTDB_SPAN> rtdb_find_markers(std::u16string_view text, bool dquote_literals);
 
-// Puts a marker of that style in the place of each span, or a literal of its value. It gives nothing when a
-// value can't be written there, and then the connection's status tells why.
-std::optional<std::u16string> rtdb_build_sql(DBI_CONNECTION* connection, const RTDB_TEXT& source,
-                                             const DBI_PARAMS& values, DBI_BIND_STYLE style);
+// Puts a literal of its value in the place of each span. It gives null when a value can't be written there,
+// and then the connection's status tells why.
+RTDB_SYNTAX rtdb_with_literals(DBI_CONNECTION* connection, RTDB_TEXT& source, const DBI_PARAMS& values);

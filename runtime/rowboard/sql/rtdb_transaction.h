@@ -17,6 +17,9 @@ struct RTDB_TRAITS {
     DBI_BIND_STYLE bind_style = DBI_LITERALS;
 };
 
+// The text of a statement as the database got it, which `dberror` is given.
+using RTDB_SYNTAX = std::shared_ptr<const std::u16string>;
+
 // An open cursor or procedure.
 struct RTDB_STMT {
     enum Kind { Cursor, Procedure };
@@ -24,7 +27,7 @@ struct RTDB_STMT {
     Kind kind;
     std::u16string name;
     std::array<uint32_t, 2> identity;
-    std::u16string syntax;
+    RTDB_SYNTAX syntax;
     DbiConnectionPtr own;
     bool has_columns = false;    // There are none before late binding, and after the last set of rows.
     std::vector<DBI_TYPE> types; // The columns were last described as these.

@@ -70,6 +70,26 @@ bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& val
            (text && cell->type == OB_STRING && rtdb_overwrite_text(ctx, cell, *text));
 }
 
+// The same for what most variables of statements are: whole numbers, doubles and texts.
+bool read_common(const FnValue& value, DBI_PARAM& parameter) {
+    if (value.is_null())
+        return false;
+    switch (value.type()) {
+    case OB_LONG:
+        parameter.type = DBI_LONG;
+        parameter.value = int64_t{value.as<int32_t>()};
+        return true;
+    case OB_DOUBLE:
+        parameter.type = DBI_DOUBLE;
+        parameter.value = value.as<double>();
+        return true;
+    case OB_STRING: // This is the type of a new parameter.
+        parameter.value.emplace<std::u16string>(value.as<FnText>());
+        return true;
+    default: return false;
+    }
+}
+
 bool store_characters(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
     const OB_NARRAY* array = FnRef(ctx, variable).value().as<OB_NARRAY*>();
     std::vector<DbValue> items;
@@ -143,16 +163,15 @@ DBI_PARAM rtdb_parameter(const FnValue& value, uint16_t type) {
 }
 
 std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SLOT> variables) {
-    DBI_PARAMS parameters;
-    parameters.reserve(variables.size());
-    for (const OB_VALUE_SLOT& variable : variables) {
-        const FnValue value(ctx, &variable.node);
+    DBI_PARAMS parameters(variables.size());
+    for (size_t i = 0; i < variables.size(); ++i) {
+        const FnValue value(ctx, &variables[i].node);
         const uint16_t type = value.cell().type;
+        if (read_common(value, parameters[i]))
+            continue;
         if (rtdb_type_code(type) && (!value.cell().is_array() || type == OB_CHAR)) {
-            parameters.push_back(rtdb_parameter(value, type));
-        } else if (value.is_null() || value.type() == OB_ANY) { // This ANY has never had a value.
-            parameters.emplace_back();
-        } else {
+            parameters[i] = rtdb_parameter(value, type);
+        } else if (!value.is_null() && value.type() != OB_ANY) { // An ANY that has never had a value is one.
             _rt_formatted_error(ctx, errors::any_type_unfit, ot_get_class_name(ctx, ctx->curr_group, type));
             return std::nullopt;
         }
