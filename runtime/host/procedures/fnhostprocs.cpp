@@ -108,7 +108,10 @@ FN_ANSWER ole_control(const FN_CTLMESSAGE& message) {
             message.lparam == WM_CLOSE)
             ws_post(message.wparam, WM_CLOSE);
         break;
-    case WM_MOVE:
+    case WM_SHOWWINDOW:
+        if (!message.wparam)
+            FN_OleWindowHidden(ctl.context, ctl.hwnd);
+        break;
     case WM_SIZE: FN_OleControlPlaced(ctl); break;
     case FN_WM_OLE_NOTICE: FN_OleControlNotify(ctl, message.lparam); break;
     }

@@ -12,9 +12,8 @@ void update_ole_visible(FN_CTLDATA& ctl, uint32_t field) {
     if (custom && KXROI_ControlGetInvisibleAtRuntime(ctl))
         return ctl.fields().set_flag(field, false);
     FN_FieldUpdateVisible(ctl);
-    const bool visible = ctl.style & WS_VISIBLE;
-    if (custom || !visible)
-        KXROI_ControlDoVerb(ctl, visible ? KXROI_VERB_SHOW : KXROI_VERB_HIDE);
+    if (custom)
+        KXROI_ControlDoVerb(ctl, ctl.style & WS_VISIBLE ? KXROI_VERB_SHOW : KXROI_VERB_HIDE);
 }
 
 void apply_ole_setting(FN_CTLDATA& ctl, uint32_t field) {

@@ -7,22 +7,7 @@
 
 // --- Where it is active ------------------------------------------------------------------------------------
 
-// A custom control lies in the control's window, and so does an object that is active whenever it is visible:
-// it then moves and hides with the control. Any other object lies over it in the document window.
-bool KXOLECONTROL::lies_in_control() const {
-    return IsOCX() || HasStatus(OLEMISC_ACTIVATEWHENVISIBLE);
-}
-
-WsWindow KXOLECONTROL::in_place_parent() const {
-    return lies_in_control() ? Site()->GetControlWindow() : Site()->GetDocumentWindow();
-}
-
-std::pair<WsRect, WsRect> KXOLECONTROL::in_place_rects() const {
-    const WsRect position = Site()->GetPosRect();
-    if (lies_in_control())
-        return {WsRect::of(position.size()), WsRect::of(position.size())};
-    return {position, Site()->GetClipRect()};
-}
+// The object's window lies in the control's, so that it moves with that, and is hidden and covered with it.
 
 WsWindow KXOLECONTROL::InPlaceWindow() const {
     WsWindow window = 0;
@@ -44,7 +29,7 @@ public:
     using SiteObject<Interface>::SiteObject;
 
     int32_t GetWindow(WsWindow* out) override {
-        *out = WHICH == KXROI_BORDER::Frame ? site()->GetFrameWindow() : this->control_.in_place_parent();
+        *out = WHICH == KXROI_BORDER::Frame ? site()->GetFrameWindow() : site()->GetDocumentWindow();
         return *out ? S_OK : E_FAIL;
     }
     int32_t ContextSensitiveHelp(bool) override { return WHICH == KXROI_BORDER::Frame ? S_OK : E_NOTIMPL; }
@@ -65,7 +50,7 @@ public:
         const auto control = this->hold();
         control->in_place_.active_object = control->content_.object ? object : nullptr;
         WsWindow window = 0;
-        if (!control->lies_in_control() &&
+        if (!control->IsOCX() &&
             com_invoke(control->in_place_.active_object, &IOleWindow::GetWindow, &window) >= 0)
             ws_set_window_pos(window, WS_TO_TOP, {}, SWP_NOSIZE | SWP_NOMOVE);
         return S_OK;
@@ -121,7 +106,10 @@ class KXOLECONTROL::KXIOLEINPLACESITE final : public SiteObject<IOleInPlaceSite>
 public:
     using SiteObject::SiteObject;
 
-    int32_t GetWindow(WsWindow* out) override { return control_.sites_.document_window->GetWindow(out); }
+    int32_t GetWindow(WsWindow* out) override {
+        *out = control_.Site()->GetControlWindow();
+        return *out ? S_OK : E_FAIL;
+    }
     int32_t ContextSensitiveHelp(bool) override { return control_.is_document() ? S_OK : E_NOTIMPL; }
     int32_t CanInPlaceActivate() override {
         if (!control_.content_.object)
@@ -146,11 +134,11 @@ public:
     }
     int32_t GetWindowContext(ComWindowContext* out) override {
         const Counted<IROIControlSite> site = control_.Site();
-        const auto [position, clip] = control_.in_place_rects();
+        const WsRect place = site->GetPosRect();
         *out = {};
         if (!site->GetControlWindow())
             return E_FAIL;
-        *out = {control_.sites_.frame, control_.sites_.document_window, position, clip,
+        *out = {control_.sites_.frame, control_.sites_.document_window, place, place,
                 site->IsMDIFrame(),    site->GetFrameWindow()};
         return S_OK;
     }
@@ -173,8 +161,7 @@ public:
             return S_OK;
         const KXOLE_RAISED moving(control->is_moving_);
         control->Site()->OnPosRectChange(position);
-        const auto [granted, clip] = control->in_place_rects();
-        control->InPlaceSetObjectRects(granted, clip);
+        control->place_object();
         return S_OK;
     }
 };
@@ -282,7 +269,7 @@ intptr_t KXOLECONTROL::KXROI_OLEIPSubClass(WsWindow window, uint32_t number, uin
 }
 
 void KXOLECONTROL::SubClassIPWindow() {
-    const WsWindow window = lies_in_control() && !in_place_.subclassed ? InPlaceWindow() : 0;
+    const WsWindow window = !in_place_.subclassed ? InPlaceWindow() : 0;
     if (!ws_is_descendant(window, Site()->GetControlWindow()))
         return;
     if (!subclass_of(window))
@@ -311,6 +298,8 @@ std::optional<intptr_t> KXOLECONTROL::ReflectMessage(const WsMessage& message) {
 // --- Verbs -------------------------------------------------------------------------------------------------
 
 int32_t KXOLECONTROL::do_verb(int32_t verb, const WsMessage* message, WsWindow parent, const WsRect& place) {
+    if (is_deactivating_) // The focus that the object's window gives back mustn't wake it again.
+        return S_OK;
     const int32_t result =
         com_invoke(content_.object, &IOleObject::DoVerb, verb, message, sites_.client, parent, place);
     SubClassIPWindow();
@@ -320,7 +309,7 @@ int32_t KXOLECONTROL::do_verb(int32_t verb, const WsMessage* message, WsWindow p
 }
 
 int32_t KXOLECONTROL::DoVerb(int32_t verb) {
-    do_verb(verb, nullptr, in_place_parent(), in_place_rects().first);
+    do_verb(verb, nullptr, Site()->GetControlWindow(), Site()->GetPosRect());
     return 0;
 }
 
@@ -357,8 +346,9 @@ int32_t KXOLECONTROL::Activate(const KXROI_ACTIVATION& request) {
         return roi::bad_activation_kind;
     const int32_t verb = IsOCX() ? OLEIVERB_PROPERTIES : *KXROI_VerbOf(request);
     const auto attempt = [&] {
-        return request.window ? do_verb(verb, request.message, request.window, KXROI_PixelsOf(request.place))
-                              : do_verb(verb, request.message, in_place_parent(), in_place_rects().first);
+        return request.window
+                   ? do_verb(verb, request.message, request.window, KXROI_PixelsOf(request.place))
+                   : do_verb(verb, request.message, Site()->GetControlWindow(), Site()->GetPosRect());
     };
     UpdateObjectRect();
     int32_t result = attempt();
@@ -465,8 +455,12 @@ int32_t KXOLECONTROL::InPlaceResizeBorder(KXROI_BORDER window, const WsRect& bor
     const bool of_frame = window == KXROI_BORDER::Frame || !Site()->IsMDIFrame();
     com_invoke(in_place_.active_object, &IOleInPlaceActiveObject::ResizeBorder, border,
                of_frame ? sites_.frame : sites_.document_window, of_frame);
-    const auto [position, clip] = in_place_rects();
-    return InPlaceSetObjectRects(position, clip);
+    return place_object();
+}
+
+int32_t KXOLECONTROL::place_object() {
+    const WsRect place = Site()->GetPosRect();
+    return InPlaceSetObjectRects(place, place);
 }
 
 int32_t KXOLECONTROL::InPlaceSetObjectRects(const WsRect& position, const WsRect& clip) {

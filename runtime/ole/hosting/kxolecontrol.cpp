@@ -74,8 +74,8 @@ public:
         const WsSize size = control->natural_size();
         if (size.empty())
             return E_FAIL;
-        const auto [position, clip] = control->in_place_rects();
-        return control->InPlaceSetObjectRects(WsRect::at(position.origin(), size), clip) ? E_FAIL : S_OK;
+        return control->InPlaceSetObjectRects(WsRect::of(size), control->Site()->GetPosRect()) ? E_FAIL
+                                                                                               : S_OK;
     }
 };
 
@@ -296,9 +296,11 @@ int32_t KXOLECONTROL::UpdateLinksDialog() {
 
 void KXOLECONTROL::activate_when_visible() {
     const bool wants_it = HasStatus(OLEMISC_ACTIVATEWHENVISIBLE) && !HasStatus(OLEMISC_INVISIBLEATRUNTIME);
-    if ((wants_it || is_document()) && in_user_mode() && in_place_parent() && com_run(content_.object) >= 0)
-        do_verb(is_document() ? OLEIVERB_SHOW : OLEIVERB_INPLACEACTIVATE, nullptr, in_place_parent(),
-                in_place_rects().first);
+    const Counted<IROIControlSite> site = Site();
+    if ((wants_it || is_document()) && in_user_mode() && site->GetControlWindow() &&
+        com_run(content_.object) >= 0)
+        do_verb(is_document() ? OLEIVERB_SHOW : OLEIVERB_INPLACEACTIVATE, nullptr, site->GetControlWindow(),
+                site->GetPosRect());
 }
 
 void KXOLECONTROL::tear_down() {

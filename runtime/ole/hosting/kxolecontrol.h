@@ -273,10 +273,7 @@ private:
     int32_t push_extent();
     void on_view_change();
 
-    bool lies_in_control() const;
-    // The window in which the object is active, and its place and clip there.
-    WsWindow in_place_parent() const;
-    std::pair<WsRect, WsRect> in_place_rects() const;
+    int32_t place_object(); // It fills the control.
     int32_t do_verb(int32_t verb, const WsMessage* message, WsWindow parent, const WsRect& place);
     int32_t show_property_frame();
     int32_t set_menu(WsMenu shared, const ComMenuWidths* widths, WsWindow object);

@@ -134,9 +134,8 @@ int32_t KXOLECONTROL::push_extent() {
     const WsSize size = held_.rect.size();
     com_run(object);
     com_invoke(object, &IOleObject::SetExtent, DVASPECT_CONTENT, com_pixels_to_extent(size));
-    const auto [position, clip] = in_place_rects();
-    InPlaceSetObjectRects(position, clip);
-    com_invoke(held_.view, &IOleDocumentView::SetRect, position);
+    place_object();
+    com_invoke(held_.view, &IOleDocumentView::SetRect, held_.rect);
     if (IsOCX() && natural_size() != size)
         return roi::extent_refused;
     com_invoke(object, &IOleObject::Update);

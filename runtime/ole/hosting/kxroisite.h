@@ -39,9 +39,8 @@ public:
     virtual WsWindow GetFrameWindow() { return 0; }
     virtual bool IsMDIFrame() { return false; }
 
-    // Both lie in the document window. The first is the control's client area.
-    virtual WsRect GetPosRect() { return {}; }
-    virtual WsRect GetClipRect() { return {}; }
+    virtual WsRect GetPosRect() { return {}; }  // the control's client area, where its object lies
+    virtual WsRect GetClipRect() { return {}; } // what the object's own tools leave of the document window
 
     virtual WsColor GetForeColor() { return ws_color(COLOR_WINDOW); }
     virtual WsColor GetBackColor() { return ws_color(COLOR_WINDOW); }

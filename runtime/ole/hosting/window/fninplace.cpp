@@ -119,7 +119,7 @@ bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry) {
 }
 
 void FN_OleWindowHidden(COB_THIS* ctx, WsWindow window) {
-    if (ws_is_descendant(active_control(ctx, 0), window))
+    if (const WsWindow active = active_control(ctx, 0); active == window || ws_is_descendant(active, window))
         FN_OleDeactivateInPlace(ctx, window);
 }
 

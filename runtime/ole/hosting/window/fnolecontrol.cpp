@@ -242,10 +242,8 @@ void FN_OleControlActivate(FN_CTLDATA& ctl) {
 }
 
 void FN_OleControlTakeFocus(FN_CTLDATA& ctl) {
-    const bool lies_in_control =
-        ctl.is(classes::olecustomcontrol) ||
-        (control_of(ctl) && ws_is_descendant(control_of(ctl)->InPlaceWindow(), ctl.hwnd));
-    if (lies_in_control && ask(ctl, KXROI_ControlGetOKToSetFocus))
+    const bool is_live = ctl.is(classes::olecustomcontrol) || FN_OleControlIsActive(ctl);
+    if (is_live && ask(ctl, KXROI_ControlGetOKToSetFocus))
         KXROI_ControlUIActivate(control_of(ctl));
 }
 

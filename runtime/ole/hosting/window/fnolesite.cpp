@@ -67,9 +67,7 @@ public:
         return frame && frame->kind == FN_WNDKIND::Frame;
     }
 
-    WsRect GetPosRect() override {
-        return ws_map_rect(ctl_->hwnd, GetDocumentWindow(), ws_client_rect(ctl_->hwnd));
-    }
+    WsRect GetPosRect() override { return ws_client_rect(ctl_->hwnd); }
     WsRect GetClipRect() override {
         return without(ws_client_rect(GetDocumentWindow()), state().document_border);
     }
@@ -102,12 +100,14 @@ public:
     void OnUIDeactivate() override { FN_OleSetInPlaceActive(*ctl_, false); }
     void OnInPlaceWindowFocus(bool has_focus) override { FN_OleControlNoteFocus(*ctl_, has_focus); }
 
+    // An object that only wants another size leaves its corner at 0, 0. Else it names a place in the document
+    // window.
     void OnPosRectChange(const WsRect& position) override {
         using Class = fields::omcontrol;
         const WsRect outer = ws_rect_in_parent(ctl_->hwnd), inner = GetPosRect();
-        const WsPoint corner = position.origin() == WsPoint{}
-                                   ? outer.origin()
-                                   : outer.origin() + position.origin() - inner.origin();
+        const WsPoint from = ws_map_rect(ctl_->hwnd, GetDocumentWindow(), inner).origin();
+        const WsPoint corner =
+            position.origin() == WsPoint{} ? outer.origin() : outer.origin() + position.origin() - from;
         store(Class::x, corner.x, corner.y);
         store(Class::width, position.width() + outer.width() - inner.width(),
               position.height() + outer.height() - inner.height());
