@@ -27,6 +27,7 @@ struct Subject {
     std::string values = "";
     // These count only when the control is made, change its size for good, or need a component that it lacks.
     std::string left_out = "";
+    std::string changes = ""; // The window's open event does this to the control `it`.
 };
 
 void PrintTo(const Subject& subject, std::ostream* out) {
@@ -52,8 +53,11 @@ protected:
                                                              : "integer width = 400\ninteger height = 288\n";
         compile(
             {{u"w_a.win", "global type w_a from window\ninteger width = 600\ninteger height = 500\nend type\n"
-                          "type first from listbox within w_a\ninteger taborder = 1\nend type\n"
-                          "type it from " +
+                          "event open\n" +
+                              subject.changes +
+                              "\nend event\n"
+                              "type first from listbox within w_a\ninteger taborder = 1\nend type\n"
+                              "type it from " +
                               subject.ancestor + " within w_a\n" + place + subject.values + "\nend type\n"}});
     }
 
@@ -229,7 +233,7 @@ TEST_P(EveryField, AreShownTogetherAsInAFreshControl) {
 const std::string WORDS = "string text = \"345\"\nlong backcolor = 16777215\n";
 const std::string ITEMS = "string item[] = {\"12\", \"one\", \"two\"}\nlong backcolor = 16777215\n";
 const std::string RANGE = "integer maxposition = 100\ninteger position = 50\n";
-const std::string PICTURES = "textsize facename picturewidth pictureheight picturemaskcolor";
+const std::string PICTURES = "picturewidth pictureheight picturemaskcolor";
 
 const Subject SUBJECTS[] = {
     {"checkbox", WORDS + "boolean threestate = true"},
@@ -278,6 +282,64 @@ const Subject SUBJECTS[] = {
 };
 
 INSTANTIATE_TEST_SUITE_P(, EveryField, testing::ValuesIn(SUBJECTS),
+                         [](const auto& tested) { return tested.param.ancestor; });
+
+class ChangedControl : public Updates, public testing::WithParamInterface<Subject> {};
+
+// What functions and the user have done to a control stands in no field, or only in some.
+TEST_P(ChangedControl, StaysAsItIsWhenItsFieldsGetTheValuesThatTheyHave) {
+    declare(GetParam());
+    OB_OBJECT* live = open(make());
+    const Appearance before = appearance_of(live);
+    for (const OB_VAR_INFO& field : fields_of(control_of(live).instance, GetParam().left_out)) {
+        SCOPED_TRACE(shr_to_utf8(field.name));
+        const Value value = read(control_of(live), field.index);
+        assign(live, field.index, another_value(field, value));
+        assign(live, field.index, value);
+        const Appearance after = appearance_of(live);
+        EXPECT_EQ(after.facts, before.facts);
+        EXPECT_TRUE(after.picture == before.picture);
+    }
+}
+
+const std::string RED_PICTURE =
+    "byte red[] = {71,73,70,56,57,97,1,0,1,0,128,0,0,255,0,0,0,0,255,44,0,0,0,0,1,0,1,0,0,2,2,68,1,0,59}\n"
+    "it.SetPicture(Blob(red))";
+const std::string LONGER_LIST =
+    "integer item\nfor item = 1 to 20\nit.AddItem(\"added \" + String(item))\nnext\nit.SelectItem(9)";
+const std::string PICTURED_LIST =
+    "it.AddPicture(\"Open!\")\nit.AddItem(\"added\", 1)\nit.AddItem(\"last\", 1)\nit.SelectItem(2)";
+
+const Subject CHANGED[] = {
+    {"picture", "string picturename = \"Open!\"", "picturename originalsize", RED_PICTURE},
+    {"singlelineedit", WORDS, "textcase", "it.SelectText(2, 1)\nit.ReplaceText(\"typed\")"},
+    {"multilineedit", WORDS, "text textcase",
+     "it.ReplaceText(\"a~r~nb~r~nc~r~nd~r~ne~r~nf~r~ng~r~nh\")\nit.Scroll(2)"},
+    {"editmask", "long backcolor = 16777215", "hscrollbar vscrollbar autohscroll autovscroll",
+     "it.SetMask(numericmask!, \"#,##0\")\nit.text = \"1234\""},
+    {"listbox", ITEMS, "sorted", LONGER_LIST + "\nit.SetTop(7)"},
+    {"picturelistbox", "", "", PICTURED_LIST},
+    {"dropdownlistbox", ITEMS, "", LONGER_LIST},
+    {"dropdownpicturelistbox", "", "", PICTURED_LIST},
+    {"listview", "long backcolor = 16777215\nlistviewview view = listviewreport!", "sorttype",
+     "it.AddSmallPicture(\"Open!\")\nit.AddColumn(\"one\", left!, 150)\nit.AddColumn(\"two\", right!, 100)\n"
+     "it.AddItem(\"b\", 1)\nit.AddItem(\"a\", 1)"},
+    {"treeview", "long backcolor = 16777215", "sorttype",
+     "long root\nit.AddPicture(\"Open!\")\nroot = it.InsertItemLast(0, \"root\", 1)\n"
+     "it.InsertItemLast(root, \"b\", 1)\nit.InsertItemLast(root, \"a\", 1)\nit.ExpandItem(root)"},
+    {"monthcalendar", "integer maxselectcount = 7", "autosize",
+     "it.SetDateLimits(2003-01-01, 2005-12-31)\nit.SetToday(2004-02-02)\n"
+     "it.SetSelectedRange(2004-02-10, 2004-02-12)\nit.SetBoldDate(2004-02-20, true)"},
+    {"datepicker", "", "valueset", "it.SetValue(2004-02-01, 12:00:00)"},
+    {"hprogressbar", "integer maxposition = 100", "maxposition position",
+     "it.SetRange(0, 500)\nit.OffsetPos(200)"},
+    {"htrackbar", RANGE, "", "it.SetSelectionRange(20, 40)"},
+    {"graph", "", "", "it.AddSeries(\"s\")\nit.AddData(1, 5, \"a\")\nit.AddData(1, 3, \"b\")"},
+    {"richtextedit", "", "", "it.ReplaceText(\"typed\")"},
+    {"picturehyperlink", "string picturename = \"Open!\"", "picturename originalsize", RED_PICTURE},
+};
+
+INSTANTIATE_TEST_SUITE_P(, ChangedControl, testing::ValuesIn(CHANGED),
                          [](const auto& tested) { return tested.param.ancestor; });
 
 // Whatever can be seen through a control has to follow what lies behind it.

@@ -356,7 +356,7 @@ TEST_F(ViewsTest, DatePickerIsTypedIntoAndDropsDown) {
     click(calendar);
     EXPECT_FALSE(ws_is_window(calendar));
     ws_send(picker, DTM_SETFORMAT, 0, ws_address(u"ddd d MMM 'at' h:mm tt"));
-    EXPECT_EQ(ws_window_text(picker), u"Wed 15 Feb at 3:04 PM");
+    EXPECT_EQ(ws_window_text(picker), u"Thu 16 Feb at 3:04 PM");
 }
 
 TEST_F(ViewsTest, TimePickerSpinsWhileItsArrowIsHeld) {

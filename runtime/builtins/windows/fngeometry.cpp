@@ -40,24 +40,17 @@ int16_t move(FN_CTLDATA& ctl, int16_t x, int16_t y) {
     } else if (ws_is_maximized(ctl.hwnd)) {
         return -1;
     } else {
-        ctl.x = place.x;
-        ctl.y = place.y;
         ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::at(place, {}),
                           SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
     return 1;
 }
 
-void fit_contents(FN_CTLDATA& ctl, WsSize size) {
-    if (ctl.is(classes::picture, classes::picturehyperlink)) {
-        ctl.width = size.width;
-        ctl.height = size.height;
-        FN_OwnerResize(ctl);
-    } else if (ctl.is(classes::picturebutton, classes::animation)) {
+void fit_contents(FN_CTLDATA& ctl) {
+    if (ctl.is(classes::picture, classes::picturehyperlink, classes::picturebutton, classes::animation))
         FN_OwnerInit(ctl);
-    } else if (ctl.is(classes::olecustomcontrol)) {
+    else if (ctl.is(classes::olecustomcontrol))
         KXROI_ControlSetResizeFlag(ctl, true);
-    }
 }
 
 void resize_window(FN_CTLDATA& ctl, WsSize size) {
@@ -66,7 +59,7 @@ void resize_window(FN_CTLDATA& ctl, WsSize size) {
     ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     if (!ctl.alive() || ctl.is(classes::window))
         return;
-    fit_contents(ctl, size);
+    fit_contents(ctl);
     ws_invalidate(ctl.hwnd);
     if (!repainted)
         FN_CtlRedrawNotify(ctl.hwnd);

@@ -35,7 +35,6 @@ uint32_t show_command(const FN_CTLDATA& ctl) {
 void show_window(FN_CTLDATA& ctl, bool visible) {
     const uint32_t command = visible ? show_command(ctl) : SW_HIDE;
     ctl.fields().set_flag(fields::graphicobject::visible, visible);
-    ctl.style = visible ? ctl.style | WS_VISIBLE : ctl.style & ~WS_VISIBLE;
     if (visible)
         ws_bring_to_top(ctl.hwnd);
     if (ctl.state<FN_USER_OBJECT_STATE>().is_tab_page) {
@@ -63,7 +62,7 @@ bool show_or_hide(COB_THIS* ctx, OB_OBJECT* object, bool visible) {
 }
 
 int16_t set_redraw(FN_CTLDATA& ctl, bool on) {
-    if (!(ctl.style & WS_VISIBLE))
+    if (!(ws_style(ctl.hwnd) & WS_VISIBLE))
         return -1;
     ctl.send(WM_SETREDRAW, on);
     if (on)
@@ -117,13 +116,12 @@ int16_t set_picture(FN_CTLDATA& ctl, FnBytes bytes) {
     std::optional<WsPicture> image = WsPicture::from_bytes(ws_bytes_of(bytes));
     if (!image)
         return -1;
-    auto& picture = ctl.data<FN_PICTURE_DATA>();
-    const WsSize size = picture.original_size ? image->own_size() : ws_client_rect(ctl.hwnd).size();
+    const bool original_size = ctl.data<FN_PICTURE_DATA>().original_size;
+    const WsSize size = original_size ? image->own_size() : ws_client_rect(ctl.hwnd).size();
     image->set_size(size);
     FN_OwnerFree(ctl);
     ctl.state<FN_PICTURE_STATE>().image = std::move(image);
-    picture.name.clear();
-    if (picture.original_size)
+    if (original_size)
         ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER);
     ws_invalidate(ctl.hwnd, WsErase::No);
     FN_CtlRedrawNotify(ctl.hwnd);

@@ -23,21 +23,19 @@ std::optional<ShrDateTime> shown_value(FN_CTLDATA& ctl) {
 }
 
 void store_value(FN_CTLDATA& ctl, const ShrDateTime& value) {
-    ctl.data<FN_DATE_PICKER_DATA>().value = value;
     ctl.fields().set_moment(fields::datepicker::value, value);
+    FN_FieldGetRefresh(ctl);
 }
 
 // The part that is null stays as it is.
 int16_t set_value(FN_CTLDATA& ctl, Moment date, Moment time) {
-    ShrDateTime& stored = ctl.data<FN_DATE_PICKER_DATA>().value;
+    const ShrDateTime& stored = ctl.data<FN_DATE_PICKER_DATA>().value;
     const ShrDateTime day = date.null ? stored : date.value;
     const ShrDateTime clock = time.null ? stored : time.value;
     const WsSystemTime wanted = ws_system_time(shr_datetime_set(
         day.year(), day.month(), day.day, clock.hour, clock.minute, clock.second, clock.microsecond));
-    if ((date.null && time.null) || !ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &wanted)) {
-        stored = shown_value(ctl).value_or(stored);
+    if ((date.null && time.null) || !ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &wanted))
         return PICKER_REFUSED;
-    }
     store_value(ctl, ws_date_time(wanted));
     return PICKER_DONE;
 }

@@ -11,7 +11,8 @@ namespace {
 // The player is always visible, so that it shows whenever the control does.
 uint32_t player_style(FN_CTLDATA& ctl) {
     const auto& data = ctl.data<FN_ANIMATION_DATA>();
-    return WS_CHILD | WS_VISIBLE | (ctl.style & WS_DISABLED) | (data.transparent ? ACS_TRANSPARENT : 0) |
+    return WS_CHILD | WS_VISIBLE | (ws_style(ctl.hwnd) & WS_DISABLED) |
+           (data.transparent ? ACS_TRANSPARENT : 0) |
            (data.auto_play && FN_RtActive(ctl.context) ? ACS_AUTOPLAY : 0);
 }
 
@@ -22,7 +23,7 @@ void open_clip(FN_CTLDATA& ctl) {
         state.size = ws_client_rect(state.player).size();
     if (data.original_size)
         return;
-    state.size = ctl.rect().size();
+    state.size = ws_window_rect(ctl.hwnd).size();
     ws_set_style(state.player, ws_style(state.player) | ACS_CENTER);
     ws_set_window_pos(state.player, 0, WsRect::of(state.size),
                       SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
@@ -38,9 +39,10 @@ void FN_AnimationInit(FN_CTLDATA& ctl) {
     } else {
         player = ws_create_window({.class_name = WS_ANIMATE_CLASS,
                                    .style = player_style(ctl),
-                                   .rect = WsRect::of(ctl.rect().size()),
+                                   .rect = WsRect::of(ws_window_rect(ctl.hwnd).size()),
                                    .parent = ctl.hwnd});
     }
+    ctl.state<FN_ANIMATION_STATE>().name = ctl.data<FN_ANIMATION_DATA>().name;
     if (!ctl.data<FN_ANIMATION_DATA>().name.empty())
         open_clip(ctl);
     FN_CtlSetTip(ctl, ctl.data<FN_ANIMATION_DATA>().tip);

@@ -7,6 +7,7 @@
 struct FN_ANIMATION_STATE {
     WsWindow player = 0; // It is made once, and ends with the control's window.
     WsSize size;         // of the clip, or of the control when the clip is centred in it
+    std::u16string name; // of the file that was opened
 };
 
 // Closes the clip, and opens the one that the class data names.

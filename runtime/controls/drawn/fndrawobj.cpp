@@ -3,6 +3,7 @@
 #include "builtins/values/fnunits.h"
 #include "controls/drawn/fnpicture.h"
 #include "host/creation/fncontrol.h"
+#include "host/events/fnstore.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -20,11 +21,6 @@ uint32_t place_field(const FN_CTLDATA& ctl) {
 }
 uint32_t size_field(const FN_CTLDATA& ctl) {
     return place_field(ctl) + 2;
-}
-
-void store_units(const FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
-    ctl.fields().set_integer(first_field, FN_ConvertUnits(across, FN_X_PIXELS_TO_UNITS));
-    ctl.fields().set_integer(first_field + 1, FN_ConvertUnits(down, FN_Y_PIXELS_TO_UNITS));
 }
 
 WsPoint read_pixels(const FN_CTLDATA& ctl, uint32_t first_field) {
@@ -170,7 +166,7 @@ void FN_DrawObjMove(FN_CTLDATA& ctl, WsPoint place, bool write_fields) {
     if (place == WsPoint{ctl.x, ctl.y})
         return;
     if (write_fields)
-        store_units(ctl, place_field(ctl), place.x, place.y);
+        FN_CtlStorePixels(ctl, place_field(ctl), place.x, place.y);
     change(ctl, [&] {
         ctl.x = place.x;
         ctl.y = place.y;
@@ -181,7 +177,7 @@ void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields) {
     if (size == WsSize{ctl.width, ctl.height})
         return;
     if (write_fields)
-        store_units(ctl, size_field(ctl), size.width, size.height);
+        FN_CtlStorePixels(ctl, size_field(ctl), size.width, size.height);
     change(ctl, [&] {
         ctl.width = size.width;
         ctl.height = size.height;

@@ -71,10 +71,7 @@ bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item) {
 // clang-format on
 
 void FN_OwnerResize(FN_CTLDATA& ctl) {
-    if (!ctl.data<FN_PICTURE_DATA>().name.empty())
-        FN_OwnerInit(ctl);
-    else if (std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image)
-        image->set_size({ctl.width, ctl.height});
+    FN_OwnerInit(ctl);
 }
 
 bool FN_WindowDrawItem(WsWindow window, const WsDrawItem& item) {
@@ -102,8 +99,12 @@ void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text) {
     const WsWindow touched = ctl.is(inkpicture) ? ws_first_child(ctl.hwnd) : ctl.hwnd;
     const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, touched, ws_client_rect(ctl.hwnd),
                              text.c_str()};
-    if (!text.empty())
-        ws_send(FN_GetTooltipWindow(frame), TTM_ADDTOOL, 0, ws_address(&tool));
-    else if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))
-        ws_send(info->tooltip, TTM_DELTOOL, 0, ws_address(&tool));
+    if (text.empty()) {
+        if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))
+            ws_send(info->tooltip, TTM_DELTOOL, 0, ws_address(&tool));
+        return;
+    }
+    const WsWindow tips = FN_GetTooltipWindow(frame);
+    if (!ws_send(tips, TTM_UPDATETIPTEXT, 0, ws_address(&tool))) // It changes a tip that is being shown, too.
+        ws_send(tips, TTM_ADDTOOL, 0, ws_address(&tool));
 }

@@ -9,7 +9,7 @@
 KX_API void FN_OwnerInit(FN_CTLDATA& ctl);
 void FN_OwnerFree(FN_CTLDATA& ctl);
 
-// Fits the image of a picture control to the size that its descriptor now has.
+// Fits the image of a picture control to the size that the control now has.
 void FN_OwnerResize(FN_CTLDATA& ctl);
 
 // Draws the control, or one of its items, into the item's rectangle. False when it is not the engine's to

@@ -30,10 +30,8 @@ std::optional<WsPicture> load(COB_THIS* ctx, std::u16string name, WsSize size) {
 
 void fit(FN_CTLDATA& ctl, WsSize image, int32_t border) {
     const WsSize size = WsRect::of(image).inset(-border).size();
-    if (size == ctl.rect().size())
+    if (size == ws_window_rect(ctl.hwnd).size())
         return;
-    ctl.width = size.width;
-    ctl.height = size.height;
     ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     FN_CtlStoreSize(ctl, fields::dragobject::width);
 }
@@ -56,22 +54,32 @@ void paint_behind_image(FN_CTLDATA& ctl, const WsDrawItem& item) {
 
 } // namespace
 
+const std::u16string& FN_PictureName(const FN_CTLDATA& ctl) {
+    const auto& data = ctl.data<FN_PICTURE_DATA>();
+    return ctl.is(classes::picturebutton) && !ws_is_enabled(ctl.hwnd) ? data.disabled_name : data.name;
+}
+
 void FN_PictureLoad(FN_CTLDATA& ctl) {
-    FN_PictureFree(ctl);
     const auto& data = ctl.data<FN_PICTURE_DATA>();
     const bool is_button = ctl.is(classes::picturebutton);
     const int32_t border = is_button ? FN_PICTURE_BUTTON_BORDER : 0;
     const WsRect room = ws_client_rect(ctl.hwnd).inset(border);
-    std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
-    image = load(ctl.context, is_button && ctl.style & WS_DISABLED ? data.disabled_name : data.name,
-                 data.original_size ? WsSize{} : room.size());
+    const WsSize size = data.original_size ? WsSize{} : room.size();
+    auto& [image, name] = ctl.state<FN_PICTURE_STATE>();
+    if (image && name.empty()) {
+        image->set_size(size);
+    } else {
+        FN_PictureFree(ctl);
+        name = FN_PictureName(ctl);
+        image = load(ctl.context, name, size);
+    }
     FN_CtlSetTip(ctl, data.tip);
     if (data.original_size && image && (is_button || room.empty())) // Other controls keep a declared size.
         fit(ctl, image->own_size(), border);
 }
 
 void FN_PictureFree(FN_CTLDATA& ctl) {
-    if (std::exchange(ctl.state<FN_PICTURE_STATE>().image, std::nullopt))
+    if (std::exchange(ctl.state<FN_PICTURE_STATE>(), {}).image)
         ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
 }
 

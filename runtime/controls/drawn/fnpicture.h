@@ -10,9 +10,14 @@ constexpr int32_t FN_PICTURE_BUTTON_BORDER = 3; // between a button's edge and i
 // It lies in the class extension.
 struct FN_PICTURE_STATE {
     std::optional<WsPicture> image;
+    std::u16string name; // by which it was loaded; empty for one that a script has set
 };
 
-// The image that the class data names takes the place of the one before. A button may change its size.
+// The file or stock picture that the fields name for the present. A disabled button has one of its own.
+const std::u16string& FN_PictureName(const FN_CTLDATA& ctl);
+
+// The image that the fields name takes the place of the one before; one that a script has set stays, and is
+// fitted to the control. A button may change its size.
 void FN_PictureLoad(FN_CTLDATA& ctl);
 void FN_PictureFree(FN_CTLDATA& ctl);
 

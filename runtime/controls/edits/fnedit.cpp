@@ -4,6 +4,7 @@
 
 #include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
+#include "h/obhost.h"
 #include "host/creation/fncontrol.h"
 #include "host/events/fnstore.h"
 #include "numbers/classes.h"
@@ -124,8 +125,7 @@ int16_t set_mask(FN_CTLDATA& edit, enums::maskdatatype type, FnText lent) {
     const bool accepted = shr_editmask_set_mask(edit.hwnd, mask.c_str(), static_cast<uint32_t>(type));
     edit.fields().set_choice(fields::editmask::maskdatatype, type);
     edit.fields().set_text(fields::editmask::mask, mask);
-    edit.data<FN_EDIT_MASK_DATA>().type = type;
-    edit.data<FN_EDIT_MASK_DATA>().mask = mask;
+    FN_FieldGetRefresh(edit);
     if (accepted)
         FN_CtlStoreTextField(edit, fields::editmask::text, ws_window_text(edit.hwnd));
     return fn_status(accepted);
@@ -168,22 +168,9 @@ int16_t get_data(FN_CTLDATA& edit, FnRef variable) {
     return fn_status(store_moment(variable, type, std::get<ShrDateTime>(*value)));
 }
 
-// The calendar takes the place of spin buttons.
 int16_t set_drop_down(FN_CTLDATA& edit, bool on) {
-    using Class = fields::editmask;
-    auto& mask = edit.data<FN_EDIT_MASK_DATA>();
-    if (on == edit.fields().flag(Class::dropdowncalendar))
-        return 1;
-    if (on && edit.fields().flag(Class::spin)) {
-        mask.spin = false;
-        edit.fields().set_flag(Class::spin, false);
-        shr_editmask_op_643(edit.hwnd);
-    }
-    mask.drop_down_calendar = on;
-    edit.fields().set_flag(Class::dropdowncalendar, on);
-    shr_editmask_op_1030(edit.hwnd);
-    if (on)
-        shr_editmask_op_1029(edit.hwnd);
+    edit.fields().set_flag(fields::editmask::dropdowncalendar, on);
+    FN_FieldUpdate(edit.context, edit.instance.get(), fields::editmask::dropdowncalendar, 0);
     return 1;
 }
 

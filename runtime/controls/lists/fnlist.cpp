@@ -101,6 +101,12 @@ void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& list) {
     list.send(LB_SETHORIZONTALEXTENT, widest_item(list, {.tab_stops = stops.in_pixels(font)}) + MARGINS);
 }
 
+void FN_ListMeasure(FN_CTLDATA& list) {
+    FN_ListFitPictures(list);
+    if (list.style & WS_HSCROLL)
+        FN_IsDropDown(list) ? FN_DropDownSetWidth(list) : FN_ListBoxSetHorizontalExtent(list);
+}
+
 int32_t FN_ListBoxHitTestAtCursor(FN_CTLDATA& list) {
     const intptr_t height = list.send(LB_GETITEMHEIGHT);
     if (height <= 0)

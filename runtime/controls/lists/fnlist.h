@@ -36,5 +36,8 @@ std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
 void FN_DropDownSetWidth(FN_CTLDATA& list);
 void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& list);
 
+// The items fit again after a change of their font, their pictures or the scroll bars.
+void FN_ListMeasure(FN_CTLDATA& list);
+
 // The item, counted from 1, on which the pointer was at the last message; -1 beyond the last one.
 int32_t FN_ListBoxHitTestAtCursor(FN_CTLDATA& list);

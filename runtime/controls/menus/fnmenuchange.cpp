@@ -124,9 +124,9 @@ void switch_over(FN_CTLDATA& window, const Bar& old, const Bar& bar) {
 void store_menu_object(FN_CTLDATA& window, OB_OBJECT* object) {
     if (!window.instance)
         return;
-    std::u16string& name = window.data<FN_WINDOW_DATA>().menu_name;
-    name = object ? ob_get_obinst_class_name(window.context, object) : u"";
-    window.fields().set_text(Window::menuname, name);
+    window.fields().set_text(Window::menuname,
+                             object ? ob_get_obinst_class_name(window.context, object) : u"");
+    FN_FieldGetRefresh(window);
     ob_set_obinst_field(window.context, window.instance.get(), Window::menuid, object);
 }
 

@@ -51,7 +51,7 @@ WsTabItem describe(FN_CTLDATA& page, uint32_t mask, int32_t image = WS_NO_IMAGE)
             .selected_back_color = FN_ResMapColor(data.tab_back_color),
             .text_color = FN_ResMapColor(data.tab_text_color),
             .tip = WsTextBuffer::to_set(data.tip.c_str()),
-            .disabled = (page.style & WS_DISABLED) != 0,
+            .disabled = !page.fields().flag(Page::enabled),
             .visible = page.fields().flag(Page::visible)};
 }
 
@@ -96,7 +96,6 @@ uint32_t mask_for(uint32_t field) {
 // --- The page in front -------------------------------------------------------------------------------------
 
 void show_page(FN_CTLDATA& page, bool shown) {
-    page.style = shown ? page.style | WS_VISIBLE : page.style & ~WS_VISIBLE;
     ws_show_window(page.hwnd, shown ? SW_SHOW : SW_HIDE);
 }
 

@@ -60,18 +60,17 @@ UisAppearance docking_appearance(const FN_FIELDS& window) {
 
 WsWindow create_window_object(FN_CTLDATA& ctl, WsCreation creation) {
     FN_WINDOW_CREATION record = {ctl.shared_from_this()};
-    auto& window = ctl.data<FN_WINDOW_DATA>();
-    if (FN_RtActive(ctl.context)) {
-        if (OB_OBJECT* menu = FN_ResetUnnamedObject(ctl.context, ctl.instance.get()))
-            FN_MenuAttach(ctl.context, menu, record);
-        window.menu_name = ctl.fields().text(fields::window::menuname);
-    }
+    OB_OBJECT* menu =
+        FN_RtActive(ctl.context) ? FN_ResetUnnamedObject(ctl.context, ctl.instance.get()) : nullptr;
+    if (menu)
+        FN_MenuAttach(ctl.context, menu, record);
     if (!ctl.instance)
         return 0;
 
     creation.parameter = &record;
     creation.ex_style = ctl.exStyle;
     creation.style &= ~WS_VISIBLE;
+    const auto& window = ctl.data<FN_WINDOW_DATA>();
     FN_FitStylesToType(window.type, &creation.style, &creation.ex_style);
     creation.rect =
         WsRect::at({ctl.x, ctl.y}, FN_RealWindowSize({ctl.width, ctl.height}, creation.style,
@@ -137,6 +136,13 @@ WsWindow create_engine_control(const WsCreation& creation) {
     return ws_create_window(creation);
 }
 
+WsWindow create_rich_text(FN_CTLDATA& ctl, WsCreation creation) {
+    FN_RICH_TEXT_DATA settings = ctl.data<FN_RICH_TEXT_DATA>();
+    FN_RtcLoad();
+    creation.parameter = &settings;
+    return create_engine_control(creation);
+}
+
 WsWindow create_control(FN_CTLDATA& ctl, WsCreation creation) {
     switch (ctl.classId) {
     case classes::mdiclient: return create_mdi_client(ctl, creation);
@@ -144,10 +150,7 @@ WsWindow create_control(FN_CTLDATA& ctl, WsCreation creation) {
     case classes::userobject: return create_user_object(ctl, creation);
     case classes::rowboard:
     case classes::datastore: return create_engine_control(creation);
-    case classes::richtextedit:
-        FN_RtcLoad();
-        creation.parameter = &ctl.data<FN_RICH_TEXT_DATA>();
-        return create_engine_control(creation);
+    case classes::richtextedit: return create_rich_text(ctl, creation);
     case classes::tab:
         creation.parameter = reinterpret_cast<void*>(uintptr_t{ctl.data<FN_TABINFO>().tab_style});
         break;

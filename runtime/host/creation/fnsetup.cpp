@@ -6,6 +6,7 @@
 #include "controls/tabs/fntab.h"
 #include "controls/views/fnlistview.h"
 #include "host/creation/fncontrol.h"
+#include "host/events/fnstore.h"
 #include "host/run/fnsession.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -18,6 +19,7 @@
 #include "ws/controls/text/ws_edit_mask.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/controls/views/ws_tree_view.h"
+#include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
 #include "ws/ws_scroll.h"
@@ -77,14 +79,22 @@ void FN_CheckBoxInit(FN_CTLDATA& ctl) {
         ctl.send(BM_SETCHECK, box.third_state ? BST_INDETERMINATE : BST_CHECKED);
 }
 
+// An edit for capitals has put its text into them.
+void store_letters(FN_CTLDATA& ctl) {
+    if (ctl.style & (ES_UPPERCASE | ES_LOWERCASE))
+        FN_CtlStoreTextField(ctl, fields::singlelineedit::text, ws_window_text(ctl.hwnd));
+}
+
 void FN_SingleLineEditInit(FN_CTLDATA& ctl) {
     FN_CtlApplyLimit(ctl);
+    store_letters(ctl);
     if (ctl.style & WS_DISABLED)
         ws_enable_window(ctl.hwnd, false);
 }
 
 void FN_MultiLineEditInit(FN_CTLDATA& ctl) {
     FN_CtlApplyLimit(ctl);
+    store_letters(ctl);
     FN_CtlApplyTabStops(ctl);
     scroll_to_reading_side(ctl);
 }
@@ -285,6 +295,7 @@ void FN_TreeViewApplyColors(FN_CTLDATA& ctl) {
     ctl.send(TVM_SETTEXTCOLOR, 0, FN_ResMapColor(ctl.textColor));
     ctl.send(TVM_SETBKCOLOR, 0, is_clear ? WS_NO_COLOR : FN_ResMapColor(ctl.backColor));
     ctl.send(TVM_SETCLEAR, is_clear);
+    ws_invalidate_frame(ctl.hwnd); // It has the background too.
 }
 
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text) {

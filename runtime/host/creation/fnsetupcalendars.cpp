@@ -64,30 +64,31 @@ void FN_CtlApplyCalendarColors(FN_CTLDATA& ctl) {
 void FN_DatePickerApplyFormat(FN_CTLDATA& ctl) {
     using enum enums::datetimeformat;
     const auto& picker = ctl.data<FN_DATE_PICKER_DATA>();
-    if (picker.format != dtfcustom) {
+    const bool is_custom = picker.format == dtfcustom && !picker.custom_format.empty();
+    if (!is_custom) {
         const uint32_t bits = picker.format == dtfshortdate ? DTS_SHORTDATEFORMAT
                               : picker.format == dtftime    ? DTS_TIMEFORMAT
                                                             : DTS_LONGDATEFORMAT;
         ws_set_style(ctl.hwnd,
                      (ws_style(ctl.hwnd) & ~DTS_FORMATMASK) | bits | (picker.up_down ? DTS_UPDOWN : 0));
     }
-    ctl.send(DTM_SETFORMAT, 0, picker.format == dtfcustom ? picker.custom_format.c_str() : nullptr);
+    ctl.send(DTM_SETFORMAT, 0, is_custom ? picker.custom_format.c_str() : nullptr);
 }
 
 void FN_DatePickerApplyRange(FN_CTLDATA& ctl) {
     constexpr ShrDateTime EARLIEST = shr_datetime_set(1800, 1, 1, 0, 0, 0, 0);
     constexpr ShrDateTime LATEST = shr_datetime_set(2999, 12, 31, 0, 0, 0, 0);
-    auto& picker = ctl.data<FN_DATE_PICKER_DATA>();
+    const FN_DATE_PICKER_DATA picker = ctl.data<FN_DATE_PICKER_DATA>();
     const ShrDateTime first = within(picker.minimum, EARLIEST, LATEST);
     const ShrDateTime last = within(picker.maximum, EARLIEST, LATEST);
     const WsTimeRange range = {ws_system_time(first), ws_system_time(last)};
     ctl.send(DTM_SETRANGE, GDTR_MIN | GDTR_MAX, &range);
     const ShrDateTime kept = within(picker.value, first, last);
     if (shr_date_days_between(kept, picker.value)) {
-        picker.value = kept;
         ctl.fields().set_moment(fields::datepicker::value, kept);
+        FN_FieldGetRefresh(ctl);
     }
-    const WsSystemTime value = ws_system_time(picker.value);
+    const WsSystemTime value = ws_system_time(kept);
     ctl.send(DTM_SETSYSTEMTIME, GDT_VALID, &value);
 }
 
@@ -98,16 +99,14 @@ void FN_MonthCalAutoSize(FN_CTLDATA& ctl) {
         return;
     const bool has_edge = ctl.borderKind == enums::border::lowered || ctl.borderKind == enums::border::raised;
     const int32_t edges = has_edge ? 2 * WS_EDGE_WIDTH : 0;
-    ctl.width = least.width() + 2 * WS_BORDER_WIDTH + edges;
-    ctl.height = least.height() + edges;
-    ws_set_window_pos(ctl.hwnd, 0, ctl.rect(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    const WsSize size = {least.width() + 2 * WS_BORDER_WIDTH + edges, least.height() + edges};
+    ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     ws_invalidate(ctl.hwnd);
     FN_CtlRedrawNotify(ctl.hwnd);
 }
 
-void FN_DatePickerCalendarFont(FN_CTLDATA& ctl) {
+static void install_calendar_font(FN_CTLDATA& ctl, WsLogFont description) {
     constexpr int32_t POINTS_PER_INCH = 72;
-    WsLogFont description = ctl.data<FN_DATE_PICKER_DATA>().calendar_font;
     description.height =
         -((std::abs(description.height) * WS_DENSITY_DOWN + POINTS_PER_INCH / 2) / POINTS_PER_INCH);
     WsOwned font(ws_create_font(description));
@@ -117,9 +116,13 @@ void FN_DatePickerCalendarFont(FN_CTLDATA& ctl) {
     ctl.state<CalendarFont>().font = std::move(font);
 }
 
+void FN_DatePickerCalendarFont(FN_CTLDATA& ctl) {
+    install_calendar_font(ctl, ctl.data<FN_DATE_PICKER_DATA>().calendar_font);
+}
+
 void FN_DatePickerCalendarFace(FN_CTLDATA& ctl) {
-    WsLogFont& font = ctl.data<FN_DATE_PICKER_DATA>().calendar_font;
+    WsLogFont font = ctl.data<FN_DATE_PICKER_DATA>().calendar_font;
     if (!ws_face_has_charset(font.face(), font.charset))
         font.charset = DEFAULT_CHARSET;
-    FN_DatePickerCalendarFont(ctl);
+    install_calendar_font(ctl, font);
 }

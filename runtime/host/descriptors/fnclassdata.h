@@ -1,6 +1,6 @@
-// The class data of descriptors: what the fillers read for one family of controls, and the updaters keep up
-// to date. It is reached as `ctl.data<FN_BUTTON_DATA>()`, and a class has every record that names it. Graphs
-// have theirs in fngraphdata.h.
+// The class data of descriptors: what the fillers read for one family of controls. It is reached as
+// `ctl.data<FN_BUTTON_DATA>()`, and a class has every record that names it. Graphs have theirs in
+// fngraphdata.h.
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
@@ -21,9 +21,8 @@ struct FN_PICTURE_SET {
 // --- Containers --------------------------------------------------------------------------------------------
 
 struct FN_WINDOW_DATA {
-    std::u16string menu_name;
+    std::u16string menu_name; // A blank one is as good as none.
     enums::windowtype type;
-    enums::windowstate state;
     bool center;
 };
 

@@ -107,14 +107,14 @@ FN_CTLREF FN_FieldGetWN(COB_THIS* ctx, OB_OBJECT* instance) {
 }
 
 bool FN_FieldGetRefresh(FN_CTLDATA& ctl) {
-    ctl.classData.renew();
+    FN_ClassData(ctl).renew();
     return FN_FieldGetDispatch(ctl);
 }
 
 void FN_CtlDataFree(FN_CTLDATA& ctl) {
     FN_OwnerFree(ctl);
     ctl.classExt.renew();
-    ctl.classData.renew();
+    FN_ClassData(ctl).renew();
 }
 
 void FN_FieldGetPosition(FN_CTLDATA& ctl, uint32_t x) {
@@ -205,7 +205,8 @@ FN_FILLER::FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_
     ctl_.className = class_name;
     ctl_.style = style | bits_if(Control::visible, WS_VISIBLE);
     ctl_.exStyle = 0;
-    FN_FieldGetPosition(ctl_, Control::x);
+    if (!ctl_.hwnd)
+        FN_FieldGetPosition(ctl_, Control::x);
     FN_FieldGetDragInfo(ctl_);
     if (!ctl_.is(classes::inkedit, classes::inkpicture))
         ctl_.tabOrder = integer(Control::taborder);

@@ -103,9 +103,11 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
 
     // What the fillers read from the instance.
     std::u16string className;
-    uint32_t style = 0; // Drawing objects use WS_VISIBLE alone.
+    uint32_t style = 0; // The window knows what it has for the present. Drawing objects use WS_VISIBLE alone.
     uint32_t exStyle = 0;
-    int32_t x = 0; // These four are pixels in the parent. A line has its two ends here.
+    // These four are pixels in the parent. A control is made with them, and a refresh leaves them alone while
+    // it has a window, which knows its present place. A line has its two ends here.
+    int32_t x = 0;
     int32_t y = 0;
     int32_t width = 0;
     int32_t height = 0;
@@ -140,14 +142,15 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     bool openedByScript = false; // Its instance is then destroyed with it.
     bool freed = false;
 
-    // The class data (fnclassdata.h) is what the fields say, and a refresh renews it. The class extension is
-    // whatever any code keeps with the live control, under a type of its own whose destructor cleans up.
-    FN_RECORDS classData;
+    // The class extension is whatever any code keeps with the live control, under a type of its own whose
+    // destructor cleans up.
     FN_RECORDS classExt;
 
+    // The class data (fnclassdata.h) is what the fields say. Whoever has another value for a field stores it
+    // there, and refreshes the descriptor.
     template <class Record>
-    Record& data() {
-        return classData.get<Record>();
+    const Record& data() const {
+        return classData_.get<Record>();
     }
     template <class Record>
     Record& state() {
@@ -170,6 +173,11 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     intptr_t send(uint32_t number, uintptr_t wparam, Record* record) const {
         return send(number, wparam, reinterpret_cast<intptr_t>(record));
     }
+
+private:
+    friend FN_RECORDS& FN_ClassData(FN_CTLDATA& ctl); // It is for the fillers (fnfillers.h).
+
+    mutable FN_RECORDS classData_; // A record that no filler has written is empty.
 };
 
 // --- Filling -----------------------------------------------------------------------------------------------
@@ -188,14 +196,8 @@ KX_API bool FN_FieldGetRefresh(FN_CTLDATA& ctl);
 // Ends what the class keeps for the live control, and with it the class data.
 KX_API void FN_CtlDataFree(FN_CTLDATA& ctl);
 
-// The readers that the updaters share with the fillers. Each takes the number of the first of its fields.
+// Reads place and size from four fields, of which it takes the first.
 void FN_FieldGetPosition(FN_CTLDATA& ctl, uint32_t x);
-void FN_FieldGetColors(FN_CTLDATA& ctl, uint32_t text_color);
-void FN_FieldGetPointer(FN_CTLDATA& ctl, uint32_t pointer);
-void FN_FieldGetDragInfo(FN_CTLDATA& ctl);
-std::u16string FN_FieldGetIconName(const FN_FIELDS& fields, uint32_t icon);
-WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size);
-WsLogFont FN_FieldGetCalendarFont(const FN_FIELDS& fields, uint32_t text_size);
 
 constexpr int32_t FN_NO_FONT = -1;
 constexpr int32_t FN_INVISIBLE = 100; // the greatest transparency

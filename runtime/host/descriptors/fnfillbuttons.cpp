@@ -20,7 +20,7 @@ FN_FILLER fill_checkable(FN_CTLDATA& ctl) {
     in.style_if(Class::righttoleft, BS_RIGHT);
     in.ex_style_if(Class::righttoleft, WS_EX_RTLREADING);
     ctl.borderKind = deep_border(in, Class::borderstyle, enums::border::noborder);
-    ctl.data<FN_CHECK_DATA>().checked = in.flag(Class::checked);
+    FN_ClassData(ctl).get<FN_CHECK_DATA>().checked = in.flag(Class::checked);
     return in;
 }
 
@@ -33,7 +33,7 @@ void FN_FieldGetCheckBox(FN_CTLDATA& ctl) {
         ctl.style |= in.flag(Class::automatic) ? BS_AUTO3STATE : BS_3STATE;
     else
         ctl.style |= in.flag(Class::automatic) ? BS_AUTOCHECKBOX : BS_CHECKBOX;
-    ctl.data<FN_CHECK_DATA>().third_state = in.flag(Class::thirdstate);
+    FN_ClassData(ctl).get<FN_CHECK_DATA>().third_state = in.flag(Class::thirdstate);
 }
 
 void FN_FieldGetRadioButton(FN_CTLDATA& ctl) {
@@ -45,7 +45,7 @@ void FN_FieldGetCommandButton(FN_CTLDATA& ctl) {
     using Class = fields::commandbutton;
     const FN_FILLER in(ctl, WS_BUTTON_CLASS, FN_CONTROL_STYLE);
     in.read_common<Class>();
-    auto& button = ctl.data<FN_BUTTON_DATA>();
+    auto& button = FN_ClassData(ctl).get<FN_BUTTON_DATA>();
     button = {in.flag(Class::cancel), in.flag(Class::default_), in.flag(Class::flatstyle)};
     ctl.style |= button.flat ? BS_OWNERDRAW : button.is_default ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON;
 }
@@ -57,7 +57,7 @@ void FN_FieldGetPictureButton(FN_CTLDATA& ctl) {
     FN_FieldGetColors(ctl, Class::textcolor);
 
     const FN_FIELDS in = ctl.fields();
-    auto& picture = ctl.data<FN_PICTURE_DATA>();
+    auto& picture = FN_ClassData(ctl).get<FN_PICTURE_DATA>();
     picture.name = in.text(Class::picturename);
     picture.disabled_name = in.text(Class::disabledname);
     picture.text_across = in.choice_up_to(Class::htextalign, enums::alignment::right);
@@ -83,7 +83,7 @@ void FN_FieldGetStaticText(FN_CTLDATA& ctl) {
     in.read_border<Class>();
     in.style_if(Class::righttoleft, BS_RIGHT);
     in.ex_style_if(Class::righttoleft, FN_EX_READS_RIGHT);
-    ctl.data<FN_STATIC_DATA>() = {
+    FN_ClassData(ctl).get<FN_STATIC_DATA>() = {
         .alignment = in.alignment(Class::alignment),
         .fill_pattern = in.choice<enums::fillpattern>(Class::fillpattern),
         .border_color = in.color(Class::bordercolor),
@@ -91,7 +91,7 @@ void FN_FieldGetStaticText(FN_CTLDATA& ctl) {
         .disabled_look = in.flag(Class::disabledlook),
     };
     if (ctl.is(classes::statichyperlink))
-        ctl.data<FN_LINK_DATA>().url = in.text(fields::statichyperlink::url);
+        FN_ClassData(ctl).get<FN_LINK_DATA>().url = in.text(fields::statichyperlink::url);
 }
 
 void FN_FieldGetPicture(FN_CTLDATA& ctl) {
@@ -99,7 +99,7 @@ void FN_FieldGetPicture(FN_CTLDATA& ctl) {
     const FN_FILLER in(ctl, WS_BUTTON_CLASS, DRAWN_STYLE);
     in.read_common<Class>();
     in.read_border<Class>();
-    auto& picture = ctl.data<FN_PICTURE_DATA>();
+    auto& picture = FN_ClassData(ctl).get<FN_PICTURE_DATA>();
     picture.name = in.text(Class::picturename);
     picture.original_size = in.flag(Class::originalsize);
     picture.map_3d_colors = in.flag(Class::map3dcolors);
@@ -107,7 +107,7 @@ void FN_FieldGetPicture(FN_CTLDATA& ctl) {
     picture.focus_rectangle = in.flag(Class::focusrectangle);
     picture.tip = in.text(Class::korvtiptext);
     if (ctl.is(classes::picturehyperlink))
-        ctl.data<FN_LINK_DATA>().url = in.text(fields::picturehyperlink::url);
+        FN_ClassData(ctl).get<FN_LINK_DATA>().url = in.text(fields::picturehyperlink::url);
 }
 
 void FN_FieldGetAnimation(FN_CTLDATA& ctl) {
@@ -115,7 +115,7 @@ void FN_FieldGetAnimation(FN_CTLDATA& ctl) {
     const FN_FILLER in(ctl, WS_BUTTON_CLASS, DRAWN_STYLE);
     in.read_common<Class>();
     in.read_border<Class>();
-    ctl.data<FN_ANIMATION_DATA>() = {
+    FN_ClassData(ctl).get<FN_ANIMATION_DATA>() = {
         .name = in.text(Class::animationname),
         .tip = in.text(Class::korvtiptext),
         .original_size = in.flag(Class::originalsize),

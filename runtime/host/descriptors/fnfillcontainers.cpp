@@ -1,6 +1,7 @@
 // The fillers of windows, user objects, tabs, the MDI client, Rowboards and DataStores.
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnfillers.h"
+#include "shr/files/shr_cut.h"
 #include "ws/controls/tabs/ws_tab.h"
 #include "ws/ws_mdi.h"
 
@@ -58,7 +59,8 @@ uint32_t tab_position_style(enums::tabposition position) {
 void FN_FieldGetWindow(FN_CTLDATA& ctl) {
     using Class = fields::window;
     const FN_FIELDS in = ctl.fields();
-    FN_FieldGetPosition(ctl, Class::x);
+    if (!ctl.hwnd)
+        FN_FieldGetPosition(ctl, Class::x);
     FN_FieldGetPointer(ctl, Class::pointer);
     ctl.text = in.text(Class::title);
     ctl.bringToTop = in.flag(Class::bringtotop);
@@ -69,24 +71,23 @@ void FN_FieldGetWindow(FN_CTLDATA& ctl) {
     const bool pops_up = type == enums::windowtype::popup || type == enums::windowtype::response;
     ctl.className = pops_up ? FN_POPUP_CLASS : FN_WINDOW_CLASS;
     ctl.style |= pops_up ? WS_POPUP : type == enums::windowtype::child ? WS_CHILD : 0;
-    ctl.data<FN_WINDOW_DATA>() = {
-        .menu_name = in.text(Class::menuname),
+    FN_ClassData(ctl).get<FN_WINDOW_DATA>() = {
+        .menu_name = std::u16string(shr_str_trim(in.text(Class::menuname), false)),
         .type = type,
-        .state = in.choice<enums::windowstate>(Class::windowstate),
         .center = in.flag(Class::center),
     };
-    ctl.data<FN_ICON_DATA>().name = FN_FieldGetIconName(in, Class::icon);
-    ctl.data<FN_SCROLL_DATA>() = scroll_steps<Class>(in);
+    FN_ClassData(ctl).get<FN_ICON_DATA>().name = FN_FieldGetIconName(in, Class::icon);
+    FN_ClassData(ctl).get<FN_SCROLL_DATA>() = scroll_steps<Class>(in);
 }
 
 void FN_FieldGetUserObject(FN_CTLDATA& ctl) {
     using Class = fields::userobject;
     const FN_FILLER in(ctl, FN_USER_OBJECT_CLASS, 0);
-    auto& object = ctl.data<FN_USER_OBJECT_DATA>();
+    auto& object = FN_ClassData(ctl).get<FN_USER_OBJECT_DATA>();
     object.type = in.choice<enums::userobjects>(Class::objecttype);
     if (object.type == enums::userobjects::customvisual) {
         ctl.style |= CONTAINER_STYLE;
-        ctl.data<FN_SCROLL_DATA>() = scroll_steps<Class>(in);
+        FN_ClassData(ctl).get<FN_SCROLL_DATA>() = scroll_steps<Class>(in);
     } else {
         ctl.style |= in.long_value(Class::style);
         ctl.style |= object.type == enums::userobjects::vbxvisual ? FN_CONTROL_STYLE | WS_TABSTOP : 0;
@@ -123,7 +124,7 @@ void FN_FieldGetTab(FN_CTLDATA& ctl) {
     in.style_if(Class::focusonbuttondown, TCS_FOCUSONBUTTONDOWN);
     const enums::alignment alignment = in.alignment(Class::alignment);
     ctl.style |= alignment == enums::alignment::left ? TCS_FORCELABELLEFT : 0;
-    ctl.data<FN_TABINFO>() = {
+    FN_ClassData(ctl).get<FN_TABINFO>() = {
         .tab_style = tab_position_style(in.choice<enums::tabposition>(Class::tabposition)) |
                      (alignment == enums::alignment::right ? TCS_LABEL_RIGHT : 0) |
                      in.bits_if(Class::boldselectedtext, TCS_BOLD_SELECTION) |
@@ -153,14 +154,14 @@ void FN_FieldGetRB(FN_CTLDATA& ctl) {
     in.style_if(Class::livescroll, FN_ROWBOARD_DATA::LIVE_SCROLLING);
     in.style_if(Class::righttoleft, FN_ROWBOARD_DATA::RIGHT_TO_LEFT);
     in.ex_style_if(Class::righttoleft, FN_EX_RIGHT_TO_LEFT);
-    auto& board = ctl.data<FN_ROWBOARD_DATA>();
+    auto& board = FN_ClassData(ctl).get<FN_ROWBOARD_DATA>();
     board.data_object = in.text(Class::dataobject);
     board.toolbar_activation = in.integer(Class::richtexttoolbaractivation);
-    ctl.data<FN_ICON_DATA>().name = FN_FieldGetIconName(in, Class::icon);
+    FN_ClassData(ctl).get<FN_ICON_DATA>().name = FN_FieldGetIconName(in, Class::icon);
 }
 
 void FN_FieldGetDS(FN_CTLDATA& ctl) {
     ctl.className = FN_ROWBOARD_CLASS;
     ctl.style = CONTAINER_STYLE | FN_ROWBOARD_DATA::DATA_STORE;
-    ctl.data<FN_ROWBOARD_DATA>().data_object = ctl.fields().text(fields::datastore::dataobject);
+    FN_ClassData(ctl).get<FN_ROWBOARD_DATA>().data_object = ctl.fields().text(fields::datastore::dataobject);
 }

@@ -26,7 +26,7 @@ FN_FILLER fill_edit(FN_CTLDATA& ctl, uint32_t style, uint32_t right_to_left) {
                  : letters == enums::textcase::lower ? ES_LOWERCASE
                                                      : 0;
 
-    auto& edit = ctl.data<FN_EDIT_DATA>();
+    auto& edit = FN_ClassData(ctl).get<FN_EDIT_DATA>();
     edit.limit = in.integer(Class::limit);
     edit.display_only = in.flag(Class::displayonly);
     return in;
@@ -37,7 +37,7 @@ FN_FILLER fill_ink(FN_CTLDATA& ctl) {
     const FN_FILLER in(ctl, WS_BUTTON_CLASS, FN_CONTROL_STYLE | BS_OWNERDRAW);
     in.read_common<Class>();
     in.read_border<Class>();
-    ctl.data<FN_PEN_DATA>() = {
+    FN_ClassData(ctl).get<FN_PEN_DATA>() = {
         .ignore_pressure = in.flag(Class::ignorepressure),
         .antialiased = in.flag(Class::inkantialiased),
         .color = in.color(Class::inkcolor),
@@ -63,7 +63,7 @@ void FN_FieldGetMultiLineEdit(FN_CTLDATA& ctl) {
     in.style_if(Class::vscrollbar, WS_VSCROLL);
     in.style_if(Class::autovscroll, ES_AUTOVSCROLL);
     ctl.style |= alignment_style(in.alignment(Class::alignment));
-    auto& edit = ctl.data<FN_EDIT_DATA>();
+    auto& edit = FN_ClassData(ctl).get<FN_EDIT_DATA>();
     edit.tab_stops = in.tab_stops(Class::tabstop);
     edit.ignore_default_button = in.flag(Class::ignoredefaultbutton);
 }
@@ -75,9 +75,9 @@ void FN_FieldGetEditMask(FN_CTLDATA& ctl) {
     ctl.style |= ES_AUTOVSCROLL | ES_AUTOHSCROLL;
 
     const FN_FIELDS in = ctl.fields();
-    if (in.flag(Class::spin))
+    if (!ctl.hwnd && in.flag(Class::spin)) // Of a live control the updater knows which was assigned last.
         in.set_flag(Class::dropdowncalendar, false);
-    auto& mask = ctl.data<FN_EDIT_MASK_DATA>();
+    auto& mask = FN_ClassData(ctl).get<FN_EDIT_MASK_DATA>();
     mask.type = in.choice<enums::maskdatatype>(Class::maskdatatype);
     mask.mask = in.text(Class::mask);
     mask.auto_skip = in.flag(Class::autoskip);
@@ -100,7 +100,7 @@ void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl) {
     FN_FieldGetPointer(ctl, Class::init_pointer);
     ctl.backColor = in.color(Class::init_backcolor);
     ctl.textColor = in.color(Class::init_inputfieldbackcolor);
-    ctl.data<FN_RICH_TEXT_DATA>() = {
+    FN_ClassData(ctl).get<FN_RICH_TEXT_DATA>() = {
         .input_field_back_color = FN_ResMapColor(ctl.textColor),
         .back_color = FN_IsTransparent(ctl.backColor) ? ctl.backColor : FN_ResMapColor(ctl.backColor),
         .horizontal_bar = in.flag(Class::init_hscrollbar),
@@ -131,10 +131,10 @@ void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl) {
 void FN_FieldGetInkEdit(FN_CTLDATA& ctl) {
     using Class = fields::inkedit;
     const FN_FILLER in = fill_ink<Class>(ctl);
-    auto& edit = ctl.data<FN_EDIT_DATA>();
+    auto& edit = FN_ClassData(ctl).get<FN_EDIT_DATA>();
     edit.limit = in.integer(Class::limit);
     edit.display_only = in.flag(Class::displayonly);
-    ctl.data<FN_INK_EDIT_DATA>() = {
+    FN_ClassData(ctl).get<FN_INK_EDIT_DATA>() = {
         .factoid = in.text(Class::factoid),
         .mode = in.choice<enums::inkmode>(Class::inkmode),
         .insert_as_text = in.flag(Class::insertastext),
@@ -149,7 +149,7 @@ void FN_FieldGetInkEdit(FN_CTLDATA& ctl) {
 void FN_FieldGetInkPicture(FN_CTLDATA& ctl) {
     using Class = fields::inkpicture;
     const FN_FILLER in = fill_ink<Class>(ctl);
-    ctl.data<FN_INK_PICTURE_DATA>() = {
+    FN_ClassData(ctl).get<FN_INK_PICTURE_DATA>() = {
         .auto_erase = in.flag(Class::autoerase),
         .collection_mode = in.choice<enums::inkcollectionmode>(Class::collectionmode),
         .dynamic_rendering = in.flag(Class::dynamicrendering),

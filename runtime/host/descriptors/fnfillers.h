@@ -5,9 +5,20 @@
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 
+inline FN_RECORDS& FN_ClassData(FN_CTLDATA& ctl) {
+    return ctl.classData_;
+}
+
 // Runs the filler of the descriptor's class; false when it has none.
 bool FN_FieldGetDispatch(FN_CTLDATA& ctl);
 
+// The readers that several share. Each takes the number of the first of its fields.
+void FN_FieldGetColors(FN_CTLDATA& ctl, uint32_t text_color);
+void FN_FieldGetPointer(FN_CTLDATA& ctl, uint32_t pointer);
+void FN_FieldGetDragInfo(FN_CTLDATA& ctl);
+std::u16string FN_FieldGetIconName(const FN_FIELDS& fields, uint32_t icon);
+WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size);
+WsLogFont FN_FieldGetCalendarFont(const FN_FIELDS& fields, uint32_t text_size);
 uint8_t FN_PitchAndFamily(enums::fontpitch pitch, enums::fontfamily family);
 
 void FN_FieldGetWindow(FN_CTLDATA& ctl);

@@ -33,7 +33,7 @@ FN_DRAWING_DATA& fill_drawing(FN_CTLDATA& ctl, uint32_t place) {
     const FN_FIELDS in = ctl.fields();
     FN_FieldGetPosition(ctl, place);
     ctl.style = in.flag(Class::visible) ? WS_VISIBLE : 0;
-    auto& drawing = ctl.data<FN_DRAWING_DATA>();
+    auto& drawing = FN_ClassData(ctl).get<FN_DRAWING_DATA>();
     drawing.line_thickness = FN_ConvertUnits(in.integer(Class::linethickness), FN_Y_UNITS_TO_PIXELS);
     drawing.line_style = in.choice<enums::linestyle>(Class::linestyle);
     drawing.line_color = in.color(Class::linecolor);
@@ -109,7 +109,7 @@ void FN_FieldGetGraph(FN_CTLDATA& ctl) {
     in.read_border<Class>();
     ctl.text = in.text(Class::title);
     const uint32_t pie = in.object(Class::piedispattr) ? Class::piedispattr : Class::legenddispattr;
-    ctl.data<FN_GRAPH_DATA>() = {
+    FN_ClassData(ctl).get<FN_GRAPH_DATA>() = {
         .type = in.integer(Class::graphtype),
         .render_3d = in.flag(Class::render3d),
         .shade_color = in.color(Class::shadecolor),
@@ -131,7 +131,7 @@ void FN_FieldGetGraph(FN_CTLDATA& ctl) {
         .category_sort = graph_sort(in, Class::categorysort),
         .plot_null_data = in.integer(Class::plotnulldata),
     };
-    ctl.data<FN_GRAPH_PARTS>() = graph_parts(in);
+    FN_ClassData(ctl).get<FN_GRAPH_PARTS>() = graph_parts(in);
 }
 
 void FN_FieldGetOleControl(FN_CTLDATA& ctl) {
@@ -139,7 +139,7 @@ void FN_FieldGetOleControl(FN_CTLDATA& ctl) {
     using Document = fields::olecontrol;
     using Custom = fields::olecustomcontrol;
     const FN_FILLER in(ctl, WS_BUTTON_CLASS, FN_CONTROL_STYLE | WS_CLIPCHILDREN | BS_OWNERDRAW);
-    auto& ole = ctl.data<FN_OLE_DATA>();
+    auto& ole = FN_ClassData(ctl).get<FN_OLE_DATA>();
     ole.focus_rectangle = in.flag(Both::focusrectangle);
     ole.is_drag_target = in.flag(Both::isdragtarget);
     ole.binary_key = in.text(Both::binarykey);
@@ -158,7 +158,7 @@ void FN_FieldGetOleControl(FN_CTLDATA& ctl) {
         in.read_common<Custom>();
         in.read_border<Custom>();
         ole.alignment = in.alignment(Custom::alignment);
-        ctl.data<FN_BUTTON_DATA>() = {in.flag(Custom::cancel), in.flag(Custom::default_), false};
+        FN_ClassData(ctl).get<FN_BUTTON_DATA>() = {in.flag(Custom::cancel), in.flag(Custom::default_), false};
     }
 }
 

@@ -23,8 +23,9 @@ FN_LIST_DATA& fill_list(FN_CTLDATA& ctl, const FN_FILLER& in) {
     in.style_if(Class::hscrollbar, WS_HSCROLL);
     in.style_if(Class::vscrollbar, WS_VSCROLL);
     in.ex_style_if(Class::righttoleft, FN_EX_RIGHT_TO_LEFT);
-    auto& list = ctl.data<FN_LIST_DATA>();
-    list.items = in.texts(Class::item);
+    auto& list = FN_ClassData(ctl).get<FN_LIST_DATA>();
+    if (!ctl.hwnd) // There may be thousands, and only a new control asks for them.
+        list.items = in.texts(Class::item);
     if (list.items.size() == 1 && list.items.front().empty())
         list.items.clear();
     return list;
@@ -57,7 +58,7 @@ void FN_FieldGetDropDownListBox(FN_CTLDATA& ctl) {
                                              : CBS_DROPDOWNLIST;
     in.style_if(Class::autohscroll, CBS_AUTOHSCROLL);
     in.style_if(Class::sorted, CBS_SORT);
-    ctl.data<FN_EDIT_DATA>().limit = in.integer(Class::limit);
+    FN_ClassData(ctl).get<FN_EDIT_DATA>().limit = in.integer(Class::limit);
     if (ctl.is(classes::dropdownpicturelistbox)) {
         ctl.style |= CBS_OWNERDRAWFIXED | CBS_HASSTRINGS;
         fill_pictures<fields::dropdownpicturelistbox>(list, in);
@@ -93,10 +94,12 @@ void FN_FieldGetListView(FN_CTLDATA& ctl) {
     in.style_unless(Class::scrolling, LVS_NOSCROLL);
     in.style_unless(Class::hideselection, LVS_SHOWSELALWAYS);
 
-    auto& list = ctl.data<FN_LIST_DATA>();
-    list.items = in.texts(Class::item);
-    list.picture_indexes = picture_indexes(in, Class::itempictureindex);
-    ctl.data<FN_LVINFO>() = {
+    auto& list = FN_ClassData(ctl).get<FN_LIST_DATA>();
+    if (!ctl.hwnd) {
+        list.items = in.texts(Class::item);
+        list.picture_indexes = picture_indexes(in, Class::itempictureindex);
+    }
+    FN_ClassData(ctl).get<FN_LVINFO>() = {
         .delete_items = in.flag(Class::deleteitems),
         .fixed_locations = in.flag(Class::fixedlocations),
         .sort_type = in.choice<enums::grsorttype>(Class::sorttype),
@@ -129,7 +132,7 @@ void FN_FieldGetTreeView(FN_CTLDATA& ctl) {
     in.style_if(Class::fullrowselect, TVS_FULLROWSELECT);
     in.style_unless(Class::hideselection, TVS_SHOWSELALWAYS);
     in.style_unless(Class::tooltips, TVS_NOTOOLTIPS);
-    ctl.data<FN_TREE_DATA>() = {
+    FN_ClassData(ctl).get<FN_TREE_DATA>() = {
         .indent = in.integer(Class::indent),
         .delete_items = in.flag(Class::deleteitems),
         .sort_type = in.choice<enums::grsorttype>(Class::sorttype),

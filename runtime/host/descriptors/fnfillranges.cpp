@@ -1,5 +1,4 @@
 // The fillers of progress bars, scroll bars, track bars, the month calendar and the date picker.
-#include "host/creation/fncontrol.h"
 #include "host/descriptors/fnfillers.h"
 #include "ws/controls/dates/ws_date_picker.h"
 #include "ws/controls/ranges/ws_progress_bar.h"
@@ -12,8 +11,8 @@ template <class Class>
 FN_FILLER fill_range(FN_CTLDATA& ctl, const char16_t* class_name, uint32_t style) {
     const FN_FILLER in(ctl, class_name, FN_CONTROL_STYLE | style);
     in.read_common<Class>();
-    ctl.data<FN_RANGE_DATA>() = {in.integer(Class::minposition), in.integer(Class::maxposition),
-                                 in.integer(Class::position)};
+    FN_ClassData(ctl).get<FN_RANGE_DATA>() = {in.integer(Class::minposition), in.integer(Class::maxposition),
+                                              in.integer(Class::position)};
     return in;
 }
 
@@ -21,13 +20,13 @@ template <class Class>
 void fill_progress_bar(FN_CTLDATA& ctl, uint32_t direction) {
     const FN_FILLER in = fill_range<Class>(ctl, WS_PROGRESS_BAR_CLASS, direction);
     in.style_if(Class::smoothscroll, PBS_SMOOTH);
-    ctl.data<FN_PROGRESS_DATA>().step = in.integer(Class::setstep);
+    FN_ClassData(ctl).get<FN_PROGRESS_DATA>().step = in.integer(Class::setstep);
 }
 
 template <class Class>
 void fill_scroll_bar(FN_CTLDATA& ctl, uint32_t direction, uint32_t standard_size) {
     const FN_FILLER in = fill_range<Class>(ctl, WS_SCROLL_BAR_CLASS, direction);
-    ctl.data<FN_SCROLL_BAR_DATA>().standard_size = in.flag(standard_size);
+    FN_ClassData(ctl).get<FN_SCROLL_BAR_DATA>().standard_size = in.flag(standard_size);
     ctl.style |= ctl.transparency > 0 ? WS_DISABLED : 0;
 }
 
@@ -40,7 +39,7 @@ void fill_track_bar(FN_CTLDATA& ctl, uint32_t direction) {
     ctl.style |= TICK_STYLES[static_cast<size_t>(ticks)];
     in.style_if(Class::slidersize, TBS_FIXEDLENGTH);
     in.style_unless(Class::slider, TBS_NOTHUMB);
-    ctl.data<FN_TRACK_BAR_DATA>() = {
+    FN_ClassData(ctl).get<FN_TRACK_BAR_DATA>() = {
         .tick_frequency = in.integer(Class::tickfrequency),
         .page_size = in.integer(Class::pagesize),
         .line_size = in.integer(Class::linesize),
@@ -54,7 +53,7 @@ FN_FILLER fill_dated(FN_CTLDATA& ctl, const char16_t* class_name, uint32_t style
     in.read_common<Class>();
     in.read_border<Class>();
     in.ex_style_if(Class::righttoleft, WS_EX_LAYOUTRTL);
-    auto& calendar = ctl.data<FN_CALENDAR_DATA>();
+    auto& calendar = FN_ClassData(ctl).get<FN_CALENDAR_DATA>();
     calendar.first_day = in.choice<enums::weekday>(Class::firstdayofweek);
     calendar.today_section = in.flag(Class::todaysection);
     calendar.today_circle = in.flag(Class::todaycircle);
@@ -101,18 +100,17 @@ void FN_FieldGetMonthCalendar(FN_CTLDATA& ctl) {
     in.style_unless(Class::todaysection, MCS_NOTODAY);
     in.style_unless(Class::todaycircle, MCS_NOTODAYCIRCLE);
     in.style_if(Class::weeknumbers, MCS_WEEKNUMBERS);
-    auto& calendar = ctl.data<FN_CALENDAR_DATA>();
+    auto& calendar = FN_ClassData(ctl).get<FN_CALENDAR_DATA>();
     calendar.title_text_color = in.color(Class::titletextcolor);
     calendar.trailing_text_color = in.color(Class::trailingtextcolor);
     calendar.month_back_color = in.color(Class::monthbackcolor);
     calendar.title_back_color = in.color(Class::titlebackcolor);
-    ctl.data<FN_MONTH_CALENDAR_DATA>() = {
+    FN_ClassData(ctl).get<FN_MONTH_CALENDAR_DATA>() = {
         .max_select_count =
             std::min(in.integer(Class::maxselectcount), FN_MONTH_CALENDAR_DATA::MOST_SELECTED),
         .scroll_rate = in.integer(Class::scrollrate),
         .auto_size = in.flag(Class::autosize),
     };
-    FN_MonthCalAutoSize(ctl);
 }
 
 void FN_FieldGetDatePicker(FN_CTLDATA& ctl) {
@@ -122,7 +120,7 @@ void FN_FieldGetDatePicker(FN_CTLDATA& ctl) {
     in.style_if(Class::allowedit, DTS_APPCANPARSE);
     in.style_if(Class::dropdownright, DTS_RIGHTALIGN);
     in.style_if(Class::showupdown, DTS_UPDOWN);
-    auto& calendar = ctl.data<FN_CALENDAR_DATA>();
+    auto& calendar = FN_ClassData(ctl).get<FN_CALENDAR_DATA>();
     calendar.text_color = in.color(Class::calendartextcolor);
     calendar.title_text_color = in.color(Class::calendartitletextcolor);
     calendar.trailing_text_color = in.color(Class::calendartrailingtextcolor);
@@ -134,7 +132,7 @@ void FN_FieldGetDatePicker(FN_CTLDATA& ctl) {
         now.microsecond = 0;
         in.set_moment(Class::value, now);
     }
-    ctl.data<FN_DATE_PICKER_DATA>() = {
+    FN_ClassData(ctl).get<FN_DATE_PICKER_DATA>() = {
         .value = in.moment(Class::value),
         .minimum = cut_to_midnight(in, Class::mindate),
         .maximum = cut_to_midnight(in, Class::maxdate),

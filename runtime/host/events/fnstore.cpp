@@ -10,7 +10,7 @@
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/ws_position.h"
 
-static void store_in_units(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
+void FN_CtlStorePixels(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
     const auto units = [](int32_t pixels, FN_CONVERSION direction) {
         return std::clamp<int32_t>(FN_ConvertUnits(pixels, direction), INT16_MIN, INT16_MAX);
     };
@@ -66,12 +66,13 @@ void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index) {
 }
 
 void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible) {
-    ctl.style = visible ? ctl.style | WS_VISIBLE : ctl.style & ~WS_VISIBLE;
     ctl.fields().set_flag(fields::graphicobject::visible, visible);
 }
 
 void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type) {
     using enum enums::windowstate;
+    if (size_type == SIZE_RESTORED && !(ws_style(ctl.hwnd) & WS_VISIBLE))
+        return; // The field says how the window will be shown.
     ctl.fields().set_choice(fields::window::windowstate, size_type == SIZE_MINIMIZED   ? minimized
                                                          : size_type == SIZE_MAXIMIZED ? maximized
                                                                                        : normal);
@@ -79,10 +80,10 @@ void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type) {
 
 void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x) {
     const WsPoint place = ws_map_rect(0, reference_window(ctl), ws_window_rect(ctl.hwnd)).origin();
-    store_in_units(ctl, x, place.x, place.y);
+    FN_CtlStorePixels(ctl, x, place.x, place.y);
 }
 
 void FN_CtlStoreSize(FN_CTLDATA& ctl, uint32_t width) {
     const WsSize size = ws_window_rect(ctl.hwnd).size();
-    store_in_units(ctl, width, size.width, size.height);
+    FN_CtlStorePixels(ctl, width, size.width, size.height);
 }

@@ -16,6 +16,8 @@ void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index);
 void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible);
 void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type); // SIZE_...
 
-// Each takes the number of the first of its two fields. A position doesn't count the parent's toolbars.
+// Each takes the number of the first of its two fields. The first stores any pixels, the others what the
+// window has; a position doesn't count the parent's toolbars.
+void FN_CtlStorePixels(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down);
 void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x);
 void FN_CtlStoreSize(FN_CTLDATA& ctl, uint32_t width);

@@ -223,14 +223,11 @@ void FN_SetButtonDefault(WsWindow window, bool is_default) {
     const FN_CTLREF button = FN_ActObjFromHwnd(window);
     if (!button || !button->is(commandbutton, picturebutton, olecustomcontrol))
         return;
-    auto& data = button->data<FN_BUTTON_DATA>();
-    data.is_default = is_default;
     static_assert(fields::olecustomcontrol::default_ == fields::commandbutton::default_);
     button->fields().set_flag(fields::commandbutton::default_, is_default);
-    if (button->is(commandbutton) && !data.flat) {
-        button->style = is_default ? button->style | BS_DEFPUSHBUTTON : button->style & ~BS_DEFPUSHBUTTON;
+    FN_FieldGetRefresh(*button);
+    if (button->is(commandbutton) && !button->data<FN_BUTTON_DATA>().flat)
         button->send(BM_SETSTYLE, button->style & BS_TYPEMASK, true);
-    }
     ws_invalidate(window);
     FN_CtlRedrawNotify(window);
     KXROI_ControlDisplayAsDefault(*button, is_default);

@@ -61,11 +61,18 @@ bool lacks_accessible_texts(const FN_CTLDATA& ctl) {
     return ctl.is(classes::mdiclient, classes::datastore) || FN_IsDrawObject(ctl);
 }
 
-void update_control(COB_THIS* ctx, OB_OBJECT* instance, FN_UPDATER* updater, uint32_t field) {
-    const FN_CTLREF ctl = updater ? FN_ActObjFromInstance(ctx, instance) : nullptr;
+// A drawing object has no window that could tell how it looked before, so its updater refreshes it.
+void follow_fields(FN_CTLDATA& ctl, uint32_t field) {
+    if (!FN_IsDrawObject(ctl))
+        FN_FieldGetRefresh(ctl);
+    updater_of(ctl.classId)(ctl, field);
+}
+
+void update_control(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id, uint32_t field) {
+    const FN_CTLREF ctl = updater_of(class_id) ? FN_ActObjFromInstance(ctx, instance) : nullptr;
     if (!ctl)
         return;
-    updater(*ctl, field);
+    follow_fields(*ctl, field);
     if (lacks_accessible_texts(*ctl))
         return;
     if (field == Control::accessiblename)
@@ -76,8 +83,10 @@ void update_control(COB_THIS* ctx, OB_OBJECT* instance, FN_UPDATER* updater, uin
 
 void update_graph_part(COB_THIS* ctx, OB_OBJECT* instance, void (*updater)(FN_CTLDATA&, uint32_t part)) {
     uint32_t part = 0;
-    if (const FN_CTLREF graph = FN_ActObjFindGraphOwner(ctx, instance, &part))
+    if (const FN_CTLREF graph = FN_ActObjFindGraphOwner(ctx, instance, &part)) {
+        FN_FieldGetRefresh(*graph);
         updater(*graph, part);
+    }
 }
 
 void FN_FieldUpdatePipeline(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
@@ -93,7 +102,7 @@ void update(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id, uint32_t fiel
     case classes::menucascade: return FN_FieldUpdateMenu(ctx, instance, field);
     case classes::graxis: return update_graph_part(ctx, instance, FN_FieldUpdateGraphAxis);
     case classes::grdispattr: return update_graph_part(ctx, instance, FN_FieldUpdateGraphDispAttr);
-    default: return update_control(ctx, instance, updater_of(class_id), field);
+    default: return update_control(ctx, instance, class_id, field);
     }
 }
 
@@ -111,7 +120,7 @@ int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint3
 int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
     if (ctl && ctl->is(classes::listbox, classes::picturelistbox, classes::multilineedit))
-        updater_of(ctl->classId)(*ctl, field);
+        follow_fields(*ctl, field);
     return !ctx->pending_exception;
 }
 
@@ -134,7 +143,6 @@ bool FN_UpdateInherited(FN_CTLDATA& ctl, uint32_t field) {
         {FN_FIELD_SET::run(Control::x, Control::height), {FN_FieldUpdatePosition}},
         {Control::taborder, {FN_FieldUpdateTabOrder}},
         {Control::dragicon, {FN_FieldUpdateDragIcon}},
-        {Control::dragauto, {FN_FieldGetDragInfo}},
         {Control::bringtotop, {FN_FieldUpdateBringToTop}},
         {Control::transparency, {FN_FieldUpdateTransparency}},
     };

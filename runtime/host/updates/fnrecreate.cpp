@@ -60,8 +60,6 @@ void FN_CopyListItems(WsWindow from, FN_CTLDATA& to) {
         if (!FN_IsDropDown(to) && ws_send(from, LB_GETSEL, item) > 0)
             select_in_list_box(to, index);
     }
-    if (to.is(picturelistbox, dropdownpicturelistbox))
-        to.send(messages.set_height, 0, ws_send(from, messages.height));
 }
 
 // What was typed need be no item's text, and is then left as it is.
@@ -75,17 +73,14 @@ void restore_choice(FN_CTLDATA& ctl) {
 }
 
 void copy_list(WsWindow from, FN_CTLDATA& to) {
-    const bool scrolls_across = to.style & WS_HSCROLL;
-    if (to.is(listbox, picturelistbox)) {
-        FN_CopyListItems(from, to);
-        if (scrolls_across)
-            FN_ListBoxSetHorizontalExtent(to);
-    } else if (FN_IsDropDown(to)) {
-        FN_CopyListItems(from, to);
-        if (scrolls_across)
-            FN_DropDownSetWidth(to);
+    if (!FN_IsDropDown(to) && !to.is(listbox, picturelistbox))
+        return;
+    FN_CopyListItems(from, to);
+    FN_ListMeasure(to);
+    if (FN_IsDropDown(to))
         restore_choice(to);
-    }
+    else
+        to.send(LB_SETTOPINDEX, ws_send(from, LB_GETTOPINDEX));
 }
 
 // --- Calendars ---------------------------------------------------------------------------------------------
@@ -123,6 +118,7 @@ public:
         const WsWindow typed_in = typing_window(ctl);
         ws_send(typed_in, EM_GETSEL, ws_address(&selection_start_), ws_address(&selection_end_));
         modified_ = ws_send(typed_in, EM_GETMODIFY);
+        first_line_ = ws_send(typed_in, EM_GETFIRSTVISIBLELINE);
     }
 
     void detach_old() {
@@ -211,6 +207,7 @@ private:
         const WsWindow typed_in = typing_window(ctl_);
         ws_send(typed_in, EM_SETSEL, selection_start_, selection_end_);
         ws_send(typed_in, EM_SETMODIFY, modified_);
+        ws_send(typed_in, EM_LINESCROLL, 0, first_line_ - ws_send(typed_in, EM_GETFIRSTVISIBLELINE));
     }
 
     void hand_over_roles() {
@@ -244,6 +241,7 @@ private:
     uint32_t selection_start_ = 0;
     uint32_t selection_end_ = 0;
     bool modified_ = false;
+    intptr_t first_line_ = 0;
 };
 
 // These classes never have two windows at once.

@@ -74,10 +74,6 @@ std::u16string field_name(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
 
 } // namespace
 
-void FN_Refill(FN_CTLDATA& ctl) {
-    FN_FieldGetRefresh(ctl);
-}
-
 void FN_Repaint(FN_CTLDATA& ctl) {
     ws_invalidate(ctl.hwnd);
     FN_CtlRedrawNotify(ctl.hwnd);
@@ -87,38 +83,32 @@ void FN_Repaint(FN_CTLDATA& ctl) {
 
 void FN_FieldUpdateVisible(FN_CTLDATA& ctl) {
     const bool visible = ctl.fields().flag(Control::visible);
-    ctl.style = with_bits(ctl.style, visible ? WS_VISIBLE : 0, WS_VISIBLE);
     if (visible)
         ws_bring_to_top(ctl.hwnd);
     ws_show_window(ctl.hwnd, visible ? SW_SHOW : SW_HIDE);
     FN_CtlRedrawNotify(ctl.hwnd);
 }
 
-void FN_FieldUpdateEnabled(FN_CTLDATA& ctl, uint32_t field) {
-    const bool enabled = ctl.fields().flag(field);
-    ctl.style = with_bits(ctl.style, enabled ? 0 : WS_DISABLED, WS_DISABLED);
-    if (ctl.is(classes::picturebutton))
+void FN_FieldUpdateEnabled(FN_CTLDATA& ctl) {
+    ws_enable_window(ctl.hwnd, !(ctl.style & WS_DISABLED));
+    if (ctl.is(classes::picturebutton) && ctl.alive())
         FN_OwnerInit(ctl);
-    ws_enable_window(ctl.hwnd, enabled);
 }
 
 void FN_FieldUpdateTabOrder(FN_CTLDATA& ctl) {
-    ctl.tabOrder = ctl.fields().integer(Control::taborder);
     if (!ctl.tabOrder && ws_focus_is_within(ctl.hwnd))
         ws_set_focus(FN_LinkControlGroup(ctl.owner));
 }
 
-void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl, uint32_t field) {
-    ctl.bringToTop = ctl.fields().flag(field);
+void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl) {
     ws_set_window_pos(ctl.hwnd, ctl.bringToTop ? WS_TO_TOP : WS_TO_BOTTOM, {}, SWP_NOSIZE | SWP_NOMOVE);
 }
 
 void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
-    const WsSize before = {ctl.width, ctl.height};
     FN_FieldGetPosition(ctl, ctl.is(classes::mdiclient) ? fields::mdiclient::x : Control::x);
-    const WsSize size = {ctl.width, ctl.height};
+    const bool resizes = ws_window_rect(ctl.hwnd).size() != ctl.rect().size();
     ws_move_window(ctl.hwnd, ctl.rect());
-    if (size != before && ctl.alive())
+    if (resizes && ctl.alive())
         fit_contents(ctl);
     if (ctl.is(classes::userobject) && FN_IsTransparent(ctl.backColor))
         FN_RedrawTransparentChildren(ctl.hwnd);
@@ -128,35 +118,30 @@ void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
 // --- Looks -------------------------------------------------------------------------------------------------
 
 void FN_FieldUpdateFont(FN_CTLDATA& ctl) {
-    FN_Refill(ctl);
     FN_CtlResCreateFont(ctl, true);
+    if (FN_IsDropDown(ctl) || ctl.is(classes::listbox, classes::picturelistbox))
+        FN_ListMeasure(ctl);
 }
 
-void FN_FieldUpdatePointer(FN_CTLDATA& ctl, uint32_t field) {
-    FN_FieldGetPointer(ctl, field);
+void FN_FieldUpdatePointer(FN_CTLDATA& ctl) {
     FN_CtlResCreateCursor(ctl);
 }
 
 void FN_FieldUpdateDragIcon(FN_CTLDATA& ctl) {
-    FN_FieldGetDragInfo(ctl);
     FN_DragIconChanged(ctl);
 }
 
 void FN_FieldUpdateIcon(FN_CTLDATA& ctl) {
-    const uint32_t field = ctl.is(classes::window) ? fields::window::icon : fields::rowboard::icon;
-    ctl.data<FN_ICON_DATA>().name = FN_FieldGetIconName(ctl.fields(), field);
     FN_CtlResLoadIcons(ctl);
     if (ws_is_minimized(ctl.hwnd))
         FN_Repaint(ctl);
 }
 
-void FN_FieldUpdateTextColor(FN_CTLDATA& ctl, uint32_t field) {
-    ctl.textColor = ctl.fields().color(field);
+void FN_FieldUpdateTextColor(FN_CTLDATA& ctl) {
     FN_Repaint(ctl);
 }
 
-void FN_FieldUpdateBackColor(FN_CTLDATA& ctl, uint32_t field) {
-    ctl.backColor = ctl.fields().color(field);
+void FN_FieldUpdateBackColor(FN_CTLDATA& ctl) {
     FN_CtlResCreateBrush(ctl);
     if (ctl.is(classes::window, classes::userobject))
         FN_RedrawTransparentChildren(ctl.hwnd);
@@ -164,21 +149,13 @@ void FN_FieldUpdateBackColor(FN_CTLDATA& ctl, uint32_t field) {
 }
 
 void FN_FieldUpdateTransparency(FN_CTLDATA& ctl) {
-    FN_Refill(ctl);
     if (!ctl.transparency && ctl.style & WS_CLIPCHILDREN) // A container drops it while it is translucent.
         ws_set_style(ctl.hwnd, ws_style(ctl.hwnd) | WS_CLIPCHILDREN);
     ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME | RDW_ALLCHILDREN);
 }
 
-void FN_FieldUpdateBorder(FN_CTLDATA& ctl, uint32_t border, uint32_t resizable, uint32_t border_style) {
-    const FN_FIELDS in = ctl.fields();
-    ctl.borderKind = !in.flag(border)                  ? enums::border::noborder
-                     : resizable && in.flag(resizable) ? enums::border::resizeborder
-                                                       : in.choice<enums::border>(border_style);
-    const auto kind = static_cast<uint32_t>(ctl.borderKind);
-    ctl.style = shr_apply_border_style(ctl.style, kind);
-    ctl.exStyle = shr_apply_border_exstyle(ctl.exStyle, kind);
-    shr_ctl_op_630(ctl.hwnd, kind);
+void FN_FieldUpdateBorder(FN_CTLDATA& ctl) {
+    shr_ctl_op_630(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
     if (ctl.is(classes::picture, classes::picturehyperlink))
         FN_OwnerResize(ctl);
     ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME); // Two kinds may have the same bits and another look.
@@ -188,11 +165,11 @@ void FN_FieldUpdateStyles(FN_CTLDATA& ctl) {
     // The fields don't tell these. A window is hidden during its open event, and disabled by a response
     // window.
     constexpr uint32_t STATES = WS_VISIBLE | WS_DISABLED | WS_MINIMIZE | WS_MAXIMIZE | WS_POPUP;
-    ctl.exStyle = ws_ex_style(ctl.hwnd); // A window's filler changes only the bits that it has fields for.
-    FN_Refill(ctl);
+    constexpr uint32_t DIRECTIONS = WS_EX_RIGHT | WS_EX_RTLREADING | WS_EX_LEFTSCROLLBAR;
     uint32_t style = with_bits(ctl.style, ws_style(ctl.hwnd), STATES);
     uint32_t ex_style = ctl.exStyle;
     if (ctl.is(classes::window)) {
+        ex_style = with_bits(ws_ex_style(ctl.hwnd), ex_style, DIRECTIONS);
         FN_FitStylesToType(ctl.data<FN_WINDOW_DATA>().type, &style, &ex_style);
         if (FN_WindowInfo(ctl)->kind == FN_WNDKIND::DockableSheet)
             style = uis_sheet_style(style);
@@ -205,17 +182,15 @@ void FN_FieldUpdateStyles(FN_CTLDATA& ctl) {
     show_new_frame(ctl, REDRAW_WITH_FRAME);
 }
 
-void FN_FieldUpdateStyleBits(FN_CTLDATA& ctl, uint32_t bits, uint32_t mask) {
-    ctl.style = with_bits(ctl.style, bits, mask);
-    ws_set_style(ctl.hwnd, with_bits(ws_style(ctl.hwnd), bits, mask));
+void FN_FieldUpdateStyleBits(FN_CTLDATA& ctl, uint32_t mask) {
+    ws_set_style(ctl.hwnd, with_bits(ws_style(ctl.hwnd), ctl.style, mask));
     if (ctl.is(classes::rowboard))
         FN_RowboardStyleChanged(ctl);
     show_new_frame(ctl, REDRAW_WITH_FRAME);
 }
 
-void FN_FieldUpdateExStyleBits(FN_CTLDATA& ctl, uint32_t bits, uint32_t mask) {
-    ctl.exStyle = with_bits(ctl.exStyle, bits, mask);
-    ws_set_ex_style(ctl.hwnd, with_bits(ws_ex_style(ctl.hwnd), bits, mask));
+void FN_FieldUpdateExStyleBits(FN_CTLDATA& ctl, uint32_t mask) {
+    ws_set_ex_style(ctl.hwnd, with_bits(ws_ex_style(ctl.hwnd), ctl.exStyle, mask));
     show_new_frame(ctl, REDRAW_WITH_FRAME | RDW_ALLCHILDREN);
 }
 
@@ -236,12 +211,11 @@ void FN_RedrawTransparentChildren(WsWindow container) {
 
 // --- Contents ----------------------------------------------------------------------------------------------
 
-void FN_FieldUpdateText(FN_CTLDATA& ctl, uint32_t field) {
-    const std::u16string text = ctl.fields().text(field);
+void FN_FieldUpdateText(FN_CTLDATA& ctl) {
+    const std::u16string text = ctl.text; // What it tells may run a script, which assigns another.
     const WsWindow target = FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : ctl.hwnd;
     if (FN_IsDropDown(ctl) && !target)
         return FN_DropDownSelect(ctl, text);
-    ctl.text = text;
     if (ctl.is(classes::editmask)) {
         shr_editmask_op_653(target, text.c_str());
         return;
@@ -250,18 +224,15 @@ void FN_FieldUpdateText(FN_CTLDATA& ctl, uint32_t field) {
     FN_CtlRedrawNotify(target);
 }
 
-void FN_FieldUpdateLimit(FN_CTLDATA& ctl, uint32_t field) {
-    ctl.data<FN_EDIT_DATA>().limit = ctl.fields().integer(field);
+void FN_FieldUpdateLimit(FN_CTLDATA& ctl) {
     FN_CtlApplyLimit(ctl);
 }
 
-void FN_FieldUpdateAccelerator(FN_CTLDATA& ctl, uint32_t field) {
-    ctl.accelerator = ctl.fields().integer(field);
+void FN_FieldUpdateAccelerator(FN_CTLDATA& ctl) {
     FN_NotifyCtlWinEvent(ctl, EVENT_OBJECT_ACCELERATORCHANGE);
 }
 
 void FN_FieldUpdateTip(FN_CTLDATA& ctl, uint32_t field) {
-    FN_Refill(ctl);
     FN_CtlSetTip(ctl, ctl.fields().text(field));
 }
 

@@ -26,7 +26,7 @@ template <class Class>
 void update_framed(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS own) {
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {Class::text, {FN_FieldUpdateText, FN_Repaint}},
-        {Class::borderstyle, {FN_Refill, FN_Repaint}},
+        {Class::borderstyle, {FN_Repaint}},
         {Class::righttoleft, {FN_CtlRecreateControl}},
     };
     if (!FN_UpdateByRows(ctl, field, own))
@@ -36,16 +36,13 @@ void update_framed(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS own) {
 void resize(FN_CTLDATA& ctl, WsSize size) {
     if (size.width <= 0 || size.height <= 0)
         return;
-    ctl.width = size.width;
-    ctl.height = size.height;
-    ws_set_window_pos(ctl.hwnd, 0, ctl.rect(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 // --- Pictures ----------------------------------------------------------------------------------------------
 
 // A button fits itself to its image as that is loaded.
 void FN_FieldUpdateOriginalSize(FN_CTLDATA& ctl) {
-    FN_Refill(ctl);
     FN_OwnerInit(ctl);
     const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
     if (image && ctl.data<FN_PICTURE_DATA>().original_size && !ctl.is(classes::picturebutton))
@@ -53,57 +50,51 @@ void FN_FieldUpdateOriginalSize(FN_CTLDATA& ctl) {
     FN_Repaint(ctl);
 }
 
-const std::u16string& shown_picture(FN_CTLDATA& ctl) {
-    const auto& picture = ctl.data<FN_PICTURE_DATA>();
-    return ctl.is(classes::picturebutton) && ctl.style & WS_DISABLED ? picture.disabled_name : picture.name;
-}
-
 void update_picture_name(FN_CTLDATA& ctl) {
-    const std::u16string before = shown_picture(ctl);
-    FN_Refill(ctl);
-    if (!shr_names_equal(before, shown_picture(ctl)))
-        FN_FieldUpdateOriginalSize(ctl);
+    if (shr_names_equal(ctl.state<FN_PICTURE_STATE>().name, FN_PictureName(ctl)))
+        return;
+    FN_PictureFree(ctl);
+    FN_FieldUpdateOriginalSize(ctl);
 }
 
 // --- Animations --------------------------------------------------------------------------------------------
 
 void FN_FieldUpdateOwnerDrawn(FN_CTLDATA& ctl, uint32_t field) {
-    FN_Refill(ctl);
     FN_OwnerInit(ctl);
     if (field != fields::animation::autoplay && field != fields::animation::transparent)
         resize(ctl, ctl.state<FN_ANIMATION_STATE>().size);
 }
 
 void give_up_original_size(FN_CTLDATA& ctl, uint32_t field) {
-    if (ctl.fields().integer(field) && ctl.rect().size() != ctl.state<FN_ANIMATION_STATE>().size)
-        ctl.fields().set_flag(fields::animation::originalsize, false);
+    if (!ctl.fields().integer(field) || ctl.rect().size() == ctl.state<FN_ANIMATION_STATE>().size)
+        return;
+    ctl.fields().set_flag(fields::animation::originalsize, false);
+    FN_FieldGetRefresh(ctl);
 }
 
 void update_animation_name(FN_CTLDATA& ctl, uint32_t field) {
-    auto& name = ctl.data<FN_ANIMATION_DATA>().name;
-    const std::u16string before = std::exchange(name, ctl.fields().text(field));
-    if (!shr_names_equal(before, name))
+    if (!shr_names_equal(ctl.state<FN_ANIMATION_STATE>().name, ctl.data<FN_ANIMATION_DATA>().name))
         FN_FieldUpdateOwnerDrawn(ctl, field);
 }
 
 } // namespace
 
-void FN_FieldUpdateCancel(FN_CTLDATA& ctl, uint32_t field) {
-    const bool cancels = ctl.data<FN_BUTTON_DATA>().cancel = ctl.fields().flag(field);
+void FN_FieldUpdateCancel(FN_CTLDATA& ctl) {
+    const bool cancels = ctl.data<FN_BUTTON_DATA>().cancel;
     FN_WNDINFO* info = FN_ActObjWindowInfo(ctl.owner);
     if (!info || cancels == (info->cancel_button == ctl.hwnd))
         return;
     const FN_CTLREF before = FN_ActObjFromHwnd(std::exchange(info->cancel_button, cancels ? ctl.hwnd : 0));
     if (before && cancels) {
-        before->data<FN_BUTTON_DATA>().cancel = false;
         before->fields().set_flag(before->is(classes::olecustomcontrol) ? fields::olecustomcontrol::cancel
                                                                         : fields::commandbutton::cancel,
                                   false);
+        FN_FieldGetRefresh(*before);
     }
 }
 
-void FN_FieldUpdateDefault(FN_CTLDATA& ctl, uint32_t field) {
-    const bool is_default = ctl.fields().flag(field);
+void FN_FieldUpdateDefault(FN_CTLDATA& ctl) {
+    const bool is_default = ctl.data<FN_BUTTON_DATA>().is_default;
     FN_WNDINFO* info = FN_ActObjWindowInfo(ctl.owner);
     if (info && (is_default || info->declared_default == ctl.hwnd)) {
         info->declared_default = is_default ? ctl.hwnd : 0;
@@ -152,7 +143,7 @@ void FN_FieldUpdatePictureButton(FN_CTLDATA& ctl, uint32_t field) {
         {Class::text, {FN_FieldUpdateText, FN_Repaint}},
         {{Class::originalsize, Class::map3dcolors}, {FN_FieldUpdateOriginalSize}},
         {{Class::picturename, Class::disabledname}, {update_picture_name}},
-        {{Class::htextalign, Class::vtextalign, Class::textcolor, Class::backcolor}, {FN_Refill, FN_Repaint}},
+        {{Class::htextalign, Class::vtextalign, Class::textcolor, Class::backcolor}, {FN_Repaint}},
         {Class::korvtiptext, {FN_FieldUpdateTip}},
     };
     if (!FN_UpdateByRows(ctl, field, ROWS))
@@ -163,13 +154,10 @@ void FN_FieldUpdatePictureButton(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateStaticText(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::statichyperlink;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {{Class::text, Class::alignment, Class::focusrectangle, Class::disabledlook},
-         {FN_Refill, FN_Repaint}},
-        {Class::bordercolor,
-         {FN_Refill, [](FN_CTLDATA& text) { ws_invalidate_frame(text.hwnd); }, FN_Repaint}},
+        {{Class::text, Class::alignment, Class::focusrectangle, Class::disabledlook}, {FN_Repaint}},
+        {Class::bordercolor, {[](FN_CTLDATA& text) { ws_invalidate_frame(text.hwnd); }, FN_Repaint}},
         // A pattern is drawn in the text's colour.
-        {{Class::fillpattern, Class::textcolor}, {FN_Refill, FN_CtlResCreateBrush, FN_Repaint}},
-        {Class::url, {FN_Refill}},
+        {{Class::fillpattern, Class::textcolor}, {FN_CtlResCreateBrush, FN_Repaint}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -179,8 +167,7 @@ void FN_FieldUpdatePicture(FN_CTLDATA& ctl, uint32_t field) {
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {{Class::originalsize, Class::map3dcolors}, {FN_FieldUpdateOriginalSize}},
         {Class::picturename, {update_picture_name}},
-        {{Class::invert, Class::focusrectangle}, {FN_Refill, FN_Repaint}},
-        {Class::url, {FN_Refill}},
+        {{Class::invert, Class::focusrectangle}, {FN_Repaint}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }

@@ -35,15 +35,13 @@ void FN_FieldUpdateUserObject(FN_CTLDATA& ctl, uint32_t field) {
     static constexpr FN_UPDATE_ROW PAGE_ROWS[] = {
         {{Class::visible, Class::text, Class::tabtextcolor, Class::tabbackcolor, Class::picturename,
           Class::korvtiptext},
-         {FN_Refill, FN_TabUpdatePage}},
-        {Class::enabled, {FN_Refill, FN_TabUpdatePage, FN_FieldUpdateEnabled}},
+         {FN_TabUpdatePage}},
+        {Class::enabled, {FN_TabUpdatePage, FN_FieldUpdateEnabled}},
     };
     static constexpr FN_UPDATE_ROW CUSTOM_ROWS[] = {
-        {FN_FIELD_SET::run(Class::unitsperline, Class::columnsperpage),
-         {FN_Refill,
-          [](FN_CTLDATA& object) {
-              FN_SetScrollRanges(object.hwnd);
-          }}},
+        {FN_FIELD_SET::run(Class::unitsperline, Class::columnsperpage), {[](FN_CTLDATA& object) {
+             FN_SetScrollRanges(object.hwnd);
+         }}},
         {Class::text},
     };
     static constexpr FN_UPDATE_ROW EXTERNAL_ROWS[] = {
@@ -72,7 +70,7 @@ void FN_FieldUpdateTab(FN_CTLDATA& ctl, uint32_t field) {
           Class::alignment},
          {FN_FollowStyle<FN_CLASS_STYLES>, apply_tab_style, FN_TabResize}},
         {{Class::focusonbuttondown, Class::korvtips}, {FN_FollowStyle<FN_CLASS_STYLES>, apply_tab_style}},
-        {Class::createondemand, {FN_Refill, create_waiting_pages}},
+        {Class::createondemand, {create_waiting_pages}},
         {Class::selectedtab, {update_selected_tab}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);

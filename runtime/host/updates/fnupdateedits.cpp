@@ -16,20 +16,19 @@ void apply_display_only(FN_CTLDATA& ctl) {
 
 // Spin buttons and the calendar exclude each other, and the one that was assigned last wins.
 void update_mask_button(FN_CTLDATA& ctl, uint32_t field) {
-    const FN_EDIT_MASK_DATA before = ctl.data<FN_EDIT_MASK_DATA>();
-    if (field == Mask::dropdowncalendar && ctl.fields().flag(field))
-        ctl.fields().set_flag(Mask::spin, false);
-    FN_Refill(ctl);
+    if ((field == Mask::spin || field == Mask::dropdowncalendar) && ctl.fields().flag(field)) {
+        ctl.fields().set_flag(field == Mask::spin ? Mask::dropdowncalendar : Mask::spin, false);
+        FN_FieldGetRefresh(ctl);
+    }
     const FN_EDIT_MASK_DATA mask = ctl.data<FN_EDIT_MASK_DATA>();
-    if (before.spin && !mask.spin)
+    if (!mask.spin)
         shr_editmask_op_643(ctl.hwnd);
-    if (before.drop_down_calendar && !mask.drop_down_calendar)
-        shr_editmask_op_1030(ctl.hwnd);
-    if (mask.drop_down_calendar && !before.drop_down_calendar)
+    if (mask.drop_down_calendar)
         shr_editmask_op_1029(ctl.hwnd);
-    if (mask.spin && !before.spin)
-        shr_editmask_op_641(ctl.hwnd);
+    else
+        shr_editmask_op_1030(ctl.hwnd);
     if (mask.spin) {
+        shr_editmask_op_641(ctl.hwnd);
         shr_editmask_op_642(ctl.hwnd, mask.increment, mask.min_max.c_str(), mask.display_data.c_str(),
                             mask.use_code_table ? WS_SPIN_BY_CODE_TABLE : 0);
     }
@@ -56,7 +55,7 @@ void FN_FieldUpdateSingleLineEdit(FN_CTLDATA& ctl, uint32_t field) {
         {{Class::border, Class::borderstyle, Class::autohscroll, Class::password, Class::textcase,
           Class::hideselection, Class::righttoleft},
          {FN_CtlRecreateControl}},
-        {Class::displayonly, {FN_Refill, apply_display_only}},
+        {Class::displayonly, {apply_display_only}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -68,8 +67,7 @@ void FN_FieldUpdateMultiLineEdit(FN_CTLDATA& ctl, uint32_t field) {
           Class::hideselection, Class::righttoleft},
          {FN_CtlRecreateControl}},
         {SCROLLING, {FN_CtlRecreateControl}},
-        {Class::displayonly, {FN_Refill, apply_display_only}},
-        {Class::ignoredefaultbutton, {FN_Refill}},
+        {Class::displayonly, {apply_display_only}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -77,11 +75,10 @@ void FN_FieldUpdateMultiLineEdit(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateEditMask(FN_CTLDATA& ctl, uint32_t field) {
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {SCROLLING, {FN_FieldNotAssignable}},
-        {Mask::autoskip, {FN_Refill, apply_auto_skip}},
+        {Mask::autoskip, {apply_auto_skip}},
         {FN_FIELD_SET::run(Mask::spin, Mask::dropdowncalendar), {update_mask_button}},
-        {Mask::dropdownright, {FN_Refill, apply_calendar_side}},
-        {FN_FIELD_SET::run(Mask::calendartextcolor, Mask::calendartitlebackcolor),
-         {FN_Refill, apply_calendar_color}},
+        {Mask::dropdownright, {apply_calendar_side}},
+        {FN_FIELD_SET::run(Mask::calendartextcolor, Mask::calendartitlebackcolor), {apply_calendar_color}},
     };
     if (!FN_UpdateByRows(ctl, field, ROWS))
         FN_FieldUpdateMultiLineEdit(ctl, field);
@@ -95,12 +92,9 @@ void FN_FieldUpdateRichText(FN_CTLDATA& ctl, uint32_t field) {
           [](FN_CTLDATA& edit) {
               edit.send(RTC_MOVED);
           }}},
-        {Class::transparency,
-         {FN_Refill,
-          [](FN_CTLDATA& edit) {
-              FN_RichTextSetState(edit.hwnd, edit.transparency);
-          }}},
-        FN_SIZING_BORDER_ROW<Class>,
+        {Class::transparency, {[](FN_CTLDATA& edit) {
+             FN_RichTextSetState(edit.hwnd, edit.transparency);
+         }}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }

@@ -32,8 +32,8 @@ void update_ink(FN_CTLDATA& ctl, uint32_t field) {
         {Class::taborder},
         {Class::transparency, {FN_FieldUpdateTransparency, FN_InkApplyField}},
         {Class::enabled, {FN_FieldUpdateEnabled, FN_InkApplyField}},
-        {FN_FIELD_SET::run(Class::transparency + 1, Class::backcolor), {FN_Refill, FN_InkApplyField}},
-        {FN_FIELD_SET::run(Class::borderstyle + 1, LAST), {FN_Refill, FN_InkApplyField}},
+        {FN_FIELD_SET::run(Class::transparency + 1, Class::backcolor), {FN_InkApplyField}},
+        {FN_FIELD_SET::run(Class::borderstyle + 1, LAST), {FN_InkApplyField}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -45,7 +45,7 @@ void FN_FieldUpdateOleControl(FN_CTLDATA& ctl, uint32_t field) {
     using Document = fields::olecontrol;
     using Custom = fields::olecustomcontrol;
     static constexpr FN_UPDATE_ROW DOCUMENT_ROWS[] = {
-        {FN_FIELD_SET::run(Document::activation, Document::sizemode), {FN_Refill, apply_ole_setting}},
+        {FN_FIELD_SET::run(Document::activation, Document::sizemode), {apply_ole_setting}},
     };
     static constexpr FN_UPDATE_ROW CUSTOM_ROWS[] = {
         {Custom::default_, {FN_FieldUpdateDefault, KXROI_ControlAttributeChanged}},
@@ -53,12 +53,12 @@ void FN_FieldUpdateOleControl(FN_CTLDATA& ctl, uint32_t field) {
         {FN_FONT_FIELDS<Custom>, {FN_FieldUpdateFont, KXROI_ControlAttributeChanged}},
         {Custom::textcolor, {FN_FieldUpdateTextColor, KXROI_ControlAttributeChanged}},
         {Custom::backcolor, {FN_FieldUpdateBackColor, KXROI_ControlAttributeChanged}},
-        {Custom::alignment, {FN_Refill, KXROI_ControlAttributeChanged}},
+        {Custom::alignment, {KXROI_ControlAttributeChanged}},
     };
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {Both::visible, {update_ole_visible}},
-        {Both::focusrectangle, {FN_Refill, FN_Repaint}},
-        {{Both::isdragtarget, Both::displayname}, {FN_Refill, apply_ole_setting}},
+        {Both::focusrectangle, {FN_Repaint}},
+        {{Both::isdragtarget, Both::displayname}, {apply_ole_setting}},
     };
     if (!FN_UpdateByRows(ctl, field,
                          ctl.is(classes::olecontrol) ? FN_UPDATE_ROWS(DOCUMENT_ROWS) : CUSTOM_ROWS))

@@ -15,8 +15,7 @@ constexpr uint32_t DIRECTIONS = WS_EX_RTLREADING | WS_EX_LAYOUTRTL | WS_EX_NOINH
 // The window's style lacks a bar that the list doesn't need just now, and so can't tell it to give that up.
 void apply_list_bars(FN_CTLDATA& ctl) {
     ctl.send(LB_SETBARS, ctl.style);
-    if (ctl.style & WS_HSCROLL)
-        FN_ListBoxSetHorizontalExtent(ctl);
+    FN_ListMeasure(ctl);
 }
 
 void update_drop_down_border_style(FN_CTLDATA& ctl) {
@@ -75,14 +74,12 @@ void FN_FieldUpdateDropDownListBox(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateListView(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::listview;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {{Class::textcolor, Class::backcolor}, {FN_Refill, FN_CtlResCreateBrush, FN_Repaint}},
+        {{Class::textcolor, Class::backcolor}, {FN_CtlResCreateBrush, FN_Repaint}},
         {{Class::autoarrange, Class::buttonheader, Class::editlabels, Class::extendedselect,
           Class::showheader, Class::labelwrap, Class::scrolling, Class::hideselection},
          {FN_FollowStyle<FN_CLASS_STYLES>}},
-        {{Class::deleteitems, Class::fixedlocations}, {FN_Refill}},
-        {FN_FIELD_SET::run(Class::checkboxes, Class::underlinehot),
-         {FN_Refill, apply_extended_style, FN_Repaint}},
-        {Class::sorttype, {FN_Refill, FN_ListViewSort}},
+        {FN_FIELD_SET::run(Class::checkboxes, Class::underlinehot), {apply_extended_style, FN_Repaint}},
+        {Class::sorttype, {FN_ListViewSort}},
         {Class::view, {FN_FollowStyle<LVS_TYPEMASK>, FN_ListViewSort, arrange_unsorted_icons}},
         {{Class::righttoleft, Class::layoutrtl}, {FN_FollowExStyle<DIRECTIONS>}},
     };
@@ -94,14 +91,13 @@ void FN_FieldUpdateTreeView(FN_CTLDATA& ctl, uint32_t field) {
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {Class::textcolor, {FN_FieldUpdateTextColor, FN_TreeViewApplyColors}},
         {Class::backcolor, {FN_FieldUpdateBackColor, FN_TreeViewApplyColors}},
-        {Class::indent, {FN_Refill, apply_indent}},
+        {Class::indent, {apply_indent}},
         {{Class::editlabels, Class::hasbuttons, Class::haslines, Class::linesatroot, Class::disabledragdrop,
           Class::hideselection, Class::tooltips, Class::trackselect, Class::fullrowselect,
           Class::singleexpand},
          {FN_FollowStyle<FN_CLASS_STYLES>}},
         {Class::checkboxes, {FN_FollowStyle<TVS_CHECKBOXES>, drop_state_pictures}},
-        {Class::deleteitems, {FN_Refill}},
-        {Class::sorttype, {FN_Refill, FN_TreeViewSort}},
+        {Class::sorttype, {FN_TreeViewSort}},
         {{Class::righttoleft, Class::layoutrtl}, {FN_FollowExStyle<DIRECTIONS>}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);

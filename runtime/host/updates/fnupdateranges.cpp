@@ -23,28 +23,56 @@ void send_as_lparam(FN_CTLDATA& ctl, uint32_t field) {
 
 // --- Bars --------------------------------------------------------------------------------------------------
 
-void FN_FieldUpdateScrollBarRange(FN_CTLDATA& ctl, uint32_t field) {
-    const auto& range = ctl.data<FN_RANGE_DATA>();
-    if (field == fields::hscrollbar::position)
-        ws_set_scroll_position(ctl.hwnd, WsBar::Control, range.position);
+// Scripts can set a range without the fields, and a field that is 0 may have left a bar its own. So an
+// assigned end leaves the other one where it is. The position is kept within the range, in the field too.
+template <class Class, class Get, class SetRange, class SetPosition>
+void follow_range(FN_CTLDATA& ctl, uint32_t field, Get live, SetRange set_range, SetPosition set_position) {
+    const FN_RANGE_DATA range = live();
+    const int32_t value = ctl.fields().integer(field);
+    if (field == Class::position)
+        set_position(value);
     else
-        ws_set_scroll_range(ctl.hwnd, WsBar::Control, range.minimum, range.maximum);
+        set_range(field == Class::minposition ? value : range.minimum,
+                  field == Class::maxposition ? value : range.maximum);
+    if (ctl.alive())
+        ctl.fields().set_integer(Class::position, live().position);
+}
+
+void FN_FieldUpdateScrollBarRange(FN_CTLDATA& ctl, uint32_t field) {
+    follow_range<fields::hscrollbar>(
+        ctl, field,
+        [&]() -> FN_RANGE_DATA {
+            const WsScrollState state = ws_scroll_state(ctl.hwnd, WsBar::Control);
+            return {state.min, state.max, state.position};
+        },
+        [&](int32_t minimum, int32_t maximum) {
+            ws_set_scroll_range(ctl.hwnd, WsBar::Control, minimum, maximum);
+        },
+        [&](int32_t position) { ws_set_scroll_position(ctl.hwnd, WsBar::Control, position); });
 }
 
 void FN_FieldUpdateTrackBarRange(FN_CTLDATA& ctl, uint32_t field) {
-    const auto& range = ctl.data<FN_RANGE_DATA>();
-    if (field == fields::htrackbar::position)
-        ctl.send(TBM_SETPOS, true, range.position);
-    else
-        ctl.send(TBM_SETRANGE, true, ws_pack(range.minimum, range.maximum));
+    follow_range<fields::htrackbar>(
+        ctl, field,
+        [&]() -> FN_RANGE_DATA {
+            return {static_cast<int32_t>(ctl.send(TBM_GETRANGEMIN)),
+                    static_cast<int32_t>(ctl.send(TBM_GETRANGEMAX)),
+                    static_cast<int32_t>(ctl.send(TBM_GETPOS))};
+        },
+        [&](int32_t minimum, int32_t maximum) { ctl.send(TBM_SETRANGE, true, ws_pack(minimum, maximum)); },
+        [&](int32_t position) { ctl.send(TBM_SETPOS, true, position); });
 }
 
 void FN_FieldUpdateProgressBarRange(FN_CTLDATA& ctl, uint32_t field) {
-    const auto& range = ctl.data<FN_RANGE_DATA>();
-    if (field == fields::hprogressbar::position)
-        ctl.send(PBM_SETPOS, range.position);
-    else
-        ctl.send(PBM_SETRANGE32, range.minimum, range.maximum);
+    follow_range<fields::hprogressbar>(
+        ctl, field,
+        [&]() -> FN_RANGE_DATA {
+            return {static_cast<int32_t>(ctl.send(PBM_GETRANGE, true)),
+                    static_cast<int32_t>(ctl.send(PBM_GETRANGE, false)),
+                    static_cast<int32_t>(ctl.send(PBM_GETPOS))};
+        },
+        [&](int32_t minimum, int32_t maximum) { ctl.send(PBM_SETRANGE32, minimum, maximum); },
+        [&](int32_t position) { ctl.send(PBM_SETPOS, position); });
 }
 
 // A bar of standard size isn't as thick as its field says, and mustn't become so by being moved.
@@ -56,10 +84,6 @@ void keep_thickness(FN_CTLDATA& ctl, uint32_t field) {
         ctl.fields().set_integer(thickness, lies ? FN_ConvertUnits(rect.height(), FN_Y_PIXELS_TO_UNITS)
                                                  : FN_ConvertUnits(rect.width(), FN_X_PIXELS_TO_UNITS));
     }
-}
-
-void disable_while_translucent(FN_CTLDATA& ctl) {
-    ws_enable_window(ctl.hwnd, ctl.transparency < 1);
 }
 
 // --- Dates -------------------------------------------------------------------------------------------------
@@ -78,16 +102,14 @@ ShrDateTime in_year(const ShrDateTime& date, int32_t year) {
 void keep_bounds_apart(FN_CTLDATA& ctl, uint32_t field) {
     constexpr int32_t CENTURY = 100;
     constexpr int32_t FIRST_YEAR = 1800;
-    auto& picker = ctl.data<FN_DATE_PICKER_DATA>();
+    const auto& picker = ctl.data<FN_DATE_PICKER_DATA>();
     if (shr_date_days_between(picker.minimum, picker.maximum) < 0)
         return;
-    if (field == fields::datepicker::maxdate) {
-        picker.maximum = in_year(picker.minimum, picker.minimum.year() + CENTURY);
-        ctl.fields().set_moment(field, picker.maximum);
-    } else {
-        picker.minimum = in_year(picker.maximum, std::max(picker.maximum.year() - CENTURY, FIRST_YEAR));
-        ctl.fields().set_moment(field, picker.minimum);
-    }
+    const bool is_last = field == fields::datepicker::maxdate;
+    const ShrDateTime& other = is_last ? picker.minimum : picker.maximum;
+    ctl.fields().set_moment(field, in_year(other, is_last ? other.year() + CENTURY
+                                                          : std::max(other.year() - CENTURY, FIRST_YEAR)));
+    FN_FieldGetRefresh(ctl);
 }
 
 } // namespace
@@ -96,10 +118,9 @@ void FN_FieldUpdateScrollBar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::hscrollbar;
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {FN_FIELD_SET::run(Class::x, Class::height), {keep_thickness, FN_FieldUpdatePosition}},
-        {Class::transparency, {FN_FieldUpdateTransparency, disable_while_translucent}},
+        {Class::transparency, {FN_FieldUpdateTransparency, FN_FieldUpdateEnabled}},
         {Class::stdheight, {FN_CtlRecreateControl}},
-        {{Class::minposition, Class::maxposition, Class::position},
-         {FN_Refill, FN_FieldUpdateScrollBarRange}},
+        {{Class::minposition, Class::maxposition, Class::position}, {FN_FieldUpdateScrollBarRange}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -107,7 +128,7 @@ void FN_FieldUpdateScrollBar(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateTrackBar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::htrackbar;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {{Class::minposition, Class::maxposition, Class::position}, {FN_Refill, FN_FieldUpdateTrackBarRange}},
+        {{Class::minposition, Class::maxposition, Class::position}, {FN_FieldUpdateTrackBarRange}},
         {Class::tickfrequency, {send_as_wparam<TBM_SETTICFREQ>}},
         {Class::pagesize, {send_as_lparam<TBM_SETPAGESIZE>}},
         {Class::linesize, {send_as_lparam<TBM_SETLINESIZE>}},
@@ -119,35 +140,28 @@ void FN_FieldUpdateTrackBar(FN_CTLDATA& ctl, uint32_t field) {
 
 void FN_FieldUpdateProgressBar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::hprogressbar;
-    static constexpr FN_FIELD_SET RANGE = {Class::minposition, Class::maxposition, Class::position};
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {RANGE, {FN_Refill, FN_FieldUpdateProgressBarRange}},
+        {{Class::minposition, Class::maxposition, Class::position}, {FN_FieldUpdateProgressBarRange}},
         {Class::setstep, {send_as_wparam<PBM_SETSTEP>}},
         {Class::smoothscroll, {FN_FollowStyle<PBS_SMOOTH>}},
     };
-    // Scripts can move the bar and its range without the fields, so only these fields renew them.
-    const FN_RANGE_DATA live = ctl.data<FN_RANGE_DATA>();
     FN_UpdateControl<Class>(ctl, field, ROWS);
-    if (ctl.alive() && !RANGE.has(field))
-        ctl.data<FN_RANGE_DATA>() = live;
 }
 
 void FN_FieldUpdateMonthCalendar(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::monthcalendar;
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {FN_FIELD_SET::run(Class::x, Class::height), {FN_FieldUpdatePosition, FN_MonthCalAutoSize}},
-        {{Class::border, Class::borderstyle},
-         {[](FN_CTLDATA& month) { FN_FieldUpdateBorder(month, Class::border, 0, Class::borderstyle); },
-          FN_MonthCalAutoSize}},
+        {{Class::border, Class::borderstyle}, {FN_FieldUpdateBorder, FN_MonthCalAutoSize}},
         {FN_FONT_FIELDS<Class>, {FN_FieldUpdateFont, FN_MonthCalAutoSize}},
-        {FN_FIELD_SET::run(Class::textcolor, Class::titlebackcolor), {FN_Refill, FN_CtlApplyCalendarColors}},
-        {Class::firstdayofweek, {FN_Refill, send_as_lparam<MCM_SETFIRSTDAYOFWEEK>}},
-        {Class::maxselectcount, {FN_Refill, apply_most_selected}},
-        {Class::scrollrate, {FN_Refill, send_as_wparam<MCM_SETMONTHDELTA>}},
+        {FN_FIELD_SET::run(Class::textcolor, Class::titlebackcolor), {FN_CtlApplyCalendarColors}},
+        {Class::firstdayofweek, {send_as_lparam<MCM_SETFIRSTDAYOFWEEK>}},
+        {Class::maxselectcount, {apply_most_selected}},
+        {Class::scrollrate, {send_as_wparam<MCM_SETMONTHDELTA>}},
         {{Class::todaysection, Class::todaycircle, Class::weeknumbers, Class::righttoleft},
          {FN_CtlRecreateControl}},
-        {Class::accelerator, {FN_Refill}},
-        {Class::autosize, {FN_Refill}}, // The filler sizes it.
+        {Class::accelerator},
+        {Class::autosize, {FN_MonthCalAutoSize}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
@@ -156,17 +170,13 @@ void FN_FieldUpdateDatePicker(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::datepicker;
     static constexpr FN_UPDATE_ROW ROWS[] = {
         {{Class::allowedit, Class::dropdownright}, {FN_FollowStyle<DTS_APPCANPARSE | DTS_RIGHTALIGN>}},
-        {{Class::format, Class::customformat}, {FN_Refill, FN_DatePickerApplyFormat}},
-        {{Class::maxdate, Class::mindate}, {FN_Refill, keep_bounds_apart, FN_DatePickerApplyRange}},
-        {Class::value, {FN_Refill, FN_DatePickerApplyRange}},
-        {Class::calendarfontname, {FN_Refill, FN_DatePickerCalendarFace}},
-        {FN_FIELD_SET::run(Class::calendartextsize, Class::calendarunderline),
-         {FN_Refill, FN_DatePickerCalendarFont}},
+        {{Class::format, Class::customformat}, {FN_DatePickerApplyFormat}},
+        {{Class::maxdate, Class::mindate}, {keep_bounds_apart, FN_DatePickerApplyRange}},
+        {Class::value, {FN_DatePickerApplyRange}},
+        {Class::calendarfontname, {FN_DatePickerCalendarFace}},
+        {FN_FIELD_SET::run(Class::calendartextsize, Class::calendarunderline), {FN_DatePickerCalendarFont}},
         {FN_FIELD_SET::run(Class::calendartextcolor, Class::calendartitlebackcolor),
-         {FN_Refill, FN_CtlApplyCalendarColors}},
-        {{Class::showupdown, Class::firstdayofweek, Class::todaysection, Class::todaycircle,
-          Class::weeknumbers},
-         {FN_Refill}},
+         {FN_CtlApplyCalendarColors}},
         {Class::righttoleft, {FN_CtlRecreateControl}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);

@@ -42,14 +42,13 @@ void apply_graph_setting(FN_CTLDATA& ctl, uint32_t field) {
 void FN_FieldUpdateRowboard(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::rowboard;
     static constexpr FN_UPDATE_ROW ROWS[] = {
-        {Class::transparency, {FN_Refill, tell_rowboard<FN_RowboardSetTransparency>, FN_Repaint}},
+        {Class::transparency, {tell_rowboard<FN_RowboardSetTransparency>, FN_Repaint}},
         {{Class::titlebar, Class::controlmenu, Class::minbox, Class::maxbox, Class::hscrollbar,
           Class::vscrollbar, Class::hsplitscroll, Class::livescroll, Class::righttoleft},
          {FN_FieldUpdateStyles}},
         {Class::title, {FN_FieldUpdateText}},
         {Class::dataobject, {FN_CtlRecreateControl}},
         {Class::richtexttoolbaractivation, {tell_rowboard<FN_RowboardSetToolBarActivation>}},
-        FN_SIZING_BORDER_ROW<Class>,
         {Class::icon, {FN_FieldUpdateIcon}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
@@ -67,14 +66,13 @@ void FN_FieldUpdateGraph(FN_CTLDATA& ctl, uint32_t field) {
           Class::shadecolor, Class::overlappercent, Class::spacing, Class::title, Class::elevation,
           Class::rotation, Class::perspective, Class::depth, Class::legend, Class::plotnulldata,
           Class::seriessort, Class::categorysort},
-         {FN_Refill, apply_graph_setting, FN_Repaint}},
-        {Class::focusrectangle, {FN_Refill, FN_Repaint}},
+         {apply_graph_setting, FN_Repaint}},
+        {Class::focusrectangle, {FN_Repaint}},
     };
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
 
 void FN_FieldUpdateGraphAxis(FN_CTLDATA& ctl, uint32_t part) {
-    FN_Refill(ctl);
     const auto& data = ctl.data<FN_GRAPH_DATA>();
     switch (part) {
     case FN_GRAPH_SERIES: FN_GraphSet(ctl, &BGR_ENTRIES::SetAxisValues, BGR_AXIS::Series, data.series); break;
@@ -87,7 +85,6 @@ void FN_FieldUpdateGraphAxis(FN_CTLDATA& ctl, uint32_t part) {
 }
 
 void FN_FieldUpdateGraphDispAttr(FN_CTLDATA& ctl, uint32_t part) {
-    FN_Refill(ctl);
     const auto& data = ctl.data<FN_GRAPH_DATA>();
     using enum BGR_TEXT;
     switch (part) {

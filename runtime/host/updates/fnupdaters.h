@@ -1,6 +1,6 @@
 // The updaters of the classes, and the tables in which they are written: a row names some fields, and the
-// steps that follow an assignment to any of them. Most rows begin with FN_Refill, so that the class's filler
-// alone knows how a field gets into the descriptor.
+// steps that follow an assignment to any of them. The descriptor has been refreshed by then, so that the
+// class's filler alone knows how a field gets into it, and a field that only the descriptor needs has no row.
 #pragma once
 
 #include "host/creation/fncontrol.h"
@@ -126,22 +126,18 @@ bool FN_UpdateInherited(FN_CTLDATA& ctl, uint32_t field);
 
 // --- Steps -------------------------------------------------------------------------------------------------
 
-void FN_Refill(FN_CTLDATA& ctl);
 void FN_Repaint(FN_CTLDATA& ctl);
 
 constexpr uint32_t FN_CLASS_STYLES = 0xFFFF; // The bits above these mean the same in all windows.
 
-// These refill the descriptor, and give the window the bits that it then has under the mask.
 template <uint32_t MASK>
 void FN_FollowStyle(FN_CTLDATA& ctl) {
-    FN_Refill(ctl);
-    FN_FieldUpdateStyleBits(ctl, ctl.style & MASK, MASK);
+    FN_FieldUpdateStyleBits(ctl, MASK);
 }
 
 template <uint32_t MASK>
 void FN_FollowExStyle(FN_CTLDATA& ctl) {
-    FN_Refill(ctl);
-    FN_FieldUpdateExStyleBits(ctl, ctl.exStyle & MASK, MASK);
+    FN_FieldUpdateExStyleBits(ctl, MASK);
 }
 
 // For `korvtiptext`: the tip is added, changed or removed.
@@ -177,18 +173,8 @@ void FN_UpdateControl(FN_CTLDATA& ctl, uint32_t field, FN_UPDATE_ROWS rows) {
         shared(Class::accelerator, FN_FieldUpdateAccelerator);
     if constexpr (requires { Class::korvtiptext; })
         shared(Class::korvtiptext, FN_FieldUpdateTip);
-    if constexpr (requires { Class::border; }) {
-        shared({Class::border, Class::borderstyle}, [](FN_CTLDATA& bordered) {
-            FN_FieldUpdateBorder(bordered, Class::border, 0, Class::borderstyle);
-        });
-    }
+    if constexpr (requires { Class::border; })
+        shared({Class::border, Class::borderstyle}, FN_FieldUpdateBorder);
+    if constexpr (requires { Class::resizable; })
+        shared(Class::resizable, FN_FieldUpdateBorder);
 }
-
-// The row of a class whose border can be a sizing frame too.
-template <class Class>
-constexpr FN_UPDATE_ROW FN_SIZING_BORDER_ROW = {
-    {Class::border, Class::resizable, Class::borderstyle},
-    {[](FN_CTLDATA& ctl) {
-        FN_FieldUpdateBorder(ctl, Class::border, Class::resizable, Class::borderstyle);
-    }},
-};

@@ -60,14 +60,13 @@ void update_menu_name(FN_CTLDATA& ctl, uint32_t field) {
 void update_scroll_bar(FN_CTLDATA& ctl, uint32_t field) {
     if (FN_WindowInfo(ctl)->is_frame())
         return FN_FieldNotAssignable(ctl, field);
-    const uint32_t bar = field == Window::hscrollbar ? WS_HSCROLL : WS_VSCROLL;
-    FN_FieldUpdateStyleBits(ctl, ctl.fields().flag(field) ? bar : 0, bar);
+    FN_FieldUpdateStyleBits(ctl, field == Window::hscrollbar ? WS_HSCROLL : WS_VSCROLL);
 }
 
 void update_state(FN_CTLDATA& ctl, uint32_t field) {
     using enum enums::windowstate;
     constexpr uint32_t STATES = WS_MINIMIZE | WS_MAXIMIZE;
-    const auto state = ctl.data<FN_WINDOW_DATA>().state = ctl.fields().choice<enums::windowstate>(field);
+    const auto state = ctl.fields().choice<enums::windowstate>(field);
     const uint32_t style = ws_style(ctl.hwnd);
     if (!ws_is_visible(ctl.hwnd)) { // It will be shown in that state.
         ws_set_style(ctl.hwnd, (style & ~STATES) | (state == minimized   ? WS_MINIMIZE
@@ -87,8 +86,8 @@ void update_state(FN_CTLDATA& ctl, uint32_t field) {
     ws_update_window(ctl.hwnd);
 }
 
-void update_center(FN_CTLDATA& ctl, uint32_t field) {
-    if (!(ctl.data<FN_WINDOW_DATA>().center = ctl.fields().flag(field)))
+void update_center(FN_CTLDATA& ctl) {
+    if (!ctl.data<FN_WINDOW_DATA>().center)
         return;
     ws_center_window(ctl.hwnd);
     ws_invalidate(ctl.hwnd, WsErase::No);
@@ -140,11 +139,9 @@ void FN_FieldUpdateWindow(FN_CTLDATA& ctl, uint32_t field) {
         {Window::backcolor, {FN_FieldUpdateBackColor}},
         {Window::icon, {FN_FieldUpdateIcon}},
         {Window::pointer, {FN_FieldUpdatePointer}},
-        {FN_FIELD_SET::run(Window::unitsperline, Window::columnsperpage),
-         {FN_Refill,
-          [](FN_CTLDATA& window) {
-              FN_SetScrollRanges(window.hwnd);
-          }}},
+        {FN_FIELD_SET::run(Window::unitsperline, Window::columnsperpage), {[](FN_CTLDATA& window) {
+             FN_SetScrollRanges(window.hwnd);
+         }}},
         {Window::bringtotop, {FN_FieldUpdateBringToTop}},
         {Window::toolbarvisible, {FN_ToolBarFieldChanged}},
         {FN_FIELD_SET::run(Window::toolbaralignment, Window::toolbarheight), {FN_ToolBarFieldChanged}},

@@ -38,12 +38,12 @@ bool tabs_are_told_early() {
 
 // Only the first button that wants a role gets it.
 void give_button_roles(FN_WNDINFO& window, FN_CTLDATA& button) {
-    auto& wanted = button.data<FN_BUTTON_DATA>();
+    const auto& wanted = button.data<FN_BUTTON_DATA>();
     if (wanted.cancel && !window.cancel_button) {
         window.cancel_button = button.hwnd;
     } else if (wanted.cancel) {
-        wanted.cancel = false;
         button.fields().set_flag(fields::commandbutton::cancel, false);
+        FN_FieldGetRefresh(button);
     }
     if (wanted.is_default && !window.declared_default)
         window.declared_default = window.current_default = button.hwnd;

@@ -30,7 +30,7 @@ uint32_t show_command(FN_CTLDATA& ctl) {
     if (asked != -1 && asked != SW_SHOWNORMAL && asked != SW_SHOWDEFAULT &&
         FN_ActObjCountOwned(ctl.context, ctl.hwnd) == FN_ActObjCountWindows(ctl.context))
         return asked;
-    switch (ctl.data<FN_WINDOW_DATA>().state) {
+    switch (ctl.fields().choice<enums::windowstate>(fields::window::windowstate)) {
     case enums::windowstate::minimized: return SW_SHOWMINIMIZED;
     case enums::windowstate::maximized: return SW_SHOWMAXIMIZED;
     default: return SW_SHOW;
@@ -123,11 +123,10 @@ WsSize own_sheet_size(FN_CTLDATA& ctl) {
 void arrange(FN_CTLDATA& ctl, enums::arrangeopen arrangement, WsWindow client, WsCreation& creation) {
     using enum enums::arrangeopen;
     constexpr WsPoint NEXT_PLACE = {WS_DEFAULT_PLACE, WS_DEFAULT_PLACE};
-    enums::windowstate& state = ctl.data<FN_WINDOW_DATA>().state;
+    const auto state = ctl.fields().choice<enums::windowstate>(fields::window::windowstate);
     if (arrangement == cascaded || arrangement == layered) {
         creation.rect = arrangement == layered ? ws_client_rect(client) : WsRect::at(NEXT_PLACE, {});
-        state = enums::windowstate::normal;
-        ctl.fields().set_choice(fields::window::windowstate, state);
+        ctl.fields().set_choice(fields::window::windowstate, enums::windowstate::normal);
     } else {
         creation.rect = WsRect::at(NEXT_PLACE, own_sheet_size(ctl));
         creation.style |= state == enums::windowstate::minimized   ? WS_MINIMIZE
@@ -200,7 +199,6 @@ bool FN_SheetOpen(COB_THIS* ctx, OB_OBJECT* instance, WsWindow frame, const FN_S
         .ctl = ctl, .window_list_position = place.window_list_position, .frame = frame};
     if (OB_OBJECT* menu = FN_ResetUnnamedObject(ctx, instance))
         FN_MenuAttach(ctx, menu, record);
-    ctl->data<FN_WINDOW_DATA>().menu_name = ctl->fields().text(fields::window::menuname);
     const std::optional<WsAnimation> animation = FN_WindowAnimation(*ctl, FN_ANIMATION::Open);
     if (ctl->instance)
         create_sheet(record, place, !animation);
@@ -220,7 +218,7 @@ bool FN_SheetOpen(COB_THIS* ctx, OB_OBJECT* instance, WsWindow frame, const FN_S
 
 void FN_WindowShow(COB_THIS* ctx, WsWindow window) {
     const FN_CTLREF ctl = FN_ActObjFindByHwnd(ctx, window);
-    if (!ctl || !ctl->is(classes::window) || !(ctl->style & WS_VISIBLE))
+    if (!ctl || !ctl->is(classes::window) || !ctl->fields().flag(fields::window::visible))
         return;
     const uint32_t command = show_command(*ctl);
     const bool with_effects =

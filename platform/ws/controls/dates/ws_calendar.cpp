@@ -449,7 +449,7 @@ class Calendar : public WsControl {
     WsDay caret_ = anchor_;
     WsMonth shown_ = ws_month(anchor_); // the first month
     WsDayLimits limits_;
-    weekday first_weekday_ = std::chrono::Sunday;
+    weekday first_weekday_ = std::chrono::Monday;
     int32_t max_selection_ = DEFAULT_MAX_SELECTION;
     int32_t month_step_ = 0;
     std::vector<WsDayState> bold_days_; // from the month before the first on

@@ -434,9 +434,11 @@ void WsListControl::on_style_changed(uint32_t before) {
     update_scrolling();
 }
 
+// An owner whose items need more says so again.
 void WsListControl::on_font_changed() {
-    item_height_ = owner_drawn() ? std::max(item_height_, row_height(font())) : row_height(font());
+    const int32_t top = scroll_origin().y / std::exchange(item_height_, row_height(font()));
     update_scrolling();
+    scroll_to({scroll_origin().x, top * item_height_});
 }
 
 WsLook WsListControl::item_look(int32_t item) const {

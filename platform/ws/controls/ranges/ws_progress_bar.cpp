@@ -14,6 +14,7 @@ class ProgressBar : public WsControl {
         switch (message.number) {
         case PBM_SETRANGE: return set_range(ws_low(message.lparam), ws_high(message.lparam));
         case PBM_SETRANGE32: return set_range(value, static_cast<int32_t>(message.lparam));
+        case PBM_GETRANGE: return value ? min_ : max_;
         case PBM_GETPOS: return position_;
         case PBM_SETPOS: return set_position(value);
         case PBM_DELTAPOS: return set_position(int64_t{position_} + value);

@@ -16,5 +16,6 @@ enum WsProgressBarMessage : uint32_t {
     PBM_SETSTEP = 0x0404,    // wparam
     PBM_STEPIT = 0x0405,     // Past either end it goes on from the other.
     PBM_SETRANGE32 = 0x0406, // wparam: the minimum; lparam: the maximum
+    PBM_GETRANGE = 0x0407,   // wparam: true for the minimum, false for the maximum
     PBM_GETPOS = 0x0408,
 };
