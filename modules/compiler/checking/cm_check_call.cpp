@@ -363,9 +363,10 @@ Node Checker::bind(Callee callee, const Prototype& prototype, std::optional<Node
         if (request.marked[i])
             fail(Fault::Type, argument.at, u"'", prototype.name,
                  u"' doesn't take this argument by reference");
-        const bool unconverted =
-            callee.route == Callee::System && is_taken_unconverted(prototype.name, argument.type);
-        argument = convert(std::move(argument), unconverted ? Type{OB_ANY} : parameter.type);
+        argument =
+            convert(std::move(argument), callee.route == Callee::System
+                                             ? taken_type(prototype.name, parameter.type, argument.type)
+                                             : parameter.type);
         callee.arguments.push_back(parameter.passing == OB_READ_ONLY ? Callee::Lent : by_value);
     }
     return make_call(std::move(callee), prototype.result, request.at, std::move(object),

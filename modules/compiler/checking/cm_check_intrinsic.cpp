@@ -77,16 +77,23 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
 
 } // namespace
 
-bool is_taken_unconverted(TextView built_in, const Type& argument) {
+Type taken_type(TextView built_in, const Type& parameter, const Type& argument) {
+    const auto as_it_is = [&](bool condition) {
+        return condition ? Type{OB_ANY} : parameter;
+    };
     if (built_in == u"len" || built_in == u"lena" || built_in == u"lenw")
-        return argument.is(OB_ANY); // a text or a blob
+        return as_it_is(argument.is(OB_ANY)); // a text or a blob
     if (built_in == u"isvalid")
-        return argument.is(OB_ANY); // what is no object isn't a valid one
+        return as_it_is(argument.is(OB_ANY)); // what is no object isn't a valid one
     if (built_in.ends_with(u"withparm") || built_in == u"closewithreturn" || built_in == u"printrowboard")
-        return argument.is(OB_ANY); // a text, a number or an object
+        return as_it_is(argument.is(OB_ANY)); // a text, a number or an object
+    if (built_in == u"rand" && argument.is(OB_ANY))
+        return {OB_DOUBLE};
     if (built_in == u"rand")
-        return argument.is_number() && !number_type(OT_ADD, argument, argument).is(OB_LONG);
-    return (built_in == u"int" || built_in == u"relativedate") && argument.is_number();
+        return as_it_is(argument.is_number() && !number_type(OT_ADD, argument, argument).is(OB_LONG));
+    if (built_in == u"relativedate" && parameter.is_number() && argument.is(OB_ANY))
+        return {OB_LONG};
+    return as_it_is((built_in == u"int" || built_in == u"relativedate") && argument.is_number());
 }
 
 std::optional<Node> Checker::array_bound(Request& request) {
@@ -153,7 +160,7 @@ std::optional<Node> Checker::intrinsic(Request& request) {
         if (candidate.name == request.name && (!chosen || first.is(candidate.parameter)))
             chosen = &candidate;
     }
-    if (!chosen || is_taken_unconverted(request.name, first))
+    if (!chosen || taken_type(request.name, {chosen->parameter}, first) != Type{chosen->parameter})
         return std::nullopt;
     arguments[0] = convert(std::move(arguments[0]), {chosen->parameter});
     return make_intrinsic(chosen->opcode, chosen->result, request.at, std::move(arguments));

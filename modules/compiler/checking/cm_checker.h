@@ -130,7 +130,8 @@ const Node* find_unknown(const Node& value); // an enumerated one without a type
 // In which the operator computes numbers of these types.
 Type number_type(OT_OPERATOR op, const Type& left, const Type& right);
 
-// Some built-in functions read more types than they declare, and the conversion would lose the value.
-bool is_taken_unconverted(TextView built_in, const Type& argument);
+// The type in which a built-in function takes an argument. Some read more types than their parameter's, and
+// the conversion would lose the value.
+Type taken_type(TextView built_in, const Type& parameter, const Type& argument);
 
 } // namespace cm

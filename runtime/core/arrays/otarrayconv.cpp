@@ -104,7 +104,7 @@ bool fill_instance(COB_THIS* ctx, OB_OBJECT* instance, const OB_NARRAY* array) {
               uint64_t{first} + array->used() <= ob_get_no_fields(ctx, instance);
     for (uint32_t i = 0; ok && i < array->used(); i++)
         ok = fill_field(ctx, instance, type->group, first + i, array, *ob_narray_cell(array, i));
-    if (!ok)
+    if (!ok && !ctx->pending_exception)
         rt_error(ctx, errors::array_to_object_type);
     return ok;
 }

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 static uint32_t out_of_memory(COB_THIS* ctx) {
@@ -187,14 +188,23 @@ static bool holds_address(uint16_t type, intptr_t address) {
            (type == OB_ULONG && std::in_range<uint32_t>(address));
 }
 
-// The value as the target holds it, with data of its own; null data when there is no memory for it.
-static OBDATA converted(COB_THIS* ctx, const OBDATA* target, const OBDATA* source) {
+// The value as the target holds it, with data of its own; nothing after a run-time error.
+static std::optional<OBDATA> converted(COB_THIS* ctx, const OBDATA* target, const OBDATA* source) {
     const uint16_t type = target->type;
+    if (ot_type_attr(type) == OT_ATTR_NUMBER && ot_type_attr(source->type) == OT_ATTR_NUMBER) {
+        if (const OT_CONVERSION conversion = ot_conversions[source->type][type]) {
+            OBDATA value = *source;
+            return conversion(ctx, &value) ? std::optional(value) : std::nullopt;
+        }
+    }
     const auto word = [type](uint64_t value, uint16_t flags) {
         return ob_node(value, flags, type);
     };
-    const auto data = [type](const void* block) {
-        return ob_node(block, OB_NEW_POINTER, type);
+    const auto data = [ctx, type](const void* block) -> std::optional<OBDATA> {
+        if (block)
+            return ob_node(block, OB_NEW_POINTER, type);
+        out_of_memory(ctx);
+        return std::nullopt;
     };
     switch (type) {
     case OB_INT: return word(static_cast<uint16_t>(ot_get_int_value(ctx, source)), OB_NEW_WORD);
@@ -300,13 +310,13 @@ uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* so
     if (is_converted(target, source)) {
         if (source->type == OB_HANDLE && !holds_address(target->type, ot_get_longptr_value(ctx, source)))
             return refuse(ctx, nullptr, source->type, nullptr, target->type);
-        OBDATA value = converted(ctx, target, source);
-        if (value.storage() == OB_KIND_POINTER && !value.value)
-            return out_of_memory(ctx);
-        if (value.type == OB_DEC)
-            round_to_scale(value.decimal, target->flags);
+        const std::optional<OBDATA> value = converted(ctx, target, source);
+        if (!value)
+            return 0;
+        if (value->type == OB_DEC)
+            round_to_scale(value->decimal, target->flags);
         consume(ctx, source);
-        store(ctx, target, value.value, declared_flags(target, value.flags), target->type);
+        store(ctx, target, value->value, declared_flags(target, value->flags), target->type);
         return 1;
     }
 

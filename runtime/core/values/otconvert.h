@@ -1,7 +1,7 @@
 // Values read as any number or text, converted in place from type to type, and the rules for which type fits
 // which.
 //
-// Nothing here detects overflow: integers keep their low bits, reals are cut off toward zero.
+// The getters detect no overflow: integers keep their low bits, reals are cut off toward zero.
 #pragma once
 
 #include "kx_context.h"
@@ -42,8 +42,8 @@ KX_API float ot_convert_to_float(COB_THIS* ctx, OBDATA* node);
 KX_API double ot_convert_to_double(COB_THIS* ctx, OBDATA* node);
 KX_API ShrDecimal* ot_convert_to_dec(COB_THIS* ctx, OBDATA* node);
 
-// Converts the cell in place and returns 1, or 0 without memory, with the cell as it was. A null value stays
-// null. The old out-of-line data isn't freed: its owner is the caller's affair.
+// Converts the cell in place, as compiled code does, and returns 1; 0 after a run-time error, with the cell
+// as it was. A null value stays null. The old out-of-line data isn't freed: its owner is the caller's affair.
 using OT_CONVERSION = uint32_t (*)(COB_THIS* ctx, OBDATA* node);
 using OT_CONVERSION_TABLE = std::array<std::array<OT_CONVERSION, OB_VALUE_TYPES>, OB_VALUE_TYPES>;
 extern const OT_CONVERSION_TABLE ot_conversions; // [from][to]; null: there is none

@@ -3,6 +3,9 @@
 #include "core/context/obmemory.h"
 #include "core/values/otnumber.h"
 #include "core/values/ottext.h"
+#include "engine/errors/rterror.h"
+#include "engine/operators/otoperator.h"
+#include "numbers/errors.h"
 
 namespace {
 
@@ -12,10 +15,15 @@ void put(OBDATA* node, uint64_t value, uint16_t flags, uint16_t type) {
     node->type = type;
 }
 
-// 0 when there is no block for a value that isn't null.
-uint32_t put_block(OBDATA* node, const void* block, uint16_t type) {
+uint32_t fail(COB_THIS* ctx, uint32_t error) {
+    rt_error(ctx, error);
+    return 0;
+}
+
+// A value that isn't null needs a block.
+uint32_t put_block(COB_THIS* ctx, OBDATA* node, const void* block, uint16_t type) {
     if (!block && !node->is_null())
-        return 0;
+        return fail(ctx, errors::out_of_memory);
     put(node, reinterpret_cast<uint64_t>(block), OB_NEW_POINTER, type);
     return 1;
 }
@@ -36,11 +44,17 @@ template <OB_VALUE_TYPE FROM, OB_VALUE_TYPE TO>
 uint32_t convert(COB_THIS* ctx, OBDATA* node) {
     constexpr bool null_is_zero = FROM == OB_DOUBLE || FROM == OB_LONGLONG;
     OT_NUMBER<TO> number{};
-    if (!null_is_zero || !node->is_null())
-        number = ot_convert_number<OT_NUMBER<TO>>(ot_read_number<FROM>(ctx, node));
+    if (!null_is_zero || !node->is_null()) {
+        const OT_NUMBER<FROM> given = ot_read_number<FROM>(ctx, node);
+        number = ot_cast<TO, FROM>(given);
+        if constexpr (TO == OB_DEC && std::is_floating_point_v<OT_NUMBER<FROM>>) {
+            if (!node->is_null() && !ot_has_size_of(number, given))
+                return fail(ctx, errors::real_overflow);
+        }
+    }
 
     if constexpr (TO == OB_DOUBLE || TO == OB_LONGLONG || TO == OB_DEC)
-        return put_block(node, node->is_null() ? nullptr : new_block(ctx, number), TO);
+        return put_block(ctx, node, node->is_null() ? nullptr : new_block(ctx, number), TO);
     else if constexpr (TO == OB_FLOAT)
         put(node, std::bit_cast<uint32_t>(number), OB_NEW_REAL, TO);
     else
@@ -56,7 +70,8 @@ uint32_t string_to_char(COB_THIS* ctx, OBDATA* node) {
 
 uint32_t char_to_string(COB_THIS* ctx, OBDATA* node) {
     const auto character = static_cast<char16_t>(node->value);
-    return put_block(node, node->is_null() ? nullptr : ot_get_string_from_char(ctx, character), OB_STRING);
+    return put_block(ctx, node, node->is_null() ? nullptr : ot_get_string_from_char(ctx, character),
+                     OB_STRING);
 }
 
 uint32_t keep(COB_THIS*, OBDATA*) {
@@ -98,6 +113,6 @@ uint32_t ot_chararray_node_from_string(COB_THIS* ctx, OBDATA* node) {
 }
 
 uint32_t ot_string_node_from_chararray(COB_THIS* ctx, OBDATA* node) {
-    return put_block(node, node->is_null() ? nullptr : ot_get_string_from_chararray(ctx, node->array),
+    return put_block(ctx, node, node->is_null() ? nullptr : ot_get_string_from_chararray(ctx, node->array),
                      OB_STRING);
 }

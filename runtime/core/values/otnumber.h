@@ -4,6 +4,7 @@
 #include "core/values/otconvert.h"
 #include "core/values/ottools.h"
 
+#include <cmath>
 #include <cstring>
 #include <type_traits>
 
@@ -59,4 +60,9 @@ To ot_convert_number(const From& from) {
         return static_cast<To>(ot_truncate(from));
     else
         return static_cast<To>(from);
+}
+
+// Whether the decimal made from the number has its size still: one beyond the range of decimals gives 0.
+inline bool ot_has_size_of(const ShrDecimal& decimal, double number) {
+    return std::fabs(number) < 1e18 || shr_dec_to_double(decimal) != 0;
 }

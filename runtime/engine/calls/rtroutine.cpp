@@ -177,6 +177,8 @@ private:
         const uint32_t depth = rt_stack_depth(ctx_);
         const int32_t result = rt_run_pcode(ctx_, routine_.type, ctx_->curr_routine->pcode);
         rt_close_script(ctx_, depth, stacked_);
+        if (ctx_->pending_exception) [[unlikely]]
+            ot_no_return_val(ctx_); // a destructor may have failed behind the return statement
         if (closes && !ctx_->errors_to_caller)
             rt_handle_uncaught_exception(ctx_); // or the halt would discard it
         if (closes && --ctx_->halt_close_depth == 0) {

@@ -124,8 +124,7 @@ uint32_t sf_operate(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     return error ? rt_error(ctx, error) : 1;
 }
 
-// The slot's decimal was made from `real`. One that no decimal holds has left a zero, and is an overflow.
+// The slot's decimal was made from `real`.
 inline uint32_t sf_check_decimal(COB_THIS* ctx, const OB_VALUE_SLOT* slot, double real) {
-    const bool fits = std::fabs(real) < 1e18 || shr_dec_to_double(sf_number<OB_DEC>(slot)) != 0;
-    return fits ? 1 : rt_error(ctx, errors::real_overflow);
+    return ot_has_size_of(sf_number<OB_DEC>(slot), real) ? 1 : rt_error(ctx, errors::real_overflow);
 }
