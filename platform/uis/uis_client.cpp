@@ -113,7 +113,9 @@ UisGroupRef UisClient::group_for(const UisPlacement& placement, const UisSheetRe
     UisGroupRef group;
     if (placement.form == UisForm::Docked) {
         const UisSide side = std::clamp(placement.side, UisSide::Left, UisSide::Bottom);
-        group = group_for({UisKind::Pane, side, uis_thickness(sheet->own_size, side)});
+        const int32_t room = uis_thickness(documents_area_.size(), side);
+        const int32_t most = room > 0 ? std::max(room / 2, UIS_LEAST_SIZE) : INT32_MAX;
+        group = group_for({UisKind::Pane, side, std::min(uis_thickness(sheet->own_size, side), most)});
     } else if (placement.form == UisForm::TabGroup) {
         group = group_of(sheet_of(placement.target));
     } else if (placement.form == UisForm::FromState) {

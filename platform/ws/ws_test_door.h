@@ -28,7 +28,9 @@ public:
     void move_pointer(WsPoint point);    // on the screen
     void button(WsButton button, bool down);
     void wheel(int32_t notches);
-    void forget_click();             // The next click is no double click, however soon it comes.
+    void forget_click(); // The next click is no double click, however soon it comes.
+    // Drops files of another program where the pointer is; false when nobody takes them there.
+    bool drop_files(std::vector<std::u16string> paths);
     void switch_away();              // The user turns to another program.
     void switch_to(WsWindow window); // The desktop gives the keys to this window, as from its task bar.
 

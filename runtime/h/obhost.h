@@ -31,6 +31,9 @@ KX_API int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
 // Tells the user of an error that nobody caught.
 KX_API uint32_t rt_show_message(const char16_t* text, const char16_t* caption, bool system_modal);
 
+// Closes the window of a window object that is about to be destroyed.
+void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance);
+
 // --- System events -----------------------------------------------------------------------------------------
 // They are what windows and controls can tell a script. Classes declare their event routines under these
 // names; the numbers are those that virtual tables and libraries know.

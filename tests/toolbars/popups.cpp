@@ -75,6 +75,11 @@ TEST_F(Popups, APressChoosesWhereItEnds) {
     EXPECT_FALSE(bars.dropdown);
 
     grid = drop(FN_BUTTON_GRID_CLASS, &info);
+    press(VK_ESCAPE);
+    EXPECT_FALSE(ws_is_window(grid));
+    EXPECT_EQ(ws_focus(), client);
+
+    grid = drop(FN_BUTTON_GRID_CLASS, &info);
     ws_set_focus(client);
     EXPECT_FALSE(ws_is_window(grid));
     EXPECT_EQ(ws_send(bars.tooltip, TTM_GETTOOLCOUNT), std::ssize(bars.tools));

@@ -5,6 +5,9 @@
 #include "ws/screen/ws_display.h"
 
 #include <deque>
+#include <future>
+
+#include "support/desktop_peer.h"
 
 namespace {
 
@@ -69,6 +72,13 @@ private:
         note("minimized ", window, " ", minimized);
     }
     void close_requested(WsWindow window) override { note("close ", window); }
+    bool takes_files(WsWindow, WsPoint at) override { return at.x < 200; }
+    void files_dropped(WsWindow window, WsPoint at, std::vector<std::u16string> paths) override {
+        std::string all;
+        for (const std::u16string& path : paths)
+            all += " '" + shr_to_utf8(path) + "'";
+        note("files ", window, " ", at.x, ",", at.y, all);
+    }
     void display_lost() override { note("lost"); }
 
     std::mutex mutex;
@@ -132,6 +142,9 @@ TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
     desktop.click({500, 500});
     EXPECT_EQ(events.until("left", "button"), "");
 
+    desktop.move_to({700, 400});
+    EXPECT_TRUE(display->pointer_position() == WsPoint(700, 400));
+
     display->hold_pointer(true);
     display->set_cursor({.image = WsSurface({8, 8}), .hot_spot = {4, 4}});
     display->clipboard_text(); // Its answer comes after the commands before it.
@@ -180,13 +193,46 @@ TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     EXPECT_TRUE(display->clipboard_text() == u"ill\uFFFD formed");
     display->set_clipboard_text(u"ours", "{\\rtf1 ours}");
     EXPECT_EQ(display->clipboard_rtf(), "{\\rtf1 ours}");
-    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"), "TARGETS\nUTF8_STRING\ntext/rtf\n");
+    EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t TARGETS"),
+              "TARGETS\nMULTIPLE\nUTF8_STRING\ntext/rtf\n");
     EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t text/rtf"), "{\\rtf1 ours}");
     desktop.shell("xclip -selection clipboard -t text/rtf", "{\\rtf1 theirs}");
     EXPECT_TRUE(eventually([&] { return display->clipboard_rtf() == "{\\rtf1 theirs}"; }));
     display->set_clipboard_picture("pixels");
     EXPECT_TRUE(display->clipboard_text().empty());
     EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t image/png"), "pixels");
+}
+
+TEST_F(Display, WhatWasCopiedStaysWithTheDesktopsClipboardManager) {
+    display->set_clipboard_text(u"nobody would save it", {});
+    DesktopPeer manager;
+    manager.manage_clipboard();
+    display->set_clipboard_text(u"aé漢", {});
+    std::future<std::string> saved = std::async(std::launch::async, [&] { return manager.take_over_text(); });
+    display.reset();
+    EXPECT_EQ(saved.get(), "aé漢");
+}
+
+TEST_F(Display, FilesOfOtherProgramsAreDroppedWhereTheyAreTaken) {
+    DesktopPeer files;
+    const std::string addresses =
+        "# a list\r\nfile:///tmp/a%20%C3%A9.txt\r\nhttp://host/b\r\nfile://localhost/c\r\n";
+    EXPECT_FALSE(files.drop(250, 160, addresses));
+    EXPECT_TRUE(files.drop(150, 160, addresses));
+    events.until("files 1 150,160 '/tmp/a é.txt' '/c'");
+    EXPECT_FALSE(files.drop(150, 160, "http://host/b\r\n"));
+}
+
+TEST_F(Display, AModifierThatAnotherProgramHasSeenGoDownIsReleased) {
+    desktop.shell("xdotool keydown ctrl");
+    events.until("key 17 ''");
+    display->hide(FIRST);
+    events.until("focus 0");
+    open(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"}, RED);
+    display->activate(FIRST);
+    events.until("focus 1");
+    desktop.shell("xdotool keyup ctrl");
+    EXPECT_EQ(events.until("up 17", "up"), "");
 }
 
 TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {

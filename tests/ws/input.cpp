@@ -1,6 +1,7 @@
 // Keys, the mouse, focus, capture and modal loops.
 #include "support/window_test.h"
 #include "ws/draw/ws_icon.h"
+#include "ws/ws_desktop.h"
 
 namespace {
 
@@ -153,11 +154,14 @@ TEST_F(Input, ActivationFollowsTheFocusAndCanBeRefused) {
     handler = nullptr;
     ws_show_window(b, SW_HIDE);
     EXPECT_EQ(ws_focus(), form());
+    log_messages({WM_ACTIVATEAPP, WM_ACTIVATE});
     door.switch_away();
     settle();
     EXPECT_EQ(ws_focus(), 0u);
+    EXPECT_EQ(log(), "w:28 w:6");
     click(other);
     EXPECT_EQ(ws_foreground_window(), other);
+    EXPECT_EQ(log(), "w:28");
 }
 
 TEST_F(Input, OnlyWhatCanBeTypedInHasTheFocus) {

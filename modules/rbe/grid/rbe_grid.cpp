@@ -173,6 +173,9 @@ std::optional<intptr_t> Grid::own_message(const WsMessage& message) {
 
     case WM_GETDLGCODE: return DLGC_WANTALLKEYS | DLGC_WANTARROWS | DLGC_WANTCHARS;
     case WM_KEYDOWN: return !key_down(message);
+    case WM_SYSKEYDOWN:
+        return alt_key_down(static_cast<uint32_t>(message.wparam)) ? std::optional<intptr_t>(0)
+                                                                   : std::nullopt;
     case WM_CHAR: return character(message);
     case WM_SYSCHAR:
         return mnemonic(static_cast<char16_t>(message.wparam)) ? std::optional<intptr_t>(0) : std::nullopt;

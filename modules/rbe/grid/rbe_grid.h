@@ -85,6 +85,7 @@ private:
     int32_t turn_page(int32_t direction);
     void go_to_end(uint32_t message);
     bool key_down(const WsMessage& message);
+    bool alt_key_down(uint32_t key);
     bool list_key(const WsMessage& message);
     bool is_for_editor(uint32_t key) const;
     bool move_by_key(uint32_t key);
@@ -98,6 +99,7 @@ private:
 
     void typed(const Text& text);
     void choose(std::optional<Text> stored);
+    bool press_drop_button(); // false when the cell has none
     void drop_down();
     void choose_day();
 

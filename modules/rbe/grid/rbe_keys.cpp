@@ -158,6 +158,14 @@ bool Grid::key_down(const WsMessage& message) {
     return !object_.alive();
 }
 
+// Alt+Down does what F4 does. All else with Alt is the window's.
+bool Grid::alt_key_down(uint32_t key) {
+    if (key != VK_DOWN || !list_.is_open())
+        return key == VK_DOWN && press_drop_button();
+    list_.close();
+    return true;
+}
+
 bool Grid::list_key(const WsMessage& message) {
     switch (message.wparam) {
     case VK_ESCAPE:
@@ -209,11 +217,7 @@ bool Grid::move_by_key(uint32_t key) {
         if (editor_.is_open())
             editor_.give(EM_SETSEL, editor_.selection().length, -1);
         return false;
-    case VK_F4:
-        if (!field || !has_drop_button(*field) || held.control)
-            return false;
-        drop_down();
-        return true;
+    case VK_F4: return !held.control && press_drop_button();
     case VK_DELETE:
         if (field && field->has_choices() && !field->needed)
             choose(Text());
@@ -260,6 +264,14 @@ void Grid::choose(std::optional<Text> stored) {
     typed(*stored);
     if (object_.can_go_on())
         accept_edit(object_);
+}
+
+bool Grid::press_drop_button() {
+    const Item* field = current_field();
+    if (!field || !has_drop_button(*field))
+        return false;
+    drop_down();
+    return true;
 }
 
 // The event may fill the choices, and a 1 keeps them from showing.

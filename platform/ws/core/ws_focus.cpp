@@ -2,6 +2,7 @@
 // procedure that changes it again has the last word.
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
+#include "ws/ws_desktop.h"
 
 namespace {
 
@@ -72,6 +73,11 @@ void make_foreground(Record& window) {
     }
 }
 
+void tell_all_windows(bool application_is_active) {
+    for (const WsWindow window : ws_thread_windows(os_thread_id()))
+        ws_send(window, WM_ACTIVATEAPP, application_is_active);
+}
+
 bool is_going(const Record* window) {
     return window && (window->ending || is_going(ws_find_window(window->owner)));
 }
@@ -118,6 +124,8 @@ void ws_activate(WsWindow window, WsActivation how) {
     ws_with(window, make_foreground);
     if (!ws_is_within(ws_capture(), window))
         ws_cancel_capture();
+    if (!before || !window)
+        tell_all_windows(window);
     ws_send(before, WM_ACTIVATE, ws_pack(WA_INACTIVE, ws_is_minimized(before)), window);
     if (queue.active == window)
         ws_send(window, WM_NCACTIVATE, true, before);

@@ -244,11 +244,6 @@ bool ws_track_mouse_leave(WsWindow window) {
     return true;
 }
 
-WsPoint ws_pointer_position() {
-    const auto lock = ws_lock();
-    return ws_shared().pointer;
-}
-
 WsPoint ws_message_position() {
     return ws_own_queue().message_point;
 }

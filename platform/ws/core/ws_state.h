@@ -59,6 +59,7 @@ struct WsWindowRecord {
     bool erase_refused = false;
     bool frame_invalid = false;
     bool redraw = true;
+    bool takes_files = false;
 
     // Only a top-level window that is shown has these two.
     std::shared_ptr<WsSurface> surface;
@@ -149,6 +150,7 @@ struct WsShared {
     WsWindow keyboard = 0;      // Its thread gets the keys.
     WsWindow captor = 0;        // Its thread gets the mouse.
     WsPoint pointer;
+    bool pointer_is_over_us = false; // Elsewhere only the display knows the place.
     std::bitset<WS_KEY_COUNT> keys;
     WsCursor cursor = 0;
 

@@ -2,6 +2,7 @@
 #include "shr/text/shr_text.h"
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
+#include "ws/ws_desktop.h"
 #include "ws/ws_records.h"
 
 namespace {
@@ -191,6 +192,10 @@ intptr_t ws_answer_text(std::u16string_view text, uintptr_t capacity, intptr_t b
     text.copy(out, count);
     out[count] = u'\0';
     return static_cast<intptr_t>(count);
+}
+
+void ws_take_files(WsWindow window) {
+    ws_store(window, &Record::takes_files, true);
 }
 
 WsIcon ws_caption_icon(WsWindow window) {

@@ -1,17 +1,19 @@
 // The desktop's clipboard. What is copied stays with its program, in one form or several, and travels only
 // when another pastes: text as UTF-8, and all in pieces when it is long. Pictures are given, and never taken.
+// What is dropped on our windows travels in the same way.
 #pragma once
 
 #include "ws/display/x_connection.h"
 
-#include <future>
+#include <functional>
 
 class XClipboard {
 public:
-    using Answer = std::shared_ptr<std::promise<std::string>>;
+    using Answer = std::function<void(const std::string&)>;
 
     using Forms = std::vector<std::pair<const char*, std::string>>; // each with its type
 
+    static constexpr char CLIPBOARD[] = "CLIPBOARD";
     static constexpr char TEXT_TYPE[] = "UTF8_STRING";
     static constexpr char RTF_TYPE[] = "text/rtf";
     static constexpr char PICTURE_TYPE[] = "image/png";
@@ -20,12 +22,17 @@ public:
 
     void offer(Forms forms);
     // The answer is empty when the other program has no such form, or falls silent.
-    void fetch(const char* type, Answer answer);
+    void fetch(const char* type, Answer answer, const char* selection = CLIPBOARD, Time asked = CurrentTime);
+
+    // What has been copied would go with our connection. The desktop's clipboard manager takes it over, if
+    // there is one, while the events that come are handled.
+    void begin_handing_over();
+    bool is_handing_over() const { return handing_over_until != X_NEVER; }
 
     bool handle_event(const XEvent& event); // false for one that isn't the clipboard's
 
-    XClock::time_point deadline() const { return fetch_deadline; }
-    void give_up() { finish_fetch({}); }
+    XClock::time_point deadline() const { return std::min(fetch_deadline, handing_over_until); }
+    void give_up();
 
 private:
     using Text = std::shared_ptr<const std::string>;
@@ -40,12 +47,16 @@ private:
     };
 
     struct Question {
+        Atom selection;
         Atom type;
+        Time asked;
         Answer answer;
     };
 
     Text offered_as(Atom type) const; // null when there is no such form
-    bool convert(const XSelectionRequestEvent& request, Atom property);
+    std::vector<unsigned long> offered_types();
+    bool convert(Window requestor, Atom type, Atom property);
+    bool convert_several(Window requestor, Atom property);
     void answer_request(const XSelectionRequestEvent& request);
     bool deliver_piece(const XPropertyEvent& event);
     void ask();
@@ -60,4 +71,5 @@ private:
     std::vector<Question> waiting;     // The other program is asked for the first one's type.
     std::optional<std::string> pieces; // of a long text on its way to us
     XClock::time_point fetch_deadline = X_NEVER;
+    XClock::time_point handing_over_until = X_NEVER;
 };

@@ -71,8 +71,8 @@ Atom XConnection::atom(const char* name) {
     return known;
 }
 
-std::vector<unsigned long> XConnection::numbers(Window window, const char* name) {
-    const Property property = read_property(display, window, atom(name), false);
+std::vector<unsigned long> XConnection::numbers(Window window, Atom name) {
+    const Property property = read_property(display, window, name, false);
     const auto* items = reinterpret_cast<const unsigned long*>(property.data.get());
     return {items, items + (property.format == 32 ? property.count : 0)};
 }
@@ -102,14 +102,24 @@ bool XConnection::manager_offers(const char* request) {
     return std::ranges::count(numbers(root, "_NET_SUPPORTED"), atom(request)) > 0;
 }
 
-void XConnection::ask_manager(Window window, const char* request,
-                              std::initializer_list<unsigned long> arguments) {
+XEvent XConnection::message(Window about, const char* type, std::initializer_list<unsigned long> items) {
     XEvent event = {};
     event.xclient.type = ClientMessage;
-    event.xclient.window = window;
-    event.xclient.message_type = atom(request);
+    event.xclient.window = about;
+    event.xclient.message_type = atom(type);
     event.xclient.format = 32;
-    std::ranges::copy(arguments, event.xclient.data.l);
+    std::ranges::copy(items, event.xclient.data.l);
+    return event;
+}
+
+void XConnection::send_message(Window to, const char* type, std::initializer_list<unsigned long> items) {
+    XEvent event = message(to, type, items);
+    XSendEvent(display, to, False, NoEventMask, &event);
+}
+
+void XConnection::ask_manager(Window window, const char* request,
+                              std::initializer_list<unsigned long> arguments) {
+    XEvent event = message(window, request, arguments);
     XSendEvent(display, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
 }
 

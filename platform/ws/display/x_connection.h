@@ -32,7 +32,10 @@ public:
     Atom atom(const char* name); // The name is a literal.
 
     // A property of 32-bit items, which Xlib passes as longs, or of bytes. One that isn't there is empty.
-    std::vector<unsigned long> numbers(Window window, const char* property);
+    std::vector<unsigned long> numbers(Window window, Atom property);
+    std::vector<unsigned long> numbers(Window window, const char* property) {
+        return numbers(window, atom(property));
+    }
     void set_numbers(Window window, Atom property, Atom type, std::span<const unsigned long> items);
     void set_numbers(Window window, const char* property, Atom type,
                      std::initializer_list<unsigned long> items);
@@ -44,12 +47,16 @@ public:
     };
     Bytes take_bytes(Window window, Atom property); // The property is deleted.
 
+    // A message of up to five items, to another program's window.
+    void send_message(Window to, const char* type, std::initializer_list<unsigned long> items);
+
     // A window manager is asked for a thing by a message of that name, if it has said that it knows it.
     bool manager_offers(const char* request);
     void ask_manager(Window window, const char* request, std::initializer_list<unsigned long> arguments);
 
 private:
     XConnection(Display* opened, const XVisualInfo& true_color);
+    XEvent message(Window about, const char* type, std::initializer_list<unsigned long> items);
 
     std::map<std::string_view, Atom> atoms;
 };

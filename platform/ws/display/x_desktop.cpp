@@ -7,12 +7,13 @@
 
 #include <atomic>
 #include <csignal>
+#include <future>
 #include <sys/eventfd.h>
 #include <thread>
 
 namespace {
 
-constexpr std::chrono::seconds LONGEST_PASTE(30);
+constexpr std::chrono::seconds LONGEST_ANSWER(30); // Another program may have the clipboard.
 
 // A write to a server that has gone must fail, and not end the process.
 void ignore_broken_pipes() {
@@ -41,9 +42,12 @@ public:
         close(wake);
     }
 
-    // Closes the connection; later calls do nothing.
+    // Does what has been asked for, and closes the connection; later calls do nothing.
     void stop() {
-        close_queue();
+        std::unique_lock lock(mutex);
+        closed = true;
+        lock.unlock();
+        eventfd_write(wake, 1);
         if (thread.joinable())
             thread.join();
     }
@@ -72,6 +76,10 @@ public:
     void set_cursor(const WsCursorShape& shape) override {
         post([=](XSession& session) { session.set_cursor(shape); });
     }
+    std::optional<WsPoint> pointer_position() override {
+        return ask<std::optional<WsPoint>>(
+            [](XSession& session, auto answer) { answer(session.mouse.pointer().place); });
+    }
     void move_pointer(WsPoint point) override {
         post([=](XSession& session) { session.mouse.move(point); });
     }
@@ -92,13 +100,9 @@ public:
         });
     }
 
-    std::string clipboard_content(const char* type) try {
-        auto answer = std::make_shared<std::promise<std::string>>();
-        std::future<std::string> content = answer->get_future();
-        post([=, answer = std::move(answer)](XSession& session) { session.clipboard.fetch(type, answer); });
-        return content.wait_for(LONGEST_PASTE) == std::future_status::ready ? content.get() : "";
-    } catch (const std::future_error&) {
-        return {}; // The question has gone with the connection.
+    std::string clipboard_content(const char* type) {
+        return ask<std::string>(
+            [=](XSession& session, auto answer) { session.clipboard.fetch(type, std::move(answer)); });
     }
     std::u16string clipboard_text() override { return from_utf8(clipboard_content(XClipboard::TEXT_TYPE)); }
     std::string clipboard_rtf() override { return clipboard_content(XClipboard::RTF_TYPE); }
@@ -130,6 +134,20 @@ private:
         eventfd_write(wake, 1);
     }
 
+    // The question gets a function to which it gives the answer, be it later. Without one in time it is
+    // empty.
+    template <class Value, class Question>
+    Value ask(Question question) try {
+        auto promise = std::make_shared<std::promise<Value>>();
+        std::future<Value> answer = promise->get_future();
+        post([=, promise = std::move(promise)](XSession& session) {
+            question(session, [=](const Value& value) { promise->set_value(value); });
+        });
+        return answer.wait_for(LONGEST_ANSWER) == std::future_status::ready ? answer.get() : Value();
+    } catch (const std::future_error&) {
+        return {}; // The question has gone with the connection.
+    }
+
     void post_for(WsWindow window, std::function<void(XTopWindow&)> command) {
         post([window, command = std::move(command)](XSession& session) {
             if (XTopWindow* top = session.find(window))
@@ -142,20 +160,20 @@ private:
         return facts;
     }
 
-    // False when it was closed already.
-    bool close_queue() {
+    // Nobody will answer what has been asked. False when the end was asked for.
+    bool close_lost_queue() {
         const std::lock_guard lock(mutex);
         commands.clear();
-        eventfd_write(wake, 1);
         return !std::exchange(closed, true);
     }
 
-    // Nothing comes when the queue is closed.
-    std::optional<std::vector<Command>> take_commands() {
+    // False when these are the last.
+    bool take_commands(std::vector<Command>& batch) {
         const std::lock_guard lock(mutex);
         eventfd_t count;
         eventfd_read(wake, &count);
-        return closed ? std::nullopt : std::optional(std::exchange(commands, {}));
+        batch.swap(commands);
+        return !closed;
     }
 
     void publish(const XFacts& latest) {
@@ -164,23 +182,24 @@ private:
     }
 
     bool take_turn(XSession& session) {
-        const std::optional<std::vector<Command>> batch = take_commands();
-        if (!batch)
-            return false;
-        for (const Command& command : *batch) {
+        std::vector<Command> batch;
+        const bool goes_on = take_commands(batch);
+        for (const Command& command : batch) {
             if (!session.x.lost)
                 command(session);
         }
         session.work();
         publish(session.facts());
-        return !session.x.lost;
+        return goes_on && !session.x.lost;
     }
 
     void run(std::unique_ptr<XSession> session, WsDisplayEvents& layer) {
         ignore_broken_pipes();
         while (take_turn(*session))
             session->wait(wake);
-        if (close_queue())
+        if (!session->x.lost)
+            session->leave_clipboard_behind();
+        else if (close_lost_queue())
             layer.display_lost();
     }
 

@@ -176,8 +176,9 @@ void XKeyboard::handle_key(XKeyEvent event) {
     if (key == NO_KEY) {
         if (!text.empty())
             layer.text_entered(text);
-    } else if (down ||
-               held[key]) { // The input method keeps the press of its keys, but not always their release.
+    } else if (down || held[key] || key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU) {
+        // The input method keeps the press of its keys, but not always their release. A modifier may have
+        // been pressed in another program.
         held[key] = down;
         layer.key_changed(key, down, text, modifiers_apart_from(key, event.state));
     }

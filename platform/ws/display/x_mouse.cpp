@@ -83,7 +83,7 @@ void XMouse::hold(bool wanted) {
     if (wanted)
         grabbed = XGrabPointer(x.display, x.root, True, X_POINTER_EVENTS, GrabModeAsync, GrabModeAsync, None,
                                current, CurrentTime) == GrabSuccess;
-    else if (grabbed && !is_pressed())
+    else if (grabbed && !pointer().buttons)
         let_go();
 }
 
@@ -92,13 +92,13 @@ void XMouse::let_go() {
     holding = grabbed = false;
 }
 
-bool XMouse::is_pressed() const {
+XMouse::Pointer XMouse::pointer() const {
     constexpr unsigned BUTTONS = Button1Mask | Button2Mask | Button3Mask | Button4Mask | Button5Mask;
     Window root, child;
     WsPoint at, in_window;
     unsigned state = 0;
     XQueryPointer(x.display, x.root, &root, &child, &at.x, &at.y, &in_window.x, &in_window.y, &state);
-    return state & BUTTONS;
+    return {at, state & BUTTONS};
 }
 
 bool XMouse::change_cursor(const WsCursorShape& wanted) {

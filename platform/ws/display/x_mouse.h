@@ -18,6 +18,12 @@ public:
     // before we let go keeps it held until its release, which we would miss otherwise.
     void hold(bool wanted);
     void let_go(); // at once, for a window manager that takes over
+
+    struct Pointer {
+        WsPoint place;
+        unsigned buttons;
+    };
+    Pointer pointer() const;
     void move(WsPoint point) { XWarpPointer(x.display, None, x.root, 0, 0, 0, 0, point.x, point.y); }
 
     // The cursor for all our windows. It lasts until the next change.
@@ -27,7 +33,6 @@ public:
 private:
     Cursor load_cursor() const;
     void handle_button(const XButtonEvent& event, WsWindow window);
-    bool is_pressed() const;
 
     XConnection& x;
     WsDisplayEvents& layer;

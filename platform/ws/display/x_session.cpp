@@ -3,8 +3,8 @@
 #include <poll.h>
 
 XSession::XSession(std::unique_ptr<XConnection> opened, WsDisplayEvents& events, XPictures& shared_pictures)
-    : connection(std::move(opened)), keyboard(x, events), mouse(x, events), clipboard(x), layer(events),
-      pictures(shared_pictures) {
+    : connection(std::move(opened)), keyboard(x, events), mouse(x, events), clipboard(x),
+      drop(x, clipboard, events), layer(events), pictures(shared_pictures) {
     XSelectInput(x.display, x.root, StructureNotifyMask | PropertyChangeMask);
     learn_facts();
 }
@@ -72,6 +72,15 @@ void XSession::wait(int descriptor) {
     poll(sources, std::size(sources), deadline == X_NEVER ? -1 : std::max<int64_t>(ms, 0));
 }
 
+void XSession::leave_clipboard_behind() {
+    constexpr int NO_DESCRIPTOR = -1;
+    clipboard.begin_handing_over();
+    while (clipboard.is_handing_over() && !x.lost) {
+        wait(NO_DESCRIPTOR);
+        work();
+    }
+}
+
 void XSession::handle_event(XEvent& event) {
     if (event.type == MappingNotify) {
         XRefreshKeyboardMapping(&event.xmapping);
@@ -98,6 +107,10 @@ void XSession::handle_event(XEvent& event) {
         return pictures.expose(top.handle, WsRect::at({event.xexpose.x, event.xexpose.y},
                                                       {event.xexpose.width, event.xexpose.height}));
     case ReparentNotify: return learn_facts(); // A manager has come or gone.
+    case ClientMessage:
+        if (drop.handle_message(event.xclient, top.handle))
+            return;
+        [[fallthrough]];
     default: return top.handle_event(event, layer);
     }
 }

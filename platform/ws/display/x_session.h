@@ -4,7 +4,7 @@
 
 #include "ws/display/x_pictures.h"
 
-#include "ws/display/x_clipboard.h"
+#include "ws/display/x_drop.h"
 #include "ws/display/x_keyboard.h"
 #include "ws/display/x_mouse.h"
 
@@ -27,6 +27,7 @@ public:
     XKeyboard keyboard;
     XMouse mouse;
     XClipboard clipboard;
+    XDrop drop;
 
     const XFacts& facts() const { return known; }
 
@@ -40,6 +41,9 @@ public:
 
     // Returns when there is work again, or the descriptor can be read.
     void wait(int descriptor);
+
+    // Before the end, while the connection is there: what has been copied stays with the desktop.
+    void leave_clipboard_behind();
 
 private:
     void handle_event(XEvent& event);

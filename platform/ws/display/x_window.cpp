@@ -1,5 +1,6 @@
 #include "ws/display/x_window.h"
 
+#include "ws/display/x_drop.h"
 #include "ws/graphics/graphics_unicode.h"
 
 #include <bit>
@@ -103,6 +104,7 @@ XTopWindow::~XTopWindow() {
 void XTopWindow::introduce() {
     constexpr unsigned long ABOUT_DECORATIONS = 2;
     x.set_numbers(window, "_MOTIF_WM_HINTS", x.atom("_MOTIF_WM_HINTS"), {ABOUT_DECORATIONS, 0, 0, 0, 0});
+    x.set_numbers(window, "XdndAware", XA_ATOM, {XDrop::VERSION});
     x.set_numbers(window, "WM_PROTOCOLS", XA_ATOM, {x.atom("WM_DELETE_WINDOW")});
     x.set_numbers(window, "_NET_WM_PID", XA_CARDINAL, {static_cast<unsigned long>(getpid())});
     if (shown.topmost)

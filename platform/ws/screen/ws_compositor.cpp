@@ -149,6 +149,7 @@ void ws_substitute_display(std::shared_ptr<WsDisplay> display) {
     screen().substitute = std::move(display);
     shared.foreground = shared.keyboard = shared.captor = shared.cursor = 0;
     shared.pointer = {};
+    shared.pointer_is_over_us = false;
     shared.keys.reset();
 }
 
@@ -230,6 +231,21 @@ void ws_set_pointer_position(WsPoint point) {
     ws_display()->move_pointer(point);
 }
 
+// The clipboard and the pointer are asked for without the lock, since that may take long.
+static std::shared_ptr<WsDisplay> display_to_read() {
+    const auto lock = lock_display();
+    return screen().current();
+}
+
+WsPoint ws_pointer_position() {
+    const std::shared_ptr<WsDisplay> display = display_to_read();
+    auto lock = ws_lock();
+    const WsPoint reported = ws_shared().pointer;
+    const bool has_left = !ws_shared().pointer_is_over_us;
+    lock.unlock();
+    return has_left ? display->pointer_position().value_or(reported) : reported;
+}
+
 WsSize ws_screen_size() {
     const auto lock = lock_display();
     return ws_display()->screen_size();
@@ -248,12 +264,6 @@ bool ws_user_is_present() {
 void ws_beep() {
     const auto lock = lock_display();
     ws_display()->beep();
-}
-
-// The clipboard is read without the lock, since that may take long.
-static std::shared_ptr<WsDisplay> display_to_read() {
-    const auto lock = lock_display();
-    return screen().current();
 }
 
 std::string ws_clipboard_rtf() {

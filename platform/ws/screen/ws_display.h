@@ -35,7 +35,8 @@ struct WsDisplayWindow {
 
 // What the layer asks of a display. Any thread calls, one at a time and in the order in which things
 // happened. A call must not call the events below, nor wait for a thread that is calling one. Only
-// reading the clipboard may take long, and that alone may come at the same time as others.
+// reading the clipboard and asking for the pointer may take long, and these alone may come at the same time
+// as others.
 class WsDisplay {
 public:
     virtual ~WsDisplay() = default;
@@ -56,6 +57,8 @@ public:
 
     virtual void set_cursor(const WsCursorShape& shape) = 0; // It holds over all our windows.
 
+    // Where the pointer is when it is over no window of ours; nothing if the display can't tell.
+    virtual std::optional<WsPoint> pointer_position() = 0;
     virtual void move_pointer(WsPoint point) = 0; // It need not be reported.
 
     // While it is held, the mouse is reported also where no window of ours is.
@@ -76,7 +79,8 @@ public:
     virtual void beep() = 0;
 };
 
-// What a display tells the layer, from any thread. The calls only add to queues, and never call the display.
+// What a display tells the layer, from any thread. The calls only look and add to queues, and never call the
+// display.
 class WsDisplayEvents {
 public:
     // `window` is the one of ours that is under the pointer, or 0. A display that can't tell, because the
@@ -101,6 +105,10 @@ public:
     virtual void window_moved(WsWindow window, const WsRect& rect) = 0;
     virtual void window_minimized(WsWindow window, bool minimized) = 0;
     virtual void close_requested(WsWindow window) = 0;
+
+    // The user drags files of another program over this place, and drops them there if a window takes them.
+    virtual bool takes_files(WsWindow window, WsPoint point) = 0;
+    virtual void files_dropped(WsWindow window, WsPoint point, std::vector<std::u16string> paths) = 0;
 
     virtual void display_lost() = 0;
 

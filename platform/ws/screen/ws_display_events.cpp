@@ -1,6 +1,7 @@
 // What a display reports, turned into input for the thread that it concerns.
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
+#include "ws/ws_desktop.h"
 #include "ws/ws_screen.h"
 
 #include <cstdlib>
@@ -72,6 +73,15 @@ void accept_desktop_focus(WsWindow window) {
         ws_activate(window, WsActivation::Forced);
 }
 
+// The innermost window at a point that takes files, or 0.
+WsWindow taker_of_files(WsWindow window, WsPoint point) {
+    const std::vector<WsWindow> under = ws_windows_at(ws_find_window(window), point);
+    const WsWindowRecord* taker = under.empty() ? nullptr : ws_find_window(under.front());
+    while (taker && !taker->takes_files)
+        taker = taker->parent;
+    return taker ? taker->handle : 0;
+}
+
 void end_thread() {
     for (const WsWindow window : ws_thread_windows(os_thread_id()))
         ws_send(window, WM_ENDSESSION, true);
@@ -116,6 +126,7 @@ public:
 
     void pointer_left() override {
         const auto lock = ws_lock();
+        ws_shared().pointer_is_over_us = false;
         if (!any_button_is_down())
             hand_pointer_to(nullptr);
     }
@@ -188,6 +199,23 @@ public:
         });
     }
 
+    bool takes_files(WsWindow window, WsPoint point) override {
+        const auto lock = ws_lock();
+        return taker_of_files(window, point);
+    }
+
+    void files_dropped(WsWindow window, WsPoint point, std::vector<std::u16string> paths) override {
+        const auto lock = ws_lock();
+        std::u16string lines;
+        for (const std::u16string& path : paths) {
+            if (path.find_first_of(u"\r\n") == path.npos) // It would pass for several files.
+                lines += (lines.empty() ? u"" : u"\r\n") + path;
+        }
+        const WsWindow taker = lines.empty() ? 0 : taker_of_files(window, point);
+        run_in_thread_of(taker,
+                         [=] { ws_send(taker, WM_DROPFILES, reinterpret_cast<uintptr_t>(lines.c_str())); });
+    }
+
     void display_lost() override {
         end_session([](const WsWindowRecord& window) { return window.displayed.has_value(); });
     }
@@ -234,6 +262,7 @@ private:
 
         note(modifiers);
         ws_shared().pointer = point;
+        ws_shared().pointer_is_over_us = top;
         if (input.kind == Kind::Button)
             ws_shared().keys[input.code] = input.down;
         input.under = top ? top->handle : 0;

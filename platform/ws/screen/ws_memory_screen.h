@@ -29,6 +29,7 @@ public:
     void activate(WsWindow) override {}
     void set_icon(WsWindow, const WsSurface&) override {}
     void set_cursor(const WsCursorShape&) override {}
+    std::optional<WsPoint> pointer_position() override { return std::nullopt; }
     void move_pointer(WsPoint) override {}
     void hold_pointer(bool) override {}
     bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }

@@ -105,6 +105,15 @@ void WsTestDoor::forget_click() {
     ws_forget_click();
 }
 
+bool WsTestDoor::drop_files(std::vector<std::u16string> paths) {
+    const WsPoint point = ws_pointer_position();
+    const WsWindow top = top_level_at(point);
+    if (!ws_display_events().takes_files(top, point))
+        return false;
+    ws_display_events().files_dropped(top, point, std::move(paths));
+    return true;
+}
+
 void WsTestDoor::switch_away() {
     ws_display_events().focus_changed(0);
 }

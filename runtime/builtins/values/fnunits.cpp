@@ -3,6 +3,8 @@
 #include "engine/calls/fncall.h"
 #include "ws/ws_screen.h"
 
+#include <algorithm>
+
 static int32_t scaled(int64_t value, int32_t times, int32_t over) {
     return static_cast<int32_t>((2 * value * times + (value < 0 ? -over : over)) / (2 * over));
 }
@@ -15,6 +17,11 @@ int32_t FN_ConvertUnits(int32_t value, FN_CONVERSION direction) {
     case FN_Y_UNITS_TO_PIXELS: return scaled(value, 3 * WS_DENSITY_DOWN, 1024);
     }
     return 0;
+}
+
+int16_t FN_ScriptUnits(int32_t pixels, FN_CONVERSION direction) {
+    return static_cast<int16_t>(
+        std::clamp<int32_t>(FN_ConvertUnits(pixels, direction), INT16_MIN, INT16_MAX));
 }
 
 // Under either name the second argument alone says which way it goes.

@@ -14,3 +14,6 @@ enum FN_CONVERSION : uint32_t {
 
 // Rounded half away from zero; 0 for any other direction.
 KX_API int32_t FN_ConvertUnits(int32_t value, FN_CONVERSION direction);
+
+// The same for a script's place or size, which is an integer. One that is too large for it is cut.
+int16_t FN_ScriptUnits(int32_t pixels, FN_CONVERSION direction);

@@ -16,14 +16,6 @@
 
 namespace {
 
-int16_t units_across(int32_t pixels) {
-    return static_cast<int16_t>(FN_ConvertUnits(pixels, FN_X_PIXELS_TO_UNITS));
-}
-
-int16_t units_down(int32_t pixels) {
-    return static_cast<int16_t>(FN_ConvertUnits(pixels, FN_Y_PIXELS_TO_UNITS));
-}
-
 bool is_docking_client(const FN_CTLDATA& ctl) {
     return ctl.is(classes::mdiclient) && fn_is_of_kind(ws_parent(ctl.hwnd), FN_WNDKIND::DockingFrame);
 }
@@ -136,25 +128,33 @@ uint32_t fnSetPosition(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnPointerX(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& ctl) { return units_across(pointer_in(ctl).x); });
+    return fn_call_control(
+        ctx, [](FN_CTLDATA& ctl) { return FN_ScriptUnits(pointer_in(ctl).x, FN_X_PIXELS_TO_UNITS); });
 }
 
 uint32_t fnPointerY(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& ctl) { return units_down(pointer_in(ctl).y); });
+    return fn_call_control(
+        ctx, [](FN_CTLDATA& ctl) { return FN_ScriptUnits(pointer_in(ctl).y, FN_Y_PIXELS_TO_UNITS); });
 }
 
 uint32_t fnWorkSpaceX(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) { return units_across(workspace(window).left); });
+    return fn_call_control(
+        ctx, [](FN_CTLDATA& window) { return FN_ScriptUnits(workspace(window).left, FN_X_PIXELS_TO_UNITS); });
 }
 
 uint32_t fnWorkSpaceY(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) { return units_down(workspace(window).top); });
+    return fn_call_control(
+        ctx, [](FN_CTLDATA& window) { return FN_ScriptUnits(workspace(window).top, FN_Y_PIXELS_TO_UNITS); });
 }
 
 uint32_t fnWorkSpaceWidth(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) { return units_across(workspace(window).width()); });
+    return fn_call_control(ctx, [](FN_CTLDATA& window) {
+        return FN_ScriptUnits(workspace(window).width(), FN_X_PIXELS_TO_UNITS);
+    });
 }
 
 uint32_t fnWorkSpaceHeight(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) { return units_down(workspace(window).height()); });
+    return fn_call_control(ctx, [](FN_CTLDATA& window) {
+        return FN_ScriptUnits(workspace(window).height(), FN_Y_PIXELS_TO_UNITS);
+    });
 }

@@ -19,6 +19,7 @@
 #include "groups/loading/obgrptab.h"
 #include "h/kxmethod.h"
 #include "h/obactivity.h"
+#include "h/obhost.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
@@ -183,6 +184,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool release, bool force) {
         unlink();
         freeFields();
     } else {
+        FN_ObjectEnds(ctx, this);
         result = deinitialize();
     }
     ctx->release_skip = release_skip;

@@ -71,5 +71,9 @@ int32_t FN_ListViewInsert(FN_CTLDATA& ctl, int32_t index, FN_LIST_VIEW_ENTRY ent
 bool FN_ListViewTextSort(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column);
 bool FN_ListViewUserSort(FN_CTLDATA& ctl, int32_t column);
 
+// The comparisons of the two. They take the items and the order that each of them hands over.
+KX_API int32_t FN_ListViewCompare(uintptr_t first, uintptr_t second, uintptr_t context);
+KX_API int FN_ListViewCompare2(const void* first, const void* second, void* context);
+
 void FN_ListViewSortSoon(FN_CTLDATA& ctl); // by its sort type
 void FN_ListViewSortIfDue(FN_CTLDATA& ctl);

@@ -17,19 +17,16 @@ bool move_items(FN_CTLDATA& ctl, const Compare& compare) {
     return ctl.send(LVM_SORTITEMS, ws_address(&compare), reinterpret_cast<intptr_t>(call));
 }
 
-// Equal texts are ordered by the columns behind them.
+struct TextOrder {
+    FN_LIST_VIEW_ITEMS& items;
+    enums::grsorttype kind;
+    int32_t column;
+    uintptr_t kept_last;
+};
+
 bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintptr_t kept_last) {
-    auto& items = ctl.state<FN_LIST_VIEW_ITEMS>();
-    const auto text_of = [&](uintptr_t key) {
-        const fn_lvitem* record = items.find(key);
-        return record ? record->texts.from_field(column) : u"";
-    };
-    return move_items(ctl, [&](uintptr_t first, uintptr_t second) {
-        if (kept_last && (first == kept_last || second == kept_last))
-            return first == kept_last ? 1 : -1;
-        const int order = shr_compare_lowered(text_of(first), text_of(second));
-        return kind == descending ? -order : order;
-    });
+    const TextOrder order = {ctl.state<FN_LIST_VIEW_ITEMS>(), kind, column, kept_last};
+    return ctl.send(LVM_SORTITEMS, ws_address(&order), reinterpret_cast<intptr_t>(FN_ListViewCompare));
 }
 
 // The script's event knows an item by its number from before the sort, whatever becomes of it meanwhile.
@@ -38,17 +35,16 @@ struct Numbered {
     int32_t number;
 };
 
+struct EventOrder {
+    const FN_CTLDATA& ctl;
+    int32_t column;
+};
+
 // False when memory runs out.
 bool order_by_event(FN_CTLDATA& ctl, int32_t column, std::vector<Numbered>& items) {
-    auto fire = [&](const Numbered& first, const Numbered& second) {
-        return FN_CtlTriggerEvent(ctl, events::kxm_lvnsort, column + 1, ws_pack(first.number, second.number))
-            .value;
-    };
-    const ShrCompare compare = [](const void* first, const void* second, void* event) -> int {
-        return (*static_cast<decltype(fire)*>(event))(*static_cast<const Numbered*>(first),
-                                                      *static_cast<const Numbered*>(second));
-    };
-    return items.size() < 2 || shr_sort(items.data(), items.size(), sizeof(Numbered), compare, &fire);
+    EventOrder order = {ctl, column};
+    return items.size() < 2 ||
+           shr_sort(items.data(), items.size(), sizeof(Numbered), FN_ListViewCompare2, &order);
 }
 
 void arrange_in_order(FN_CTLDATA& ctl) {
@@ -62,6 +58,26 @@ void arrange_in_order(FN_CTLDATA& ctl) {
 }
 
 } // namespace
+
+// Equal texts are ordered by the columns behind them.
+int32_t FN_ListViewCompare(uintptr_t first, uintptr_t second, uintptr_t context) {
+    const auto& [items, kind, column, kept_last] = *ws_record<const TextOrder>(context);
+    if (kept_last && (first == kept_last || second == kept_last))
+        return first == kept_last ? 1 : -1;
+    const auto text_of = [&](uintptr_t key) {
+        const fn_lvitem* record = items.find(key);
+        return record ? record->texts.from_field(column) : u"";
+    };
+    const int order = shr_compare_lowered(text_of(first), text_of(second));
+    return kind == descending ? -order : order;
+}
+
+int FN_ListViewCompare2(const void* first, const void* second, void* context) {
+    const auto& [ctl, column] = *static_cast<const EventOrder*>(context);
+    const intptr_t numbers =
+        ws_pack(static_cast<const Numbered*>(first)->number, static_cast<const Numbered*>(second)->number);
+    return FN_CtlTriggerEvent(ctl, events::kxm_lvnsort, column + 1, numbers).value;
+}
 
 bool FN_ListViewTextSort(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column) {
     if (ctl.state<FN_LIST_VIEW_ITEMS>().sorting)

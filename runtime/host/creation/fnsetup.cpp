@@ -26,11 +26,6 @@
 
 namespace {
 
-void scroll_to_reading_side(FN_CTLDATA& ctl) {
-    if (ctl.style & WS_HSCROLL && ctl.exStyle & WS_EX_RTLREADING)
-        ws_set_scroll_position(ctl.hwnd, WsBar::Horizontal, ws_scroll_state(ctl.hwnd, WsBar::Horizontal).max);
-}
-
 // A picture that can't be loaded has a stand-in, so that the others keep their numbers.
 void load_picture(FN_CTLDATA& ctl, const std::u16string& name, uint32_t width_field, WsOwned& images) {
     WsImageList list = images.release();
@@ -96,7 +91,6 @@ void FN_MultiLineEditInit(FN_CTLDATA& ctl) {
     FN_CtlApplyLimit(ctl);
     store_letters(ctl);
     FN_CtlApplyTabStops(ctl);
-    scroll_to_reading_side(ctl);
 }
 
 void FN_EditMaskInit(FN_CTLDATA& ctl) {
@@ -134,14 +128,12 @@ void FN_DropDownInit(FN_CTLDATA& ctl) {
         FN_DropDownSetWidth(ctl);
     if (!ctl.text.empty() && !ws_set_window_text(FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS), ctl.text))
         FN_DropDownSelect(ctl, ctl.text);
-    scroll_to_reading_side(ctl);
 }
 
 void FN_ListBoxInit(FN_CTLDATA& ctl) {
     FN_CtlApplyTabStops(ctl);
     if (fill_list(ctl))
         FN_ListBoxSetHorizontalExtent(ctl);
-    scroll_to_reading_side(ctl);
 }
 
 void FN_ListViewInit(FN_CTLDATA& ctl) {

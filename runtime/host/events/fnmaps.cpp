@@ -6,6 +6,7 @@
 #include "ws/controls/text/ws_edit.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/controls/views/ws_tree_view.h"
+#include "ws/ws_desktop.h"
 
 #include <array>
 #include <span>
@@ -31,7 +32,7 @@ constexpr Row MESSAGES[] = {
     {WM_QUIT, kxm_quit}, {WM_QUERYOPEN, kxm_queryopen}, {WM_ERASEBKGND, kxm_erasebkgnd},
     {WM_SYSCOLORCHANGE, kxm_syscolorchange}, {WM_ENDSESSION, kxm_endsession}, {0x0017, kxm_systemerror},
     {WM_SHOWWINDOW, kxm_showwindow}, {0x0019, kxm_ctlcolor}, {WM_SETTINGCHANGE, kxm_wininichange},
-    {0x001B, kxm_devmodechange}, {0x001C, kxm_activateapp}, {0x001D, kxm_fontchange},
+    {0x001B, kxm_devmodechange}, {WM_ACTIVATEAPP, kxm_activateapp}, {0x001D, kxm_fontchange},
     {0x001E, kxm_timechange}, {WM_CANCELMODE, kxm_cancelmode}, {WM_SETCURSOR, kxm_setcursor},
     {WM_MOUSEACTIVATE, kxm_mouseactivate}, {WM_CHILDACTIVATE, kxm_childactivate}, {0x0023, kxm_queuesync},
     {WM_GETMINMAXINFO, kxm_getminmaxinfo}, {WM_ICONERASEBKGND, kxm_iconerasebkgnd}, {0x0028, kxm_nextdlgctl},
@@ -60,7 +61,7 @@ constexpr Row MESSAGES[] = {
     {WM_MDICREATE, kxm_mdicreate}, {WM_MDIDESTROY, kxm_mdidestroy}, {WM_MDIACTIVATE, kxm_mdiactivate},
     {WM_MDIRESTORE, kxm_mdirestore}, {WM_MDINEXT, kxm_mdinext}, {WM_MDIMAXIMIZE, kxm_mdimaximize},
     {WM_MDITILE, kxm_mditile}, {WM_MDICASCADE, kxm_mdicascade}, {WM_MDIICONARRANGE, kxm_mdiiconarrange},
-    {WM_MDIGETACTIVE, kxm_mdigetactive}, {WM_MDISETMENU, kxm_mdisetmenu}, {0x0233, kxm_dropfiles},
+    {WM_MDIGETACTIVE, kxm_mdigetactive}, {WM_MDISETMENU, kxm_mdisetmenu}, {WM_DROPFILES, kxm_dropfiles},
     {WM_CUT, kxm_cut}, {WM_COPY, kxm_copy}, {WM_PASTE, kxm_paste}, {WM_CLEAR, kxm_clear}, {WM_UNDO, kxm_undo},
     {0x0305, kxm_renderformat}, {0x0306, kxm_renderallformats}, {0x0307, kxm_destroyclipboard},
     {0x0308, kxm_drawclipboard}, {0x0309, kxm_paintclipboard}, {0x030A, kxm_vscrollclipboard},

@@ -11,11 +11,8 @@
 #include "ws/ws_position.h"
 
 void FN_CtlStorePixels(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
-    const auto units = [](int32_t pixels, FN_CONVERSION direction) {
-        return std::clamp<int32_t>(FN_ConvertUnits(pixels, direction), INT16_MIN, INT16_MAX);
-    };
-    ctl.fields().set_integer(first_field, units(across, FN_X_PIXELS_TO_UNITS));
-    ctl.fields().set_integer(first_field + 1, units(down, FN_Y_PIXELS_TO_UNITS));
+    ctl.fields().set_integer(first_field, FN_ScriptUnits(across, FN_X_PIXELS_TO_UNITS));
+    ctl.fields().set_integer(first_field + 1, FN_ScriptUnits(down, FN_Y_PIXELS_TO_UNITS));
 }
 
 // A field that is null stays so while the control is empty.

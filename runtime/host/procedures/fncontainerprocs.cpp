@@ -185,7 +185,8 @@ FN_ANSWER mdi_client(const FN_CTLMESSAGE& message) {
 
 // clang-format off
 FN_CONTROL_PROCEDURE(FN_MDIClientWnd, .own_way = mdi_client)
-FN_CONTROL_PROCEDURE(FN_TabControlWnd, .own_way = tab_way, .fading = FN_FADING::WithChildren)
+FN_CONTROL_PROCEDURE(FN_TabControlWnd, .own_way = tab_way, .fading = FN_FADING::WithChildren,
+                     .erasing = FN_ERASING::WithBackdrop)
 FN_CONTROL_PROCEDURE(FN_UserCustomWnd, .own_way = custom_user_object, .map = FN_MESSAGE_MAP::Custom,
                      .fading = FN_FADING::WithChildren, .erasing = FN_ERASING::ByEngine)
 FN_CONTROL_PROCEDURE(FN_UserExternalWnd, .own_way = external_user_object, .map = FN_MESSAGE_MAP::Custom,

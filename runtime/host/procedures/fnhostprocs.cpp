@@ -138,7 +138,8 @@ FN_ANSWER rowboard_keys(const FN_CTLMESSAGE& message) {
             FN_CtlCommonMessage(message);
         return 0;
     case WM_CHAR: return message.pass_on() || FN_CtlCommonMessage(message);
-    case WM_SYSKEYDOWN: return message.send_to_parent() ? FN_CtlDefaultPath(message) : 0;
+    case WM_SYSKEYDOWN: // Alt+Down drops the choices of a cell.
+        return message.send_to_parent() || message.wparam == VK_DOWN ? FN_CtlDefaultPath(message) : 0;
     case WM_SYSCHAR: return has_engine(message.ctl) || !FN_CtlCommonMessage(message) ? message.pass_on() : 0;
     case FN_RBM_ESCAPE: return FN_UnlessZero(message.as(WM_KEYDOWN, VK_ESCAPE).send_to_parent());
     default: return std::nullopt;

@@ -8,8 +8,10 @@
 #include "host/descriptors/fngraphdata.h"
 #include "host/run/fntask.h"
 #include "numbers/classes.h"
+#include "numbers/events.h"
 #include "numbers/fields.h"
 #include "rowboard/fnrowboard.h"
+#include "ws/ws_desktop.h"
 #include "ws/ws_numbers.h"
 #include "ws/ws_position.h"
 
@@ -66,6 +68,11 @@ FN_CTLKIND kind_of(uint16_t class_id) {
     default: return FN_CTLKIND::None;
         // clang-format on
     }
+}
+
+bool takes_files(const FN_CTLDATA& ctl) {
+    const uint32_t class_id = ob_get_obinst_class_hndl(ctl.context, ctl.instance.get());
+    return ob_get_event_id_from_token(ctl.context, class_id, events::kxm_dropfiles) != OB_NO_ID;
 }
 
 template <class Test>
@@ -131,8 +138,11 @@ void FN_ActObjRegister(const FN_CTLREF& ctl, WsWindow owner) {
 void FN_ActObjSetWindow(FN_CTLDATA& ctl, WsWindow window) {
     ws_remove_property(std::exchange(ctl.hwnd, window), DESCRIPTOR_PROPERTY);
     ws_set_property(window, DESCRIPTOR_PROPERTY, reinterpret_cast<uintptr_t>(&ctl));
-    if (ctl.instance && !ctl.is(classes::datastore))
-        ob_set_ulong_field(ctl.context, ctl.instance.get(), fields::graphicobject::hwnd, window);
+    if (!ctl.instance || ctl.is(classes::datastore))
+        return;
+    ob_set_ulong_field(ctl.context, ctl.instance.get(), fields::graphicobject::hwnd, window);
+    if (takes_files(ctl))
+        ws_take_files(window);
 }
 
 void FN_ActObjRelease(FN_CTLREF ctl) {

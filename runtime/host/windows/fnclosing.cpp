@@ -4,6 +4,7 @@
 #include "classes/instances/obcreate.h"
 #include "controls/toolbars/fntoolbar.h"
 #include "engine/calls/rtroutine.h"
+#include "h/obhost.h"
 #include "host/events/fnfire.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -150,6 +151,17 @@ void FN_WindowClosing(WsWindow window) {
     FN_OleDeactivateInPlace(ctl->context, window);
 }
 
+// Nobody could use the window any more, nor find it. It isn't asked, since nothing can keep the object.
+void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance) {
+    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
+    const FN_WNDINFO* info = ctl ? FN_WindowInfo(*ctl) : nullptr;
+    if (!info || info->destroying)
+        return;
+    FN_WindowClosing(ctl->hwnd);
+    if (ctl->alive())
+        FN_WndProc(ctl->hwnd, WM_CLOSE, 0, 0);
+}
+
 static void tell_of_end(WsWindow window) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
     if (!ctl)
@@ -175,6 +187,7 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
         FN_EnableOtherWindows(ctx, handle, true);
     free_menu(window);
     FN_ToolBarDetach(window);
+    FN_WindowInfo(window)->destroying = true;
     if (!task.restart)
         ob_destroy_obinst(ctx, window.instance.get());
     free_menu(window); // The scripts that have just run may have given it another.

@@ -75,8 +75,7 @@ bool open_modeless(FN_CTLDATA& ctl, WsWindow parent) {
     if (info.kind == Child && !ctl.context->plugin_mode)
         FN_RestoreFocus(ctl);
     info.open_complete = true;
-    if (ws_style(ctl.hwnd) & WS_HSCROLL && ws_ex_style(ctl.hwnd) & WS_EX_RTLREADING)
-        ws_set_scroll_position(ctl.hwnd, WsBar::Horizontal, ws_scroll_state(ctl.hwnd, WsBar::Horizontal).max);
+    FN_ScrollToReadingSide(ctl.hwnd);
     FN_SendTabInit(ctl);
     return true;
 }
@@ -212,6 +211,7 @@ bool FN_SheetOpen(COB_THIS* ctx, OB_OBJECT* instance, WsWindow frame, const FN_S
     FN_WindowInfo(*ctl)->open_complete = true;
     ws_set_ex_style(ctl->hwnd, ctl->exStyle); // It has inherited some of its client's.
     ws_frame_changed(ctl->hwnd);
+    FN_ScrollToReadingSide(ctl->hwnd);
     FN_SendTabInit(*ctl);
     return true;
 }

@@ -4,6 +4,7 @@
 #include "controls/drawn/fndrawobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/windows/fnactobj.h"
+#include "numbers/classes.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -37,21 +38,50 @@ struct Measures {
     int32_t client;
     int32_t content;
     int32_t unused = 0; // of the range
+    int32_t longest_range = INT32_MAX;
 };
 
 std::optional<int32_t> step_in_pixels(int32_t units, FN_CONVERSION conversion) {
     return units ? std::optional(FN_ConvertUnits(units, conversion)) : std::nullopt;
 }
 
+void scroll_to(FN_CTLDATA& ctl, WsBar bar, int32_t position) {
+    const int32_t distance = std::exchange(axis_of(ctl, bar).position, position) - position;
+    if (!distance)
+        return;
+    const WsPoint by = bar == WsBar::Horizontal ? WsPoint{distance, 0} : WsPoint{0, distance};
+    FN_DrawObjScroll(ctl.hwnd, by);
+    ws_scroll_window(ctl.hwnd, by);
+    ws_set_scroll_position(ctl.hwnd, bar, position);
+}
+
 void set_range(FN_CTLDATA& ctl, WsBar bar, const Measures& measures) {
     Axis& axis = axis_of(ctl, bar);
     const int32_t lines = measures.lines_per_page;
-    axis.range =
-        std::max((measures.line ? *measures.line * LINES_IN_RANGE : measures.content) - measures.unused, 0);
+    const int32_t range = measures.line ? *measures.line * LINES_IN_RANGE : measures.content;
+    axis.range = std::clamp(range - measures.unused, 0, measures.longest_range);
     axis.line = std::max(measures.line.value_or(measures.client / LINES_IN_RANGE), 1);
     axis.page = axis.line * (lines >= 1 && lines <= LINES_IN_RANGE ? lines : USUAL_LINES_PER_PAGE);
-    axis.position = std::min(axis.position, axis.range);
-    ws_set_scroll_state(ctl.hwnd, bar, {.max = axis.range, .position = axis.position});
+    const int32_t position = std::min(axis.position, axis.range);
+    ws_set_scroll_state(ctl.hwnd, bar, {.max = axis.range, .position = position}, WsIdleBar::Disable);
+    scroll_to(ctl, bar, position);
+}
+
+bool is_read_from_right(WsWindow window) {
+    return ws_style(window) & WS_HSCROLL && ws_ex_style(window) & WS_EX_RTLREADING;
+}
+
+// What is read from the right begins there, with its last column and not with the empty room beyond it.
+int32_t way_to_last_column(FN_CTLDATA& ctl) {
+    const auto right_edge = [](const FN_CTLREF& child) {
+        if (child->is(classes::line))
+            return std::max(child->x, child->width);
+        return child->hwnd ? ws_rect_in_parent(child->hwnd).right : child->x + child->width;
+    };
+    int32_t last = 0;
+    for (const FN_CTLREF& child : ctl.children)
+        last = std::max(last, right_edge(child));
+    return std::max(last + axis_of(ctl, WsBar::Horizontal).position - ws_client_rect(ctl.hwnd).width(), 0);
 }
 
 int32_t asked_position(const Axis& axis, WsWindow window, WsBar bar, uintptr_t wparam) {
@@ -75,32 +105,36 @@ void FN_SetScrollRanges(WsWindow window) {
         return;
     const FN_SCROLL_DATA steps = ctl->data<FN_SCROLL_DATA>();
     const WsSize client = ws_client_rect(window).size();
-    const WsSize in_sight = FN_IsHosted(window) ? ws_window_rect(window).size() : WsSize{};
+    const WsSize whole = ws_window_rect(window).size();
+    const WsSize in_sight = FN_IsHosted(window) ? whole : WsSize{};
+    const WsSize content = {ctl->width ? ctl->width : whole.width, ctl->height ? ctl->height : whole.height};
     const FN_WNDINFO* info = FN_WindowInfo(*ctl);
     const bool menu_is_elsewhere =
         info && info->kind == FN_WNDKIND::Sheet && !ctl->data<FN_WINDOW_DATA>().menu_name.empty();
     if (ws_style(window) & WS_HSCROLL)
         set_range(*ctl, WsBar::Horizontal,
                   {step_in_pixels(steps.units_per_column, FN_X_UNITS_TO_PIXELS), steps.columns_per_page,
-                   client.width, ctl->width - in_sight.width});
+                   client.width, content.width - in_sight.width, 0,
+                   is_read_from_right(window) ? way_to_last_column(*ctl) : INT32_MAX});
     if (ws_style(window) & WS_VSCROLL)
         set_range(*ctl, WsBar::Vertical,
                   {step_in_pixels(steps.units_per_line, FN_Y_UNITS_TO_PIXELS), steps.lines_per_page,
-                   client.height, ctl->height - in_sight.height, menu_is_elsewhere ? WS_MENU_BAR_HEIGHT : 0});
+                   client.height, content.height - in_sight.height,
+                   menu_is_elsewhere ? WS_MENU_BAR_HEIGHT : 0});
 }
 
 void FN_WindowScroll(WsWindow window, WsBar bar, uintptr_t wparam) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
     if (!ctl)
         return;
-    Axis& axis = axis_of(*ctl, bar);
-    const int32_t position = std::clamp(asked_position(axis, window, bar, wparam), 0, axis.range);
-    const int32_t distance = std::exchange(axis.position, position) - position;
-    if (!distance)
-        return;
-    const WsPoint by = bar == WsBar::Horizontal ? WsPoint{distance, 0} : WsPoint{0, distance};
-    FN_DrawObjScroll(window, by);
-    ws_scroll_window(window, by);
-    ws_set_scroll_position(window, bar, position);
+    const Axis& axis = axis_of(*ctl, bar);
+    scroll_to(*ctl, bar, std::clamp(asked_position(axis, window, bar, wparam), 0, axis.range));
     ws_update_window(window);
+}
+
+void FN_ScrollToReadingSide(WsWindow window) {
+    if (!is_read_from_right(window))
+        return;
+    FN_SetScrollRanges(window); // The open event may have moved its controls.
+    FN_WindowScroll(window, WsBar::Horizontal, SB_BOTTOM);
 }

@@ -8,3 +8,6 @@ void FN_SetScrollRanges(WsWindow window);
 
 // The answer to WM_HSCROLL or WM_VSCROLL from the window's own bar.
 void FN_WindowScroll(WsWindow window, WsBar bar, uintptr_t wparam);
+
+// For a window that has just been opened.
+void FN_ScrollToReadingSide(WsWindow window);

@@ -20,6 +20,7 @@ subroutine user_write (string text) library "kxvm126.dll"
 subroutine user_move (longptr target, long x, long y) library "kxvm126.dll"
 subroutine user_button (boolean secondary, boolean down, boolean again) library "kxvm126.dll"
 subroutine user_hold (boolean down) library "kxvm126.dll"
+function boolean user_drop_files (string paths) library "kxvm126.dll"
 subroutine user_wheel (longptr target, long notches) library "kxvm126.dll"
 function long user_width (longptr target) library "kxvm126.dll"
 function long user_height (longptr target) library "kxvm126.dll"
@@ -136,6 +137,12 @@ end subroutine
 public subroutine wheel (graphicobject target, long notches);
 user_wheel(Handle(target), notches)
 end subroutine
+
+// Several paths have a bar between them. False when the target doesn't take files.
+public function boolean drop_files (graphicobject target, string paths);
+point(target, width_of(target) / 2, height_of(target) / 2)
+return user_drop_files(paths)
+end function
 
 // These two measure the client area.
 public function long width_of (graphicobject target);

@@ -74,6 +74,16 @@ WsModifiers modifiers(uint32_t bits) {
     return {.shift = (bits & 1) != 0, .control = (bits & 2) != 0, .alt = (bits & 4) != 0};
 }
 
+std::vector<std::u16string> paths_between_bars(std::u16string_view rest) {
+    std::vector<std::u16string> paths;
+    while (!rest.empty()) {
+        const size_t end = std::min(rest.find(u'|'), rest.size());
+        paths.emplace_back(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return paths;
+}
+
 bool names_user(const std::vector<Source>& sources) {
     return std::ranges::any_of(
         sources, [](const Source& source) { return source.text.find("n_user") != std::string::npos; });
@@ -143,6 +153,12 @@ KX_API void user_hold(int16_t down) {
     user().finish();
 }
 
+KX_API int16_t user_drop_files(const char16_t* paths) {
+    const bool taken = user().door.drop_files(paths_between_bars(paths));
+    user().finish();
+    return taken;
+}
+
 KX_API void user_wheel(intptr_t window, int32_t notches) {
     user().wheel(window, notches);
     user().finish();
@@ -190,14 +206,9 @@ KX_API void user_save_picture(intptr_t window, const char16_t* name) {
     user().save_picture(shr_to_utf8(name), ws_window_rect(window));
 }
 
-// The paths have a bar between them.
 KX_API void user_answer(uint32_t button, const char16_t* paths, WsColor color) {
     WsDialogAnswer next = {.button = static_cast<WsAnswer>(button), .color = color};
-    for (std::u16string_view rest = paths; !rest.empty();) {
-        const size_t end = std::min(rest.find(u'|'), rest.size());
-        next.paths.emplace_back(rest.substr(0, end));
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
+    next.paths = paths_between_bars(paths);
     user().dialogs.answer_next(std::move(next));
 }
 

@@ -52,6 +52,7 @@ bool WsScrolledControl::scroll_to(WsPoint origin) {
     const WsExtent all = extent();
     for (const WsBar bar : {WsBar::Horizontal, WsBar::Vertical})
         along(bar, origin) = state_of(bar, origin).position * unit_of(bar, all);
+    beyond_ = std::max(all.content.width - viewport().width() - origin.x, 0);
     if (origin == origin_)
         return false;
 
@@ -63,6 +64,10 @@ bool WsScrolledControl::scroll_to(WsPoint origin) {
     invalidate(viewport());
     on_scrolled(before);
     return true;
+}
+
+void WsScrolledControl::scroll_to_beginning() {
+    scroll_to({begins_at_right() ? extent().content.width : 0, 0});
 }
 
 bool WsScrolledControl::reveal(const WsRect& content) {
@@ -111,7 +116,8 @@ void WsScrolledControl::update_scrolling() {
             break;
     }
     updating_ = false;
-    scroll_to(origin_);
+    const int32_t held_right = extent().content.width - viewport().width() - beyond_;
+    scroll_to({begins_at_right() ? held_right : origin_.x, origin_.y});
 }
 
 void WsScrolledControl::on_resize(WsSize) {

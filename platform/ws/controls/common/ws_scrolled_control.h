@@ -38,6 +38,10 @@ protected:
     virtual WsRect viewport() const { return client_rect(); }
     virtual WsBarUse bar_use(WsBar) const { return WsBarUse::WhenNeeded; }
 
+    // What is aligned to the right begins there, and is held there when the content grows or shrinks.
+    virtual bool begins_at_right() const { return false; }
+    void scroll_to_beginning();
+
     // To be called when the extent has changed. A bar that comes or goes gives on_resize.
     void update_scrolling();
 
@@ -72,6 +76,7 @@ private:
     void show_bar(WsBar bar);
 
     WsPoint origin_;
+    int32_t beyond_ = 0; // how much of the content lies to the right of the viewport
     WsPoint drag_point_;
     bool dragging_ = false;
     bool updating_ = false;

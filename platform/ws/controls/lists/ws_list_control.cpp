@@ -478,8 +478,8 @@ void WsListControl::paint_item(const WsPainter& painter, int32_t item) const {
         std::ranges::replace(text, u'\t', u' ');
     const WsTextLayout layout(font(), text,
                               {0, tab_stops_.in_pixels(font()), has_ex_style(WS_EX_RTLREADING)});
-    const bool right = has_ex_style(WS_EX_RIGHT | WS_EX_LAYOUTRTL);
-    const int32_t left = right ? rect.right - TEXT_INDENT - layout.size().width : rect.left + TEXT_INDENT;
+    const int32_t left =
+        begins_at_right() ? rect.right - TEXT_INDENT - layout.size().width : rect.left + TEXT_INDENT;
     layout.draw(painter.dc(), {left, rect.centered(layout.size()).top}, color);
     if (has_caret && (!look.selected || selection_.count() > 1))
         painter.focus_ring(rect);

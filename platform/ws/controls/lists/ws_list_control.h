@@ -95,6 +95,7 @@ private:
     // Looks
     WsExtent extent() const override;
     WsBarUse bar_use(WsBar bar) const override;
+    bool begins_at_right() const override { return has_ex_style(WS_EX_RIGHT | WS_EX_LAYOUTRTL); }
     WsRect item_rect(int32_t item) const; // in the content
     void reveal_item(int32_t item);
     void on_scrolled(WsPoint) override { hot_ = -1; }

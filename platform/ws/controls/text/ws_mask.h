@@ -11,7 +11,9 @@
 // digits lies between 1950 and 2049.
 //
 // Numbers, in the same language. The entry is the plain number with its group marks, and takes as many digits
-// before and after the point as the first section has. A minus changes the sign wherever it is typed.
+// before and after the point as the first section has. A minus changes the sign wherever it is typed. A typed
+// comma marks a group if three digits follow it. Otherwise, and where the mask has no groups, it is the
+// point.
 #pragma once
 
 #include "ws/controls/text/ws_edit_mask.h"

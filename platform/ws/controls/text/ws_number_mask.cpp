@@ -22,6 +22,14 @@ WsMaskEntry without_marks(WsMaskEntry entry) {
     return entry;
 }
 
+// The place of a typed mark that doesn't have its three digits yet, or npos.
+size_t open_mark(const std::u16string& entry) {
+    const size_t mark = entry.rfind(GROUP_MARK);
+    return mark != entry.npos && entry.size() - mark <= GROUP_SIZE && point_of(entry) == entry.size()
+               ? mark
+               : entry.npos;
+}
+
 WsMaskEntry grouped(WsMaskEntry number) {
     const size_t first = number.text.starts_with(u'-');
     for (size_t at = point_of(number.text); at > first + GROUP_SIZE;) {
@@ -78,16 +86,22 @@ public:
     }
 
     std::u16string at_rest(const std::u16string& entry) const override {
-        const std::optional<ShrDecimal> number = read_number(entry);
+        const std::optional<ShrDecimal> number = read_number(settled({entry}).text);
         return shr_format_apply_decimal(format_, number);
     }
 
     std::optional<WsMaskValue> value(const std::u16string& entry) const override {
-        return shr_dec_to_text(read_number(entry).value_or(ShrDecimal{}));
+        return shr_dec_to_text(read_number(settled({entry}).text).value_or(ShrDecimal{}));
     }
 
     bool type(WsMaskEntry& entry, char16_t typed) const override {
-        WsMaskEntry plain = without_marks(entry);
+        if (typed == GROUP_MARK && !grouped_ && places_ > 0)
+            typed = u'.';
+        const bool is_at_end = entry.caret == entry.text.size();
+        if (typed == GROUP_MARK ||
+            (typed >= u'0' && typed <= u'9' && is_at_end && open_mark(entry.text) != entry.text.npos))
+            return is_at_end && type_behind_mark(entry, typed);
+        WsMaskEntry plain = without_marks(settled(entry));
         const bool negative = plain.text.starts_with(u'-');
         if (negative) {
             plain.text.erase(0, 1);
@@ -106,8 +120,10 @@ public:
 
     // A point stays where its going would make the number too long.
     WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const override {
-        WsMaskEntry plain =
-            without_marks({std::u16string(entry).erase(range.from, range.length()), range.from});
+        const WsMaskEntry left = {std::u16string(entry).erase(range.from, range.length()), range.from};
+        if (open_mark(entry) != entry.npos)
+            return left;
+        WsMaskEntry plain = without_marks(left);
         const size_t point = entry.find(u'.');
         if (point >= range.from && point < range.to &&
             plain.text.size() - plain.text.starts_with(u'-') > digits_)
@@ -116,7 +132,7 @@ public:
     }
 
     bool is_literal(const std::u16string& entry, size_t position) const override {
-        return entry[position] == GROUP_MARK;
+        return entry[position] == GROUP_MARK && position != open_mark(entry);
     }
 
     bool is_complete(const WsMaskEntry& entry) const override {
@@ -138,7 +154,7 @@ public:
         shr_dec_truncate(&by, static_cast<uint32_t>(places_));
         if (shr_dec_is_zero(by))
             by = shr_dec_from_longlong(increment < 0 ? -1 : 1);
-        ShrDecimal number = read_number(entry.text).value_or(ShrDecimal{});
+        ShrDecimal number = read_number(settled(entry).text).value_or(ShrDecimal{});
         if (!shr_dec_add(&number, ShrDecimal(number), by))
             return entry;
         number = shr_dec_max(number, read_number(range.least).value_or(number));
@@ -150,6 +166,34 @@ public:
     }
 
 private:
+    // A typed mark that three digits don't follow was meant as a point.
+    WsMaskEntry settled(WsMaskEntry entry) const {
+        const size_t mark = open_mark(entry.text);
+        if (mark == entry.text.npos)
+            return entry;
+        if (places_ > 0)
+            entry.text[mark] = u'.';
+        else
+            entry.text.resize(mark);
+        return {entry.text, std::min(entry.caret, entry.text.size())};
+    }
+
+    // What is typed at the end stays as it is until the group is complete.
+    bool type_behind_mark(WsMaskEntry& entry, char16_t typed) const {
+        const bool is_mark = typed == GROUP_MARK;
+        const bool is_open = open_mark(entry.text) != entry.text.npos;
+        const WsMaskEntry plain = without_marks(entry);
+        const size_t digits = plain.text.size() - plain.text.starts_with(u'-');
+        if (point_of(entry.text) < entry.text.size() ||
+            (is_mark ? is_open || digits == 0 : digits >= digits_))
+            return false;
+        entry.text += typed;
+        entry.caret++;
+        if (open_mark(entry.text) == entry.text.npos)
+            entry = with_marks(without_marks(entry));
+        return true;
+    }
+
     // These two work on a number without sign and marks.
 
     bool type_point(WsMaskEntry& number) const {

@@ -48,7 +48,7 @@ void WsTextField::set_text(std::u16string_view text) {
     put_selection(0, 0);
     modified_ = false;
     restate(in_case(text));
-    scroll_to({});
+    scroll_to_beginning();
 }
 
 bool WsTextField::Undo::join(WsTextRange range, std::u16string_view gone, size_t added) {

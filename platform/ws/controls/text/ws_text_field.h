@@ -75,6 +75,8 @@ private:
     WsExtent extent() const override;
     WsRect viewport() const override;
     WsBarUse bar_use(WsBar bar) const override;
+    bool is_aligned_right() const;
+    bool begins_at_right() const override { return multiline() && is_aligned_right(); }
     void report_scrolling(WsPoint before) const override;
     bool wraps() const;
     WsTextShape wanted_shape() const;

@@ -77,9 +77,12 @@ void WsTextField::on_font_changed() {
     reshape();
 }
 
+bool WsTextField::is_aligned_right() const {
+    return !has_style(ES_CENTER) && (has_style(ES_RIGHT) || has_ex_style(WS_EX_RIGHT | WS_EX_LAYOUTRTL));
+}
+
 int32_t WsTextField::indent(const WsDocumentLine& line) const {
-    const bool right = has_style(ES_RIGHT) || has_ex_style(WS_EX_RIGHT | WS_EX_LAYOUTRTL);
-    if (!right && !has_style(ES_CENTER))
+    if (!is_aligned_right() && !has_style(ES_CENTER))
         return 0;
     const int32_t spare = std::max(extent().content.width - CARET_WIDTH - line.width, 0);
     return has_style(ES_CENTER) ? spare / 2 : spare;

@@ -9,8 +9,10 @@
 
 namespace {
 
-constexpr FN_GRIDCLASSES BUTTON_CLASSES = {FN_BUTTON_GRID_CLASS, KXButtonDDProc, u"KXButtonDDChild110"};
-constexpr FN_GRIDCLASSES PALETTE_CLASSES = {FN_PALETTE_CLASS, KXCPaletteProc, u"KXCPaletteChild110"};
+constexpr FN_GRIDCLASSES BUTTON_CLASSES = {FN_BUTTON_GRID_CLASS, KXButtonDDProc, u"KXButtonDDChild110",
+                                           KXButtonDDChildProc};
+constexpr FN_GRIDCLASSES PALETTE_CLASSES = {FN_PALETTE_CLASS, KXCPaletteProc, u"KXCPaletteChild110",
+                                            KXCPaletteChildProc};
 
 constexpr int32_t MARGIN = 2;
 

@@ -160,6 +160,10 @@ std::optional<intptr_t> FN_TOOLGRID::on_message(const WsMessage& message) {
     return 0;
 }
 
+bool FN_TOOLGRID::on_key(const WsKeyEvent& event) {
+    return event.key == VK_ESCAPE && ws_post(window(), WM_CLOSE);
+}
+
 void FN_TOOLGRID::on_focus(bool gained, WsWindow) {
     if (!gained && !std::exchange(closing_, true))
         ws_destroy_window(window());
@@ -178,11 +182,23 @@ void FN_TOOLGRID::on_destroy() {
     ws_destroy_window(popup_);
 }
 
+intptr_t KXWellChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    return ws_control_proc<FN_TOOLGRID::Popup>(window, number, wparam, lparam);
+}
+
+intptr_t KXCPaletteChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    return ws_control_proc<FN_TOOLGRID::Popup>(window, number, wparam, lparam);
+}
+
+intptr_t KXButtonDDChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
+    return ws_control_proc<FN_TOOLGRID::Popup>(window, number, wparam, lparam);
+}
+
 // --- The classes -------------------------------------------------------------------------------------------
 
 void FN_GRIDCLASSES::add() const {
     ws_register_class({anchor, procedure, 0, CS_GLOBALCLASS});
-    ws_register_class({popup, ws_control_proc<FN_TOOLGRID::Popup>, 0, CS_GLOBALCLASS | CS_SAVEBITS});
+    ws_register_class({popup, popup_procedure, 0, CS_GLOBALCLASS | CS_SAVEBITS});
 }
 
 void FN_GRIDCLASSES::remove() const {

@@ -9,6 +9,7 @@ struct FN_GRIDCLASSES {
     const char16_t* anchor;
     WsWindowProc procedure;
     const char16_t* popup;
+    WsWindowProc popup_procedure;
 
     void add() const;
     void remove() const;
@@ -24,6 +25,11 @@ void FN_ButtonDDUnregister();
 KX_API intptr_t KXWellProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 KX_API intptr_t KXCPaletteProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 KX_API intptr_t KXButtonDDProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+
+// Their pop-ups differ by name alone.
+KX_API intptr_t KXWellChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+KX_API intptr_t KXCPaletteChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+KX_API intptr_t KXButtonDDChildProc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 
 // The control is the anchor.
 class FN_TOOLGRID : public WsControl {
@@ -62,6 +68,7 @@ private:
     void press(size_t cell);
 
     std::optional<intptr_t> on_message(const WsMessage& message) override;
+    bool on_key(const WsKeyEvent& event) override;
     void on_focus(bool gained, WsWindow other) override;
     void on_destroy() override;
     void paint(WsPainter&) override {}

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr FN_GRIDCLASSES CLASSES = {FN_WELL_CLASS, KXWellProc, u"KXWellChild110"};
+constexpr FN_GRIDCLASSES CLASSES = {FN_WELL_CLASS, KXWellProc, u"KXWellChild110", KXWellChildProc};
 
 constexpr FN_COLOR CUSTOM = 1u << 24;
 constexpr WsColor BLACK = 0x000000;

@@ -1,0 +1,98 @@
+// Another program on the desktop, for what the usual tools can't do: it drops files and manages the
+// clipboard. Xlib's macros would spoil other headers, so this one is included last.
+#pragma once
+
+#include "support/eventually.h"
+
+#include <gtest/gtest.h>
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+
+#include <string>
+
+class DesktopPeer {
+public:
+    ~DesktopPeer() { XCloseDisplay(display); }
+
+    // Drags files to a point, and drops them if they are wanted there. It gives whether they have been taken.
+    bool drop(int32_t x, int32_t y, const std::string& addresses) {
+        XSetSelectionOwner(display, atom("XdndSelection"), window, CurrentTime);
+        int inner_x, inner_y;
+        Window target = None;
+        XTranslateCoordinates(display, DefaultRootWindow(display), DefaultRootWindow(display), x, y, &inner_x,
+                              &inner_y, &target);
+        constexpr long VERSION = 5;
+        send(target, "XdndEnter", {long(window), VERSION << 24, long(atom("text/uri-list"))});
+        send(target, "XdndPosition",
+             {long(window), 0, x << 16 | y, CurrentTime, long(atom("XdndActionCopy"))});
+        if (!(next(ClientMessage).xclient.data.l[1] & 1)) {
+            send(target, "XdndLeave", {long(window)});
+            return false;
+        }
+        send(target, "XdndDrop", {long(window), 0, CurrentTime});
+        const XSelectionRequestEvent request = next(SelectionRequest).xselectionrequest;
+        XChangeProperty(display, request.requestor, request.property, request.target, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(addresses.data()), addresses.size());
+        answer(request);
+        return next(ClientMessage).xclient.data.l[1] & 1;
+    }
+
+    void manage_clipboard() {
+        XSetSelectionOwner(display, atom("CLIPBOARD_MANAGER"), window, CurrentTime);
+        XSync(display, False);
+    }
+
+    // The text that the next program to end leaves behind.
+    std::string take_over_text() {
+        const XSelectionRequestEvent request = next(SelectionRequest).xselectionrequest;
+        EXPECT_EQ(request.target, atom("SAVE_TARGETS"));
+        XConvertSelection(display, atom("CLIPBOARD"), atom("UTF8_STRING"), atom("INBOX"), window,
+                          CurrentTime);
+        next(SelectionNotify);
+        Atom type;
+        int format;
+        unsigned long length, left;
+        unsigned char* bytes = nullptr;
+        XGetWindowProperty(display, window, atom("INBOX"), 0, 1000, True, AnyPropertyType, &type, &format,
+                           &length, &left, &bytes);
+        const std::string text(bytes, bytes + length);
+        XFree(bytes);
+        answer(request);
+        return text;
+    }
+
+private:
+    Atom atom(const char* name) { return XInternAtom(display, name, False); }
+
+    void send(Window to, const char* type, std::initializer_list<long> items) {
+        XEvent event = {};
+        event.xclient.type = ClientMessage;
+        event.xclient.window = to;
+        event.xclient.message_type = atom(type);
+        event.xclient.format = 32;
+        std::copy(items.begin(), items.end(), event.xclient.data.l);
+        XSendEvent(display, to, False, NoEventMask, &event);
+        XFlush(display);
+    }
+
+    void answer(const XSelectionRequestEvent& request) {
+        XEvent event = {};
+        event.xselection.type = SelectionNotify;
+        event.xselection.requestor = request.requestor;
+        event.xselection.selection = request.selection;
+        event.xselection.target = request.target;
+        event.xselection.property = request.property;
+        XSendEvent(display, request.requestor, False, NoEventMask, &event);
+        XFlush(display);
+    }
+
+    XEvent next(int type) {
+        XEvent event = {};
+        EXPECT_TRUE(eventually([&] { return XCheckTypedEvent(display, type, &event); }));
+        return event;
+    }
+
+    Display* const display = XOpenDisplay(nullptr);
+    const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+};
