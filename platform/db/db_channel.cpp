@@ -339,11 +339,21 @@ void DbChannel::keep_remaining_rows() {
     position_ = 0;
 }
 
+// After a failure the database would call the next row the end, or take the whole transaction for failed.
+bool DbChannel::read_next() {
+    try {
+        return statement().next_row();
+    } catch (const DbError&) {
+        end();
+        throw;
+    }
+}
+
 bool DbChannel::step(DbDirection direction) {
     if (direction != DbDirection::Next && !scrolls_)
         throw DbError(u"このカーソルは次の行にしか進めません。");
     if (!kept_)
-        return statement().next_row();
+        return read_next();
     if (!scrolls_ && position_ == 1 && !kept_->empty()) {
         kept_->pop_front();
         position_ = 0;

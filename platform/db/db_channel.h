@@ -47,6 +47,7 @@ private:
     DbRow read_row();
     void keep_remaining_rows();
     bool step(DbDirection direction);
+    bool read_next();
     void leave_set();
 
     DBI_CONNECTION& connection_;

@@ -19,13 +19,14 @@ ZepCode call_servant(Stream& request) {
     call->skip_reply = request.skip_reply;
     call->in = CdrReader(request.out.bytes, OWN_ORDER);
     call->objects_in = request.objects_out;
-    call->beside = request.beside;
+    call->beside_in = std::move(request.beside_out);
     const ZepCode outcome = call->run([&] { request.target->servant->serve(*call); });
     if (request.skip_reply)
         return ZEP_OK;
     if (outcome <= ZEP_USER_EXCEPTION) {
         request.in = CdrReader(call->out.bytes, OWN_ORDER);
         request.objects_in = call->objects_out;
+        request.beside_in = std::move(call->beside_out);
     }
     return outcome;
 }
@@ -53,23 +54,6 @@ void write_header(Stream& request) {
     out.put_octets(""); // This is the principal.
 }
 
-// These numbers are known only when the arguments have been written, so their context is put in before the
-// caller's. Its size keeps every alignment.
-void insert_beside(Stream& request) {
-    constexpr size_t COUNT_AT = 12, FIRST_CONTEXT_AT = 16, WIDEST = 8; // behind the message's header
-    CdrWriter numbers = CdrWriter::encapsulation(request.out.order());
-    numbers.put_count(request.beside.size());
-    for (const uint32_t number : std::exchange(request.beside, {}))
-        numbers.put(number);
-    numbers.bytes.resize(numbers.bytes.size() + padding(numbers.bytes.size(), WIDEST));
-    CdrWriter context(request.out.order());
-    context.put(BESIDE_CONTEXT);
-    context.put_octets(numbers.bytes);
-    request.out.patch<uint32_t>(COUNT_AT, 2);
-    request.out.bytes.insert(FIRST_CONTEXT_AT, context.bytes);
-    request.client_id_at += context.bytes.size();
-}
-
 // A refusal tells the user more than that some other address was silent.
 void connect(Stream& request) {
     ZepCode reason = request.target->pools.empty() ? ZEP_INV_OBJREF : ZEP_COMM_FAILURE;
@@ -88,8 +72,7 @@ void connect(Stream& request) {
 
 void send(Stream& request) {
     const Options& options = request.orb->options;
-    if (!request.beside.empty())
-        insert_beside(request);
+    request.client_id_at += insert_beside(request.out, 1, std::exchange(request.beside_out, {}));
     if (request.out.bytes.size() > options.message_limit)
         throw Failure{ZEP_IMP_LIMIT};
     end_message(request.out);
@@ -120,8 +103,10 @@ ZepCode read_system_exception(CdrReader& in) {
 
 ZepCode read_reply(Stream& request, CdrReader in) {
     for (uint32_t contexts = in.get_count(); contexts; --contexts) {
-        in.get<uint32_t>();
-        in.get_octets();
+        const auto tag = in.get<uint32_t>();
+        const std::string_view context = in.get_octets();
+        if (tag == BESIDE_CONTEXT)
+            request.beside_in = read_beside(context);
     }
     if (in.get<uint32_t>() != request.request_id)
         throw Failure{ZEP_COMM_FAILURE};

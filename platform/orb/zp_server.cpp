@@ -144,9 +144,7 @@ private:
                 thread_role().control = caller.get<uint64_t>();
                 client = caller.get<uint64_t>();
             } else if (tag == BESIDE_CONTEXT) {
-                CdrReader numbers = CdrReader::encapsulation(bytes);
-                for (uint32_t left = numbers.get_count(); left; --left)
-                    beside.push_back(numbers.get<uint32_t>());
+                beside = read_beside(bytes);
             }
         }
         if (!connection.client) {
@@ -158,7 +156,7 @@ private:
     // Tells whether the connection stays open.
     bool serve(Connection& connection, CdrReader in) {
         const StreamPtr stream = new_stream(default_orb(), false);
-        read_contexts(connection, in, stream->beside);
+        read_contexts(connection, in, stream->beside_in);
         const auto request_id = in.get<uint32_t>();
         stream->skip_reply = !in.get<bool>();
         Call call(connection);
@@ -171,7 +169,7 @@ private:
         call.control = thread_role().control;
 
         CdrWriter& reply = stream->out = begin_message(MessageKind::Reply, in.order());
-        reply.put_count(0); // There is no service context.
+        reply.put_count(0); // There is no service context so far.
         reply.put(request_id);
         const size_t status_at = reply.put(ReplyStatus::Normal);
         stream->in = std::move(in);
@@ -191,7 +189,9 @@ private:
             reply.put_string(system_exception_id(outcome));
             reply.put<uint32_t>(0); // This is the minor code.
             reply.put(Completion::Maybe);
+            stream->beside_out.clear();
         }
+        insert_beside(reply, 0, stream->beside_out);
         end_message(reply);
         const bool stays_open = !call.before_sending || call.before_sending(reply.bytes);
         connection.link.send(reply.bytes, OsDeadline());

@@ -77,17 +77,14 @@ void read_count(ZepStream* stream, uint32_t* out) {
 }
 
 void write_beside(ZepStream* stream, uint32_t number) {
-    operate(stream, [&](Stream& self) {
-        if (self.target)
-            self.beside.push_back(number);
-    });
+    operate(stream, [&](Stream& self) { self.beside_out.push_back(number); });
 }
 
 bool read_beside(ZepStream* stream, uint32_t* out) {
     Stream& self = own(stream);
-    const bool is_there = self.code == ZEP_OK && !self.target && self.next_beside < self.beside.size();
+    const bool is_there = self.code == ZEP_OK && self.next_beside < self.beside_in.size();
     if (is_there)
-        *out = self.beside[self.next_beside++];
+        *out = self.beside_in[self.next_beside++];
     return is_there;
 }
 
@@ -105,6 +102,7 @@ void announce_results(ZepStream* stream) {
 void begin_exception(ZepStream* stream) {
     Stream& self = own(stream);
     self.out.bytes.resize(self.reply_at);
+    self.beside_out.clear();
     self.is_exceptional = true;
 }
 

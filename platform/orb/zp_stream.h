@@ -33,7 +33,7 @@ struct Stream : ZepStream {
     const bool is_local;
     std::vector<Object> objects_in, objects_out;
 
-    std::vector<uint32_t> beside; // A request's are to go, and those of a served call have come.
+    std::vector<uint32_t> beside_in, beside_out; // numbers that go beside the values
     size_t next_beside = 0;
 
     // These belong to a request.

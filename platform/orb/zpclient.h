@@ -78,8 +78,8 @@ struct ZepStreamOps {
     // Reads the length of a sequence, and fails with MARSHAL when fewer bytes than that are left.
     void (*read_count)(ZepStream*, uint32_t* out);
 
-    // Numbers that go beside the arguments of a request, where other components don't look for any. A reply
-    // takes none, and reading gives false when there are no more.
+    // Numbers that go beside the values of a request or reply, where other brokers don't look for any.
+    // Reading gives false when there are no more.
     void (*write_beside)(ZepStream*, uint32_t number);
     bool (*read_beside)(ZepStream*, uint32_t* out);
 

@@ -3,6 +3,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otnesting.h"
 #include "core/values/ottools.h"
 #include "distrib/obproxy.h"
 #include "shr/text/shr_text.h"
@@ -26,6 +27,9 @@ bool marshal_data(COB_THIS* ctx, const OBDATA& value, OB_MARSHALED* out) {
 }
 
 bool marshal_array(OB_BORDER border, const OB_NARRAY& array, OB_MARSHALED* out) {
+    const NestingLevel level;
+    if (ot_refuses(border.ctx, level))
+        return false;
     out->form = OB_MARSHALED::ARRAY;
     out->type = ob_key_type(array.element_type);
     out->class_of = {border.ctx, array.element_type};
@@ -44,6 +48,9 @@ bool marshal_array(OB_BORDER border, const OB_NARRAY& array, OB_MARSHALED* out) 
 
 bool marshal_structure(OB_BORDER border, OB_OBJECT* structure, OB_MARSHALED* out) {
     COB_THIS* ctx = border.ctx;
+    const NestingLevel level;
+    if (ot_refuses(ctx, level))
+        return false;
     out->form = OB_MARSHALED::STRUCTURE;
     const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, structure);
     out->class_of = {ctx, type};

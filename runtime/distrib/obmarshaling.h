@@ -59,6 +59,7 @@ public:
     // --- In the caller's session ---
 
     virtual bool canSetItem() const { return false; }
+    bool is_item_refused = false; // The array can still be set as a whole, which tells what is wrong.
     [[nodiscard]] virtual int32_t writeRequest() = 0;
     // Fills in the outcome. The status is that of posting and waiting, and after a failure there is no reply.
     // A value that isn't to be assigned back is no longer marked as passed by reference.

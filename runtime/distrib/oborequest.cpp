@@ -310,6 +310,7 @@ private:
             if (!ob_get_declaration(object.get(), operation.member, &field))
                 return false;
             declared = ob_declared_field(ctx, object.get(), field);
+            declared.array = declared.array && !operation.item;
         }
         const CollectorPause pause(ctx);
         ArrivedValue value(operation.border(ctx));
@@ -318,10 +319,22 @@ private:
         if (!operation.item)
             return object->setProperty(operation.member, &value.cell) >= 0 &&
                    tell(ctx, object, FN_FieldUpdate);
+        if (ob_is_remote(object.get()))
+            return ob_store_remote_item(object.get(), operation.member, *operation.item, &value.cell);
+        if (operation.is_outside && grows_far(object.get()))
+            return false;
         const uint32_t group = ob_key_group(ob_get_obinst_class_hndl(ctx, object.get()));
         OBDATA* element = ot_get_field_item_lv(ctx, object.get(), operation.member, *operation.item);
         return element && object && ot_set_lvalue(ctx, group, element, &value.cell, false) &&
                tell(ctx, object, FN_FieldItemUpdate);
+    }
+
+    // A short message from outside can't make an array take much memory: that takes the whole array.
+    bool grows_far(OB_OBJECT* object) const {
+        constexpr uint32_t MOST_GROWTH = 4096;
+        OBDATA field;
+        return object->getProperty(marshaler->member, &field) >= 0 && field.is_array() && !field.is_null() &&
+               *marshaler->item >= uint64_t{field.array->used()} + MOST_GROWTH;
     }
 
     // A system object acts on some of its fields, as after an assignment by a script of its own session.

@@ -89,14 +89,15 @@ public:
         return send([] { return true; });
     }
 
-    // The group is that of an enumerated value; all others tell their own.
-    int32_t store(OBDATA* value, uint16_t enum_group = OB_NO_GROUP) {
-        const uint16_t group = ob_get_value_class_info(ctx_, value, enum_group).group;
-        return outcome(marshaler_ &&
-                       ob_marshal(marshaler_->border(ctx_), *value, group,
-                                  &marshaler_->arguments.emplace_back().value) &&
-                       send());
+    bool send_value(Given value) {
+        const uint16_t group = ob_get_value_class_info(ctx_, &value.cell, value.enum_group).group;
+        return marshaler_ &&
+               ob_marshal(marshaler_->border(ctx_), value.cell, group,
+                          &marshaler_->arguments.emplace_back().value) &&
+               send();
     }
+    int32_t store(const Given& value) { return outcome(send_value(value)); }
+    bool can_set_item() const { return marshaler_ && marshaler_->canSetItem(); }
     int32_t call(uint32_t count, OBDATA* arguments, OBDATA* result);
     int32_t call_posted(uint32_t count, OBDATA* arguments);
 
@@ -319,18 +320,24 @@ int32_t OB_OBJECT_REMOTE::getProperty(uint32_t index, OBDATA* out) {
 }
 
 // An assignment calls every moment a time, and gives an enumerated value by a handle of the script's own
-// group. What the engine stores itself comes without a type, and is handed over for good. The field knows
-// what they are.
+// group. What the engine stores itself comes without a type. The field, or its item, knows what they are.
+OB_OBJECT_REMOTE::Given OB_OBJECT_REMOTE::as_declared(uint32_t field, const OBDATA& value) const {
+    Given given = {value};
+    const uint16_t declared = field < class_->field_count ? class_->image[field].type : uint16_t{OB_VOID};
+    const bool is_moment = value.type == OB_TIME && (declared == OB_DATE || declared == OB_DATETIME);
+    const bool is_enumerated = ob_names_class(value.type) && !value.is_object() && ob_names_class(declared);
+    if (!value.is_array() && (is_moment || is_enumerated || value.type == OB_VOID))
+        given.cell.type = declared;
+    if (is_enumerated)
+        given.enum_group = class_->group->id;
+    return given;
+}
+
+// What comes without a type is handed over for good.
 int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
-    OBDATA given = *value;
-    const uint16_t declared = index < class_->field_count ? class_->image[index].type : uint16_t{OB_VOID};
-    const bool is_moment = given.type == OB_TIME && (declared == OB_DATE || declared == OB_DATETIME);
-    const bool is_enumerated = ob_names_class(given.type) && !given.is_object() && ob_names_class(declared);
-    if (!given.is_array() && (is_moment || is_enumerated || given.type == OB_VOID))
-        given.type = declared;
     COB_THIS* ctx = session;
-    const int32_t status = Operation(*this, OB_REQUEST_KIND::SetProperty, index)
-                               .store(&given, is_enumerated ? class_->group->id : OB_NO_GROUP);
+    const int32_t status =
+        Operation(*this, OB_REQUEST_KIND::SetProperty, index).store(as_declared(index, *value));
     if (value->type == OB_VOID) {
         if (value->is_array())
             ot_free_out_node(ctx, value);
@@ -341,19 +348,23 @@ int32_t OB_OBJECT_REMOTE::setProperty(uint32_t index, OBDATA* value) {
     return status;
 }
 
-// Where the transport can't, the whole array is read and written back.
+// Where the transport can't, or the peer won't, the whole array is read and written back.
 bool OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, OBDATA* value) {
-    Operation operation(*this, OB_REQUEST_KIND::SetProperty, field);
-    if (OB_IMARSHALING* marshaler = operation.marshaler(); marshaler && marshaler->canSetItem()) {
-        marshaler->item = item;
-        return operation.store(value) >= 0;
-    }
     COB_THIS* ctx = session;
     const WeakHolder alive = this;
+    if (Operation single(*this, OB_REQUEST_KIND::SetProperty, field); single.can_set_item()) {
+        single.marshaler()->item = item;
+        if (const bool is_set = single.send_value(as_declared(field, *value));
+            is_set || !single.marshaler()->is_item_refused)
+            return single.outcome(is_set) >= 0;
+        if (!alive)
+            return single.outcome(false) >= 0;
+    }
+    Operation operation(*this, OB_REQUEST_KIND::SetProperty, field);
     OBDATA* element = ot_get_field_item_lv(ctx, this, field, item);
     const bool is_set =
         element && alive && ot_set_lvalue(ctx, class_->group->id, element, value, false) && alive;
-    return (is_set ? operation.store(&copies_[field]) : operation.outcome(false)) >= 0;
+    return (is_set ? operation.store({copies_[field]}) : operation.outcome(false)) >= 0;
 }
 
 bool ob_can_refer_to(COB_THIS* ctx, const OB_REFPAK& variable, OB_OBJECT* object) {
@@ -383,8 +394,8 @@ bool ob_stand_for_one_object(OB_OBJECT* a, OB_OBJECT* b) {
            one->getObjectId() == other->getObjectId();
 }
 
-bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value) {
-    return static_cast<OB_OBJECT_REMOTE*>(packet.instance)->setItem(packet.field, packet.item, value);
+bool ob_store_remote_item(OB_OBJECT* proxy, uint32_t field, uint32_t item, OBDATA* value) {
+    return static_cast<OB_OBJECT_REMOTE*>(proxy)->setItem(field, item, value);
 }
 
 // --- Calls -------------------------------------------------------------------------------------------------

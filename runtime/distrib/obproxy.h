@@ -54,12 +54,17 @@ public:
 
 private:
     class Operation;
+    struct Given {
+        OBDATA cell;
+        uint16_t enum_group = OB_NO_GROUP; // in which an enumerated value's type is read
+    };
 
     OB_OBJECT_REMOTE(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32_t object_id);
     static int32_t initialize(std::unique_ptr<OB_OBJECT_REMOTE> proxy, OB_CLASS_KEY type, OB_OBJECT** out);
     bool tell_home(bool release);
     void deinitialize();
     OB_CLASS_KEY class_key() const { return ob_class_key(class_->group->id, class_->handle); }
+    Given as_declared(uint32_t field, const OBDATA& value) const;
     OBDATA* keep_copy(OB_BORDER border, uint32_t field, const OB_MARSHALED& value);
 
     const Counted<OB_LOCAL_SESSION> own_session_;

@@ -8,6 +8,7 @@
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otnesting.h"
 #include "distrib/obmarshal.h"
 #include "distrib/obproxy.h"
 #include "distrib/state/smierr.h"
@@ -178,6 +179,9 @@ private:
     }
 
     bool make_array() {
+        const NestingLevel level;
+        if (ot_refuses(ctx_, level))
+            return false;
         const OB_CLASS_KEY type = find_element_type();
         if (ob_key_type(type) == OB_NO_CLASS)
             return refuse(SMI_NO_CLASS, (value_.as_class ? value_.as_class : value_.class_of).name(),
@@ -220,6 +224,9 @@ private:
 
     // The elements of a peer's array of structures don't tell their class.
     bool make_structure() {
+        const NestingLevel level;
+        if (ot_refuses(ctx_, level))
+            return false;
         const OB_CLASS_KEY type =
             value_.class_of ? find(value_.class_of, OB_MARSHALED::STRUCTURE) : declared_.type;
         const OB_FOREIGN_CLASS named = value_.class_of ? value_.class_of : OB_FOREIGN_CLASS(ctx_, type);

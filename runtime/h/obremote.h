@@ -22,8 +22,9 @@ inline bool ob_is_same_object(OB_OBJECT* a, OB_OBJECT* b) {
     return a == b || (a && b && !a->is_local && !b->is_local && ob_stand_for_one_object(a, b));
 }
 
-// For such a packet of the kind OB_REFPAK_ITEM. The value stays the caller's; false after a run-time error.
-bool ob_store_remote_item(const OB_REFPAK& packet, OBDATA* value);
+// Sets one item, counted from 0, of a proxy's array field. The value stays the caller's; false after a
+// run-time error.
+bool ob_store_remote_item(OB_OBJECT* proxy, uint32_t field, uint32_t item, OBDATA* value);
 
 // A cell that tells the field's declared type. It has the field's value too, unless the instance is a proxy:
 // that would take a request. False when there is no such field.

@@ -113,7 +113,7 @@ public:
     DBI_DESCRIPTIONS columns_with_origins() override;
     std::u16string type_name(size_t column) { return attribute(column, SQL_DESC_TYPE_NAME); }
 
-    bool next_row() override { return handle_.check(api_.SQLFetch(handle_)); }
+    bool next_row() override { return !has_found_nothing_ && handle_.check(api_.SQLFetch(handle_)); }
     DbValue value(size_t column) override;
     bool next_set() override;
 
@@ -137,6 +137,7 @@ private:
     std::u16string typed_text() const;
     void prepare();
     void describe();
+    void describe_nothing();
     bool find_rows();
     std::u16string attribute(size_t column, SQLUSMALLINT field);
     template <class Units>
@@ -151,6 +152,7 @@ private:
     bool prepared_ = false; // The server has it, for the types that are bound now.
     bool has_run_ = false;
     bool has_several_sets_ = false;
+    bool has_found_nothing_ = false; // Then a change has no rows to fetch, also with RETURNING.
     uint32_t timeout_ = 0;
     int64_t changed_rows_ = 0;
 };

@@ -89,6 +89,12 @@ SQLSMALLINT scale_of(Text number) {
     return shr_dec_from_text(&decimal, std::u16string(number).c_str()) ? decimal.scale : 0;
 }
 
+bool changes_rows(Text text) {
+    const Text verb = text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()), 6);
+    return shr_names_equal(verb, u"insert") || shr_names_equal(verb, u"update") ||
+           shr_names_equal(verb, u"delete");
+}
+
 DbValue integer_or_text(const std::string& ascii) {
     int64_t integer;
     const char* end = ascii.data() + ascii.size();
@@ -224,26 +230,31 @@ void OdbcStatement::run() {
     if (direct || !prepared_ || has_several_sets_)
         columns_.reset();
     if (direct) {
-        handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), text_.size()));
+        has_found_nothing_ =
+            !handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), text_.size()));
     } else {
         prepare();
-        handle_.check(api_.SQLExecute(handle_));
+        has_found_nothing_ = !handle_.check(api_.SQLExecute(handle_));
     }
-    find_rows();
+    if (has_found_nothing_)
+        describe_nothing();
+    else
+        find_rows();
 }
 
-// Passes over the results that only count rows, and answers whether one with columns has come.
+// Passes over the results that only count rows, and answers whether one with columns has come. A change with
+// RETURNING has both.
 bool OdbcStatement::find_rows() {
     for (;;) {
         SQLSMALLINT count = 0;
         handle_.check(api_.SQLNumResultCols(handle_, &count));
         if (!columns_ || columns_->size() != static_cast<size_t>(count))
             describe();
+        SQLLEN changed = 0;
+        if ((count == 0 || changes_rows(text_)) && SQL_SUCCEEDED(api_.SQLRowCount(handle_, &changed)))
+            changed_rows_ = std::max<SQLLEN>(changed, 0);
         if (count > 0)
             return true;
-        SQLLEN changed = 0;
-        if (SQL_SUCCEEDED(api_.SQLRowCount(handle_, &changed)))
-            changed_rows_ = std::max<SQLLEN>(changed, 0);
         if (!handle_.check(api_.SQLMoreResults(handle_)))
             return false;
         has_several_sets_ = true;
@@ -251,7 +262,7 @@ bool OdbcStatement::find_rows() {
 }
 
 bool OdbcStatement::next_set() {
-    if (columns().empty() || !handle_.check(api_.SQLMoreResults(handle_)))
+    if (has_found_nothing_ || columns().empty() || !handle_.check(api_.SQLMoreResults(handle_)))
         return false;
     has_several_sets_ = true;
     columns_.reset();
@@ -282,6 +293,19 @@ void OdbcStatement::describe() {
             column.scale = std::clamp<SQLSMALLINT>(scale, 0, SHR_DEC_MAX_SCALE);
     }
     columns_ = std::move(columns);
+}
+
+// A change that has found no row can be described only by preparing it anew.
+void OdbcStatement::describe_nothing() {
+    SQLSMALLINT count = 0;
+    handle_.check(api_.SQLNumResultCols(handle_, &count));
+    if (count == 0) {
+        columns_.emplace();
+    } else if (!columns_) {
+        handle_.check(api_.SQLFreeStmt(handle_, SQL_CLOSE));
+        prepared_ = false;
+        columns();
+    }
 }
 
 const DBI_DESCRIPTIONS& OdbcStatement::columns() {

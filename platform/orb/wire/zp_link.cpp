@@ -31,6 +31,32 @@ void end_message(CdrWriter& message) {
     message.patch(SIZE_AT, static_cast<uint32_t>(message.bytes.size() - HEADER_SIZE));
 }
 
+// The size of the context keeps every alignment.
+size_t insert_beside(CdrWriter& message, uint32_t other_contexts, std::span<const uint32_t> numbers) {
+    constexpr size_t COUNT_AT = HEADER_SIZE, FIRST_CONTEXT_AT = COUNT_AT + 4, WIDEST = 8;
+    if (numbers.empty())
+        return 0;
+    CdrWriter sequence = CdrWriter::encapsulation(message.order());
+    sequence.put_count(numbers.size());
+    for (const uint32_t number : numbers)
+        sequence.put(number);
+    sequence.bytes.resize(sequence.bytes.size() + padding(sequence.bytes.size(), WIDEST));
+    CdrWriter context(message.order());
+    context.put(BESIDE_CONTEXT);
+    context.put_octets(sequence.bytes);
+    message.patch(COUNT_AT, other_contexts + 1);
+    message.bytes.insert(FIRST_CONTEXT_AT, context.bytes);
+    return context.bytes.size();
+}
+
+std::vector<uint32_t> read_beside(std::string_view context) {
+    CdrReader sequence = CdrReader::encapsulation(context);
+    std::vector<uint32_t> numbers;
+    for (uint32_t left = sequence.get_count(); left; --left)
+        numbers.push_back(sequence.get<uint32_t>());
+    return numbers;
+}
+
 void Link::send(std::string_view message, const OsDeadline& deadline) {
     OsSocket::Bytes rest(reinterpret_cast<const uint8_t*>(message.data()), message.size());
     while (!rest.empty()) {

@@ -7,6 +7,8 @@
 #include "orb/wire/zp_cdr.h"
 
 #include <memory>
+#include <span>
+#include <vector>
 
 namespace zp {
 
@@ -23,7 +25,7 @@ enum class ReplyStatus : uint32_t { Normal, UserException, SystemException, Forw
 
 // Our service context is an encapsulation of two 64-bit numbers: the control id and the client's id.
 constexpr uint32_t CALLER_CONTEXT = 0x5A455000;
-// A second one has the numbers that go beside the arguments, as a sequence.
+// A second one, of requests and replies, has the numbers that go beside the values, as a sequence.
 constexpr uint32_t BESIDE_CONTEXT = 0x5A455001;
 
 constexpr uint32_t DEFAULT_MESSAGE_LIMIT = 64 << 20;
@@ -35,6 +37,11 @@ inline std::string system_exception_id(int32_t code) {
 
 CdrWriter begin_message(MessageKind kind, ByteOrder order);
 void end_message(CdrWriter& message); // Enters the size into the header.
+
+// The numbers are known only when all values have been written, so their context is put in before the others
+// that the message has. Gives by how much those and all that follows have moved.
+size_t insert_beside(CdrWriter& message, uint32_t other_contexts, std::span<const uint32_t> numbers);
+std::vector<uint32_t> read_beside(std::string_view context);
 
 struct Message {
     MessageKind kind;

@@ -40,7 +40,7 @@ bool has_field(COB_THIS* ctx, OB_CLASS_KEY type, const char16_t* name) {
     return false;
 }
 
-// No reply has enumerated values, so those in a variable stay as the caller has them.
+// What a component doesn't tell stays as the caller's variable has it.
 void keep_enumerated(OB_MARSHALED& returned, const OB_MARSHALED& sent) {
     if (returned.form == OB_MARSHALED::WORD && returned.class_of && sent.class_of)
         returned = sent;
@@ -196,7 +196,7 @@ void ZEP_OUTGOING_CALL::readResults() {
     if (signature_.result.code() != OB_VOID) {
         result = values.readValue(signature_.result);
         read.front() = &result;
-        if (initial_value_ && result.form == OB_MARSHALED::WORD && result.class_of) {
+        if (initial_value_ && values.lacks_values && result.form == OB_MARSHALED::WORD && result.class_of) {
             result.word = *initial_value_;
             result.flags &= ~OB_NULL;
         }
@@ -204,7 +204,8 @@ void ZEP_OUTGOING_CALL::readResults() {
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (arguments[i].by_reference) {
             returned[i] = values.readValue(values.type_on_stream(arguments[i].value, parameter(i).type));
-            keep_enumerated(returned[i], arguments[i].value);
+            if (values.lacks_values)
+                keep_enumerated(returned[i], arguments[i].value);
             read[1 + i] = &returned[i];
         }
     }

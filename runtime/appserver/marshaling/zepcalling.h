@@ -41,7 +41,7 @@ private:
 
     ZepStreamPtr stream_; // There is none for an operation that needs no server.
     bool is_sent_ = false;
-    // No reply has enumerated values: a property reads as it is declared, and a function gives null.
+    // An enumerated property that isn't told reads as it is declared. A function gives null then.
     std::optional<uint64_t> initial_value_;
     std::optional<Raised> raised_;
 };

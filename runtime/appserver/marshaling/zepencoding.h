@@ -3,7 +3,7 @@
 //   numbers, booleans   as the stream has them; a handle as 32 bits
 //   strings, characters in the current code page
 //   blobs, decimals     as octets; dates and times as doubles (shr/values/shr_interchange.h)
-//   enumerated values   beside a request (NULL_ENUMERATED), and not in a reply
+//   enumerated values   beside the others (NULL_ENUMERATED)
 //   arrays              the count unless they are bounded, and the elements
 //   structures          the fields by their positions
 //   unions              the discriminator and the member, which the class's own functions tell
@@ -70,8 +70,9 @@ private:
     std::map<OB_CLASS_KEY, std::vector<OB_FIELD_INFO>> fields_;
 };
 
-// The protocol has no form for enumerated values, so other components expect nothing in their places. Our own
-// ones find them among the numbers that go beside a request (zpclient.h), where this stands for null.
+// The protocol has no form for enumerated values, so other components and callers expect nothing in their
+// places. Ours find them among the numbers that go beside the values (zpclient.h), where this stands for
+// null.
 constexpr uint32_t NULL_ENUMERATED = 0xFFFFFFFF;
 
 class ZEP_VALUE_WRITER final : public ZEP_ENCODING {

@@ -10,11 +10,9 @@
 #include "core/values/otnumber.h"
 #include "core/values/ottext.h"
 #include "engine/calls/rtargs.h"
-#include "engine/errors/rterror.h"
 #include "engine/operators/otoperandtype.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
-#include "numbers/errors.h"
 
 // --- Getters -----------------------------------------------------------------------------------------------
 
@@ -203,10 +201,7 @@ uint32_t ot_class_ref_eq(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP*
 template <class Value>
 static Value* copy_nested(COB_THIS* ctx, Value* value, Value* (*copy)(COB_THIS*, Value*)) {
     const NestingLevel level;
-    if (!level.is_too_deep())
-        return copy(ctx, value);
-    rt_error(ctx, errors::out_of_memory);
-    return nullptr;
+    return ot_refuses(ctx, level) ? nullptr : copy(ctx, value);
 }
 
 uint32_t ot_dup_node_value(COB_THIS* ctx, uint32_t group, OBDATA* node, bool copy, OT_HOLDER holder) {

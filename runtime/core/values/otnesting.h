@@ -1,6 +1,7 @@
 // Arrays and structures can hold one another to any depth, and the thread's stack can't.
 #pragma once
 
+#include "kx_types.h"
 #include "os/os_thread.h"
 
 // It counts one level of a walk over a nested value for as long as it lives.
@@ -18,3 +19,6 @@ private:
     static constexpr uint32_t ORDINARY_DEPTH = 8;
     static inline thread_local uint32_t depth_ = 0;
 };
+
+// Raises the error when the level is too deep.
+bool ot_refuses(COB_THIS* ctx, const NestingLevel& level);

@@ -128,7 +128,7 @@ static bool agree(const OBDATA& a, const OBDATA& b) {
     return a.type == b.type;
 }
 
-static bool refuses(COB_THIS* ctx, const NestingLevel& level) {
+bool ot_refuses(COB_THIS* ctx, const NestingLevel& level) {
     if (level.is_too_deep())
         rt_error(ctx, errors::out_of_memory);
     return level.is_too_deep();
@@ -148,7 +148,7 @@ uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* nul
     if (!a || !b)
         return a == b;
     const NestingLevel level;
-    if (a->used() != b->used() || refuses(ctx, level))
+    if (a->used() != b->used() || ot_refuses(ctx, level))
         return 0;
     const bool of_any = ob_key_type(a->element_type) == OB_ANY && ob_key_type(b->element_type) == OB_ANY;
     const auto same_element = of_any ? same_element_of_any : same_value;
@@ -169,7 +169,7 @@ uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b
     if (!*a || !*b)
         return *a == *b;
     const NestingLevel level;
-    if (refuses(ctx, level))
+    if (ot_refuses(ctx, level))
         return 0;
     const uint32_t count = ob_get_no_fields(ctx, *a);
     uint32_t equal = count == ob_get_no_fields(ctx, *b);

@@ -154,7 +154,7 @@ static bool store_through(COB_THIS* ctx, const OB_REFPAK* packet, OBDATA* value)
     if (packet->kind == OB_REFPAK_FIELD && packet->instance)
         return packet->instance->setProperty(packet->field, value) >= 0;
     if (ob_is_remote(*packet))
-        return ob_store_remote_item(*packet, value);
+        return ob_store_remote_item(packet->instance, packet->field, packet->item, value);
     OBDATA* cell = ot_packet_cell(ctx, packet);
     return cell && ot_set_lvalue(ctx, packet->group, cell, value, false);
 }

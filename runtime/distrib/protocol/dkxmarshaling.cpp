@@ -134,6 +134,8 @@ bool DKX_MARSHALING::writePropertyRequest(DKX_VALUE_WRITER& values) {
         return false;
     }
     member_name = fields[member].name;
+    if (item)
+        member_name += u'[' + shr_from_utf8(std::to_string(uint64_t{*item} + 1)) + u']';
     types_ = type_name(context(), fields[member]);
     const bool is_set = kind == OB_REQUEST_KIND::SetProperty;
     dump(is_set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
@@ -183,6 +185,9 @@ int32_t DKX_MARSHALING::readInvokeReply(SMI_MESSAGE_ITER& body) {
 // When the error event has let the failure pass, the caller's variables stay as they are.
 int32_t DKX_MARSHALING::handleFailure(int32_t failure) {
     const SMI_ERROR error = std::exchange(fault, {});
+    is_item_refused = item && received_;
+    if (is_item_refused)
+        return failure;
     if (error.getErrorCode() >= 0)
         return failure;
     const int32_t handled = connection_->handleError(failure, error, &result);
@@ -277,10 +282,26 @@ void DKX_MARSHALING::readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READE
     const bool is_set = kind == OB_REQUEST_KIND::SetProperty;
     dump(is_set ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n", object_id,
          member_name.c_str(), types_.c_str());
-    if (is_set)
+    if (is_set) {
         arguments.push_back({values.readValue()});
+        takeSubscript();
+    }
     if (OB_OBJECT* object = target->getObject(); object && bindProperty(object) < 0)
         refuseMember(errors::ole_property_not_found);
+}
+
+void DKX_MARSHALING::takeSubscript() {
+    const size_t at = member_name.find(u'[');
+    if (at == member_name.npos)
+        return;
+    uint64_t number = 0;
+    size_t end = at + 1;
+    for (; member_name[end] >= u'0' && member_name[end] <= u'9' && number <= UINT32_MAX; ++end)
+        number = number * 10 + (member_name[end] - u'0');
+    if (number == 0 || number > UINT32_MAX || member_name.substr(end) != u"]")
+        return;
+    item = static_cast<uint32_t>(number - 1);
+    member_name.resize(at);
 }
 
 // A descendant's field hides one of the same name above it.

@@ -3,6 +3,10 @@
 //   a call          the routine's name, its signature or none, u16 count, the arguments
 //   a field's read  its name and the name of its type; a write also the value
 //
+// A write's name can have a subscript, as in "list[3]", to set one item of an array, counted from 1 in the
+// order in which items lie. No field has such a name, so a peer that doesn't know this refuses it, and gets
+// the array.
+//
 // Members go by their names, so the two ends need not have the same classes: the caller's may declare only
 // what he uses. Either end of a connection can be the caller.
 #pragma once
@@ -19,6 +23,7 @@ public:
 
     // --- In the caller's session ---
 
+    bool canSetItem() const override { return true; }
     int32_t writeRequest() override;
     int32_t sendRequest(); // as often as the error event asks
     int32_t readReply(int32_t status, OB_REQUEST* reply) override;
@@ -50,6 +55,7 @@ private:
 
     void readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values);
     void readPropertyRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER& values);
+    void takeSubscript();
     int32_t bindMethod(OB_OBJECT* object);
     int32_t bindProperty(OB_OBJECT* object);
     void refuseMember(uint32_t message);

@@ -226,6 +226,15 @@ bool DKX_VALUE_WRITER::writeEnum(const OB_MARSHALED& value) {
     return true;
 }
 
+template <class Write>
+bool DKX_VALUE_WRITER::writeItems(const OB_MARSHALED& whole, Write write) {
+    if (++depth_ > MAX_DEPTH)
+        return refuse(__LINE__);
+    const bool is_written = std::ranges::all_of(whole.items, write);
+    --depth_;
+    return is_written;
+}
+
 bool DKX_VALUE_WRITER::writeArray(const OB_MARSHALED& array, const char16_t* as_name) {
     const auto flags = static_cast<uint16_t>(array.word);
     const auto count = static_cast<uint32_t>(array.items.size());
@@ -257,7 +266,7 @@ bool DKX_VALUE_WRITER::writeArray(const OB_MARSHALED& array, const char16_t* as_
         message_.writeLong(array.bounds[i].upper);
     }
     message_.writeULong(count);
-    return std::ranges::all_of(array.items, [&](const OB_MARSHALED& item) {
+    return writeItems(array, [&](const OB_MARSHALED& item) {
         if (kind != STRUCTURE)
             return writeValue(item, as_name);
         return item.form == OB_MARSHALED::STRUCTURE ? writeStructure(item, true) : refuse(__LINE__);
@@ -292,7 +301,7 @@ bool DKX_VALUE_WRITER::writeStructure(const OB_MARSHALED& structure, bool is_ele
     dump(u"numFields(%u)\r\n", count);
     message_.writeULong(count);
     const DKX_DUMP_LEVEL level(trace_);
-    return std::ranges::all_of(structure.items, [&](const OB_MARSHALED& field) { return writeValue(field); });
+    return writeItems(structure, [&](const OB_MARSHALED& field) { return writeValue(field); });
 }
 
 // --- Reading -----------------------------------------------------------------------------------------------

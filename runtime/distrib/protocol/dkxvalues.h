@@ -44,6 +44,8 @@ private:
         trace_.tracePrintf(SMI_TRACE_DUMP_ARGUMENTS, format, values...);
     }
     bool refuse(uint32_t place);
+    template <class Write>
+    bool writeItems(const OB_MARSHALED& whole, Write write);
 
     bool writeSimple(const OB_MARSHALED& value);
     bool writeEnum(const OB_MARSHALED& value);
@@ -54,6 +56,7 @@ private:
     SMI_MESSAGE& message_;
     SMI_TRACE& trace_;
     SMI_ERROR& fault_;
+    uint32_t depth_ = 0;
 };
 
 // What it can't take fails the message's reader. It takes no flags from the peer that say how a value is

@@ -14,9 +14,9 @@ bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
     return area;
 }
 
-RTDB_TEXT_PTR staged_text(COB_THIS* ctx, const RTDB_RUN& run, OB_OBJECT* staging) {
+RTDB_TEXT_PTR staged_text(COB_THIS* ctx, OB_OBJECT* staging) {
     const std::u16string_view text = rtdb_text_field(ctx, staging, staging_field::command);
-    return std::make_shared<RTDB_TEXT>(text, rtdb_find_markers(text, run.connection()->dquote_literals));
+    return std::make_shared<RTDB_TEXT>(text, rtdb_find_markers(text));
 }
 
 bool fit_markers(RTDB_RUN& run, const RTDB_TEXT& text, const std::optional<DBI_PARAMS>& values) {
@@ -33,7 +33,7 @@ uint32_t rtdb_open_dynamic(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATEMENT
     if (!declaration)
         return 0;
     if (auto run = RTDB_RUN::on_staging_area(ctx, staging); run && run->is_closed(*declaration, kind)) {
-        const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+        const RTDB_TEXT_PTR text = staged_text(ctx, staging);
         if (fit_markers(*run, *text, values))
             run->open(*declaration, kind, *text, std::move(*values));
     }
@@ -60,7 +60,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
         return 0;
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction)) {
         const std::u16string command = text ? text : u" ";
-        const size_t markers = rtdb_find_markers(command, run->connection()->dquote_literals).size();
+        const size_t markers = rtdb_find_markers(command).size();
         ob_set_int_field(ctx, staging, staging_field::numparms, static_cast<int32_t>(markers));
         rtdb_set_text_field(ctx, staging, staging_field::command, command);
         ob_set_obinst_field(ctx, staging, staging_field::currenttrans, transaction);
@@ -74,7 +74,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     if (!run)
         return rtdb_result(ctx);
     DBI_CONNECTION* connection = run->connection();
-    const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+    const RTDB_TEXT_PTR text = staged_text(ctx, staging);
     run->syntax = text->as_written();
     rtdb_describe_inputs(ctx, description, text->spans.size());
 
@@ -96,7 +96,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
                                        OB_OBJECT* staging) {
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {variables, count});
     if (auto run = values ? RTDB_RUN::on_staging_area(ctx, staging) : std::nullopt) {
-        const RTDB_TEXT_PTR text = staged_text(ctx, *run, staging);
+        const RTDB_TEXT_PTR text = staged_text(ctx, staging);
         if (count == 0 || fit_markers(*run, *text, values))
             run->execute(*text, std::move(*values));
     }
@@ -134,7 +134,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
         return rtdb_result(ctx);
     const RTDB_STMT& open = run->statement();
     if (!open.has_columns) {
-        run->syntax = staged_text(ctx, *run, staging)->as_written();
+        run->syntax = staged_text(ctx, staging)->as_written();
         run->fail(errors::descriptor_not_referenced);
         return rtdb_result(ctx);
     }

@@ -213,10 +213,9 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, R
     if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))
         return rtdb_stmt_close(*trans_, *statement_);
     statement_->syntax = syntax;
-    if (declaration.dynamic && changes_rows(source.kind))
-        return;
     rtdb_describe_and_bind();
-    if (statement_->has_columns || (traits().late_binding && !is_procedure()))
+    const bool is_change = declaration.dynamic && changes_rows(source.kind); // which has rows after RETURNING
+    if (statement_->has_columns || is_change || (traits().late_binding && !is_procedure()))
         return;
     rtdb_stmt_close(*trans_, *statement_);
     if (is_procedure())

@@ -202,17 +202,13 @@ std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
     return into;
 }
 
-// A doubled quote ends its literal and begins the next, which comes to the same.
-std::vector<RTDB_SPAN> rtdb_find_markers(Text text, bool dquote_literals) {
+std::vector<RTDB_SPAN> rtdb_find_markers(Text text) {
     std::vector<RTDB_SPAN> markers;
-    char16_t open_quote = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (open_quote)
-            open_quote = text[i] == open_quote ? 0 : open_quote;
-        else if (text[i] == u'\'' || (dquote_literals && text[i] == u'"'))
-            open_quote = text[i];
-        else if (text[i] == u'?')
-            markers.push_back({i, i + 1});
+    if (text.find(u'?') == Text::npos)
+        return markers;
+    for (const DbToken& token : db_scan(text)) {
+        if (token.is(u"?"))
+            markers.push_back({token.begin, token.end()});
     }
     return markers;
 }

@@ -57,8 +57,8 @@ std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
 
 std::u16string_view rtdb_without_leading_blanks(std::u16string_view text);
 
-// Finds each "?" outside literals. With `dquote_literals` these may stand in double quotes too.
-std::vector<RTDB_SPAN> rtdb_find_markers(std::u16string_view text, bool dquote_literals);
+// Finds each "?" outside literals, quoted names and comments.
+std::vector<RTDB_SPAN> rtdb_find_markers(std::u16string_view text);
 
 // Puts a literal of its value in the place of each span. It gives null when a value can't be written there,
 // and then the connection's status tells why.
