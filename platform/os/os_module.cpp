@@ -76,9 +76,12 @@ const link_map* map_around(const void* address) {
     return dladdr1(address, &info, &map, RTLD_DL_LINKMAP) ? static_cast<const link_map*>(map) : nullptr;
 }
 
-fs::path program_path() {
-    std::error_code error;
-    return fs::read_symlink("/proc/self/exe", error);
+const fs::path& program_path() {
+    static const fs::path path = [] {
+        std::error_code error;
+        return fs::read_symlink(OS_RUNNING_PROGRAM, error);
+    }();
+    return path;
 }
 
 fs::path path_of(OsModule* module) {

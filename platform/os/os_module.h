@@ -35,6 +35,8 @@ void os_module_pin(const void* address);
 bool os_is_engine_module(const char16_t* name);
 std::string os_engine_library();
 
-// Full path of the module's file, and of the running program, for which a null module stands too.
+// Full path of the module's file, and of the running program, for which a null module stands too. The
+// program's is the one with which it was started, also when that file has been replaced or deleted.
 std::u16string os_module_path(OsModule* module);
 std::u16string os_program_path();
+constexpr char OS_RUNNING_PROGRAM[] = "/proc/self/exe"; // opens its file, whatever has become of the path

@@ -60,6 +60,18 @@ protected:
         return error;
     }
 
+    void read_changed(size_t at, uint8_t byte) {
+        SCOPED_TRACE(testing::Message() << "byte " << at << " is " << +byte);
+        Bytes changed = sound;
+        changed[at] = byte;
+        read(changed);
+        if (live_blocks() != blocks) { // the system types build things on first use; a leak comes again
+            blocks = live_blocks();
+            read(changed);
+        }
+        ASSERT_EQ(live_blocks(), blocks);
+    }
+
     // Reads the initial values of all variables, as reflection shows them.
     template <class List>
     void read_values(const Counted<List>& variables) {
@@ -117,22 +129,20 @@ TEST_F(GroupFuzz, EveryTruncationIsRefused) {
     }
 }
 
+TEST_F(GroupFuzz, FlippedBitsDoNoHarm) {
+    constexpr uint32_t BITS = 8;
+    for (uint32_t bit = 0; bit < sound.size() * BITS; ++bit)
+        read_changed(bit / BITS, sound[bit / BITS] ^ 1 << bit % BITS);
+}
+
 // KX_FUZZ_ROUNDS asks for a longer run.
 TEST_F(GroupFuzz, ChangedBytesDoNoHarm) {
     const char* asked = std::getenv("KX_FUZZ_ROUNDS");
     const unsigned long rounds = asked ? std::strtoul(asked, nullptr, 10) : 10'000;
     std::mt19937 random(1);
     for (unsigned long round = 0; round < rounds; ++round) {
-        Bytes changed = sound;
         const size_t at = random() % sound.size();
-        changed[at] = static_cast<uint8_t>(random());
-        SCOPED_TRACE(testing::Message() << "round " << round << ", byte " << at << " is " << +changed[at]);
-        read(changed);
-        if (live_blocks() != blocks) { // the system types build things on first use; a leak comes again
-            blocks = live_blocks();
-            read(changed);
-        }
-        ASSERT_EQ(live_blocks(), blocks);
+        read_changed(at, static_cast<uint8_t>(random()));
     }
 }
 

@@ -186,4 +186,43 @@ end event
     EXPECT_EQ(shell("./app"), "use\n13\ntwice\n21\nmore\n13\n");
 }
 
+// The same classes, as they are in an older and in a newer build.
+Sources late_classes(const std::string& variables, const std::string& early, const std::string& build) {
+    return {
+        {"n_first.sru",
+         user_object("n_first", "nonvisualobject", variables,
+                     early + "public function string who ();\nreturn name + String(number)\nend function\n")},
+        {"n_late.sru", user_object("n_late", "n_first", "",
+                                   "public function string meet (n_first other);\nreturn \"" + build +
+                                       " \" + name + String(number) + who() + other.name + "
+                                       "String(other.number) + other.who()\nend function\n")},
+    };
+}
+
+// The script puts the newer file into the place of the older one before it needs the second class.
+TEST_F(Versions, AFileThatIsReplacedWhileItRunsHarmsNoRun) {
+    const Sources older = late_classes("string name = \"one\"\nlong number = 1\n", "", "old");
+    const Sources newer = late_classes("long added\nlong number = 2\nstring name = \"two\"\n",
+                                       "public function long early ();\nreturn added\nend function\n", "new");
+    const auto build_with = [&](const std::string& name, Sources sources, const std::string& script) {
+        sources["app.sra"] = "global type app from application\nend type\nevent open;\n"
+                             "nonvisualobject first, late\nstring name = \"n_first\"\n" +
+                             script + "end event\n";
+        build(name, sources);
+    };
+    const auto script = [](const std::string& file) {
+        return "first = create using name\nFileDelete(\"" + file + "\")\nFileMove(\"newer\", \"" + file +
+               "\")\nname = \"n_late\"\nlate = create using name\n"
+               "MessageBox(\"late\", late.dynamic meet(first))\n";
+    };
+    build_with("newer", newer, "");
+    build_with("app", older, script("app"));
+    EXPECT_EQ(shell("./app"), "late\nold one1one1one1one1\n");
+
+    build_with("newer", newer, "");
+    build_with("plugin", older, "");
+    build_with("app", {}, "AddToLibraryList(\"plugin\")\n" + script("plugin"));
+    EXPECT_EQ(shell("./app"), "late\nnew one1one1one1one1\n");
+}
+
 } // namespace

@@ -18,7 +18,6 @@
 #include "os/os_process.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_build.h"
-#include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -344,8 +343,14 @@ std::string place_of(const Project& project, const OB_RESOURCE_PROBLEM& problem)
     return (others < texts.size() ? project.files.at(texts.front().first) : project.folder).string();
 }
 
+std::string read_icon(const Project& project) {
+    std::ifstream in(fs::path(project.application).replace_extension(".ico"), std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
 bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const fs::path& output) {
     const std::u16string output_file = wide(fs::absolute(output));
+    const std::string icon = read_icon(project);
     fs::current_path(project.folder);
     ShrList* objects = ob_list_lib_entries_by_type(ctx, library, 0, 0);
     std::vector<const char16_t*> entries;
@@ -360,6 +365,7 @@ bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const 
     OB_BUILD_RECORD record = {.output_file = output_file.c_str(),
                               .more_entries = entries,
                               .more_files = pictures,
+                              .icon = icon,
                               .problems = &problems};
     const bool built = ob_create_executable(ctx, &record, nullptr, 0);
     ob_free_block_list(ctx, objects);
@@ -373,11 +379,6 @@ bool link(COB_THIS* ctx, const Project& project, const char16_t* library, const 
     for (const char16_t* message : ShrElements<char16_t>(ob_get_link_error_list(ctx)))
         std::cerr << output.string() << ": " << (built ? "warning: " : "") << shr_to_utf8(message) << '\n';
     return built;
-}
-
-std::string read_icon(const Project& project) {
-    std::ifstream in(fs::path(project.application).replace_extension(".ico"), std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
 }
 
 fs::path default_output(const Project& project) {
@@ -409,13 +410,8 @@ void build(const Project& project, fs::path output) {
     if (!store_definitions(session.get(), project, library.path()) || !compiled)
         fail(output, "not built");
     check_application(session.get(), project);
-    const std::string icon = read_icon(project);
-    const std::u16string executable = wide(fs::absolute(output)); // Linking changes the working folder.
     if (!link(session.get(), project, library.path(), output))
         fail(output, "not built");
-    if (!icon.empty() &&
-        !shr_resource_store(executable.c_str(), ShrResourceKind::Icon, SHR_APPLICATION_ICON, icon))
-        fail(output, "can't take the application's icon");
 }
 
 } // namespace

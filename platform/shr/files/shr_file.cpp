@@ -3,8 +3,6 @@
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 
-#include <sys/stat.h>
-
 static OsAccess access_of(uint32_t style) {
     const uint32_t bits = style & 0xF;
     if (bits == SHR_OPEN_WRITE)
@@ -38,15 +36,6 @@ ShrOpened shr_open_file(std::u16string_view name, uint32_t style) {
     else
         opened.error = opened.file.open(opened.path, access_of(style), denied_by(style), creation);
     return opened;
-}
-
-ShrFileState shr_file_state(std::u16string_view name) {
-    constexpr int64_t NANOSECONDS = 1'000'000'000;
-    struct stat status;
-    if (stat(shr_native_path(name).c_str(), &status) != 0)
-        return {};
-    return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size),
-            status.st_mtim.tv_sec * NANOSECONDS + status.st_mtim.tv_nsec};
 }
 
 std::string shr_native_path(std::u16string_view name) {

@@ -31,14 +31,4 @@ struct ShrOpened {
 
 [[nodiscard]] ShrOpened shr_open_file(std::u16string_view name, uint32_t style);
 
-// Tells whether a file is still what it was: another state means that it was written or replaced. All of it
-// is 0 for a file that isn't there.
-struct ShrFileState {
-    uint64_t device, file, size;
-    int64_t time;
-
-    bool operator==(const ShrFileState&) const = default;
-};
-ShrFileState shr_file_state(std::u16string_view name);
-
 std::string shr_native_path(std::u16string_view name); // as os_native_path

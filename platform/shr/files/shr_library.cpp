@@ -11,6 +11,7 @@
 #include <ctime>
 #include <exception>
 #include <filesystem>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -36,10 +37,16 @@ std::string native_path(const char16_t* path) {
     return found.empty() ? os_native_path(name) : found;
 }
 
-// The engine's own library goes by the engine's name, and only for reading.
+// The engine's own library goes by the engine's name, and only for reading. The running program reads its own
+// file whatever its folder is called, and also when a newer one has taken the place.
+std::string readable_path(const char16_t* path) {
+    if (os_is_engine_module(path))
+        return os_engine_library();
+    return os_program_path() == path ? OS_RUNNING_PROGRAM : native_path(path);
+}
+
 int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
-    const bool is_engine = !for_writing && os_is_engine_module(path);
-    return ShrLibFile::open(is_engine ? os_engine_library() : native_path(path), for_writing, file);
+    return ShrLibFile::open(for_writing ? native_path(path) : readable_path(path), for_writing, file);
 }
 
 std::u16string text_or_none(const char16_t* text) {
@@ -91,6 +98,15 @@ int32_t shr_lib_delete_file(const char16_t* path) {
 bool shr_lib_exists(const char16_t* path) {
     std::unique_ptr<ShrLibFile> file;
     return open_file(path, false, file) == 0;
+}
+
+ShrLibState shr_lib_state(const char16_t* path) {
+    constexpr int64_t NANOSECONDS = 1'000'000'000;
+    struct stat status;
+    if (stat(readable_path(path).c_str(), &status) != 0)
+        return {};
+    return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size),
+            status.st_mtim.tv_sec * NANOSECONDS + status.st_mtim.tv_nsec};
 }
 
 ShrLibForm shr_lib_op_657(const char16_t* path) {

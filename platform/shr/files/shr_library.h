@@ -45,6 +45,17 @@ constexpr std::u16string_view shr_file_name_of(std::u16string_view path) {
 // Files that are no libraries stay.
 [[nodiscard]] int32_t shr_lib_delete_file(const char16_t* path);
 bool shr_lib_exists(const char16_t* path); // and can be read
+
+// Tells whether a library is still what it was: another state means that it was written or replaced. All of
+// it is 0 for a file that isn't there. The running program's own library never changes.
+struct ShrLibState {
+    uint64_t device, file, size;
+    int64_t time;
+
+    bool operator==(const ShrLibState&) const = default;
+};
+ShrLibState shr_lib_state(const char16_t* path);
+
 // No library of ours has the ANSI form.
 enum class ShrLibForm : int16_t { None, Ansi, Unicode, InProgram };
 ShrLibForm shr_lib_op_657(const char16_t* path);

@@ -167,6 +167,6 @@ uint32_t ob_array_from_const(COB_THIS* ctx, OBDATA* node, uint16_t group, bool c
         }
     }
     node->array = array;
-    node->flags = ob_with_storage(node->flags, OB_KIND_POINTER);
+    node->flags = ob_with_storage(node->flags & ~OB_BORROWED, OB_KIND_POINTER);
     return 1;
 }

@@ -23,6 +23,7 @@ static void init_array(COB_THIS* ctx, OB_GROUP* group, const LookSymTable* table
     }
     if (cell->array)
         return;
+    cell->flags &= ~OB_BORROWED; // A damaged entry can have the mark.
     const OB_ARRAYDEF unbounded = {0, static_cast<uint16_t>(cell->flags & ~OB_IS_ARRAY)};
     const bool declared = variable->extra != OB_NO_CONST;
     const auto* definition =

@@ -10,6 +10,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // What is wrong with a file or a Rowboard object that the application names, for people who have its sources.
@@ -36,6 +37,7 @@ struct OB_BUILD_RECORD {
     // These are needed although no reference leads to them: groups, Rowboard objects and pipelines.
     std::span<const char16_t* const> more_entries = {};
     std::span<const char16_t* const> more_files = {};     // pictures that only scripts name
+    std::string_view icon = {};                           // of the application's windows; empty: none
     std::vector<OB_RESOURCE_PROBLEM>* problems = nullptr; // null: they are among the link errors
 
     // Hears of the start and of each entry; 0 cancels the build.

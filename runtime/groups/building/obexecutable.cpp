@@ -14,6 +14,7 @@
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "shr/files/shr_build.h"
+#include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -43,7 +44,8 @@ public:
         build_->compiler_output = nullptr;
         trace(u"Before writing out binaries");
         built = built &&
-                ((copy_binaries() && copy_pipelines()) || fail(errors::object_information_not_written)) &&
+                ((copy_binaries() && copy_pipelines() && store_icon()) ||
+                 fail(errors::object_information_not_written)) &&
                 (draft_.complete() || ob_fail_build(ctx_, errors::executable_not_made));
         trace(u"Finished .exe generation");
         ob_loader_release_slots(ctx_, application_, false);
@@ -234,6 +236,11 @@ private:
                        return shr_lib_copy_entry(entry, library->name, draft_.path()) == 0;
                    });
         });
+    }
+
+    bool store_icon() const {
+        return build_->icon.empty() ||
+               shr_resource_store(draft_.path(), ShrResourceKind::Icon, SHR_APPLICATION_ICON, build_->icon);
     }
 
     COB_THIS* const ctx_;

@@ -18,7 +18,7 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obstorable.h"
 #include "kx_trace.h"
-#include "shr/files/shr_file.h"
+#include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ struct OB_GroupLoader {
     bool open_to_others;
     std::shared_ptr<GroupIds> ids;
     uint32_t sessions = 0;
-    std::vector<ShrFileState> files;                 // of the libraries but the engine's
+    std::vector<ShrLibState> files;                  // of the libraries but the engine's
     std::vector<OB_GroupReference*> references = {}; // by id; null until there is a group
 };
 
@@ -230,7 +230,7 @@ void add_library(const COB_THIS* ctx, OB_GroupLoader* loader, const std::u16stri
     if (has_library(loader, name))
         return;
     loader->libraries.push_back(name);
-    loader->files.push_back(shr_file_state(name));
+    loader->files.push_back(shr_lib_state(name.c_str()));
     kx_trace(ctx, OB_TRACE_LISTS, u"Library Added (0x%08x) %s\n", loader, name.c_str());
 }
 
@@ -432,18 +432,31 @@ const char16_t* ob_engine_library(const COB_THIS* ctx) {
 
 namespace {
 
-// The engine's library is the same for all sessions, whatever has become of its file.
-std::vector<ShrFileState> files_of(std::span<const std::u16string> libraries) {
-    std::vector<ShrFileState> files;
-    for (const std::u16string& library : libraries.subspan(1))
-        files.push_back(shr_file_state(library));
+// The place of the library's state; null when the loader doesn't have it.
+ShrLibState* known_file(OB_GroupLoader* loader, const char16_t* library) {
+    for (size_t i = 0; loader && i < loader->files.size(); ++i) {
+        if (shr_names_equal(loader->libraries[i + 1], library))
+            return &loader->files[i];
+    }
+    return nullptr;
+}
+
+// The engine's library is the same for all sessions, whatever has become of its file. Who keeps the groups of
+// a loader goes on knowing its files as they were.
+std::vector<ShrLibState> files_of(std::span<const std::u16string> libraries, OB_GroupLoader* kept = nullptr) {
+    std::vector<ShrLibState> files;
+    for (const std::u16string& library : libraries.subspan(1)) {
+        const ShrLibState* known = known_file(kept, library.c_str());
+        files.push_back(known ? *known : shr_lib_state(library.c_str()));
+    }
     return files;
 }
 
 OB_GroupLoader* make_loader(const COB_THIS* ctx, const std::vector<std::u16string>& libraries,
-                            bool open_to_others, std::shared_ptr<GroupIds> ids) {
-    auto* loader =
-        new OB_GroupLoader{libraries, ctx->code_kind, open_to_others, std::move(ids), 0, files_of(libraries)};
+                            bool open_to_others, std::shared_ptr<GroupIds> ids,
+                            OB_GroupLoader* kept = nullptr) {
+    auto* loader = new OB_GroupLoader{libraries, ctx->code_kind,           open_to_others, std::move(ids),
+                                      0,         files_of(libraries, kept)};
     factory.loaders.push_back(loader);
     kx_trace(ctx, OB_TRACE_LISTS, u"GroupLoader Created : 0x%08x NumLibs : %d ObThis : 0x%08x\n", loader,
              loader->libraries.size(), ctx);
@@ -455,7 +468,7 @@ OB_GroupLoader* make_loader(const COB_THIS* ctx, const std::vector<std::u16strin
 // A session that starts after a library has changed gets its classes as they are now. Those of an application
 // all stay with what it was when it started.
 OB_GroupLoader* find_loader(const COB_THIS* ctx, const std::vector<std::u16string>& libraries) {
-    const std::vector<ShrFileState> files = files_of(libraries);
+    const std::vector<ShrLibState> files = files_of(libraries);
     const auto serves = [&](const OB_GroupLoader* loader) {
         return loader->open_to_others && loader->code_kind == ctx->code_kind &&
                std::ranges::equal(loader->libraries, libraries, shr_names_equal) &&
@@ -547,7 +560,7 @@ OB_GroupLoader* own_loader(COB_THIS* ctx) {
     OB_GroupLoader* loader = ctx->group_loader;
     auto ids = std::make_shared<GroupIds>(*loader->ids);
     if (loader->sessions > 1) {
-        use(ctx, make_loader(ctx, loader->libraries, false, std::move(ids)));
+        use(ctx, make_loader(ctx, loader->libraries, false, std::move(ids), loader));
     } else {
         loader->ids = std::move(ids);
         loader->open_to_others = false;
@@ -566,9 +579,9 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
         OB_GroupLoader* loader = find_loader(ctx, libraries);
         use(ctx, loader ? loader : make_loader(ctx, libraries, true, std::make_shared<GroupIds>()));
     } else if (!old || old->sessions > 1) {
-        use(ctx, make_loader(ctx, libraries, false, old ? old->ids : std::make_shared<GroupIds>()));
+        use(ctx, make_loader(ctx, libraries, false, old ? old->ids : std::make_shared<GroupIds>(), old));
     } else {
-        old->files = files_of(libraries);
+        old->files = files_of(libraries, old);
         old->libraries = std::move(libraries);
         old->open_to_others = false;
     }
@@ -582,26 +595,16 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
         ctx->group_loader->ids->reserve({system->library->name, system->entry_name}, true);
 }
 
-// The place of the library's state; null when the loader doesn't have it.
-static ShrFileState* known_file(const COB_THIS* ctx, const char16_t* library) {
-    OB_GroupLoader* loader = ctx->group_loader;
-    for (size_t i = 0; loader && i < loader->files.size(); ++i) {
-        if (shr_names_equal(loader->libraries[i + 1], library))
-            return &loader->files[i];
-    }
-    return nullptr;
-}
-
 bool ob_loader_knows_file(const COB_THIS* ctx, const char16_t* library) {
     const std::lock_guard lock(factory.lock);
-    const ShrFileState* known = known_file(ctx, library);
-    return known && *known == shr_file_state(library);
+    const ShrLibState* known = known_file(ctx->group_loader, library);
+    return known && *known == shr_lib_state(library);
 }
 
 void ob_loader_note_file(const COB_THIS* ctx, const char16_t* library) {
     const std::lock_guard lock(factory.lock);
-    if (ShrFileState* known = known_file(ctx, library))
-        *known = shr_file_state(library);
+    if (ShrLibState* known = known_file(ctx->group_loader, library))
+        *known = shr_lib_state(library);
 }
 
 void ob_leave_loader(COB_THIS* ctx) {

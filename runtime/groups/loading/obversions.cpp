@@ -7,6 +7,7 @@
 #include "classes/types/obtype.h"
 #include "classes/types/obtypeio.h"
 #include "groups/loading/obliblist.h"
+#include "groups/loading/obloader.h"
 #include "groups/loading/obownclasses.h"
 
 #include <algorithm>
@@ -34,11 +35,12 @@ bool goes_with_ancestors(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const 
 
 bool ob_has_foreign_ancestor(COB_THIS* ctx, OB_GROUP* group) {
     const OB_LIBRARY* const file = file_of(ctx, group);
+    const bool is_replaced = file && !ob_loader_knows_file(ctx, file->name);
     return std::ranges::any_of(ob_own_classes(group), [&](const OB_TYPE_DESCRIPT* type) {
         AncestorWalk walk(ctx, {group, type->decl->handle});
         while (walk.up() && walk.at().group != ctx->sys_group) {
             const OB_LIBRARY* other = file_of(ctx, walk.at().group);
-            if (other != file && !(other && other->kind == OB_LIBRARY_ENGINE))
+            if ((other != file || is_replaced) && !(other && other->kind == OB_LIBRARY_ENGINE))
                 return true;
         }
         return false;

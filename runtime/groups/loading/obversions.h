@@ -25,7 +25,8 @@ inline bool ob_in_development(const COB_THIS* ctx) {
     return ctx->clear_new_data == OB_IN_DEVELOPMENT;
 }
 
-// Whether a class of the group has an ancestor in another file that isn't the engine's.
+// Whether a class of the group has an ancestor, not of the engine, that may have been built at another time:
+// in another file, or in one that has been replaced since.
 bool ob_has_foreign_ancestor(COB_THIS* ctx, OB_GROUP* group);
 // Makes the group's classes fit their ancestors as these are now; false when they can't.
 bool ob_refit_group(COB_THIS* ctx, OB_GROUP* group);

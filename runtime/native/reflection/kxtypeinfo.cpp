@@ -77,10 +77,10 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 
 // --- Sessions ----------------------------------------------------------------------------------------------
 
-std::vector<ShrFileState> KXSession::files() const {
-    std::vector<ShrFileState> files;
+std::vector<ShrLibState> KXSession::files() const {
+    std::vector<ShrLibState> files;
     for (const std::u16string& library : libraries_)
-        files.push_back(shr_file_state(library));
+        files.push_back(shr_lib_state(library.c_str()));
     return files;
 }
 

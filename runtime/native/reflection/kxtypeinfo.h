@@ -6,7 +6,7 @@
 #include "kx_counted.h"
 #include "kx_types.h"
 #include "kxi.h"
-#include "shr/files/shr_file.h"
+#include "shr/files/shr_library.h"
 
 #include <memory>
 #include <optional>
@@ -52,12 +52,12 @@ public:
     void end();
 
 private:
-    std::vector<ShrFileState> files() const; // as the libraries are now
+    std::vector<ShrLibState> files() const; // as the libraries are now
 
     COB_THIS* const owner_;
     COB_THIS* runtime_;
     const KXLibraryList libraries_;
-    const std::vector<ShrFileState> files_;
+    const std::vector<ShrLibState> files_;
     uint32_t users_ = 0;
     Counted<KXISession> native_session_;
     std::unordered_map<uint16_t, uint32_t> locks_; // There is one lock on each group that is counted here.
