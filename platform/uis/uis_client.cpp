@@ -23,8 +23,9 @@ bool is_shown_pane(const UisGroupRef& group) {
 }
 
 uint32_t changes_of(const WsMessage& message) {
-    const bool has_record = message.number == WM_WINDOWPOSCHANGED && message.lparam;
-    return has_record ? ws_record<WsWindowPos>(message.lparam)->flags : 0;
+    const auto* pos =
+        message.number == WM_WINDOWPOSCHANGED ? ws_record<WsWindowPos>(message.lparam) : nullptr;
+    return pos ? pos->flags : 0;
 }
 
 } // namespace
@@ -481,8 +482,8 @@ intptr_t UisClient::on_sheet_message(const WsMessage& message) {
         ws_post(window(), WM_TIDY_UP);
         break;
     case WM_WINDOWPOSCHANGING:
-        if (message.lparam)
-            hold_in_place(sheet, *ws_record<WsWindowPos>(message.lparam));
+        if (auto* pos = ws_record<WsWindowPos>(message.lparam))
+            hold_in_place(sheet, *pos);
         break;
     case WM_SYSCOMMAND:
         if (const uint32_t command = message.wparam & SC_MASK;

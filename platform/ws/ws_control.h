@@ -91,8 +91,12 @@ public:
     // WM_COMMAND to the parent. The result is `alive()`.
     bool command(uint32_t code) const;
 
-    // WM_NOTIFY to the parent, whose answer is the result. The first fills in the head of a longer record.
-    intptr_t notify(int32_t code, WsNotify& head) const;
+    // WM_NOTIFY to the parent, whose answer is the result. The first fills in the head of the notice.
+    template <class Notice>
+    intptr_t notify(int32_t code, Notice& notice) const {
+        notice.head = {window_, id(), code};
+        return ws_send(parent(), WM_NOTIFY, id(), ws_address(&notice));
+    }
     intptr_t notify(int32_t code) const;
 
     // Sends the parent one of the WM_CTLCOLOR... messages. The result is the brush for the background, never

@@ -9,10 +9,10 @@
 #include "os/os_event.h"
 #include "os/os_handle.h"
 #include "ws/ws_geometry.h"
+#include "ws/ws_loan.h"
 #include "ws/ws_numbers.h"
 
 #include <functional>
-#include <string_view>
 
 using WsWindow = OsHandle; // 0: none
 
@@ -28,7 +28,7 @@ struct WsMessage {
     WsPoint point = {}; // of the pointer on the screen, at that time
 };
 
-// Many parameters hold two 16-bit halves; those of a point are signed.
+// Many parameters hold two 16-bit halves; those of a point are signed. Others hold an address (ws_loan.h).
 constexpr uint16_t ws_low(uintptr_t parameter) {
     return static_cast<uint16_t>(parameter);
 }
@@ -43,15 +43,6 @@ constexpr uint32_t ws_pack(WsPoint point) {
 }
 constexpr WsPoint ws_unpack_point(uintptr_t parameter) {
     return {static_cast<int16_t>(ws_low(parameter)), static_cast<int16_t>(ws_high(parameter))};
-}
-
-// Others hold the address of a record or a text.
-inline intptr_t ws_address(const void* record) {
-    return reinterpret_cast<intptr_t>(record);
-}
-template <typename Record>
-Record* ws_record(uintptr_t parameter) {
-    return reinterpret_cast<Record*>(parameter);
 }
 
 // The clock of messages, timers and double clicks. It is os_tick_ms unless a test has stopped it.

@@ -10,6 +10,12 @@ struct WsNotify {
     int32_t code = 0;
 };
 
+// 0 unless the message is a WM_NOTIFY.
+inline int32_t ws_notice_code(const WsMessage& message) {
+    const auto* head = message.number == WM_NOTIFY ? ws_record<const WsNotify>(message.lparam) : nullptr;
+    return head ? head->code : 0;
+}
+
 struct WsStyleChange {
     uint32_t before = 0;
     uint32_t after = 0;

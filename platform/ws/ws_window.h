@@ -111,7 +111,10 @@ bool ws_set_window_text(WsWindow window, std::u16string_view text);
 // The text that default processing keeps and the caption shows. Nothing is sent.
 std::u16string ws_stored_text(WsWindow window);
 
-// A procedure's answer to WM_GETTEXT with these parameters: it copies what fits, and splits no pair.
+// Copies what fits with its terminator, and splits no pair. It gives the units copied without that.
+intptr_t ws_copy_text(std::u16string_view text, std::span<char16_t> room);
+
+// A procedure's answer to WM_GETTEXT with these parameters.
 intptr_t ws_answer_text(std::u16string_view text, uintptr_t capacity, intptr_t buffer);
 
 // A disabled window and its children get no input. It loses the capture and the focus.

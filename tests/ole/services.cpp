@@ -46,7 +46,7 @@ std::u16string items_of(WsWindow list) {
     std::u16string all;
     for (intptr_t at = 0; at < ws_send(list, LB_GETCOUNT); ++at) {
         char16_t text[1100];
-        ws_send(list, LB_GETTEXT, at, ws_address(text));
+        ws_send(list, LB_GETTEXT, at, ws_address(std::span(text)));
         all.append(text).append(u";");
     }
     return all;

@@ -260,7 +260,7 @@ TEST_F(RichText, AnswersTheMessagesOfTestTools) {
     ws_send(edit, RTC_GET_SELECTION, 0, ws_address(&selection));
     EXPECT_EQ(cells, (std::array{2, 2, 2, 4}));
     char16_t line[4];
-    ws_send(edit, RTC_COPY_LINE, std::size(line), ws_address(line));
+    ws_send(edit, RTC_COPY_LINE, std::size(line), ws_address(std::span(line)));
     EXPECT_EQ(std::u16string(line), u"thr");
     RtcCharacterFormat format;
     ws_send(edit, RTC_GET_CHARACTER_FORMAT, 0, ws_address(&format));

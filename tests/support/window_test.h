@@ -224,8 +224,8 @@ private:
     static intptr_t plain_proc(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
         if (number == WM_COMMAND)
             current->codes_.push_back(ws_high(wparam));
-        else if (number == WM_NOTIFY)
-            current->codes_.push_back(ws_record<WsNotify>(lparam)->code);
+        else if (const int32_t code = ws_notice_code({window, number, wparam, lparam}))
+            current->codes_.push_back(code);
         if (const Handler asked = current->handler) {
             if (const std::optional<intptr_t> answer = asked({window, number, wparam, lparam}))
                 return *answer;

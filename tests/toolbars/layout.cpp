@@ -199,7 +199,7 @@ TEST_F(Layout, AHostLearnsOfTheClientsArea) {
     ws_register_class({u"Hosted", ws_default_proc, 1});
     const WsWindow hosted =
         ws_create_window({.class_name = u"Hosted", .style = WS_POPUP, .rect = {0, 0, 200, 100}});
-    ws_set_window_word(hosted, 0, ws_address(&host));
+    ws_set_window_word(hosted, 0, reinterpret_cast<uintptr_t>(&host));
     const FN_TOOLGROUPREF group = add_group(0, {1280});
     FN_ToolBarSetFrame(bars, hosted);
     EXPECT_EQ(ws_parent(group->window), hosted);

@@ -115,11 +115,11 @@ TEST_F(Firing, RecordsAndBuffersGoBackToTheirSender) {
     EXPECT_EQ(list.send(GET_ITEM_RECT, 0, intptr_t{12345}), 1) << "a number is no rectangle";
 
     std::u16string buffer = u"........";
-    list.send(WM_GETTEXT, 5, buffer.data());
+    list.send(WM_GETTEXT, 5, ws_address(buffer));
     EXPECT_EQ(buffer, u"01234...");
     buffer = u"........";
-    list.send(GET_TEXT, 0, buffer.data());
-    EXPECT_EQ(buffer, std::u16string(u"012\0....", 8)) << "the item's own length is all that is certain";
+    list.send(GET_TEXT, 0, ws_address(buffer));
+    EXPECT_EQ(buffer, u"01234567");
 }
 
 TEST_F(Firing, AListViewTellsWhatHasChanged) {

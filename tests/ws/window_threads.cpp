@@ -77,6 +77,33 @@ TEST_F(WindowThreads, WhatAnotherThreadDisablesLosesTheFocus) {
     EXPECT_EQ(ws_focus(), top);
 }
 
+TEST_F(WindowThreads, WhatIsLentGoesAlongWithASend) {
+    constexpr uint32_t ASK = WM_USER;
+    const WsWindow here = form();
+    WsWindow there = 0;
+    handler = [&](const WsMessage& message) -> std::optional<intptr_t> {
+        if (message.number != ASK)
+            return std::nullopt;
+        if (message.window == there)
+            return ws_send(here, ASK, 0, message.lparam);
+        return ws_take<WsPoint>(
+            message.lparam, [](auto& point) { return ++point.x; }, -1);
+    };
+    std::promise<void> made;
+    OsEvent done;
+    const std::jthread other([&] {
+        there = ws_create_window({PLAIN_CLASS});
+        made.set_value();
+        ws_wait(&done, WsWake::OnEvent);
+    });
+    made.get_future().wait();
+    WsPoint point = {5, 0};
+    EXPECT_EQ(ws_send(there, ASK, 0, ws_address(&point)), 6);
+    EXPECT_EQ(ws_send(there, ASK, 0, reinterpret_cast<intptr_t>(&point)), -1);
+    EXPECT_EQ(point.x, 6);
+    done.set();
+}
+
 TEST_F(WindowThreads, AKeyAPostAndATimerEndTheSameWait) {
     const WsWindow window = form();
     ws_timer_set(window, 1, 1000);

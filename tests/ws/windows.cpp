@@ -134,7 +134,7 @@ TEST_F(Windows, KeepTheirDataUntilTheLastMessage) {
     EXPECT_FALSE(ws_unregister_class(u"Mixed"));
     EXPECT_FALSE(ws_set_window_word(window, 2, 1));
     char16_t buffer[3];
-    EXPECT_EQ(ws_send(window, WM_GETTEXT, 3, ws_address(buffer)), 1);
+    EXPECT_EQ(ws_send(window, WM_GETTEXT, 3, ws_address(std::span(buffer))), 1);
     EXPECT_EQ(ws_window_text(window), u"a😀");
 
     ws_set_property(window, u"key", UINTPTR_MAX);

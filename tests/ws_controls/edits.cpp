@@ -136,7 +136,7 @@ TEST_F(Edits, LinesWrapAndScroll) {
     EXPECT_EQ(ws_send(edit, EM_GETFIRSTVISIBLELINE), 4);
     EXPECT_EQ(ws_send(edit, EM_LINELENGTH, -1), 4);
     char16_t line[8] = {8};
-    EXPECT_EQ(std::u16string(line, ws_send(edit, EM_GETLINE, 7, ws_address(line))), u"last");
+    EXPECT_EQ(std::u16string(line, ws_send(edit, EM_GETLINE, 7, ws_address(std::span(line)))), u"last");
     press(VK_RETURN);
     EXPECT_TRUE(text().ends_with(u"last\r\n"));
     ws_send(edit, EM_LINESCROLL, 0, INT32_MIN);

@@ -31,14 +31,14 @@ public:
 
     Items selected() const {
         Items items(6);
-        items.resize(ws_send(list, LB_GETSELITEMS, items.size(), ws_address(items.data())));
+        items.resize(ws_send(list, LB_GETSELITEMS, items.size(), ws_address(std::span(items))));
         return items;
     }
 
     std::u16string all_texts() const {
         std::u16string all;
         char16_t text[40];
-        for (int32_t item = 0; ws_send(list, LB_GETTEXT, item, ws_address(text)) != LB_ERR; item++)
+        for (int32_t item = 0; ws_send(list, LB_GETTEXT, item, ws_address(std::span(text))) != LB_ERR; item++)
             all.append(text).append(u" ");
         return all;
     }

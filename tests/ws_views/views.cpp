@@ -95,7 +95,7 @@ TEST_F(ListView, SortsWithSelectionAndPositions) {
     const WsItemCompare falling = [](uintptr_t a, uintptr_t b, uintptr_t) {
         return int32_t(b - a);
     };
-    ASSERT_TRUE(ws_send(list, LVM_SORTITEMS, 0, reinterpret_cast<intptr_t>(falling)));
+    ASSERT_TRUE(tell(list, LVM_SORTITEMS, 0, WsListSort{falling}));
     EXPECT_EQ(label(3), u"pear");
     EXPECT_EQ(selected(), Codes{3});
     EXPECT_EQ(rect_of(list, LVM_GETITEMRECT, 3).origin(), (WsPoint{100, 120}));
@@ -108,7 +108,7 @@ TEST_F(ListView, SortsWithSelectionAndPositions) {
     const WsItemCompare wrecking = [](uintptr_t, uintptr_t, uintptr_t view) {
         return int32_t(ws_send(view, LVM_DELETEITEM, 0));
     };
-    EXPECT_FALSE(ws_send(list, LVM_SORTITEMS, list, reinterpret_cast<intptr_t>(wrecking)));
+    EXPECT_FALSE(tell(list, LVM_SORTITEMS, 0, WsListSort{wrecking, list}));
     EXPECT_EQ(ws_send(list, LVM_GETITEMCOUNT), 3);
 }
 

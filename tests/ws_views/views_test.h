@@ -60,7 +60,8 @@ public:
     }
 
     WsWindow tab_control(const WsRect& rect, uint32_t combined, const Texts& labels) {
-        const WsWindow tab = add(WS_TAB_CLASS, rect, combined & 0xFFFF, {}, 0, ws_record<void>(combined));
+        const WsWindow tab =
+            add(WS_TAB_CLASS, rect, combined & 0xFFFF, {}, 0, reinterpret_cast<void*>(uintptr_t{combined}));
         for (const char16_t* label : labels)
             tell(tab, TCM_INSERTITEM, INT32_MAX,
                  WsTabItem{.mask = TCIF_TEXT, .text = WsTextBuffer::to_set(label)});

@@ -262,13 +262,18 @@ int32_t Object::notify(RbEvent event, std::initializer_list<EventArgument> argum
         return 0;
     const Hold held(this);
     Notification record;
-    RootHolder named; // No event has two of them.
+    RootHolder named;              // No event has more than one item
+    const char16_t* texts[2] = {}; // or more than two texts.
     for (size_t index = 0; const EventArgument& argument : arguments) {
         if (argument.is_member)
             named.reset(member(static_cast<RbColumn>(argument.word)));
         record.arguments[index++] =
             argument.is_member ? reinterpret_cast<intptr_t>(named.get()) : argument.word;
+        if (argument.text)
+            texts[texts[0] != nullptr] = argument.text;
     }
+    const WsLoan lent[] = {ws_address(std::span(record.arguments)), ws_address(named.get()),
+                           ws_address(texts[0]), ws_address(texts[1])};
     Notification* const outer = std::exchange(notification, &record);
     const uintptr_t command = ws_pack(ws_window_id(window), static_cast<uint16_t>(event));
     if (notify_entry)

@@ -53,10 +53,11 @@ struct EventArgument {
     EventArgument(std::integral auto number) : word(number) {}
     template <class Enum>
     requires std::is_enum_v<Enum> EventArgument(Enum value) : word(static_cast<intptr_t>(value)) {}
-    EventArgument(const Text& text) : word(reinterpret_cast<intptr_t>(text.c_str())) {}
+    EventArgument(const Text& given) : word(reinterpret_cast<intptr_t>(given.c_str())), text(given.c_str()) {}
     EventArgument(Member member) : word(member.item), is_member(true) {}
 
     intptr_t word;
+    const char16_t* text = nullptr;
     bool is_member = false;
 };
 

@@ -57,7 +57,7 @@ intptr_t status(bool done) {
 } // namespace
 
 int32_t fill(std::u16string_view text, char16_t* block, size_t capacity) {
-    return static_cast<int32_t>(ws_answer_text(text, capacity, ws_address(block)));
+    return block ? static_cast<int32_t>(ws_copy_text(text, {block, capacity})) : 0;
 }
 
 bool Control::on_create(const WsCreation& creation) {
@@ -92,6 +92,7 @@ intptr_t Control::report(RtcEvent event, std::initializer_list<intptr_t> argumen
     constexpr size_t MOST_ARGUMENTS = 3;
     intptr_t record[MOST_ARGUMENTS] = {};
     std::ranges::copy(arguments, record);
+    const WsLoan lent = ws_address(std::span<const intptr_t>(record));
     const intptr_t* outer = std::exchange(event_record_, record);
     const intptr_t answer =
         ws_send(parent(), WM_COMMAND, ws_pack(id(), static_cast<uint16_t>(event)), window());
@@ -136,10 +137,12 @@ std::optional<intptr_t> Control::on_message(const WsMessage& message) {
     case RTC_SET_SCROLL_Y: scroll_to({scroll_origin().x, first}); return RTC_DONE;
     case WM_GETFONT: return 0; // No one font is that of the text.
     case RTC_MOVED: refresh(); return RTC_DONE;
-    case RTC_EVENT_RECORD: return ws_address(event_record_);
+    case RTC_EVENT_RECORD: return reinterpret_cast<intptr_t>(event_record_);
     case RTC_RTF_LENGTH: return rtf(false).size();
     case RTC_GET_RTF: return ws_answer_text(rtf(false), message.wparam, message.lparam);
-    case RTC_PRINT: return status(message.lparam && print(*ws_record<RichTextPrintRequest>(message.lparam)));
+    case RTC_PRINT:
+        return status(
+            ws_take<RichTextPrintRequest>(message.lparam, [&](auto& request) { return print(request); }));
 
     case RTC_LINE_COUNT: return story().line_count();
     case RTC_LINE_LENGTH:
@@ -151,9 +154,11 @@ std::optional<intptr_t> Control::on_message(const WsMessage& message) {
     case RTC_MOVE_CARET: return status(move_caret({second, first}));
     case RTC_EXTEND_SELECTION: return status(extend_selection(first, second));
     case RTC_GET_SELECTION:
-        if (message.lparam)
-            tell_selection(*ws_record<RtcSelectionCells>(message.lparam));
-        return status(message.lparam);
+        if (auto* cells = ws_record<RtcSelectionCells>(message.lparam)) {
+            tell_selection(*cells);
+            return RTC_DONE;
+        }
+        return RTC_FAILED;
     case RTC_GET_CHARACTER_FORMAT:
         if (auto* format = ws_record<RtcCharacterFormat>(message.lparam)) {
             const Style style = current_style();

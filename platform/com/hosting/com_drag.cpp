@@ -12,7 +12,8 @@ constexpr char16_t TARGET_PROPERTY[] = u"ComDropTarget";
 Counted<IDropTarget> target_at(WsPoint point) {
     for (WsWindow window = ws_window_at(point); window; window = ws_parent(window)) {
         if (const uintptr_t target = ws_property(window, TARGET_PROPERTY))
-            return ws_window_thread(window) == os_thread_id() ? ws_record<IDropTarget>(target) : nullptr;
+            return ws_window_thread(window) == os_thread_id() ? reinterpret_cast<IDropTarget*>(target)
+                                                              : nullptr;
     }
     return nullptr;
 }
@@ -58,7 +59,7 @@ struct Drag {
 
 void com_set_drop_target(WsWindow window, IDropTarget* target) {
     if (target)
-        ws_set_property(window, TARGET_PROPERTY, ws_address(target));
+        ws_set_property(window, TARGET_PROPERTY, reinterpret_cast<uintptr_t>(target));
     else
         ws_remove_property(window, TARGET_PROPERTY);
 }

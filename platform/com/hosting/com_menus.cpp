@@ -15,7 +15,7 @@ struct Route {
 };
 
 Route* route_of(WsWindow frame) {
-    return ws_record<Route>(ws_property(frame, ROUTE_PROPERTY));
+    return reinterpret_cast<Route*>(ws_property(frame, ROUTE_PROPERTY));
 }
 
 bool contains(WsMenu menu, WsMenu wanted) {
@@ -44,7 +44,7 @@ intptr_t frame_procedure(WsWindow frame, uint32_t number, uintptr_t wparam, intp
         return ws_send(route->object, number, wparam, lparam);
     const WsWindowProc previous = route->previous;
     if (number == WM_NCDESTROY)
-        delete ws_record<Route>(ws_remove_property(frame, ROUTE_PROPERTY));
+        delete reinterpret_cast<Route*>(ws_remove_property(frame, ROUTE_PROPERTY));
     return previous(frame, number, wparam, lparam);
 }
 
@@ -53,7 +53,7 @@ intptr_t frame_procedure(WsWindow frame, uint32_t number, uintptr_t wparam, intp
 void com_route_menus(WsWindow frame, WsMenu shared, const ComMenuWidths* widths, WsWindow object) {
     if (widths && ws_is_window(frame) && !route_of(frame))
         ws_set_property(frame, ROUTE_PROPERTY,
-                        ws_address(new Route{ws_set_window_proc(frame, frame_procedure)}));
+                        reinterpret_cast<uintptr_t>(new Route{ws_set_window_proc(frame, frame_procedure)}));
     Route* route = route_of(frame);
     if (!route)
         return;

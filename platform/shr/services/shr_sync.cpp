@@ -137,7 +137,8 @@ bool SyncClient::start(std::u16string_view program, std::u16string_view command_
 }
 
 const SyncNotification* SyncClient::notification(intptr_t lparam) const {
-    return process_ && lparam == ws_address(&process_->current) ? &process_->current : nullptr;
+    const auto* lent = ws_record<const SyncNotification>(lparam);
+    return process_ && lent == &process_->current ? lent : nullptr;
 }
 
 void SyncClient::ask(Wish wish) {

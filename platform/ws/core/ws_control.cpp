@@ -241,12 +241,7 @@ bool WsControl::command(uint32_t code) const {
     return alive();
 }
 
-intptr_t WsControl::notify(int32_t code, WsNotify& head) const {
-    head = {window_, id(), code};
-    return ws_send(parent(), WM_NOTIFY, head.id, ws_address(&head));
-}
-
 intptr_t WsControl::notify(int32_t code) const {
-    WsNotify head;
-    return notify(code, head);
+    const WsNotify head = {window_, id(), code};
+    return ws_send(parent(), WM_NOTIFY, head.id, ws_address(&head));
 }

@@ -13,9 +13,9 @@ intptr_t pass_to_parent(const WsMessage& message) {
     return ws_send(ws_parent(message.window), message.number, message.wparam, message.lparam);
 }
 
-bool set_text(WsWindow window, const char16_t* text) {
+bool set_text(WsWindow window, std::u16string_view text) {
     const bool shows_title = ws_with(window, [=](Record& record) {
-        record.title = text ? text : u"";
+        record.title = text;
         ws_tell_display(record);
         return record.has_caption() || record.has(WS_MINIMIZE);
     });
@@ -99,7 +99,7 @@ intptr_t ws_default_proc(WsWindow window, uint32_t number, uintptr_t wparam, int
     case WM_CLOSE: ws_destroy_window(window); break;
     case WM_WINDOWPOSCHANGED: report_position(window, ws_record<const WsWindowPos>(lparam)); break;
 
-    case WM_SETTEXT: return set_text(window, ws_record<const char16_t>(lparam));
+    case WM_SETTEXT: return set_text(window, ws_text(lparam));
     case WM_GETTEXT: return ws_answer_text(ws_stored_text(window), wparam, lparam);
     case WM_GETTEXTLENGTH: return std::ssize(ws_stored_text(window));
     case WM_SETICON: return set_icon(window, wparam, static_cast<WsIcon>(lparam));

@@ -85,9 +85,55 @@ uint32_t ws_register_message(std::u16string_view name) {
     return number;
 }
 
+// --- Addresses ---------------------------------------------------------------------------------------------
+
+static bool is_at(const WsLent& lent, uintptr_t parameter) {
+    return reinterpret_cast<uintptr_t>(lent.address) == parameter;
+}
+
+WsLoan::WsLoan(const WsLent& lent)
+    : address_(reinterpret_cast<intptr_t>(lent.address)), place_(ws_own_queue().lent.size()) {
+    own_queue->lent.push_back(lent);
+}
+
+// A fault in foreign code gives up frames without ending their loans. So the next one that ends takes along
+// what has come after it.
+WsLoan::~WsLoan() {
+    std::vector<WsLent>& lent = ws_own_queue().lent;
+    lent.erase(lent.begin() + std::min(place_, lent.size()), lent.end());
+}
+
+const WsLent* ws_find_lent(uintptr_t parameter, const std::type_info& type) {
+    if (!parameter || !own_queue)
+        return nullptr;
+    const std::vector<WsLent>& lent = own_queue->lent;
+    const auto newest = std::find_if(lent.rbegin(), lent.rend(), [&](const WsLent& each) {
+        return is_at(each, parameter) && (*each.type == type || *each.head == type);
+    });
+    return newest == lent.rend() ? nullptr : &*newest;
+}
+
+std::u16string_view ws_text(uintptr_t parameter) {
+    const WsLent* lent = ws_find_lent(parameter, typeid(char16_t));
+    if (!lent)
+        return {};
+    const auto* text = static_cast<const char16_t*>(lent->address);
+    return lent->count ? std::u16string_view(text, std::ranges::find(text, text + lent->count, u'\0')) : text;
+}
+
 // --- Giving ------------------------------------------------------------------------------------------------
 
 namespace {
+
+std::vector<WsLent> lent_with(const WsMessage& message) {
+    std::vector<WsLent> result;
+    if (!own_queue)
+        return result;
+    std::ranges::copy_if(own_queue->lent, std::back_inserter(result), [&](const WsLent& lent) {
+        return lent.address && (is_at(lent, message.wparam) || is_at(lent, message.lparam));
+    });
+    return result;
+}
 
 bool append(WsQueue& queue, WsMessage message) {
     message.time = ws_tick_ms();
@@ -97,15 +143,20 @@ bool append(WsQueue& queue, WsMessage message) {
     return true;
 }
 
+// Under which a posted text is found again. It is lent only while its message is handled.
+intptr_t address_of(const std::u16string& text) {
+    return reinterpret_cast<intptr_t>(text.data());
+}
+
 bool append_with_text(WsWindowRecord& window, uint32_t number, uintptr_t wparam, std::u16string_view text) {
     const auto& copy = window.posted_texts.emplace_back(std::make_unique<std::u16string>(text));
-    return append(*window.queue, {window.handle, number, wparam, ws_address(copy->data())});
+    return append(*window.queue, {window.handle, number, wparam, address_of(*copy)});
 }
 
 // The text must outlive a window that ends while it handles the message.
 std::unique_ptr<std::u16string> take_posted_text(WsWindowRecord& window, intptr_t lparam) {
-    const auto found = std::ranges::find(window.posted_texts, lparam,
-                                         [](const auto& text) { return ws_address(text->data()); });
+    const auto found =
+        std::ranges::find(window.posted_texts, lparam, [](const auto& text) { return address_of(*text); });
     if (found == window.posted_texts.end())
         return nullptr;
     std::unique_ptr<std::u16string> text = std::move(*found);
@@ -124,7 +175,10 @@ intptr_t call_procedure(const WsMessage& message) {
     lock.unlock();
     if (watcher)
         (*watcher)(message);
-    return procedure(message.window, message.number, message.wparam, message.lparam);
+    const auto call = [&](intptr_t lparam) {
+        return procedure(message.window, message.number, message.wparam, lparam);
+    };
+    return text ? call(ws_address(*text)) : call(message.lparam);
 }
 
 // False when there was none.
@@ -135,7 +189,10 @@ bool handle_one_sent(WsQueue& queue) {
     const std::shared_ptr<WsSent> sent = std::move(queue.sent.front());
     queue.sent.pop_front();
     lock.unlock();
+    const size_t own = queue.lent.size();
+    queue.lent.insert(queue.lent.end(), sent->lent.begin(), sent->lent.end());
     sent->answer = call_procedure(sent->message);
+    queue.lent.resize(own);
     sent->answered.set();
     return true;
 }
@@ -202,6 +259,7 @@ intptr_t ws_send(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lp
     }
     const auto sent = std::make_shared<WsSent>();
     sent->message = message;
+    sent->lent = lent_with(message);
     record->queue->sent.push_back(sent);
     record->queue->news.set();
     lock.unlock();

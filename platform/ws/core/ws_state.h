@@ -87,6 +87,7 @@ struct WsTimer {
 // Sender and receiver share it, since either can give up.
 struct WsSent {
     WsMessage message;
+    std::vector<WsLent> lent; // what the parameters lead to
     intptr_t answer = 0;
     OsEvent answered;
 };
@@ -138,6 +139,7 @@ struct WsQueue {
     uint32_t typing_key = 0; // the last key that went down, until it is translated
     std::u16string typed;
     const std::function<bool(const WsMessage&)>* handled = nullptr; // that of the innermost ws_run_until
+    std::vector<WsLent> lent;                                       // the newest last
 };
 
 // What all threads have in common.

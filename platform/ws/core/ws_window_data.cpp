@@ -166,7 +166,7 @@ std::shared_ptr<void> ws_attachment(WsWindow window, std::type_index type, std::
 
 std::u16string ws_window_text(WsWindow window) {
     std::u16string text(std::max<intptr_t>(ws_send(window, WM_GETTEXTLENGTH), 0), u'\0');
-    const intptr_t copied = ws_send(window, WM_GETTEXT, text.size() + 1, ws_address(text.data()));
+    const intptr_t copied = ws_send(window, WM_GETTEXT, text.size() + 1, ws_address(text));
     text.resize(std::clamp<intptr_t>(copied, 0, std::ssize(text)));
     return text;
 }
@@ -180,22 +180,26 @@ std::u16string ws_stored_text(WsWindow window) {
     return ws_with(window, &Record::title);
 }
 
-intptr_t ws_answer_text(std::u16string_view text, uintptr_t capacity, intptr_t buffer) {
+intptr_t ws_copy_text(std::u16string_view text, std::span<char16_t> room) {
     constexpr char16_t SURROGATE_MASK = 0xFC00;
     constexpr char16_t SECOND_OF_PAIR = 0xDC00;
-    char16_t* const out = ws_record<char16_t>(buffer);
-    if (!out || capacity == 0)
+    if (room.empty())
         return 0;
-    size_t count = std::min<size_t>(text.size(), capacity - 1);
+    size_t count = std::min(text.size(), room.size() - 1);
     if (count > 0 && count < text.size() && (text[count] & SURROGATE_MASK) == SECOND_OF_PAIR)
         count--;
-    text.copy(out, count);
-    out[count] = u'\0';
+    text.copy(room.data(), count);
+    room[count] = u'\0';
     return static_cast<intptr_t>(count);
 }
 
 void ws_take_files(WsWindow window) {
     ws_store(window, &Record::takes_files, true);
+}
+
+intptr_t ws_answer_text(std::u16string_view text, uintptr_t capacity, intptr_t buffer) {
+    const std::span<char16_t> room = ws_buffer(buffer);
+    return ws_copy_text(text, room.first(std::min<size_t>(capacity, room.size())));
 }
 
 WsIcon ws_caption_icon(WsWindow window) {

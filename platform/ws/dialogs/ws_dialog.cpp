@@ -118,7 +118,7 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
 // --- Messages ----------------------------------------------------------------------------------------------
 
 intptr_t WsDialog::procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
-    WsDialog* dialog = ws_record<WsDialog>(ws_user_data(window));
+    WsDialog* dialog = reinterpret_cast<WsDialog*>(ws_user_data(window));
     return dialog ? dialog->handle({window, number, wparam, lparam})
                   : ws_default_proc(window, number, wparam, lparam);
 }

@@ -185,12 +185,11 @@ private:
     // --- What the user does --------------------------------------------------------------------------------
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number != WM_NOTIFY)
-            return std::nullopt;
-        switch (ws_record<WsNotify>(message.lparam)->code) {
+        switch (ws_notice_code(message)) {
         case LVN_GETDISPINFO: view_.answer(message.lparam); break;
         case LVN_ITEMCHANGED: name_selection(); break;
         case LVN_ITEMACTIVATE: activate(); break;
+        default: return std::nullopt;
         }
         return 0;
     }

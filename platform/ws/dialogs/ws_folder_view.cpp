@@ -141,7 +141,10 @@ void WsFolderView::clear_selection() const {
 }
 
 void WsFolderView::answer(intptr_t display_request) const {
-    const WsListItem& item = ws_record<WsListItemNotify>(display_request)->item;
+    const auto* request = ws_record<const WsListItemNotify>(display_request);
+    if (!request)
+        return;
+    const WsListItem& item = request->item;
     const std::u16string& name = entries_[item.item].name;
     item.text.receive(item.sub_item == NAME_COLUMN ? name
                                                    : detail(folder_ / shr_to_utf8(name), item.sub_item));

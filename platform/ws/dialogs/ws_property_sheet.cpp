@@ -53,7 +53,7 @@ private:
     }
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number == WM_NOTIFY && ws_record<WsNotify>(message.lparam)->code == TCN_SELCHANGE)
+        if (ws_notice_code(message) == TCN_SELCHANGE)
             show_chosen_page();
         return std::nullopt;
     }

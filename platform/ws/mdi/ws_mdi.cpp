@@ -87,7 +87,8 @@ public:
         switch (message.number) {
         case WM_NCCREATE: begin(message.window, ws_record<WsCreation>(message.lparam)); return std::nullopt;
         case WM_DESTROY: end(); return std::nullopt;
-        case WM_MDICREATE: return message.lparam ? create(*ws_record<WsCreation>(message.lparam)) : 0;
+        case WM_MDICREATE:
+            return ws_take<const WsCreation>(message.lparam, [&](auto& sheet) { return create(sheet); });
         case WM_MDISETMENU: return set_menus(message.wparam, message.lparam);
         case WM_MDIREFRESHMENU: refresh(); return ws_window_menu(frame());
         case WM_MDIGETACTIVE:

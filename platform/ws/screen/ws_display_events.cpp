@@ -212,8 +212,7 @@ public:
                 lines += (lines.empty() ? u"" : u"\r\n") + path;
         }
         const WsWindow taker = lines.empty() ? 0 : taker_of_files(window, point);
-        run_in_thread_of(taker,
-                         [=] { ws_send(taker, WM_DROPFILES, reinterpret_cast<uintptr_t>(lines.c_str())); });
+        run_in_thread_of(taker, [=] { ws_send(taker, WM_DROPFILES, ws_address(lines.c_str())); });
     }
 
     void display_lost() override {

@@ -113,7 +113,7 @@ public:
 
 private:
     static intptr_t procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
-        Run* run = ws_record<Run>(ws_window_word(window, 0));
+        Run* run = reinterpret_cast<Run*>(ws_window_word(window, 0));
         if (!run || number != WM_COPYDATA)
             return ws_default_proc(window, number, wparam, lparam);
         if (const SyncNotification* notification = run->client_.notification(lparam)) {

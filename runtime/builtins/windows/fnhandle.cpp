@@ -11,7 +11,8 @@ static intptr_t handle_of(COB_THIS* ctx, OB_OBJECT* object, bool previous) {
     if (!object || !task)
         return 0;
     switch (ob_get_obinst_system_class(ctx, object)) {
-    case classes::application: return ws_address(previous ? task->previous_instance : task->start_instance);
+    case classes::application:
+        return reinterpret_cast<uintptr_t>(previous ? task->previous_instance : task->start_instance);
     case classes::menu: return FN_MenuBarOf(ctx, object);
     case classes::rowboardchild: return FN_RBGetHandle(ctx, object);
     case classes::datastore: return 0;

@@ -28,13 +28,14 @@ int32_t send(FnLongPtr handle, int16_t number, FnLongPtr word, FnValue parameter
     const WsWindow window = receiver_of(handle);
     if (!window)
         return -1;
-    auto wparam = static_cast<uintptr_t>(word);
+    const auto send_with = [&](intptr_t lparam) {
+        return static_cast<int32_t>(
+            ws_send(window, static_cast<uint16_t>(number), static_cast<uintptr_t>(word), lparam));
+    };
+    if (parameter.type() != OB_STRING)
+        return send_with(static_cast<intptr_t>(parameter.as<FnLongPtr>()));
     std::u16string text(parameter.as<FnText>()); // The receiver may write into it.
-    if (parameter.type() == OB_STRING && number == WM_GETTEXT)
-        wparam = std::min(wparam, text.size() + 1); // its room, whatever the script says
-    const intptr_t lparam = parameter.type() == OB_STRING ? ws_address(text.data())
-                                                          : static_cast<intptr_t>(parameter.as<FnLongPtr>());
-    return static_cast<int32_t>(ws_send(window, static_cast<uint16_t>(number), wparam, lparam));
+    return send_with(ws_address(text));
 }
 
 bool post(FnLongPtr handle, int16_t signed_number, FnLongPtr word, FnValue parameter) {

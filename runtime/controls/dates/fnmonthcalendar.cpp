@@ -180,9 +180,9 @@ int16_t set_today(FN_CTLDATA& ctl, Date date) {
 
 bool FN_MonthCalApplyDayState(FN_CTLDATA& ctl) {
     WsTimeRange shown;
-    std::vector<WsDayState> states(ctl.send(MCM_GETMONTHRANGE, GMR_DAYSTATE, &shown));
+    std::vector<WsDayState> states(ctl.ask(MCM_GETMONTHRANGE, GMR_DAYSTATE, ws_address(&shown)));
     FN_MonthCalFillDayState(ctl, shown.first, states);
-    return !states.empty() && ctl.send(MCM_SETDAYSTATE, states.size(), states.data());
+    return !states.empty() && ctl.send(MCM_SETDAYSTATE, states.size(), ws_address(std::span(states)));
 }
 
 void FN_MonthCalGetDayState(FN_CTLDATA& ctl, WsDayStateNotify& notice) {

@@ -1,5 +1,6 @@
 #include "controls/drag/fndragpicture.h"
 
+#include "controls/views/fnlistviewitem.h"
 #include "numbers/classes.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/controls/views/ws_tree_view.h"
@@ -46,7 +47,7 @@ std::optional<FN_DRAG_PICTURE> list_view_picture(FN_CTLDATA& view) {
     }
     const WsRect client = ws_client_screen_rect(view.hwnd);
     WsSurface image(client.size(), WS_CLEAR_PIXEL);
-    for (intptr_t item = NONE; (item = view.send(LVM_GETNEXTITEM, item, LVNI_SELECTED)) >= 0 && view.alive();)
+    for (int32_t item = NONE; (item = FN_ListViewNextItem(view, item, LVNI_SELECTED)) >= 0;)
         draw_outline(image, item_rect(view, item).value_or(WsRect{}).inset(1), 1);
     return FN_DRAG_PICTURE{std::move(image), client.origin()};
 }

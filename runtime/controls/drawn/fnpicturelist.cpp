@@ -2,6 +2,7 @@
 // from 1. All pictures come from the image list, which keeps their alpha.
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fntranslucent.h"
+#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -16,14 +17,6 @@ constexpr int32_t PICTURE_GAP = 2;
 
 bool drops_down(const FN_CTLDATA& ctl) {
     return ctl.is(classes::dropdownpicturelistbox);
-}
-
-std::u16string text_of(const FN_CTLDATA& ctl, int32_t index) {
-    const intptr_t length = ctl.send(drops_down(ctl) ? uint32_t{CB_GETLBTEXTLEN} : LB_GETTEXTLEN, index);
-    std::u16string text(std::max<intptr_t>(length, 0), u'\0');
-    if (!text.empty())
-        ctl.send(drops_down(ctl) ? uint32_t{CB_GETLBTEXT} : LB_GETTEXT, index, text.data());
-    return text;
 }
 
 // The brush counts from the corner of the list, wherever the item is drawn.
@@ -67,7 +60,7 @@ void paint_content(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRec
     }
     if (item.data)
         ws_image_list_draw(images, static_cast<int32_t>(item.data - 1), dc, place);
-    WsPainter(dc).text(text_of(ctl, item.item), label, text_color(ctl, item), format);
+    WsPainter(dc).text(FN_ListItemText(ctl, item.item), label, text_color(ctl, item), format);
 }
 
 void paint_item(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRect& rect) {

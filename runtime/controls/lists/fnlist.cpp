@@ -36,7 +36,7 @@ WsSize picture_size(FN_CTLDATA& list) {
 int32_t widest_item(FN_CTLDATA& list, const WsLayoutOptions& options) {
     const auto font = static_cast<WsFont>(list.send(WM_GETFONT));
     int32_t widest = 0;
-    for (intptr_t item = list.send(FN_ListMessages(list).count); item-- > 0;)
+    for (intptr_t item = list.ask(FN_ListMessages(list).count); item-- > 0;)
         widest = std::max(widest, WsTextLayout(font, FN_ListItemText(list, item), options).size().width);
     return widest + picture_size(list).width;
 }
@@ -51,15 +51,10 @@ const FN_LIST_MESSAGES& FN_ListMessages(const FN_CTLDATA& list) {
     return FN_IsDropDown(list) ? OF_DROP_DOWN : OF_LIST_BOX;
 }
 
-// The window's own procedure is asked, since a script that answered for it could make the length untrue.
 std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item) {
     const FN_LIST_MESSAGES& messages = FN_ListMessages(list);
-    const WsWindowProc procedure = list.savedWndProc ? list.savedWndProc : ws_window_proc(list.hwnd);
-    const intptr_t length = list.hwnd && procedure ? procedure(list.hwnd, messages.text_length, item, 0) : 0;
-    if (length <= 0)
-        return {};
-    std::u16string text(length, u'\0');
-    procedure(list.hwnd, messages.text, item, ws_address(text.data()));
+    std::u16string text(std::max<intptr_t>(list.ask(messages.text_length, item), 0), u'\0');
+    list.ask(messages.text, item, ws_address(text));
     return text;
 }
 
@@ -96,7 +91,7 @@ void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& list) {
         FN_ListFitPictures(list);
     const std::vector<int32_t> quarters = FN_MakeTabStops(list.data<FN_LIST_DATA>().tab_stops);
     WsTabStops stops;
-    stops.set(quarters.size(), ws_address(quarters.data()));
+    stops.set(quarters.size(), ws_address(std::span(quarters)));
     const auto font = static_cast<WsFont>(list.send(WM_GETFONT));
     list.send(LB_SETHORIZONTALEXTENT, widest_item(list, {.tab_stops = stops.in_pixels(font)}) + MARGINS);
 }

@@ -91,7 +91,7 @@ int16_t reset(FN_CTLDATA& list) {
 
 // It serves lists of single and of multiple selection alike.
 intptr_t first_selected(FN_CTLDATA& list) {
-    const intptr_t count = list.send(LB_GETCOUNT);
+    const intptr_t count = list.ask(LB_GETCOUNT);
     for (intptr_t item = 0; item < count; ++item) {
         if (list.send(LB_GETSEL, item) > 0)
             return item;

@@ -53,7 +53,8 @@ static std::u16string copy_rtf(FN_RICH_TEXT text, std::optional<FnNullable<bool>
             [&](char16_t* block, uint32_t) { text.ask(&RtcEntries::CopyRTF, block, true); });
     return FN_RICH_TEXT::filled(static_cast<int32_t>(ws_send(text.window, RTC_RTF_LENGTH, 0, 0)),
                                 [&](char16_t* block, uint32_t capacity) {
-                                    ws_send(text.window, RTC_GET_RTF, capacity, ws_address(block));
+                                    ws_send(text.window, RTC_GET_RTF, capacity,
+                                            ws_address(std::span(block, capacity)));
                                 });
 }
 

@@ -188,7 +188,7 @@ int32_t FN_TabIndexOf(const FN_CTLDATA& page) {
 
 // A script's own messages can give a tab any data, so that is only compared.
 FN_CTLREF FN_TabPageAt(FN_CTLDATA& tab, int32_t index) {
-    const auto* page = ws_record<FN_CTLDATA>(read_item(tab.hwnd, index, TCIF_PARAM).data);
+    const auto* page = reinterpret_cast<const FN_CTLDATA*>(read_item(tab.hwnd, index, TCIF_PARAM).data);
     const auto found =
         std::ranges::find(tab.children, page, [](const FN_CTLREF& child) { return child.get(); });
     return found == tab.children.end() ? nullptr : *found;
@@ -212,7 +212,7 @@ bool FN_TabMoveItem(FN_CTLDATA& tab, int32_t source, int32_t destination) {
 
 void FN_TabRenumber(FN_CTLDATA& tab) {
     size_t placed = 0;
-    for (int32_t index = 0; index < tab.send(TCM_GETITEMCOUNT); ++index) {
+    for (int32_t index = 0; index < tab.ask(TCM_GETITEMCOUNT); ++index) {
         const FN_CTLREF page = FN_TabPageAt(tab, index);
         const auto found = std::ranges::find(tab.children, page);
         if (found != tab.children.end() && placed < tab.children.size())

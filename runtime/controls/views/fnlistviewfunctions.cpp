@@ -211,7 +211,7 @@ int16_t delete_column(FN_CTLDATA& view, int16_t index) {
 
 int16_t delete_columns(FN_CTLDATA& view) {
     bool any = false;
-    while (view.send(LVM_DELETECOLUMN, 0))
+    while (view.ask(LVM_DELETECOLUMN, 0))
         any = true;
     if (any)
         change_all_texts(view, &FN_COLUMN_TEXTS::keep_label);

@@ -83,13 +83,14 @@ fn_lvitem* FN_ListViewItem(FN_CTLDATA& ctl, int32_t item) {
 
 int32_t FN_ListViewColumnCount(FN_CTLDATA& ctl) {
     int32_t count = 0;
-    for (WsListColumn column = {.mask = LVCF_SUBITEM}; ctl.send(LVM_GETCOLUMN, count, &column);)
+    for (WsListColumn column = {.mask = LVCF_SUBITEM}; ctl.ask(LVM_GETCOLUMN, count, ws_address(&column));)
         ++count;
     return count;
 }
 
 int32_t FN_ListViewNextItem(FN_CTLDATA& ctl, int32_t after, uint32_t flags) {
-    const auto item = static_cast<int32_t>(ctl.send(LVM_GETNEXTITEM, after, flags));
+    FN_ListViewSortIfDue(ctl);
+    const auto item = static_cast<int32_t>(ctl.ask(LVM_GETNEXTITEM, after, flags));
     return ctl.alive() ? item : -1;
 }
 
@@ -135,7 +136,7 @@ void FN_ListViewGetDispInfo(FN_CTLDATA& ctl, WsListItemNotify& notice) {
 void FN_ListViewKeyDown(FN_CTLDATA& ctl, uint32_t key) {
     if (key != VK_DELETE || !ctl.data<FN_LVINFO>().delete_items)
         return;
-    while (ctl.send(LVM_DELETEITEM, FN_ListViewNextItem(ctl, -1, LVNI_SELECTED))) {
+    while (ctl.ask(LVM_DELETEITEM, FN_ListViewNextItem(ctl, -1, LVNI_SELECTED))) {
     }
 }
 

@@ -12,9 +12,10 @@ using enum enums::grsorttype;
 template <class Compare>
 bool move_items(FN_CTLDATA& ctl, const Compare& compare) {
     const WsItemCompare call = [](uintptr_t first, uintptr_t second, uintptr_t context) -> int32_t {
-        return (*ws_record<Compare>(context))(first, second);
+        return (*reinterpret_cast<const Compare*>(context))(first, second);
     };
-    return ctl.send(LVM_SORTITEMS, ws_address(&compare), reinterpret_cast<intptr_t>(call));
+    const WsListSort sort = {call, reinterpret_cast<uintptr_t>(&compare)};
+    return ctl.send(LVM_SORTITEMS, 0, &sort);
 }
 
 struct TextOrder {
@@ -26,7 +27,8 @@ struct TextOrder {
 
 bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintptr_t kept_last) {
     const TextOrder order = {ctl.state<FN_LIST_VIEW_ITEMS>(), kind, column, kept_last};
-    return ctl.send(LVM_SORTITEMS, ws_address(&order), reinterpret_cast<intptr_t>(FN_ListViewCompare));
+    const WsListSort sort = {FN_ListViewCompare, reinterpret_cast<uintptr_t>(&order)};
+    return ctl.send(LVM_SORTITEMS, 0, &sort);
 }
 
 // The script's event knows an item by its number from before the sort, whatever becomes of it meanwhile.
@@ -52,7 +54,7 @@ void arrange_in_order(FN_CTLDATA& ctl) {
     if (view != LVS_ICON && view != LVS_SMALLICON)
         return;
     WsPoint position = {};
-    while (ctl.send(LVM_SETITEMPOSITION32, position.x, &position))
+    while (ctl.ask(LVM_SETITEMPOSITION32, position.x, ws_address(&position)))
         position = position + WsPoint{1, 1};
     ctl.send(LVM_ARRANGE);
 }
@@ -61,7 +63,7 @@ void arrange_in_order(FN_CTLDATA& ctl) {
 
 // Equal texts are ordered by the columns behind them.
 int32_t FN_ListViewCompare(uintptr_t first, uintptr_t second, uintptr_t context) {
-    const auto& [items, kind, column, kept_last] = *ws_record<const TextOrder>(context);
+    const auto& [items, kind, column, kept_last] = *reinterpret_cast<const TextOrder*>(context);
     if (kept_last && (first == kept_last || second == kept_last))
         return first == kept_last ? 1 : -1;
     const auto text_of = [&](uintptr_t key) {

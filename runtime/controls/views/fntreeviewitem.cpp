@@ -90,7 +90,7 @@ private:
 };
 
 int32_t FN_TreeViewCompare(uintptr_t first, uintptr_t second, uintptr_t comparison) {
-    return ws_record<Comparison>(comparison)
+    return reinterpret_cast<Comparison*>(comparison)
         ->compare(static_cast<int32_t>(first), static_cast<int32_t>(second));
 }
 
@@ -151,7 +151,8 @@ int32_t FN_TreeViewItemHandle(FN_CTLDATA& ctl, WsTreeHandle item) {
 }
 
 WsTreeHandle FN_TreeViewRelative(FN_CTLDATA& ctl, uint32_t relation, WsTreeHandle item) {
-    return static_cast<WsTreeHandle>(ctl.send(TVM_GETNEXTITEM, relation, item));
+    sort_if_due(ctl);
+    return static_cast<WsTreeHandle>(ctl.ask(TVM_GETNEXTITEM, relation, item));
 }
 
 std::u16string FN_TreeViewLabel(FN_CTLDATA& ctl, WsTreeHandle item) {

@@ -279,7 +279,7 @@ void FN_CtlApplyTabStops(FN_CTLDATA& ctl) {
     const bool lists = ctl.is(classes::listbox, classes::picturelistbox);
     const std::vector<int32_t> stops =
         FN_MakeTabStops(lists ? ctl.data<FN_LIST_DATA>().tab_stops : ctl.data<FN_EDIT_DATA>().tab_stops);
-    ctl.send(lists ? uint32_t{LB_SETTABSTOPS} : EM_SETTABSTOPS, stops.size(), stops.data());
+    ctl.send(lists ? uint32_t{LB_SETTABSTOPS} : EM_SETTABSTOPS, stops.size(), ws_address(std::span(stops)));
 }
 
 void FN_TreeViewApplyColors(FN_CTLDATA& ctl) {

@@ -171,7 +171,14 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     }
     template <class Record>
     intptr_t send(uint32_t number, uintptr_t wparam, Record* record) const {
-        return send(number, wparam, reinterpret_cast<intptr_t>(record));
+        return send(number, wparam, ws_address(record));
+    }
+
+    // Asks the window's own procedure. To `send`, a script's event could answer with anything, which must not
+    // be taken for the size of something.
+    intptr_t ask(uint32_t number, uintptr_t wparam = 0, intptr_t lparam = 0) const {
+        const WsWindowProc procedure = savedWndProc ? savedWndProc : ws_window_proc(hwnd);
+        return procedure && ws_is_window(hwnd) ? procedure(hwnd, number, wparam, lparam) : 0;
     }
 
 private:

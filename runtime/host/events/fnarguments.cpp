@@ -9,7 +9,6 @@
 #include "controls/views/fntreeview.h"
 #include "engine/calls/fncall.h"
 #include "numbers/classes.h"
-#include "os/os_guard.h"
 #include "rowboard/fnrowboard.h"
 #include "ws/controls/dates/ws_date_picker.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -36,12 +35,8 @@ int32_t from_one(intptr_t index) {
     return index < 0 ? -1 : index + 1;
 }
 
-// A script can send a message with any number in the place of an address.
-bool is_readable(const void* address, size_t bytes) {
-    const auto* first = static_cast<const volatile char*>(address);
-    return first && !os_run_guarded([&] {
-               [[maybe_unused]] const char ends[] = {first[0], first[bytes - 1]};
-           });
+std::u16string_view if_any(const char16_t* text) {
+    return text ? text : std::u16string_view();
 }
 
 bool is_between(uint32_t event, uint32_t first, uint32_t last) {
@@ -114,14 +109,11 @@ void FN_EVENT_ARGUMENTS::put(std::initializer_list<int64_t> numbers) {
         put(number);
 }
 
-void FN_EVENT_ARGUMENTS::put_text(const char16_t* text, size_t most) {
+void FN_EVENT_ARGUMENTS::put_text(std::u16string_view text) {
     OBDATA* cell = next();
-    if (!cell || cell->type != OB_STRING || !text)
+    if (!cell || cell->type != OB_STRING || !text.data())
         return;
-    size_t length = 0;
-    while (length < most && text[length])
-        ++length;
-    cell->text = fn_join(ctx_, {{text, length}}).text;
+    cell->text = fn_join(ctx_, {text}).text;
     if (cell->text)
         cell->flags &= ~OB_NULL;
 }
@@ -147,12 +139,7 @@ void FN_EVENT_ARGUMENTS::put_moment(const ShrDateTime& moment) {
 
 template <class Record>
 Record* FN_EVENT_ARGUMENTS::record() const {
-    auto* found = ws_record<Record>(parameters_.lparam);
-    return parameters_.source == Source::Native && is_readable(found, sizeof(Record)) ? found : nullptr;
-}
-
-char16_t* FN_EVENT_ARGUMENTS::text() const {
-    return parameters_.source == Source::Text ? ws_record<char16_t>(parameters_.lparam) : record<char16_t>();
+    return parameters_.source == Source::Native ? ws_record<Record>(parameters_.lparam) : nullptr;
 }
 
 // --- From the message --------------------------------------------------------------------------------------
@@ -164,7 +151,7 @@ void FN_EVENT_ARGUMENTS::fill() {
     if (cells()[0].type == classes::dragobject)
         return fill_drag();
     if (is_between(event_, kxm_rbnbacktabout, kxm_rbntreenodeselected) || event_ == kxm_rbnhtmlcontextapplied)
-        return fill_from_engine(is_native ? FN_RowboardEventRecord(*ctl_) : nullptr);
+        return fill_from_engine(is_native ? reinterpret_cast<uintptr_t>(FN_RowboardEventRecord(*ctl_)) : 0);
     if (is_between(event_, kxm_lvnbegindrag, kxm_lvnsort) || event_ == kxm_lvnitemactivate)
         return fill_list_view();
     if (is_between(event_, kxm_tvnbegindrag, kxm_tvnsort))
@@ -209,7 +196,7 @@ void FN_EVENT_ARGUMENTS::fill() {
         put(word);
         [[fallthrough]];
     case kxm_cbaddstring: case kxm_lbaddstring: case kxm_devmodechange: case kxm_settext: case kxm_wininichange:
-        return put_text(text());
+        return put_text(ws_text(value));
 
     case kxm_cbgetlbtext: case kxm_lbgettext: case kxm_emgetline:
         put(word);
@@ -233,7 +220,7 @@ void FN_EVENT_ARGUMENTS::fill() {
         return fill_date_picker();
     case kxm_renfileexists: case kxm_reninputfieldselected: case kxm_renprintfooter: case kxm_renprintheader:
     case kxm_renkey:
-        return fill_from_engine(is_native ? ws_record<intptr_t>(ctl_->send(RTC_EVENT_RECORD)) : nullptr);
+        return fill_from_engine(is_native ? ctl_->ask(RTC_EVENT_RECORD) : 0);
     case kxm_precreatewindow:
         return put({0, 0, 0});
     case kxm_dbnotification: case kxm_dberror: case kxm_sqlpreview: // Their senders bring the arguments.
@@ -262,36 +249,25 @@ void FN_EVENT_ARGUMENTS::fill_window_pos() {
          units_y(place.rect.height()), place.flags});
 }
 
-// The room in the buffer is what its sender must have provided for the control's own answer.
 void FN_EVENT_ARGUMENTS::fill_buffer() {
-    const char16_t* buffer = text();
-    if (!buffer)
-        return;
-    const auto room_for_item = [&](uint32_t length_message) -> size_t {
-        return ctl_ ? std::max<intptr_t>(ctl_->send(length_message, parameters_.wparam) + 1, 0) : 0;
-    };
-    const bool is_counted = event_ == kxm_gettext || event_ == kxm_askcbformatname;
-    if (parameters_.source == Source::Text) {
-        buffer_capacity_ = is_counted ? std::min<size_t>(parameters_.wparam, parameters_.text_length)
-                                      : parameters_.text_length + 1;
-        return put_text(buffer);
-    }
-    buffer_capacity_ = is_counted                ? static_cast<uint32_t>(parameters_.wparam)
-                       : event_ == kxm_emgetline ? buffer[0]
-                       : event_ == kxm_lbgettext ? room_for_item(LB_GETTEXTLEN)
-                                                 : room_for_item(CB_GETLBTEXTLEN);
-    put_text(buffer, buffer_capacity_);
+    buffer_ = ws_buffer(parameters_.lparam);
+    if (event_ == kxm_gettext || event_ == kxm_askcbformatname)
+        buffer_ = buffer_.first(std::min<size_t>(parameters_.wparam, buffer_.size()));
+    else if (event_ == kxm_emgetline && !buffer_.empty())
+        buffer_ = buffer_.first(std::min<size_t>(buffer_[0], buffer_.size()));
+    put_text({buffer_.begin(), std::ranges::find(buffer_, u'\0')});
 }
 
 // The record has a word for each argument: a number, or the address of a text or an instance.
-void FN_EVENT_ARGUMENTS::fill_from_engine(const intptr_t* record) {
-    for (size_t index = 0; record && index < cells().size(); ++index) {
+void FN_EVENT_ARGUMENTS::fill_from_engine(uintptr_t record) {
+    const std::span words = ws_records<const intptr_t>(record);
+    for (size_t index = 0; index < std::min(words.size(), cells().size()); ++index) {
         if (cells()[index].type == OB_STRING)
-            put_text(ws_record<char16_t>(record[index]));
+            put_text(ws_text(words[index]));
         else if (cells()[index].is_object())
-            put_object(ws_record<OB_OBJECT>(record[index]));
+            put_object(ws_record<OB_OBJECT>(words[index]));
         else
-            put(record[index]);
+            put(words[index]);
     }
 }
 
@@ -328,7 +304,7 @@ void FN_EVENT_ARGUMENTS::fill_list_view() {
     case kxm_lvnendlabeledit:
         if (const auto* notice = record<WsListItemNotify>()) {
             put(from_one(notice->item.item));
-            put_text(notice->item.text.text);
+            put_text(if_any(notice->item.text.text));
         }
         return;
     }
@@ -362,7 +338,7 @@ void FN_EVENT_ARGUMENTS::fill_tree_view() {
     case kxm_tvnendlabeledit:
         if (const auto* notice = record<WsTreeItemNotify>()) {
             put_item(notice->item);
-            put_text(notice->item.text.text);
+            put_text(if_any(notice->item.text.text));
         }
         return;
     }
@@ -396,7 +372,7 @@ void FN_EVENT_ARGUMENTS::fill_date_picker() {
         }
     } else if (const auto* notice = record<WsDateTextNotify>()) {
         put(GDT_VALID);
-        put_text(notice->text);
+        put_text(if_any(notice->text));
         if (ws_time_is_valid(notice->time))
             put_moment(ws_date_time(notice->time));
     }
@@ -421,16 +397,16 @@ void FN_EVENT_ARGUMENTS::write_back() {
     case kxm_cbgetlbtext:
     case kxm_lbgettext:
     case kxm_emgetline:
-        if (buffer_capacity_ && variable(1)) {
-            const FnText answer = result(1).as<FnText>().substr(0, buffer_capacity_ - 1);
-            *std::ranges::copy(answer, text()).out = 0;
+        if (!buffer_.empty() && variable(1)) {
+            const FnText answer = result(1).as<FnText>().substr(0, buffer_.size() - 1);
+            *std::ranges::copy(answer, buffer_.begin()).out = 0;
         }
         break;
     case kxm_askcbformatname:
     case kxm_gettext: // A text that fills the buffer has no terminator.
-        if (buffer_capacity_ && variable(0)) {
-            const FnText answer = result(0).as<FnText>().substr(0, buffer_capacity_);
-            std::fill_n(std::ranges::copy(answer, text()).out, buffer_capacity_ - answer.size(), 0);
+        if (variable(0)) {
+            const FnText answer = result(0).as<FnText>().substr(0, buffer_.size());
+            std::fill(std::ranges::copy(answer, buffer_.begin()).out, buffer_.end(), 0);
         }
         break;
     case kxm_emgetrect:

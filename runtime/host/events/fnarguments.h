@@ -27,7 +27,7 @@ private:
     void fill_tree_view();
     void fill_tab();
     void fill_date_picker();
-    void fill_from_engine(const intptr_t* record);
+    void fill_from_engine(uintptr_t record);
     void fill_rect();
     void fill_window_pos();
     void fill_buffer();
@@ -38,13 +38,12 @@ private:
     OBDATA* variable(uint32_t index) const;
     void put(int64_t number);
     void put(std::initializer_list<int64_t> numbers);
-    void put_text(const char16_t* text, size_t most = SIZE_MAX);
+    void put_text(std::u16string_view text); // one without data is none
     void put_object(OB_OBJECT* instance);
     void put_moment(const ShrDateTime& moment);
 
     template <class Record>
     Record* record() const;
-    char16_t* text() const;
 
     COB_THIS* const ctx_;
     FN_CTLDATA* const ctl_;
@@ -52,6 +51,6 @@ private:
     const uint32_t event_;
     RT_ROUTINE_INFO info_ = {};
     uint32_t filled_ = 0;
-    size_t buffer_capacity_ = 0; // in units
+    std::span<char16_t> buffer_; // that the event answers into
     RootHolder pointed_at_;      // the part of a Rowboard over which something is dragged
 };

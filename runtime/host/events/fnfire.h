@@ -22,14 +22,12 @@ struct FN_FIRED {
 
 // The two parameters from which an event's arguments are made.
 struct FN_EVENT_PARAMETERS {
-    // Only an address that native code vouches for is followed to a record. A script's text is a text and
-    // nothing else, and its number gives empty arguments.
-    enum class Source { Native, Text, Number };
+    // A script can only give a text. Its numbers lead to no record, and give empty arguments.
+    enum class Source { Native, Script };
 
     uintptr_t wparam = 0;
     intptr_t lparam = 0;
     Source source = Source::Native;
-    size_t text_length = 0; // of a Text, without its terminator
 };
 
 // --- By event ----------------------------------------------------------------------------------------------

@@ -174,7 +174,8 @@ void begin_automatic_drag(FN_CTLDATA& ctl, WsPoint point) {
         FN_DragBegin(ctl, point);
 }
 
-// Each of these does what is due before the event, and gives the event that is still to be fired.
+// Each of these does what is due before the event, and gives the event that is still to be fired. The code in
+// the record's head says which record it is.
 
 uint32_t prepare_list_view(FN_CTLDATA& ctl, intptr_t record, uint32_t event) {
     switch (ws_record<WsNotify>(record)->code) {

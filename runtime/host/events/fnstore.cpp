@@ -1,6 +1,7 @@
 #include "host/events/fnstore.h"
 
 #include "builtins/values/fnunits.h"
+#include "controls/lists/fnlist.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -54,12 +55,8 @@ void FN_CtlStoreTextField(FN_CTLDATA& ctl, uint32_t field, std::u16string text) 
 }
 
 void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index) {
-    const intptr_t length = index < 0 ? CB_ERR : ctl.send(CB_GETLBTEXTLEN, index);
-    if (length < 0)
-        return;
-    std::u16string text(length, 0);
-    ctl.send(CB_GETLBTEXT, index, text.data());
-    FN_CtlStoreText(ctl, text);
+    if (index >= 0 && index < ctl.ask(CB_GETCOUNT))
+        FN_CtlStoreText(ctl, FN_ListItemText(ctl, index));
 }
 
 void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible) {

@@ -58,6 +58,7 @@ private:
 
     explicit FN_POSTED_CALL(COB_THIS* ctx) : ctx_(ctx), instance_(ctx->curr_instance) {}
     FN_FIRED fire();
+    FN_FIRED fire_with(uintptr_t word, intptr_t value);
 
     COB_THIS* ctx_;
     RootHolder instance_;
@@ -114,19 +115,19 @@ RT_EXEC_RESULT FN_POSTED_CALL::execute() {
 }
 
 FN_FIRED FN_POSTED_CALL::fire() {
-    using Source = FN_EVENT_PARAMETERS::Source;
     if (!parameters_)
         return FN_FireEvent(ctx_, instance(), {}, FN_STANDARD_EVENT, vtable_id_);
-
     auto& [word, value, text] = *parameters_;
-    const FN_EVENT_PARAMETERS given =
-        text ? FN_EVENT_PARAMETERS{word, ws_address(text->data()), Source::Text, text->size()}
-             : FN_EVENT_PARAMETERS{word, value, Source::Number};
-    FN_SetMessageParameters(ctx_, given.wparam, given.lparam);
+    return text ? fire_with(word, ws_address(*text)) : fire_with(word, value);
+}
+
+FN_FIRED FN_POSTED_CALL::fire_with(uintptr_t word, intptr_t value) {
+    FN_SetMessageParameters(ctx_, word, value);
     uint32_t slot;
     const uint32_t event =
         ob_get_event_token_id(ctx_, ob_get_obinst_class_hndl(ctx_, instance()), name_.c_str(), &slot);
-    return FN_FireEvent(ctx_, instance(), given, event < OB_NO_ID ? event : FN_STANDARD_EVENT, vtable_id_);
+    return FN_FireEvent(ctx_, instance(), {word, value, FN_EVENT_PARAMETERS::Source::Script},
+                        event < OB_NO_ID ? event : FN_STANDARD_EVENT, vtable_id_);
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------
@@ -264,6 +265,6 @@ uint32_t FN_PostedRoutine(COB_THIS* ctx, OB_OBJECT* instance, intptr_t value) {
 }
 
 uint32_t fnHandleTriggerEventMsg(intptr_t address) {
-    auto* call = ws_record<FN_POSTED_CALL>(address);
+    auto* call = reinterpret_cast<FN_POSTED_CALL*>(address);
     return FN_POSTED_CALL_INFO::is_waiting(call) ? FN_POSTED_CALL(std::move(*call)).execute() : RT_FAILED;
 }

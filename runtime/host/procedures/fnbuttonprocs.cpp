@@ -127,8 +127,7 @@ FN_ANSWER static_text(const FN_CTLMESSAGE& message) {
             ws_invalidate(ctl.hwnd);
         break;
     case WM_SETTEXT:
-        FN_CtlStoreTextField(ctl, fields::statictext::text,
-                             message.lparam ? ws_record<char16_t>(message.lparam) : u"");
+        FN_CtlStoreTextField(ctl, fields::statictext::text, std::u16string(ws_text(message.lparam)));
         ws_invalidate(ctl.hwnd);
         break;
     case WM_GETTEXT: return ws_answer_text(ctl.text, message.wparam, message.lparam);

@@ -135,8 +135,8 @@ WsWindow reporter(const FN_CTLMESSAGE& message) {
     case WM_COMMAND:
     case WM_HSCROLL:
     case WM_VSCROLL: return message.lparam;
-    case WM_NOTIFY: return message.lparam ? ws_record<WsNotify>(message.lparam)->from : 0;
-    case WM_DRAWITEM: return message.lparam ? ws_record<WsDrawItem>(message.lparam)->source : 0;
+    case WM_NOTIFY: return ws_take<WsNotify>(message.lparam, [](auto& head) { return head.from; });
+    case WM_DRAWITEM: return ws_take<WsDrawItem>(message.lparam, [](auto& item) { return item.source; });
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN: return ws_is_descendant(ws_focus(), message.window) ? ws_focus() : message.window;
     default: return 0;

@@ -35,10 +35,6 @@ bool is_stroke_of(const FN_CTLMESSAGE& message, uint32_t key) {
            (message.number == WM_KEYDOWN || message.number == WM_KEYUP || message.number == WM_CHAR);
 }
 
-const char16_t* text_of(const FN_CTLMESSAGE& message) {
-    return message.lparam ? ws_record<char16_t>(message.lparam) : u"";
-}
-
 // --- Edits -------------------------------------------------------------------------------------------------
 
 // The window sees every key first, also those that would change a text which is only for display.
@@ -75,7 +71,7 @@ FN_ANSWER edit_mask(const FN_CTLMESSAGE& message) {
         return FN_CtlDefaultPath(message);
     if (message.number != WM_SETTEXT)
         return single_line_edit(message);
-    FN_CtlStoreText(message.ctl, text_of(message));
+    FN_CtlStoreText(message.ctl, std::u16string(ws_text(message.lparam)));
     const intptr_t answer = FN_CtlDefaultPath(message);
     message.ctl.send(EM_SETMODIFY, true);
     return answer;

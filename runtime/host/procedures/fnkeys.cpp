@@ -106,7 +106,7 @@ bool take_mnemonic(FN_CTLDATA& ctl, char16_t character) {
 // The character that its tab marks brings a page to the front. The focus goes to the tab, or from page to
 // page.
 bool take_page_mnemonic(FN_CTLDATA& ctl, char16_t character) {
-    const int32_t count = ctl.is(tab) ? ctl.send(TCM_GETITEMCOUNT) : 0;
+    const int32_t count = ctl.is(tab) ? ctl.ask(TCM_GETITEMCOUNT) : 0;
     for (int32_t index = 0; index < count; ++index) {
         const FN_CTLREF page = FN_TabPageAt(ctl, index);
         if (!page || shr_lower_unit(ws_mnemonic(page->text)) != character || !is_choosable(ctl, index))
@@ -175,7 +175,7 @@ bool FN_TabOut(FN_CTLDATA& ctl, const WsMessage& message) {
 
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
     const FN_CTLREF tabs = tab_round(ctl);
-    const int32_t count = tabs ? tabs->send(TCM_GETITEMCOUNT) : 0;
+    const int32_t count = tabs ? tabs->ask(TCM_GETITEMCOUNT) : 0;
     if (count < 2)
         return false;
     const bool backwards = ws_key_is_down(VK_SHIFT);

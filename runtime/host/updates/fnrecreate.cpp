@@ -52,7 +52,7 @@ void FN_CopyListItems(WsWindow from, FN_CTLDATA& to) {
     std::u16string text;
     for (intptr_t item = 0; item < count; ++item) {
         text.assign(std::max<intptr_t>(ws_send(from, messages.text_length, item), 0), u'\0');
-        ws_send(from, messages.text, item, reinterpret_cast<intptr_t>(text.data()));
+        ws_send(from, messages.text, item, ws_address(text));
         const intptr_t index = to.send(messages.add, 0, text.c_str());
         if (index < 0)
             continue;

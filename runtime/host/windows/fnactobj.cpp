@@ -209,10 +209,10 @@ uintptr_t FN_ActObjGetInfo(WsWindow window, uint32_t selector) {
     enum Selector { CONTEXT, CONTEXT_TOO, TASK, RECORD, RECORD_TOO };
     switch (selector) {
     case CONTEXT:
-    case CONTEXT_TOO: return ws_address(FN_ActObjContext(window));
-    case TASK: return ws_address(FN_ActObjTaskInfo(window));
+    case CONTEXT_TOO: return reinterpret_cast<uintptr_t>(FN_ActObjContext(window));
+    case TASK: return reinterpret_cast<uintptr_t>(FN_ActObjTaskInfo(window));
     case RECORD:
-    case RECORD_TOO: return ws_address(FN_ActObjFromHwnd(window).get());
+    case RECORD_TOO: return reinterpret_cast<uintptr_t>(FN_ActObjFromHwnd(window).get());
     default: return 0;
     }
 }

@@ -129,10 +129,9 @@ private:
     Answer offer() { return FN_WndFireMessageEvent(ctl, message, FN_MessageEvent(message.number)); }
     intptr_t by_default() { return FN_WndProc(window, message.number, wparam, lparam); }
 
-    // Scripts can send any message with 0 in the place of its record.
     template <class Record>
     Answer with_record(bool (*take)(WsWindow, Record&)) {
-        return unless_zero(lparam && take(window, *ws_record<Record>(lparam)));
+        return unless_zero(ws_take<Record>(lparam, [&](Record& record) { return take(window, record); }));
     }
 
     Answer handle() {
@@ -223,7 +222,9 @@ private:
                 !FN_OleInPlaceContains(ctx, ws_client_to_screen(window, ws_unpack_point(lparam))))
                 deactivate_ole();
             break;
-        case WM_HELP: return lparam && help(*ws_record<const WsHelpInfo>(lparam)) ? Answer(0) : GO_ON;
+        case WM_HELP:
+            return ws_take<const WsHelpInfo>(lparam, [&](auto& info) { return help(info); }) ? Answer(0)
+                                                                                             : GO_ON;
         case WM_GETOBJECT: FN_AccessibleAnnotate(window, lparam); break;
 
         // Menus.
@@ -470,9 +471,10 @@ private:
 intptr_t FN_WindowWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
     if (const FN_CTLREF ctl = FN_ActObjFromHwnd(window); ctl && ctl->is(classes::window))
         return Handler(*ctl, {window, number, wparam, lparam}).run();
-    if (number != WM_CREATE || !lparam)
+    const auto* creation = number == WM_CREATE ? ws_record<const WsCreation>(lparam) : nullptr;
+    if (!creation)
         return FN_WndProc(window, number, wparam, lparam);
-    create(window, *ws_record<const WsCreation>(lparam));
+    create(window, *creation);
     return 0;
 }
 

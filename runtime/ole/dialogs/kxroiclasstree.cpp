@@ -167,7 +167,7 @@ private:
     enum : uint16_t { SHOW_PASTE_TEXT = 2134, TREE = 3107 };
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number == WM_NOTIFY && ws_record<WsNotify>(message.lparam)->code == TVN_ITEMEXPANDING)
+        if (ws_notice_code(message) == TVN_ITEMEXPANDING)
             KXROI_TreeViewExpand(item(TREE), *ws_record<WsTreeNotify>(message.lparam));
         return std::nullopt;
     }

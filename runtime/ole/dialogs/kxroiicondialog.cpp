@@ -103,9 +103,11 @@ private:
     }
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number != WM_DRAWITEM)
+        const auto* item =
+            message.number == WM_DRAWITEM ? ws_record<const WsDrawItem>(message.lparam) : nullptr;
+        if (!item)
             return std::nullopt;
-        const auto& row = *ws_record<const WsDrawItem>(message.lparam);
+        const WsDrawItem& row = *item;
         const WsPainter painter(row.dc);
         painter.fill(row.rect, ws_color(row.state & ODS_SELECTED ? COLOR_HIGHLIGHT : COLOR_WINDOW));
         if (static_cast<size_t>(row.item) < icons_.size())

@@ -254,10 +254,11 @@ private:
     // --- What the user does --------------------------------------------------------------------------------
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
-        if (message.number == WM_DRAWITEM)
-            draw_class(*ws_record<const WsDrawItem>(message.lparam));
-        else if (message.number == WM_NOTIFY && page_ &&
-                 ws_record<WsNotify>(message.lparam)->code == TCN_SELCHANGE)
+        const auto* item =
+            message.number == WM_DRAWITEM ? ws_record<const WsDrawItem>(message.lparam) : nullptr;
+        if (item)
+            draw_class(*item);
+        else if (page_ && ws_notice_code(message) == TCN_SELCHANGE)
             show_page();
         else
             return std::nullopt;

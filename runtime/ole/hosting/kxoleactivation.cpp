@@ -248,7 +248,7 @@ struct Subclass {
 };
 
 Subclass* subclass_of(WsWindow window) {
-    return ws_record<Subclass>(ws_property(window, SUBCLASS_PROPERTY));
+    return reinterpret_cast<Subclass*>(ws_property(window, SUBCLASS_PROPERTY));
 }
 
 } // namespace
@@ -259,7 +259,7 @@ intptr_t KXOLECONTROL::KXROI_OLEIPSubClass(WsWindow window, uint32_t number, uin
         return 0;
     const Subclass subclass = *subclass_of(window);
     if (number == WM_NCDESTROY)
-        delete ws_record<Subclass>(ws_remove_property(window, SUBCLASS_PROPERTY));
+        delete reinterpret_cast<Subclass*>(ws_remove_property(window, SUBCLASS_PROPERTY));
     if (subclass.site && (number == WM_SETFOCUS || number == WM_KILLFOCUS)) {
         const WsWindow control = subclass.site->GetControlWindow(), other = wparam;
         if (number == WM_SETFOCUS || (other != control && !ws_is_descendant(other, control)))
@@ -273,8 +273,9 @@ void KXOLECONTROL::SubClassIPWindow() {
     if (!ws_is_descendant(window, Site()->GetControlWindow()))
         return;
     if (!subclass_of(window))
-        ws_set_property(window, SUBCLASS_PROPERTY,
-                        ws_address(new Subclass{ws_set_window_proc(window, KXROI_OLEIPSubClass)}));
+        ws_set_property(
+            window, SUBCLASS_PROPERTY,
+            reinterpret_cast<uintptr_t>(new Subclass{ws_set_window_proc(window, KXROI_OLEIPSubClass)}));
     subclass_of(window)->site = site_;
     in_place_.subclassed = window;
 }

@@ -121,8 +121,8 @@ void KXInkAxContainer::unsubclass() {
 }
 
 intptr_t KXInkAxContainer::procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
-    const Counted<KXInkAxContainer> host = ws_record<KXInkAxContainer>(ws_property(window, EDIT_PROPERTY) |
-                                                                       ws_property(window, PICTURE_PROPERTY));
+    const Counted<KXInkAxContainer> host = reinterpret_cast<KXInkAxContainer*>(
+        ws_property(window, EDIT_PROPERTY) | ws_property(window, PICTURE_PROPERTY));
     if (!host)
         return ws_default_proc(window, number, wparam, lparam);
     const WsWindowProc previous = host->previous_;

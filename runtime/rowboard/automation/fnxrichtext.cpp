@@ -21,7 +21,8 @@ int32_t FNX_RteLineLength(WsWindow window, int32_t line) {
 
 int32_t FNX_RteGetLine(WsWindow window, int32_t line, char16_t* buffer, int32_t length) {
     ask(window, RTC_MOVE_CARET, 0, line);
-    return ask(window, RTC_COPY_LINE, std::max(length, 0), ws_address(buffer));
+    const auto capacity = static_cast<size_t>(std::max(length, 0));
+    return ask(window, RTC_COPY_LINE, capacity, ws_address(std::span(buffer, capacity)));
 }
 
 int32_t FNX_RteGetSelection(WsWindow window, int32_t* start_line, int32_t* start_column, int32_t* end_line,

@@ -311,7 +311,7 @@ public:
 
 private:
     static intptr_t procedure(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam) {
-        auto* self = ws_record<Note>(ws_user_data(window));
+        auto* self = reinterpret_cast<Note*>(ws_user_data(window));
         if (self && number == WM_PAINT)
             return self->Draw(DVASPECT_CONTENT, WsPaint(window).dc(), ws_client_rect(window));
         if (self && number == WM_PING)
@@ -335,7 +335,7 @@ private:
                                     .style = WS_CHILD | WS_VISIBLE,
                                     .rect = context_.position,
                                     .parent = parent});
-        return ws_set_user_data(window_, ws_address(this));
+        return ws_set_user_data(window_, reinterpret_cast<uintptr_t>(this));
     }
 
     void take_frame() {

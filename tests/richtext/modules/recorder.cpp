@@ -53,9 +53,9 @@ intptr_t listen(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lpa
         return note("print", range, copies, collate, no_cancel_dialog, print_dialog);
     }
     if (number == RTC_GET_RTF)
-        return fill("rtf", ws_record<char16_t>(lparam), wparam);
+        return fill("rtf", ws_buffer(lparam).data(), wparam);
     if (number == WM_SETTINGCHANGE)
-        return note("settings", ws_record<const char16_t>(lparam));
+        return note("settings", ws_text(lparam).data());
     if (number >= RTC_LINE_COUNT && number <= RTC_RTF_LENGTH)
         return note("message", number, wparam);
     return procedure(window, number, wparam, lparam);

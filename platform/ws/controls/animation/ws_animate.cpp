@@ -13,7 +13,7 @@ class Animate : public WsControl {
     std::optional<intptr_t> on_message(const WsMessage& message) override {
         switch (message.number) {
         case WM_NCHITTEST: return HTTRANSPARENT;
-        case ACM_OPEN: return open(ws_record<const char16_t>(message.lparam));
+        case ACM_OPEN: return open(ws_text(message.lparam));
         case ACM_PLAY:
             return play(static_cast<int32_t>(message.wparam), ws_low(message.lparam),
                         ws_high(message.lparam));
@@ -23,12 +23,12 @@ class Animate : public WsControl {
         return std::nullopt;
     }
 
-    bool open(const char16_t* name) {
+    bool open(std::u16string_view name) {
         stop();
         invalidate();
-        clip_ = name ? WsPicture::from_file(name) : std::nullopt;
+        clip_ = name.data() ? WsPicture::from_file(name) : std::nullopt;
         if (!clip_)
-            return !name;
+            return !name.data();
         key_color_ = clip_->has_transparency() ? WS_NO_COLOR : clip_->image().color_at({});
         if (!has_style(ACS_CENTER))
             ws_set_window_pos(window(), WS_TO_TOP,

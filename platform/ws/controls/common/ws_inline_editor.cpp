@@ -16,7 +16,7 @@ WsWindow WsInlineEditor::open(const WsControl& control, const WsRect& place, std
                               .style = style | WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL,
                               .rect = control.as_told(place),
                               .parent = control.window()});
-    ws_set_property(edit_, EDITOR_PROPERTY, ws_address(this));
+    ws_set_property(edit_, EDITOR_PROPERTY, reinterpret_cast<uintptr_t>(this));
     ws_set_window_proc(edit_, procedure);
     ws_send(edit_, WM_SETFONT, control.font());
     ws_send(edit_, EM_SETSEL, 0, -1);
@@ -47,7 +47,7 @@ intptr_t WsInlineEditor::procedure(WsWindow edit, uint32_t number, uintptr_t wpa
         return answer;
     // Holding the control keeps its editor alive, whatever a script does meanwhile.
     const auto control = WsControl::of<WsControl>(ws_parent(edit));
-    auto* editor = ws_record<WsInlineEditor>(ws_property(edit, EDITOR_PROPERTY));
+    auto* editor = reinterpret_cast<WsInlineEditor*>(ws_property(edit, EDITOR_PROPERTY));
     if (control && editor && editor->edit_ == edit)
         editor->close(!ends_by_key || wparam == VK_RETURN);
     return answer;

@@ -3,8 +3,9 @@
 #include "ws/ws_message.h"
 
 void WsTabStops::set(uintptr_t count, intptr_t stops) {
-    const int32_t* first = ws_record<const int32_t>(stops);
-    quarters_.assign(first, first + (first ? std::max(static_cast<int32_t>(count), 0) : 0));
+    const std::span given = ws_records<const int32_t>(stops);
+    const size_t used = std::clamp<int64_t>(static_cast<int32_t>(count), 0, std::ssize(given));
+    quarters_.assign(given.begin(), given.begin() + used);
 }
 
 std::vector<int32_t> WsTabStops::in_pixels(WsFont font) const {

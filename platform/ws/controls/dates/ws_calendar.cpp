@@ -84,12 +84,14 @@ class Calendar : public WsControl {
             select(limits_.nearest(anchor_), limits_.nearest(caret_));
             return true;
         case MCM_GETMONTHRANGE: return month_range(number == GMR_DAYSTATE, range);
-        case MCM_SETDAYSTATE:
-            if (!lparam || number != layout().count + 2)
+        case MCM_SETDAYSTATE: {
+            const std::span months = ws_records<WsDayState>(lparam);
+            if (number != layout().count + 2 || std::ssize(months) < number)
                 return false;
-            bold_days_.assign(ws_record<WsDayState>(lparam), ws_record<WsDayState>(lparam) + number);
+            bold_days_.assign(months.begin(), months.begin() + number);
             invalidate();
             return true;
+        }
         case MCM_GETCOLOR: return message.wparam < WS_CALENDAR_COLORS ? intptr_t{color(number)} : -1;
         case MCM_SETCOLOR: {
             if (message.wparam >= WS_CALENDAR_COLORS)
@@ -180,7 +182,7 @@ class Calendar : public WsControl {
         std::vector<WsDayState> states(layout().count + 2);
         WsDayStateNotify record = {
             {}, ws_on_day((shown_ - months(1)) / 1), static_cast<int32_t>(states.size()), states.data()};
-        notify(MCN_GETDAYSTATE, record.head);
+        notify(MCN_GETDAYSTATE, record);
         bold_days_ = std::move(states);
     }
 
@@ -349,7 +351,7 @@ class Calendar : public WsControl {
 
     void tell(int32_t code) const {
         WsCalendarNotify record = {.selection = selection()};
-        notify(code, record.head);
+        notify(code, record);
     }
 
     void go_to(WsDay day, bool extend) {

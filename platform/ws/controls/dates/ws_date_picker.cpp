@@ -25,7 +25,7 @@ class DatePicker : public WsControl {
     // --- Messages ------------------------------------------------------------------------------------------
 
     bool on_create(const WsCreation&) override {
-        set_format(nullptr);
+        set_format({});
         return true;
     }
     void on_destroy() override {
@@ -57,17 +57,17 @@ class DatePicker : public WsControl {
         case DTM_GETMONTHCAL: return calendar();
         case DTM_GETMCFONT: return calendar_font_;
         case DTM_SETMCFONT: calendar_font_ = wparam; return ws_send(calendar(), WM_SETFONT, wparam, true);
-        case DTM_SETFORMAT: set_format(ws_record<const char16_t>(lparam)); return true;
+        case DTM_SETFORMAT: set_format(ws_text(lparam)); return true;
         }
         return std::nullopt;
     }
 
     // The bit of the spinner is one of the four that name a format, and whoever sets those clears it. So a
     // picker that was made with a spinner keeps it.
-    void set_format(const char16_t* format) {
+    void set_format(std::u16string_view format) {
         if (fields_.empty())
             made_with_spinner_ = (style() & DTS_FORMATMASK) == DTS_UPDOWN;
-        const bool standard = !format || !*format;
+        const bool standard = format.empty();
         if (standard)
             has_spinner_ = made_with_spinner_ || has_style(DTS_UPDOWN);
         fields_ = ws_date_fields(standard ? standard_format(style()) : format);
@@ -96,7 +96,7 @@ class DatePicker : public WsControl {
             return;
         store(time, has_value);
         WsDateNotify record = {{}, has_value ? GDT_VALID : GDT_NONE, value_};
-        notify(DTN_DATETIMECHANGE, record.head);
+        notify(DTN_DATETIMECHANGE, record);
     }
 
     std::u16string shown_text() const {
@@ -329,7 +329,7 @@ class DatePicker : public WsControl {
                      [this](const char16_t* text) {
                          WsDateTextNotify record = {{}, text, value_};
                          if (text)
-                             notify(DTN_USERSTRING, record.head);
+                             notify(DTN_USERSTRING, record);
                          if (text && (record.flags == GDT_VALID || record.flags == GDT_NONE))
                              change(record.flags == GDT_VALID ? record.time : value_,
                                     record.flags == GDT_VALID);

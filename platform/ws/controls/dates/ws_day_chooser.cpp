@@ -56,9 +56,9 @@ void WsCalendarPopup::close() {
 std::optional<intptr_t> WsCalendarPopup::on_message(const WsMessage& message) {
     if (message.number == WM_MOUSEACTIVATE)
         return MA_NOACTIVATE;
-    const WsNotify* head = message.number == WM_NOTIFY ? ws_record<WsNotify>(message.lparam) : nullptr;
-    if (head && (head->code == MCN_SELCHANGE || head->code == MCN_SELECT))
-        tell(head->code == MCN_SELECT ? News::Chosen : News::Moved);
+    const int32_t code = ws_notice_code(message);
+    if (code == MCN_SELCHANGE || code == MCN_SELECT)
+        tell(code == MCN_SELECT ? News::Chosen : News::Moved);
     return std::nullopt;
 }
 

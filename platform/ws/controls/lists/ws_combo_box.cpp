@@ -381,7 +381,7 @@ std::optional<intptr_t> ComboBox::on_text_message(const WsMessage& message) {
     case WM_SETTEXT:
         if (!edit_)
             return CB_ERR;
-        set_edit_text(message.lparam ? ws_record<const char16_t>(message.lparam) : u"");
+        set_edit_text(ws_text(message.lparam));
         if (text() != selected_text())
             list_->send(LB_SETCURSEL, -1);
         return true;
@@ -437,11 +437,12 @@ std::optional<intptr_t> ComboBox::on_message(const WsMessage& message) {
         return true;
     case CB_GETDROPPEDSTATE: return dropped_;
     case CB_GETDROPPEDCONTROLRECT:
-        if (!message.lparam)
-            return CB_ERR;
-        *ws_record<WsRect>(message.lparam) = ws_window_rect(window());
-        ws_record<WsRect>(message.lparam)->bottom += list_height_;
-        return true;
+        if (auto* rect = ws_record<WsRect>(message.lparam)) {
+            *rect = ws_window_rect(window());
+            rect->bottom += list_height_;
+            return true;
+        }
+        return CB_ERR;
     case CB_SETDROPPEDWIDTH: list_width_ = std::clamp(index, 0, INT16_MAX); [[fallthrough]];
     case CB_GETDROPPEDWIDTH: return std::max(list_width_, client_rect().width());
     case CB_GETITEMHEIGHT: return index == -1 ? row_height_ : list_->item_height();
@@ -465,8 +466,8 @@ std::optional<intptr_t> ComboBox::on_message(const WsMessage& message) {
         on_part_command(static_cast<WsWindow>(message.lparam), ws_high(message.wparam));
         return 0;
     case WM_WINDOWPOSCHANGING:
-        if (message.lparam)
-            on_position_changing(*ws_record<WsWindowPos>(message.lparam));
+        if (auto* pos = ws_record<WsWindowPos>(message.lparam))
+            on_position_changing(*pos);
         return std::nullopt;
     case WM_WINDOWPOSCHANGED:
         if (!ws_is_visible(window()))

@@ -146,7 +146,7 @@ std::optional<WsDirectoryChoice> ws_directory_choice(WsWindow list) {
     if (length <= 0 || length > LONGEST_ENTRY)
         return std::nullopt;
     std::u16string text(length, u'\0');
-    ws_send(list, messages.text, item, ws_address(text.data()));
+    ws_send(list, messages.text, item, ws_address(text));
 
     if (text.size() > 4 && text.starts_with(u"[-") && text.ends_with(u"-]"))
         return WsDirectoryChoice{text.substr(2, text.size() - 4) + u':', true};

@@ -41,15 +41,11 @@ int32_t WsListControl::row_height(WsFont font) {
     return std::min(ws_font_metrics(font).height + LEADING, HIGHEST_ITEM);
 }
 
-intptr_t WsListControl::tell_owner(uint32_t message, const void* record) const {
-    return ws_send(ws_parent(speaker()), message, ws_window_id(speaker()), ws_address(record));
-}
-
 bool WsListControl::on_create(const WsCreation& creation) {
     bars_ = creation.style & BARS;
     WsMeasureItem measure = {item_type(), ws_window_id(speaker()), 0, {0, row_height(font())}};
     if (owner_drawn())
-        tell_owner(WM_MEASUREITEM, &measure);
+        tell_owner(WM_MEASUREITEM, measure);
     item_height_ = std::clamp(measure.size.height, 1, HIGHEST_ITEM);
     update_scrolling();
 
@@ -71,7 +67,7 @@ void WsListControl::on_destroy() {
 WsListItems::Item WsListControl::item_from(intptr_t lparam) const {
     if (!has_strings())
         return {.data = static_cast<uintptr_t>(lparam)};
-    return {lparam ? ws_record<const char16_t>(lparam) : u""};
+    return {std::u16string(ws_text(lparam))};
 }
 
 // An owner who compares may change the list meanwhile.
@@ -81,7 +77,7 @@ int32_t WsListControl::sorted_place(const WsListItems::Item& item) const {
             return shr_collate(item.text.c_str(), items_[index].text.c_str()) < 0;
         WsCompareItem pair = {item_type(), ws_window_id(speaker()), speaker(), -1, item.data,
                               index,       items_[index].data};
-        return static_cast<int32_t>(tell_owner(WM_COMPAREITEM, &pair)) < 0;
+        return static_cast<int32_t>(tell_owner(WM_COMPAREITEM, pair)) < 0;
     };
     int32_t low = 0;
     for (int32_t high = items_.count(); low < high; high = std::min(high, items_.count())) {
@@ -115,7 +111,7 @@ int32_t WsListControl::insert(int32_t index, WsListItems::Item item) {
 void WsListControl::report_deleted(int32_t index, uintptr_t data) const {
     WsDeleteItem gone = {item_type(), ws_window_id(speaker()), index, speaker(), data};
     if (owner_drawn())
-        tell_owner(WM_DELETEITEM, &gone);
+        tell_owner(WM_DELETEITEM, gone);
 }
 
 int32_t WsListControl::remove(int32_t index) {
@@ -155,9 +151,8 @@ int32_t WsListControl::find(int32_t after, intptr_t wanted, WsMatch match) const
 }
 
 intptr_t WsListControl::copy_text(int32_t index, intptr_t buffer) const {
-    if (!items_.has(index) || !buffer)
-        return LB_ERR;
-    return ws_answer_text(items_[index].text, items_[index].text.size() + 1, buffer);
+    const std::span<char16_t> room = ws_buffer(buffer);
+    return items_.has(index) && !room.empty() ? ws_copy_text(items_[index].text, room) : LB_ERR;
 }
 
 std::optional<intptr_t> WsListControl::on_message(const WsMessage& message) {
@@ -195,10 +190,11 @@ std::optional<intptr_t> WsListControl::on_message(const WsMessage& message) {
         scroll_to({scroll_origin().x, item_rect(index).top});
         return LB_OKAY;
     case LB_GETITEMRECT:
-        if (!items_.has(index) || !lparam)
-            return LB_ERR;
-        *ws_record<WsRect>(lparam) = to_client(item_rect(index));
-        return true;
+        if (auto* rect = items_.has(index) ? ws_record<WsRect>(lparam) : nullptr) {
+            *rect = to_client(item_rect(index));
+            return true;
+        }
+        return LB_ERR;
     case LB_GETITEMHEIGHT: return item_height_;
     case LB_SETBARS:
         bars_ = static_cast<uint32_t>(index) & BARS;
@@ -276,8 +272,10 @@ std::optional<intptr_t> WsListControl::on_selection_message(const WsMessage& mes
     case LB_GETSELITEMS: {
         if (single || !message.lparam)
             return LB_ERR;
-        const int32_t count = std::clamp(index, 0, selection_.count());
-        std::ranges::copy(selection_.items().first(count), ws_record<int32_t>(message.lparam));
+        const std::span room = ws_records<int32_t>(message.lparam);
+        const int32_t count =
+            std::clamp<int64_t>(index, 0, std::min<int64_t>(selection_.count(), room.size()));
+        std::ranges::copy(selection_.items().first(count), room.begin());
         return count;
     }
     case LB_GETCARETINDEX: return std::max(selection_.caret, 0);
@@ -459,7 +457,7 @@ void WsListControl::ask_owner_to_draw(WsDc dc, int32_t item, const WsRect& rect,
                          dc,
                          rect,
                          items_.has(item) ? items_[item].data : 0};
-    tell_owner(WM_DRAWITEM, &record);
+    tell_owner(WM_DRAWITEM, record);
 }
 
 void WsListControl::paint_item(const WsPainter& painter, int32_t item) const {

@@ -64,7 +64,10 @@ private:
     // Items
     bool has_strings() const { return !owner_drawn() || has_style(LBS_HASSTRINGS); }
     uint32_t item_type() const { return speaker() == window() ? ODT_LISTBOX : ODT_COMBOBOX; }
-    intptr_t tell_owner(uint32_t message, const void* record) const;
+    template <class Record>
+    intptr_t tell_owner(uint32_t message, const Record& record) const {
+        return ws_send(ws_parent(speaker()), message, ws_window_id(speaker()), ws_address(&record));
+    }
     WsListItems::Item item_from(intptr_t lparam) const;
     int32_t sorted_place(const WsListItems::Item& item) const;
     int32_t insert(int32_t index, WsListItems::Item item);

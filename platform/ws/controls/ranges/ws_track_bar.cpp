@@ -49,8 +49,8 @@ class TrackBar : public WsControl {
             invalidate();
             return 0;
         case TBM_GETTHUMBRECT:
-            if (message.lparam)
-                *ws_record<WsRect>(message.lparam) = turned(thumb());
+            if (auto* rect = ws_record<WsRect>(message.lparam))
+                *rect = turned(thumb());
             return 0;
         }
         return std::nullopt;

@@ -45,7 +45,8 @@ class TabControl : public WsControl {
     // --- Messages ------------------------------------------------------------------------------------------
 
     bool on_create(const WsCreation& creation) override {
-        options_ = (creation.style & LOW_HALF) | (ws_address(creation.parameter) & ~LOW_HALF);
+        options_ =
+            (creation.style & LOW_HALF) | (reinterpret_cast<uintptr_t>(creation.parameter) & ~LOW_HALF);
         return true;
     }
     void on_destroy() override { ws_destroy_window(tips_); }
@@ -61,6 +62,8 @@ class TabControl : public WsControl {
     std::optional<intptr_t> on_message(const WsMessage& message) override {
         const auto index = static_cast<int32_t>(message.wparam);
         const intptr_t lparam = message.lparam;
+        auto* const item = ws_record<WsTabItem>(lparam);
+        auto* const rect = ws_record<WsRect>(lparam);
         switch (message.number) {
         case TCM_SETSTYLE: return change(options_, lparam);
         case TCM_SETBKCOLOR: return change(back_color_, lparam);
@@ -71,9 +74,9 @@ class TabControl : public WsControl {
         case TCM_GETIMAGELIST: return images_;
         case TCM_REMOVEIMAGE: return remove_image(index);
         case TCM_GETITEMCOUNT: return count();
-        case TCM_INSERTITEM: return lparam ? insert(index, *ws_record<WsTabItem>(lparam)) : -1;
-        case TCM_SETITEM: return lparam && set(index, *ws_record<WsTabItem>(lparam));
-        case TCM_GETITEM: return lparam && get(index, *ws_record<WsTabItem>(lparam));
+        case TCM_INSERTITEM: return item ? insert(index, *item) : -1;
+        case TCM_SETITEM: return item && set(index, *item);
+        case TCM_GETITEM: return item && get(index, *item);
         case TCM_DELETEITEM: return remove(index);
         case TCM_DELETEALLITEMS:
             tabs_.clear();
@@ -81,15 +84,18 @@ class TabControl : public WsControl {
             return true;
         case TCM_GETCURSEL: return selected_;
         case TCM_SETCURSEL: return exists(index) ? select(index) : -1;
-        case TCM_HITTEST: return lparam ? tab_at(ws_record<WsTabHit>(lparam)->point) : -1;
+        case TCM_HITTEST:
+            return ws_take<WsTabHit>(
+                lparam, [&](auto& hit) { return tab_at(hit.point); }, -1);
         case TCM_GETITEMRECT:
-            if (lparam && exists(index))
-                *ws_record<WsRect>(lparam) = layout().tabs[index].rect;
-            return lparam && exists(index);
+            if (!rect || !exists(index))
+                return false;
+            *rect = layout().tabs[index].rect;
+            return true;
         case TCM_ADJUSTRECT:
-            if (lparam)
-                adjust(*ws_record<WsRect>(lparam), message.wparam);
-            return lparam != 0;
+            if (rect)
+                adjust(*rect, message.wparam);
+            return rect != nullptr;
         }
         return std::nullopt;
     }
@@ -347,10 +353,10 @@ class TabControl : public WsControl {
         if (!choosable(index) || index == selected_)
             return;
         WsTabNotify record = {.current = selected_, .requested = index};
-        if (notify(TCN_SELCHANGING, record.head) || !exists(index))
+        if (notify(TCN_SELCHANGING, record) || !exists(index))
             return;
         select(index);
-        notify(TCN_SELCHANGE, record.head);
+        notify(TCN_SELCHANGE, record);
     }
 
     int32_t next_choosable(int32_t from, int32_t step) const {
@@ -367,7 +373,7 @@ class TabControl : public WsControl {
         if (event.alt)
             return false;
         WsKeyNotify record = {.key = event.key};
-        notify(TCN_KEYDOWN, record.head);
+        notify(TCN_KEYDOWN, record);
         switch (event.key) {
         case VK_LEFT:
         case VK_UP: choose(next_choosable(selected_, -1)); return true;

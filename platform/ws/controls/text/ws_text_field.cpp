@@ -191,12 +191,12 @@ intptr_t WsTextField::tell_selection(uint32_t* from, uint32_t* to) const {
     return ws_pack(static_cast<uint32_t>(range.from), static_cast<uint32_t>(range.to));
 }
 
-intptr_t WsTextField::copy_line(int32_t index, char16_t* buffer) const {
-    if (!buffer || (multiline() && (index < 0 || index >= document_.line_count())))
+intptr_t WsTextField::copy_line(int32_t index, std::span<char16_t> buffer) const {
+    if (buffer.empty() || (multiline() && (index < 0 || index >= document_.line_count())))
         return 0;
     const std::u16string text = document_.text(document_.line(index).range);
-    return static_cast<intptr_t>(
-        text.copy(buffer, without_half_pair(text, std::min<size_t>(buffer[0], text.size()))));
+    return static_cast<intptr_t>(text.copy(
+        buffer.data(), without_half_pair(text, std::min({size_t{buffer[0]}, buffer.size(), text.size()}))));
 }
 
 intptr_t WsTextField::line_length(int32_t position) const {
@@ -217,7 +217,7 @@ std::optional<intptr_t> WsTextField::on_line_message(const WsMessage& message) {
     const auto number = static_cast<int32_t>(message.wparam);
     switch (message.number) {
     case EM_GETLINECOUNT: return document_.line_count();
-    case EM_GETLINE: return copy_line(number, ws_record<char16_t>(message.lparam));
+    case EM_GETLINE: return copy_line(number, ws_buffer(message.lparam));
     case EM_LINELENGTH: return line_length(number);
     case EM_LINEFROMCHAR: return document_.line_of(number < 0 ? selection().from : document_.snap(number));
     case EM_GETFIRSTVISIBLELINE: return scroll_origin().y / extent().unit.height;
@@ -246,18 +246,17 @@ std::optional<intptr_t> WsTextField::on_line_message(const WsMessage& message) {
 }
 
 std::optional<intptr_t> WsTextField::on_message(const WsMessage& message) {
-    const auto text = [&] {
-        return message.lparam ? ws_record<const char16_t>(message.lparam) : u"";
-    };
     switch (message.number) {
     case WM_GETTEXT: return ws_answer_text(document_.text(), message.wparam, message.lparam);
     case WM_GETTEXTLENGTH: return document_.length();
     case WM_SETTEXT:
-        set_text(text());
+        set_text(ws_text(message.lparam));
         if (!multiline())
             report_change();
         return true;
-    case EM_REPLACESEL: enter(text(), message.wparam ? Source::Command : Source::Program); return true;
+    case EM_REPLACESEL:
+        enter(ws_text(message.lparam), message.wparam ? Source::Command : Source::Program);
+        return true;
 
     case EM_GETSEL:
         return tell_selection(ws_record<uint32_t>(message.wparam), ws_record<uint32_t>(message.lparam));

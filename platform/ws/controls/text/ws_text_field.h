@@ -62,7 +62,7 @@ private:
     void on_selected() override;
     std::optional<intptr_t> on_line_message(const WsMessage& message);
     intptr_t tell_selection(uint32_t* from, uint32_t* to) const;
-    intptr_t copy_line(int32_t index, char16_t* buffer) const;
+    intptr_t copy_line(int32_t index, std::span<char16_t> buffer) const;
     intptr_t line_length(int32_t position) const;
     bool would_fit(std::u16string_view text);
     size_t room_for(std::u16string_view text, Source source);

@@ -117,8 +117,10 @@ class Tooltip : public WsControl {
         case TTM_NEWTOOLRECT:
         case TTM_GETTOOLINFO:
         case TTM_UPDATETIPTEXT:
-            return message.lparam && on_tool_message(message.number, *ws_record<WsToolInfo>(message.lparam));
-        case TTM_SHOWTEXT: return message.lparam && show_text(*ws_record<const WsToolInfo>(message.lparam));
+            return ws_take<WsToolInfo>(message.lparam,
+                                       [&](auto& tool) { return on_tool_message(message.number, tool); });
+        case TTM_SHOWTEXT:
+            return ws_take<WsToolInfo>(message.lparam, [&](auto& tool) { return show_text(tool); });
         case TTM_GETTOOLCOUNT: return tools_.size();
         case TTM_SETMAXTIPWIDTH: return std::exchange(max_width_, static_cast<int32_t>(message.lparam));
         case TTM_POP: hide(); return 0;
@@ -127,8 +129,8 @@ class Tooltip : public WsControl {
             leave();
             return 0;
         case TTM_RELAYEVENT:
-            if (message.lparam)
-                on_relayed(*ws_record<const WsMessage>(message.lparam));
+            if (const auto* relayed = ws_record<const WsMessage>(message.lparam))
+                on_relayed(*relayed);
             return 0;
         case WM_NCHITTEST: return HTTRANSPARENT;
         default: return std::nullopt;
@@ -183,14 +185,14 @@ class Tooltip : public WsControl {
             hide();
     }
 
-    void tell(ToolKey key, int32_t code, WsNotify& head) const {
-        head = {window(), key.id, code};
+    void tell(ToolKey key, int32_t code) const {
+        const WsNotify head = {window(), key.id, code};
         ws_send(key.window, WM_NOTIFY, key.id, ws_address(&head));
     }
 
     std::u16string ask_for_text(ToolKey key) const {
-        WsTipText request;
-        tell(key, TTN_NEEDTEXT, request.head);
+        WsTipText request = {.head = {window(), key.id, TTN_NEEDTEXT}};
+        ws_send(key.window, WM_NOTIFY, key.id, ws_address(&request));
         request.buffer[std::size(request.buffer) - 1] = 0;
         return request.text ? request.text : request.buffer;
     }
@@ -205,8 +207,7 @@ class Tooltip : public WsControl {
         shown_ = true;
         shown_at_ = ws_tick_ms();
         pointer_ = ws_pointer_position();
-        WsNotify head;
-        tell(tool.key, TTN_SHOW, head);
+        tell(tool.key, TTN_SHOW);
         if (shown_)
             display(text);
     }
@@ -230,8 +231,7 @@ class Tooltip : public WsControl {
             return;
         const ToolKey key = current_.value_or(ToolKey{});
         ws_show_window(window(), SW_HIDE);
-        WsNotify head;
-        tell(key, TTN_POP, head);
+        tell(key, TTN_POP);
     }
 
     void leave() {

@@ -76,7 +76,7 @@ void WsItemView::on_focus(bool gained, WsWindow) {
 
 intptr_t WsItemView::notify_key(int32_t code, uint32_t key) const {
     WsKeyNotify record = {.key = key};
-    return notify(code, record.head);
+    return notify(code, record);
 }
 
 void WsItemView::track_press(const WsMouseEvent& event, bool may_drag) {

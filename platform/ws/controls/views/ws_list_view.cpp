@@ -58,6 +58,7 @@ std::optional<intptr_t> WsListView::on_message(const WsMessage& message) {
         return std::nullopt;
     const auto index = static_cast<int32_t>(message.wparam);
     const intptr_t lparam = message.lparam;
+    auto* const column = ws_record<WsListColumn>(lparam);
     switch (message.number) {
     case LVM_GETBKCOLOR: return shows_parent_ ? WS_NO_COLOR : back_color();
     case LVM_GETTEXTCOLOR: return text_color();
@@ -76,17 +77,19 @@ std::optional<intptr_t> WsListView::on_message(const WsMessage& message) {
         return before;
     }
     case LVM_SETBKIMAGE:
-        background_ = lparam ? *ws_record<WsListBackground>(lparam) : WsListBackground{};
+        background_ = ws_take<WsListBackground>(lparam, [](auto& given) { return given; });
         background_pixels_ = ws_bitmap_pixels(background_.bitmap);
         invalidate();
         return true;
     case LVM_GETBKIMAGE:
-        if (lparam)
-            *ws_record<WsListBackground>(lparam) = background_;
-        return lparam != 0;
-    case LVM_INSERTCOLUMN: return lparam ? insert_column(index, *ws_record<WsListColumn>(lparam)) : -1;
-    case LVM_GETCOLUMN: return lparam && get_column(index, *ws_record<WsListColumn>(lparam));
-    case LVM_SETCOLUMN: return lparam && set_column(index, *ws_record<WsListColumn>(lparam));
+        if (auto* background = ws_record<WsListBackground>(lparam)) {
+            *background = background_;
+            return true;
+        }
+        return false;
+    case LVM_INSERTCOLUMN: return column ? insert_column(index, *column) : -1;
+    case LVM_GETCOLUMN: return column && get_column(index, *column);
+    case LVM_SETCOLUMN: return column && set_column(index, *column);
     case LVM_DELETECOLUMN: return delete_column(index);
     case LVM_GETCOLUMNWIDTH: return header_->cell(index, {}).width();
     case LVM_SETCOLUMNWIDTH: return set_column_width(index, lparam);
@@ -124,8 +127,10 @@ std::optional<intptr_t> WsListView::on_item_message(const WsMessage& message) {
     case LVM_DELETEALLITEMS: delete_all(); return true;
     case LVM_UPDATE: changed(); return exists(index);
     case LVM_GETNEXTITEM: return next_item(index, lparam);
-    case LVM_FINDITEM: return lparam ? find_item(index, *ws_record<WsListFind>(lparam)) : -1;
-    case LVM_SORTITEMS: return lparam && sort(reinterpret_cast<WsItemCompare>(lparam), message.wparam);
+    case LVM_FINDITEM:
+        return ws_take<WsListFind>(
+            lparam, [&](auto& what) { return find_item(index, what); }, -1);
+    case LVM_SORTITEMS: return ws_take<const WsListSort>(lparam, [&](auto& how) { return sort(how); });
     }
     return std::nullopt;
 }
@@ -135,18 +140,21 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
     const intptr_t lparam = message.lparam;
     switch (message.number) {
     case LVM_SETITEMPOSITION: return set_position(index, ws_unpack_point(lparam));
-    case LVM_SETITEMPOSITION32: return lparam && set_position(index, *ws_record<WsPoint>(lparam));
+    case LVM_SETITEMPOSITION32:
+        return ws_take<WsPoint>(lparam, [&](auto& point) { return set_position(index, point); });
     case LVM_GETHEADER: settle(); return header_->window();
     case LVM_ARRANGE: arrange(); return true;
     case LVM_HITTEST: {
         settle();
-        if (!lparam)
-            return -1;
-        WsListHit& hit = *ws_record<WsListHit>(lparam);
-        hit.point = as_painted(hit.point);
-        hit_test(hit);
-        hit.point = as_told(hit.point);
-        return hit.item;
+        return ws_take<WsListHit>(
+            lparam,
+            [&](auto& hit) {
+                hit.point = as_painted(hit.point);
+                hit_test(hit);
+                hit.point = as_told(hit.point);
+                return hit.item;
+            },
+            -1);
     }
     case LVM_GETTOPINDEX: {
         settle();
@@ -155,10 +163,11 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
     }
     case LVM_GETORIGIN:
         settle();
-        if (!lparam || !shows_icons())
-            return false;
-        *ws_record<WsPoint>(lparam) = scroll_origin();
-        return true;
+        if (auto* origin = shows_icons() ? ws_record<WsPoint>(lparam) : nullptr) {
+            *origin = scroll_origin();
+            return true;
+        }
+        return false;
     case LVM_ENSUREVISIBLE:
         settle();
         if (exists(index))
@@ -169,13 +178,17 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
     case LVM_GETITEMRECT:
     case LVM_GETITEMPOSITION:
         settle();
-        if (!lparam || !exists(index))
+        if (!exists(index))
             return false;
         if (message.number == LVM_GETITEMRECT)
-            *ws_record<WsRect>(lparam) = to_client(item_rect(index));
-        else
-            *ws_record<WsPoint>(lparam) = item_rect(index).origin();
-        return true;
+            return ws_take<WsRect>(lparam, [&](auto& rect) {
+                rect = to_client(item_rect(index));
+                return true;
+            });
+        return ws_take<WsPoint>(lparam, [&](auto& point) {
+            point = item_rect(index).origin();
+            return true;
+        });
     }
     return std::nullopt;
 }
@@ -216,7 +229,7 @@ std::u16string WsListView::text_of(int32_t item, int32_t sub_item) const {
                                         .sub_item = sub_item,
                                         .text = {buffer, WS_ASKED_TEXT_UNITS},
                                         .data = items_[item].data}};
-    notify(LVN_GETDISPINFO, record.head);
+    notify(LVN_GETDISPINFO, record);
     buffer[WS_ASKED_TEXT_UNITS - 1] = 0;
     return std::u16string(record.item.text.view());
 }
@@ -225,7 +238,7 @@ intptr_t WsListView::notify_item(int32_t code, WsListNotify record) const {
     if (exists(record.item))
         record.data = items_[record.item].data;
     record.point = as_told(record.point);
-    return notify(code, record.head);
+    return notify(code, record);
 }
 
 bool WsListView::get_item(WsListItem& into) const {
@@ -417,11 +430,11 @@ void WsListView::delete_all() {
     }
 }
 
-bool WsListView::sort(WsItemCompare compare, uintptr_t context) {
+bool WsListView::sort(const WsListSort& how) {
     std::vector<uintptr_t> data;
     for (const Item& item : items_)
         data.push_back(item.data);
-    const auto order = ws_sorted_order(data, compare, context, revision_);
+    const auto order = ws_sorted_order(data, how.compare, how.context, revision_);
     if (!order)
         return false;
 

@@ -66,7 +66,7 @@ enum WsListViewMessage : uint32_t {
     LVM_UPDATE = 0x102A,
     LVM_SETITEMSTATE = 0x102B,      // wparam: may be -1 for all; lparam: WsListItem
     LVM_GETITEMSTATE = 0x102C,      // lparam: the mask
-    LVM_SORTITEMS = 0x1030,         // wparam: the context; lparam: a WsItemCompare
+    LVM_SORTITEMS = 0x1030,         // lparam: WsListSort
     LVM_SETITEMPOSITION32 = 0x1031, // lparam: a WsPoint
     LVM_GETSELECTEDCOUNT = 0x1032,
     LVM_SETEXTENDEDLISTVIEWSTYLE = 0x1036, // wparam: the mask, 0 for all; lparam: the bits
@@ -139,6 +139,11 @@ constexpr uint32_t LVHT_NOWHERE = 0x1;
 constexpr uint32_t LVHT_ONITEMICON = 0x2;
 constexpr uint32_t LVHT_ONITEMLABEL = 0x4;
 constexpr uint32_t LVHT_ONITEMSTATEICON = 0x8;
+
+struct WsListSort {
+    WsItemCompare compare = nullptr;
+    uintptr_t context = 0;
+};
 
 struct WsListHit {
     WsPoint point = {}; // in the client area

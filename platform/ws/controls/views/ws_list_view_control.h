@@ -53,7 +53,7 @@ class WsListView : public WsItemView {
     void unselect_others(int32_t item);
     bool delete_item(int32_t item);
     void delete_all();
-    bool sort(WsItemCompare compare, uintptr_t context);
+    bool sort(const WsListSort& how);
     int32_t next_item(int32_t from, uint32_t flags);
     int32_t find_item(int32_t after, const WsListFind& what) const;
     void set_extended_style(uint32_t mask, uint32_t bits);

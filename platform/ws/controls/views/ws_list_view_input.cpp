@@ -228,7 +228,7 @@ WsWindow WsListView::edit_label(int32_t item) {
                                         .item = item,
                                         .text = WsTextBuffer::to_set(text.c_str()),
                                         .data = items_[item].data}};
-    if (notify(LVN_BEGINLABELEDIT, record.head))
+    if (notify(LVN_BEGINLABELEDIT, record))
         return 0;
     settle();
     item = index_of(edited_, item);
@@ -253,7 +253,7 @@ void WsListView::on_label_edited(const char16_t* text) {
                                         .item = item,
                                         .text = WsTextBuffer::to_set(text),
                                         .data = items_[item].data}};
-    if (!notify(LVN_ENDLABELEDIT, record.head) || !text)
+    if (!notify(LVN_ENDLABELEDIT, record) || !text)
         return;
     item = index_of(serial, item);
     if (item >= 0 && items_[item].label.text)

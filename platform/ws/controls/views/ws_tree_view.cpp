@@ -59,28 +59,27 @@ std::optional<intptr_t> WsTreeView::on_message(const WsMessage& message) {
     const intptr_t lparam = message.lparam;
     const auto item = static_cast<WsTreeHandle>(lparam);
     switch (message.number) {
-    case TVM_INSERTITEM: return lparam ? insert_item(*ws_record<WsTreeInsert>(lparam)) : 0;
-    case TVM_GETITEM: return lparam && get_item(*ws_record<WsTreeItem>(lparam));
-    case TVM_SETITEM: return lparam && set_item(*ws_record<WsTreeItem>(lparam));
+    case TVM_INSERTITEM:
+        return ws_take<WsTreeInsert>(lparam, [&](auto& given) { return insert_item(given); });
+    case TVM_GETITEM: return ws_take<WsTreeItem>(lparam, [&](auto& wanted) { return get_item(wanted); });
+    case TVM_SETITEM: return ws_take<WsTreeItem>(lparam, [&](auto& given) { return set_item(given); });
     case TVM_DELETEITEM: return delete_branch(item);
     case TVM_GETCOUNT: return model_.count();
     case TVM_GETNEXTITEM: return related(item, wparam);
     case TVM_EXPAND: return expand(item, wparam & TVE_TOGGLE, Telling::FirstExpansion);
     case TVM_SELECTITEM: return select_as(item, wparam);
     case TVM_ENSUREVISIBLE: return ensure_visible(item);
-    case TVM_SORTCHILDRENCB: return lparam && sort(*ws_record<WsTreeSort>(lparam), wparam);
+    case TVM_SORTCHILDRENCB: return ws_take<WsTreeSort>(lparam, [&](auto& how) { return sort(how, wparam); });
     case TVM_EDITLABEL: return edit_label(item);
     case TVM_GETEDITCONTROL: return editor();
     case TVM_GETTOOLTIPS: return tips_;
-    case TVM_HITTEST: {
-        if (!lparam)
-            return 0;
-        WsTreeHit& hit = *ws_record<WsTreeHit>(lparam);
-        hit.point = as_painted(hit.point);
-        hit_test(hit);
-        hit.point = as_told(hit.point);
-        return hit.item;
-    }
+    case TVM_HITTEST:
+        return ws_take<WsTreeHit>(lparam, [&](auto& hit) {
+            hit.point = as_painted(hit.point);
+            hit_test(hit);
+            hit.point = as_told(hit.point);
+            return hit.item;
+        });
     case TVM_GETITEMHEIGHT: settle(); return extent_.unit.height;
     case TVM_GETITEMRECT: {
         WsRect* rect = ws_record<WsRect>(lparam);
@@ -116,7 +115,7 @@ WsTreeItem WsTreeView::describe(WsTreeHandle item) {
 intptr_t WsTreeView::notify_items(int32_t code, uint32_t action, WsTreeHandle old_item, WsTreeHandle new_item,
                                   WsPoint point) {
     WsTreeNotify record = {{}, action, describe(old_item), describe(new_item), as_told(point)};
-    return notify(code, record.head);
+    return notify(code, record);
 }
 
 WsTreeView::Content WsTreeView::content_of(WsTreeHandle item) {
@@ -136,7 +135,7 @@ WsTreeView::Content WsTreeView::content_of(WsTreeHandle item) {
                                                       : selected  ? TVIF_SELECTEDIMAGE
                                                                   : TVIF_IMAGE);
     record.item.text = {buffer, WS_ASKED_TEXT_UNITS};
-    notify(TVN_GETDISPINFO, record.head);
+    notify(TVN_GETDISPINFO, record);
     buffer[WS_ASKED_TEXT_UNITS - 1] = 0;
     if (asks_text)
         content.text = record.item.text.view();

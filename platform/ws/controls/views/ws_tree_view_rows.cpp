@@ -347,7 +347,7 @@ WsWindow WsTreeView::edit_label(WsTreeHandle item) {
     const std::u16string text = content_of(item).text;
     WsTreeItemNotify record = {.item = describe(item)};
     record.item.text = WsTextBuffer::to_set(text.c_str());
-    if (notify(TVN_BEGINLABELEDIT, record.head))
+    if (notify(TVN_BEGINLABELEDIT, record))
         return 0;
     const std::optional<Parts> parts = parts_of(item);
     if (!parts || editor())
@@ -368,7 +368,7 @@ void WsTreeView::on_label_edited(const char16_t* text) {
     WsTreeItemNotify record = {.item = describe(item)};
     record.item.mask |= TVIF_TEXT;
     record.item.text = WsTextBuffer::to_set(text);
-    if (!record.item.item || !notify(TVN_ENDLABELEDIT, record.head) || !text)
+    if (!record.item.item || !notify(TVN_ENDLABELEDIT, record) || !text)
         return;
     if (Node* node = model_.find(item); node && node->text)
         node->text = text;

@@ -24,7 +24,7 @@ struct WsTextBuffer {
     int32_t receive(std::u16string_view from) const {
         if (is_callback() || capacity < 1)
             return 0;
-        return static_cast<int32_t>(ws_answer_text(from, capacity, ws_address(text)));
+        return static_cast<int32_t>(ws_copy_text(from, {text, static_cast<size_t>(capacity)}));
     }
 };
 

@@ -162,22 +162,22 @@ std::optional<intptr_t> FN_ToolBarFloatMessage(fn_toolbar& record, const WsMessa
     const FN_TOOLGROUPREF& group = groups.front();
     switch (number) {
     case WM_GETMINMAXINFO:
-        ws_record<WsMinMax>(lparam)->min_track_size = {frame_size().width + 2 * record.metrics.pad +
-                                                           record.metrics.face.width,
-                                                       frame_size().height + record.metrics.face.height};
+        if (auto* limits = ws_record<WsMinMax>(lparam))
+            limits->min_track_size = {frame_size().width + 2 * record.metrics.pad + record.metrics.face.width,
+                                      frame_size().height + record.metrics.face.height};
         return 0;
-    case WM_SIZING: {
-        WsRect& rect = *ws_record<WsRect>(lparam);
-        fit_dragged_edge(rect, wparam, FN_ToolBarFloatLayoutSize(record, *group, rect.width()));
+    case WM_SIZING:
+        if (auto* rect = ws_record<WsRect>(lparam))
+            fit_dragged_edge(*rect, wparam, FN_ToolBarFloatLayoutSize(record, *group, rect->width()));
         return 1;
-    }
     case WM_WINDOWPOSCHANGING:
-        if (WsWindowPos& pos = *ws_record<WsWindowPos>(lparam); !(pos.flags & SWP_NOSIZE))
-            pos.rect =
-                WsRect::at(pos.rect.origin(), FN_ToolBarFloatLayoutSize(record, *group, pos.rect.width()));
+        if (auto* pos = ws_record<WsWindowPos>(lparam); pos && !(pos->flags & SWP_NOSIZE))
+            pos->rect =
+                WsRect::at(pos->rect.origin(), FN_ToolBarFloatLayoutSize(record, *group, pos->rect.width()));
         break;
     case WM_WINDOWPOSCHANGED:
-        FN_ToolBarFloatPosChanged(record, group, ws_record<WsWindowPos>(lparam)->flags);
+        if (const auto* pos = ws_record<WsWindowPos>(lparam))
+            FN_ToolBarFloatPosChanged(record, group, pos->flags);
         break;
     case WM_NCHITTEST: {
         const intptr_t part = ws_default_proc(window, number, wparam, lparam);

@@ -26,8 +26,8 @@ std::optional<intptr_t> serve(fn_toolbar& record, const WsMessage& message) {
     case WM_DRAWITEM:
     case WM_MEASUREITEM: FN_ToolBarForward(message); return 1;
     case WM_NOTIFY:
-        if (message.lparam)
-            FN_ToolBarTipNotify(bar, *ws_record<WsNotify>(message.lparam));
+        if (const auto* notice = ws_record<WsNotify>(message.lparam))
+            FN_ToolBarTipNotify(bar, *notice);
         return 0;
     case WM_COMMAND:
         if (message.lparam)
@@ -61,7 +61,8 @@ intptr_t FN_ToolBarFixedWnd(WsWindow bar, uint32_t number, uintptr_t wparam, int
     if (number == WM_CREATE) {
         // The bars mirror their rows themselves, and need the mouse where they paint.
         ws_set_ex_style(bar, ws_ex_style(bar) & ~WS_EX_LAYOUTRTL);
-        ws_set_user_data(bar, ws_address(ws_record<WsCreation>(lparam)->parameter));
+        if (const auto* creation = ws_record<WsCreation>(lparam))
+            ws_set_user_data(bar, reinterpret_cast<uintptr_t>(creation->parameter));
         return 0;
     }
     const FN_TOOLBARREF record = FN_ToolBarOfBar(bar);

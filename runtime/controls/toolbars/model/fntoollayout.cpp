@@ -168,7 +168,7 @@ WsRect cut_strip(WsRect& area, FN_TOOLSIDE side, const WsRect& thickness) {
 }
 
 void tell_host(const fn_toolbar& record, const WsRect& area) {
-    const auto* host = ws_record<FN_FRAME_HOST>(ws_window_word(record.frame, 0));
+    const auto* host = reinterpret_cast<const FN_FRAME_HOST*>(ws_window_word(record.frame, 0));
     void* found = nullptr;
     if (!host || !host->object || host->object->QueryInterface(IKX_ClientArea::IID, &found) < 0 || !found)
         return;

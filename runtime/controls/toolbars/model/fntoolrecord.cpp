@@ -80,7 +80,7 @@ FN_TOOLBARREF FN_ToolBarInit(COB_THIS* ctx, WsWindow window, int32_t bottom_rese
 
 FN_TOOLBARREF FN_ToolBarInitForMenuPainter(WsWindow window) {
     FN_TOOLBARREF record = new_record(0, window);
-    ws_set_user_data(window, ws_address(record.get()));
+    ws_set_user_data(window, reinterpret_cast<uintptr_t>(record.get()));
     return record;
 }
 
@@ -90,12 +90,12 @@ void FN_ToolBarUninit(fn_toolbar& record) {
     while (!record.groups.empty())
         FN_ToolGroupDestroy(record, record.groups.front()->id);
     ws_destroy_window(std::exchange(record.tooltip, 0));
-    if (ws_user_data(record.client) == static_cast<uintptr_t>(ws_address(&record)))
+    if (ws_user_data(record.client) == reinterpret_cast<uintptr_t>(&record))
         ws_set_user_data(record.client, 0);
 }
 
 FN_TOOLBARREF FN_ToolBarOfBar(WsWindow bar) {
-    auto* record = ws_record<fn_toolbar>(ws_user_data(bar));
+    auto* record = reinterpret_cast<fn_toolbar*>(ws_user_data(bar));
     return record ? record->shared_from_this() : nullptr;
 }
 

@@ -93,7 +93,7 @@ class Well : public FN_TOOLGRID {
         info->colour = FN_ToolItemGetColor(*toolbar, source.owner, source.dropdown_id).value_or(0);
         const size_t found = std::ranges::find(swatches, info->colour, &Swatch::color) - swatches.begin();
         selected = found < swatches.size() ? found : 0;
-        if (WsNotify head; tell_owner(FN_WELL_OPENS, head))
+        if (tell_owner(WsNotify{window(), id(), FN_WELL_OPENS}))
             swatches.pop_back();
 
         WsLogFont description = {.height = -FONT_HEIGHT};
@@ -134,14 +134,15 @@ class Well : public FN_TOOLGRID {
     void on_release(std::optional<size_t> cell) override {
         if (!cell)
             return;
-        FN_TOOL_COLOR_NOTIFY told = {{}, swatches[*cell].color};
+        const FN_TOOL_COLOR_NOTIFY told = {{window(), id(), FN_TOOL_COLOR_NOTIFY::CODE},
+                                           swatches[*cell].color};
         FN_ToolItemSetColor(*toolbar, source.owner, source.dropdown_id, told.color);
-        tell_owner(told.CODE, told.head);
+        tell_owner(told);
     }
 
-    intptr_t tell_owner(int32_t code, WsNotify& head) const {
-        head = {window(), id(), code};
-        return ws_send(source.owner, WM_NOTIFY, static_cast<int16_t>(id()), ws_address(&head));
+    template <class Notice>
+    intptr_t tell_owner(const Notice& notice) const {
+        return ws_send(source.owner, WM_NOTIFY, static_cast<int16_t>(id()), ws_address(&notice));
     }
 
     std::vector<Swatch> swatches = all_swatches();
