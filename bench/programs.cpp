@@ -80,6 +80,12 @@ constexpr Program PROGRAMS[] = {
     {"memo", 10'000, 97e4, "call"},
     {"digits", 200'000, 1'088'895, "digit"},
     {"hashes", 50'000, 5e4, "text"},
+    {"deliveries", 100'000, 1e5, "delivery"},
+    {"wages", 500'000, 5e5, "employee"},
+    {"imports", 400'000, 4e5, "field"},
+    {"staff", 2'000, 2e5, "employee"},
+    {"tools", 200'000, 6e5, "call"},
+    {"labels", 500'000, 5e5, "label"},
 };
 
 using Result = std::optional<int64_t>;
@@ -89,7 +95,7 @@ public:
     Engine() {
         std::vector<OB_ENTRY_SOURCE> entries;
         for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases",
-                                  KX_BENCH_FOLDER "/amounts.cases"}) {
+                                  KX_BENCH_FOLDER "/amounts.cases", KX_BENCH_FOLDER "/company.cases"}) {
             for (const Source& source : Table(table).sources)
                 entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
         }
@@ -121,8 +127,11 @@ Result run_lua(const Program& program) {
     const std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     lua_State* lua = state.get();
     luaL_openlibs(lua);
-    if (luaL_dofile(lua, KX_BENCH_FOLDER "/programs.lua") || luaL_dofile(lua, KX_BENCH_FOLDER "/amounts.lua"))
-        throw std::runtime_error(lua_tostring(lua, -1));
+    for (const char* file :
+         {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua", KX_BENCH_FOLDER "/company.lua"}) {
+        if (luaL_dofile(lua, file))
+            throw std::runtime_error(lua_tostring(lua, -1));
+    }
     if (lua_getglobal(lua, program.name) == LUA_TNIL)
         return std::nullopt;
     lua_pushinteger(lua, program.size);

@@ -71,9 +71,8 @@ const link_map* map_of(OsModule* module) {
 
 // The module in which an address lies, or null.
 const link_map* map_around(const void* address) {
-    Dl_info info;
-    void* map = nullptr;
-    return dladdr1(address, &info, &map, RTLD_DL_LINKMAP) ? static_cast<const link_map*>(map) : nullptr;
+    dl_find_object found; // dladdr would look through the module's symbols too
+    return _dl_find_object(const_cast<void*>(address), &found) ? nullptr : found.dlfo_link_map;
 }
 
 const fs::path& program_path() {

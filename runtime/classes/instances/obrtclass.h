@@ -45,6 +45,19 @@ constexpr uint32_t OB_BY_NAME = 0xFFFF; // in place of a vtable id
 // The routine came to its end, but left an exception pending.
 constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
 
+// What making and ending an instance asks of its class (obtraits.h).
+struct OB_CLASS_TRAITS {
+    uint16_t base_fields = 0; // the system's own, which come first
+    bool is_nested : 1 = false;
+    bool ignores_create : 1 = false; // Nobody has written the event, so that it needn't be fired.
+    bool ignores_destroy : 1 = false;
+    // An instance begins without a script, and so do the structures that are its fields.
+    bool is_quiet : 1 = false;
+    // Nor does it end with one, or refer to instances other than structures of its own.
+    bool is_data : 1 = false;
+    uint32_t generation = 0; // of the code, for which the others hold; 0: none
+};
+
 // Made by ob_get_runtime_class. It ends with its group: who keeps it across calls needs a KeptGroup.
 class OB_RUNTIME_CLASS : public OB_CLASS_REF {
 public:
@@ -83,6 +96,7 @@ public:
     OB_NATIVE_FUNCTION* native_functions = nullptr; // by vtable id
     uint32_t native_function_count = 0;
     std::atomic<void*> extension_class = nullptr;
+    std::atomic<OB_CLASS_TRAITS> traits = {};
 };
 
 // A call from outside the script, by slot or by name: its arguments are converted, and only public routines

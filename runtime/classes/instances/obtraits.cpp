@@ -1,6 +1,5 @@
 #include "classes/instances/obtraits.h"
 
-#include "classes/routines/obgeneration.h"
 #include "classes/types/obtype.h"
 #include "core/symbols/obconst.h"
 #include "engine/calls/rtroutine.h"
@@ -90,19 +89,19 @@ private:
 
 } // namespace
 
-const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    auto& known = rt_call_sites(ctx).traits;
-    OB_KNOWN_TRAITS& place = known[reinterpret_cast<uintptr_t>(type) / 32 % std::size(known)];
-    const auto is_outdated = [&] {
-        return place.classes_made != OB_KNOWN_TRAITS::SETTLED &&
-               place.classes_made != ob_runtime_classes_made.load(std::memory_order_relaxed);
-    };
-    if (place.type != type || place.generation != ob_code_generation() || is_outdated()) [[unlikely]] {
-        const uint64_t generation = ob_code_generation();
-        const uint64_t classes_made = ob_runtime_classes_made.load(std::memory_order_relaxed);
-        TraitsFinder finder(ctx);
-        const OB_CLASS_TRAITS traits = finder.find(type); // which can look at other classes
-        place = {type, generation, finder.is_settled() ? OB_KNOWN_TRAITS::SETTLED : classes_made, traits};
-    }
-    return place.traits;
+OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    const uint32_t generation = ob_traits_generation();
+    const uint64_t classes_made = ob_runtime_classes_made.load(std::memory_order_relaxed);
+    auto& open = rt_call_sites(ctx).open_traits;
+    OB_OPEN_TRAITS& place = open[reinterpret_cast<uintptr_t>(type) / 32 % std::size(open)];
+    if (place.type == type && place.classes_made == classes_made && place.traits.generation == generation)
+        return place.traits;
+    TraitsFinder finder(ctx);
+    OB_CLASS_TRAITS traits = finder.find(type); // which can look at other classes
+    traits.generation = generation;
+    if (finder.is_settled())
+        type->traits.store(traits, std::memory_order_relaxed);
+    else
+        place = {type, classes_made, traits};
+    return traits;
 }

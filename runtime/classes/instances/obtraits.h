@@ -2,25 +2,23 @@
 #pragma once
 
 #include "classes/instances/obrtclass.h"
+#include "classes/routines/obgeneration.h"
 
-struct OB_CLASS_TRAITS {
-    uint16_t base_fields = 0; // the system's own, which come first
-    bool is_nested = false;
-    bool ignores_create = false; // Nobody has written the event, so that it needn't be fired.
-    bool ignores_destroy = false;
-    bool is_quiet =
-        false; // An instance begins without a script, and so do the structures that are its fields.
-    bool is_data = false; // Nor does it end with one, or refer to instances other than structures of its own.
-};
+OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
 
-// What a session remembers (engine/loop/rtsites.h).
-struct OB_KNOWN_TRAITS {
+inline uint32_t ob_traits_generation() { // never 0
+    return static_cast<uint32_t>(ob_code_generation()) | 1u << 31;
+}
+
+inline OB_CLASS_TRAITS ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    const OB_CLASS_TRAITS known = type->traits.load(std::memory_order_relaxed);
+    return known.generation == ob_traits_generation() ? known : ob_find_class_traits(ctx, type);
+}
+
+// What a session remembers (engine/loop/rtsites.h) of a class whose fields are of others that aren't made
+// yet: it is good until the next one is.
+struct OB_OPEN_TRAITS {
     const OB_RUNTIME_CLASS* type;
-    uint64_t generation;
-    uint64_t classes_made; // when a field's class wasn't made yet; else SETTLED
+    uint64_t classes_made;
     OB_CLASS_TRAITS traits;
-
-    static constexpr uint64_t SETTLED = ~uint64_t{0};
 };
-
-const OB_CLASS_TRAITS& ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type); // good until the next question

@@ -12,6 +12,7 @@
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
+#include "engine/calls/rtbyname.h"
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
@@ -30,7 +31,6 @@
 #include "numbers/errors.h"
 #include "numbers/slots.h"
 
-#include <functional>
 #include <span>
 #include <vector>
 
@@ -116,7 +116,7 @@ uint32_t call_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, O
                                          ? receiver->invokeStaticAsync(type, vtable_id, count, nullptr)
                                          : type->invokeStaticAsync(ctx, instance, vtable_id, count, nullptr));
     if (is_known && runs_in_place(ctx, routine, receiver)) [[likely]] {
-        rt_remember_call_site(ctx, class_of(receiver), routine, false);
+        rt_remember_call_site(ctx, class_of(receiver), routine, RT_SITE_KIND::ByDeclaration);
         return rt_conclude_call(ctx, run_in_place(ctx, routine, instance, arguments));
     }
     return rt_conclude_call(ctx, receiver
@@ -155,41 +155,6 @@ uint32_t present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, co
             found = candidates.slot();
     }
     return found;
-}
-
-// Whether the arguments are single values of just the built-in types that the routine takes by value. For
-// those a search by name finds it again, and there is nothing to convert.
-bool has_declared_types(const RT_ROUTINE& routine, const RT_ARGUMENTS& arguments, auto value_of) {
-    const OB_PROTOTYPE& prototype = routine.prototype();
-    if (arguments.count != prototype.argument_count())
-        return false;
-    for (uint32_t i = 0; i < arguments.count; ++i) {
-        const OB_ARGUMENT& parameter = ob_proto_arguments(routine.group, &prototype)[i];
-        const OBDATA* argument = value_of(rt_argument(arguments, i));
-        if (!argument || parameter.passing() != OB_BY_VALUE || parameter.is_array() ||
-            ob_is_class_type(parameter.type) || argument->type != parameter.type ||
-            argument->flags & (OB_IS_ARRAY | OB_REFERENCE))
-            return false;
-    }
-    return true;
-}
-
-// The first time that the instruction meets an instance of the class.
-void remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance, const char16_t* name,
-                      bool is_event, uint32_t count) {
-    if (!type || !instance->is_local || rt_find_call_site(ctx, class_of(instance)))
-        return;
-    const RT_ARGUMENTS arguments = rt_stacked_arguments(ctx, count);
-    RT_FOUND_ROUTINE found;
-    RT_ROUTINE routine;
-    const auto value_of = [ctx](const OBDATA* argument) {
-        return rt_argument_cell(ctx, argument);
-    };
-    const bool stays = rt_find_routine_for_values(ctx, *type, name, is_event, arguments, &found) &&
-                       rt_routine_in_slot(ctx, type, found.search.vtable_id, &routine) &&
-                       routine.is_script() && !routine.lacks_script() &&
-                       has_declared_types(routine, arguments, value_of);
-    rt_remember_call_site(ctx, class_of(instance), stays ? routine : RT_ROUTINE{}, true);
 }
 
 // An OLE object has members that no class declares.
@@ -276,9 +241,9 @@ uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status) {
 bool rt_suits_site(COB_THIS* ctx, const RT_CALL_SITE& site, uint32_t count) {
     if (!site.routine.entry || !runs_in_place(ctx, site.routine, nullptr))
         return false;
-    return site.is_by_types
-               ? has_declared_types(site.routine, rt_stacked_arguments(ctx, count), std::identity())
-               : lend_arguments(ctx, site.routine, count);
+    return site.kind == RT_SITE_KIND::ByDeclaration
+               ? lend_arguments(ctx, site.routine, count)
+               : rt_fit_arguments(ctx, site, ctx->stack_top - count, count);
 }
 
 uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instance, uint32_t count) {
@@ -364,7 +329,7 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
     const bool is_optional = flags & RT_CALL_OPTIONAL;
     const bool has_mark = *name == u'+';
     if (!(flags & RT_CALL_POSTED))
-        remember_by_name(ctx, type, instance, name + has_mark, is_optional || has_mark, count);
+        rt_remember_by_name(ctx, type, instance, name + has_mark, is_optional || has_mark, count);
     if (looks_up) {
         RT_FOUND_ROUTINE found;
         const bool exists = rt_find_routine_for_values(ctx, *type, name + has_mark, is_optional || has_mark,

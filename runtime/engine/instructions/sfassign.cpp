@@ -248,9 +248,10 @@ uint32_t assign_instance(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
             return ot_assign_ref_obinst(ctx, target, value.instance, value.is_null(), value.type) || !CHECKED;
         else if (!target->is_object() && !ot_is_any(target) && target != &sf_slot(ctx, 2)->node) [[unlikely]]
             return sf_refuse(ctx, nullptr, nullptr);
-        else if constexpr (CHECKED)
+        else if (CHECKED || operands[0] != SF_DIRECT) // the cell may stand for a packet
             return ot_assign_lvalue_class_value(ctx, target, value.instance, value.is_null(),
-                                                sf_slot(ctx, 2)->node.slot.group);
+                                                sf_slot(ctx, 2)->node.slot.group) ||
+                   !CHECKED;
         else
             return ot_assign_lvalue_obinst(ctx, target, value.instance, value.is_null());
     });

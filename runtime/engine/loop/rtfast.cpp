@@ -8,6 +8,7 @@
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
 #include "core/values/ottext.h"
+#include "engine/calls/rtbyname.h"
 #include "engine/calls/rtcall.h"
 #include "engine/debugger/rtdbging.h"
 #include "engine/errors/rterror.h"
@@ -420,7 +421,9 @@ struct Machine {
         forget();
         return next(done);
     }
-    RT_INLINE bool join() { return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b())); }
+    RT_INLINE bool join() {
+        return ended(rt_join_texts(ctx, slot(step->c), text_a(), text_b(), step->store.is_joined_again));
+    }
     RT_INLINE bool take_first_unit() {
         return ended(rt_take_first_unit(ctx, slot(step->c), text_a(), step->b.offset));
     }
@@ -595,7 +598,16 @@ struct Machine {
     // Elements of decimals take the array's scale when they become targets.
     RT_INLINE bool push_item_lvalue() { return cell(step->a)->type != OB_DEC && push_lvalue(); }
     RT_INLINE bool push_any() {
-        return holds_word(cell(step->a)) || rt_holds_text(cell(step->a)) ? push_value() : push_double();
+        const OBDATA* value = cell(step->a);
+        if (holds_word(value) || rt_holds_text(value))
+            return push_value();
+        if (const OB_OBJECT_LOCAL* instance = local_instance(value)) {
+            sf_set(slot(step->c), instance, OB_NEW_POINTER, value->type, group(step->b));
+            return next(instance->holderCount() && !instance->runtimeClass()->is_automatic);
+        }
+        return value->type == OB_DEC        ? push_decimal()
+               : value->type == OB_LONGLONG ? push_longlong()
+                                            : push_double();
     }
     RT_INLINE bool push_this() {
         OB_OBJECT_LOCAL* instance = running_instance();
@@ -813,6 +825,13 @@ struct Machine {
         block = call;
         step = callee->program->steps;
         return true;
+    }
+
+    // Of a dynamic call, which may meet others than the routine declares.
+    RT_INLINE bool fit_arguments(const RT_CALL_SITE* site) {
+        const uint32_t count = step->call_site.count;
+        return !site || site->kind != RT_SITE_KIND::ByName || !site->callee ||
+               rt_fit_arguments(ctx, *site, slot(step->b) - count, count);
     }
 
     // The function's result says that the event has run.
@@ -1190,7 +1209,7 @@ CALL_OBJECT:
     machine.forget();
     receiver = local_instance(machine.cell(machine.step->a));
     site = receiver ? machine.find_site(receiver->runtimeClass()) : nullptr;
-    if (machine.call_unseen(site, receiver)) [[likely]]
+    if (machine.fit_arguments(site) && machine.call_unseen(site, receiver)) [[likely]]
         DISPATCH;
 call:
     if (!machine.enter())

@@ -173,8 +173,9 @@ struct RT_STEP {
     };
     struct Store {
         bool consumes_a, consumes_b;
-        uint16_t depth;       // of the target's slot
-        uint32_t locals_size; // in bytes
+        uint16_t depth;               // of the target's slot
+        uint32_t locals_size;         // in bytes
+        bool is_joined_again = false; // as the left text
     };
 
     RT_ACTION action;

@@ -95,12 +95,12 @@ const RT_CALL_SITE* rt_find_call_site(const COB_THIS* ctx, const OB_RUNTIME_CLAS
 
 // An expression's block may be run for more than one class.
 void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, const RT_ROUTINE& routine,
-                           bool is_by_types) try {
+                           RT_SITE_KIND kind) try {
     if (!ctx->curr_frame || ctx->curr_frame->routine->pcode != ctx->pcode_block ||
         rt_find_call_site(ctx, receiver))
         return;
-    rt_call_sites(ctx).remember(
-        ctx, {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, is_by_types});
+    rt_call_sites(ctx).remember(ctx,
+                                {ctx->pcode_block->code + ctx->pc / 2, receiver, nullptr, routine, kind});
 } catch (const std::bad_alloc&) {
 }
 
@@ -129,6 +129,7 @@ void rt_remember_triggered(COB_THIS* ctx, const uint16_t* key, OB_OBJECT* receiv
                           rt_routine_in_slot(ctx, type, slot, &routine) && routine.is_script() &&
                           !routine.lacks_script() && !routine.prototype().argument_count() &&
                           std::ranges::count(RESULTS, routine.prototype().return_type);
-    rt_call_sites(ctx).remember(ctx, {key, type, nullptr, is_plain ? routine : RT_ROUTINE{}, false});
+    rt_call_sites(ctx).remember(
+        ctx, {key, type, nullptr, is_plain ? routine : RT_ROUTINE{}, RT_SITE_KIND::ByDeclaration});
 } catch (const std::bad_alloc&) {
 }

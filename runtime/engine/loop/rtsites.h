@@ -10,12 +10,18 @@
 #include <map>
 #include <string>
 
+enum class RT_SITE_KIND : uint8_t {
+    ByDeclaration, // The compiler has checked the arguments.
+    ByTypes,       // Found by name, among others: good for arguments of just the declared types.
+    ByName,        // The only routine of that name, so that other arguments are converted for it.
+};
+
 struct RT_CALL_SITE {
-    const uint16_t* behind;                     // the instruction
-    const OB_RUNTIME_CLASS* receiver;           // the class of the instance; null for a call without one
-    RT_CALLEE* callee;                          // of a plain script
-    RT_ROUTINE routine;                         // without an entry: it must be looked for each time
-    bool is_by_types;                           // found by name, for arguments of just the declared types
+    const uint16_t* behind;           // the instruction
+    const OB_RUNTIME_CLASS* receiver; // the class of the instance; null for a call without one
+    RT_CALLEE* callee;                // of a plain script
+    RT_ROUTINE routine;               // without an entry: it must be looked for each time
+    RT_SITE_KIND kind;
     OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
     KX_SHORT_FUNCTION short_function = nullptr;
 };
@@ -59,7 +65,7 @@ public:
     bool takes_back(RT_INNER_CALL* call); // else it is freed, since its callee has been forgotten
 
     // What ob_class_traits and rt_known_class have found.
-    OB_KNOWN_TRAITS traits[128] = {};
+    OB_OPEN_TRAITS open_traits[32] = {};
     RT_KNOWN_CLASS classes[64] = {};
     RT_NAMED_CLASS named_classes[32] = {};
 
@@ -97,7 +103,7 @@ inline CallSites& rt_call_sites(COB_THIS* ctx) {
 // Of the call instruction whose handler is running.
 const RT_CALL_SITE* rt_find_call_site(const COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver);
 void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, const RT_ROUTINE& routine,
-                           bool is_by_types);
+                           RT_SITE_KIND kind);
 
 // Of a call of TriggerEvent, under `key`: the script of the receiver's event of that name, if a plain call of
 // it does the same.

@@ -14,8 +14,17 @@
 
 namespace {
 
-// What a look at all slots tells. It has no branch for each, since a recursion leaves many.
+// Such as the receivers of the calls in progress. No slot gets at a structure through them.
+bool is_no_structure(const OBDATA& node) {
+    const bool is_target = node.slot.flags & OB_SLOT_LVALUE;
+    const OB_OBJECT_LOCAL* instance = node.is_object() && !is_target ? ob_as_local(node.instance) : nullptr;
+    return instance && !instance->runtimeClass()->is_automatic;
+}
+
+// What a look at all slots tells. It has a branch for none but instances, since a recursion leaves many.
 struct SlotSurvey {
+    static constexpr uint64_t CLASS_BITS = uint64_t{0xC000} << 16;
+
     uint64_t all = 0;    // the flags, types and marks
     uint64_t values = 0; // those of no packets
 
@@ -23,12 +32,12 @@ struct SlotSurvey {
         uint64_t form;
         std::memcpy(&form, &node.flags, sizeof form);
         all |= form;
-        values |= form & OB_REF_PACKET ? 0 : form;
+        const bool has_instance = form & CLASS_BITS && !(form & OB_REF_PACKET);
+        values |= form & OB_REF_PACKET || (has_instance && is_no_structure(node)) ? 0 : form;
     }
 
     // Perhaps a slot has borrowed a value or has an instance. OB_REF_READONLY has the bit of packets too.
     bool may_refer_to_data() const {
-        constexpr uint64_t CLASS_BITS = uint64_t{0xC000} << 16;
         constexpr uint64_t LENT = OB_BORROWED | (OB_REF_READONLY & ~OB_REF_PACKET);
         return all & LENT || values & CLASS_BITS;
     }

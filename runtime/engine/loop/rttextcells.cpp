@@ -31,15 +31,62 @@ size_t length_of(const char16_t* text) {
     return length != SIZE_MAX ? length : shr_str_length(text);
 }
 
-char16_t* joined(COB_THIS* ctx, const char16_t* left, const char16_t* right) {
-    constexpr size_t ROOM = 8; // for shr_copy_units
-    const size_t first = length_of(left), second = length_of(right) + 1;
-    auto* text = shr_alloc_array<char16_t>(ctx->heap, first + std::max(second, ROOM), ctx->lvalue_subpool);
-    if (text) {
-        shr_copy_units(text, left, first);
-        shr_copy_units(text + first, right, second);
+struct Lengths {
+    size_t left, right;
+
+    Lengths(const RT_TEXT_OPERAND& left, const RT_TEXT_OPERAND& right)
+        : left(length_of(left.cell->text)), right(length_of(right.cell->text)) {}
+
+    // In units, for write_joined.
+    size_t room() const {
+        constexpr size_t AT_ONCE = 8; // by shr_copy_units
+        return left + std::max(right + 1, AT_ONCE);
     }
+    bool fit(void* block) const { return room() * sizeof(char16_t) <= shr_block_size(block); }
+};
+
+void write_joined(char16_t* to, const char16_t* left, const char16_t* right, Lengths lengths) {
+    if (to != left)
+        shr_copy_units(to, left, lengths.left);
+    shr_copy_units(to + lengths.left, right, lengths.right + 1);
+}
+
+// Long blocks note the length of their text, which these don't know.
+constexpr size_t SHORT_BLOCK = 256;
+bool is_short_block(void* block) {
+    return shr_block_size(block) <= SHORT_BLOCK;
+}
+
+// A temporary on the left grows where it lies, if there is room for the right one. `spare` units are for the
+// next one. The operands are used up, unless there is no memory.
+char16_t* joined(COB_THIS* ctx, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right, size_t spare) {
+    const Lengths lengths(left, right);
+    char16_t* text = left.cell->text;
+    const bool grows = is_temporary(left) && is_short_block(text) && lengths.fit(text);
+    if (!grows)
+        text = shr_alloc_array<char16_t>(ctx->heap, lengths.room() + spare, ctx->lvalue_subpool);
+    if (!text)
+        return nullptr;
+    write_joined(text, left.cell->text, right.cell->text, lengths);
+    if (!grows)
+        use_up(ctx, left);
+    use_up(ctx, right);
     return text;
+}
+
+// Into the block that the target has. Neither operand may lie there.
+bool overwrite_with_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right) {
+    if (!target->text || !rt_owns_data(target) || !is_short_block(target->text) ||
+        left.cell->text == target->text || right.cell->text == target->text)
+        return false;
+    const Lengths lengths(left, right);
+    if (!lengths.fit(target->text))
+        return false;
+    write_joined(target->text, left.cell->text, right.cell->text, lengths);
+    rt_set_flags(target, target->flags & ~OB_NULL);
+    use_up(ctx, left);
+    use_up(ctx, right);
+    return true;
 }
 
 void replace(COB_THIS* ctx, OBDATA* target, char16_t* text) {
@@ -81,7 +128,6 @@ bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borro
 
 // A short block is used again. A long one would keep too much.
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
-    constexpr size_t SHORT_BLOCK = 256;
     const size_t room = target->text && rt_owns_data(target) ? shr_block_size(target->text) : 0;
     if (room <= SHORT_BLOCK && shr_copy_short_text(target->text, room, text)) {
         rt_set_flags(target, target->flags & ~OB_NULL);
@@ -175,14 +221,14 @@ bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND te
     return true;
 }
 
-bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right) {
+bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
+                   bool is_joined_again) {
+    constexpr size_t SPARE = 32;
     char16_t* text = rt_holds_text(left.cell) && rt_holds_text(right.cell)
-                         ? joined(ctx, left.cell->text, right.cell->text)
+                         ? joined(ctx, left, right, is_joined_again ? SPARE : 0)
                          : nullptr;
     if (!text)
         return false;
-    use_up(ctx, left);
-    use_up(ctx, right);
     sf_set(result, text, OB_NEW_POINTER, OB_STRING);
     return true;
 }
@@ -195,13 +241,13 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
     if (left.cell->text == target->text && right.cell->text != target->text && rt_owns_data(target)) {
         if (!ot_append_text(ctx, &target->text, right.cell->text))
             return false;
-    } else if (char16_t* text = joined(ctx, left.cell->text, right.cell->text)) {
-        use_up(ctx, left);
+        use_up(ctx, right);
+    } else if (!overwrite_with_joined(ctx, target, left, right)) {
+        char16_t* text = joined(ctx, left, right, 0);
+        if (!text)
+            return false;
         replace(ctx, target, text);
-    } else {
-        return false;
     }
-    use_up(ctx, right);
     return true;
 }
 

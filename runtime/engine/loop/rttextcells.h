@@ -64,7 +64,9 @@ bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
 bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
 // As an OB_INT or an OB_CHAR.
 bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text, uint16_t type);
-bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right);
+// The result gets room to grow where it is the left text of another join.
+bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
+                   bool is_joined_again);
 
 // Where the left text is the target's own, it grows in its place.
 bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,

@@ -123,6 +123,10 @@ private:
         case SM_GT_ULONG: return compare_unsigned(LT, SWAPPED);
         case SM_GE_ULONG: return compare_unsigned(LE, SWAPPED);
         case SM_MOD_ULONG: return take_unsigned_remainder();
+        case SM_CNV_INT_TO_ULONG:
+            return value(word[1]).where != Value::LITERAL && convert(word[1], INT, LONG) && retype(OB_ULONG, word[1]);
+        case SM_CNV_ULONG_TO_LONGLONG: return convert_to_wide(word[1], LONG, LONGLONG);
+        case SM_CNV_LONGLONG_TO_ULONG: return convert_wide(word[1], LONGLONG, LONG) && retype(OB_ULONG, word[1]);
         case SM_CNV_LONG_TO_ULONG: return reinterpret(word[1], OB_ULONG);
         case SM_CNV_ULONG_TO_LONG: return reinterpret(word[1], OB_LONG);
 
@@ -465,8 +469,8 @@ private:
     }
 
     // The accumulated number is of that type, which has the same size.
-    bool retype(uint16_t code) {
-        value(1).type = code;
+    bool retype(uint16_t code, uint32_t below_top = 1) {
+        value(below_top).type = code;
         return true;
     }
 
@@ -728,7 +732,18 @@ private:
         for (uint32_t index = left; index-- > 0;)
             keep_promise(index);
         add_text_step(JOIN, value(2), value(1), *drop, slot_at(left), left);
+        steps_.back().store.is_joined_again = is_joined_again(left, drop->end);
         return finish();
+    }
+
+    // Whether the text in that slot is the left one of a join further on.
+    bool is_joined_again(uint32_t index, uint32_t from) {
+        for (uint32_t pc = from; joinable(pc) && place(pc).is_reached && place(pc).depth > index;
+             pc = behind(pc)) {
+            if (place(pc).depth == index + 2 && instruction(pc, {SM_CAT_STRING}))
+                return true;
+        }
+        return false;
     }
 
     // The four instructions of `s += x`.
@@ -1026,7 +1041,7 @@ private:
         if (may_promise_packet())
             return field(PUSH_LVALUE) && promise_packet(ENDING_PACKET);
         const uint32_t taker = taker_of(size() - 2);
-        if (!stores_plainly(taker))
+        if (!stores_plainly(taker) && !stores_instance(taker))
             return false;
         if (!value(2).is_promised(PUSH_THIS))
             return held_field();
@@ -1041,6 +1056,11 @@ private:
                            {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
                             SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE, SM_ASSIGN_DEC,
                             SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC, SM_ASSIGN_LONGLONG, SM_ADDASSIGN_LONGLONG});
+    }
+
+    // The handler does what the packet would: it checks the class, and copies a structure.
+    bool stores_instance(uint32_t pc) const {
+        return instruction(pc, {SM_ASSIGN_OBINST, SM_ASSIGN_ANCESTOR});
     }
 
     // What an argument refers to can wait on the stack without the packet, too.
@@ -1077,9 +1097,7 @@ private:
     // a packet: nothing before may free the array. Else the code's end.
     uint32_t item_can_wait_for(uint32_t index, uint32_t from) {
         const uint32_t taker = taker_of(index, from);
-        const bool is_plain =
-            stores_plainly(taker) || instruction(taker, {SM_ASSIGN_OBINST, SM_ASSIGN_ANCESTOR});
-        if (!is_plain || !stack_[index].is_promised(PUSH_THIS))
+        if (!(stores_plainly(taker) || stores_instance(taker)) || !stack_[index].is_promised(PUSH_THIS))
             return block_->code_size;
         for (uint32_t pc = from; pc < taker; pc = behind(pc)) {
             if (!rt_leaves_arrays_alone(block_->code[pc / 2]))
@@ -1104,6 +1122,7 @@ private:
         case SM_INDEX_ANY:
         case SM_INDEX_ERR_CHK_ANY: how = PUSH_ANY; break;
         case SM_INDEX_LV:
+        case SM_INDEX_RP:
         case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
         default: return false;
         }
@@ -1111,6 +1130,8 @@ private:
                                                SM_INDEX_ANY}); // as if it were a target
         subscripts.grows = how == PUSH_ITEM_LVALUE || reads_on;
         const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
+        if (word[0] == SM_INDEX_RP && !may_promise_packet())
+            return false;
         const uint32_t first = size() - (is_of_field ? 3 : 2);
         if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) { // a replay would measure the grown array
             const std::vector<Value> field(stack_.begin() + first, stack_.end() - 1);
@@ -1133,7 +1154,7 @@ private:
         value(1) = {Value::IN_CELL, found_at(first), how};
         if (waits_for < block_->code_size)
             direct_stores_.insert(waits_for);
-        else if (is_of_field)
+        else if (is_of_field || word[0] == SM_INDEX_RP)
             promise_packet(ENDING_PACKET);
         next_ = behind(pc);
         if (how == PUSH_ITEM_LVALUE &&
