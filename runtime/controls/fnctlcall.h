@@ -18,11 +18,6 @@ constexpr int16_t fn_status(bool done) {
 }
 constexpr int16_t FN_FAILED = fn_status(false);
 
-inline bool fn_is_of_kind(WsWindow window, FN_WNDKIND kind) {
-    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
-    return info && info->kind == kind;
-}
-
 template <class Result, class... Parameters>
 uint32_t fn_run_control(COB_THIS* ctx, const auto& body) {
     return fn_call(ctx, [&](FnThis self, Parameters... arguments) -> FnNullable<Result> {

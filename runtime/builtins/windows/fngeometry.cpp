@@ -17,7 +17,7 @@
 namespace {
 
 bool is_docking_client(const FN_CTLDATA& ctl) {
-    return ctl.is(classes::mdiclient) && fn_is_of_kind(ws_parent(ctl.hwnd), FN_WNDKIND::DockingFrame);
+    return ctl.is(classes::mdiclient) && FN_IsOfKind(ws_parent(ctl.hwnd), FN_WNDKIND::DockingFrame);
 }
 
 // --- Place and size ----------------------------------------------------------------------------------------
@@ -47,7 +47,7 @@ void fit_contents(FN_CTLDATA& ctl) {
 
 void resize_window(FN_CTLDATA& ctl, WsSize size) {
     const WsWindow parent = ws_parent(ctl.hwnd);
-    const bool repainted = fn_is_of_kind(parent, FN_WNDKIND::DockableSheet) && uis_dock_resize_child(parent);
+    const bool repainted = FN_IsOfKind(parent, FN_WNDKIND::DockableSheet) && uis_dock_resize_child(parent);
     ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     if (!ctl.alive() || ctl.is(classes::window))
         return;

@@ -13,7 +13,7 @@ using Window = FnObject<classes::window>;
 
 // A sheet of that kind stands for its frame.
 WsWindow frame_for(FN_CTLDATA& window, FN_WNDKIND kind) {
-    const FN_CTLREF frame = fn_is_of_kind(window.hwnd, kind) ? FN_SheetFrame(window) : nullptr;
+    const FN_CTLREF frame = FN_IsOfKind(window.hwnd, kind) ? FN_SheetFrame(window) : nullptr;
     return frame ? frame->hwnd : window.hwnd;
 }
 
@@ -39,7 +39,7 @@ void layer(WsWindow client) {
 
 int16_t arrange_sheets(FN_CTLDATA& window, enums::arrangetypes arrangement) {
     const WsWindow frame = frame_for(window, Sheet);
-    if (!fn_is_of_kind(frame, Frame))
+    if (!FN_IsOfKind(frame, Frame))
         return fn_status(false);
     const WsWindow client = FN_FrameClient(frame);
     switch (arrangement) {
@@ -55,7 +55,7 @@ int16_t arrange_sheets(FN_CTLDATA& window, enums::arrangetypes arrangement) {
 }
 
 Window first_sheet(FN_CTLDATA& window) {
-    if (const WsWindow frame = frame_for(window, Sheet); fn_is_of_kind(frame, Frame))
+    if (const WsWindow frame = frame_for(window, Sheet); FN_IsOfKind(frame, Frame))
         return object_of(ws_first_child(FN_FrameClient(frame)));
     return object_of(uis_dock_first_sheet(frame_for(window, DockableSheet)));
 }
@@ -64,7 +64,7 @@ Window next_sheet(FN_CTLDATA& window, OB_OBJECT* object) {
     const FN_CTLREF sheet = FN_ActObjFromInstance(window.context, object);
     if (!sheet)
         return {};
-    if (fn_is_of_kind(sheet->hwnd, Sheet) && fn_is_of_kind(frame_for(window, Sheet), Frame))
+    if (FN_IsOfKind(sheet->hwnd, Sheet) && FN_IsOfKind(frame_for(window, Sheet), Frame))
         return object_of(ws_next_sibling(sheet->hwnd));
     return object_of(uis_dock_next_sheet(sheet->hwnd));
 }

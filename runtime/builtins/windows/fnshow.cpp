@@ -49,7 +49,7 @@ bool show_or_hide(COB_THIS* ctx, OB_OBJECT* object, bool visible) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, object);
     if (!ctl)
         return FN_MenuShowOrHide(ctx, object, visible);
-    if (fn_is_of_kind(ctl->hwnd, FN_WNDKIND::Sheet) ||
+    if (FN_IsOfKind(ctl->hwnd, FN_WNDKIND::Sheet) ||
         (ctl->is(classes::olecustomcontrol) && KXROI_ControlGetInvisibleAtRuntime(*ctl)))
         return false;
     if (!FN_IsDrawObject(*ctl))
@@ -77,7 +77,7 @@ int16_t set_focus(FN_CTLDATA& ctl) {
     const WsWindow window = ctl.is(classes::window) ? ctl.hwnd : ctl.owner;
     if (window != ctl.hwnd && !ws_can_focus(window))
         FN_SetRememberedControl(ctl.hwnd);
-    else if (fn_is_of_kind(ctl.hwnd, FN_WNDKIND::DockableSheet))
+    else if (FN_IsOfKind(ctl.hwnd, FN_WNDKIND::DockableSheet))
         uis_dock_set_focus(ctl.hwnd);
     else
         ws_set_focus(ctl.hwnd);

@@ -22,16 +22,11 @@ static void store_text(FN_CTLDATA& ctl, uint32_t field, const std::u16string& te
         ctl.fields().set_text(field, text);
 }
 
-static bool is_of_kind(FN_CTLDATA& ctl, FN_WNDKIND kind) {
-    const FN_WNDINFO* info = FN_WindowInfo(ctl);
-    return info && info->kind == kind;
-}
-
 // The window from whose client area the position counts; 0 is the screen.
 static WsWindow reference_window(FN_CTLDATA& ctl) {
     if (!(ws_style(ctl.hwnd) & WS_CHILD))
         return 0;
-    const bool is_docked = is_of_kind(ctl, FN_WNDKIND::DockableSheet) &&
+    const bool is_docked = FN_IsOfKind(ctl.hwnd, FN_WNDKIND::DockableSheet) &&
                            uis_dock_window_state(ctl.hwnd) != UisDockState::Floating;
     return is_docked ? uis_dock_get_manager(ctl.hwnd) : ws_parent(ctl.hwnd);
 }

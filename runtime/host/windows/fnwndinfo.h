@@ -77,3 +77,7 @@ inline bool FN_IsHosted(WsWindow window) {
 // a script.
 FN_WNDINFO* FN_WindowInfo(FN_CTLDATA& ctl);
 FN_WNDINFO* FN_ActObjWindowInfo(WsWindow window);
+inline bool FN_IsOfKind(WsWindow window, FN_WNDKIND kind) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    return info && info->kind == kind;
+}
