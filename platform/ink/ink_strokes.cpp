@@ -1,12 +1,13 @@
 #include "ink/ink_strokes.h"
 
 #include "ws/draw/ws_draw.h"
+#include "ws/ws_screen.h"
 
 #include <cmath>
 
 namespace {
 
-constexpr double HUNDREDTHS_PER_PIXEL = 2540.0 / 96;
+constexpr double HUNDREDTHS_PER_PIXEL = 2540.0 / WS_DENSITY_DOWN;
 constexpr int32_t USUAL_WIDTH = 53;
 constexpr int32_t TAP_SIZE = 3;      // A pen that strays no further has only tapped.
 constexpr int32_t SHORTEST_LEG = 12; // of a gesture

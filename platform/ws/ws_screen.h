@@ -3,9 +3,17 @@
 
 #include "ws/ws_geometry.h"
 
-// Pixels per logical inch.
+// Pixels per inch, on every screen. Dense ones show a pixel as several dots (draw/ws_scale.h).
 constexpr int32_t WS_DENSITY_ACROSS = 96;
 constexpr int32_t WS_DENSITY_DOWN = 96;
+
+// Sizes of fonts are given in points. The sign stays, and parts of a pixel are rounded.
+constexpr int32_t WS_POINTS_PER_INCH = 72;
+constexpr int32_t ws_points_to_pixels(int32_t points) {
+    const int64_t scaled = int64_t{points} * WS_DENSITY_DOWN;
+    constexpr int32_t HALF = WS_POINTS_PER_INCH / 2;
+    return static_cast<int32_t>((scaled + (points < 0 ? -HALF : HALF)) / WS_POINTS_PER_INCH);
+}
 
 // The first five are the width of one side.
 constexpr int32_t WS_SIZING_FRAME = 4;

@@ -40,6 +40,9 @@ public:
     // is none, the loop gives up, as it does without a user.
     void when_waiting(std::function<void()> step);
 
+    // The user chooses another density. Pictures are then of so many dots; all points stay in pixels.
+    void set_density(int32_t dots_per_inch);
+
     // --- Output --------------------------------------------------------------------------------------------
 
     WsSurface screen() const;              // all windows as they were last shown, over the desktop's colour

@@ -125,6 +125,16 @@ TEST_F(Display, ShowsPicturesAndRepaintsThemUnasked) {
     EXPECT_EQ(desktop.color_at({110, 120}), BLUE);
 }
 
+TEST_F(Display, FollowsTheDensityOfTheDesktopsSettings) {
+    EXPECT_TRUE(display->scale().is_one());
+    for (const auto& [setting, factor] :
+         {std::pair{"Xft.dpi: 144", 1.5}, {"*dpi: 192", 2}, {"Xft.dpi:", 1}}) {
+        desktop.shell("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER '" + std::string(setting) +
+                      "'");
+        EXPECT_TRUE(eventually([&] { return display->scale().factor() == factor; })) << setting;
+    }
+}
+
 TEST_F(Display, KeysBringTheirNumbersAndText) {
     desktop.type("aé漢");
     desktop.press("dead_circumflex o shift+Tab ctrl+c alt+f exclam Prior KP_Enter F10");

@@ -14,8 +14,6 @@
 namespace rbe {
 namespace {
 
-constexpr int32_t PIXELS_PER_INCH = 96;
-
 class Printout;
 
 struct PrintState {
@@ -74,9 +72,9 @@ private:
             return false;
         if (pages_ && object_.stamp() == stamp_)
             return true;
-        if (room_at(PIXELS_PER_INCH).width() <= 0 || room_at(PIXELS_PER_INCH).height() <= 0)
+        if (room_at(WS_DENSITY_DOWN).width() <= 0 || room_at(WS_DENSITY_DOWN).height() <= 0)
             return false;
-        cut(PIXELS_PER_INCH);
+        cut(WS_DENSITY_DOWN);
         shrink_to_fit();
         stamp_ = object_.stamp();
         return true;
@@ -93,14 +91,14 @@ private:
 
     // Columns that are only a little too wide are printed smaller, and not on twice the paper.
     void shrink_to_fit() {
-        constexpr int32_t MOST_PIXELS_PER_INCH = PIXELS_PER_INCH * 5 / 4;
+        constexpr int32_t MOST_PIXELS_PER_INCH = WS_DENSITY_DOWN * 5 / 4;
         const auto fits = [&, width = pages_->columns_width()](int32_t density) {
             return room_at(density).width() >= width;
         };
-        int32_t density = PIXELS_PER_INCH;
+        int32_t density = WS_DENSITY_DOWN;
         while (density < MOST_PIXELS_PER_INCH && !fits(density))
             density++;
-        if (density > PIXELS_PER_INCH && fits(density))
+        if (density > WS_DENSITY_DOWN && fits(density))
             cut(density);
     }
 
@@ -115,7 +113,7 @@ private:
     Object& object_;
     const ShrPrintJob job_;
     std::optional<Pages> pages_;
-    int32_t density_ = PIXELS_PER_INCH;
+    int32_t density_ = WS_DENSITY_DOWN;
     Object::Stamp stamp_;
     int32_t done_ = 0, printed_ = 0;
     bool failed_ = false;

@@ -22,7 +22,7 @@ void show(const Graph& graph, WsDc dc, const WsRect& rect) {
         FN_PaintBackdrop(graph.description.window, dc);
     if (graph.transparency <= 0)
         return graph.draw(dc, rect);
-    const WsOffscreen front(rect.size());
+    const WsOffscreen front(rect.size(), dc);
     const WsRect whole = WsRect::of(rect.size());
     ws_copy_bits(front.dc(), whole, dc, rect.origin());
     graph.draw(front.dc(), whole);

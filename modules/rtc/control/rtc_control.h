@@ -184,7 +184,7 @@ private:
     void on_mouse_move(const WsMouseEvent& event) override;
     WsCursor cursor_at(WsPoint point) const override;
 
-    Typesetter screen_{SCREEN_DENSITY};
+    Typesetter screen_{WS_DENSITY_DOWN};
     Typesetter printer_{PAPER_DENSITY};
     ByBand<Story> stories_ = {{Story(screen_), Story(screen_), Story(screen_)}};
     Paper paper_;

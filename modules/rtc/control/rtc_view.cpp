@@ -256,7 +256,7 @@ void Control::paint(WsPainter& painter) {
     };
     if (options.transparency <= 0)
         return paint_content(painter);
-    const WsOffscreen front(client_rect().size());
+    const WsOffscreen front(client_rect().size(), painter.dc());
     paint_content(WsPainter(front.dc()));
     FN_PaintBackdrop(window(), painter.dc());
     ws_blend_bits(painter.dc(), client_rect(), front.dc(), client_rect(), FN_Opacity(options.transparency));

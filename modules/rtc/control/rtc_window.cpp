@@ -75,7 +75,7 @@ bool Control::on_create(const WsCreation& creation) {
 // The font is that of text which has none of its own yet.
 void Control::on_font_changed() {
     WsLogFont description = ws_font_description(font());
-    description.height = rescale(description.height, SCREEN_DENSITY, HALF_POINTS_PER_INCH / 2);
+    description.height = rescale(description.height, WS_DENSITY_DOWN, WS_POINTS_PER_INCH);
     base_style_ = style_of(description);
     Step step = {{}, band_, selection()};
     for (const RtcBand band : BANDS) {

@@ -19,7 +19,7 @@ std::optional<Picture> Picture::from_bytes(std::string bytes) {
         return std::nullopt;
     const WsSize pixels = image->own_size();
     const int32_t density =
-        std::max(SCREEN_DENSITY, std::max(pixels.width, pixels.height) * INCH / FARTHEST + 1);
+        std::max(WS_DENSITY_DOWN, std::max(pixels.width, pixels.height) * INCH / FARTHEST + 1);
     Picture picture = {std::move(bytes),
                        *image,
                        {rescale(pixels.width, density, INCH), rescale(pixels.height, density, INCH)}};

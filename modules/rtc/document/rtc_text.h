@@ -5,6 +5,7 @@
 #include "rtc/rtc.h"
 #include "ws/draw/ws_font.h"
 #include "ws/draw/ws_picture.h"
+#include "ws/ws_screen.h"
 
 #include <variant>
 
@@ -13,7 +14,6 @@ namespace rtc {
 constexpr int32_t INCH = 1000;
 constexpr int32_t FARTHEST = 24 * INCH; // No paper, margin or picture is larger.
 constexpr int32_t HALF_POINTS_PER_INCH = 144;
-constexpr int32_t SCREEN_DENSITY = 96; // pixels to the inch
 
 constexpr std::u16string_view PARAGRAPH_END = u"\r\n";
 constexpr char16_t INSET_CHARACTER = u'\uFFFC';

@@ -70,8 +70,8 @@ std::optional<WsColor> color_of(std::string text) {
 
 // The distance that a length of a page stands for, within text of that size.
 std::optional<int32_t> distance_of(std::string_view text, int32_t half_points) {
-    const std::pair<std::string_view, double> UNITS[] = {{"", SCREEN_DENSITY},
-                                                         {"px", SCREEN_DENSITY},
+    const std::pair<std::string_view, double> UNITS[] = {{"", WS_DENSITY_DOWN},
+                                                         {"px", WS_DENSITY_DOWN},
                                                          {"pt", 72},
                                                          {"in", 1},
                                                          {"cm", 2.54},

@@ -223,7 +223,8 @@ WsWindow ws_set_focus(WsWindow window) {
 void ws_set_caret_rect(WsWindow window, const WsRect& rect) {
     ws_with(window, [&](Record& record) {
         if (const Record& top = ws_root(record); top.displayed)
-            ws_display()->set_caret(top.handle, rect.moved(ws_screen_client(record).origin()));
+            ws_display()->set_caret(
+                top.handle, ws_display_scale().to_dots(rect.moved(ws_screen_client(record).origin())));
     });
 }
 
@@ -276,6 +277,7 @@ WsCursor ws_set_cursor(WsCursor cursor) {
     const auto lock = ws_lock();
     const WsCursor before = std::exchange(ws_shared().cursor, cursor);
     if (cursor != before && ws_display())
-        ws_display()->set_cursor(ws_cursor_shape(cursor).value_or(WsCursorShape{IDC_ARROW}));
+        ws_display()->set_cursor(
+            ws_cursor_shape(cursor, ws_display_scale()).value_or(WsCursorShape{IDC_ARROW}));
     return before;
 }

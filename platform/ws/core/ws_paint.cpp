@@ -179,12 +179,11 @@ void scroll_pixels(Record& window, const WsRect& area, WsPoint by) {
 
     const Record& top = ws_root(window);
     const WsRegion targets = good.moved(-top.rect.origin());
-    const WsPixelLock pixels;
-    const WsRect from = targets.bounds().moved(-by);
-    const WsSurface before = top.surface->part(from);
-    for (const WsRect& target : targets.rects())
-        top.surface->copy(target.origin(), before, target.moved(-by - from.origin()));
-    top.surface->damage(targets.bounds());
+    {
+        const WsPixelLock pixels;
+        if (!top.surface->scroll(targets, by))
+            good.clear();
+    }
 
     WsRegion uncovered = scrolled;
     uncovered.subtract(good);

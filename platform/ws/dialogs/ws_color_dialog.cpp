@@ -232,7 +232,7 @@ private:
         WsSurface field(SHADES.size());
         for (int32_t y = 0; y < SHADES.height(); ++y) {
             const double down = y / (SHADES.height() - 1.0);
-            painter.horizontal_line(HUES.left, HUES.right, HUES.top + y, Shade{down, 1, 1}.color());
+            painter.fill({HUES.left, HUES.top + y, HUES.right, HUES.top + y + 1}, Shade{down, 1, 1}.color());
             for (int32_t x = 0; x < SHADES.width(); ++x)
                 field.row(y)[x] = ws_pixel(Shade{shade_.hue, x / (SHADES.width() - 1.0), 1 - down}.color());
         }

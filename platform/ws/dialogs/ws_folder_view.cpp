@@ -23,28 +23,31 @@ constexpr int32_t SIZE_COLUMN = 90;
 constexpr int32_t MODIFIED_COLUMN = 124;
 constexpr int64_t KILOBYTE = 1024;
 
-// The shape is drawn in white on black, and its brightness becomes the colour's opacity.
-WsSurface image_of(const WsPath& shape, WsColor color, bool filled) {
-    const WsOffscreen paper(IMAGE_SIZE);
+// The shape, which is made for the usual size, is drawn in white on black, and its brightness becomes the
+// colour's opacity.
+WsSurface image_of(WsPath shape, WsSize size, WsColor color, bool filled) {
+    const WsOffscreen paper(size);
     const WsColor white = ws_rgb(WS_OPAQUE, WS_OPAQUE, WS_OPAQUE);
-    filled ? ws_fill_path(paper.dc(), shape, white) : ws_stroke_path(paper.dc(), shape, white);
+    const double scale = double(size.width) / IMAGE_SIZE.width;
+    shape.transform(scale, {});
+    filled ? ws_fill_path(paper.dc(), shape, white) : ws_stroke_path(paper.dc(), shape, white, scale);
     WsSurface image = paper.surface();
     for (WsPixel& pixel : image.pixels())
         pixel = ws_faded(ws_pixel(color), ws_green(ws_pixel_color(pixel)));
     return image;
 }
 
-WsSurface folder_image() {
+WsSurface folder_image(WsSize size) {
     const WsPath folder = WsPath().polygon(
         {{1, 3}, {2, 2}, {6, 2}, {8, 4}, {14, 4}, {15, 5}, {15, 13}, {14, 14}, {2, 14}, {1, 13}});
-    return image_of(folder, ws_color(COLOR_WARNING), true);
+    return image_of(folder, size, ws_color(COLOR_WARNING), true);
 }
 
-WsSurface file_image() {
+WsSurface file_image(WsSize size) {
     WsPath sheet = WsPath().polygon({{3.5, 1.5}, {9.5, 1.5}, {13.5, 5.5}, {13.5, 14.5}, {3.5, 14.5}});
-    WsSurface image = image_of(sheet, ws_color(COLOR_WINDOW), true);
+    WsSurface image = image_of(sheet, size, ws_color(COLOR_WINDOW), true);
     sheet.polyline({{9.5, 1.5}, {9.5, 5.5}, {13.5, 5.5}});
-    image.blend({}, image_of(sheet, ws_color(COLOR_GRAYTEXT), false), image.bounds());
+    image.blend({}, image_of(sheet, size, ws_color(COLOR_GRAYTEXT), false), image.bounds());
     return image;
 }
 
@@ -77,8 +80,11 @@ std::u16string detail(const fs::path& path, int32_t column) {
 void WsFolderView::attach(WsWindow list) {
     list_ = list;
     images_.reset(ws_create_image_list(IMAGE_SIZE));
-    ws_image_list_add(images_, folder_image());
-    ws_image_list_add(images_, file_image());
+    for (const auto draw : {folder_image, file_image}) {
+        WsSurface image = draw(IMAGE_SIZE);
+        image.set_drawing(draw);
+        ws_image_list_add(images_, image);
+    }
     ws_send(list, LVM_SETIMAGELIST, LVSIL_SMALL, images_);
     ws_send(list, LVM_SETEXTENDEDLISTVIEWSTYLE, 0, LVS_EX_FULLROWSELECT);
     const auto add_column = [&](int32_t index, const char16_t* title, int32_t width, uint32_t format) {

@@ -1,5 +1,6 @@
 #include "ws/display/x_connection.h"
 
+#include <X11/Xresource.h>
 #include <clocale>
 
 namespace {
@@ -96,6 +97,18 @@ void XConnection::set_numbers(Window window, const char* property, Atom type,
 void XConnection::set_bytes(Window window, Atom property, Atom type, std::string_view bytes) {
     XChangeProperty(display, window, property, type, 8, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+}
+
+// Xlib itself keeps those of the moment when the connection was opened.
+std::string XConnection::resource(const char* name, const char* class_name) {
+    const Property property = read_property(display, root, XA_RESOURCE_MANAGER, false);
+    if (property.format != 8)
+        return {};
+    const Owned<_XrmHashBucketRec, XrmDestroyDatabase> all(
+        XrmGetStringDatabase(reinterpret_cast<const char*>(property.data.get())));
+    char* type = nullptr;
+    XrmValue value = {};
+    return XrmGetResource(all.get(), name, class_name, &type, &value) ? value.addr : "";
 }
 
 bool XConnection::manager_offers(const char* request) {

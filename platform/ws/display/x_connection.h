@@ -50,6 +50,9 @@ public:
     // A message of up to five items, to another program's window.
     void send_message(Window to, const char* type, std::initializer_list<unsigned long> items);
 
+    // A setting of the user's, as it is now; empty when there is none.
+    std::string resource(const char* name, const char* class_name);
+
     // A window manager is asked for a thing by a message of that name, if it has said that it knows it.
     bool manager_offers(const char* request);
     void ask_manager(Window window, const char* request, std::initializer_list<unsigned long> arguments);

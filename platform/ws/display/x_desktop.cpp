@@ -52,6 +52,7 @@ public:
             thread.join();
     }
 
+    WsScale scale() override { return known_facts().scale; }
     WsSize screen_size() override { return known_facts().screen; }
     WsRect work_area() override { return known_facts().work_area; }
     bool can_minimize() override { return known_facts().has_manager; }

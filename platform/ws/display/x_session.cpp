@@ -1,6 +1,12 @@
 #include "ws/display/x_session.h"
 
+#include <cstdlib>
 #include <poll.h>
+
+// Desktops tell in this resource how large the user wants his letters.
+static WsScale scale_of(const std::string& dots_per_inch) {
+    return WsScale::of_density(std::strtod(dots_per_inch.c_str(), nullptr));
+}
 
 XSession::XSession(std::unique_ptr<XConnection> opened, WsDisplayEvents& events, XPictures& shared_pictures)
     : connection(std::move(opened)), keyboard(x, events), mouse(x, events), clipboard(x),
@@ -122,7 +128,7 @@ void XSession::handle_root_event(const XEvent& event) {
     case ButtonRelease: return mouse.handle_event(event, 0);
     case ConfigureNotify: return learn_facts();
     case PropertyNotify:
-        if (event.xproperty.atom == x.atom("_NET_WORKAREA") ||
+        if (event.xproperty.atom == XA_RESOURCE_MANAGER || event.xproperty.atom == x.atom("_NET_WORKAREA") ||
             event.xproperty.atom == x.atom("_NET_SUPPORTED"))
             learn_facts();
     }
@@ -139,6 +145,6 @@ void XSession::learn_facts() {
     };
     const WsRect free = WsRect::at({number(0), number(1)}, {number(2), number(3)}).intersected(screen);
     const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
-    known = {screen.size(), free.empty() ? screen : free, has_manager,
-             x.manager_offers("_NET_WM_MOVERESIZE")};
+    known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")), screen.size(), free.empty() ? screen : free,
+             has_manager, x.manager_offers("_NET_WM_MOVERESIZE")};
 }

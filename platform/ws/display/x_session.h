@@ -10,6 +10,7 @@
 
 // What the layer may ask at any time about the desktop.
 struct XFacts {
+    WsScale scale;
     WsSize screen;
     WsRect work_area;
     bool has_manager = false;

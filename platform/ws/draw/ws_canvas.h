@@ -29,7 +29,7 @@ struct WsDcState {
     WsBackMode back_mode = WsBackMode::Opaque;
     WsPoint brush_origin;
     WsPoint viewport_origin;
-    WsRegion clip; // on the surface
+    WsRegion clip; // on the surface, in pixels
 
     WsColor gap_color() const { return back_mode == WsBackMode::Opaque ? back_color : WS_NO_COLOR; }
 };
@@ -50,7 +50,10 @@ struct WsDcObject : WsDrawObject {
 };
 
 // One drawing call's hold on a DC and on the pixel lock. It is false when there is nothing to draw on, and
-// then none of its functions may be called. They take the coordinates of the call.
+// then none of its functions may be called.
+//
+// This is where the pixels of drawing calls become the dots of a surface. A call has `dots` convert what it
+// was given, and all else here takes and gives dots; those of shapes count from the call's point 0, 0.
 class WsCanvas {
 public:
     explicit WsCanvas(WsDc handle) : dc(ws_find_object<WsDcObject>(handle)) {}
@@ -59,17 +62,36 @@ public:
 
     const WsDcState& state() const { return dc->state; }
     WsSurface& surface() const { return *dc->surface(); }
-    WsPoint offset() const { return dc->offset(); } // from the coordinates of the call to the surface's
-
     bool is_page() const { return dc->page.document != nullptr; }
-    WsRect bounds() const { return is_page() ? WsRect::of(dc->page.size) : surface().bounds(); }
+
+    WsRect dots(const WsRect& rect) const {
+        return surface().dots_of(ws_within_reach(rect).moved(dc->offset())).moved(-origin());
+    }
+    WsPoint dots(WsPoint point) const { return dots(WsRect::at(point, {})).origin(); }
+
+    // Straight edges come to lie between dots, as do those of a line of that width along the path.
+    WsPath dots(const WsPath& path, double line_width = 0) const;
+
+    // How thick a line is. Those of 1 pixel are the thinnest that fit into every pixel.
+    int32_t line_width(int32_t pixels) const {
+        const WsScale scale = surface().scale();
+        return pixels == 1 ? static_cast<int32_t>(scale.factor()) : scale.to_dots(pixels);
+    }
+
+    WsPoint origin() const { return on_surface(dc->offset()); } // where the call's point 0, 0 lies
+
+    // What of the DC can be drawn on, in the coordinates of the call.
+    WsRegion visible() const { return state().clip.intersected(bounds()).moved(-dc->offset()); }
+    bool is_visible(const WsRect& rect) const {
+        return state().clip.intersects(ws_within_reach(rect).moved(dc->offset()).intersected(bounds()));
+    }
 
     // For the graphics module: what `claim` has given, and where the point 0, 0 lies on the surface.
     WsRaster raster(std::span<const WsRect> parts, WsPoint origin) const {
         return {surface(), parts, origin, dc->page.document.get(), dc->page.density};
     }
 
-    // The parts of the rectangle that may be drawn on, in the surface's coordinates. They count as damaged.
+    // The parts of the rectangle that may be drawn on, as they lie on the surface. They count as damaged.
     std::vector<WsRect> claim(const WsRect& rect) const;
 
     // Calls `change(pixel, point)` for each of those pixels, with its point on the surface. A page has none.
@@ -92,7 +114,10 @@ public:
     void stroke(const WsPath& path, WsColor color, const WsStroke& stroke, uint8_t opacity = WS_OPAQUE) const;
 
 private:
-    WsPoint tile_origin() const { return dc->origin + state().brush_origin; }
+    WsRect bounds() const { return WsRect::of(is_page() ? dc->page.size : surface().drawn_size()); }
+    WsPoint on_surface(WsPoint point) const { return surface().dots_of(WsRect::at(point, {})).origin(); }
+    WsPoint tile_origin() const { return on_surface(dc->origin + state().brush_origin); }
+    const WsSurface& tile_of(const WsBrushObject& brush, WsSurface& room) const; // in dots
     void fill(const WsPath& path, const WsInk& ink) const;
 
     std::shared_ptr<WsDcObject> dc;

@@ -35,12 +35,6 @@ Value get(WsDc dc, Value WsDcState::*place, Value otherwise = {}) {
     return object ? object->state.*place : otherwise;
 }
 
-// What of the DC's surface may be drawn on, in the coordinates of its calls.
-WsRegion visible_region(WsDc dc) {
-    const WsCanvas canvas(dc);
-    return canvas ? canvas.state().clip.intersected(canvas.bounds()).moved(-canvas.offset()) : WsRegion();
-}
-
 WsRegion on_surface(const WsDcObject& dc, const WsRegion& region) {
     return region.intersected(EVERYWHERE.moved(-dc.offset())).moved(dc.offset());
 }
@@ -66,6 +60,14 @@ WsDc ws_create_page_dc(WsDcPage page) {
     dc->own_surface = std::make_shared<WsSurface>();
     dc->page = std::move(page);
     return WsDrawObject::open(WsDcObject::KIND, dc);
+}
+
+WsSurface ws_surface_like(WsDc dc, WsSize size, WsPixel fill) {
+    if (!ws_is_dc(dc))
+        return WsSurface(size, fill);
+    const WsCanvas canvas(dc);
+    const WsScale scale = canvas ? canvas.surface().scale() : WsScale();
+    return WsSurface(scale.to_dots(size), fill, scale);
 }
 
 bool ws_is_dc(WsDc dc) {
@@ -158,13 +160,13 @@ void ws_exclude_clip(WsDc dc, const WsRegion& region) {
 }
 
 WsRect ws_clip_box(WsDc dc) {
-    return visible_region(dc).bounds();
+    const WsCanvas canvas(dc);
+    return canvas ? canvas.visible().bounds() : WsRect();
 }
 
 bool ws_rect_visible(WsDc dc, const WsRect& rect) {
     const WsCanvas canvas(dc);
-    return canvas && canvas.state().clip.intersects(
-                         ws_within_reach(rect).moved(canvas.offset()).intersected(canvas.bounds()));
+    return canvas && canvas.is_visible(rect);
 }
 
 // --- Saving ------------------------------------------------------------------------------------------------

@@ -2,7 +2,8 @@
 // DC at a time, and ws_delete_object ends it. A new DC has the black pen, the white brush, the default font,
 // and black text on opaque white.
 //
-// A point of a drawing call lies on the surface at point + viewport origin + the DC's own origin.
+// A point of a drawing call lies on the surface at point + viewport origin + the DC's own origin. On a dense
+// surface a pixel is several dots (ws_scale.h), and text, lines and shapes are drawn that much larger.
 #pragma once
 
 #include "ws/draw/ws_objects.h"
@@ -13,8 +14,8 @@
 // surface's damage. Without a surface the DC draws nothing, but measures text.
 struct WsDcTarget {
     std::shared_ptr<WsSurface> surface;
-    WsPoint origin;      // on the surface
-    WsRegion clip;       // on the surface
+    WsPoint origin;      // on the surface, in pixels
+    WsRegion clip;       // the same
     OsHandle window = 0; // only kept for ws_dc_window
 };
 WsDc ws_create_dc(WsDcTarget target);
@@ -79,10 +80,14 @@ private:
     int32_t level;
 };
 
-// A memory DC with a black bitmap of its own.
+// A surface on which a DC can draw so many pixels, and as sharply as on that of the DC given.
+WsSurface ws_surface_like(WsDc dc, WsSize size, WsPixel fill = WS_BLACK_PIXEL);
+
+// A memory DC with a black bitmap of its own. Name the DC to which its content will go, if there is one.
 class WsOffscreen {
 public:
-    explicit WsOffscreen(WsSize size) : pixels(ws_create_bitmap(size)), context(ws_create_memory_dc()) {
+    explicit WsOffscreen(WsSize size, WsDc target = OS_NO_HANDLE)
+        : pixels(ws_create_bitmap(ws_surface_like(target, size))), context(ws_create_memory_dc()) {
         ws_select_bitmap(context, pixels);
     }
 

@@ -20,6 +20,10 @@ void ws_rectangle(WsDc dc, const WsRect& rect);
 void ws_ellipse(WsDc dc, const WsRect& rect);
 void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner); // The corner is a whole ellipse's size.
 
+// With round corners, without the DC's tools. Either colour may be WS_NO_COLOR. The outline is one line wide
+// and lies inside the rectangle.
+void ws_rounded_box(WsDc dc, const WsRect& rect, int32_t radius, WsColor fill, WsColor outline);
+
 // These use no tool of the DC. Figures inside each other make holes; solid lines have round ends.
 void ws_fill_path(WsDc dc, const WsPath& path, WsColor color, uint8_t opacity = WS_OPAQUE);
 void ws_brush_path(WsDc dc, const WsPath& path, WsBrush brush);
@@ -80,7 +84,8 @@ enum WsSides : uint32_t {
 // is what lies inside it.
 WsRect ws_draw_edge(WsDc dc, const WsRect& rect, uint32_t edge, uint32_t sides);
 
-// Lines along the inside of the given sides.
+// Lines along the inside of the given sides. On a dense surface all that are 1 pixel wide look alike, which
+// filled rectangles don't.
 void ws_draw_sides(WsDc dc, const WsRect& rect, WsColor color, uint32_t sides = BF_RECT, int32_t width = 1);
 
 // The chequered face under the image of a checked button.

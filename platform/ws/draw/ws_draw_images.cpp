@@ -10,20 +10,25 @@ bool transfer(WsDc dc, const WsRect& to_rect, WsDc source_dc, const WsRect& from
     const WsCanvas canvas(dc);
     if (!canvas || canvas.is_page() || !source || !source->surface()) // A page has no pixels to combine with.
         return false;
-    const WsRect to = ws_within_reach(to_rect).moved(canvas.offset());
-    const WsRect from = ws_within_reach(from_rect).moved(source->offset());
+    const WsRect to = canvas.dots(to_rect).moved(canvas.origin());
+    const WsRect from = source->surface()->dots_of(ws_within_reach(from_rect).moved(source->offset()));
     if (to.empty() || from.empty())
         return true;
 
+    // As many pixels can be a dot more or less elsewhere. They are still copied one by one, to stay sharp.
+    const bool is_stretched =
+        to_rect.size() != from_rect.size() || canvas.surface().scale() != source->surface()->scale();
     const WsRect readable = from.intersected(source->surface()->bounds());
     const bool in_place = source->surface() == &canvas.surface();
     const WsSurface copy = in_place ? canvas.surface().part(readable) : WsSurface();
     const WsSurface& pixels = in_place ? copy : *source->surface();
     const WsPoint corner = in_place ? readable.origin() : WsPoint{};
-    const auto scale = [](int64_t distance, int32_t from_length, int32_t to_length) {
-        return static_cast<int32_t>(from_length == to_length ? distance : distance * from_length / to_length);
+    const auto scale = [&](int64_t distance, int32_t from_length, int32_t to_length) {
+        return static_cast<int32_t>(is_stretched && from_length != to_length
+                                        ? distance * from_length / to_length
+                                        : std::min<int64_t>(distance, from_length - 1));
     };
-    canvas.for_each_pixel(to_rect, [&](WsPixel& pixel, WsPoint at) {
+    canvas.for_each_pixel(canvas.dots(to_rect), [&](WsPixel& pixel, WsPoint at) {
         const WsPoint taken = {from.left + scale(at.x - to.left, from.width(), to.width()),
                                from.top + scale(at.y - to.top, from.height(), to.height())};
         if (readable.contains(taken))
@@ -62,8 +67,7 @@ WsSurface embossed(const WsSurface& image) {
 WsSurface restyled(WsSurface image, const WsImageStyle& style) {
     constexpr uint8_t GREY_OPACITY = 128;
     constexpr uint8_t SELECTION_TINT = 90;
-    if (style.transparent != WS_NO_COLOR)
-        std::ranges::replace(image.pixels(), ws_pixel(style.transparent), WS_CLEAR_PIXEL);
+    image.clear_color(style.transparent);
     if (style.look == WsImageLook::Embossed)
         return embossed(image);
     for (WsPixel& pixel : image.pixels()) {
@@ -75,17 +79,29 @@ WsSurface restyled(WsSurface image, const WsImageStyle& style) {
     return image;
 }
 
+// What takes the place of an image where a pixel is several dots; nothing if it can't be drawn anew.
+WsSurface image_in_dots(WsDc dc, const WsRect& rect, const WsSurface& image) {
+    const auto size = [&] {
+        const WsCanvas canvas(dc);
+        return !canvas || canvas.surface().scale().is_one() ? WsSize() : canvas.dots(rect).size();
+    }();
+    return size.empty() ? WsSurface() : image.redrawn(size);
+}
+
 void draw_image(const WsCanvas& canvas, const WsRect& rect, const WsSurface& image,
                 const WsImageStyle& style) {
-    const std::vector<WsRect> parts = canvas.claim(rect);
+    const WsRect dots = canvas.dots(rect);
+    const std::vector<WsRect> parts = canvas.claim(dots);
     if (parts.empty() || image.empty())
         return;
     const bool as_it_is =
         style.look == WsImageLook::Normal && style.transparent == WS_NO_COLOR && &image != &canvas.surface();
     const WsSurface changed = as_it_is ? WsSurface() : restyled(image, style);
     const WsSurface& shown = as_it_is ? image : changed;
-    const WsRect to = ws_within_reach(rect).moved(canvas.offset());
-    if (to.size() == shown.size() && !canvas.is_page()) {
+    const WsRect to = dots.moved(canvas.origin());
+    const bool has_its_size = to.size() == shown.size() || (image.scale() == canvas.surface().scale() &&
+                                                            image.drawn_size() == rect.size());
+    if (has_its_size && !canvas.is_page()) {
         for (const WsRect& part : parts)
             canvas.surface().blend(part.origin(), shown, part.moved(-to.origin()), style.opacity);
     } else if (ws_graphics()) {
@@ -115,8 +131,9 @@ bool ws_blend_bits(WsDc dc, const WsRect& to, WsDc source, const WsRect& from, u
 }
 
 void ws_draw_surface(WsDc dc, const WsRect& to, const WsSurface& image, const WsImageStyle& style) {
+    const WsSurface redrawn = image.has_drawing() ? image_in_dots(dc, to, image) : WsSurface();
     if (const WsCanvas canvas(dc); canvas)
-        draw_image(canvas, to, image, style);
+        draw_image(canvas, to, redrawn.empty() ? image : redrawn, style);
 }
 
 void ws_draw_bitmap(WsDc dc, const WsRect& to, WsBitmap bitmap, const WsImageStyle& style) {

@@ -3,6 +3,7 @@
 #include "ws/draw/ws_draw.h"
 
 #include <array>
+#include <cmath>
 
 namespace {
 
@@ -52,13 +53,13 @@ std::array<WsRect, 4> strips_of(const WsRect& whole, uint32_t sides, int32_t wid
             {rest.right - thickness(BF_RIGHT, rest.width()), rest.top, rest.right, rest.bottom}};
 }
 
-// Draws a line of single pixels without its last one, and gives the distance that the pen has then come. Only
-// the steps that cross the surface are taken, however long the line is.
+// Draws a line that is as thin as can be without its last point, and gives the distance that the pen has then
+// come. Only the steps that cross the surface are taken, however long the line is. The points are dots.
 int64_t thin_line(const WsCanvas& canvas, WsPoint from, WsPoint to, int64_t distance) {
     const WsPoint way = to - from;
     const bool steep = std::abs(way.y) > std::abs(way.x);
     const int64_t steps = std::abs(steep ? way.y : way.x);
-    const WsRect view = canvas.surface().bounds().moved(-canvas.offset() - from);
+    const WsRect view = canvas.surface().bounds().moved(-canvas.origin() - from);
     const int64_t low = steep ? view.top : view.left;
     const int64_t high = steep ? view.bottom : view.right;
     const bool forwards = (steep ? way.y : way.x) > 0;
@@ -67,10 +68,11 @@ int64_t thin_line(const WsCanvas& canvas, WsPoint from, WsPoint to, int64_t dist
     };
 
     const WsPenObject& pen = *canvas.state().pen;
-    const int64_t end = std::min(steps, forwards ? high : 1 - low);
-    for (int64_t step = std::max<int64_t>(0, forwards ? low : -high); step < end; step++) {
-        const bool gap = in_gap(dashes_of(pen.style), distance + step);
-        canvas.fill(WsRect::at(from + WsPoint{share(way.x, step), share(way.y, step)}, {1, 1}),
+    const int32_t width = canvas.line_width(1);
+    const int64_t end = std::min(steps, forwards ? high : width - low);
+    for (int64_t step = std::max<int64_t>(0, forwards ? low - width + 1 : -high); step < end; step++) {
+        const bool gap = in_gap(dashes_of(pen.style), (distance + step) / width);
+        canvas.fill(WsRect::at(from + WsPoint{share(way.x, step), share(way.y, step)}, {width, width}),
                     gap ? canvas.state().gap_color() : pen.color);
     }
     return distance + steps;
@@ -88,16 +90,23 @@ double sharp_shift(int32_t width) {
     return width % 2 / 2.0;
 }
 
+void stroke_along(const WsCanvas& canvas, const WsPath& path, WsColor color, double width, WsPenStyle style,
+                  uint8_t opacity = WS_OPAQUE) {
+    const double exact = width * canvas.surface().scale().factor();
+    const double dots = width == std::floor(width) ? std::round(exact) : exact;
+    canvas.stroke(canvas.dots(path, dots), color, {dots, dashes_of(style), canvas.line_width(1)}, opacity);
+}
+
 void draw_lines(const WsCanvas& canvas, std::span<const WsPoint> points) {
     const WsPenObject& pen = *canvas.state().pen;
     if (pen.color == WS_NO_COLOR)
         return;
     if (pen.width > 1 || canvas.is_page())
-        return canvas.stroke(path_through(points, sharp_shift(pen.width)), pen.color,
-                             {double(pen.width), pen.width > 1 ? dashes_of(PS_SOLID) : dashes_of(pen.style)});
+        return stroke_along(canvas, path_through(points, sharp_shift(pen.width)), pen.color, pen.width,
+                            pen.width > 1 ? PS_SOLID : pen.style);
     int64_t distance = 0;
     for (size_t i = 1; i < points.size(); i++)
-        distance = thin_line(canvas, ws_within_reach(points[i - 1]), ws_within_reach(points[i]), distance);
+        distance = thin_line(canvas, canvas.dots(points[i - 1]), canvas.dots(points[i]), distance);
 }
 
 // The outer bounds of a shape's outline. The corners may be given in any order.
@@ -108,27 +117,35 @@ WsRect outline_bounds(const WsRect& rect, const WsPenObject& pen) {
     return pen.style == PS_INSIDEFRAME || pen.style == PS_NULL ? upright : upright.inset(-(pen.width / 2));
 }
 
+// Whether a dot belongs to the even squares of a chequered pattern, each as large as a line is thick.
+bool is_even(const WsCanvas& canvas, WsPoint on_surface) {
+    const WsPoint at = on_surface - canvas.origin();
+    const int32_t side = canvas.line_width(1);
+    return side == 1 ? (at.x + at.y) % 2 == 0 : (at.x / side + at.y / side) % 2 == 0;
+}
+
 } // namespace
 
 // --- Fills -------------------------------------------------------------------------------------------------
 
 void ws_fill_color(WsDc dc, const WsRect& rect, WsColor color, uint8_t opacity) {
     if (const WsCanvas canvas(dc); canvas)
-        canvas.fill(rect, color, opacity);
+        canvas.fill(canvas.dots(rect), color, opacity);
 }
 
 void ws_fill_rect(WsDc dc, const WsRect& rect, WsBrush brush) {
     const auto object = ws_find_brush(brush);
     if (const WsCanvas canvas(dc); canvas && object)
-        canvas.fill(rect, *object);
+        canvas.fill(canvas.dots(rect), *object);
 }
 
 WsColor ws_get_pixel(WsDc dc, WsPoint point) {
     const WsCanvas canvas(dc);
     if (!canvas)
         return WS_NO_COLOR;
-    const WsPoint at = ws_within_reach(point) + canvas.offset();
-    return canvas.state().clip.contains(at) ? canvas.surface().color_at(at) : WS_NO_COLOR;
+    return canvas.is_visible(WsRect::at(point, {1, 1}))
+               ? canvas.surface().color_at(canvas.dots(point) + canvas.origin())
+               : WS_NO_COLOR;
 }
 
 // --- Shapes ------------------------------------------------------------------------------------------------
@@ -143,14 +160,16 @@ void ws_rectangle(WsDc dc, const WsRect& rect) {
     if (!canvas)
         return;
     const WsPenObject& pen = *canvas.state().pen;
-    const WsRect outer = outline_bounds(rect, pen);
-    canvas.fill(outer.inset(pen.style == PS_NULL ? 0 : pen.width), *canvas.state().brush);
+    const WsRect bounds = outline_bounds(rect, pen);
+    const WsRect outer = canvas.dots(bounds);
+    const int32_t width = canvas.line_width(pen.width);
+    canvas.fill(outer.inset(pen.style == PS_NULL ? 0 : width), *canvas.state().brush);
     if (dashes_of(pen.style).empty()) {
-        for (const WsRect& strip : strips_of(outer, BF_RECT, pen.width))
+        for (const WsRect& strip : strips_of(outer, BF_RECT, width))
             canvas.fill(strip, pen.color);
     } else if (!outer.empty()) {
         const auto [left, top, right, bottom] =
-            WsRect{outer.left, outer.top, outer.right - 1, outer.bottom - 1};
+            WsRect{bounds.left, bounds.top, bounds.right - 1, bounds.bottom - 1};
         const WsPoint corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}, {left, top}};
         draw_lines(canvas, corners);
     }
@@ -167,31 +186,50 @@ void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner) {
     if (!canvas)
         return;
     const WsPenObject& pen = *canvas.state().pen;
-    const WsRect outer = outline_bounds(rect, pen);
-    const double width = pen.style == PS_NULL ? 0 : std::min({pen.width, outer.width(), outer.height()});
+    const WsRect outer = canvas.dots(outline_bounds(rect, pen));
+    const double scale = canvas.surface().scale().factor();
+    const double width =
+        pen.style == PS_NULL ? 0 : std::min({canvas.line_width(pen.width), outer.width(), outer.height()});
     WsPath path;
-    path.rounded(outer, (corner.width - width) / 2, (corner.height - width) / 2, width / 2);
+    path.rounded(outer, (corner.width * scale - width) / 2, (corner.height * scale - width) / 2, width / 2);
     canvas.fill(path, *canvas.state().brush);
     if (!dashes_of(pen.style).empty())
         canvas.stroke(path, canvas.state().gap_color(), {width});
-    canvas.stroke(path, pen.color, {width, dashes_of(pen.style)});
+    canvas.stroke(path, pen.color, {width, dashes_of(pen.style), canvas.line_width(1)});
+}
+
+void ws_rounded_box(WsDc dc, const WsRect& rect, int32_t radius, WsColor fill, WsColor outline) {
+    const WsCanvas canvas(dc);
+    if (!canvas)
+        return;
+    const double width = canvas.line_width(1);
+    const double inset = outline == WS_NO_COLOR ? 0 : width / 2;
+    const WsScale scale = canvas.surface().scale();
+    const double corner = radius * scale.factor() - inset;
+    WsRect box = canvas.dots(rect);
+    if (rect.width() == rect.height()) // Circles and check boxes are as wide as they are high.
+        box = WsRect::at(box.origin(), scale.to_dots(rect.size()));
+    WsPath path;
+    path.rounded(box, corner, corner, inset);
+    canvas.fill(path, fill);
+    canvas.stroke(path, outline, {width});
 }
 
 void ws_fill_path(WsDc dc, const WsPath& path, WsColor color, uint8_t opacity) {
     if (const WsCanvas canvas(dc); canvas)
-        canvas.fill(path, color, opacity);
+        canvas.fill(canvas.dots(path), color, opacity);
 }
 
 void ws_brush_path(WsDc dc, const WsPath& path, WsBrush brush) {
     const auto object = ws_find_brush(brush);
     if (const WsCanvas canvas(dc); canvas && object)
-        canvas.fill(path, *object);
+        canvas.fill(canvas.dots(path), *object);
 }
 
 void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width, WsPenStyle style,
                     uint8_t opacity) {
     if (const WsCanvas canvas(dc); canvas && style != PS_NULL)
-        canvas.stroke(path, color, {width, dashes_of(style)}, opacity);
+        stroke_along(canvas, path, color, width, style, opacity);
 }
 
 // --- Named operations --------------------------------------------------------------------------------------
@@ -215,7 +253,7 @@ WsRect ws_draw_edge(WsDc dc, const WsRect& rect, uint32_t edge, uint32_t sides) 
 
 void ws_draw_sides(WsDc dc, const WsRect& rect, WsColor color, uint32_t sides, int32_t width) {
     if (const WsCanvas canvas(dc); canvas) {
-        for (const WsRect& strip : strips_of(rect, sides, width))
+        for (const WsRect& strip : strips_of(canvas.dots(rect), sides, canvas.line_width(width)))
             canvas.fill(strip, color);
     }
 }
@@ -225,26 +263,22 @@ void ws_fill_checked(WsDc dc, const WsRect& rect) {
     if (!canvas)
         return;
     const WsPixel shades[] = {ws_pixel(ws_color(COLOR_BTNHIGHLIGHT)), ws_pixel(ws_color(COLOR_PRESSED))};
-    canvas.for_each_pixel(rect, [&](WsPixel& pixel, WsPoint on_surface) {
-        const WsPoint at = on_surface - canvas.offset();
-        pixel = shades[(at.x + at.y) & 1];
-    });
+    canvas.for_each_pixel(canvas.dots(rect),
+                          [&](WsPixel& pixel, WsPoint at) { pixel = shades[!is_even(canvas, at)]; });
 }
 
 void ws_invert_rect(WsDc dc, const WsRect& rect) {
     if (const WsCanvas canvas(dc); canvas)
-        canvas.for_each_pixel(rect, [](WsPixel& pixel, WsPoint) { pixel ^= COLOR_BITS; });
+        canvas.for_each_pixel(canvas.dots(rect), [](WsPixel& pixel, WsPoint) { pixel ^= COLOR_BITS; });
 }
 
-// It inverts the pixels whose coordinates add up to an even number.
 void ws_draw_focus_rect(WsDc dc, const WsRect& rect) {
     const WsCanvas canvas(dc);
     if (!canvas)
         return;
-    for (const WsRect& strip : strips_of(rect, BF_RECT, 1)) {
-        canvas.for_each_pixel(strip, [&](WsPixel& pixel, WsPoint on_surface) {
-            const WsPoint at = on_surface - canvas.offset();
-            if ((at.x + at.y) % 2 == 0)
+    for (const WsRect& strip : strips_of(canvas.dots(rect), BF_RECT, canvas.line_width(1))) {
+        canvas.for_each_pixel(strip, [&](WsPixel& pixel, WsPoint at) {
+            if (is_even(canvas, at))
                 pixel ^= COLOR_BITS;
         });
     }

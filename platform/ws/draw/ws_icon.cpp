@@ -23,8 +23,8 @@ struct Shape {
 };
 
 struct IconObject : WsDrawObject {
-    explicit IconObject(Shape own) : shape(std::move(own)) {}
-    const Shape shape;
+    explicit IconObject(Shape own) : shape(std::make_shared<const Shape>(std::move(own))) {}
+    const std::shared_ptr<const Shape> shape;
 };
 
 std::shared_ptr<IconObject> find_icon(WsIcon icon) {
@@ -49,6 +49,20 @@ WsIcon stock_object(uint32_t id) {
     }();
     const size_t index = std::ranges::find(IDS, id) - std::begin(IDS);
     return index < handles.size() ? handles[index] : OS_NO_HANDLE;
+}
+
+WsSurface image_of(const Shape& shape, WsSize size) {
+    if (shape.stock == 0)
+        return ws_best_icon_image(shape.images, size).image.scaled(size);
+    return shape.kind == OsHandleKind::Icon ? ws_stock_icon_image(WsStockIcon{shape.stock}, size)
+                                            : ws_stock_cursor_image(WsStockCursor{shape.stock}, size);
+}
+
+// The same for a size in dots, where the images themselves may be drawn anew.
+WsSurface sharp_image_of(const Shape& shape, WsSize size) {
+    WsSurface drawn =
+        shape.stock == 0 ? ws_best_icon_image(shape.images, size).image.redrawn(size) : WsSurface();
+    return drawn.empty() ? image_of(shape, size) : drawn;
 }
 
 std::vector<WsIconImage> read_images(std::span<const uint8_t> bytes) {
@@ -89,23 +103,21 @@ WsCursor ws_create_cursor(WsSurface image, WsPoint hot_spot) {
 
 WsIcon ws_copy_icon(WsIcon icon) {
     const auto object = find_icon(icon);
-    return object ? open_icon(object->shape) : OS_NO_HANDLE;
+    return object ? open_icon(*object->shape) : OS_NO_HANDLE;
 }
 
 WsSize ws_icon_size(WsIcon icon) {
     const auto object = find_icon(icon);
-    return object ? object->shape.size : WsSize{};
+    return object ? object->shape->size : WsSize{};
 }
 
 WsSurface ws_icon_image(WsIcon icon, WsSize size) {
     const auto object = find_icon(icon);
     if (!object)
         return {};
-    const Shape& shape = object->shape;
-    if (shape.stock == 0)
-        return ws_best_icon_image(shape.images, size).image.scaled(size);
-    return shape.kind == OsHandleKind::Icon ? ws_stock_icon_image(WsStockIcon{shape.stock}, size)
-                                            : ws_stock_cursor_image(WsStockCursor{shape.stock}, size);
+    WsSurface image = image_of(*object->shape, size);
+    image.set_drawing([shape = object->shape](WsSize other) { return sharp_image_of(*shape, other); });
+    return image;
 }
 
 void ws_draw_icon(WsDc dc, const WsRect& to, WsIcon icon, const WsImageStyle& style) {
@@ -113,18 +125,19 @@ void ws_draw_icon(WsDc dc, const WsRect& to, WsIcon icon, const WsImageStyle& st
         ws_draw_surface(dc, to, ws_icon_image(icon, ws_within_reach(to).size()), style);
 }
 
-std::optional<WsCursorShape> ws_cursor_shape(WsCursor cursor) {
+std::optional<WsCursorShape> ws_cursor_shape(WsCursor cursor, WsScale scale) {
     const auto object = find_icon(cursor);
     if (!object)
         return std::nullopt;
-    const Shape& shape = object->shape;
+    const Shape& shape = *object->shape;
     if (shape.kind == OsHandleKind::Icon)
-        return WsCursorShape{.image = ws_icon_image(cursor, shape.size),
-                             .hot_spot = WsRect::of(shape.size).center()};
+        return WsCursorShape{.image = sharp_image_of(shape, scale.to_dots(shape.size)),
+                             .hot_spot = scale.to_dots(WsRect::of(shape.size).center())};
     if (shape.stock != 0)
         return WsCursorShape{.stock = shape.stock};
     const auto& [image, hot_spot] = ws_best_icon_image(shape.images, shape.size);
     const WsPoint within = {std::clamp(hot_spot.x, 0, image.size().width - 1),
                             std::clamp(hot_spot.y, 0, image.size().height - 1)};
-    return WsCursorShape{.image = image, .hot_spot = within};
+    return WsCursorShape{.image = image.scaled(scale.to_dots(image.size())),
+                         .hot_spot = scale.to_dots(within)};
 }

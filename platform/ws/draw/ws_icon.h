@@ -59,4 +59,5 @@ struct WsCursorShape {
     WsSurface image = {};
     WsPoint hot_spot = {};
 };
-std::optional<WsCursorShape> ws_cursor_shape(WsCursor cursor);
+// It is for a screen of that scale.
+std::optional<WsCursorShape> ws_cursor_shape(WsCursor cursor, WsScale scale = {});

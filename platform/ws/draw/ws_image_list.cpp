@@ -91,8 +91,7 @@ int32_t ws_image_list_count(WsImageList list) {
 
 int32_t ws_image_list_add(WsImageList list, WsBitmap bitmap, WsColor mask) {
     WsSurface image = ws_bitmap_pixels(bitmap);
-    if (mask != WS_NO_COLOR)
-        std::ranges::replace(image.pixels(), ws_pixel(mask), WS_CLEAR_PIXEL);
+    image.clear_color(mask);
     return ws_image_list_add(list, image);
 }
 
@@ -101,6 +100,8 @@ int32_t ws_image_list_add(WsImageList list, const WsSurface& image) {
     if (!object)
         return WS_NO_IMAGE;
     const WsSize size = object->size;
+    if (image.size() == size)
+        return object->put(image);
     if (image.size().height != size.height || image.size().width % size.width != 0)
         return object->put(image.scaled(size));
     const int32_t first = object->put(image.part(WsRect::of(size)));

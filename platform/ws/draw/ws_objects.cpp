@@ -28,15 +28,28 @@ struct SystemBrush final : WsBrushObject {
     const WsColorIndex index;
 };
 
-bool on_hatch(uint32_t hatch, int32_t x, int32_t y) {
+// The lines of a larger tile are thicker too.
+bool on_hatch(uint32_t hatch, int32_t x, int32_t y, int32_t side) {
+    const auto on_line = [&](int32_t distance) {
+        return (distance + side) % side < side / HATCH_SIDE;
+    };
     switch (hatch) {
-    case HS_HORIZONTAL: return y == HATCH_SIDE / 2;
-    case HS_VERTICAL: return x == HATCH_SIDE / 2;
-    case HS_FDIAGONAL: return x == y;
-    case HS_BDIAGONAL: return x == HATCH_SIDE - 1 - y;
-    case HS_CROSS: return on_hatch(HS_HORIZONTAL, x, y) || on_hatch(HS_VERTICAL, x, y);
-    default: return on_hatch(HS_FDIAGONAL, x, y) || on_hatch(HS_BDIAGONAL, x, y);
+    case HS_HORIZONTAL: return on_line(y - side / 2);
+    case HS_VERTICAL: return on_line(x - side / 2);
+    case HS_FDIAGONAL: return on_line(x - y);
+    case HS_BDIAGONAL: return on_line(x + y + 1);
+    case HS_CROSS: return on_hatch(HS_HORIZONTAL, x, y, side) || on_hatch(HS_VERTICAL, x, y, side);
+    default: return on_hatch(HS_FDIAGONAL, x, y, side) || on_hatch(HS_BDIAGONAL, x, y, side);
     }
+}
+
+WsSurface draw_hatch(uint32_t hatch, WsColor color, WsSize size) {
+    WsSurface tile(size);
+    for (int32_t y = 0; y < size.height; y++) {
+        for (int32_t x = 0; x < size.width; x++)
+            tile.row(y)[x] = on_hatch(hatch, x, y, size.width) ? ws_pixel(color) : WS_CLEAR_PIXEL;
+    }
+    return tile;
 }
 
 struct ColorChange {
@@ -49,9 +62,14 @@ bool change_colors(WsBitmap bitmap, std::initializer_list<ColorChange> changes) 
     if (!object)
         return false;
     const WsPixelLock lock;
+    const auto change_of = [&](WsPixel pixel) {
+        return std::ranges::find(changes, pixel, [](ColorChange c) { return ws_pixel(c.from); });
+    };
+    const std::span<const WsPixel> before = std::as_const(object->surface).pixels();
+    if (std::ranges::all_of(before, [&](WsPixel pixel) { return change_of(pixel) == changes.end(); }))
+        return true; // A picture that doesn't change can still be drawn anew in other sizes.
     for (WsPixel& pixel : object->surface.pixels()) {
-        const auto change = std::ranges::find(changes, pixel, [](ColorChange c) { return ws_pixel(c.from); });
-        if (change != changes.end())
+        if (const auto change = change_of(pixel); change != changes.end())
             pixel = ws_pixel(change->to);
     }
     return true;
@@ -143,11 +161,8 @@ WsBrush ws_create_solid_brush(WsColor color) {
 WsBrush ws_create_hatch_brush(uint32_t hatch, WsColor color) {
     if (hatch > HS_DIAGCROSS)
         return OS_NO_HANDLE;
-    WsSurface tile({HATCH_SIDE, HATCH_SIDE});
-    for (int32_t y = 0; y < HATCH_SIDE; y++) {
-        for (int32_t x = 0; x < HATCH_SIDE; x++)
-            tile.row(y)[x] = on_hatch(hatch, x, y) ? ws_pixel(color) : WS_CLEAR_PIXEL;
-    }
+    WsSurface tile = draw_hatch(hatch, color, {HATCH_SIDE, HATCH_SIDE});
+    tile.set_drawing([=](WsSize size) { return draw_hatch(hatch, color, size); });
     return ws_new_object<WsBrushObject>(std::move(tile));
 }
 
@@ -183,7 +198,7 @@ WsBitmap ws_create_bitmap(WsSurface pixels) {
 
 WsSize ws_bitmap_size(WsBitmap bitmap) {
     const auto object = ws_find_object<WsBitmapObject>(bitmap);
-    return object ? object->surface.size() : WsSize{};
+    return object ? object->surface.drawn_size() : WsSize{};
 }
 
 WsSurface ws_bitmap_pixels(WsBitmap bitmap) {

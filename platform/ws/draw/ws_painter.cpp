@@ -75,11 +75,7 @@ WsColor checked_color(WsLook look) {
 } // namespace
 
 void WsPainter::rounded_box(const WsRect& rect, WsColor fill, WsColor outline, int32_t radius) const {
-    const double inset = outline == WS_NO_COLOR ? 0 : 0.5;
-    WsPath path;
-    path.rounded(rect, radius - inset, radius - inset, inset);
-    ws_fill_path(context, path, fill);
-    ws_stroke_path(context, path, outline);
+    ws_rounded_box(context, rect, radius, fill, outline);
 }
 
 void WsPainter::disc(const WsRect& rect, WsColor fill, WsColor outline) const {
@@ -100,12 +96,13 @@ void WsPainter::turned_text(std::u16string_view text, const WsRect& rect, WsColo
                             uint32_t format) const {
     if (reading != WsDirection::Up && reading != WsDirection::Down)
         return this->text(text, rect, color, format);
-    const auto level = std::make_shared<WsSurface>(WsSize{rect.height(), rect.width()}, WS_CLEAR_PIXEL);
-    const WsOwned level_dc(ws_create_dc({.surface = level, .origin = {}, .clip = level->bounds()}));
+    const WsRect all = WsRect::of({rect.height(), rect.width()});
+    const auto level = std::make_shared<WsSurface>(ws_surface_like(context, all.size(), WS_CLEAR_PIXEL));
+    const WsOwned level_dc(ws_create_dc({.surface = level, .origin = {}, .clip = all}));
     ws_select_font(level_dc, font());
-    WsPainter(level_dc).text(text, level->bounds(), color, format);
+    WsPainter(level_dc).text(text, all, color, format);
 
-    WsSurface turned(rect.size());
+    WsSurface turned = ws_surface_like(context, rect.size());
     const auto [width, height] = turned.size();
     for (int32_t y = 0; y < height; y++) {
         for (int32_t x = 0; x < width; x++)

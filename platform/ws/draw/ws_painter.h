@@ -71,11 +71,13 @@ public:
     void frame(const WsRect& rect, WsColor color, uint32_t sides = BF_RECT) const {
         ws_draw_sides(context, rect, color, sides);
     }
+
+    // For lines that stand alone. An area is made of filled rectangles, between which no gap can be.
     void horizontal_line(int32_t left, int32_t right, int32_t y, WsColor color) const {
-        fill({left, y, right, y + 1}, color);
+        ws_draw_sides(context, {left, y, right, y + 1}, color, BF_TOP);
     }
     void vertical_line(int32_t x, int32_t top, int32_t bottom, WsColor color) const {
-        fill({x, top, x + 1, bottom}, color);
+        ws_draw_sides(context, {x, top, x + 1, bottom}, color, BF_LEFT);
     }
 
     // Either colour may be WS_NO_COLOR. The outline is 1 pixel wide and lies inside the rectangle. What lies

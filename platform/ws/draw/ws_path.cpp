@@ -74,11 +74,9 @@ WsPath& WsPath::rounded(const WsRect& rect, double radius_x, double radius_y, do
 }
 
 WsPath& WsPath::transform(double scale, WsPathPoint by) {
-    for (Step& step : all) {
-        for (WsPathPoint* point : {&step.to, &step.first_control, &step.second_control})
-            *point = {point->x * scale + by.x, point->y * scale + by.y};
-    }
-    return *this;
+    return transform([&](WsPathPoint point) {
+        return WsPathPoint{point.x * scale + by.x, point.y * scale + by.y};
+    });
 }
 
 WsRect WsPath::bounds() const {

@@ -35,8 +35,15 @@ public:
     // ellipse.
     WsPath& rounded(const WsRect& rect, double radius_x, double radius_y, double inset = 0);
 
-    // Every point so far becomes point * scale + by.
+    // Every point so far becomes point * scale + by, or what `change(point)` gives.
     WsPath& transform(double scale, WsPathPoint by);
+    WsPath& transform(auto change) {
+        for (Step& step : all) {
+            for (WsPathPoint* point : {&step.to, &step.first_control, &step.second_control})
+                *point = change(*point);
+        }
+        return *this;
+    }
 
     WsRect bounds() const; // No part of the outline lies outside.
     std::span<const Step> steps() const { return all; }

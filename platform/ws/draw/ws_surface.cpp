@@ -60,17 +60,44 @@ void WsSurface::blend(WsPoint to, const WsSurface& source, const WsRect& from, u
     });
 }
 
+void WsSurface::clear_color(WsColor color) {
+    if (color != WS_NO_COLOR && std::ranges::count(data, ws_pixel(color)) > 0)
+        std::ranges::replace(pixels(), ws_pixel(color), WS_CLEAR_PIXEL);
+}
+
+bool WsSurface::scroll(const WsRegion& targets, WsPoint by) {
+    const WsPoint shift = density.to_dots(by);
+    if (density.factor() * by.x != shift.x || density.factor() * by.y != shift.y)
+        return false;
+    const WsSurface before = part(dots_of(targets.bounds()).moved(-shift));
+    const WsPoint corner = dots_of(targets.bounds()).origin();
+    for (const WsRect& target : targets.rects()) {
+        const WsRect dots = dots_of(target);
+        copy(dots.origin(), before, dots.moved(-corner));
+    }
+    return true;
+}
+
+WsRect WsSurface::dense_dots_of(const WsRect& rect) const {
+    const auto dot = [&](int32_t edge, int32_t last_edge, int32_t length) {
+        return edge == last_edge ? length : density.to_dots(edge);
+    };
+    const WsSize last = drawn_size();
+    return {dot(rect.left, last.width, extent.width), dot(rect.top, last.height, extent.height),
+            dot(rect.right, last.width, extent.width), dot(rect.bottom, last.height, extent.height)};
+}
+
 void WsSurface::resize(WsSize size, WsPixel fill) {
     if (size == extent)
         return;
-    WsSurface resized(size, fill);
+    WsSurface resized(size, fill, density);
     resized.copy({}, *this, bounds());
     resized.damage(resized.bounds());
     *this = std::move(resized);
 }
 
 WsSurface WsSurface::part(const WsRect& rect) const {
-    WsSurface result(rect.size(), WS_CLEAR_PIXEL);
+    WsSurface result(rect.size(), WS_CLEAR_PIXEL, density);
     result.copy({}, *this, rect);
     return result;
 }

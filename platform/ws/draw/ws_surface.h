@@ -3,11 +3,15 @@
 // A surface is a plain value and takes no lock. Drawing calls take the pixel lock themselves; whoever reads
 // or changes directly a surface that a DC may be drawing on holds a WsPixelLock, and makes no call with a DC
 // or a bitmap meanwhile.
+//
+// All sizes and places here count the surface's own pixels, which are dots of the screen (ws_scale.h).
 #pragma once
 
+#include "ws/draw/ws_scale.h"
 #include "ws/draw/ws_theme.h"
-#include "ws/ws_geometry.h"
 
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -54,8 +58,9 @@ public:
     WsSurface() = default;
 
     // A size that isn't possible gives an empty surface.
-    explicit WsSurface(WsSize size, WsPixel fill = WS_BLACK_PIXEL)
-        : extent(possible(size) ? size : WsSize{}), data(size_t(extent.width) * extent.height, fill) {}
+    explicit WsSurface(WsSize size, WsPixel fill = WS_BLACK_PIXEL, WsScale scale = {})
+        : extent(possible(size) ? size : WsSize{}), density(scale),
+          data(size_t(extent.width) * extent.height, fill) {}
 
     bool operator==(const WsSurface& other) const { return extent == other.extent && data == other.data; }
 
@@ -63,10 +68,24 @@ public:
     WsRect bounds() const { return WsRect::of(extent); }
     bool empty() const { return data.empty(); }
 
+    // How a DC draws on it, and how many of the DC's pixels it then has.
+    WsScale scale() const { return density; }
+    WsSize drawn_size() const { return density.from_dots(extent); }
+
+    // What a rectangle of a DC covers. The last pixels reach to the surface's edge, which may lie within
+    // them.
+    WsRect dots_of(const WsRect& rect) const { return density.is_one() ? rect : dense_dots_of(rect); }
+
     // The rows follow each other from the top, without gaps.
-    std::span<WsPixel> pixels() { return data; }
+    std::span<WsPixel> pixels() {
+        drawing.reset();
+        return data;
+    }
     std::span<const WsPixel> pixels() const { return data; }
-    WsPixel* row(int32_t y) { return data.data() + size_t(y) * extent.width; }
+    WsPixel* row(int32_t y) {
+        drawing.reset();
+        return data.data() + size_t(y) * extent.width;
+    }
     const WsPixel* row(int32_t y) const { return data.data() + size_t(y) * extent.width; }
 
     WsColor color_at(WsPoint point) const; // WS_NO_COLOR outside
@@ -78,18 +97,38 @@ public:
     void blend(WsPoint to, const WsSurface& source, const WsRect& from, uint8_t opacity = WS_OPAQUE);
     void resize(WsSize size, WsPixel fill = WS_BLACK_PIXEL); // The pixels that still fit stay.
 
+    void clear_color(WsColor color); // Pixels of that colour become clear.
+
     WsSurface part(const WsRect& rect) const;
     WsSurface stretched(WsSize size) const; // Pixels are repeated or dropped, so no new colour comes up.
     WsSurface scaled(WsSize size) const;    // Pixels are smoothed.
 
+    // Fills a DC's region with what lies that far from it. Where that is no whole number of dots nothing is
+    // moved, and the result is false.
+    bool scroll(const WsRegion& targets, WsPoint by);
+
+    // A stock picture can be drawn anew in another size, and so is sharp on a dense screen. It loses that
+    // with any change of its pixels. Without it the result is empty.
+    using Drawing = std::function<WsSurface(WsSize)>;
+    void set_drawing(Drawing redraw) { drawing = std::make_shared<const Drawing>(std::move(redraw)); }
+    bool has_drawing() const { return drawing != nullptr; }
+    WsSurface redrawn(WsSize size) const { return drawing ? (*drawing)(size) : WsSurface(); }
+
     // The bounds of all that has changed since the last call, for whoever shows the surface.
     WsRect take_damage() { return std::exchange(damaged, {}); }
-    void damage(const WsRect& rect) { damaged = damaged.united(rect.intersected(bounds())); }
+    void damage(const WsRect& rect) {
+        drawing.reset();
+        damaged = damaged.united(rect.intersected(bounds()));
+    }
 
 private:
+    WsRect dense_dots_of(const WsRect& rect) const;
+
     WsSize extent;
+    WsScale density;
     std::vector<WsPixel> data;
     WsRect damaged;
+    std::shared_ptr<const Drawing> drawing;
 };
 
 // Only the graphics module's lock and that of the drawing objects are taken while it is held.

@@ -102,7 +102,7 @@ void draw_line(WsDc dc, const Paragraph& paragraph, size_t line, WsPoint at) {
     const WsRect letter =
         layout.area_of(line, paragraph.underlined, layout.next_position(paragraph.underlined)).bounds();
     const int32_t y = std::min(ws_font_metrics(ws_dc_font(dc)).ascent + 1, layout.line_height() - 1);
-    ws_fill_color(dc, WsRect{letter.left, y, letter.right, y + 1}.moved(at), color);
+    ws_draw_sides(dc, WsRect{letter.left, y, letter.right, y + 1}.moved(at), color, BF_TOP);
 }
 
 } // namespace

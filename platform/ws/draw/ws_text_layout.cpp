@@ -82,9 +82,10 @@ void WsTextLayout::draw_line(WsDc dc, size_t line, WsPoint at, WsColor color) co
     const WsPoint corner = ws_within_reach(at);
     const int32_t overhang = height / 2; // Italics and tall accents reach out of their line.
     const std::vector<WsRect> parts =
-        canvas.claim(WsRect::at(corner, {lines()[line].width, height}).inset(-overhang));
+        canvas.claim(canvas.dots(WsRect::at(corner, {lines()[line].width, height}).inset(-overhang)));
     if (!parts.empty())
-        shaped->draw_line(canvas.raster(parts, corner + canvas.offset()), line, ws_pixel(color), 0);
+        shaped->draw_line(canvas.raster(parts, canvas.dots(corner) + canvas.origin()), line, ws_pixel(color),
+                          0);
 }
 
 void WsTextLayout::draw_line(WsDc dc, size_t line, WsPoint at, WsColor color,
@@ -109,9 +110,10 @@ void WsTextLayout::draw_turned(WsDc dc, WsPoint at, WsColor color, double degree
         return;
     const WsPoint corner = ws_within_reach(at);
     const int32_t reach = lines().front().width + 2 * height;
-    const std::vector<WsRect> parts = canvas.claim(WsRect::at(corner, {}).inset(-reach));
+    const std::vector<WsRect> parts = canvas.claim(canvas.dots(WsRect::at(corner, {}).inset(-reach)));
     if (!parts.empty())
-        shaped->draw_line(canvas.raster(parts, corner + canvas.offset()), 0, ws_pixel(color), degrees);
+        shaped->draw_line(canvas.raster(parts, canvas.dots(corner) + canvas.origin()), 0, ws_pixel(color),
+                          degrees);
 }
 
 // Where the two directions of writing meet, a stretch of the text is several stretches of the line.

@@ -8,6 +8,7 @@
 #include "ws/ws_control.h"
 #include "ws/ws_edges.h"
 #include "ws/ws_input.h"
+#include "ws/ws_screen.h"
 
 #include <cstdlib>
 
@@ -87,8 +88,8 @@ private:
     void paint_field_edge(const WsRect& rect) const {
         const bool enabled = ws_is_enabled(window);
         ws_set_brush_origin(painter.dc(), layout.client.origin());
-        painter.fill_brush(rect.inset(1), is_field() ? WsControl::background_of(window, painter.dc())
-                                                     : ws_system_brush(COLOR_BTNFACE));
+        painter.fill_brush(rect, is_field() ? WsControl::background_of(window, painter.dc())
+                                            : ws_system_brush(COLOR_BTNFACE));
         painter.field_outline(rect, {.disabled = !enabled, .focused = is_field() && has_focus()});
     }
 
@@ -97,8 +98,15 @@ private:
         if (width == 0)
             return;
         const bool lit = state.active && !layout.caption.empty();
-        ws_draw_sides(painter.dc(), layout.whole, ws_color(lit ? COLOR_ACTIVEBORDER : COLOR_INACTIVEBORDER),
-                      BF_RECT, width);
+        {
+            const WsSavedDc saved(painter.dc());
+            ws_exclude_clip(painter.dc(), layout.inside);
+            // On a dense screen a field's ground shows beside the line, which is thinner than its pixel.
+            if (is_field() && width == WS_BORDER_WIDTH)
+                painter.fill_brush(layout.whole, WsControl::background_of(window, painter.dc()));
+            else
+                painter.fill(layout.whole, ws_color(lit ? COLOR_ACTIVEBORDER : COLOR_INACTIVEBORDER));
+        }
         if (is_field())
             painter.field_outline(layout.whole, {.focused = has_focus()});
         else

@@ -77,7 +77,9 @@ void stroke_path(const WsRaster& raster, const WsPath& path, const WsInk& ink, c
     const Cairo cairo = open_cairo(raster);
     set_ink(cairo.get(), raster, ink);
     trace(cairo.get(), path);
-    const std::vector<double> dashes(stroke.dashes.begin(), stroke.dashes.end());
+    std::vector<double> dashes;
+    for (const uint8_t length : stroke.dashes)
+        dashes.push_back(length * stroke.dash_unit);
     cairo_set_dash(cairo.get(), dashes.data(), dashes.size(), 0);
     cairo_set_line_width(cairo.get(), stroke.width);
     cairo_set_line_cap(cairo.get(), dashes.empty() ? CAIRO_LINE_CAP_ROUND : CAIRO_LINE_CAP_BUTT);

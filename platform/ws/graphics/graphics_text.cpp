@@ -108,10 +108,17 @@ public:
             cairo_reset_clip(cairo.get());
         set_ink(cairo.get(), raster, {pixel});
         cairo_rotate(cairo.get(), -degrees * G_PI / 180);
-        cairo_move_to(cairo.get(), 0, ascent);
+        // The letters keep the places that they have in pixels, and get the shapes of the larger size.
+        const WsScale scale = raster.surface.scale();
+        const int32_t baseline = scale.to_dots(ascent);
+        cairo_save(cairo.get());
+        cairo_scale(cairo.get(), scale.factor(), scale.factor());
+        cairo_move_to(cairo.get(), 0, baseline / scale.factor());
         pango_cairo_show_layout_line(cairo.get(), pango_lines[line]);
+        cairo_restore(cairo.get());
         for (const Rule& rule : rules)
-            cairo_rectangle(cairo.get(), 0, ascent + rule.top, lines[line].width, rule.thickness);
+            cairo_rectangle(cairo.get(), 0, baseline + scale.to_dots(rule.top),
+                            scale.to_dots(lines[line].width), scale.to_dots(rule.thickness));
         cairo_fill(cairo.get());
     }
 

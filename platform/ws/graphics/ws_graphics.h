@@ -19,7 +19,8 @@ public:
     bool page_is_blank = true;
 };
 
-// Where to draw. The caller holds the pixel lock.
+// Where to draw. The caller holds the pixel lock. All numbers are dots of the surface, but text is laid out
+// in pixels (ws_scale.h), and is drawn larger by the surface's scale.
 struct WsRaster {
     WsSurface& surface;
     std::span<const WsRect> clip; // within the surface
@@ -39,7 +40,8 @@ struct WsInk {
 
 struct WsStroke {
     double width = 1;
-    std::span<const uint8_t> dashes = {}; // the lengths of line and gap in turn
+    std::span<const uint8_t> dashes = {}; // the lengths of line and gap in turn,
+    int32_t dash_unit = 1;                // in steps of so many dots
 };
 
 // A paragraph as Pango has set it.

@@ -1,6 +1,7 @@
 #include "ws/screen/ws_compositor.h"
 
 #include "ws/core/ws_core.h"
+#include "ws/frame/ws_frame_border.h"
 #include "ws/graphics/ws_graphics.h"
 #include "ws/screen/ws_memory_screen.h"
 #include "ws/ws_clipboard.h"
@@ -19,12 +20,14 @@ using Record = WsWindowRecord;
 struct Screen {
     std::shared_ptr<WsDisplay> own; // Once open, it stays for the life of the process.
     std::shared_ptr<WsDisplay> substitute;
+    WsScale scale; // of all windows. What the display says may already be another.
     bool is_desktop = false;
     bool lacks_graphics = false; // There is a desktop, and nothing to draw with.
     bool has_warned = false;
     std::vector<WsWindow> order; // as the display has the windows, from the bottom up
     std::shared_ptr<const WsSurface> drag_image;
-    WsRect drag_rect; // It is empty without the image.
+    std::shared_ptr<const WsSurface> drag_dots; // the same at the screen's scale
+    WsRect drag_rect;                           // It is empty without the image.
 
     const std::shared_ptr<WsDisplay>& current() const { return substitute ? substitute : own; }
 };
@@ -47,6 +50,7 @@ void open_own_display() {
     screen().is_desktop = desktop != nullptr;
     screen().lacks_graphics = has_desktop && !graphics;
     screen().own = desktop ? desktop : std::make_shared<WsMemoryScreen>();
+    screen().scale = ws_display()->scale();
 }
 
 // Opens the display, and gives the lock under which it is called.
@@ -63,31 +67,85 @@ WsDisplayRole role_of(const Record& window) {
     return window.owner || window.has_ex(WS_EX_TOOLWINDOW) ? WsDisplayRole::Owned : WsDisplayRole::Main;
 }
 
+// --- From pixels to dots -----------------------------------------------------------------------------------
+
+// What pops up from a window fits the dots that its owner shows there.
+WsPoint corner_in_dots(const Record& window, WsPoint corner) {
+    const WsScale scale = screen().scale;
+    const Record* owner = role_of(window) == WsDisplayRole::Passive ? ws_find_window(window.owner) : nullptr;
+    if (!owner || !owner->displayed ||
+        scale.from_dots(owner->displayed->rect.origin()) != owner->rect.origin())
+        return scale.to_dots(corner);
+    return owner->displayed->rect.origin() + scale.to_dots(corner - owner->rect.origin());
+}
+
+// The desktop may have put the window's edges within a pixel. They stay there while that pixel is meant.
+WsRect rect_in_dots(const Record& window, const WsRect& rect) {
+    const WsScale scale = screen().scale;
+    const WsRect before = window.displayed ? window.displayed->rect : WsRect{};
+    const bool stays = window.displayed && scale.from_dots(before.origin()) == rect.origin();
+    const bool keeps_size = scale.from_dots(before.size()) == rect.size();
+    return WsRect::at(stays ? before.origin() : corner_in_dots(window, rect.origin()),
+                      keeps_size ? before.size() : scale.to_dots(rect.size()));
+}
+
 WsDisplayWindow state_of(const Record& window) {
     const bool minimized = window.size_state == WsSizeState::Minimized;
-    const WsRect rect = !minimized         ? window.rect
-                        : window.displayed ? window.displayed->rect
-                                           : window.normal_rect;
+    const WsRect rect = minimized && window.displayed
+                            ? window.displayed->rect
+                            : rect_in_dots(window, minimized ? window.normal_rect : window.rect);
     const bool sizable = window.has(WS_THICKFRAME) && !window.limits.max_track_size.empty();
     return {rect,
             window.title,
             role_of(window),
             window.owner,
-            sizable ? window.limits.min_track_size : rect.size(),
-            sizable ? window.limits.max_track_size : rect.size(),
+            sizable ? screen().scale.to_dots(window.limits.min_track_size) : rect.size(),
+            sizable ? screen().scale.to_dots(window.limits.max_track_size) : rect.size(),
             window.has_ex(WS_EX_LAYERED) ? window.opacity : WS_OPAQUE,
             window.has_ex(WS_EX_TOPMOST),
             minimized};
 }
 
-void fit_surface(Record& window, WsSize size) {
+// Gives whether all must be painted anew, because other dots show the same pixels.
+bool fit_surface(Record& window, WsSize size) {
     const WsPixel blank = ws_pixel(ws_color(COLOR_BTNFACE));
     const WsPixelLock pixels;
     if (!window.surface)
         window.surface = std::make_shared<WsSurface>();
-    if (window.surface->size() != size) {
-        window.surface->resize(size, blank);
-        window.surface->damage(window.surface->bounds());
+    WsSurface& surface = *window.surface;
+    const WsSize drawn = surface.drawn_size();
+    if (surface.scale() != screen().scale)
+        surface = WsSurface(size, blank, screen().scale);
+    else if (surface.size() == size)
+        return false;
+    surface.resize(size, blank);
+    surface.damage(surface.bounds());
+    return surface.drawn_size() == drawn;
+}
+
+// In the window's thread. It stays where it is on the screen, which is another place in pixels.
+void refit(WsWindow window) {
+    const WsMinMax limits = ws_min_max(window);
+    const WsRect rect = ws_with(window, [&](const Record& record) {
+        if (!record.displayed || record.displayed->minimized)
+            return WsRect{};
+        if (record.size_state == WsSizeState::Maximized)
+            return WsRect::at(limits.max_position, limits.max_size);
+        return WsRect::at(screen().scale.from_dots(record.displayed->rect.origin()), record.rect.size());
+    });
+    if (!rect.empty())
+        ws_move_window(window, rect);
+    ws_with(window, ws_tell_display);
+}
+
+// A new scale holds from the next window that opens, and then for all of them.
+void follow_scale() {
+    if (ws_display()->scale() == screen().scale)
+        return;
+    screen().scale = ws_display()->scale();
+    for (const Record* window : ws_shared().top_levels) {
+        if (window->displayed)
+            ws_queue_errand(*window->queue, [handle = window->handle] { refit(handle); });
     }
 }
 
@@ -104,12 +162,12 @@ void take_off_display(Record& window) {
 // too.
 void present(const Record& window, const WsRect& part) {
     WsSurface& picture = *window.surface;
-    const WsRect dragged = screen().drag_rect.moved(-window.rect.origin());
+    const WsRect dragged = picture.dots_of(screen().drag_rect.moved(-window.rect.origin()));
     const WsRect covered = dragged.intersected(part);
     if (covered.empty())
         return ws_display()->present(window.handle, picture, part);
     const WsSurface beneath = picture.part(covered);
-    picture.blend(covered.origin(), *screen().drag_image, covered.moved(-dragged.origin()));
+    picture.blend(covered.origin(), *screen().drag_dots, covered.moved(-dragged.origin()));
     ws_display()->present(window.handle, picture, part);
     picture.copy(covered.origin(), beneath, beneath.bounds());
     picture.take_damage();
@@ -141,12 +199,17 @@ WsDisplay* ws_display() {
     return screen().current().get();
 }
 
+WsScale ws_display_scale() {
+    return screen().scale;
+}
+
 void ws_substitute_display(std::shared_ptr<WsDisplay> display) {
     const auto lock = ws_lock();
     WsShared& shared = ws_shared();
     for (Record* window : shared.top_levels)
         take_off_display(*window);
     screen().substitute = std::move(display);
+    screen().scale = ws_display() ? ws_display()->scale() : WsScale();
     shared.foreground = shared.keyboard = shared.captor = shared.cursor = 0;
     shared.pointer = {};
     shared.pointer_is_over_us = false;
@@ -156,8 +219,11 @@ void ws_substitute_display(std::shared_ptr<WsDisplay> display) {
 void ws_tell_display(Record& window) {
     if (window.parent || !window.has(WS_VISIBLE) || window.rect.empty() || !ws_display())
         return take_off_display(window);
+    if (!window.displayed)
+        follow_scale();
     const WsDisplayWindow state = state_of(window);
-    fit_surface(window, state.rect.size());
+    if (fit_surface(window, state.rect.size()))
+        ws_expose(window);
     if (window.displayed == state)
         return;
     ws_display()->show(window.handle, state);
@@ -168,6 +234,12 @@ void ws_tell_display(Record& window) {
     ws_tell_display_order();
     ws_tell_display_icon(window);
     ws_expose(window);
+}
+
+void ws_fit_picture(Record& window) {
+    if (window.displayed && screen().scale.from_dots(window.displayed->rect.size()) == window.rect.size() &&
+        fit_surface(window, window.displayed->rect.size()))
+        ws_expose(window);
 }
 
 // A display can only raise. The lowest windows stay as long as they are in order, and the rest are raised.
@@ -190,7 +262,7 @@ void ws_tell_display_icon(const Record& window) {
                         : window.small_icon ? window.small_icon
                                             : window.type->icon;
     if (icon && window.displayed)
-        ws_display()->set_icon(window.handle, ws_icon_image(icon, WS_ICON_SIZE));
+        ws_display()->set_icon(window.handle, ws_icon_image(icon, screen().scale.to_dots(WS_ICON_SIZE)));
 }
 
 // Whatever asks something on the way out gets its default answer, as without a display.
@@ -217,18 +289,23 @@ void ws_set_drag_image(std::shared_ptr<const WsSurface> image, WsPoint corner) {
     const auto lock = ws_lock();
     const WsRect rect = image ? WsRect::at(corner, image->size()) : WsRect{};
     const WsRect changed = std::exchange(screen().drag_rect, rect).united(rect);
-    screen().drag_image = std::move(image);
+    if (std::exchange(screen().drag_image, image) != image) {
+        const WsScale scale = screen().scale;
+        screen().drag_dots = !image || scale.is_one()
+                                 ? image
+                                 : std::make_shared<WsSurface>(image->scaled(scale.to_dots(image->size())));
+    }
     const WsPixelLock pixels;
     for (const Record* window : ws_shared().top_levels) {
         if (window->displayed)
-            window->surface->damage(changed.moved(-window->rect.origin()));
+            window->surface->damage(window->surface->dots_of(changed.moved(-window->rect.origin())));
     }
 }
 
 void ws_set_pointer_position(WsPoint point) {
     const auto lock = lock_display();
     ws_shared().pointer = point;
-    ws_display()->move_pointer(point);
+    ws_display()->move_pointer(screen().scale.to_dots(point));
 }
 
 // The clipboard and the pointer are asked for without the lock, since that may take long.
@@ -242,18 +319,21 @@ WsPoint ws_pointer_position() {
     auto lock = ws_lock();
     const WsPoint reported = ws_shared().pointer;
     const bool has_left = !ws_shared().pointer_is_over_us;
+    const WsScale scale = screen().scale;
     lock.unlock();
-    return has_left ? display->pointer_position().value_or(reported) : reported;
+    const std::optional<WsPoint> dot = has_left ? display->pointer_position() : std::nullopt;
+    return dot ? scale.from_dots(*dot) : reported;
 }
 
 WsSize ws_screen_size() {
     const auto lock = lock_display();
-    return ws_display()->screen_size();
+    return screen().scale.from_dots(ws_display()->screen_size());
 }
 
 WsRect ws_work_area() {
     const auto lock = lock_display();
-    return ws_display()->work_area();
+    const WsRect area = ws_display()->work_area();
+    return WsRect::at(screen().scale.from_dots(area.origin()), screen().scale.from_dots(area.size()));
 }
 
 bool ws_user_is_present() {

@@ -1,5 +1,7 @@
 // The border between the window layer and what shows it: a desktop, or the screen in memory. A display knows
-// only top-level windows, as undecorated rectangles of finished pixels. All points are on the screen.
+// only top-level windows, as undecorated rectangles of finished pixels. All points are on the screen, and all
+// numbers here are its dots (draw/ws_scale.h): ws_compositor.cpp turns the layer's pixels into them, and
+// ws_display_events.cpp turns them back.
 //
 // The desktop's side lives in the graphics module, which can't call the engine: so here are only abstract
 // classes, plain records and what is inline.
@@ -40,6 +42,9 @@ struct WsDisplayWindow {
 class WsDisplay {
 public:
     virtual ~WsDisplay() = default;
+
+    // How dense the user wants windows to be drawn. It may change at any time.
+    virtual WsScale scale() = 0;
 
     virtual WsSize screen_size() = 0;
     virtual WsRect work_area() = 0;

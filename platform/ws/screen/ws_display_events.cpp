@@ -101,14 +101,15 @@ void end_session(bool (*concerns)(const WsWindowRecord&)) {
 // Its members are under the layer's lock.
 class Events final : public WsDisplayEvents {
 public:
-    void pointer_moved(WsWindow window, WsPoint point, WsModifiers modifiers) override {
+    void pointer_moved(WsWindow window, WsPoint dot, WsModifiers modifiers) override {
         const auto lock = ws_lock();
-        queue_for_pointer({.kind = Kind::Move}, window, point, modifiers);
+        queue_for_pointer({.kind = Kind::Move}, window, ws_display_scale().from_dots(dot), modifiers);
     }
 
-    void button_changed(WsWindow window, WsPoint point, WsButton button, bool down,
+    void button_changed(WsWindow window, WsPoint dot, WsButton button, bool down,
                         WsModifiers modifiers) override {
         const auto lock = ws_lock();
+        const WsPoint point = ws_display_scale().from_dots(dot);
         const uint32_t key = button == WsButton::Left    ? VK_LBUTTON
                              : button == WsButton::Right ? VK_RBUTTON
                                                          : VK_MBUTTON;
@@ -119,9 +120,10 @@ public:
                           window, point, modifiers);
     }
 
-    void wheel_turned(WsWindow window, WsPoint point, int32_t distance, WsModifiers modifiers) override {
+    void wheel_turned(WsWindow window, WsPoint dot, int32_t distance, WsModifiers modifiers) override {
         const auto lock = ws_lock();
-        queue_for_pointer({.kind = Kind::Wheel, .distance = distance}, window, point, modifiers);
+        queue_for_pointer({.kind = Kind::Wheel, .distance = distance}, window,
+                          ws_display_scale().from_dots(dot), modifiers);
     }
 
     void pointer_left() override {
@@ -172,14 +174,17 @@ public:
         const auto lock = ws_lock();
         run_in_thread_of(window, [=] {
             // The display is not to be told what it has said itself: the window may have moved on since.
-            const bool follows = ws_with(window, [&](WsWindowRecord& record) {
+            const WsRect place = ws_with(window, [&](WsWindowRecord& record) {
                 if (!record.displayed || record.displayed->minimized)
-                    return false;
+                    return WsRect{};
                 record.displayed->rect = rect;
-                return true;
+                const WsScale scale = ws_display_scale();
+                return WsRect::at(scale.from_dots(rect.origin()), scale.from_dots(rect.size()));
             });
-            if (follows)
-                ws_move_window(window, rect);
+            if (place.empty())
+                return;
+            ws_move_window(window, place);
+            ws_with(window, ws_fit_picture);
         });
     }
 
@@ -199,19 +204,19 @@ public:
         });
     }
 
-    bool takes_files(WsWindow window, WsPoint point) override {
+    bool takes_files(WsWindow window, WsPoint dot) override {
         const auto lock = ws_lock();
-        return taker_of_files(window, point);
+        return taker_of_files(window, ws_display_scale().from_dots(dot));
     }
 
-    void files_dropped(WsWindow window, WsPoint point, std::vector<std::u16string> paths) override {
+    void files_dropped(WsWindow window, WsPoint dot, std::vector<std::u16string> paths) override {
         const auto lock = ws_lock();
         std::u16string lines;
         for (const std::u16string& path : paths) {
             if (path.find_first_of(u"\r\n") == path.npos) // It would pass for several files.
                 lines += (lines.empty() ? u"" : u"\r\n") + path;
         }
-        const WsWindow taker = lines.empty() ? 0 : taker_of_files(window, point);
+        const WsWindow taker = lines.empty() ? 0 : taker_of_files(window, ws_display_scale().from_dots(dot));
         run_in_thread_of(taker, [=] { ws_send(taker, WM_DROPFILES, ws_address(lines.c_str())); });
     }
 
@@ -293,7 +298,8 @@ void ws_forget_click() {
 
 bool ws_begin_desktop_drag(WsWindow window, WsHit part) {
     const bool begun = ws_with(window, [=](const WsWindowRecord& record) {
-        if (!record.displayed || !ws_display()->begin_drag(window, part, ws_shared().pointer))
+        if (!record.displayed ||
+            !ws_display()->begin_drag(window, part, ws_display_scale().to_dots(ws_shared().pointer)))
             return false;
         ws_shared().keys[VK_LBUTTON] = false;
         return true;

@@ -1,18 +1,21 @@
-// The display that nobody sees: it keeps the windows' pictures, and composes them when it is asked to. It has
-// no lock of its own; the layer's guards it.
+// The display that nobody sees, as dense as tests want it: it keeps the windows' pictures, and composes them
+// when it is asked to. It has no lock of its own; the layer's guards it.
 #pragma once
 
 #include "ws/screen/ws_display.h"
 
 class WsMemoryScreen final : public WsDisplay {
 public:
-    static constexpr WsSize SIZE = {1280, 1024};
+    static constexpr WsSize SIZE = {1280, 1024}; // in pixels
+
+    void set_scale(WsScale scale) { scale_ = scale; }
 
     WsSurface compose(const WsRect& part) const;
     uint32_t beeps() const { return beeps_; }
 
-    WsSize screen_size() override { return SIZE; }
-    WsRect work_area() override { return WsRect::of(SIZE); }
+    WsScale scale() override { return scale_; }
+    WsSize screen_size() override { return scale_.to_dots(SIZE); }
+    WsRect work_area() override { return WsRect::of(screen_size()); }
     bool can_minimize() override { return true; }
 
     void show(WsWindow window, const WsDisplayWindow& state) override;
@@ -44,6 +47,7 @@ private:
 
     bool is_put_away(WsWindow window) const;
 
+    WsScale scale_;
     std::vector<Shown> shown_; // from the bottom up
     uint32_t beeps_ = 0;
     std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.

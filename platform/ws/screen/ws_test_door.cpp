@@ -29,6 +29,11 @@ WsWindow top_level_at(WsPoint point) {
     return top ? top->handle : 0;
 }
 
+WsPoint in_dots(WsPoint point) {
+    const auto lock = ws_lock();
+    return ws_display_scale().to_dots(point);
+}
+
 void describe(std::span<WsWindowRecord* const> windows, size_t depth, std::string& out) {
     for (const WsWindowRecord* window : windows) {
         const WsRect& rect = window->rect;
@@ -88,17 +93,18 @@ void WsTestDoor::text(std::u16string_view text) {
 }
 
 void WsTestDoor::move_pointer(WsPoint point) {
-    ws_display_events().pointer_moved(top_level_at(point), point, held_modifiers());
+    ws_display_events().pointer_moved(top_level_at(point), in_dots(point), held_modifiers());
 }
 
 void WsTestDoor::button(WsButton button, bool down) {
     const WsPoint point = ws_pointer_position();
-    ws_display_events().button_changed(top_level_at(point), point, button, down, held_modifiers());
+    ws_display_events().button_changed(top_level_at(point), in_dots(point), button, down, held_modifiers());
 }
 
 void WsTestDoor::wheel(int32_t notches) {
     const WsPoint point = ws_pointer_position();
-    ws_display_events().wheel_turned(top_level_at(point), point, notches * WS_WHEEL_NOTCH, held_modifiers());
+    ws_display_events().wheel_turned(top_level_at(point), in_dots(point), notches * WS_WHEEL_NOTCH,
+                                     held_modifiers());
 }
 
 void WsTestDoor::forget_click() {
@@ -108,9 +114,9 @@ void WsTestDoor::forget_click() {
 bool WsTestDoor::drop_files(std::vector<std::u16string> paths) {
     const WsPoint point = ws_pointer_position();
     const WsWindow top = top_level_at(point);
-    if (!ws_display_events().takes_files(top, point))
+    if (!ws_display_events().takes_files(top, in_dots(point)))
         return false;
-    ws_display_events().files_dropped(top, point, std::move(paths));
+    ws_display_events().files_dropped(top, in_dots(point), std::move(paths));
     return true;
 }
 
@@ -130,24 +136,30 @@ void WsTestDoor::when_waiting(std::function<void()> step) {
     door->steps.push_back(std::move(step));
 }
 
+void WsTestDoor::set_density(int32_t dots_per_inch) {
+    const auto lock = ws_lock();
+    door->screen->set_scale(WsScale::of_density(dots_per_inch));
+}
+
 // --- Output ------------------------------------------------------------------------------------------------
 
 WsSurface WsTestDoor::screen() const {
     const auto lock = ws_lock();
-    return door->screen->compose(WsRect::of(WsMemoryScreen::SIZE));
+    return door->screen->compose(door->screen->work_area());
 }
 
 WsColor WsTestDoor::color_at(WsPoint point) const {
     const auto lock = ws_lock();
-    return door->screen->compose(WsRect::at(point, {1, 1})).color_at({});
+    return door->screen->compose(WsRect::at(ws_display_scale().to_dots(point), {1, 1})).color_at({});
 }
 
 WsSurface WsTestDoor::picture(WsWindow window) const {
     return ws_with(window, [](WsWindowRecord& record) {
         const WsWindowRecord& top = ws_root(record);
         const WsPixelLock pixels;
-        return top.surface ? top.surface->part(ws_screen_rect(record).moved(-top.rect.origin()))
-                           : WsSurface();
+        return top.surface
+                   ? top.surface->part(top.surface->dots_of(ws_screen_rect(record).moved(-top.rect.origin())))
+                   : WsSurface();
     });
 }
 

@@ -46,9 +46,8 @@ uint8_t charset_of(const WsLogFont& font) {
 } // namespace
 
 WsLogFont FN_ResFontInPixels(WsLogFont font) {
-    constexpr int64_t POINTS_PER_INCH = 72;
     if (font.height < 0)
-        font.height = (int64_t{font.height} * WS_DENSITY_DOWN - POINTS_PER_INCH / 2) / POINTS_PER_INCH;
+        font.height = ws_points_to_pixels(font.height);
     return font;
 }
 

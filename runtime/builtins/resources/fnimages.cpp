@@ -115,8 +115,8 @@ WsSurface list_image(const std::u16string& name, WsBitmap bitmap, WsSize size, F
     const FN_STOCK_ROW* stock = stock_picture(name);
     WsSurface image = stock ? FN_DrawSketch(stock->sketch, size) : ws_bitmap_pixels(bitmap);
     if (!FN_IsTransparent(mask))
-        std::ranges::replace(image.pixels(), ws_pixel(FN_ResMapColor(mask)), WS_CLEAR_PIXEL);
-    return image.scaled(size);
+        image.clear_color(FN_ResMapColor(mask));
+    return image.size() == size ? image : image.scaled(size);
 }
 
 } // namespace

@@ -50,7 +50,7 @@ void paint_caption(FN_CTLDATA& ctl, WsDc dc, const WsRect& rect, WsColor color, 
     };
     if (ctl.transparency < 1)
         return write(dc, rect);
-    const FN_BlendBuffer buffer(rect.size());
+    const FN_BlendBuffer buffer(rect.size(), dc);
     ws_copy_bits(buffer.behind(), buffer.rect(), dc, rect.origin());
     buffer.copyToFront();
     write(buffer.front(), buffer.rect());

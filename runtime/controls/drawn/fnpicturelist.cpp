@@ -79,7 +79,7 @@ void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item) {
     const WsRect seen = item.rect.intersected(ws_clip_box(item.dc));
     if (seen.empty())
         return;
-    const FN_BlendBuffer buffer(seen.size());
+    const FN_BlendBuffer buffer(seen.size(), item.dc);
     const WsRect whole = item.rect.moved(WsPoint{} - seen.origin());
     ws_fill_rect(buffer.behind(), buffer.rect(), ws_white_brush());
     if (FN_IsTransparent(ctl.backColor))

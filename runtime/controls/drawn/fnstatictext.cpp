@@ -32,7 +32,7 @@ void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item) {
         ctl.send(WM_ERASEBKGND, item.dc);
         return paint_text(ctl, item, item.dc, item.rect);
     }
-    const FN_BlendBuffer buffer(item.rect.size());
+    const FN_BlendBuffer buffer(item.rect.size(), item.dc);
     if (FN_IsTransparent(ctl.backColor))
         FN_PaintBackdrop(ctl.hwnd, buffer.behind());
     else

@@ -18,7 +18,7 @@ void paint_blended(FN_CTLDATA& ctl, WsWindow window, WsDc dc, uint32_t print_fla
     std::optional<WsPaint> painting;
     if (!dc)
         dc = painting.emplace(window).dc();
-    const FN_BlendBuffer buffer(ws_client_rect(window).size());
+    const FN_BlendBuffer buffer(ws_client_rect(window).size(), dc);
     ws_copy_bits(buffer.behind(), buffer.rect(), dc, {});
     paint_behind(buffer);
     buffer.copyToFront();
@@ -59,7 +59,7 @@ void FN_PaintBackdrop(WsWindow window, WsDc dc) {
     thread_local Backdrops* nested = nullptr;
     if (nested) {
         const WsSize size = ws_client_rect(window).size();
-        const auto [kept, is_new] = nested->try_emplace(window, size);
+        const auto [kept, is_new] = nested->try_emplace(window, size, dc);
         if (is_new)
             ask_for_backdrop(window, kept->second.dc());
         ws_copy_bits(dc, WsRect::of(size), kept->second.dc(), {});

@@ -10,10 +10,10 @@ constexpr uint8_t FN_Opacity(int32_t transparency) {
     return static_cast<uint8_t>((100 - std::clamp(transparency, 0, 100)) * WS_OPAQUE / 100);
 }
 
-// Two surfaces of one size, both counted from 0, 0.
+// Two surfaces of one size, both counted from 0, 0, for what the target will show.
 class FN_BlendBuffer {
 public:
-    explicit FN_BlendBuffer(WsSize size) : size_(size), behind_(size), front_(size) {}
+    FN_BlendBuffer(WsSize size, WsDc target) : size_(size), behind_(size, target), front_(size, target) {}
 
     WsDc behind() const { return behind_.dc(); } // for what shows through
     WsDc front() const { return front_.dc(); }   // for the control

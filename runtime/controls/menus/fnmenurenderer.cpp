@@ -21,9 +21,6 @@ constexpr int32_t NARROWEST_TEXT = 64;
 constexpr int32_t SEPARATOR_HEIGHT = 7;
 constexpr uint32_t LABEL_FORMAT = DT_SINGLELINE | DT_VCENTER;
 
-constexpr int32_t PIXELS_PER_INCH = 96;
-constexpr int32_t POINTS_PER_INCH = 72;
-
 // How much of one colour is mixed into the background, in per cent.
 constexpr int32_t HIGHLIGHT_SHARE = 22;
 constexpr int32_t SEPARATOR_SHARE = 18;
@@ -35,7 +32,7 @@ WsOwned create_font(const FN_MENU_LOOK& look, bool bold) {
     if (!look.face.empty())
         font.set_face(look.face);
     if (look.points)
-        font.height = -(look.points * PIXELS_PER_INCH + POINTS_PER_INCH / 2) / POINTS_PER_INCH;
+        font.height = -ws_points_to_pixels(look.points);
     font.weight = bold ? FW_BOLD : FW_NORMAL;
     font.italic = look.italic;
     font.underline = look.underline;
@@ -249,7 +246,7 @@ void KXContempMenuRenderer::draw_title(const Row& row, const WsRect& whole) cons
     const WsColor faded = look_.title_gradient ? ws_mix(row.back, color, TITLE_END_SHARE) : color;
     for (int32_t y = row.rect.top; y < row.rect.bottom; y++) {
         const int32_t way = std::clamp(100 * (y - whole.top) / whole.height(), 0, 100);
-        row.painter.horizontal_line(whole.left, whole.right, y, ws_mix(faded, color, way));
+        row.painter.fill({whole.left, y, whole.right, y + 1}, ws_mix(faded, color, way));
     }
     row.painter.set_font(ws_bold_font());
     row.painter.turned_text(title_, whole.inset(0, TITLE_INSET), readable_on(color), WsDirection::Up);

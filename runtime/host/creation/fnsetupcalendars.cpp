@@ -106,9 +106,7 @@ void FN_MonthCalAutoSize(FN_CTLDATA& ctl) {
 }
 
 static void install_calendar_font(FN_CTLDATA& ctl, WsLogFont description) {
-    constexpr int32_t POINTS_PER_INCH = 72;
-    description.height =
-        -((std::abs(description.height) * WS_DENSITY_DOWN + POINTS_PER_INCH / 2) / POINTS_PER_INCH);
+    description.height = -ws_points_to_pixels(std::abs(description.height));
     WsOwned font(ws_create_font(description));
     if (!font)
         return; // The calendar keeps the font that it has.

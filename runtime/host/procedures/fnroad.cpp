@@ -232,7 +232,7 @@ WsOwned FN_CreateBackdropBrush(WsWindow window) {
     const WsSize size = ws_client_rect(window).size();
     if (size.empty())
         return {};
-    const WsOffscreen behind(size);
+    const WsOffscreen behind(size, ws_client_dc(window));
     FN_PaintBackdrop(window, behind.dc());
     return WsOwned(ws_create_pattern_brush(behind.bitmap()));
 }

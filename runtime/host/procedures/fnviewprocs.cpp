@@ -21,7 +21,7 @@ intptr_t paint_view(const FN_CTLMESSAGE& message) {
     FN_CTLDATA& ctl = message.ctl;
     std::optional<WsPaint> painting;
     const WsDc dc = message.dc() ? message.dc() : painting.emplace(ctl.hwnd).dc();
-    const FN_BlendBuffer buffer(ws_client_rect(ctl.hwnd).size());
+    const FN_BlendBuffer buffer(ws_client_rect(ctl.hwnd).size(), dc);
     const bool is_transparent = FN_IsTransparent(ctl.backColor);
     if (is_transparent)
         FN_PaintBackdrop(ctl.hwnd, buffer.behind());
@@ -41,7 +41,7 @@ void install_backdrop(FN_CTLDATA& ctl) {
     ctl.send(LVM_GETBKIMAGE, 0, &background);
     if (background.bitmap)
         return;
-    const WsOffscreen behind(ws_client_rect(ctl.hwnd).size());
+    const WsOffscreen behind(ws_client_rect(ctl.hwnd).size(), ws_client_dc(ctl.hwnd));
     FN_PaintBackdrop(ctl.hwnd, behind.dc());
     background = {.flags = LVBKIF_TYPE_WATERMARK, .bitmap = behind.bitmap()};
     if (background.bitmap)

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr size_t LONGEST_TEXT = 128;
-constexpr int32_t FONT_HEIGHT = 9 * WS_DENSITY_DOWN / 72; // 9 points
+constexpr int32_t FONT_HEIGHT = ws_points_to_pixels(9);
 constexpr int32_t ROOM_ROUND_TEXT = 5;
 constexpr int32_t GAP_ABOVE = 2;
 constexpr WsSize TEXT_MARGIN = {3, 1};

@@ -183,7 +183,7 @@ bool FN_InkDraw(FN_CTLDATA& ctl, const WsDrawItem& item) {
         return true;
     }
     ws_show_window(ink->get_hWnd(), SW_HIDE);
-    const FN_BlendBuffer buffer(item.rect.size());
+    const FN_BlendBuffer buffer(item.rect.size(), item.dc);
     FN_PaintBackdrop(ctl.hwnd, buffer.behind());
     ink->Draw(DVASPECT_CONTENT, buffer.front(), buffer.rect());
     buffer.blendTo(item.dc, item.rect.origin(), ctl.transparency);

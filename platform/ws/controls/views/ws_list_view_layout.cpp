@@ -291,7 +291,7 @@ WsBrush WsListView::background(WsDc dc) const {
 void WsListView::paint(WsPainter& painter) {
     paint_background(painter);
     if (!background_pixels_.empty())
-        ws_draw_surface(painter.dc(), WsRect::at(background_.offset, background_pixels_.size()),
+        ws_draw_surface(painter.dc(), WsRect::at(background_.offset, background_pixels_.drawn_size()),
                         background_pixels_);
 
     const auto clip = painter.clip_to(viewport());

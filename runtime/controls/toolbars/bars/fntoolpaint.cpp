@@ -155,7 +155,7 @@ private:
 
     void draw_triangle(WsPoint at, WsSize size, WsColor color) const {
         for (int32_t row = 0; row < size.height; row++)
-            painter.horizontal_line(at.x + row, at.x + size.width - row, at.y + row, color);
+            painter.fill({at.x + row, at.y + row, at.x + size.width - row, at.y + row + 1}, color);
     }
 
     void draw_arrow_part(const WsRect& rect) const {

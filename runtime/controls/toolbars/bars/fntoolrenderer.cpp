@@ -40,9 +40,9 @@ void KXContempToolBar::DrawEdges(WsDc dc, const FN_TOOLPANEL& panel) const {
     for (int32_t step = 0; step < steps; step++) {
         const WsColor mixed = ws_mix(color, WHITE, SHINE * (steps - step) / steps);
         if (panel.vertical)
-            painter.vertical_line(inside.left + step, inside.top, inside.bottom, mixed);
+            painter.fill({inside.left + step, inside.top, inside.left + step + 1, inside.bottom}, mixed);
         else
-            painter.horizontal_line(inside.left, inside.right, inside.top + step, mixed);
+            painter.fill({inside.left, inside.top + step, inside.right, inside.top + step + 1}, mixed);
     }
     painter.rounded_box(panel.rect, WS_NO_COLOR, shade(*this, OUTLINE));
 }
@@ -59,7 +59,7 @@ void KXContempToolBar::DrawGrabBar(WsDc dc, const WsRect& rect, bool vertical) c
 }
 
 void KXContempToolBar::DrawSeparator(WsDc dc, const WsRect& line) const {
-    ws_fill_color(dc, line, shade(*this, OUTLINE));
+    ws_draw_sides(dc, line, shade(*this, OUTLINE), line.width() == 1 ? BF_LEFT : BF_TOP);
 }
 
 void KXContempToolBar::DrawItemBackground(WsDc dc, const WsRect& rect, const FN_TOOLPANEL& panel) const {

@@ -13,7 +13,6 @@ namespace {
 
 constexpr int32_t CONTROL_FONT_HEIGHT = 13;
 constexpr int32_t LABEL_POINTS = 8;
-constexpr int32_t POINTS_PER_INCH = 72;
 constexpr uint32_t MENU_CLOSED = 0xFFFF0000; // as the wparam of WM_MENUSELECT
 
 WsOwned new_font(std::u16string_view face, int32_t height) {
@@ -141,8 +140,7 @@ void FN_ToolBarSetMetrics(fn_toolbar& record) {
 }
 
 void FN_ToolBarSetFont(fn_toolbar& record, const FN_TOOLFONT& font) {
-    constexpr int32_t USUAL_HEIGHT =
-        -(LABEL_POINTS * WS_DENSITY_DOWN + POINTS_PER_INCH / 2) / POINTS_PER_INCH;
+    constexpr int32_t USUAL_HEIGHT = -ws_points_to_pixels(LABEL_POINTS);
     std::u16string label =
         FN_ToolItemTextPart(font.sample.value_or(usual_sample(record)), FN_TOOLTEXT::Label);
     std::erase(label, u'&');

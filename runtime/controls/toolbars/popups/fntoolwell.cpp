@@ -84,7 +84,7 @@ class Well : public FN_TOOLGRID {
     static constexpr int32_t COLUMNS = 10;
     static constexpr int32_t GAP = 4;
     static constexpr int32_t ROOM_ROUND_LETTER = 6;
-    static constexpr int32_t FONT_HEIGHT = 6 * WS_DENSITY_DOWN / 72; // 6 points
+    static constexpr int32_t FONT_HEIGHT = ws_points_to_pixels(6);
 
     bool on_create(const WsCreation& creation) override {
         auto* info = static_cast<WellCreateInfo*>(creation.parameter);

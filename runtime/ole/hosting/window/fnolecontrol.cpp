@@ -166,7 +166,7 @@ void FN_OleControlShow(FN_CTLDATA& ctl, const WsDrawItem& item) {
         KXROI_ControlShow(control_of(ctl), {dc, rect, is_printing});
     };
     if (ctl.transparency > 0) {
-        const FN_BlendBuffer buffer(item.rect.size());
+        const FN_BlendBuffer buffer(item.rect.size(), item.dc);
         FN_PaintBackdrop(ctl.hwnd, buffer.behind());
         show(buffer.front(), buffer.rect());
         buffer.blendTo(item.dc, item.rect.origin(), ctl.transparency);
