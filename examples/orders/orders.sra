@@ -1,4 +1,5 @@
-// Customers and their orders, in an SQLite file of the working folder that is made at the first start.
+// Customers and their orders, in an SQLite file that the first start makes beside the program: with ./run that is
+// build/engine/applications/orders.db.
 global type orders from application
 string rbmessagetitle = "Orders"
 end type

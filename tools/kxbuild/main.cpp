@@ -249,13 +249,20 @@ private:
     int lock_;
 };
 
+// The source of an entry. One that has none was made for the `proxyname` of a class.
+std::string origin_of(const Project& project, const std::u16string& entry) {
+    if (const auto file = project.files.find(ob_lowered(entry)); file != project.files.end())
+        return file->second.string();
+    const std::string folder = project.folder.string();
+    return entry.empty() ? folder : folder + ": proxy " + shr_to_utf8(ob_object_name_of(entry));
+}
+
 bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_liblist(ctx, &library, 1, false);
     ob_set_default_appl(ctx, library, wide(project.application.stem()).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
-        const auto file = project.files.find(ob_lowered(error.entry));
-        std::cerr << (file == project.files.end() ? project.folder : file->second).string();
+        std::cerr << origin_of(project, error.entry);
         if (error.line)
             std::cerr << ':' << error.line << ':' << error.column;
         std::cerr << ": " << (error.warning ? "warning: " : "") << shr_to_utf8(error.text) << '\n';

@@ -65,7 +65,7 @@ Work::~Work() {
 bool Work::connect() {
     lent_ = state_.connection;
     if (!lent_ && !state_.login) {
-        fail(u"no connection");
+        fail(u"no connection: call SetTransObject first");
         return false;
     }
     if (!lent_) {

@@ -126,8 +126,8 @@ private:
                 WS_TABSTOP | (id == IDOK ? BS_DEFPUSHBUTTON : 0), label);
         };
 
-        add(WS_EDIT_CLASS, PLACE, labelled(u"Look &in:", inside.top), WS_TABSTOP | ES_AUTOHSCROLL, {},
-            WS_EX_CLIENTEDGE);
+        add(WS_EDIT_CLASS, PLACE, labelled(saves() ? u"Save &in:" : u"Look &in:", inside.top),
+            WS_TABSTOP | ES_AUTOHSCROLL, {}, WS_EX_CLIENTEDGE);
         add_button(UP, inside.top, u"&Up");
         view_.attach(add(WS_LIST_VIEW_CLASS, LIST,
                          {inside.left, inside.top + pitch, inside.right, foot - WS_DIALOG_GAP},
