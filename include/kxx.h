@@ -514,11 +514,15 @@ KXX_EXPORT void KXX_Notify(IKX_Session* session, uint32_t notice);
 
 constexpr uint32_t KXW_SIZE = 0x0005;
 constexpr uint32_t KXW_PAINT = 0x000F;
+constexpr uint32_t KXW_WANTED_KEYS = 0x0087; // The answer tells which keys the window keeps from its form.
 constexpr uint32_t KXW_KEY_DOWN = 0x0100;
 constexpr uint32_t KXW_MOUSE_MOVE = 0x0200;
 constexpr uint32_t KXW_LEFT_BUTTON_DOWN = 0x0201;
 constexpr uint32_t KXW_LEFT_BUTTON_UP = 0x0202;
 constexpr uint32_t KXW_USER = 0x0400; // A module's own messages begin here.
+
+constexpr intptr_t KXW_WANTS_TAB = 2;
+constexpr intptr_t KXW_WANTS_ENTER_AND_ESCAPE = 4;
 
 struct KXRect {
     int32_t left, top, right, bottom;

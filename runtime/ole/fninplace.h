@@ -9,7 +9,7 @@
 bool FN_OleDeactivateInPlace(COB_THIS* ctx, WsWindow window, uint32_t retry = 0);
 bool FN_RowboardOleDeactivate(COB_THIS* ctx, WsWindow window);
 
-// An object that is active over a control within that window gives up its place, which would stay visible.
+// An object that is active in that window gives up its place, and with it the frame's menus.
 void FN_OleWindowHidden(COB_THIS* ctx, WsWindow window);
 
 bool FN_OleInPlaceContains(COB_THIS* ctx, WsPoint on_screen);

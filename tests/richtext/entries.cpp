@@ -169,6 +169,7 @@ std::string doc_file() {
     file.add_picture(ws_encode_png(WsSurface({2, 1})), 1440, 720);
     file.add(u"\x01", "\x03\x6A\0\0\0\0"s);
     file.add(u"gone", "\x3C\x08\x01"s);
+    file.add(u"(", "\x09\x6A\2\0\x6D\xF0"s); // a sign of the third font
     file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15\r");
     file.end_paragraph(0, "\x5E\x84\xD0\x02\x13\xA4\x78\0\x14\xA4\xF0\0"s); // from the left, above and below
     file.add(u"a\x07\x62\x07");
@@ -180,7 +181,7 @@ std::string doc_file() {
     file.add_part(0xA2, sized(ws_little_endian(2, 2) + ws_little_endian(10, 2) + std::string(14, 0)) +
                             style(0xFFF1, sized("\0\0"s) + sized("\x43\x4A\x18\0\x4F\x4A\x01\0"s)) +
                             style(0x0001, sized("\1\0\x61\x24\x01"s) + "\0"s + sized("\x35\x08\x01"s)));
-    file.add_part(0x112, ws_little_endian(2, 4) + font(u"Arial") + font(u"Courier New"));
+    file.add_part(0x112, ws_little_endian(3, 4) + font(u"Arial") + font(u"Courier New") + font(u"Symbol"));
     std::string headers;
     for (const uint32_t bound : {0, 0, 0, 0, 0, 0, 0, 0, 5, 5, 5})
         headers += ws_little_endian(bound, 4);
@@ -193,7 +194,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     const std::string whole = doc_file();
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
-    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCd7\r\na\tb\t");
+    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCμd7\r\na\tb\t");
     rtc->SaveDocument(edit, u"b.doc", RtcFormat::Doc);
     std::stringstream rtf;
     rtf << std::ifstream("b.doc").rdbuf();

@@ -80,6 +80,7 @@ struct Look {
     std::u16string asian_face;
     bool is_hidden = false;
     bool is_deleted = false;
+    char16_t symbol = 0;             // what stands there really, if it isn't the text
     size_t picture_place = SIZE_MAX; // Nothing lies there.
 };
 
@@ -132,7 +133,10 @@ private:
             case IS_STRUCK_OUT: toggle(STRIKEOUT, value); break;
             case IS_HIDDEN: look.is_hidden = is_on(value, look.is_hidden); break;
             case IS_DELETED: look.is_deleted = value != 0; break;
-            case SYMBOL: look.is_deleted = true; break; // What stands there isn't the sign that it means.
+            case SYMBOL: // the number of its font, and its code there
+                look.symbol = symbol_of(face(static_cast<uint16_t>(value), {}),
+                                        static_cast<char16_t>(static_cast<uint32_t>(value) >> 16));
+                break;
             case PICTURE_PLACE: look.picture_place = static_cast<uint32_t>(value); break;
             case UNDERLINE: look.style.set(UNDERLINED, value != 0); break;
             case RAISING:
@@ -269,6 +273,9 @@ private:
     void run(Passage& passage, std::u16string_view text, Look& look) {
         if (look.is_hidden || look.is_deleted)
             return;
+        const std::u16string symbols(look.symbol ? text.size() : 0, look.symbol);
+        if (look.symbol)
+            text = symbols;
         if (text.starts_with(PICTURE))
             picture(passage, look);
         if (std::ranges::any_of(text, is_asian))

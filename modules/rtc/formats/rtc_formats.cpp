@@ -5,6 +5,8 @@
 #include "shr/text/shr_text.h"
 #include "ws/ws_clipboard.h"
 
+#include <charconv>
+
 namespace rtc {
 
 namespace {
@@ -19,8 +21,12 @@ std::optional<ShrEncoding> encoding_of(RtcFormat format) {
     }
 }
 
-// The instruction of an input field names it, perhaps in quotes.
-std::u16string field_name(std::u16string_view arguments) {
+std::u16string_view keyword_of(std::u16string_view instruction) {
+    return instruction.substr(0, instruction.find_first_of(u" \\"));
+}
+
+// An argument may be in quotes.
+std::u16string first_argument(std::u16string_view arguments) {
     arguments = shr_str_trim(arguments, true);
     if (!arguments.starts_with(u'"'))
         return std::u16string(arguments.substr(0, arguments.find(u' ')));
@@ -65,12 +71,28 @@ RtcSpacing spacing_of(int32_t line_height) {
 
 std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string shown) {
     instruction = shr_str_trim(instruction, true);
-    const std::u16string_view keyword = instruction.substr(0, instruction.find_first_of(u" \\"));
+    const std::u16string_view keyword = keyword_of(instruction);
     const bool counts_pages = shr_names_equal(keyword, u"NUMPAGES");
     if (counts_pages || shr_names_equal(keyword, u"PAGE"))
         return PageNumber{counts_pages, shown.empty() ? PageNumber().text : std::move(shown)};
-    std::u16string name = keyword == u"MERGEFIELD" ? field_name(instruction.substr(keyword.size())) : u"";
+    std::u16string name =
+        shr_names_equal(keyword, u"MERGEFIELD") ? first_argument(instruction.substr(keyword.size())) : u"";
     return name.empty() ? std::nullopt : std::optional<Inset>(Field{std::move(name), std::move(shown)});
+}
+
+std::optional<char16_t> symbol_in(std::u16string_view instruction) {
+    instruction = shr_str_trim(instruction, true);
+    const std::u16string_view keyword = keyword_of(instruction);
+    if (!shr_names_equal(keyword, u"SYMBOL"))
+        return std::nullopt;
+    const std::string number = shr_to_utf8(first_argument(instruction.substr(keyword.size())));
+    const bool is_hex = number.starts_with("0x") || number.starts_with("0X");
+    uint16_t code = 0;
+    std::from_chars(number.data() + (is_hex ? 2 : 0), number.data() + number.size(), code, is_hex ? 16 : 10);
+    constexpr std::u16string_view FONT = u"\\f ";
+    const size_t font = instruction.find(FONT);
+    return font == instruction.npos ? code
+                                    : symbol_of(first_argument(instruction.substr(font + FONT.size())), code);
 }
 
 void drop_last_end(Passage& passage) {

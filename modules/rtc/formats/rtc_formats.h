@@ -51,6 +51,13 @@ void drop_last_end(Passage& passage); // Files end their last paragraph too.
 // What a field becomes that last showed that text. Nothing comes of one that stays text.
 std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string shown = {});
 
+// Symbol fonts show signs in the place of letters. We lack them, and take the signs themselves.
+bool is_symbol_font(std::u16string_view face);
+char16_t symbol_of(std::u16string_view face, char16_t unit);
+
+// The sign of a field that is one, which often has no text.
+std::optional<char16_t> symbol_in(std::u16string_view instruction);
+
 // --- The clipboard -----------------------------------------------------------------------------------------
 
 // As RTF and as text.

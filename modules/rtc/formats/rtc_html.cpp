@@ -1,6 +1,6 @@
 #include "rtc/formats/rtc_formats.h"
 
-#include "shr/services/shr_xml.h"
+#include "rtc/formats/rtc_style_sheets.h"
 #include "shr/text/shr_base64.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
@@ -15,9 +15,9 @@ namespace {
 
 // Of two for one effect the first is written.
 constexpr std::pair<std::string_view, Effect> EFFECT_TAGS[] = {
-    {"b", BOLD},          {"i", ITALIC},         {"s", STRIKEOUT},  {"sub", SUBSCRIPT},
-    {"sup", SUPERSCRIPT}, {"u", UNDERLINED},     {"strong", BOLD},  {"th", BOLD},
-    {"em", ITALIC},       {"strike", STRIKEOUT}, {"del", STRIKEOUT}};
+    {"b", BOLD},          {"i", ITALIC},         {"s", STRIKEOUT},   {"sub", SUBSCRIPT},
+    {"sup", SUPERSCRIPT}, {"u", UNDERLINED},     {"strong", BOLD},   {"th", BOLD},
+    {"em", ITALIC},       {"strike", STRIKEOUT}, {"del", STRIKEOUT}, {"ins", UNDERLINED}};
 constexpr std::string_view ALIGNMENT_NAMES[] = {"left", "right", "center", "justify"};
 
 // --- Reading -----------------------------------------------------------------------------------------------
@@ -30,6 +30,9 @@ constexpr std::string_view HIDDEN[] = {"head", "script", "style", "object", "tem
 constexpr std::string_view PAGE_BREAKS[] = {"always", "page", "left", "right"};
 constexpr std::string_view HEADINGS[] = {"h1", "h2", "h3", "h4", "h5", "h6"};
 constexpr int32_t HEADING_SIZES[] = {48, 36, 28, 24, 20, 16};
+constexpr std::string_view SIZE_NAMES[] = {"x-small", "small",    "medium",   "large",
+                                           "x-large", "xx-large", "xxx-large"};
+constexpr int32_t NAMED_SIZES[] = {15, 20, 24, 27, 36, 48, 72}; // A font's size from 1 to 7 means these too.
 constexpr std::pair<std::string_view, uint32_t> COLOR_NAMES[] = {
     {"black", 0x000000}, {"white", 0xFFFFFF},  {"gray", 0x808080},    {"silver", 0xC0C0C0},
     {"red", 0xFF0000},   {"maroon", 0x800000}, {"lime", 0x00FF00},    {"green", 0x008000},
@@ -41,20 +44,21 @@ std::optional<size_t> index_in(std::span<const std::string_view> names, std::str
     return found == names.end() ? std::nullopt : std::optional<size_t>(found - names.begin());
 }
 
-std::string_view trimmed(std::string_view text) {
-    constexpr std::string_view AROUND = " \t\r\n'\"";
-    text.remove_prefix(std::min(text.find_first_not_of(AROUND), text.size()));
-    return text.substr(0, text.find_last_not_of(AROUND) + 1);
-}
-
-std::string lowered(std::string_view text) {
-    std::string result(trimmed(text));
-    std::ranges::transform(result, result.begin(),
-                           [](uint8_t byte) { return static_cast<char>(shr_lower_ascii(byte)); });
-    return result;
+// Three numbers, and perhaps how opaque it is.
+WsColor color_of_parts(std::string_view text) {
+    constexpr std::string_view DIGITS = "0123456789";
+    uint8_t parts[3] = {};
+    for (uint8_t& part : parts) {
+        text.remove_prefix(std::min(text.find_first_of(DIGITS), text.size()));
+        std::from_chars(text.begin(), text.end(), part);
+        text.remove_prefix(std::min(text.find_first_not_of(DIGITS), text.size()));
+    }
+    return ws_rgb(parts[0], parts[1], parts[2]);
 }
 
 std::optional<WsColor> color_of(std::string text) {
+    if (text.starts_with("rgb"))
+        return color_of_parts(text);
     for (const auto& [name, rgb] : COLOR_NAMES) {
         if (text == name)
             return ws_hex_color(rgb);
@@ -123,6 +127,26 @@ struct Scope {
                                                         : RtcSpacing::Single;
     }
 
+    // A size in the parent's, or one that has a name.
+    void take_font_size(std::string_view text) {
+        double percent = 0;
+        const std::string_view unit(std::from_chars(text.begin(), text.end(), percent).ptr, text.end());
+        if (const std::optional<size_t> named = index_in(SIZE_NAMES, text))
+            style.set_size(NAMED_SIZES[*named]);
+        else if (unit == "%" && percent > 0 && percent <= INT16_MAX)
+            style.set_size(static_cast<int32_t>(std::lround(style.half_points * percent / 100)));
+    }
+
+    // That of a font element. With a sign it counts from the usual one.
+    void take_numbered_size(std::string_view text) {
+        constexpr int32_t USUAL = 3, LARGEST = std::size(NAMED_SIZES);
+        const bool is_relative = text.starts_with('+') || text.starts_with('-');
+        int32_t number = 0;
+        std::from_chars(text.data() + text.starts_with('+'), text.data() + text.size(), number);
+        if (number != 0)
+            style.set_size(NAMED_SIZES[std::clamp(is_relative ? USUAL + number : number, 1, LARGEST) - 1]);
+    }
+
     void take_distance(std::string_view name, int32_t distance) {
         if (name == "font-size" && distance > 0)
             style.set_size(rescale(distance, INCH, HALF_POINTS_PER_INCH));
@@ -181,21 +205,27 @@ struct Scope {
             ends_page = index_in(PAGE_BREAKS, value).has_value();
         } else if (name == "list-style" || name == "list-style-type") {
             has_marks = value.find("none") == value.npos;
+        } else if (name == "display") {
+            is_hidden = value == "none";
         } else if (const std::optional<int32_t> distance = distance_of(value, style.half_points)) {
             take_distance(name, *distance);
+        } else if (name == "font-size") {
+            take_font_size(value);
         }
     }
 
     void take_style(std::string_view properties) {
         while (!properties.empty()) {
             const std::string_view one = properties.substr(0, properties.find(';'));
-            if (const size_t colon = one.find(':'); colon != one.npos)
-                take_property(lowered(one.substr(0, colon)), one.substr(colon + 1));
+            if (const size_t colon = one.find(':'); colon != one.npos) {
+                const std::string_view value = one.substr(colon + 1);
+                take_property(lowered(one.substr(0, colon)), value.substr(0, value.find('!')));
+            }
             properties.remove_prefix(std::min(one.size() + 1, properties.size()));
         }
     }
 
-    void take_element(const ShrHtmlToken& element) {
+    void take_element(const ShrHtmlToken& element, const StyleSheets& sheets) {
         own_size = {};
         begins_page = ends_page = false;
         const auto level = index_in(HEADINGS, element.text);
@@ -220,7 +250,15 @@ struct Scope {
         keeps_blanks |= element.text == "pre";
         format.alignment = element.text == "center" ? RtcAlignment::Center : format.alignment;
         for (const auto& [name, value] : element.attributes)
-            name == "style" ? take_style(value) : take_property(name, value);
+            take_property(name, value);
+        if (const auto size = element.attributes.find("size");
+            element.text == "font" && size != end(element.attributes))
+            take_numbered_size(size->second);
+        const bool lies_in_hidden = std::exchange(is_hidden, element.attributes.contains("hidden"));
+        take_style(sheets.properties_for(element));
+        if (const auto own = element.attributes.find("style"); own != end(element.attributes))
+            take_style(own->second);
+        is_hidden |= lies_in_hidden;
     }
 };
 
@@ -230,10 +268,14 @@ public:
         : scopes_{{style}}, passage_(passage_of({}, style)), files_(files) {}
 
     std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
+        for (size_t index = 1; index < tokens.size(); index++) {
+            if (tokens[index].kind == ShrHtmlToken::Text && tokens[index - 1].text == "style")
+                sheets_.add(tokens[index].text);
+        }
         for (const ShrHtmlToken& token : tokens) {
             if (token.kind == ShrHtmlToken::Open) {
                 scopes_.push_back(scopes_.back());
-                scopes_.back().take_element(token);
+                scopes_.back().take_element(token, sheets_);
             }
             if (!scopes_.back().is_hidden)
                 token.kind == ShrHtmlToken::Text ? text(shr_from_utf8(token.text)) : tag(token);
@@ -252,6 +294,9 @@ private:
         int32_t next;
     };
 
+    // Where the reader is in a table's cell. Parted means that more of it begins a paragraph.
+    enum class Cell { Outside, Empty, Filled, Parted };
+
     bool at_start() const { return passage_.back().runs.empty(); }
 
     // What the paragraph before this one has below it.
@@ -259,11 +304,20 @@ private:
 
     // The paragraph gets its format, and an item its mark, with the first of its content.
     void begin_content() {
+        if (cell_ == Cell::Parted) {
+            const int32_t margin = margin_above_;
+            end_paragraph();
+            margin_above_ = margin;
+        }
+        cell_ = cell_ == Cell::Outside ? cell_ : Cell::Filled;
         const Scope& scope = scopes_.back();
+        const bool is_first = at_start();
         if (mark_) {
             passage_.back().append(*std::exchange(mark_, {}));
             has_mark_ = true;
         }
+        if (!is_first)
+            return;
         Format& format = passage_.back().format;
         format = after_line_break_ ? scope.format.after_line_break() : scope.format;
         format.space_above = std::max(margin_above_ - (passage_.size() > 1 ? space_before() : 0), 0);
@@ -277,6 +331,15 @@ private:
         blank_.reset();
         after_line_break_ = has_mark_ = begins_page_ = false;
         margin_above_ = 0;
+    }
+
+    // What parts paragraphs waits in a cell until more of that follows, since the next cell is on the same
+    // line.
+    void part_paragraphs() {
+        if (cell_ == Cell::Filled)
+            cell_ = Cell::Parted;
+        else if (cell_ == Cell::Outside && !at_start())
+            end_paragraph();
     }
 
     void break_line() {
@@ -332,14 +395,37 @@ private:
         }
     }
 
+    void row_tag(bool opens) {
+        cell_ = Cell::Outside;
+        part_paragraphs();
+        if (opens)
+            row_start_ = passage_.size();
+        row_has_cells_ = false;
+    }
+
+    // A tab leads to each cell but the first, unless a table within the last one has ended the line.
+    void cell_tag(bool opens) {
+        cell_ = Cell::Outside;
+        blank_.reset();
+        if (!opens)
+            return;
+        if (std::exchange(row_has_cells_, true) && (!at_start() || passage_.size() == row_start_))
+            put(u"\t");
+        cell_ = Cell::Empty;
+    }
+
     void tag(const ShrHtmlToken& token) {
         const bool opens = token.kind == ShrHtmlToken::Open;
         const bool is_block = index_in(SPACED_BLOCKS, token.text) || index_in(OTHER_BLOCKS, token.text) ||
                               index_in(HEADINGS, token.text);
-        if (is_block) {
-            if (!at_start())
-                end_paragraph();
-            take_margins(opens);
+        if (token.text == "tr")
+            row_tag(opens);
+        if (token.text == "td" || token.text == "th") {
+            cell_tag(opens);
+        } else if (is_block) {
+            part_paragraphs();
+            if (opens || cell_ == Cell::Outside)
+                take_margins(opens);
             begins_page_ |= opens ? scopes_.back().begins_page : scopes_.back().ends_page;
             list_tag(token, opens);
         } else if (opens && token.text == "br" && (scopes_.back().begins_page || scopes_.back().ends_page)) {
@@ -347,9 +433,7 @@ private:
                 end_paragraph();
             begins_page_ = true;
         } else if (opens && token.text == "br") {
-            break_line();
-        } else if (opens && (token.text == "td" || token.text == "th") && !at_start()) {
-            put(u"\t");
+            cell_ == Cell::Outside ? break_line() : part_paragraphs();
         } else if (opens && token.text == "img") {
             picture(token);
         }
@@ -379,8 +463,16 @@ private:
     }
 
     void put_blank() {
-        if (const std::optional<Style> style = std::exchange(blank_, {}); style && !at_start())
+        const bool is_between = !at_start() && (cell_ == Cell::Outside || cell_ == Cell::Filled);
+        if (const std::optional<Style> style = std::exchange(blank_, {}); style && is_between)
             append_text(passage_, u" ", *style);
+    }
+
+    // Word processors write the bullets of their lists as letters of symbol fonts.
+    char16_t shown(char16_t unit) const {
+        constexpr char16_t FIRST_BULLET = 0xA0;
+        const std::u16string& face = scopes_.back().style.face;
+        return unit >= FIRST_BULLET && is_symbol_font(face) ? symbol_of(face, unit) : unit;
     }
 
     // White space is one blank, and none at the ends of a paragraph.
@@ -394,10 +486,11 @@ private:
             if (unit == u'\n')
                 break_line();
             else if (unit != u'\r')
-                put({&unit, 1});
+                put(std::u16string(1, shown(unit)));
         }
     }
 
+    StyleSheets sheets_;
     std::vector<Scope> scopes_;
     Passage passage_;
     const FileSource& files_;
@@ -405,6 +498,10 @@ private:
     int64_t pixels_ = 0;
     std::vector<List> lists_;
     std::optional<Run> mark_; // the item's, that is due before its content
+
+    Cell cell_ = Cell::Outside;
+    bool row_has_cells_ = false;
+    size_t row_start_ = 0; // the number of paragraphs when the row began
 
     // Of the paragraph that is being read.
     bool after_line_break_ = false;

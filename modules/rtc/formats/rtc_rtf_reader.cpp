@@ -15,7 +15,18 @@ constexpr size_t DEEPEST = 200;
 constexpr uint32_t WESTERN_CODE_PAGE = 1252;
 
 // What the text of a group is.
-enum class Target { Text, Skipped, Fonts, Colors, Field, Instruction, FieldData, Picture };
+enum class Target {
+    Text,
+    Skipped,
+    Fonts,
+    Colors,
+    Field,
+    Instruction,
+    FieldData,
+    Picture,
+    Shape,
+    ShapeProperty
+};
 
 template <class Key, class Value>
 using Table = std::initializer_list<std::pair<Key, Value>>;
@@ -30,16 +41,20 @@ std::optional<Value> look_up(const Table<Key, Value>& table, std::type_identity_
 const Table<std::string_view, Target> TARGETS = {
     {"fonttbl", Target::Fonts}, {"colortbl", Target::Colors}, {"field", Target::Field},
     {"fldinst", Target::Instruction}, {"pict", Target::Picture}, {"stylesheet", Target::Skipped},
-    {"info", Target::Skipped}, {"object", Target::Skipped}, {"footnote", Target::Skipped},
-    {"nonshppict", Target::Skipped}, {"headerf", Target::Skipped}, {"headerl", Target::Skipped},
+    {"info", Target::Skipped}, {"objdata", Target::Skipped}, {"footnote", Target::Skipped},
+    {"shpinst", Target::Shape}, {"sn", Target::ShapeProperty}, {"shprslt", Target::Skipped},
+    {"annotation", Target::Skipped}, {"nonshppict", Target::Skipped}, {"headerf", Target::Skipped}, {"headerl", Target::Skipped},
     {"footerf", Target::Skipped}, {"footerl", Target::Skipped}, {"xe", Target::Skipped}, {"tc", Target::Skipped},
 };
+// Programs that don't know these may skip their groups.
+constexpr std::string_view OPTIONAL_TARGETS[] = {"fldinst", "shppict", "shpinst"};
 const Table<std::string_view, RtcBand> MARGIN_BANDS = {
     {"header", RtcBand::Header}, {"headerr", RtcBand::Header},
     {"footer", RtcBand::Footer}, {"footerr", RtcBand::Footer},
 };
 const Table<std::string_view, std::u16string_view> CHARACTERS = {
     {"par", PARAGRAPH_END}, {"line", {&LINE_BREAK, 1}}, {"row", PARAGRAPH_END}, {"page", {&PAGE_BREAK, 1}},
+    {"column", PARAGRAPH_END},
     {"tab", u"\t"}, {"cell", u"\t"}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
     {"bullet", u"•"}, {"lquote", u"‘"}, {"rquote", u"’"}, {"ldblquote", u"“"}, {"rdblquote", u"”"},
 };
@@ -61,24 +76,16 @@ const Table<std::string_view, int32_t Format::*> SPACES = {
 const Table<std::string_view, int32_t WsRect::*> MARGINS = {
     {"margl", &WsRect::left}, {"margt", &WsRect::top}, {"margr", &WsRect::right}, {"margb", &WsRect::bottom},
 };
+const Table<std::string_view, int32_t WsRect::*> SHAPE_SIDES = {
+    {"shpleft", &WsRect::left}, {"shptop", &WsRect::top}, {"shpright", &WsRect::right}, {"shpbottom", &WsRect::bottom},
+};
+const Table<std::string_view, uint32_t> CHARACTER_SETS = {{"mac", 10000}, {"pc", 437}, {"pca", 850}};
 const Table<int32_t, uint32_t> CODE_PAGES = {
     {ANSI_CHARSET, WESTERN_CODE_PAGE}, {SYMBOL_CHARSET, WESTERN_CODE_PAGE}, {SHIFTJIS_CHARSET, 932}, {HANGUL_CHARSET, 949}, {GB2312_CHARSET, 936},
     {CHINESEBIG5_CHARSET, 950}, {GREEK_CHARSET, 1253}, {TURKISH_CHARSET, 1254}, {HEBREW_CHARSET, 1255},
     {ARABIC_CHARSET, 1256}, {RUSSIAN_CHARSET, 1251}, {THAI_CHARSET, 874}, {EASTEUROPE_CHARSET, 1250},
 };
 // clang-format on
-
-// The usual bullets of the symbol fonts, which we lack. Other signs stay the letters in whose place they are.
-char16_t without_symbol_font(char16_t unit) {
-    constexpr char16_t FIRST_SYMBOL = 0xF000, LAST_SYMBOL = 0xF0FF;
-    switch (unit >= FIRST_SYMBOL && unit <= LAST_SYMBOL ? unit - FIRST_SYMBOL : unit) {
-    case 0xB7: return u'•';
-    case 0xA7: return u'▪';
-    case 0xD8: return u'➢';
-    case 0xFC: return u'✓';
-    default: return unit;
-    }
-}
 
 class RtfReader {
 public:
@@ -111,6 +118,7 @@ private:
         int32_t font = 0;
         int32_t stand_ins = 1;  // the characters behind a \u that are for readers without it
         bool is_hidden = false; // text that its writer doesn't show either
+        WsRect shape = {};      // round which the text flows, or lies
     };
     struct Font {
         std::u16string face;
@@ -146,7 +154,7 @@ private:
             close_group();
         else if (token.kind == RtfToken::Binary)
             picture_.bytes = token.text;
-        else if (is_optional && token.text != "fldinst" && token.text != "shppict")
+        else if (is_optional && !std::ranges::count(OPTIONAL_TARGETS, token.text))
             group_.target = Target::Skipped;
         else if (group_.target != Target::Skipped)
             word(token.text, token.number);
@@ -162,6 +170,16 @@ private:
             finish_picture();
         else if (closed.target == Target::Field && group_.target != Target::Field)
             finish_field();
+        else if (closed.target == Target::Text && group_.target == Target::Shape)
+            part_text_box();
+    }
+
+    // A text box becomes paragraphs of its own.
+    void part_text_box() {
+        const Target around = std::exchange(group_.target, Target::Text);
+        if (!document_.bands[group_.band].back().runs.empty())
+            text(std::u16string(PARAGRAPH_END));
+        group_.target = around;
     }
 
     void begin(Target target) {
@@ -170,8 +188,13 @@ private:
         } else if (target == Target::Field) {
             instruction_.clear();
             field_data_.clear();
+        } else if (target == Target::ShapeProperty) {
+            shape_property_.clear();
         }
-        group_.target = target;
+        // Shapes have pictures for their surface too.
+        const bool is_surface =
+            target == Target::Picture && group_.target == Target::Shape && shape_property_ != u"pib";
+        group_.target = is_surface ? Target::Skipped : target;
     }
 
     // --- Content -------------------------------------------------------------------------------------------
@@ -201,7 +224,9 @@ private:
         switch (group_.target) {
         case Target::Text:
             if (fonts_[group_.font].has_symbols)
-                std::ranges::transform(units, units.begin(), without_symbol_font);
+                std::ranges::transform(units, units.begin(), [&](char16_t unit) {
+                    return symbol_of(fonts_[group_.font].face, unit);
+                });
             if (!group_.is_hidden) {
                 append_text(passage(), units, group_.style);
                 if (units == PARAGRAPH_END || units.starts_with(LINE_BREAK) ||
@@ -215,6 +240,7 @@ private:
         case Target::FieldData:
             field_data_ += units.starts_with(LINE_BREAK) ? PARAGRAPH_END : std::u16string_view(units);
             break;
+        case Target::ShapeProperty: shape_property_ += units; break;
         case Target::Fonts: name_font(units); break;
         case Target::Colors:
             for (auto count = std::ranges::count(units, u';'); count > 0; count--)
@@ -231,7 +257,7 @@ private:
     }
 
     void add_inset(Inset inset) {
-        if (group_.target == Target::Text && !group_.is_hidden)
+        if ((group_.target == Target::Text || group_.target == Target::Shape) && !group_.is_hidden)
             passage().back().append(Run(std::move(inset), group_.style));
     }
 
@@ -254,8 +280,11 @@ private:
             return;
         pixels_ += picture->pixel_count();
         const WsSize size = pending.size.empty() ? picture->size : pending.size;
-        picture->fit({std::max(rescale(size.width, 100, pending.percent.width), 1),
-                      std::max(rescale(size.height, 100, pending.percent.height), 1)});
+        const WsSize shape = group_.target == Target::Shape ? group_.shape.size() : WsSize{};
+        const WsSize shown = shape.empty() ? WsSize{rescale(size.width, 100, pending.percent.width),
+                                                    rescale(size.height, 100, pending.percent.height)}
+                                           : shape;
+        picture->fit({std::max(shown.width, 1), std::max(shown.height, 1)});
         add_inset(std::move(*picture));
     }
 
@@ -279,7 +308,15 @@ private:
         } else if (const auto band = look_up(MARGIN_BANDS, name)) {
             group_.band = *band;
         } else if (name == "fldrslt") {
+            const std::optional<char16_t> symbol = symbol_in(instruction_);
             group_.target = inset_of(instruction_) ? Target::FieldData : Target::Text;
+            if (symbol) {
+                text({*symbol});
+                group_.target = Target::Skipped;
+            }
+        } else if (name == "shptxt") {
+            part_text_box();
+            group_.target = Target::Text;
         } else if (name == "chpgn") {
             add_inset(PageNumber());
         } else if (name == "sect") { // It begins a page unless one of the next words says otherwise.
@@ -296,6 +333,8 @@ private:
             group_.stand_ins = value;
         } else if (group_.target == Target::Picture) {
             picture_word(name, value);
+        } else if (group_.target == Target::Shape) {
+            shape_word(name, value);
         } else if (group_.target == Target::Fonts || group_.target == Target::Colors) {
             table_word(name, value);
         } else {
@@ -304,6 +343,14 @@ private:
             format_word(name, value);
             document_word(name, value);
         }
+    }
+
+    // What lies behind the text would push it away here.
+    void shape_word(std::string_view name, int32_t value) {
+        if (const auto side = look_up(SHAPE_SIDES, name))
+            group_.shape.** side = std::clamp(from_twips(value), -FARTHEST, FARTHEST);
+        else if (name == "shpfblwtxt")
+            group_.is_hidden |= value != 0;
     }
 
     void picture_word(std::string_view name, int32_t value) {
@@ -368,7 +415,9 @@ private:
         const auto paper = [&]() -> Paper& {
             return document_.paper ? *document_.paper : document_.paper.emplace();
         };
-        if (name == "ansicpg")
+        if (const auto code_page = look_up(CHARACTER_SETS, name))
+            code_page_ = *code_page;
+        else if (name == "ansicpg")
             code_page_ = shr_bytes_to_wide("a", value) ? value : WESTERN_CODE_PAGE;
         else if (name == "deff")
             group_.font = default_font_ = value;
@@ -399,6 +448,7 @@ private:
 
     std::u16string instruction_;
     std::u16string field_data_;
+    std::u16string shape_property_; // the name of the one that is being read
     PendingPicture picture_;
     int64_t pixels_ = 0;
 };

@@ -274,7 +274,7 @@ std::vector<ShrHtmlToken> tokens_of(const xmlNode* root) {
             tokens.push_back(opening_of(*node));
             open.push_back(std::exchange(node, node->children));
         } else {
-            if (node->type == XML_TEXT_NODE)
+            if (node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE)
                 tokens.push_back({ShrHtmlToken::Text, text_of(node->content)});
             node = node->next;
         }

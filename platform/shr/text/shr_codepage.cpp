@@ -149,7 +149,8 @@ void convert_ascii(std::basic_string_view<From>& text, std::basic_string<To>& ou
 class CodePage {
 public:
     explicit CodePage(uint32_t number) : number(number) {
-        const std::string name = "CP" + std::to_string(number);
+        constexpr uint32_t MACINTOSH = 10000; // It has a name here, and no number.
+        const std::string name = number == MACINTOSH ? "MACINTOSH" : "CP" + std::to_string(number);
         to_wide_ = iconv_open("UTF-16LE", name.c_str());
         to_bytes_ = iconv_open(name.c_str(), "UTF-16LE");
         if (!known()) {

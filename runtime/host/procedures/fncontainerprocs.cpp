@@ -138,6 +138,7 @@ WsWindow reporter(const FN_CTLMESSAGE& message) {
     case WM_NOTIFY: return ws_take<WsNotify>(message.lparam, [](auto& head) { return head.from; });
     case WM_DRAWITEM: return ws_take<WsDrawItem>(message.lparam, [](auto& item) { return item.source; });
     case WM_KEYDOWN:
+    case WM_SYSCHAR:
     case WM_SYSKEYDOWN: return ws_is_descendant(ws_focus(), message.window) ? ws_focus() : message.window;
     default: return 0;
     }
@@ -151,7 +152,7 @@ FN_ANSWER external_user_object(const FN_CTLMESSAGE& message) {
     if (!control)
         return std::nullopt;
     if (control.get() == &message.ctl)
-        return FN_TabOut(message.ctl, message) ? FN_ANSWER(0) : std::nullopt;
+        return FN_KeyOut(message.ctl, message) ? FN_ANSWER(0) : std::nullopt;
     return message.asks_for_colors() ? custom_user_object(message) : FN_ANSWER(message.send_to_parent());
 }
 

@@ -168,9 +168,25 @@ bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key) {
     return true;
 }
 
-bool FN_TabOut(FN_CTLDATA& ctl, const WsMessage& message) {
-    return message.number == WM_KEYDOWN && message.wparam == VK_TAB &&
-           !(ws_send(message.window, WM_GETDLGCODE) & DLGC_WANTTAB) && FN_TabKey(ctl, VK_TAB);
+// Whether Enter or Escape stays with a window of foreign code. Documents get all keys.
+static bool stays_inside(FN_CTLDATA& ctl, uintptr_t key, uint32_t wanted) {
+    if (ctl.is(inkedit))
+        return key == VK_RETURN;
+    return ctl.is(olecontrol) || wanted & DLGC_WANTALLKEYS ||
+           (ctl.is(olecustomcontrol) && FN_OleControlEatsKey(ctl, key));
+}
+
+bool FN_KeyOut(FN_CTLDATA& ctl, const WsMessage& message) {
+    if (message.number == WM_SYSCHAR)
+        return FN_MnemonicDispatch(ctl, static_cast<char16_t>(message.wparam));
+    if (message.number != WM_KEYDOWN)
+        return false;
+    const uintptr_t key = message.wparam;
+    const auto wanted = static_cast<uint32_t>(ws_send(message.window, WM_GETDLGCODE));
+    if (key == VK_TAB)
+        return !(wanted & DLGC_WANTTAB) && FN_TabKey(ctl, key);
+    return (key == VK_RETURN || key == VK_ESCAPE) && !stays_inside(ctl, key, wanted) &&
+           ws_send(ws_parent(ctl.hwnd), message.number, key, message.lparam);
 }
 
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {

@@ -9,8 +9,9 @@ bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message);
 // The first of these alone, also for a window that has the focus itself.
 bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key);
 
-// The same for a key that a window of foreign code in the control has got, unless that wants Tab for itself.
-bool FN_TabOut(FN_CTLDATA& ctl, const WsMessage& message);
+// For a key that a window of foreign code in the control has got: it leads on, presses the form's buttons and
+// finds marked letters as from any control, unless that window wants it. True when it is used up.
+bool FN_KeyOut(FN_CTLDATA& ctl, const WsMessage& message);
 
 // Ctrl+Tab turns the page of the tab round a control, or else of its window's first one.
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl);

@@ -222,8 +222,8 @@ bool FN_OlePreTranslateMessage(COB_THIS* ctx, const WsMessage& message) {
         follow_click(ctx, message.window, custom);
     if (!custom) {
         const FN_CTLREF host = FN_NearestControl(message.window);
-        return host && host->is(classes::olecontrol) && host->hwnd != message.window &&
-               FN_TabOut(*host, message);
+        return host && host->is(classes::olecontrol, classes::inkedit, classes::inkpicture) &&
+               host->hwnd != message.window && FN_KeyOut(*host, message);
     }
     if (number == GIVE_UP_FOCUS) {
         leave(*custom);
@@ -233,8 +233,9 @@ bool FN_OlePreTranslateMessage(COB_THIS* ctx, const WsMessage& message) {
         return false;
     if (const auto event = event_of_click(number))
         FN_CtlTriggerEvent(*custom, *event, message.wparam, message.lparam);
-    if (number != WM_KEYDOWN || message.wparam != VK_TAB ||
-        ws_send(message.window, WM_GETDLGCODE) & DLGC_WANTTAB)
+    if (number != WM_KEYDOWN || message.wparam != VK_TAB)
+        return FN_KeyOut(*custom, message);
+    if (ws_send(message.window, WM_GETDLGCODE) & DLGC_WANTTAB)
         return false;
     const WsWindow next = FN_NextTabStop(*custom, ws_key_is_down(VK_SHIFT));
     if (next && next != custom->hwnd)
