@@ -198,7 +198,7 @@ TEST_F(Drivers, NeverSeeADamagedRecord) {
                                              positions.size(), positions.size() * sizeof(uint16_t));
         OB_STATEMENT declared = {{}, owner->id, 0};
         std::memcpy(declared.record, &record, sizeof record);
-        const bool read = rtdb_read_text(ctx, declared, inputs).has_value();
+        const bool read = rtdb_read_text(ctx, declared, inputs) != nullptr;
         EXPECT_EQ(rt_take_error(ctx), read ? 0 : errors::internal);
         return read;
     };
