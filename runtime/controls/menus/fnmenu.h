@@ -51,6 +51,9 @@ void FN_FieldUpdateMenu(COB_THIS* ctx, OB_OBJECT* object, uint32_t field);
 // The work of Show and Hide, which build the window's bar anew. False when the object stands in no menu.
 [[nodiscard]] bool FN_MenuShowOrHide(COB_THIS* ctx, OB_OBJECT* object, bool visible);
 
+// The window is now read from its other side, and so is its menu.
+void FN_MenuFollowDirection(FN_CTLDATA& window);
+
 // Takes the bar from a window that is no frame or sheet, empties `menuname` and destroys the menu object.
 void FN_MenuRemove(FN_CTLDATA& window);
 

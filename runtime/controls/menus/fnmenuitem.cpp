@@ -134,6 +134,18 @@ bool FN_MenuItemCheck(rtmen& item, bool checked) {
     return item.visible && ws_check_menu_item(item.parent_menu, place_of(item), checked);
 }
 
+void FN_MenuFollowDirection(FN_CTLDATA& window) {
+    const bool right_to_left = ws_ex_style(window.hwnd) & WS_EX_RIGHT;
+    const auto is_own = [&](const rtmen& item) {
+        return item.owner == window.hwnd && !item.transient;
+    };
+    for (const FN_MENUREF& item : FN_MenuItemFind(window.context, is_own)) {
+        item->set_flag(MF_RIGHTORDER | MF_RIGHTJUSTIFY, right_to_left);
+        if (item->alive())
+            rewrite(*item);
+    }
+}
+
 void FN_MenuItemLoadPicture(const rtmen& item) {
     if (!item.renderer || item.in_bar || item.is_separator())
         return;

@@ -4,7 +4,8 @@
 
 #include "host/descriptors/fnctldata.h"
 
-// `toolbarvisible` is for all the window's bars; the alignment and the floating rectangle are for the first.
+// `toolbarvisible` and `righttoleft` are for all the window's bars; the alignment and the floating rectangle
+// are for the first.
 void FN_ToolBarFieldChanged(FN_CTLDATA& window, uint32_t field);
 
 // The first two do nothing when the toolbars are that way already.

@@ -203,12 +203,15 @@ void FN_ScrollBarInit(FN_CTLDATA& ctl) {
     ws_set_scroll_position(ctl.hwnd, WsBar::Control, range.position, false);
 }
 
-// In this and the next, a setting that is 0 leaves the control its own.
+// In this and the next, a setting that is 0 leaves the control its own. Scripts reckon with the range, so the
+// field tells that.
 void FN_TrackBarInit(FN_CTLDATA& ctl) {
     const auto& range = ctl.data<FN_RANGE_DATA>();
     const auto& bar = ctl.data<FN_TRACK_BAR_DATA>();
     if (range.minimum || range.maximum)
         ctl.send(TBM_SETRANGE, true, ws_pack(range.minimum, range.maximum));
+    else
+        ctl.fields().set_integer(fields::htrackbar::maxposition, ctl.send(TBM_GETRANGEMAX));
     if (bar.line_size)
         ctl.send(TBM_SETLINESIZE, 0, bar.line_size);
     if (bar.tick_frequency)
@@ -225,6 +228,8 @@ void FN_ProgressBarInit(FN_CTLDATA& ctl) {
     const auto& range = ctl.data<FN_RANGE_DATA>();
     if (range.minimum || range.maximum)
         ctl.send(PBM_SETRANGE32, range.minimum, range.maximum);
+    else
+        ctl.fields().set_integer(fields::hprogressbar::maxposition, ctl.send(PBM_GETRANGE, false));
     if (const int32_t step = ctl.data<FN_PROGRESS_DATA>().step)
         ctl.send(PBM_SETSTEP, step);
     if (range.position)

@@ -23,8 +23,8 @@ void send_as_lparam(FN_CTLDATA& ctl, uint32_t field) {
 
 // --- Bars --------------------------------------------------------------------------------------------------
 
-// Scripts can set a range without the fields, and a field that is 0 may have left a bar its own. So an
-// assigned end leaves the other one where it is. The position is kept within the range, in the field too.
+// Scripts can set a range without the fields, so an assigned end leaves the other one where it is. The
+// position is kept within the range, in the field too.
 template <class Class, class Get, class SetRange, class SetPosition>
 void follow_range(FN_CTLDATA& ctl, uint32_t field, Get live, SetRange set_range, SetPosition set_position) {
     const FN_RANGE_DATA range = live();

@@ -63,6 +63,12 @@ void update_scroll_bar(FN_CTLDATA& ctl, uint32_t field) {
     FN_FieldUpdateStyleBits(ctl, field == Window::hscrollbar ? WS_HSCROLL : WS_VSCROLL);
 }
 
+// The text of a frame's microhelp bar has another side, too.
+void update_direction(FN_CTLDATA& ctl) {
+    FN_FieldUpdateStyles(ctl);
+    ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ALLCHILDREN);
+}
+
 void update_state(FN_CTLDATA& ctl, uint32_t field) {
     using enum enums::windowstate;
     constexpr uint32_t STATES = WS_MINIMIZE | WS_MAXIMIZE;
@@ -132,8 +138,9 @@ void FN_FieldUpdateWindow(FN_CTLDATA& ctl, uint32_t field) {
         {Window::menuname, {update_menu_name}},
         {Window::menuid, {FN_FieldNotAssignable}},
         {{Window::controlmenu, Window::minbox, Window::maxbox, Window::resizable, Window::border,
-          Window::righttoleft, Window::keyboardicon},
+          Window::keyboardicon},
          {FN_FieldUpdateStyles}},
+        {Window::righttoleft, {update_direction, FN_MenuFollowDirection, FN_ToolBarFieldChanged}},
         {{Window::hscrollbar, Window::vscrollbar}, {update_scroll_bar}},
         {Window::windowstate, {update_state}},
         {Window::backcolor, {FN_FieldUpdateBackColor}},

@@ -239,6 +239,8 @@ void FN_ToolBarFieldChanged(FN_CTLDATA& window, uint32_t field) {
         const bool visible = in.flag(field);
         for (const FN_TOOLGROUPREF& group : FN_ToolSetGroups(*record, window.hwnd))
             FN_ToolGroupShow(*record, group->id, visible);
+    } else if (record && field == Window::righttoleft) {
+        FN_ToolBarInvalidate(*record);
     } else if (first && field == Window::toolbaralignment) {
         FN_ToolGroupMove(*record, first->id, in.choice<FN_TOOLSIDE>(field));
     } else if (first) {
