@@ -457,6 +457,24 @@ TEST_P(StreamDriver, StrangersCanSendLittleAndHaveLittleTime) {
     EXPECT_LT(call(*known, ECHO, pattern(100'001)), 0);
 }
 
+TEST_P(StreamDriver, TheSilentMakeRoomWhenManyWantToLogIn) {
+    listener->putProperty(u"LoginTime", u"3600000");
+    listener->putProperty(u"Logins", u"2");
+    listen();
+    const Connection known = connect();
+    EXPECT_EQ(call(*known, ECHO), KX_OK);
+    OsSocket silent[] = {raw_client(), raw_client()};
+    ASSERT_TRUE(eventually([&] { return served() == 3; }));
+
+    const Connection next = connect();
+    manager.advanceClock(2001);
+    ASSERT_TRUE(eventually([&] { return served() == 2; }));
+    EXPECT_EQ(call(*next, ECHO), KX_OK);
+    EXPECT_EQ(call(*known, ECHO), KX_OK);
+    for (OsSocket& gone : silent)
+        EXPECT_EQ(read_header(gone), Header{});
+}
+
 TEST_P(StreamDriver, TenThousandDamagedMessages) {
     listen();
     OsSocket peer = raw_client();

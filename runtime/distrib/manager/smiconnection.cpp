@@ -221,7 +221,7 @@ bool SMI_CONNECTION::checkIdle(uint32_t timeout_ms, uint32_t* remaining) {
     const uint32_t last_activity = last_activity_; // read before the clock, so that it never lies ahead
     const uint32_t idle = manager_.getTickCount() - last_activity;
     *remaining = timeout_ms - std::min(idle, timeout_ms);
-    return idle > timeout_ms && std::ranges::all_of(services(), [&](const auto& entry) {
+    return idle > timeout_ms && !is_serving_ && std::ranges::all_of(services(), [&](const auto& entry) {
                return entry.second->canCloseIdle(timeout_ms);
            });
 }
@@ -331,7 +331,9 @@ int32_t SMI_CONNECTION::serve(SMI_MESSAGE& request, SMI_ERROR* refusal) {
     }
 
     const Counted<SMI_ISERVICE> service = getService(request.getServiceId());
+    is_serving_ = true;
     const int32_t result = service ? service->processRequest(request) : KX_OK;
+    is_serving_ = false;
     if (result < 0) {
         *refusal = *error_;
         if (refusal->getErrorCode() >= 0)
@@ -381,6 +383,8 @@ Counted<SMI_ILISTENER> SMI_CONNECTION::getListener() {
 }
 
 void SMI_CONNECTION::setPeer(SMI_PEER peer) {
+    if (peer == SMI_PEER::Admitted)
+        was_admitted_ = true;
     if (const Link link = currentLink(); link.handler)
         link.handler->peer = peer;
 }

@@ -49,11 +49,12 @@ public:
     void attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener);
     void markLinkDown() { is_link_up_ = false; } // requests are refused until there is a new link
     bool isLinkUp() const { return is_link_up_; }
+    bool wasAdmitted() const { return was_admitted_; }              // at a server's end
     void breakLink();                                               // ends the link as if it were lost
     void awaitSendOff(std::chrono::steady_clock::time_point limit); // of the client, at a server's end
 
-    // Whether it has been silent for longer than the time-out, and all its services agree to close it.
-    // `remaining` is what is left of the time-out.
+    // Whether it has been silent for longer than the time-out, no request is being handed to a service, and
+    // all services agree to close it. `remaining` is what is left of the time-out.
     bool checkIdle(uint32_t timeout_ms, uint32_t* remaining);
 
 private:
@@ -83,6 +84,8 @@ private:
 
     SMI_SERVICE_MANAGER& manager_;
     std::atomic<bool> is_link_up_ = true;
+    std::atomic<bool> was_admitted_ = false;
+    std::atomic<bool> is_serving_ = false; // a request is being handed to a service
     std::atomic<uint32_t> last_activity_;
 
     // These are under the lock. What leaves them is released outside it.

@@ -6,8 +6,12 @@
 #include "os/os_thread.h"
 
 #include <condition_variable>
+#include <thread>
 
 constexpr uint32_t SHORTEST_IDLE_WAIT_MS = 10'000;
+constexpr uint32_t MOST_LOGINS = 1000;
+constexpr uint32_t LOGIN_MS_WHEN_FULL = 2000;
+constexpr auto ROOM_PAUSE = std::chrono::milliseconds(10);
 
 // The time from one start of listening to its stop. The driver's thread and the idle thread hold this in
 // place of the listener, so nobody has to wait for them, and either may be the one that stops or ends the
@@ -18,9 +22,13 @@ public:
 
     Counted<SMI_ICONTEXT> holdOwner() override { return owner_.hold().get(); }
 
+    // While the server is full of strangers, the next one waits in the driver.
     bool openConnection(SMI_IDRIVER_CONNECTION& driver) override {
-        const Counted<SMI_LISTENER> listener = owner_.hold();
-        return listener && listener->openConnection(driver, *this);
+        for (;; std::this_thread::sleep_for(ROOM_PAUSE)) {
+            const Counted<SMI_LISTENER> listener = owner_.hold();
+            if (!listener || listener->hasRoomForStranger())
+                return listener && listener->openConnection(driver, *this);
+        }
     }
 
     bool startIdleThread(uint32_t timeout_ms) {
@@ -145,6 +153,26 @@ bool SMI_LISTENER::openConnection(SMI_IDRIVER_CONNECTION& driver, const Shift& s
     const int32_t result = is_listening ? KX_OK : SMI_NOT_LISTENING;
     traceCall(texts::trace_open_connection, connection->getId(), opened, smi_outcome(result), result);
     return is_listening;
+}
+
+// All who haven't been let in take memory together, however little each can send. So when there are too many,
+// those who have said nothing for a while make room. The refused count until their sessions have gone.
+bool SMI_LISTENER::hasRoomForStranger() {
+    const uint32_t most = getPositiveProperty(u"Logins").value_or(MOST_LOGINS);
+    std::unique_lock guard(lock_);
+    if (connections_.size() < most)
+        return true;
+    guard.unlock();
+
+    std::vector<Counted<SMI_CONNECTION>> strangers = connections();
+    std::erase_if(strangers, [](const auto& connection) { return connection->wasAdmitted(); });
+    if (strangers.size() < most)
+        return true;
+    for (const Counted<SMI_CONNECTION>& connection : strangers) {
+        if (uint32_t remaining = 0; connection->checkIdle(LOGIN_MS_WHEN_FULL, &remaining))
+            connection->breakLink();
+    }
+    return false;
 }
 
 void SMI_LISTENER::removeConnection(SMI_CONNECTION* connection) {

@@ -26,6 +26,7 @@ private:
     ~SMI_LISTENER() override;
 
     int32_t listen(const SMI_ADDRESS& address, uint32_t idle_timeout_ms);
+    bool hasRoomForStranger();
     bool openConnection(SMI_IDRIVER_CONNECTION& driver, const Shift& shift);
     uint32_t shutDownIdleConnections(uint32_t timeout_ms);
     std::vector<Counted<SMI_CONNECTION>> connections();
