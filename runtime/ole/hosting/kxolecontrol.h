@@ -197,7 +197,7 @@ private:
         uint32_t status = 0;
         uint32_t cookie = 0; // These two are of the advise sink.
         uint32_t data_cookie = 0;
-        WsRect rect; // in the document window, as the object knows it
+        WsRect rect; // in the control, as the object knows it
         WsSurface picture;
         Counted<IOleDocumentView> view;
 
