@@ -462,7 +462,7 @@ struct KXIInstanceRuntime : KXIUnknown {
 };
 
 KX_API KXRESULT CreateKXIInstanceByName(KXIString* class_name, KXISession* session, KXIInstance** out);
-// These hold the instance itself, or a copy when its class is autoinstantiated.
+// The object made holds the instance itself, or a copy when its class is autoinstantiated.
 KX_API KXRESULT CreateKXIInstanceByID(OB_OBJECT* instance, KXISession* session, KXIInstance** out);
 KX_API KXRESULT CreateKXIInstanceRuntime(OB_OBJECT* instance, KXISession* session, KXIInstanceRuntime** out);
 KX_API KXRESULT CreateKXIException(KXIString* message, KXIException** out);
@@ -562,8 +562,8 @@ struct KXIScriptDef : KXIUnknown {
     virtual KXRESULT GetIsScripted(KXBOOL* out) = 0;
     virtual KXRESULT GetIsLocallyDefined(KXBOOL* out) = 0;
     virtual KXRESULT GetIsLocallyScripted(KXBOOL* out) = 0;
-    virtual KXRESULT GetExternalUserFunction(KXIString** out) = 0; // These two name the function's module.
-    virtual KXRESULT GetSystemFunction(KXIString** out) = 0;
+    virtual KXRESULT GetExternalUserFunction(KXIString** out) = 0; // the module
+    virtual KXRESULT GetSystemFunction(KXIString** out) = 0;       // the module
     virtual KXRESULT GetAliasName(KXIString** out) = 0;
     virtual KXRESULT GetEventIdName(KXIString** out) = 0;
     virtual KXRESULT GetEventId(int32_t* out) = 0; // It is -1 for all but system events.

@@ -406,7 +406,7 @@ struct IKX_SessionOf {
     virtual int32_t EnumValueByName(const Unit* enumeration, const Unit* item) = 0; // -1: there is none
     virtual const Unit* EnumNameByValue(const Unit* enumeration, int32_t value) = 0;
 
-    // These reach only places of the type `any`.
+    // The `GetAny` functions reach only places of the type `any`.
     virtual IKX_Value* GetAnyField(kxInstance object, uint16_t field, kxBoolean* is_null) = 0;
     virtual IKX_Value* GetAnySharedVar(kxGroupData group, uint16_t variable, kxBoolean* is_null) = 0;
     virtual IKX_Value* GetAnyGlobalVar(uint16_t variable, kxBoolean* is_null) = 0;

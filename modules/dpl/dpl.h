@@ -15,7 +15,7 @@ enum DP_RESULT : int32_t {
     DP_TOO_MANY_ERRORS = -3,
     DP_CANCELLED = -4,
     DP_BAD_ARGUMENTS = -5,
-    DP_MIXED_ARRAY = -6, // This one is the bridge's.
+    DP_MIXED_ARRAY = -6, // The bridge alone gives it.
     DP_SOURCE_FAILED = -16,
     DP_DESTINATION_FAILED = -17,
 };

@@ -27,7 +27,7 @@ struct Pipe : DP_PIPE {
     bool is_busy = false;
     bool is_cancelled = false;
 
-    // These stay from a run for its repairs.
+    // What stays from a run for its repairs:
     Definition definition;
     DBI_DESCRIPTIONS columns;
     BadRows bad_rows;
@@ -274,7 +274,7 @@ private:
     DP_COUNTS counts_;
     std::optional<DP_COUNTS> told_;
     int32_t committed_ = 0;
-    std::vector<int32_t> repaired_; // These bad rows are written, and go when that is committed.
+    std::vector<int32_t> repaired_; // the bad rows that are written, and go when that is committed
     bool has_begun_ = false, has_changed_ = false;
 };
 

@@ -55,7 +55,7 @@ constexpr bool rb_is_moment(RbType type) {
     return type >= RbType::DateTime && type <= RbType::Time;
 }
 
-// These three have the values of the scripts' `rbbuffer`, `rbitemstatus` and `border`.
+// The three enumerations have the values of the scripts' `rbbuffer`, `rbitemstatus` and `border`.
 enum class RbBuffer : uint16_t { Current, Deleted, Filtered };
 enum class RbState : uint16_t { Unchanged, Modified, New, NewModified };
 enum class RbBorder : uint16_t {};
@@ -139,7 +139,7 @@ using RbNotify = intptr_t (*)(RbWindow window, uint32_t message, uintptr_t wpara
 // clang-format on
 
 enum class RbEvent : uint16_t {
-    TabOut = 0x900, // These six are always sent.
+    TabOut = 0x900, // Keys and buttons are always told, up to `ButtonClicked`.
     BackTabOut = 0x901,
     TabUpOut = 0x902,
     ProcessEnter = 0x904,

@@ -12,8 +12,8 @@
 
 // --- Threads -----------------------------------------------------------------------------------------------
 
-// These nest: the result is S_OK the first time, then S_FALSE. The last leave, or else the end of the thread,
-// renders the clipboard and drops the thread's factories and running objects.
+// Entering nests: the result is S_OK the first time, then S_FALSE. The last leaving, or else the end of the
+// thread, renders the clipboard and drops the thread's factories and running objects.
 int32_t com_enter();
 void com_leave(); // Leaving what was never entered does nothing.
 bool com_is_entered();

@@ -41,14 +41,14 @@ public:
     // The name of a member is followed by those of its parameters.
     virtual int32_t GetIDsOfNames(const KX_GUID& interface, const char16_t* const* names, uint32_t count,
                                   uint32_t locale, int32_t* ids) = 0;
-    // The last three may be null. `bad_argument` is an index into `call->args`.
+    // `result`, `exception` and `bad_argument` may be null. `bad_argument` is an index into `call->args`.
     virtual int32_t Invoke(int32_t id, const KX_GUID& interface, uint32_t locale, uint16_t flags,
                            ComCall* call, ComVariant* result, ComException* exception,
                            uint32_t* bad_argument) = 0;
 };
 
 // --- Calling -----------------------------------------------------------------------------------------------
-// These are guarded, and `result` is empty when they are called.
+// The calls are guarded. The caller gives an empty `result`.
 
 [[nodiscard]] int32_t com_default_value(IDispatch* object, ComVariant* result);
 // The arguments are in their order, and lent; the value of a put is the last. `result` may be null.

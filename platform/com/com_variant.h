@@ -18,7 +18,7 @@ constexpr uint16_t
     VT_EMPTY = 0, VT_NULL = 1, VT_I2 = 2, VT_I4 = 3, VT_R4 = 4, VT_R8 = 5, VT_CY = 6, VT_DATE = 7, VT_BSTR = 8,
     VT_DISPATCH = 9, VT_ERROR = 10, VT_BOOL = 11, VT_VARIANT = 12, VT_UNKNOWN = 13, VT_DECIMAL = 14, VT_I1 = 16,
     VT_UI1 = 17, VT_UI2 = 18, VT_UI4 = 19, VT_I8 = 20, VT_UI8 = 21, VT_INT = 22, VT_UINT = 23,
-    // These occur in descriptions only.
+    // The types below occur in descriptions only.
     VT_VOID = 24, VT_HRESULT = 25, VT_PTR = 26, VT_SAFEARRAY = 27, VT_CARRAY = 28, VT_USERDEFINED = 29,
     VT_LPSTR = 30, VT_LPWSTR = 31, VT_RECORD = 36, VT_FILETIME = 64, VT_BLOB = 65, VT_STREAM = 66,
     VT_STORAGE = 67, VT_STREAMED_OBJECT = 68, VT_STORED_OBJECT = 69, VT_BLOB_OBJECT = 70, VT_CF = 71,
@@ -31,7 +31,7 @@ constexpr uint32_t COM_CURRENCY_PLACES = 4;
 
 struct ComVariant {
     uint16_t type = VT_EMPTY;
-    uint8_t scale = 0; // These three, and `ui8` as the low bits, are a decimal.
+    uint8_t scale = 0; // A decimal has `scale`, `sign`, `high`, and `ui8` as its low bits.
     uint8_t sign = 0;
     uint32_t high = 0;
     union {
@@ -69,7 +69,7 @@ ComVariant com_variant_reference(uint16_t type, void* place); // It gets VT_BYRE
 // A variant whose array is locked stays as it is.
 int32_t com_variant_clear(ComVariant* variant);
 
-// These three leave `to` as it is when they fail, and `from` may be `to`.
+// A copy or conversion that fails leaves `to` as it is, and `from` may be `to`.
 int32_t com_variant_copy(ComVariant* to, const ComVariant& from); // A reference stays one.
 // References are followed. Reals round half to even, the decimal point is ".", dates read as
 // "2004-02-01 13:05:00", true is -1, an empty variant gives 0 or "", and an object its default property.

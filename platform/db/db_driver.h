@@ -47,7 +47,7 @@ enum class DbDialect { Standard, Sqlite, Postgres };
 
 struct DbTraits {
     DbDialect dialect = DbDialect::Standard;
-    std::vector<std::u16string> row_address; // These columns find a row of a table again.
+    std::vector<std::u16string> row_address; // the columns that find a row of a table again
     bool named_cursors = false;              // The database knows "where current of" itself.
     bool named_markers = false;              // It takes ":1" and "@Parm1" as well as "?".
     bool backslash_escapes = false;

@@ -19,5 +19,5 @@ struct DbOptions {
     bool disable_bind = false;
     DBI_BIND_STYLE bind_style = DBI_QUESTION_MARKERS;
 
-    std::vector<std::pair<std::u16string, DbSecret>> others; // These aren't ours; the words are lowered.
+    std::vector<std::pair<std::u16string, DbSecret>> others; // for the driver alone; the words are lowered
 };

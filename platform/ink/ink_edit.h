@@ -71,7 +71,7 @@ public:
     void put_InkMode(Mode mode) { mode_ = mode; }
     void put_UseMouseForInput(bool on) { uses_mouse_ = on; }
 
-    // These are for a recogniser.
+    // Only a recogniser of handwriting would heed what follows.
     void put_Factoid(std::u16string_view) {}
     void put_InkInsertMode(bool /*as_ink*/) {}
     void put_RecognitionTimeout(int32_t /*ms*/) {}

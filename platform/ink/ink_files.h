@@ -10,7 +10,7 @@
 
 // The GIF file shows the ink, and holds it in a comment.
 enum class InkFormat { Serialized, SerializedBase64, Gif, GifBase64 };
-enum class InkCompression { Default, Maximum, None }; // The first two are the same.
+enum class InkCompression { Default, Maximum, None }; // `Default` is `Maximum`.
 
 std::string ink_save(const InkStrokes& strokes, InkFormat format, InkCompression compression);
 std::optional<InkStrokes> ink_load(std::string_view bytes); // in any of the formats

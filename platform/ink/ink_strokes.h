@@ -37,8 +37,8 @@ using InkStrokes = std::vector<InkStroke>;
 double ink_pixels(int32_t hundredths_of_mm);
 void ink_draw(WsDc dc, const InkStrokes& strokes);
 
-// These take away the whole strokes that come so near to the point, or only their parts that do. The result
-// tells whether there were any.
+// The eraser takes away the whole strokes that come so near to the point, or only their parts that do. The
+// result tells whether there were any.
 bool ink_erase_strokes(InkStrokes& strokes, WsPoint point, double distance);
 bool ink_erase_points(InkStrokes& strokes, WsPoint point, double distance);
 

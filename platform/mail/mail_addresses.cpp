@@ -21,7 +21,7 @@ bool begins_alike(const std::u16string& name, const std::u16string& beginning) {
     return shr_compare_lowered(name.substr(0, beginning.size()).c_str(), beginning.c_str()) == 0;
 }
 
-// These two are the ways between a recipient and what the user sees or types.
+// A label is what the user sees or types of a recipient: a name, an address, or "name <address>".
 std::u16string label_of(const MailRecipient& recipient) {
     if (recipient.name.empty() || recipient.address.empty() || recipient.name == recipient.address)
         return recipient.address.empty() ? recipient.name : recipient.address;

@@ -36,7 +36,7 @@ auto guarded(int32_t* code, const Body& body) -> decltype(body()) {
     return decltype(body())();
 }
 
-// These give blocks of the library's memory, or fail.
+// A new block lies in the library's memory. Without room the call in progress fails.
 void* new_block(const char* tag, size_t size);
 char* new_text(std::string_view text);
 uint8_t* new_bytes(std::string_view bytes);

@@ -45,7 +45,7 @@ void write_reference(CdrWriter& out, const Object& object);
 bool is_reference_text(std::string_view text);
 Object reference_from_text(std::string_view text, ZepORB* orb);
 
-// These lead to and from what the library's callers hold.
+// The library's callers hold an object by a handle.
 ZepObjectRef* new_handle(Object object);
 Object object_of(const ZepObjectRef* handle);
 

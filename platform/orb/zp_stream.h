@@ -36,7 +36,7 @@ struct Stream : ZepStream {
     std::vector<uint32_t> beside_in, beside_out; // numbers that go beside the values
     size_t next_beside = 0;
 
-    // These belong to a request.
+    // What a client's request needs:
     enum class Stage { Writing, Sent, Answered, Failed } stage = Stage::Writing;
     Object target;
     uint32_t request_id = 0;
@@ -44,7 +44,7 @@ struct Stream : ZepStream {
     Pool* pool = nullptr;
     std::unique_ptr<Link> link; // The request has it from the sending to the reply.
 
-    // These belong to a served call.
+    // What a served call needs:
     size_t reply_at = 0;
     bool is_exceptional = false;
     std::function<void()> announce_results;

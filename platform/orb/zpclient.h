@@ -83,7 +83,7 @@ struct ZepStreamOps {
     void (*write_beside)(ZepStream*, uint32_t number);
     bool (*read_beside)(ZepStream*, uint32_t* out);
 
-    // These are for the side that serves a call.
+    // Only the side that serves a call has use for the rest.
     void (*end_arguments)(ZepStream*);    // Nothing more can be read.
     void (*announce_results)(ZepStream*); // The result is what "Zephra/TDS" was given during this call.
     void (*begin_exception)(ZepStream*);  // Empties the reply, whatever the code; the id and members follow.

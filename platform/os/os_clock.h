@@ -5,7 +5,7 @@
 
 enum class OsClock {
     Steady,  // It runs whatever the program does.
-    Process, // These two count the processor time that was used, in the program and in the kernel.
+    Process, // The processor time of the process or the thread, in the program and in the kernel.
     Thread,
 };
 

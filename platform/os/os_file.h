@@ -57,7 +57,7 @@ public:
     // and no size, are shared with everybody, and are never emptied.
     bool is_stream() const { return is_stream_; }
 
-    // These append to `bytes`: nothing at the end of the file. The first one takes what a stream has ready.
+    // Reading appends to `bytes`: nothing at the end of the file. `read_some` takes what a stream has ready.
     [[nodiscard]] bool read_some(std::string& bytes, size_t most);
     [[nodiscard]] bool read(std::string& bytes, size_t most = SIZE_MAX);
     void unread(std::string_view bytes); // the last ones read are the next again

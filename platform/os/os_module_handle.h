@@ -3,7 +3,7 @@
 
 #include "os/os_handle.h"
 
-// These kinds lie beyond the engine's own.
+// The modules' kinds of handles lie beyond the engine's own.
 constexpr OsHandleKind OS_ROW_OBJECT_HANDLE{0x100};
 
 // The same as os_handle_object, whose table a module can't see.

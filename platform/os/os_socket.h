@@ -75,11 +75,11 @@ public:
 
     // --- Using ---
 
-    // These move at least one byte, or fail. The two parts of a send go out as if they were one.
+    // One transfer moves at least one byte, or fails. The two parts of a send go out as if they were one.
     OsSocketResult send(Bytes first, Bytes second = {}, uint32_t ms = OS_FOREVER);
     OsSocketResult receive(std::span<uint8_t> room, uint32_t ms = OS_FOREVER);
 
-    // These move all the bytes, or fail. What is received replaces the content of `bytes`.
+    // The `_all` forms move all the bytes, or fail. What is received replaces the content of `bytes`.
     OsSocketResult send_all(std::string_view bytes, uint32_t ms = OS_FOREVER);
     OsSocketResult receive_all(std::string& bytes, size_t count);
 

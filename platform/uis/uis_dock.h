@@ -24,7 +24,7 @@ void uis_dockframe_set_field(WsWindow frame, uint32_t field, uint32_t value);
 bool uis_dock_op_10(WsWindow window);
 void uis_dock_op_11(WsWindow frame, WsWindow control, WsPoint place);
 
-// The first two place the client, and the third repaints it.
+// Moving and sizing place the client anew; what comes after them repaints it.
 void uis_dock_move(WsWindow frame, WsPoint to);
 void uis_dock_resize(WsWindow frame, WsSize to);
 void uis_dock_op_7(WsWindow frame);

@@ -8,7 +8,7 @@
 
 class WsSurface;
 
-std::u16string ws_clipboard_text(); // These two are empty when there is none.
+std::u16string ws_clipboard_text(); // A text that isn't there is empty.
 std::string ws_clipboard_rtf();
 void ws_set_clipboard_text(std::u16string_view text, std::string rtf = {});
 void ws_set_clipboard_picture(const WsSurface& picture); // It is for other programs: nothing here reads one.

@@ -70,7 +70,7 @@ std::optional<WsMenuItem> ws_menu_item(WsMenu menu, WsMenuKey key);
 WsMenu ws_submenu(WsMenu menu, uint32_t position);
 int32_t ws_menu_item_flags(WsMenu menu, WsMenuKey key); // type, state and MF_POPUP; -1 for an absent item
 
-// These fail for a submenu that would come to contain itself. A position past the end appends. A submenu that
+// A submenu that would come to contain itself is refused. A position past the end appends. A submenu that
 // is replaced lives on.
 bool ws_append_menu_item(WsMenu menu, const WsMenuItem& item);
 bool ws_insert_menu_item(WsMenu menu, WsMenuKey before, const WsMenuItem& item);

@@ -45,7 +45,7 @@ constexpr uint32_t SWP_NOCLIENTMOVE = 0x1000;
 constexpr uint32_t SWP_DEFERERASE = 0x2000;
 constexpr uint32_t SWP_STATECHANGED = 0x8000; // The window is being minimised, maximised or restored.
 
-// These may stand in the place of the sibling behind which a window goes.
+// In place of the sibling behind which a window goes one can say:
 constexpr WsWindow WS_TO_TOP = 0;
 constexpr WsWindow WS_TO_BOTTOM = 1;
 constexpr WsWindow WS_TO_TOPMOST = -1;

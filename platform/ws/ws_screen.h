@@ -28,7 +28,7 @@ constexpr int32_t WS_SCROLL_BAR_WIDTH = 16;
 
 constexpr uint32_t WS_DOUBLE_CLICK_MS = 500;
 
-// These open the display, if there is one.
+// Asking for a size opens the display, if there is one.
 WsSize ws_screen_size();
 WsRect ws_work_area(); // what the desktop's own bars leave free
 

@@ -104,7 +104,7 @@ uintptr_t ws_property(WsWindow window, std::u16string_view name);
 bool ws_set_property(WsWindow window, std::u16string_view name, uintptr_t value);
 uintptr_t ws_remove_property(WsWindow window, std::u16string_view name); // It gives the value.
 
-// These two ask the procedure, by WM_GETTEXT and WM_SETTEXT.
+// A window's text is what its procedure says and takes, by WM_GETTEXT and WM_SETTEXT.
 std::u16string ws_window_text(WsWindow window);
 bool ws_set_window_text(WsWindow window, std::u16string_view text);
 

@@ -135,6 +135,7 @@ protected:
     Transport() {
         manager.registerServiceFactory(SERVICE, factory.get());
         listener->putProperty(u"LoginSize", u"100000000");
+        listener->putProperty(u"LoginTime", u"3600000"); // Nobody logs in here, and machines can be busy.
     }
     ~Transport() override {
         manager.releaseListener(listener);
@@ -458,7 +459,6 @@ TEST_P(StreamDriver, StrangersCanSendLittleAndHaveLittleTime) {
 }
 
 TEST_P(StreamDriver, TheSilentMakeRoomWhenManyWantToLogIn) {
-    listener->putProperty(u"LoginTime", u"3600000");
     listener->putProperty(u"Logins", u"2");
     listen();
     const Connection known = connect();

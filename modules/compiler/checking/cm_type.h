@@ -19,7 +19,7 @@ struct Type {
     std::vector<OB_BOUNDS> bounds = {}; // none: unbounded
     std::optional<uint32_t> size = {};  // decimal places, or the length of a fixed blob
 
-    // These say no for arrays.
+    // An array is of none of the kinds that follow.
     bool is(uint16_t value_type) const { return code == value_type && !array; }
     bool is_number() const { return is_number_type(code) && !array; }
     bool is_integer() const { return is_integer_type(code) && !array; }

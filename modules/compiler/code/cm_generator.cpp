@@ -396,7 +396,7 @@ bool Generator::insert_target_value(const Node& left) {
     return left.type != type;
 }
 
-// These opcodes free nothing, so both arrays have to be variables.
+// The opcodes that compare arrays free nothing, so both have to be variables.
 void Generator::compare_arrays(const Node& comparison) {
     std::vector<Node> held;
     for (const Node& array : comparison.operands) {

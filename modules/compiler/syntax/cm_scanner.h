@@ -37,7 +37,7 @@ bool is_blank(char16_t unit); // but no line end
 bool is_digit(char16_t unit);
 bool is_letter(char16_t unit);
 
-// These measure the comment or the quoted text with which this piece of SQL begins; 0 when it is something
+// The length of the comment or of the quoted text with which this piece of SQL begins; 0 when it is something
 // else.
 size_t sql_comment_length(TextView sql);
 size_t sql_quote_length(TextView sql);

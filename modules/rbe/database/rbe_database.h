@@ -30,7 +30,7 @@ void hear_disconnect(Object& object, const DBI_CONNECTION* connection);
 void retrieve_choices_for_new_rows(Object& object);
 
 struct Statement {
-    // These have the values of the scripts' `sqlpreviewtype`.
+    // `Kind` has the values of the scripts' `sqlpreviewtype`.
     enum Kind { Select, Insert, Delete, Update };
 
     Kind kind;
@@ -47,7 +47,7 @@ void add_where(Statement& statement, const DBI_CONNECTION* connection, const Def
 // One Retrieve, Update or ReselectRow. The object is busy meanwhile.
 class Work {
 public:
-    // These have the values of the scripts' `sqlpreviewfunction`.
+    // `Purpose` has the values of the scripts' `sqlpreviewfunction`.
     enum Purpose { Retrieve, Update, Reselect };
 
     enum class Outcome {
@@ -75,7 +75,7 @@ public:
     // False at the end of the rows, and after an error, which the connection's status tells.
     bool fetch(std::span<DBI_COLUMN> row);
 
-    // These report by `dberror`.
+    // A failure is reported by `dberror`.
     Outcome fail(const DBI_STATUS& status);
     Outcome fail(Text text) { return fail({DBI_OWN_ERROR, DBI_FAILED, std::move(text)}); }
 

@@ -15,7 +15,7 @@ struct Special {
     size_t operands;
 };
 
-// These need more than the values of their arguments.
+// Functions that need more than the values of their arguments:
 constexpr Special SPECIALS[] = {
     {u"if", Node::If, 3},       {u"getrow", Node::RowNumber, 0}, {u"sum", Node::Sum, 1},
     {u"count", Node::Count, 1}, {u"min", Node::Min, 1},          {u"max", Node::Max, 1},

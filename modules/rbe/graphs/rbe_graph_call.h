@@ -13,7 +13,7 @@
 
 namespace rbe {
 
-// These two parameters stand for the arguments that tell a series, and an item of one.
+// `SeriesAt` stands for the arguments that tell a series, `ItemAt` for those that tell an item of one.
 struct SeriesAt {
     static constexpr int32_t item = 0;
     int32_t series;

@@ -24,7 +24,7 @@ public:
     bool is_changed(Slot slot) const { return flags_[slot] & CHANGED; }
     Value value(Slot slot, bool retrieved = false) const;
 
-    // These two are for an item of their kind that isn't null. The text has a terminator, and is good until
+    // The item is of the kind asked for, and not null. The text has a terminator, and is good until
     // the column changes.
     TextView text(Slot slot, bool retrieved = false) const { return text_at(*words_of(slot, retrieved)); }
     double number(Slot slot, bool retrieved = false) const;

@@ -63,7 +63,7 @@ public:
     const Column& column(RbColumn number) const { return columns_[number - 1]; }
     bool has_columns_of(const Rows& other) const; // by their types
 
-    // These take any numbers: a buffer that doesn't exist has no rows.
+    // One can ask with any numbers: a buffer that doesn't exist has no rows.
     int32_t count(RbBuffer buffer = RbBuffer::Current) const {
         return buffer <= RbBuffer::Filtered ? static_cast<int32_t>(slots(buffer).size()) : 0;
     }
@@ -93,7 +93,7 @@ public:
     Slot make_copy(const Rows& from, Slot original);
     void copy_over(Slot slot, const Rows& from, Slot original); // Nobody is told.
 
-    // These write without telling anybody, and leave the row's state alone. The value has the column's type.
+    // Loading tells nobody, and leaves the row's state alone. The value has the column's type.
     void load(Slot slot, RbColumn column, const Value& value) { columns_[column - 1].store(slot, value); }
     void load_item(Slot slot, RbColumn column, const Value& retrieved, const Value& value, bool changed);
 
@@ -104,7 +104,7 @@ public:
 
     // --- Changing rows -------------------------------------------------------------------------------------
 
-    // These three work in the current buffer, and make the item and its row modified.
+    // Scripts and users change the current buffer. The item and its row become modified.
     void set(int32_t row, RbColumn column, const Value& value);
     void set_text(int32_t row, RbColumn column, TextView text);
     void select(int32_t first, int32_t last, bool selected);

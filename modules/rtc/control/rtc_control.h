@@ -83,7 +83,7 @@ public:
     bool insert(Inset inset);
     bool paste_rtf(std::u16string_view text, RtcBand band);
 
-    // These three give the number of characters.
+    // `copy`, `cut` and `clear` give the number of characters.
     int32_t copy() const;
     int32_t cut();
     int32_t clear();

@@ -53,7 +53,7 @@ public:
 
     Splice apply(Splice splice); // The result undoes it.
 
-    // These only tell what is to be applied.
+    // A change is first told as a splice, which is then applied.
     Splice replacing(WsTextRange range, Passage passage) const;
     Splice restyling(WsTextRange range, const std::function<void(Style&)>& change) const;
     Splice reformatting(WsTextRange range, const std::function<void(Format&)>& change) const;

@@ -41,7 +41,7 @@ std::optional<KX_GUID> com_new_guid() {
     KX_GUID id;
     if (getentropy(&id, sizeof id) != 0)
         return std::nullopt;
-    // These bits say that the others are random.
+    // The marked bits say that the others are random.
     id.data3 = (id.data3 & 0x0FFF) | 0x4000;
     id.data4[0] = (id.data4[0] & 0x3F) | 0x80;
     return id;

@@ -33,7 +33,7 @@ struct Drag {
     Counted<IDropTarget> target = {};
     uint32_t effect = DROPEFFECT_NONE;
     int32_t outcome = S_OK;
-    uint32_t keys = 0; // These two are as they were at the last input.
+    uint32_t keys = 0; // Keys and pointer are as they were at the last input.
     WsPoint point = {};
 
     void follow(bool escape) {

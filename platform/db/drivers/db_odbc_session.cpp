@@ -40,7 +40,7 @@ std::optional<std::u16string> look_up(decltype(&SQLDriversW) list, Text wanted) 
 
 // --- The connection string ---------------------------------------------------------------------------------
 
-// These keys are the login's, or would make the driver manager read or write a file.
+// Keys that are the login's, or would make the driver manager read or write a file.
 constexpr Text RESERVED_KEYS[] = {u"dsn", u"filedsn", u"savefile", u"server",   u"servername", u"database",
                                   u"uid", u"user",    u"username", u"password", u"pwd",        u"pqopt"};
 

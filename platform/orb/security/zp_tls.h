@@ -24,7 +24,7 @@ public:
 
     Tls(OsSocket& socket, Identity& identity, uint32_t ms);
 
-    // These behave as those of the socket.
+    // Sending and receiving behave as those of the socket.
     OsSocketResult send(OsSocket::Bytes bytes, uint32_t ms);
     OsSocketResult receive(std::span<uint8_t> room, uint32_t ms);
 

@@ -13,7 +13,8 @@ enum ShrOpenStyle : uint32_t {
     SHR_DENY_READ = 0x30,
     SHR_DENY_NONE = 0x40, // as without any of these
 
-    // These take the name from the working folder; all else looks for it along the search path (os_path.h).
+    // Resolving, deleting and creating take the name from the working folder; opening looks for it along the
+    // search path (os_path.h).
     SHR_OPEN_RESOLVE = 0x100, // gives the path alone
     SHR_OPEN_DELETE = 0x200,
     SHR_OPEN_CREATE = 0x1000, // an empty file, in place of one that is there; it can be written

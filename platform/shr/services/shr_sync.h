@@ -17,7 +17,7 @@ struct SyncSettings {
     Text db_user, data_source;
     Number server_version, use_window, use_log_file, process_option, object_revision;
 
-    // These reach neither the store nor a command line: the client gets them through its channel.
+    // Secrets reach neither the store nor a command line: the client gets them through its channel.
     Text password, authentication, db_password, encryption_key, new_password;
 };
 

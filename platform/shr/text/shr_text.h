@@ -43,8 +43,8 @@ uint32_t shr_code_page();
 [[nodiscard]] std::optional<std::string> shr_wide_to_bytes(std::u16string_view text, uint32_t code_page);
 [[nodiscard]] std::optional<std::u16string> shr_bytes_to_wide(std::string_view bytes, uint32_t code_page);
 
-// These never fail: what can't be converted becomes "?" (bytes) or U+FFFD. A lone surrogate survives the way
-// to UTF-8 and back as its three-byte form.
+// Conversion never fails: what has no counterpart becomes "?" (bytes) or U+FFFD. A lone surrogate survives
+// the way to UTF-8 and back as its three-byte form.
 std::string shr_to_bytes(std::u16string_view text, uint32_t code_page);
 std::u16string shr_to_wide(std::string_view bytes, uint32_t code_page);
 

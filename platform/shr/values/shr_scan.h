@@ -13,7 +13,7 @@
 
 bool shr_is_number_text(std::u16string_view text);
 
-// These read as much as is a number, and give 0 for nothing. A double out of range is infinite or 0; an
+// As much is read as is a number, and nothing gives 0. A double out of range is infinite or 0; an
 // integer ends before a point or an exponent, and stays at the end of its range.
 double shr_text_to_double(std::u16string_view text);
 int64_t shr_text_to_longlong(std::u16string_view text);

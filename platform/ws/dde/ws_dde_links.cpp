@@ -178,7 +178,7 @@ private:
     OsSocket socket_;
     std::mutex sending_;
 
-    // These are under the lock.
+    // The lock guards all that follows.
     bool open_ = true;
     std::map<WsWindow, WsWindow> stand_ins_;        // by the handle in the other process
     std::set<std::pair<WsWindow, WsWindow>> talks_; // a window of ours and a stand-in

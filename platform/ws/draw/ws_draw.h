@@ -24,7 +24,8 @@ void ws_round_rectangle(WsDc dc, const WsRect& rect, WsSize corner); // The corn
 // and lies inside the rectangle.
 void ws_rounded_box(WsDc dc, const WsRect& rect, int32_t radius, WsColor fill, WsColor outline);
 
-// These use no tool of the DC. Figures inside each other make holes; solid lines have round ends.
+// Paths are drawn without the tools of the DC. Figures inside each other make holes; solid lines have round
+// ends.
 void ws_fill_path(WsDc dc, const WsPath& path, WsColor color, uint8_t opacity = WS_OPAQUE);
 void ws_brush_path(WsDc dc, const WsPath& path, WsBrush brush);
 void ws_stroke_path(WsDc dc, const WsPath& path, WsColor color, double width = 1, WsPenStyle style = PS_SOLID,

@@ -32,7 +32,7 @@ private:
     WsPoint origin; // on the screen, of what `rect` counts from
     WsScrollState range;
 
-    // These count along the bar.
+    // Lengths and places count along the bar.
     int32_t length;
     int32_t arrow;
     int32_t thumb_start = 0;

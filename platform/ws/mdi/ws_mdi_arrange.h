@@ -6,7 +6,7 @@
 // The place and size of the sheet that is that far from the bottom of a cascade.
 WsRect ws_cascade_rect(WsWindow client, size_t index);
 
-// The sheets are the visible ones, from the top down. The first two also arrange the minimised ones.
+// The sheets are the visible ones, from the top down. Cascading and tiling arrange the minimised ones too.
 void ws_cascade_sheets(WsWindow client, std::span<const WsWindow> sheets);
 void ws_tile_sheets(WsWindow client, std::span<const WsWindow> sheets, uint32_t flags);
 

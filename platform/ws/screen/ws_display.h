@@ -26,7 +26,7 @@ struct WsDisplayWindow {
     std::u16string title;
     WsDisplayRole role = WsDisplayRole::Main;
     WsWindow owner = 0;
-    WsSize min_size = {}; // These two are equal when the user can't size the window.
+    WsSize min_size = {}; // It is `max_size` when the user can't size the window.
     WsSize max_size = {};
     uint8_t opacity = WS_OPAQUE;
     bool topmost = false;

@@ -37,7 +37,7 @@ public:
     void select_range(int32_t first, int32_t last); // Nothing else stays selected.
     void clear() { items_.clear(); }
 
-    // These follow the list's own changes. A caret whose item goes passes to its neighbour.
+    // The selection follows the list's own changes. A caret whose item goes passes to its neighbour.
     void item_inserted(int32_t item);
     void item_removed(int32_t item, int32_t items_left);
 

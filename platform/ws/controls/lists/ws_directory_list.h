@@ -6,7 +6,7 @@
 
 // What is listed besides plain files.
 constexpr uint32_t DDL_READONLY = 0x0001; // Files that can't be written count as plain too.
-constexpr uint32_t DDL_HIDDEN = 0x0002;   // These are the names that begin with a dot.
+constexpr uint32_t DDL_HIDDEN = 0x0002;   // names that begin with a dot
 constexpr uint32_t DDL_DIRECTORY = 0x0010;
 constexpr uint32_t DDL_ARCHIVE = 0x0020; // Every file counts as such.
 constexpr uint32_t DDL_DRIVES = 0x4000;

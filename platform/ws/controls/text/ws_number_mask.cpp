@@ -194,7 +194,7 @@ private:
         return true;
     }
 
-    // These two work on a number without sign and marks.
+    // The points and digits that one types go into a number without sign and marks.
 
     bool type_point(WsMaskEntry& number) const {
         if (places_ == 0)

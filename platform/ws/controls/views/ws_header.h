@@ -18,7 +18,7 @@ class WsHeader : public WsControl {
 public:
     static constexpr int32_t PADDING = 6; // on either side of a column's text
 
-    // These are the view's to set.
+    // The view sets what its header may do, and whom it tells.
     bool clickable = true;
     bool reorderable = false;
     std::function<void(int32_t column)> on_title_click;
