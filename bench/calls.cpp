@@ -1,4 +1,5 @@
 // What it costs to open and close a routine for a call, and to call one from outside the scripts.
+#include "api/kxmodules.h"
 #include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obroutlist.h"

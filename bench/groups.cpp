@@ -1,5 +1,6 @@
 // What it costs to load the groups of a library, in the first session and in the next, and to collect
 // garbage.
+#include "api/kxtools.h"
 #include "classes/instances/obcreate.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obfield.h"

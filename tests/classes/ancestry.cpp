@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "numbers/classes.h"
 #include "support/type_library.h"
 

@@ -1,4 +1,5 @@
 // Calls from outside the scripts: their arguments prepared, and the life of the instance that gets them.
+#include "api/kxmodules.h"
 #include "classes/calls/obcallarg.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"

@@ -1,4 +1,6 @@
 // What development tools and later subsystems ask of classes, and nothing in the engine does.
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "classes/calls/obsearch.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"

@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "classes/calls/obframe.h"
 
 #include "core/context/objapi.h"

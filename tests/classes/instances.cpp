@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/values/otassign.h"
 #include "engine/errors/rterror.h"
 #include "numbers/classes.h"

@@ -1,4 +1,6 @@
 // What the development environment asks about the names and routines of compiled classes.
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "classes/calls/obsearch.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"

@@ -1,4 +1,5 @@
 // Properties of classes and their members, and the entry that keeps them.
+#include "api/kxtools.h"
 #include "classes/sources/obproperty.h"
 #include "classes/types/obfield.h"
 #include "core/symbols/obsymtab.h"

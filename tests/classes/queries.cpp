@@ -1,5 +1,7 @@
 // What the debugger, reflection and others who look at running code are told of classes, instances and
 // variables.
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "appserver/marshaling/zeptypes.h"
 #include "classes/calls/obframe.h"
 #include "classes/instances/obcreate.h"

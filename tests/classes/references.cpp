@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "core/values/otassign.h"
 #include "numbers/classes.h"
 #include "support/plain_instance.h"

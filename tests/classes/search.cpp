@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "distrib/obsession.h"
 #include "numbers/classes.h"
 #include "support/declared_class.h"

@@ -1,4 +1,5 @@
 // Virtual tables, event maps and images: as declared, as stored, and after classes changed.
+#include "api/kxtools.h"
 #include "classes/instances/obcreate.h"
 #include "classes/routines/obvtable.h"
 #include "classes/sources/obscript.h"

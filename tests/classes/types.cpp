@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "classes/instances/obrtclass.h"
 #include "core/context/obmemory.h"
 #include "numbers/classes.h"

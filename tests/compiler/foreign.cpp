@@ -1,4 +1,5 @@
 // Code for what others serve: open members, properties of system classes, native classes, remote procedures.
+#include "api/kxmodules.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"
 #include "core/arrays/obarray.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/context/objapi.h"
 #include "support/bare_session.h"
 #include "support/script_values.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/values/ottext.h"
 #include "engine/errors/rterror.h"
 #include "support/bare_session.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "classes/calls/obframe.h"
 #include "core/context/kxthread.h"
 #include "core/symbols/obsymtab.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/context/kxthread.h"
 #include "core/context/obmemory.h"
 #include "host/requests/obrequest.h"

@@ -1,3 +1,5 @@
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "core/context/otcontrol.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"

@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "core/context/obentryname.h"
 
 #include "numbers/classes.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/context/obcurent.h"
 #include "core/values/otquery.h"
 #include "numbers/classes.h"

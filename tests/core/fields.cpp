@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "numbers/classes.h"

@@ -1,4 +1,5 @@
 // Who owns what when values travel through the fields, packets and calls of compiled classes.
+#include "api/kxmodules.h"
 #include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "core/context/objapi.h"

@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
 

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/values/ottext.h"
 
 #include "core/arrays/obarray.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/context/obcurent.h"
 #include "core/context/obmemory.h"
 #include "core/values/otconvert.h"

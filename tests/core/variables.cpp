@@ -1,3 +1,5 @@
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/values/otassign.h"

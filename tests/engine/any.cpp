@@ -1,4 +1,5 @@
 // Operators, conversions and checks for values of any type.
+#include "api/kxmodules.h"
 #include "engine/operators/otany.h"
 #include "support/pcode.h"
 #include "support/typed_values.h"

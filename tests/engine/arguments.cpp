@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/ottext.h"

@@ -1,4 +1,4 @@
-#include "engine/operators/otcgen.h"
+#include "api/kxmodules.h"
 #include "kx_trace.h"
 #include "support/calling_session.h"
 

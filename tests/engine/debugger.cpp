@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "engine/debugger/rtdebugger.h"
 
 #include "classes/calls/obframe.h"

@@ -1,3 +1,4 @@
+#include "api/kxmodules.h"
 #include "host/windows/fnmessage.h"
 #include "support/calling_session.h"
 #include "support/running_session.h"

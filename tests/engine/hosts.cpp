@@ -1,4 +1,5 @@
 // Compiled classes as hosts see them: described, called, posted to, traced and kept.
+#include "api/kxmodules.h"
 #include "engine/calls/rthost.h"
 
 #include "classes/instances/obobjloc.h"

@@ -1,4 +1,5 @@
 // The opcodes on arrays, instances and their fields.
+#include "api/kxmodules.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/operators/otany.h"

@@ -1,4 +1,5 @@
 // Executables, delivered libraries, reports and generated classes, from real sources.
+#include "api/kxtools.h"
 #include "classes/types/obfield.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obdeliver.h"

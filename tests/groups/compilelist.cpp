@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "groups/building/obcmplist.h"
 
 #include "numbers/classes.h"

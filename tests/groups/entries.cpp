@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "groups/storage/obentry.h"
 
 #include "kx_trace.h"

@@ -1,4 +1,5 @@
 // Whole groups in their stored form, and their dumps.
+#include "api/kxtools.h"
 #include "core/context/objapi.h"
 #include "support/group_library.h"
 

@@ -1,5 +1,6 @@
 // Compiled groups that were cut short or changed: reading one gives an error, or a group that can be used and
 // freed.
+#include "api/kxtools.h"
 #include "classes/instances/obcreate.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obprepare.h"

@@ -1,4 +1,5 @@
 // Groups copied, renamed, saved elsewhere, kept aside, shared and linked.
+#include "api/kxtools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/oblink.h"
 #include "groups/loading/obproject.h"

@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "groups/loading/obgrptab.h"
 
 #include "classes/calls/obframe.h"

@@ -1,3 +1,4 @@
+#include "api/kxtools.h"
 #include "groups/loading/obloader.h"
 
 #include "classes/types/obancest.h"

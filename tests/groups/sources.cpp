@@ -1,4 +1,6 @@
 // Sources into libraries and out again, and the scripts that are stored in between.
+#include "api/kxmodules.h"
+#include "api/kxtools.h"
 #include "classes/instances/obcreate.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/routines/obproto.h"
@@ -9,7 +11,6 @@
 #include "core/values/otquery.h"
 #include "groups/building/obcmplist.h"
 #include "groups/building/obscan.h"
-#include "groups/loading/oborphan.h"
 #include "groups/loading/obversion2.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"

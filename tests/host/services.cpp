@@ -1,4 +1,5 @@
 // Context services with something behind them: a web server of the test's own, or a host.
+#include "api/kxmodules.h"
 #include "engine/calls/rthost.h"
 #include "host/run/obicontext.h"
 #include "host/services/observices.h"

@@ -1,4 +1,5 @@
 // Definitions as outside code reads them.
+#include "api/kxtools.h"
 #include "classes/sources/obproperty.h"
 #include "client.h"
 #include "engine/errors/rterror.h"

@@ -1,4 +1,5 @@
 // The transaction pool, shared by child runtimes on threads of their own.
+#include "api/kxmodules.h"
 #include "core/context/obcontext.h"
 #include "db/db_driver.h"
 #include "engine/calls/rthost.h"

@@ -2,6 +2,7 @@
 // variable `error`, and an application class with routines of the test's.
 #pragma once
 
+#include "api/kxtools.h"
 #include "engine/calls/rthost.h"
 #include "engine/errors/rtexcept.h"
 #include "engine/external/rtexternal.h"

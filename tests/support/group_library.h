@@ -2,6 +2,7 @@
 // run with it and a library of the test's own.
 #pragma once
 
+#include "api/kxtools.h"
 #include "classes/instances/obcreate.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"

@@ -8,6 +8,7 @@
 // "readonly" before an argument. Values are shown as by support/script_values.h.
 #pragma once
 
+#include "api/kxtools.h"
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtengine.h"
 #include "numbers/classes.h"

@@ -1,6 +1,7 @@
 // A session in which a test compiles classes from their sources, and looks at what its library then holds.
 #pragma once
 
+#include "api/kxtools.h"
 #include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "core/context/obmemory.h"

@@ -88,7 +88,7 @@ uint32_t CKX_Object::attachThread() {
     }
     if (!context())
         return 0;
-    rt_set_current_this(context());
+    rt_add_task(context());
     return 1;
 }
 

@@ -107,14 +107,6 @@ OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx) {
     return ctx->curr_frame ? ctx->curr_frame->routine : nullptr;
 }
 
-OB_ROUTINE_ENTRY* ob_find_routine_frame(COB_THIS* ctx, uint32_t group, uint32_t handle, uint32_t module) {
-    for (const OB_ROUTINE_FRAME* frame = ctx->curr_frame; frame; frame = frame->caller) {
-        if (frame->group == group && frame->handle == handle && frame->module == module)
-            return frame->routine;
-    }
-    return nullptr;
-}
-
 void ob_free_routine_frames(COB_THIS* ctx) {
     ob_dbg_push_call_stack_ntimes(ctx, UINT32_MAX);
     while (newest_call(ctx)) {

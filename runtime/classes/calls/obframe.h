@@ -48,7 +48,6 @@ void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call);
 // to call level 0, or to the innermost level mark, can run scripts and the collector.
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx);
 void ob_free_routine_frames(COB_THIS* ctx); // of a run that was stopped
-OB_ROUTINE_ENTRY* ob_find_routine_frame(COB_THIS* ctx, uint32_t group, uint32_t handle, uint32_t module);
 
 // --- Instances and return slots ----------------------------------------------------------------------------
 

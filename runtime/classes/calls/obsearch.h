@@ -69,17 +69,9 @@ bool ob_prototype_matches(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* pr
 // One class's own prototypes, without ancestors: the index, or OB_NO_ID.
 uint32_t ob_prototype_search(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* descriptor,
                              const OB_SIGNATURE* signature, uint32_t* mismatch);
-// 1 when parameters, their passing and the return type are all the same, whatever the name.
-uint32_t ob_prototype_match_for_event(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* prototype,
-                                      const OB_SIGNATURE* signature);
 // The mismatch with the nearest ancestor that declares the routine otherwise, or 0.
 KX_API uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                          const OB_SIGNATURE* signature);
-
-struct OB_ARGUMENT_NAMES;
-KX_API uint32_t ob_find_routine(COB_THIS* ctx, OB_CLASS_KEY key, OB_SIGNATURE_KIND kind, const char16_t* name,
-                                const char16_t* return_type, uint32_t count, const OB_ARGUMENT_NAMES* names,
-                                uint32_t* mismatch, uint32_t* prototype, uint32_t* vtable_id);
 
 // Methods by name; those of events begin with "+". With a signature text the method must have just that one.
 constexpr int32_t OB_NAME_NOT_UNIQUE = static_cast<int32_t>(0x80040C44);
@@ -110,31 +102,3 @@ struct OB_ROUTINE_LOOKUP {
 };
 KX_API int32_t ob_lookup_routine_by_name(COB_THIS* ctx, OB_OBJECT* instance, const char16_t* name,
                                          OB_ROUTINE_LOOKUP* out);
-
-struct OB_SYMBOL_FOUND {
-    uint32_t kind; // 1 global, 2 shared, 3 instance variable, 4 one of an enclosing class
-    uint32_t field_flag;
-    uint32_t restricted_write;
-    char16_t* qualified_name; // the caller's, or null
-};
-KX_API uint32_t ob_symbol_search_extended(COB_THIS* ctx, OB_CLASS_KEY key, bool in_namespace,
-                                          const char16_t* name, bool skip_variables, bool start_at_ancestor,
-                                          OB_SYMBOL_FOUND* out);
-KX_API uint32_t ob_symbol_search(COB_THIS* ctx, OB_CLASS_KEY key, bool in_namespace, const char16_t* name,
-                                 bool skip_variables, bool start_at_ancestor, uint32_t* kind,
-                                 uint32_t* field_flag);
-
-struct OB_FUNCCALL_INFO {
-    char16_t* name;
-    uint16_t* argument_types;
-    uint32_t argument_count;
-    uint16_t return_type;
-    uint32_t routine;
-    uint32_t origin; // 0 system function, 1 external, 2 global
-    char16_t* library;
-    uint16_t group;
-    uint16_t handle;
-};
-KX_API OB_FUNCCALL_INFO* ob_func_search(COB_THIS* ctx, const char16_t* name, const uint16_t* types,
-                                        uint32_t count, uint16_t* return_type, uint32_t* status);
-KX_API void ob_del_funccall_info(COB_THIS* ctx, OB_FUNCCALL_INFO* info);

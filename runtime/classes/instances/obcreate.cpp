@@ -14,7 +14,6 @@
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "core/values/ottools.h"
-#include "engine/calls/rtargs.h"
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
@@ -22,20 +21,17 @@
 #include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
-#include "groups/storage/obgroupops.h"
 #include "h/obactivity.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"
 #include "numbers/slots.h"
-#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <cstring>
 #include <optional>
 #include <utility>
-#include <vector>
 
 // --- What a new instance starts with -----------------------------------------------------------------------
 
@@ -377,81 +373,6 @@ uint32_t ob_destroy_obinst(COB_THIS* ctx, OB_OBJECT* instance) {
 }
 
 // --- Classes -----------------------------------------------------------------------------------------------
-
-OB_CLASS_KEY ob_get_class_from_name(COB_THIS* ctx, const char16_t* name, uint32_t* enumeration) {
-    *enumeration = 0;
-    const uint16_t built_in = ot_type_srch(name);
-    if (built_in != OB_NO_ID)
-        return ob_class_key(ctx->sys_group_id, built_in);
-    const OB_CLASS_KEY key = ob_global_class_search(ctx, name);
-    if (ob_key_type(key) == OB_NO_CLASS)
-        return OB_NO_CLASS_KEY;
-    *enumeration = ob_is_type_enum(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-    return key;
-}
-
-// The forward declarations of a group's types are the source of a type of this name.
-static void forget_forward_declaration(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
-    const uint16_t holder = ob_type_reference(ctx, group, u"_initsrc");
-    uint32_t length = 0;
-    const char16_t* source = ob_get_class_source_handle(ctx, group, holder, &length);
-    char16_t* rest = source ? ob_remove_forward_type(ctx, group, source, name, &length) : nullptr;
-    if (rest)
-        ob_set_class_source_handle(ctx, group, holder, rest, length);
-}
-
-void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_delete_and_withinclass");
-    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
-    if (!group || !ob_declared_name(group, ob_key_type(key)))
-        return;
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s\n", ob_declared_name(group, ob_key_type(key)));
-    ob_load_group_source(ctx, group->id); // while each text still has its holder
-
-    // Every class stands behind the one that encloses it.
-    std::vector<uint16_t> classes = {ob_key_type(key)};
-    for (size_t i = 0; i < classes.size(); ++i) {
-        uint32_t position = 0;
-        uint16_t handle;
-        OB_TYPE_KIND kind;
-        while (ob_get_next_type(ctx, group, &position, &handle, &kind)) {
-            if (kind == OB_TYPE_CLASS && ob_get_nested_class(ctx, group, handle) == classes[i] &&
-                std::ranges::find(classes, handle) == classes.end())
-                classes.push_back(handle);
-        }
-    }
-    while (!classes.empty()) {
-        const uint16_t handle = classes.back();
-        classes.pop_back();
-        forget_forward_declaration(ctx, group, ob_declared_name(group, handle));
-        ob_class_delete(ctx, ob_class_key(group->id, handle));
-    }
-}
-
-OB_CLASS_KEY ob_get_sec_class_ancestor(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_get_sec_class_ancestor");
-    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
-    OB_GROUP* outer_group = group;
-    const uint16_t outer = ob_get_primary_class(ctx, &outer_group, ob_key_type(key));
-    const uint16_t ancestor = ob_walk_sec_class_chain(ctx, &group, ob_key_type(key), outer_group, outer);
-    return ob_class_key(group ? group->id : OB_NO_GROUP, ancestor);
-}
-
-static bool is_function_entry(std::u16string_view name) {
-    const size_t dot = name.rfind(u'.');
-    return dot + 1 < name.size() && dot != name.npos && shr_lower_ascii(name[dot + 1]) == u'f';
-}
-
-void ob_reset_function_groups(COB_THIS* ctx) {
-    for (uint32_t id = 0; ctx->runtime_on; ++id) {
-        const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-        if (!slot)
-            return;
-        OB_GROUP* group = slot->reference ? slot->reference->group.load() : nullptr;
-        if (group && group != ctx->curr_group && slot->entry_name && is_function_entry(slot->entry_name))
-            ob_remove_group(ctx, group);
-    }
-}
 
 uint32_t ob_is_ident_start_char(uint32_t character) {
     // Beyond Latin-1 all units are letters but those of these blocks: signs, and their full-width forms.

@@ -24,8 +24,6 @@ KX_API uint32_t ob_instantiate_child_object(COB_THIS* ctx, OB_OBJECT* parent, ui
                                             uint32_t field, OB_OBJECT** out);
 KX_API uint32_t ob_instantiate_system_object(COB_THIS* ctx, uint16_t system_class, OB_OBJECT** out);
 KX_API uint32_t ob_destroy_obinst(COB_THIS* ctx, OB_OBJECT* instance);
-KX_API OB_CLASS_KEY ob_get_class_from_name(COB_THIS* ctx, const char16_t* name, uint32_t* enumeration);
-KX_API void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t flag);
 
 struct OB_ARGUMENT_NAMES;
 struct OB_EVENT_DECLARATION {
@@ -38,15 +36,15 @@ struct OB_EVENT_DECLARATION {
     uint32_t throws_count;
     bool external;
 };
+// Events are found without ASCII case, with or without their "+".
+struct DeclaredClass;
+OB_PROTOTYPE* ob_find_event(const DeclaredClass& owner, const char16_t* name);
 KX_API uint32_t ob_new_event(COB_THIS* ctx, OB_CLASS_KEY key,
                              const OB_EVENT_DECLARATION* event); // its vtable id
+// For development tools: declared anew, with its script and its place kept.
 KX_API uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
                                 const OB_EVENT_DECLARATION* event);
-KX_API uint32_t ob_delete_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
-KX_API uint32_t ob_modify_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, const char16_t* token);
 KX_API uint32_t ob_get_event_token_id(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
                                       uint32_t* vtable_id);
 KX_API uint32_t ob_get_event_id_from_token(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t event_id);
-KX_API OB_CLASS_KEY ob_get_sec_class_ancestor(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API void ob_reset_function_groups(COB_THIS* ctx);
 KX_API uint32_t ob_is_ident_start_char(uint32_t character);

@@ -4,7 +4,6 @@
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/instances/obtraits.h"
-#include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
 #include "core/context/obcontext.h"
@@ -12,7 +11,6 @@
 #include "core/values/otassign.h"
 #include "core/values/otconvert.h"
 #include "core/values/otdeferred.h"
-#include "core/values/otquery.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
@@ -345,25 +343,6 @@ int32_t ob_invoke_static(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vta
     return instance->invokeStatic(as, vtable_id, count, arguments, result);
 }
 
-int32_t ob_invoke_dynamic(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name,
-                          uint32_t count, OBDATA* arguments, OBDATA* result) {
-    return instance->invokeDynamic(as, event, name, count, arguments, result);
-}
-
-int32_t ob_invoke_staticAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
-                              OBDATA* arguments) {
-    return instance->invokeStaticAsync(as, vtable_id, count, arguments);
-}
-
-int32_t ob_invoke_dynamicAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
-                               const char16_t* name, uint32_t count, OBDATA* arguments) {
-    return instance->invokeDynamicAsync(as, event, name, count, arguments);
-}
-
-uint32_t ob_object_reference_count(COB_THIS*, OB_OBJECT* instance) {
-    return instance->holderCount();
-}
-
 OB_RUNTIME_CLASS* ob_get_obinst_class_ref(COB_THIS*, OB_OBJECT* instance) {
     OB_RUNTIME_CLASS* type = nullptr;
     instance->getClassRef(&type);
@@ -391,21 +370,6 @@ uint32_t ob_is_rtinst_autoinstantiate(COB_THIS* ctx, OB_OBJECT* instance) {
     const OB_RUNTIME_CLASS* type = ob_get_obinst_class_ref(ctx, instance);
     const OB_TYPE_DESCRIPT* descriptor = type ? ob_declared_descriptor(type->group, type->handle) : nullptr;
     return descriptor && descriptor->decl->flags & OB_DECL_AUTOMATIC;
-}
-
-static bool is_structure(COB_THIS* ctx, OB_OBJECT* instance) {
-    OB_GROUP* group;
-    const uint16_t handle = ob_get_obinst_class(ctx, instance, &group);
-    return ob_is_an_ancestor(ctx, group, handle, ctx->sys_group, classes::structure, nullptr);
-}
-
-uint32_t ob_object_compare(COB_THIS* ctx, OB_OBJECT* a, OB_OBJECT* b) {
-    if (a == b)
-        return 1;
-    if (!a || !b || !is_structure(ctx, a) || !is_structure(ctx, b))
-        return 0;
-    uint32_t null = 0;
-    return ot_is_struct_eq(ctx, &a, &b, &null) && !null;
 }
 
 OB_OBJECT* ob_copy_rtinst(COB_THIS* ctx, OB_OBJECT* instance) {
@@ -445,16 +409,6 @@ static OBDATA packet_node(OB_REFPAK* packet, uint16_t value_flags) {
 void ob_instance_fldupdate_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field) {
     OB_REFPAK* packet = ot_build_field_refpak(ctx, class_group(ctx, instance), instance, field, true);
     *out = packet_node(packet, packet ? packet->flags : uint16_t{0});
-}
-
-void ob_instance_flditemupdate_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field,
-                                      uint32_t item) {
-    *out = packet_node(ot_build_field_item_refpak(ctx, class_group(ctx, instance), instance, field, item), 0);
-}
-
-void ob_instance_simple_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field) {
-    OBDATA* cell = ob_instance_lv(ctx, instance, field);
-    *out = packet_node(cell ? ot_build_simple_refpak(ctx, cell, class_group(ctx, instance)) : nullptr, 0);
 }
 
 int32_t ob_set_field_checked(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value) {

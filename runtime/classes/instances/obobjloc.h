@@ -128,32 +128,21 @@ static_assert(sizeof(OB_OBJECT_LOCAL) % alignof(OBDATA) == 0);
 // The instance's four ways to be called. `as` names the class whose version runs; null for its own.
 KX_API int32_t ob_invoke_static(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                                 OBDATA* arguments, OBDATA* result);
-KX_API int32_t ob_invoke_dynamic(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
-                                 const char16_t* name, uint32_t count, OBDATA* arguments, OBDATA* result);
-KX_API int32_t ob_invoke_staticAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t vtable_id,
-                                     uint32_t count, OBDATA* arguments);
-KX_API int32_t ob_invoke_dynamicAsync(OB_OBJECT* instance, OB_RUNTIME_CLASS* as, uint32_t event,
-                                      const char16_t* name, uint32_t count, OBDATA* arguments);
 
 inline OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance) {
     return instance && instance->is_local ? static_cast<OB_OBJECT_LOCAL*>(instance) : nullptr;
 }
 
-KX_API uint32_t ob_object_reference_count(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API OB_RUNTIME_CLASS* ob_get_obinst_class_ref(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API uint16_t ob_get_obinst_class(COB_THIS* ctx, OB_OBJECT* instance, OB_GROUP** group);
 KX_API OB_OBJECT* ob_get_primary_rtinst(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API uint32_t ob_destroy_rtinst(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API uint32_t ob_is_rtinst_autoinstantiate(COB_THIS* ctx, OB_OBJECT* instance);
-KX_API uint32_t ob_object_compare(COB_THIS* ctx, OB_OBJECT* a, OB_OBJECT* b);
 // The instance itself when nobody holds it, else a copy; null for null.
 KX_API OB_OBJECT* ob_copy_rtinst(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API OBDATA* ob_instance_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
 // A new packet in `out`, which the caller ends; null after a run-time error.
 KX_API void ob_instance_fldupdate_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field);
-KX_API void ob_instance_flditemupdate_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field,
-                                             uint32_t item);
-KX_API void ob_instance_simple_refpkt(COB_THIS* ctx, OBDATA* out, OB_OBJECT* instance, uint32_t field);
 void ob_mark_value_references(COB_THIS* ctx, const OBDATA* node);
 // For callers outside the script: converts the value to the field's declared type, or refuses it.
 int32_t ob_set_field_checked(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value);

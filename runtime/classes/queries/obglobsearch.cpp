@@ -232,15 +232,3 @@ OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle) {
         *handle = ob_type_reference(ctx, group, std::u16string(ob_object_name_of(ctx->appl_name)).c_str());
     return group;
 }
-
-char16_t** ob_get_global_func_names_in_lib(COB_THIS* ctx, const char16_t* library, uint32_t* count) {
-    return ob_get_objnames_of_class_in_lib(ctx, classes::function_object, count, library);
-}
-
-uint32_t ob_get_global_vars_of_class(COB_THIS* ctx, uint16_t handle, OB_VAR_INFO** list) {
-    uint16_t main_class;
-    OB_GROUP* application = ob_get_appl_info(ctx, &main_class);
-    uint32_t count = 0;
-    *list = application ? ob_get_glbsym_vars_of_class(ctx, application, handle, &count) : nullptr;
-    return count;
-}

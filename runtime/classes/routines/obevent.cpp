@@ -22,15 +22,6 @@
 
 namespace {
 
-// Names are found without ASCII case, with or without their "+".
-OB_PROTOTYPE* find_event(const DeclaredClass& owner, const char16_t* name) {
-    const auto events = owner.prototypes();
-    const auto found = std::ranges::find_if(events, [&](const OB_PROTOTYPE& prototype) {
-        return prototype.is_event() && ob_proto_has_name(owner.group, prototype, name);
-    });
-    return found == events.end() ? nullptr : &*found;
-}
-
 // The declaration of an event in terms of its class's group. Without types and arguments of its own it has
 // those of the system event.
 class Declaration {
@@ -97,6 +88,14 @@ private:
 
 } // namespace
 
+OB_PROTOTYPE* ob_find_event(const DeclaredClass& owner, const char16_t* name) {
+    const auto events = owner.prototypes();
+    const auto found = std::ranges::find_if(events, [&](const OB_PROTOTYPE& prototype) {
+        return prototype.is_event() && ob_proto_has_name(owner.group, prototype, name);
+    });
+    return found == events.end() ? nullptr : &*found;
+}
+
 // --- Declaring ---------------------------------------------------------------------------------------------
 
 uint32_t ob_new_event(COB_THIS* ctx, OB_CLASS_KEY key, const OB_EVENT_DECLARATION* event) {
@@ -116,8 +115,8 @@ uint32_t ob_new_event(COB_THIS* ctx, OB_CLASS_KEY key, const OB_EVENT_DECLARATIO
 uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
                          const OB_EVENT_DECLARATION* event) {
     const DeclaredClass owner(ctx, key);
-    OB_PROTOTYPE* known = find_event(owner, name);
-    const OB_PROTOTYPE* namesake = find_event(owner, event->name);
+    OB_PROTOTYPE* known = ob_find_event(owner, name);
+    const OB_PROTOTYPE* namesake = ob_find_event(owner, event->name);
     if (!known || (namesake && namesake != known))
         return 0;
     Declaration declaration(ctx, owner, *event);
@@ -141,34 +140,13 @@ uint32_t ob_update_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name,
     return ob_build_proto_vtable(ctx, owner.group, owner.type);
 }
 
-uint32_t ob_modify_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, const char16_t* token) {
-    const DeclaredClass owner(ctx, key);
-    const uint32_t id = FN_SysEvtSrch(token);
-    OB_PROTOTYPE* event = id != FN_NO_EVENT ? find_event(owner, name) : nullptr;
-    if (!event)
-        return 0;
-    event->event_id = static_cast<uint16_t>(id);
-    return ob_build_proto_vtable(ctx, owner.group, owner.type);
-}
-
-uint32_t ob_delete_event(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
-    const DeclaredClass owner(ctx, key);
-    const OB_PROTOTYPE* event = find_event(owner, name);
-    if (!event)
-        return 0;
-    const auto index = static_cast<uint32_t>(event - owner.type->prototypes);
-    const uint16_t handle = owner.type->decl->handle;
-    ob_delete_routine(ctx, ob_class_key(owner.group->id, handle), event->vtable_id);
-    return ob_type_proto_delete(ctx, owner.group, handle, index);
-}
-
 // --- Finding -----------------------------------------------------------------------------------------------
 
 uint32_t ob_get_event_token_id(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name, uint32_t* vtable_id) {
     *vtable_id = OB_NO_ID;
     AncestorWalk walk(ctx, ob_resolve_class(ctx, key));
     do {
-        if (const OB_PROTOTYPE* event = find_event({ctx, walk.at().group, walk.at().handle}, name)) {
+        if (const OB_PROTOTYPE* event = ob_find_event({ctx, walk.at().group, walk.at().handle}, name)) {
             *vtable_id = event->vtable_id;
             return event->event_id;
         }

@@ -2,17 +2,13 @@
 
 #include "classes/calls/obframe.h"
 #include "classes/routines/obproto.h"
-#include "classes/routines/obroutlist.h"
 #include "classes/routines/obslots.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
-#include "core/context/obroutine.h"
 #include "core/symbols/obconst.h"
-#include "core/symbols/obsymtab.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 
-#include <algorithm>
 #include <optional>
 #include <span>
 
@@ -92,24 +88,9 @@ OB_PROTO_ENTRY* ob_get_prototype(COB_THIS* ctx, OB_GROUP** group, uint16_t* hand
     return entry;
 }
 
-uint32_t ob_get_routine_type(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {
-    enum : uint32_t { FUNCTION = 0, EVENT = 1, NONE = 2 };
-    const std::optional<SlotRoutine> routine = routine_in(ctx, key, vtable_id);
-    return !routine ? NONE : routine->prototype->is_event() ? EVENT : FUNCTION;
-}
-
 uint32_t ob_get_routid_from_vtable_id(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {
     const OB_VTABLE_SLOT* slot = slot_of(ctx, ob_resolve_class(ctx, key), vtable_id);
     return slot ? slot->routine : OB_NO_ID;
-}
-
-uint32_t ob_get_vtable_id_from_proto_id(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t prototype) {
-    const OB_PROTO_ENTRY* entry = ob_class_prototype(descriptor_of(ob_resolve_class(ctx, key)), prototype);
-    return entry ? entry->prototype->vtable_id : OB_NO_ID;
-}
-
-uint32_t ob_is_valid_event_index(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {
-    return slot_of(ctx, ob_resolve_class(ctx, key), vtable_id) != nullptr;
 }
 
 // --- Names -------------------------------------------------------------------------------------------------
@@ -120,16 +101,6 @@ const char16_t* ob_get_routine_name(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vt
                    : UNKNOWN_EVENT;
 }
 
-const char16_t* ob_get_function_name(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id) {
-    const std::optional<SlotRoutine> routine = routine_in(ctx, key, vtable_id);
-    return routine ? ob_proto_name(routine->group, routine->prototype) : nullptr;
-}
-
-const char16_t* ob_event_module_name(COB_THIS*, OB_GROUP*, OB_TYPE_DESCRIPT* descriptor, uint32_t module) {
-    const OB_LOOKUP_ENTRY* entry = ob_looksym_entry(&descriptor->modules, module);
-    return entry ? ob_looksym_name(&descriptor->modules, entry) + 1 : nullptr;
-}
-
 uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
     const uint16_t built_in = ot_type_srch(name);
     if (built_in != OB_NO_ID)
@@ -137,79 +108,6 @@ uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* na
     uint32_t status;
     const uint16_t local = ob_get_local_class(ctx, group, name, OB_REFERENCE_ACCESS, &status);
     return local != OB_NO_CLASS ? local : ob_type_reference(ctx, ctx->sys_group, name);
-}
-
-// --- Events ------------------------------------------------------------------------------------------------
-
-namespace {
-
-// The event's id among the class's routine names. Deleted names of a class read from a library are found too.
-uint32_t event_module(COB_THIS* ctx, const OB_CLASS_REF& type, const std::u16string& event) {
-    OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(type.group, type.handle);
-    if (!descriptor || !descriptor->class_decl)
-        return OB_NO_ID;
-    uint32_t module = ob_looksym_reference(ctx, &descriptor->modules, event.c_str());
-    while (module != OB_NO_ID && !ob_looksym_entry(&descriptor->modules, module))
-        module = ob_looksym_next_reference(ctx, &descriptor->modules, module);
-    return module;
-}
-
-} // namespace
-
-uint32_t ob_type_event_script_srch(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* event,
-                                   uint32_t* resolved) {
-    const OB_CLASS_REF type = ob_resolve_class(ctx, *group, *handle);
-    *resolved = type != OB_NO_CLASS_REF;
-    if (!*resolved)
-        return OB_NO_ID;
-    const std::u16string name = ob_stored_routine_name(event, true);
-    AncestorWalk walk(ctx, type);
-    do {
-        const uint32_t module = event_module(ctx, walk.at(), name);
-        *group = walk.at().group;
-        *handle = walk.at().handle;
-        if (module != OB_NO_ID)
-            return module;
-    } while (walk.up());
-    return OB_NO_ID;
-}
-
-uint32_t ob_find_first_event(COB_THIS* ctx, OB_CLASS_KEY* key, const char16_t* event) {
-    const std::u16string name = ob_stored_routine_name(event, true);
-    uint32_t vtable_id = OB_NO_ID;
-    AncestorWalk walk(ctx, ob_resolve_class(ctx, *key));
-    do {
-        const uint32_t module = event_module(ctx, walk.at(), name);
-        const OB_PROTOTYPE* prototype =
-            module != OB_NO_ID ? ob_routine_prototype(descriptor_of(walk.at()), module) : nullptr;
-        if (prototype) {
-            vtable_id = prototype->vtable_id;
-            *key = ob_class_key(walk.at().group->id, walk.at().handle);
-        }
-    } while (walk.up());
-    return vtable_id;
-}
-
-uint32_t ob_has_events(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const OB_TYPE_DESCRIPT* descriptor = descriptor_of(ob_resolve_class(ctx, key));
-    return descriptor && descriptor->class_decl->local_events;
-}
-
-uint32_t ob_has_scripts(COB_THIS* ctx, OB_CLASS_KEY key) {
-    constexpr size_t OWN_LIFE = 2; // the create and destroy events, which every class gets from the compiler
-    const OB_CLASS_REF type = ob_resolve_class(ctx, key);
-    const OB_TYPE_DESCRIPT* descriptor = descriptor_of(type);
-    if (!descriptor || !descriptor->class_decl->events)
-        return 0;
-    const std::span<const OB_VTABLE_SLOT> slots = ob_class_slots(ctx, type);
-    return std::ranges::any_of(
-        slots.subspan(std::min(slots.size(), OWN_LIFE)), [&](const OB_VTABLE_SLOT& slot) {
-            if (slot.group != type.group->id || slot.handle != type.handle)
-                return false;
-            bool is_event;
-            const OB_ROUTINE_ENTRY* routine = ob_fetch_routine(descriptor, slot.routine, &is_event);
-            return routine && is_event && routine->source_length;
-        });
 }
 
 // --- Access ------------------------------------------------------------------------------------------------
@@ -236,8 +134,4 @@ uint32_t ob_get_proto_access_type(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, 
     const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(caller.group, caller.handle);
     const bool is_variable_block = descriptor && descriptor->decl->kind() == OB_TYPE_VAR_BLOCK;
     return is_variable_block || primary() == callee ? OB_SAME_CLASS : OB_OUTSIDE;
-}
-
-uint32_t ob_get_current_routine_id(COB_THIS* ctx) {
-    return ctx->curr_frame ? ctx->curr_frame->module : uint32_t{OB_NO_ID};
 }

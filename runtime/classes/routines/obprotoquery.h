@@ -12,14 +12,8 @@ KX_API uint32_t ob_type_vtable_module_srch(COB_THIS* ctx, OB_GROUP** group, uint
                                            uint32_t vtable_id);
 KX_API OB_PROTO_ENTRY* ob_get_prototype(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle,
                                         uint32_t vtable_id);
-KX_API uint32_t ob_get_routine_type(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id);
 KX_API uint32_t ob_get_routid_from_vtable_id(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id);
-KX_API uint32_t ob_get_vtable_id_from_proto_id(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t prototype);
-KX_API uint32_t ob_is_valid_event_index(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id);
 KX_API const char16_t* ob_get_routine_name(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id);
-KX_API const char16_t* ob_get_function_name(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id);
-const char16_t* ob_event_module_name(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor,
-                                     uint32_t module);
 
 struct OB_PROTO_NAME {
     uint16_t group;
@@ -41,22 +35,8 @@ enum OB_PROTO_LIST_KIND : uint32_t { OB_LIST_FUNCTIONS = 0, OB_LIST_EVENTS = 1, 
 KX_API OB_PROTO_NAME* ob_get_type_proto_names(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t kind,
                                               bool ancestors, bool local_events, uint32_t* count,
                                               uint32_t* error);
-KX_API OB_PROTO_NAME* ob_get_type_proto_names_for_ide(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                                      uint32_t kind, bool ancestors, bool local_events,
-                                                      uint32_t* count, uint32_t* error);
-KX_API uint16_t* ob_get_function_vtable_ids(COB_THIS* ctx, OB_CLASS_KEY key, bool externals, bool by_vtable,
-                                            uint32_t* count);
-KX_API uint16_t* ob_get_function_vtable_ids_for_ide(COB_THIS* ctx, OB_CLASS_KEY key, bool externals,
-                                                    bool by_vtable, uint32_t* count);
-KX_API uint16_t* ob_get_event_vtable_ids(COB_THIS* ctx, OB_CLASS_KEY key, bool externals, uint32_t* count);
-uint32_t ob_type_event_script_srch(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* event,
-                                   uint32_t* resolved);
-KX_API uint32_t ob_find_first_event(COB_THIS* ctx, OB_CLASS_KEY* key, const char16_t* event);
-KX_API uint32_t ob_has_events(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API uint32_t ob_has_scripts(COB_THIS* ctx, OB_CLASS_KEY key);
 // How the first class stands to the second one: an OB_RELATION.
 uint32_t ob_get_proto_access_type(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b,
                                   uint16_t b);
 // For a group that is being built: it gets a handle for a class of another group that it doesn't know yet.
 KX_API uint16_t ob_resolve_type_name(COB_THIS* ctx, OB_GROUP* group, const char16_t* name);
-KX_API uint32_t ob_get_current_routine_id(COB_THIS* ctx);

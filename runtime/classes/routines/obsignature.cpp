@@ -6,15 +6,11 @@
 #include "classes/types/obtype.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/otconvert.h"
-#include "engine/calls/rtargs.h"
-#include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
 
-#include <algorithm>
 #include <span>
 #include <string_view>
-#include <vector>
 
 namespace {
 
@@ -70,17 +66,6 @@ bool ob_prototype_matches(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* pr
     return true;
 }
 
-uint32_t ob_prototype_match_for_event(COB_THIS* ctx, OB_GROUP* group, const OB_PROTOTYPE* prototype,
-                                      const OB_SIGNATURE* signature) {
-    uint32_t mismatch = 0;
-    return signature->return_type != OB_NO_ID &&
-           have_same_types(ctx, group, parameters_of(group, *prototype), signature->types,
-                           {signature->arguments, signature->argument_count}, &mismatch) &&
-           !mismatch &&
-           ot_class_ref_eq(ctx, group, prototype->return_type, signature->types,
-                           static_cast<uint16_t>(signature->return_type));
-}
-
 uint32_t ob_prototype_search(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* descriptor,
                              const OB_SIGNATURE* signature, uint32_t* mismatch) {
     const uint32_t count = descriptor->class_decl ? descriptor->class_decl->prototypes : 0u;
@@ -107,39 +92,4 @@ uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
             return mismatch;
     }
     return 0;
-}
-
-// A class for which the group has no handle is in none of its prototypes.
-static uint16_t find_type(COB_THIS* ctx, OB_GROUP* group, const char16_t* name) {
-    const uint16_t built_in = ot_type_srch(name);
-    if (built_in != OB_NO_ID)
-        return built_in;
-    const uint16_t known = ob_type_reference(ctx, group, name);
-    return known != OB_NO_CLASS ? known : ob_type_reference(ctx, ctx->sys_group, name);
-}
-
-uint32_t ob_find_routine(COB_THIS* ctx, OB_CLASS_KEY key, OB_SIGNATURE_KIND kind, const char16_t* name,
-                         const char16_t* return_type, uint32_t count, const OB_ARGUMENT_NAMES* names,
-                         uint32_t* mismatch, uint32_t* prototype, uint32_t* vtable_id) {
-    *mismatch = 0;
-    *prototype = *vtable_id = OB_NO_ID;
-    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
-    const OB_TYPE_DESCRIPT* descriptor = ob_get_class_entry(ctx, &group, ob_key_type(key));
-    if (!descriptor)
-        return 0;
-    std::vector<OB_ARGUMENT> arguments;
-    for (const OB_ARGUMENT_NAMES& argument : std::span(names, count))
-        arguments.push_back({OB_NO_CONST, 0, find_type(ctx, group, argument.type),
-                             static_cast<uint16_t>(argument.passing << 1 | argument.array)});
-    const bool returns = return_type && *return_type;
-    const uint16_t type = returns ? find_type(ctx, group, return_type) : uint16_t{OB_VOID};
-    if (type == OB_NO_CLASS || std::ranges::count(arguments, OB_NO_CLASS, &OB_ARGUMENT::type))
-        return 0;
-    const OB_SIGNATURE signature = {name, kind, group, type, arguments.data(), count};
-    const uint32_t found = ob_prototype_search(ctx, group, descriptor, &signature, mismatch);
-    if (found == OB_NO_ID)
-        return 0;
-    *prototype = found;
-    *vtable_id = descriptor->prototypes[found].vtable_id;
-    return 1;
 }

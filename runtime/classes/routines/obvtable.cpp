@@ -297,12 +297,3 @@ void ob_free_class_vtable_overrides(COB_THIS* ctx, OB_TYPE_DESCRIPT* type) {
     shr_subpool_free(ctx->heap, std::exchange(type->overrides, nullptr));
     type->class_decl->overrides = 0;
 }
-
-// --- Machine code ------------------------------------------------------------------------------------------
-
-OB_NATIVE_FUNCTION ob_get_func_vtable_entry(COB_THIS*, OB_OBJECT* instance, uint32_t slot) {
-    OB_RUNTIME_CLASS* type = nullptr;
-    if (!instance || instance->getClassRef(&type) < 0 || !type || slot >= type->native_function_count)
-        return nullptr;
-    return type->native_functions[slot];
-}

@@ -25,6 +25,3 @@ uint32_t ob_build_class_vtables(COB_THIS* ctx, OB_GROUP* group,
 // Sets the class's override list and count; without memory the count alone.
 void ob_collect_class_vtable_overrides(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor);
 void ob_free_class_vtable_overrides(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor);
-
-// The function bound to the slot in the instance's class; null for none.
-KX_API OB_NATIVE_FUNCTION ob_get_func_vtable_entry(COB_THIS* ctx, OB_OBJECT* instance, uint32_t slot);

@@ -1,20 +1,15 @@
 #include "classes/sources/obproperty.h"
 
 #include "classes/routines/obslots.h"
-#include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/context/obentryname.h"
 #include "core/symbols/obconst.h"
-#include "core/symbols/obsymtab.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
 #include "groups/storage/obentry.h"
 #include "kx_errors.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
-
-#include <ranges>
-#include <vector>
 
 namespace {
 
@@ -187,43 +182,7 @@ bool read_set(COB_THIS* ctx, const OB_GROUP* group, OB_PROPERTY_SET* set) {
     return read_entries(ctx, CLASSES, count, set->pool, nullptr, &set->classes);
 }
 
-// --- Finding -----------------------------------------------------------------------------------------------
-
-const char16_t* value_of(const OB_PROPERTY_ENTRY* entry, const char16_t* name) {
-    return entry ? entry->properties.find(name) : nullptr;
-}
-
-bool hand_over(const char16_t* name, const char16_t* value, OB_PROPERTY_COLLECTOR* collector) {
-    ShrString* texts[2] = {};
-    const bool made = shr_string_create(name, &texts[0]) >= 0 && shr_string_create(value, &texts[1]) >= 0;
-    if (made)
-        collector->add(texts[0], texts[1]);
-    for (ShrString* text : texts) {
-        if (text)
-            text->Release();
-    }
-    return made;
-}
-
-// `find` gives the entry of one class of the chain.
-template <class Find>
-int32_t collect(COB_THIS* ctx, OB_CLASS_KEY key, OB_PROPERTY_COLLECTOR* collector, Find find) {
-    AncestorWalk walk(ctx, ob_resolve_class(ctx, key));
-    if (!collector || !walk.at().group)
-        return KX_FAIL;
-    std::vector<const OB_PROPERTY_LIST*> lists;
-    do {
-        if (const OB_PROPERTY_ENTRY* entry = find(walk.at()))
-            lists.push_back(&entry->properties);
-    } while (walk.up());
-    for (const OB_PROPERTY_LIST* list : lists | std::views::reverse) {
-        for (const OB_PROPERTY_LIST::Pair& pair : list->pairs()) {
-            if (!hand_over(list->text(pair.name), list->text(pair.value), collector))
-                return KX_FAIL;
-        }
-    }
-    return KX_OK;
-}
+// --- Creating ----------------------------------------------------------------------------------------------
 
 OB_PROPERTY_ENTRY* provide(COB_THIS* ctx, OB_CONPOOL* pool, OB_PROPERTY_ENTRY* owner,
                            OB_PROPERTY_ENTRY** chain, uint32_t id) {
@@ -281,59 +240,6 @@ OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_
                                                   uint32_t argument) {
     return find_member(ob_find_routine_properties(ctx, type, vtable_id), &OB_PROPERTY_ENTRY::arguments,
                        argument);
-}
-
-const char16_t* ob_get_class_property(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
-    return value_of(ob_find_class_properties(ctx, ob_resolve_class(ctx, key)), name);
-}
-
-const char16_t* ob_get_field_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field, const char16_t* name) {
-    return value_of(ob_find_field_properties(ctx, ob_resolve_class(ctx, key), field), name);
-}
-
-const char16_t* ob_get_routine_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                        const char16_t* name) {
-    return value_of(ob_find_routine_properties(ctx, ob_resolve_class(ctx, key), vtable_id), name);
-}
-
-const char16_t* ob_get_routine_arg_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                            uint32_t argument, const char16_t* name) {
-    return value_of(ob_find_routine_arg_properties(ctx, ob_resolve_class(ctx, key), vtable_id, argument),
-                    name);
-}
-
-int32_t ob_get_class_property_set(COB_THIS* ctx, OB_CLASS_KEY key, OB_PROPERTY_COLLECTOR* collector) {
-    return collect(ctx, key, collector,
-                   [&](const OB_CLASS_REF& type) { return ob_find_class_properties(ctx, type); });
-}
-
-int32_t ob_get_field_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field,
-                                  OB_PROPERTY_COLLECTOR* collector) {
-    const OB_CLASS_REF asked = ob_resolve_class(ctx, key);
-    const LookSymTable* own = asked.group ? ob_get_field_symtab(ctx, asked.group, asked.handle) : nullptr;
-    const OB_LOOKUP_ENTRY* declared = own ? ob_looksym_entry(own, field) : nullptr;
-    return collect(ctx, key, collector, [&](const OB_CLASS_REF& type) -> OB_PROPERTY_ENTRY* {
-        if (type == asked)
-            return ob_find_field_properties(ctx, type, field);
-        LookSymTable* fields = declared ? ob_get_field_symtab(ctx, type.group, type.handle) : nullptr;
-        const uint32_t id =
-            fields ? ob_looksym_reference(ctx, fields, ob_looksym_name(own, declared)) : OB_NO_ID;
-        return id == OB_NO_ID ? nullptr : ob_find_field_properties(ctx, type, id);
-    });
-}
-
-int32_t ob_get_routine_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                    OB_PROPERTY_COLLECTOR* collector) {
-    return collect(ctx, key, collector, [&](const OB_CLASS_REF& type) {
-        return ob_find_routine_properties(ctx, type, vtable_id);
-    });
-}
-
-int32_t ob_get_routine_arg_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                        uint32_t argument, OB_PROPERTY_COLLECTOR* collector) {
-    return collect(ctx, key, collector, [&](const OB_CLASS_REF& type) {
-        return ob_find_routine_arg_properties(ctx, type, vtable_id, argument);
-    });
 }
 
 // --- Creating ----------------------------------------------------------------------------------------------

@@ -44,15 +44,6 @@ struct OB_PROPERTY_ENTRY {
     OB_PROPERTY_ENTRY* next;
 };
 
-// The caller's. The texts are released after each call.
-class OB_PROPERTY_COLLECTOR {
-public:
-    virtual int32_t add(ShrString* name, ShrString* value) = 0;
-
-protected:
-    ~OB_PROPERTY_COLLECTOR() = default;
-};
-
 // --- Asking ------------------------------------------------------------------------------------------------
 
 // These give the entry of a resolved class itself or of its member, and null when there is none.
@@ -63,26 +54,7 @@ OB_PROPERTY_ENTRY* ob_find_routine_properties(COB_THIS* ctx, const OB_CLASS_REF&
 OB_PROPERTY_ENTRY* ob_find_routine_arg_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t vtable_id,
                                                   uint32_t argument);
 
-// Gives a property of the class itself; null when it has none of that name.
-KX_API const char16_t* ob_get_class_property(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
-KX_API const char16_t* ob_get_field_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field,
-                                             const char16_t* name);
-KX_API const char16_t* ob_get_routine_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                               const char16_t* name);
-KX_API const char16_t* ob_get_routine_arg_property(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                                   uint32_t argument, const char16_t* name);
-
-// All of them, those of the most remote ancestor first; 0, or KX_FAIL without a class or a collector. An
-// ancestor's field is the one of the same name.
-KX_API int32_t ob_get_class_property_set(COB_THIS* ctx, OB_CLASS_KEY key, OB_PROPERTY_COLLECTOR* collector);
-KX_API int32_t ob_get_field_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t field,
-                                         OB_PROPERTY_COLLECTOR* collector);
-KX_API int32_t ob_get_routine_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                           OB_PROPERTY_COLLECTOR* collector);
-KX_API int32_t ob_get_routine_arg_property_set(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id,
-                                               uint32_t argument, OB_PROPERTY_COLLECTOR* collector);
-
-// --- Creating ----------------------------------------------------------------------------------------------
+// --- Creating, for development tools -----------------------------------------------------------------------
 
 // The entry, made when it isn't there. Null without memory, and when the group's stored properties can't be
 // read: saving would lose them.

@@ -87,14 +87,6 @@ uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROU
     return pair.status == 1 && (pair.a == pair.b || has_ancestor(ctx, pair.a, pair.b));
 }
 
-uint32_t ob_is_an_ancestor_excl(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
-                                uint32_t* status) {
-    const Pair pair = resolve(ctx, group_a, a, group_b, b);
-    if (status)
-        *status = pair.status;
-    return pair.status == 1 && has_ancestor(ctx, pair.a, pair.b);
-}
-
 uint32_t ob_is_class_descendant(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b, uint32_t* status) {
     return ob_is_an_ancestor(ctx, ob_group_data(ctx, ob_key_group(b)), ob_key_type(b),
                              ob_group_data(ctx, ob_key_group(a)), ob_key_type(a), status);
@@ -110,21 +102,6 @@ int32_t ob_classes_match(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP*
         is_same_group(pair.a.group, pair.b.group))
         return 1;
     return relation(ctx, pair);
-}
-
-uint16_t ob_find_common_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP** group_b,
-                                 uint16_t b) {
-    const Pair pair = resolve(ctx, group_a, a, *group_b, b);
-    if (pair.status != 1)
-        return OB_NO_CLASS;
-    AncestorWalk walk(ctx, pair.a);
-    do {
-        if (has_ancestor(ctx, pair.b, walk.at())) {
-            *group_b = walk.at().group;
-            return walk.at().handle;
-        }
-    } while (walk.up());
-    return OB_NO_CLASS;
 }
 
 // --- Up the chain ------------------------------------------------------------------------------------------
@@ -181,12 +158,6 @@ uint16_t ob_find_inherited_type(COB_THIS* ctx, OB_GROUP** group, uint16_t handle
         }
     } while (walk.up());
     return OB_NO_CLASS;
-}
-
-uint32_t ob_is_inh_from_user_class(COB_THIS* ctx, uint32_t group, uint16_t handle) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_is_inh_from_user_class");
-    AncestorWalk walk(ctx, ob_resolve_class(ctx, ob_group_data(ctx, group), handle));
-    return walk.up() && ob_handle_kind(walk.at().handle) == OB_HANDLE_GROUP;
 }
 
 uint32_t ob_is_class_inherited(COB_THIS* ctx, uint32_t group, uint16_t handle) {

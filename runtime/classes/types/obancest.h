@@ -37,18 +37,14 @@ private:
 
 // --- Ancestry ----------------------------------------------------------------------------------------------
 
-// 1 when B is A or an ancestor of A; the second form only for a proper ancestor. `status` may be null.
+// 1 when B is A or an ancestor of A. `status` may be null.
 KX_API uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
                                   uint32_t* status);
-uint32_t ob_is_an_ancestor_excl(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
-                                uint32_t* status);
 // 1 when A is B or an ancestor of B: the other way round.
 KX_API uint32_t ob_is_class_descendant(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b, uint32_t* status);
 // 1 the same class or A above B, 2 B above A, negative when both are automatic, 0 unrelated.
 int32_t ob_find_type_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
 int32_t ob_classes_match(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
-uint16_t ob_find_common_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP** group_b,
-                                 uint16_t b);
 KX_API uint16_t ob_get_ancestor_system_class(COB_THIS* ctx, OB_GROUP** group, uint16_t handle);
 // Where the ancestors of a nested class A part from those of its outer class B: the user object that a
 // control was made from, for instance. OB_NO_CLASS when that is a system class.
@@ -56,7 +52,6 @@ uint16_t ob_walk_sec_class_chain(COB_THIS* ctx, OB_GROUP** group_a, uint16_t a, 
                                  uint16_t b);
 uint32_t ob_is_ancestor_newer(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 uint16_t ob_find_inherited_type(COB_THIS* ctx, OB_GROUP** group, uint16_t handle, const char16_t* name);
-KX_API uint32_t ob_is_inh_from_user_class(COB_THIS* ctx, uint32_t group, uint16_t handle);
 KX_API uint32_t ob_is_class_inherited(COB_THIS* ctx, uint32_t group, uint16_t handle);
 
 // --- Global objects over the library list ------------------------------------------------------------------
@@ -87,7 +82,3 @@ KX_API uint32_t ob_grp_srch_in_appl(COB_THIS* ctx,
                                     const char16_t* entry); // the library's number from 1, or 0
 // The application's group and its main class; null without an application.
 KX_API OB_GROUP* ob_get_appl_info(COB_THIS* ctx, uint16_t* handle);
-// As ob_get_objnames_of_class_in_lib and, for the application's group, ob_get_glbsym_vars_of_class give them.
-KX_API char16_t** ob_get_global_func_names_in_lib(COB_THIS* ctx, const char16_t* library, uint32_t* count);
-struct OB_VAR_INFO;
-KX_API uint32_t ob_get_global_vars_of_class(COB_THIS* ctx, uint16_t handle, OB_VAR_INFO** list); // the count

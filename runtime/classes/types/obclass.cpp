@@ -7,7 +7,6 @@
 #include "classes/types/obtype.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
-#include "core/context/obroutine.h"
 #include "core/symbols/obglbsym.h"
 #include "core/values/otassign.h"
 #include "groups/building/obcompiler.h"
@@ -142,14 +141,6 @@ uint16_t refer_in_namespaces(COB_THIS* ctx, OB_GROUP* group, const char16_t* nam
     return handle;
 }
 
-// The global symbol behind a handle that refers to another group's class; null for all other handles.
-OB_GLBSYM_ENTRY* referenced_symbol(const OB_GROUP* group, uint16_t handle) {
-    const OB_LOOKUP_ENTRY* entry = ob_class_table_entry(group, handle);
-    return entry && (entry->node.flags & OB_ENTRY_KIND) == OB_ENTRY_EXTERNAL
-               ? ob_glbsym_entry(group->globals, static_cast<uint16_t>(entry->node.value))
-               : nullptr;
-}
-
 } // namespace
 
 uint16_t ob_get_local_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint32_t access,
@@ -256,23 +247,6 @@ uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t h
                                       name, status);
 }
 
-OB_GLBSYM_ENTRY* ob_update_glob_class_instflag(COB_THIS*, OB_GROUP* group, uint16_t handle,
-                                               uint32_t automatic) {
-    OB_GLBSYM_ENTRY* symbol = referenced_symbol(group, handle);
-    if (symbol)
-        symbol->flags = static_cast<uint16_t>((symbol->flags & ~OB_GLBSYM_AUTOMATIC) |
-                                              (automatic ? OB_GLBSYM_AUTOMATIC : 0));
-    return symbol;
-}
-
-void ob_update_class_ref(COB_THIS*, OB_GROUP* group, uint16_t handle, uint32_t new_group,
-                         uint16_t new_handle) {
-    if (OB_GLBSYM_ENTRY* symbol = referenced_symbol(group, handle)) {
-        symbol->group = static_cast<uint16_t>(new_group);
-        symbol->id = new_handle;
-    }
-}
-
 // --- Questions ---------------------------------------------------------------------------------------------
 
 uint32_t ob_is_class_member_accessable(COB_THIS*, uint32_t level, uint32_t relation, bool a, bool b) {
@@ -289,19 +263,6 @@ uint32_t ob_is_class_member_accessable(COB_THIS*, uint32_t level, uint32_t relat
 
 OB_RUNTIME_CLASS* ob_get_system_func_class(COB_THIS* ctx) {
     return ob_get_runtime_class(ctx, ctx->sys_group, classes::systemfunctions);
-}
-
-OB_RUNTIME_CLASS* ob_get_global_func_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t id) {
-    OB_TYPE_DESCRIPT* type = ob_get_class_entry(ctx, &group, handle);
-    if (!type || ob_func_indirect(ctx, &group, &type, &id) != 1 || !type)
-        return nullptr;
-    return ob_get_runtime_class(ctx, group, type->decl->handle);
-}
-
-uint32_t ob_is_type_or_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b) {
-    if (ob_names_class(a) && ob_names_class(b))
-        return ob_is_an_ancestor(ctx, group_a, a, group_b, b, nullptr);
-    return !ob_is_class_type(a) && a == b;
 }
 
 OB_VALUE_CLASS ob_get_value_class_info(COB_THIS* ctx, const OBDATA* node, uint16_t group) {

@@ -29,10 +29,6 @@ KX_API uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const
                                            const char16_t* inner, uint32_t* status);
 KX_API uint16_t ob_declare_class_ref_in_group(COB_THIS* ctx, uint32_t group, uint16_t handle,
                                               OB_GROUP* target, uint32_t* status);
-KX_API OB_GLBSYM_ENTRY* ob_update_glob_class_instflag(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                                      uint32_t automatic);
-KX_API void ob_update_class_ref(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t new_group,
-                                uint16_t new_handle);
 
 // Where the caller stands to the class that has the member.
 enum OB_RELATION : uint32_t {
@@ -45,10 +41,6 @@ KX_API uint32_t ob_is_class_member_accessable(COB_THIS* ctx, uint32_t level, uin
                                               bool b);
 
 KX_API OB_RUNTIME_CLASS* ob_get_system_func_class(COB_THIS* ctx);
-KX_API OB_RUNTIME_CLASS* ob_get_global_func_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                                  uint32_t id);
-// For classes as ob_is_an_ancestor; plain types must be equal.
-uint32_t ob_is_type_or_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
 
 struct OB_VALUE_CLASS {
     uint16_t group; // OB_NO_GROUP for plain types

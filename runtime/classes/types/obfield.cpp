@@ -152,15 +152,6 @@ uint32_t ob_type_field_rename(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, c
     return fields && ob_looksym_rename(ctx, fields, name, new_name) == OB_SYMBOL_OK;
 }
 
-void ob_type_field_clear_instvars(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    LookSymTable* fields = ob_get_field_symtab(ctx, group, handle);
-    for (uint32_t id = 0; fields && id < fields->lookup->used; ++id) {
-        const OB_LOOKUP_ENTRY* field = ob_looksym_entry(fields, id);
-        if (field && field->node.flags & OB_SHARED_KIND)
-            ob_looksym_delete(ctx, fields, id);
-    }
-}
-
 bool ob_refit_fields(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     for (OB_LOOKUP_ENTRY& field : entries_of(&type->fields)) {
         if (!field.is_defined())
@@ -195,23 +186,6 @@ uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, c
     *type = fields->lookup->entries[id].node.type;
     *index = count_inherited_places(ctx, owner) + count_places(entries_of(fields).first(id));
     return id;
-}
-
-uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                               uint32_t field) {
-    // The system classes whose fields show on the screen.
-    constexpr uint16_t VISIBLE[] = {classes::application, classes::graphicobject, classes::grdispattr,
-                                    classes::graxis};
-    const uint16_t system_class = ob_get_ancestor_system_class(ctx, &group, handle);
-    const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, system_class);
-    if (!type || !type->class_decl || field >= type->class_decl->image_fields)
-        return 0;
-    AncestorWalk walk(ctx, {group, system_class});
-    do {
-        if (std::ranges::find(VISIBLE, walk.at().handle) != std::end(VISIBLE))
-            return 1;
-    } while (walk.up());
-    return 0;
 }
 
 // --- Initial values ----------------------------------------------------------------------------------------

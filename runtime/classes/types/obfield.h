@@ -102,7 +102,6 @@ std::vector<OB_FIELD_INFO> ob_declare_image_fields(COB_THIS* ctx, const OB_CLASS
 void ob_set_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
                              uint32_t constant);
 OBDATA* ob_get_field_init_value(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field);
-void ob_type_field_clear_instvars(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 uint32_t ob_convert_fields_to_const(COB_THIS* ctx, OB_GROUP* group, uint16_t handle); // 1, or 0
 KX_API void ob_field_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t field,
                                         const OB_INDIRECT_FUNCTION* records, uint32_t count);
@@ -112,8 +111,6 @@ KX_API const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_
                                                               uint32_t field, uint32_t* count);
 std::span<const OB_INDIRECT_FUNCTION> ob_indirect_functions(const LookSymTable* fields,
                                                             const OB_LOOKUP_ENTRY& field);
-uint32_t ob_field_requires_update_notification(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                               uint32_t field);
 LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
 // An image holds no data of its own: what doesn't fit the cells is a constant in the group's pool, and array

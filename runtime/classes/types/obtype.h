@@ -56,16 +56,6 @@ OB_RUNTIME_CLASS* ob_new_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t 
                                        ShrSubpool subpool);
 void ob_free_class_reflection(COB_THIS* ctx, OB_GROUP* group);
 
-KX_API void ob_set_class_source_handle(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, char16_t* text,
-                                       uint32_t length); // the text becomes the class's
-KX_API char16_t* ob_get_class_source_handle(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                            uint32_t* length);
-void ob_type_decl_indattr_funcs(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                const OB_INDIRECT_FUNCTION* records, uint32_t count);
-// Those of the class or its nearest ancestor that has any, which the pair becomes.
-OB_INDIRECT_FUNCTION* ob_type_indattr_search(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle,
-                                             uint32_t* count);
-
 // --- Declaring ---------------------------------------------------------------------------------------------
 
 struct OB_TYPE_DECLARATION {
@@ -92,19 +82,7 @@ uint16_t ob_indirect_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t
 KX_API void ob_type_init_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, bool rebuild);
 KX_API void ob_type_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
-// At run time. The key has OB_NO_CLASS when the group doesn't know the ancestor, or the enclosing class has a
-// field of that name.
-KX_API OB_CLASS_KEY ob_class_declare(COB_THIS* ctx, uint32_t group, const char16_t* name, uint16_t ancestor,
-                                     uint16_t enclosing);
-KX_API OB_CLASS_KEY ob_class_declare_inh(COB_THIS* ctx, uint32_t group, const char16_t* name,
-                                         uint32_t ancestor_group, uint16_t ancestor, uint16_t enclosing);
-KX_API void ob_class_delete(COB_THIS* ctx, OB_CLASS_KEY key);
-void ob_type_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
-KX_API uint32_t ob_class_rename(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
-
-// The text of a namespace's forward declarations without a deleted class; a new text in the group's sub-pool.
-char16_t* ob_remove_forward_type(COB_THIS* ctx, OB_GROUP* group, const char16_t* source, const char16_t* name,
-                                 uint32_t* length);
+void ob_type_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle); // whatever refers to it
 
 // --- Types of an ancestor ----------------------------------------------------------------------------------
 
@@ -120,22 +98,15 @@ uint16_t ob_declare_actual_inherited_class(COB_THIS* ctx, OB_GROUP* group, const
 
 KX_API uint16_t ob_type_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name);
 KX_API OB_CLASS_KEY ob_class_reference(COB_THIS* ctx, uint32_t group, const char16_t* name);
-const char16_t* ob_without_namespace(const char16_t* name);                  // what stands after the last ':'
-KX_API char16_t* ob_get_pure_type_name(COB_THIS* ctx, const char16_t* name); // the caller's copy of that
+const char16_t* ob_without_namespace(const char16_t* name); // what stands after the last ':'
 KX_API const char16_t* ob_class_name(COB_THIS* ctx, uint32_t group, uint16_t handle);
-KX_API const char16_t* ob_class_name_not_indirect(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API const char16_t* ob_get_type_name(COB_THIS* ctx, const OBDATA* node); // of a stack slot
 KX_API char16_t* ob_get_full_qualified_typename(COB_THIS* ctx, uint32_t group,
                                                 uint16_t handle); // the caller's
 
 uint32_t ob_is_class_indirect(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 KX_API uint16_t ob_get_nested_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle); // the enclosing class
 KX_API OB_CLASS_KEY ob_get_parent_class(COB_THIS* ctx, uint32_t group, uint16_t handle);
-KX_API OB_CLASS_KEY ob_get_within_class(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API OB_CLASS_KEY ob_classhndl_indirect(COB_THIS* ctx, OB_CLASS_KEY key);
 
 // Walk the types that the group declares: the name, or null at the end. A position of 0 is the beginning.
-KX_API const char16_t* ob_get_first_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
-                                         OB_TYPE_KIND* kind);
 KX_API const char16_t* ob_get_next_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
                                         OB_TYPE_KIND* kind);

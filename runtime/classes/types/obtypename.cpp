@@ -51,12 +51,6 @@ OB_CLASS_KEY ob_class_reference(COB_THIS* ctx, uint32_t group, const char16_t* n
                         ob_type_reference(ctx, ob_group_data(ctx, group), ob_without_namespace(name)));
 }
 
-const char16_t* ob_get_first_type(COB_THIS* ctx, OB_GROUP* group, uint32_t* position, uint16_t* handle,
-                                  OB_TYPE_KIND* kind) {
-    *position = 0;
-    return ob_get_next_type(ctx, group, position, handle, kind);
-}
-
 const char16_t* ob_get_next_type(COB_THIS*, OB_GROUP* group, uint32_t* position, uint16_t* handle,
                                  OB_TYPE_KIND* kind) {
     if (!group || !group->types)
@@ -79,25 +73,11 @@ const char16_t* ob_without_namespace(const char16_t* name) {
     return colon == std::u16string_view::npos ? name : name + colon + 1;
 }
 
-char16_t* ob_get_pure_type_name(COB_THIS* ctx, const char16_t* name) {
-    return to_caller(ctx, ob_without_namespace(name));
-}
-
 const char16_t* ob_class_name(COB_THIS* ctx, uint32_t group, uint16_t handle) {
     if (!ob_is_class_type(handle))
         return ot_get_class_name(ctx, nullptr, handle);
     const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, group), handle);
     return ob_declared_name(type.group, type.handle);
-}
-
-const char16_t* ob_class_name_not_indirect(COB_THIS* ctx, OB_CLASS_KEY key) {
-    return ob_declared_name(ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-}
-
-const char16_t* ob_get_type_name(COB_THIS* ctx, const OBDATA* node) {
-    if (ob_is_class_type(node->type) && ob_subkind(node->flags) == OB_CLASS_ENUM)
-        return nullptr;
-    return ob_class_name(ctx, node->slot.group, node->type);
 }
 
 char16_t* ob_get_full_qualified_typename(COB_THIS* ctx, uint32_t group, uint16_t handle) {
@@ -128,17 +108,4 @@ uint16_t ob_get_nested_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
 OB_CLASS_KEY ob_get_parent_class(COB_THIS* ctx, uint32_t group, uint16_t handle) {
     AncestorWalk walk(ctx, ob_resolve_class(ctx, ob_group_data(ctx, group), handle));
     return walk.up() ? key_of(walk.at()) : OB_NO_CLASS_KEY;
-}
-
-OB_CLASS_KEY ob_get_within_class(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-    const uint16_t enclosing = ob_get_nested_class(ctx, type.group, type.handle);
-    return enclosing == OB_NO_CLASS ? OB_NO_CLASS_KEY : key_of({type.group, enclosing});
-}
-
-OB_CLASS_KEY ob_classhndl_indirect(COB_THIS* ctx, OB_CLASS_KEY key) {
-    if (!ob_is_class_type(ob_key_type(key)))
-        return ob_class_key(0, ob_key_type(key));
-    const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-    return ob_class_key(type.group ? type.group->id : OB_NO_GROUP, type.handle);
 }

@@ -2,12 +2,9 @@
 
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
-#include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/context/obresult.h"
 #include "core/symbols/obglbsym.h"
-#include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -124,40 +121,13 @@ private:
     std::vector<OB_VALIDATION> misfits_;
 };
 
-OB_VALIDATION* validate(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count) {
+} // namespace
+
+OB_VALIDATION* ob_collect_modified_ancestors(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
+                                             uint32_t* count) {
     Validation validation(ctx);
     const OB_CLASS_REF type = ob_resolve_class(ctx, group, handle);
     if (type.group)
         validation.check_from(type);
     return ob_result_list(ctx, validation.misfits(), count, ctx->session_subpool);
-}
-
-// Null for a group that isn't there, or was found to fit.
-OB_GROUP* group_to_check(COB_THIS* ctx, OB_CLASS_KEY key) {
-    OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
-    return group && !is_marked(ctx, group) ? group : nullptr;
-}
-
-} // namespace
-
-OB_VALIDATION* ob_validate_class(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_validate_class");
-    *count = 0;
-    OB_GROUP* group = group_to_check(ctx, key);
-    return group ? validate(ctx, group, ob_key_type(key), count) : nullptr;
-}
-
-OB_VALIDATION* ob_collect_modified_ancestors(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
-                                             uint32_t* count) {
-    return validate(ctx, group, handle, count);
-}
-
-uint32_t ob_is_ancestor_class_modified(COB_THIS* ctx, OB_CLASS_KEY key) {
-    OB_GROUP* group = group_to_check(ctx, key);
-    return group && ob_is_ancestor_newer(ctx, group, ob_key_type(key));
-}
-
-void ob_rebuild_instance_image(COB_THIS* ctx, OB_CLASS_KEY key) {
-    if (OB_GROUP* group = group_to_check(ctx, key))
-        ob_build_instance_image(ctx, group, ob_key_type(key));
 }

@@ -12,8 +12,5 @@ struct OB_VALIDATION {
     const char16_t* name; // of the class under test
 };
 // The caller frees the array; null with a count of 0 when all is well.
-KX_API OB_VALIDATION* ob_validate_class(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count);
 OB_VALIDATION* ob_collect_modified_ancestors(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                              uint32_t* count);
-KX_API uint32_t ob_is_ancestor_class_modified(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API void ob_rebuild_instance_image(COB_THIS* ctx, OB_CLASS_KEY key);

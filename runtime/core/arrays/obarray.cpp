@@ -5,7 +5,6 @@
 #include "core/values/ottools.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_errors.h"
 #include "kx_trace.h"
 
 #include <algorithm>
@@ -68,17 +67,6 @@ uint32_t ob_count_elements(uint32_t dimensions, const OB_BOUNDS* bounds) {
 
 uint32_t ob_get_array_len(COB_THIS*, const OB_ARRAYDEF* definition) {
     return definition->is_bounded() ? ob_count_elements(definition->dimensions(), definition->bounds()) : 0;
-}
-
-int32_t ob_dup_arraydef_global(const OB_ARRAYDEF* definition, OB_ARRAYDEF** copy) {
-    const uint32_t dimensions = definition->dimensions();
-    *copy = static_cast<OB_ARRAYDEF*>(shr_mem_new(sizeof(OB_ARRAYDEF) + dimensions * sizeof(OB_BOUNDS)));
-    if (!*copy)
-        return KX_OUT_OF_MEMORY;
-    (*copy)->header = definition->header;
-    (*copy)->flags = 0;
-    std::copy_n(definition->bounds(), dimensions, (*copy)->bounds());
-    return KX_OK;
 }
 
 char16_t* ob_format_array_bounds(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
@@ -205,19 +193,6 @@ OB_NARRAY* ob_narray_duplicate(COB_THIS* ctx, ShrSubpool subpool, const OB_NARRA
     return copy;
 }
 
-uint32_t ob_narray_num_items(COB_THIS* ctx, const OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_num_items");
-    return array->kind == OB_NARRAY_DYNAMIC ? array->used()
-                                            : ob_count_elements(array->dimensions, array->bounds());
-}
-
-uint32_t ob_array_subs_to_index(COB_THIS* ctx, const OB_NARRAY* array, const int32_t* subscripts) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_subs_to_index");
-    if (array->kind == OB_NARRAY_DYNAMIC)
-        return static_cast<uint32_t>(subscripts[0]) - 1;
-    return ob_array_calc_index(ctx, array->dimensions, array->bounds(), subscripts);
-}
-
 uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
                              const int32_t* subscripts) {
     const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_calc_index");
@@ -229,11 +204,6 @@ uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS
         stride *= static_cast<uint32_t>(bounds[i].upper) - lower + 1;
     }
     return index;
-}
-
-uint32_t ob_array_varinfo_nullval(COB_THIS* ctx, const OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_varinfo_nullval");
-    return array->flags & OB_NULL;
 }
 
 void ob_array_set_varinfo_nullval(COB_THIS* ctx, OB_NARRAY* array, uint32_t null) {

@@ -14,7 +14,6 @@
 KX_API void ob_set_arraydef(COB_THIS* ctx, OB_ARRAYDEF* definition, uint32_t dimensions, uint32_t kind,
                             const OB_BOUNDS* bounds); // leaves the flags alone
 KX_API uint32_t ob_get_array_len(COB_THIS* ctx, const OB_ARRAYDEF* definition);
-KX_API int32_t ob_dup_arraydef_global(const OB_ARRAYDEF* definition, OB_ARRAYDEF** copy); // plain allocator
 KX_API char16_t* ob_format_array_bounds(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
                                         uint32_t unbounded);
 
@@ -36,13 +35,10 @@ void ob_narray_free(COB_THIS* ctx, OB_NARRAY* array); // the elements' data stay
 void ob_narray_clear(COB_THIS* ctx, OB_NARRAY* array);
 // The elements are copied bytewise: the copy must get data of its own, or be freed with ob_narray_free.
 OB_NARRAY* ob_narray_duplicate(COB_THIS* ctx, ShrSubpool subpool, const OB_NARRAY* array);
-uint32_t ob_narray_num_items(COB_THIS* ctx, const OB_NARRAY* array);
 
 // Subscripts aren't compared with the bounds; the element calls below refuse an index beyond the array.
-uint32_t ob_array_subs_to_index(COB_THIS* ctx, const OB_NARRAY* array, const int32_t* subscripts);
 uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
                              const int32_t* subscripts);
-uint32_t ob_array_varinfo_nullval(COB_THIS* ctx, const OB_NARRAY* array);
 void ob_array_set_varinfo_nullval(COB_THIS* ctx, OB_NARRAY* array, uint32_t null);
 
 // The value that a declared array starts with. Not initialised, a bounded one has no elements yet.

@@ -16,22 +16,6 @@ OBDATA* ot_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t index) {
     return ob_array_index(ctx, array, index + 1, nullptr);
 }
 
-void ot_array_set_free_data(COB_THIS*, OB_NARRAY* array, uint32_t flag) {
-    array->owns_values = static_cast<uint16_t>(flag);
-}
-
-uint32_t ot_array_free_data(COB_THIS*, const OB_NARRAY* array) {
-    return array->owns_values;
-}
-
-uint16_t ot_array_class_id(COB_THIS*, const OB_NARRAY* array) {
-    return ob_key_type(array->element_type);
-}
-
-OB_CLASS_KEY ot_array_class_hndl(COB_THIS*, const OB_NARRAY* array) {
-    return array->element_type;
-}
-
 uint32_t ot_array_num_dimensions(COB_THIS*, const OB_NARRAY* array) {
     return array->dimensions;
 }
@@ -42,30 +26,6 @@ uint32_t ot_array_num_items(COB_THIS*, const OB_NARRAY* array) {
 
 uint32_t ot_is_array_unbounded(COB_THIS*, const OB_NARRAY* array) {
     return array->kind == OB_NARRAY_DYNAMIC;
-}
-
-uint32_t ot_get_arraydef_no_dims(COB_THIS*, const OB_ARRAYDEF* definition) {
-    return definition->dimensions();
-}
-
-uint32_t ot_get_arraydef_style(COB_THIS*, const OB_ARRAYDEF* definition) {
-    return definition->header >> 14;
-}
-
-uint32_t ot_get_arraydef_varinfo(COB_THIS*, const OB_ARRAYDEF* definition) {
-    return definition->flags;
-}
-
-OB_BOUNDS* ot_get_arraydef_bounds(COB_THIS*, OB_ARRAYDEF* definition) {
-    return definition->bounds();
-}
-
-int32_t ot_get_arraydef_lower_bound(COB_THIS*, const OB_ARRAYDEF* definition, uint32_t dimension) {
-    return definition->bounds()[dimension - 1].lower;
-}
-
-int32_t ot_get_arraydef_upper_bound(COB_THIS*, const OB_ARRAYDEF* definition, uint32_t dimension) {
-    return definition->bounds()[dimension - 1].upper;
 }
 
 // --- Creation ----------------------------------------------------------------------------------------------
@@ -181,14 +141,4 @@ uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {
     node->flags = OB_NEW_ARRAY;
     node->type = ob_key_type(element_type);
     return 1;
-}
-
-OB_NARRAY* ot_get_array_values(COB_THIS*, const OBDATA* node, uint32_t* count) {
-    OB_NARRAY* array = node->array;
-    *count = array ? array->used() : 0;
-    return array;
-}
-
-void ot_reset_array_items(COB_THIS* ctx, OB_NARRAY* array) {
-    ob_reset_array_elements(ctx, array, false);
 }

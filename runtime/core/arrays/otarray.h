@@ -9,19 +9,9 @@
 #include "kx_export.h"
 
 KX_API OBDATA* ot_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t index); // a dynamic array grows to it
-KX_API void ot_array_set_free_data(COB_THIS* ctx, OB_NARRAY* array, uint32_t flag);
-KX_API uint32_t ot_array_free_data(COB_THIS* ctx, const OB_NARRAY* array);
-KX_API uint16_t ot_array_class_id(COB_THIS* ctx, const OB_NARRAY* array);
-KX_API OB_CLASS_KEY ot_array_class_hndl(COB_THIS* ctx, const OB_NARRAY* array);
 KX_API uint32_t ot_array_num_dimensions(COB_THIS* ctx, const OB_NARRAY* array);
 KX_API uint32_t ot_array_num_items(COB_THIS* ctx, const OB_NARRAY* array);
 KX_API uint32_t ot_is_array_unbounded(COB_THIS* ctx, const OB_NARRAY* array);
-KX_API uint32_t ot_get_arraydef_no_dims(COB_THIS* ctx, const OB_ARRAYDEF* definition);
-KX_API uint32_t ot_get_arraydef_style(COB_THIS* ctx, const OB_ARRAYDEF* definition);
-KX_API uint32_t ot_get_arraydef_varinfo(COB_THIS* ctx, const OB_ARRAYDEF* definition);
-KX_API OB_BOUNDS* ot_get_arraydef_bounds(COB_THIS* ctx, OB_ARRAYDEF* definition);
-KX_API int32_t ot_get_arraydef_lower_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
-KX_API int32_t ot_get_arraydef_upper_bound(COB_THIS* ctx, const OB_ARRAYDEF* definition, uint32_t dimension);
 
 // Element flags that name no storage get that of the type. The elements have their initial values.
 KX_API OB_NARRAY* ot_array_create_bounded(COB_THIS* ctx, uint32_t count, OB_CLASS_KEY element_type,
@@ -42,8 +32,6 @@ OB_NARRAY* ot_array_create_cells(COB_THIS* ctx, OB_CLASS_KEY element_type, uint1
 KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after a run-time error
 KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
 KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
-KX_API OB_NARRAY* ot_get_array_values(COB_THIS* ctx, const OBDATA* node, uint32_t* count);
-KX_API void ot_reset_array_items(COB_THIS* ctx, OB_NARRAY* array);
 
 // A new array of elements of that type. The source stays the caller's, and null means that a run-time error
 // was raised.

@@ -12,13 +12,9 @@ COB_THIS* rt_get_current_this() {
     return binding.context;
 }
 
-uint32_t rt_set_current_this(COB_THIS* ctx) {
+uint32_t rt_add_task(COB_THIS* ctx) {
     binding.context = ctx;
     return 1;
-}
-
-uint32_t rt_add_task(COB_THIS* ctx) {
-    return rt_set_current_this(ctx);
 }
 
 uint32_t rt_move_thread(COB_THIS* ctx) {
@@ -44,14 +40,6 @@ uint32_t rt_set_current_task_info(uint32_t slot, void* info) {
         return 0;
     binding.task_info[slot] = info;
     return 1;
-}
-
-int32_t rt_get_free_task_slot() {
-    return -1;
-}
-
-uint32_t rt_is_running_exe() {
-    return binding.context && binding.context->mode == OB_MODE_DEPLOYED;
 }
 
 ContextScope::ContextScope(COB_THIS* ctx) : saved_(binding), bound_(binding.context != ctx) {

@@ -17,14 +17,11 @@ struct RT_THREAD_BINDING {
 
 KX_API COB_THIS* rt_get_current_this(); // null on a thread that works for none
 KX_API uint32_t rt_add_task(COB_THIS* ctx);
-uint32_t rt_set_current_this(COB_THIS* ctx);
 KX_API uint32_t rt_move_thread(COB_THIS* ctx); // as rt_add_task, with all task information cleared
 KX_API void rt_clear_thread();
 KX_API uint32_t rt_free_task();
 KX_API void* rt_get_current_task_info(uint32_t slot);
 KX_API uint32_t rt_set_current_task_info(uint32_t slot, void* info); // 0 for a slot that doesn't exist
-KX_API int32_t rt_get_free_task_slot();                              // always -1
-KX_API uint32_t rt_is_running_exe();
 
 // Binds the thread to a context and afterwards restores what it was bound to. Does nothing when the context
 // is the current one already.

@@ -2,10 +2,8 @@
 
 #include "classes/types/obtype.h"
 #include "core/symbols/obglbsym.h"
-#include "groups/loading/obliblist.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
 #include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
@@ -17,20 +15,6 @@
 namespace {
 
 constexpr uint32_t GLOBDECL_BUCKETS = 229;
-
-const char16_t* extension_of_class(uint32_t class_id) {
-    switch (class_id) {
-    case classes::function_object: return u".fun";
-    case classes::structure: return u".str";
-    case classes::userobject: return u".udo";
-    case classes::application: return u".apl";
-    case classes::window: return u".win";
-    case classes::rowboard: return u".rbo";
-    case classes::menu: return u".men";
-    case classes::remoteobject: return u".xxy";
-    default: return u".grp";
-    }
-}
 
 // Writes the text with a terminator and returns what follows it.
 char16_t* put_text(char16_t* to, std::u16string_view text) {
@@ -47,12 +31,6 @@ char16_t* join(COB_THIS* ctx, std::u16string_view a, std::u16string_view b) {
 }
 
 // --- Lists of names ----------------------------------------------------------------------------------------
-
-void free_names(COB_THIS* ctx, ShrList* list) {
-    for (const ShrListNode* node = list->first; node; node = node->next)
-        shr_subpool_free(ctx->heap, node->element);
-    shr_list_destroy(list);
-}
 
 bool is_compiled_object(std::u16string_view entry, bool applications, bool rowboards) {
     const std::u16string_view letters = ob_extension_of(entry);
@@ -131,42 +109,21 @@ bool free_declaration(void* declaration, void* ctx) {
     return true;
 }
 
-// --- Objects of a class ------------------------------------------------------------------------------------
-
-// Adds the library's entries that hold objects of the class.
-void add_entries_of_class(COB_THIS* ctx, ShrList* entries, const std::u16string& library, uint32_t class_id) {
-    const std::u16string pattern = std::u16string(u".+\\") + extension_of_class(class_id) + u"$";
-    ob_enum_lib_entries(ctx, library.c_str(), entries, pattern.c_str(), ob_get_group_in_list);
-}
-
-char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
-                        const std::vector<std::u16string>& libraries) {
-    *count = 0;
-    ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
-    if (!entries)
-        return nullptr;
-    for (const std::u16string& library : libraries)
-        add_entries_of_class(ctx, entries, library, class_id);
-
-    size_t bytes = 0;
-    for (const ShrListNode* node = entries->first; node; node = node->next) {
-        const size_t units = ob_object_name_of(static_cast<char16_t*>(node->element)).size() + 1;
-        bytes += sizeof(char16_t*) + units * sizeof(char16_t);
-    }
-    void* block = bytes ? shr_subpool_alloc(ctx->heap, bytes, ctx->info_subpool) : nullptr;
-    auto** names = static_cast<char16_t**>(block);
-    if (names) {
-        auto* text = reinterpret_cast<char16_t*>(names + shr_list_count(entries));
-        for (const ShrListNode* node = entries->first; node; node = node->next) {
-            names[(*count)++] = text;
-            text = put_text(text, ob_object_name_of(static_cast<char16_t*>(node->element)));
-        }
-    }
-    free_names(ctx, entries);
-    return names;
-}
-
 } // namespace
+
+const char16_t* ob_extension_of_class(uint32_t class_id) {
+    switch (class_id) {
+    case classes::function_object: return u".fun";
+    case classes::structure: return u".str";
+    case classes::userobject: return u".udo";
+    case classes::application: return u".apl";
+    case classes::window: return u".win";
+    case classes::rowboard: return u".rbo";
+    case classes::menu: return u".men";
+    case classes::remoteobject: return u".xxy";
+    default: return u".grp";
+    }
+}
 
 char16_t ob_kind_of(std::u16string_view entry) {
     const std::u16string_view extension = ob_extension_of(entry);
@@ -178,7 +135,7 @@ bool ob_extension_begins(std::u16string_view entry, std::u16string_view start) {
 }
 
 char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id) {
-    return join(ctx, name, extension_of_class(class_id));
+    return join(ctx, name, ob_extension_of_class(class_id));
 }
 
 std::u16string ob_source_entry_of(std::u16string_view entry) {
@@ -187,10 +144,6 @@ std::u16string ob_source_entry_of(std::u16string_view entry) {
         return std::u16string(entry);
     const char16_t kind = shr_names_equal(compiled, u".rbo") ? u'd' : compiled[1];
     return std::u16string(ob_object_name_of(entry)) + u".sr" + kind;
-}
-
-char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry) {
-    return join(ctx, ob_source_entry_of(entry), u"");
 }
 
 uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* result, const char16_t* pattern,
@@ -220,7 +173,7 @@ ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uin
     if (!list)
         return nullptr;
     if (!ob_enum_lib_entries(ctx, library, list, u"", ob_get_group_in_list)) {
-        free_names(ctx, list);
+        ob_free_names(ctx, list);
         return nullptr;
     }
     for (void* name = shr_list_first(list); name; name = shr_list_next(list)) {
@@ -230,11 +183,17 @@ ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uin
     return list;
 }
 
+void ob_free_names(COB_THIS* ctx, ShrList* list) {
+    for (const ShrListNode* node = list->first; node; node = node->next)
+        shr_subpool_free(ctx->heap, node->element);
+    shr_list_destroy(list);
+}
+
 void ob_free_block_list(COB_THIS* ctx, ShrList* list) {
     if (ctx->sys_group)
         ob_free_class_reflection(ctx, ctx->sys_group);
     if (list)
-        free_names(ctx, list);
+        ob_free_names(ctx, list);
 }
 
 std::vector<std::u16string> ob_compiled_entries(const COB_THIS* ctx, const OB_LIBRARY* library,
@@ -271,7 +230,7 @@ bool ob_for_each_lib_entry(COB_THIS* ctx, OB_LIBRARY* library, OB_LIB_ENTRY_VISI
     for (const ShrListNode* node = names->first; node && more; node = node->next)
         more = visit(ctx, library->name, static_cast<char16_t*>(node->element), data);
     if (ctx->borrowed_tables)
-        free_names(ctx, names);
+        ob_free_names(ctx, names);
     else
         library->directory = names;
     return more;
@@ -318,50 +277,4 @@ OB_CLASS_KEY ob_global_class_reference_in_lib(COB_THIS* ctx, const char16_t* lib
     const std::u16string name(ob_object_name_of(entry));
     const OB_GLBSYM_ENTRY* declared = ob_glbsym_decl_search(ctx, group, name.c_str(), OB_GLBSYM_CLASS);
     return ob_class_key(group->id, declared ? declared->id : OB_NO_CLASS);
-}
-
-char16_t** ob_get_objnames_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class");
-    return object_names(ctx, class_id, count, ob_library_names(ctx));
-}
-
-char16_t** ob_get_objnames_of_class_in_lib(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
-                                           const char16_t* library) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class_in_lib");
-    return object_names(ctx, class_id, count, {library});
-}
-
-uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_has_object_of_class");
-    ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
-    if (!entries)
-        return 0;
-    for (const std::u16string& library : ob_library_names(ctx)) {
-        add_entries_of_class(ctx, entries, library, class_id);
-        if (entries->first)
-            break;
-    }
-    const bool found = entries->first;
-    free_names(ctx, entries);
-    return found;
-}
-
-OB_CLASS_KEY* ob_get_obj_classhndls_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_obj_classhndls_of_class");
-    ShrArray classes;
-    shr_array_init(&classes, ctx->heap, ctx->info_subpool, 10, sizeof(OB_CLASS_KEY));
-    for (const std::u16string& library : ob_library_names(ctx)) {
-        ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
-        if (!entries)
-            break;
-        add_entries_of_class(ctx, entries, library, class_id);
-        for (const ShrListNode* node = entries->first; node; node = node->next) {
-            const OB_CLASS_KEY key =
-                ob_global_class_reference_in_lib(ctx, library.c_str(), static_cast<char16_t*>(node->element));
-            shr_array_append(&classes, &key);
-        }
-        free_names(ctx, entries);
-    }
-    *count = classes.count;
-    return static_cast<OB_CLASS_KEY*>(shr_array_take(&classes));
 }

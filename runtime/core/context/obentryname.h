@@ -31,10 +31,10 @@ constexpr std::u16string_view ob_extension_of(std::u16string_view entry) {
 // The letter that tells an entry's kind: the first of its extension, in lower case; 0 without one.
 char16_t ob_kind_of(std::u16string_view entry);
 std::u16string ob_source_entry_of(std::u16string_view entry);                   // w_main.srw
+const char16_t* ob_extension_of_class(uint32_t class_id);                       // .win
 bool ob_extension_begins(std::u16string_view entry, std::u16string_view start); // given with its dot
 
 KX_API char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint32_t class_id); // w_main.win
-KX_API char16_t* ob_get_source_entry_name(COB_THIS* ctx, const char16_t* entry);                // w_main.srw
 
 // --- The entries of a library ------------------------------------------------------------------------------
 
@@ -49,6 +49,7 @@ bool ob_get_group_in_list(const ShrLibEntry& entry, void* ctx); // adds the entr
 // The names of the compiled objects; null when the library can't be read.
 KX_API ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uint32_t applications,
                                             uint32_t rowboards);
+void ob_free_names(COB_THIS* ctx, ShrList* list); // a list of blocks
 KX_API void ob_free_block_list(COB_THIS* ctx, ShrList* list);
 
 // The entries of compiled objects whose names begin so; none of a library that can't be read. They are looked
@@ -80,11 +81,3 @@ const OB_GLOBDECL_ENTRY* ob_search_globdecl_hash_list(const ShrList* list, const
 // The class that an entry of the library declares under its own name; OB_NO_CLASS in the key when there is
 // none.
 OB_CLASS_KEY ob_global_class_reference_in_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
-
-// The names of all objects of a class in the library list: pointers followed by the texts, in one block. Null
-// and a count of 0 when there is none.
-KX_API char16_t** ob_get_objnames_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count);
-KX_API char16_t** ob_get_objnames_of_class_in_lib(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
-                                                  const char16_t* library);
-KX_API uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id);
-KX_API OB_CLASS_KEY* ob_get_obj_classhndls_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count);

@@ -4,16 +4,12 @@
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obdataend.h"
 #include "classes/instances/obrtclass.h"
-#include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
-#include "classes/types/oblowername.h"
 #include "classes/types/obtype.h"
 #include "classes/types/obvalidate.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
-#include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
@@ -80,11 +76,6 @@ static OB_GROUP* group_of(OB_OBJECT* instance) {
     return type ? type->group : nullptr;
 }
 
-uint32_t ob_get_inst_runtime_flag(COB_THIS*, OB_OBJECT* instance) {
-    const OB_GROUP* group = group_of(instance);
-    return group && group->flags & OB_GROUP_IS_WINDOW;
-}
-
 void ob_set_obinst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_OBJECT* object) {
     OBDATA* cell = nullptr;
     if (instance->getFieldLvalue(field, &cell) != 1)
@@ -104,17 +95,8 @@ static void* read_pointer(OB_OBJECT* instance, uint32_t field) {
 int32_t ob_get_int_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
     return static_cast<int16_t>(read_field(instance, field).value);
 }
-uint32_t ob_get_uint_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
-    return static_cast<uint16_t>(read_field(instance, field).value);
-}
-uint32_t ob_get_byte_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
-    return static_cast<uint8_t>(read_field(instance, field).value);
-}
 int32_t ob_get_long_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
     return static_cast<int32_t>(read_field(instance, field).value);
-}
-uint32_t ob_get_ulong_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
-    return static_cast<uint32_t>(read_field(instance, field).value);
 }
 uintptr_t ob_get_longptr_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
     return read_field(instance, field).value;
@@ -124,9 +106,6 @@ void* ob_get_ptr_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
 }
 OB_OBJECT* ob_get_inst_field(COB_THIS*, OB_OBJECT* instance, uint32_t field) {
     return static_cast<OB_OBJECT*>(read_pointer(instance, field));
-}
-void ob_get_float_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, float* out) {
-    *out = read_field(instance, field).real();
 }
 
 static int32_t write_field(OB_OBJECT* instance, uint32_t field, OBDATA node) {
@@ -144,9 +123,6 @@ int32_t ob_set_long_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, int32_
 }
 int32_t ob_set_ulong_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, uint32_t value) {
     return write_field(instance, field, ob_node(value, OB_NEW_LONG, OB_ULONG));
-}
-int32_t ob_set_float_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, float value) {
-    return write_field(instance, field, ob_node(std::bit_cast<uint32_t>(value), OB_NEW_REAL, OB_FLOAT));
 }
 int32_t ob_set_longptr_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, uintptr_t value) {
     return write_field(instance, field, ob_node(value, OB_NEW_HANDLE, OB_HANDLE));
@@ -186,29 +162,6 @@ OBDATA* ob_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t item, uint32_t*
 
 OBDATA* ob_array_item(COB_THIS* ctx, OB_NARRAY* array, uint32_t item) {
     return ob_array_index(ctx, array, item, nullptr);
-}
-
-uint32_t ob_array_get_index_from_subs(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts) {
-    return ob_array_subs_to_index(ctx, array, subscripts);
-}
-
-// --- Computed attributes -----------------------------------------------------------------------------------
-
-OBDATA* ob_get_indirect_obdata(COB_THIS* ctx, OB_OBJECT* instance, OB_INDIRECT_DATA* descriptor) {
-    if (!descriptor->routine) {
-        ot_init_node_of_type(ctx, &descriptor->empty, descriptor->type);
-        return &descriptor->empty;
-    }
-
-    const RT_CALL call = {0, instance};
-    rtRoutineExecByName(ctx, descriptor->routine, &call, nullptr, 0, 0, 1);
-    OBDATA* result = &rtReturnValGet(ctx)->node;
-    if (!descriptor->enum_name && ob_handle_kind(result->type) == OB_HANDLE_SYSTEM &&
-        ob_is_type_enum(ctx, ctx->sys_group, result->type)) {
-        descriptor->enum_name =
-            ob_get_enum_value_name(ctx, ctx->sys_group, result->type, static_cast<uint16_t>(result->value));
-    }
-    return result;
 }
 
 // --- Holders -----------------------------------------------------------------------------------------------
@@ -327,15 +280,6 @@ uint32_t ob_is_class_enum(COB_THIS* ctx, OB_CLASS_KEY key) {
     ctx->last_error = OB_ERROR_NONE;
     return ob_names_class(ob_key_type(key)) &&
            ob_is_type_enum(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
-}
-
-uint32_t ob_validate_type_name(COB_THIS* ctx, uint32_t group, const char16_t* name) {
-    ctx->last_error = OB_ERROR_NONE;
-    OB_GROUP* seen_from = ob_group_data(ctx, group);
-    if (!seen_from)
-        return 0;
-    const LowerName lowered(name);
-    return ot_type_srch(lowered.text()) != OB_NO_ID || ob_find_class(ctx, seen_from, lowered.text()).group;
 }
 
 uint32_t ob_check_ancestor_classes(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {

@@ -20,40 +20,24 @@ KX_API OB_OBJECT* ob_get_parent_obinst(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API uint32_t ob_get_field_type(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
 KX_API void* ob_get_underlying_object(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API void ob_set_underlying_object(COB_THIS* ctx, OB_OBJECT* instance, void* object);
-KX_API uint32_t ob_get_inst_runtime_flag(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API void ob_set_obinst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_OBJECT* object);
 
 KX_API OB_NARRAY* ob_get_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t* count);
 // Elements counted from 1; null for one that a static array doesn't have. A dynamic array grows to reach it.
 KX_API OBDATA* ob_array_index(COB_THIS* ctx, OB_NARRAY* array, uint32_t item, uint32_t* type);
 KX_API OBDATA* ob_array_item(COB_THIS* ctx, OB_NARRAY* array, uint32_t item);
-KX_API uint32_t ob_array_get_index_from_subs(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts);
-
-// A value told by an attribute of a system class: a routine that computes it, or a constant of that type.
-struct OB_INDIRECT_DATA {
-    uint16_t type;
-    const char16_t* enum_name; // the name of an enumerated result, kept once it is known
-    const char16_t* routine;   // null: no routine
-    OBDATA empty;              // what the call then answers with
-};
-KX_API OBDATA* ob_get_indirect_obdata(COB_THIS* ctx, OB_OBJECT* instance, OB_INDIRECT_DATA* descriptor);
 
 KX_API int32_t ob_get_int_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
-KX_API uint32_t ob_get_uint_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
-KX_API uint32_t ob_get_byte_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
 KX_API int32_t ob_get_long_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
-KX_API uint32_t ob_get_ulong_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
 KX_API uintptr_t ob_get_longptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
 KX_API void* ob_get_ptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field); // null for a null field
 KX_API OB_OBJECT* ob_get_inst_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field);
-KX_API void ob_get_float_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, float* out);
 
 // The fields' classes take the values as they take any: a pointer's data becomes the field's.
 KX_API int32_t ob_set_int_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, int32_t value);
 KX_API int32_t ob_set_uint_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t value);
 KX_API int32_t ob_set_long_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, int32_t value);
 KX_API int32_t ob_set_ulong_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t value);
-KX_API int32_t ob_set_float_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, float value);
 KX_API int32_t ob_set_longptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uintptr_t value);
 KX_API int32_t ob_set_ptr_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, void* value);
 KX_API int32_t ob_set_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OB_NARRAY* array);
@@ -83,6 +67,5 @@ KX_API uint32_t ob_is_inst_held_by_runtime(COB_THIS* ctx, OB_OBJECT* instance);
 
 KX_API uint32_t obIsClassAutoinstantiate(COB_THIS* ctx, OB_CLASS_KEY key);
 KX_API uint32_t ob_is_class_enum(COB_THIS* ctx, OB_CLASS_KEY key);
-KX_API uint32_t ob_validate_type_name(COB_THIS* ctx, uint32_t group, const char16_t* name);
 // Whether the class fits its ancestors; raises a run-time error and gives 0 when it doesn't.
 uint32_t ob_check_ancestor_classes(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);

@@ -1,7 +1,5 @@
 #include "core/context/obmemory.h"
 
-#include "core/arrays/otarray.h"
-#include "core/values/ottext.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
 
@@ -56,10 +54,6 @@ T* copy_value(COB_THIS* ctx, const T* value) {
     return copy;
 }
 
-constexpr size_t blob_room(uint32_t size) {
-    return sizeof(OB_BLOB) + size_t{size} + 1;
-}
-
 } // namespace
 
 // --- Blocks and their trace --------------------------------------------------------------------------------
@@ -92,17 +86,10 @@ void* obReallocDebug(COB_THIS* ctx, void* block, size_t size, ShrSubpool subpool
 }
 
 OB_BLOB* obAllocBlobDebug(COB_THIS* ctx, uint32_t size, ShrSubpool subpool) {
-    auto* blob = static_cast<OB_BLOB*>(allocate(ctx, blob_room(size), subpool));
+    auto* blob = static_cast<OB_BLOB*>(allocate(ctx, ob_blob_room(size), subpool));
     if (blob)
         blob->size = size;
     return blob;
-}
-
-OB_BLOB* obReallocBlobDebug(COB_THIS* ctx, OB_BLOB* blob, uint32_t size, ShrSubpool subpool) {
-    auto* resized = static_cast<OB_BLOB*>(obReallocDebug(ctx, blob, blob_room(size), subpool));
-    if (resized)
-        resized->size = size;
-    return resized;
 }
 
 int32_t ob_lvalue_allocations() {
@@ -119,16 +106,8 @@ OB_BLOB* ob_alloc_blob(COB_THIS* ctx, uint32_t size) {
     return obAllocBlobDebug(ctx, size, ctx->lvalue_subpool);
 }
 
-ShrDecimal* ob_alloc_dec(COB_THIS* ctx) {
-    return allocate_value<ShrDecimal>(ctx);
-}
-
 double* ob_alloc_double(COB_THIS* ctx) {
     return allocate_value<double>(ctx);
-}
-
-int64_t* ob_alloc_longlong(COB_THIS* ctx) {
-    return allocate_value<int64_t>(ctx);
 }
 
 ShrDateTime* ob_alloc_time(COB_THIS* ctx) {
@@ -137,10 +116,6 @@ ShrDateTime* ob_alloc_time(COB_THIS* ctx) {
 
 char16_t* ob_realloc_string(COB_THIS* ctx, char16_t* text, uint32_t length) {
     return static_cast<char16_t*>(obReallocDebug(ctx, text, length * sizeof(char16_t), ctx->lvalue_subpool));
-}
-
-OB_BLOB* ob_realloc_blob(COB_THIS* ctx, OB_BLOB* blob, uint32_t size) {
-    return obReallocBlobDebug(ctx, blob, size, ctx->lvalue_subpool);
 }
 
 char16_t* ob_dup_string(COB_THIS* ctx, const char16_t* text) {
@@ -170,10 +145,6 @@ ShrDateTime* ob_dup_time(COB_THIS* ctx, const ShrDateTime* value) {
     return copy_value(ctx, value);
 }
 
-void ob_free_value(COB_THIS* ctx, void* block) {
-    ob_free_memory(ctx, block);
-}
-
 void ob_free_memory(COB_THIS* ctx, void* block) {
     if (shr_trace_wanted(ctx->trace) && block) [[unlikely]]
         obFreeDebug(ctx, block);
@@ -188,24 +159,6 @@ char16_t* ob_dup_string_in_subpool(COB_THIS* ctx, const char16_t* text, ShrSubpo
     if (copy)
         std::memcpy(copy, text, size);
     return copy;
-}
-
-char16_t* ob_dup_string_global(const char16_t* text) {
-    return shr_str_dup_plain(text);
-}
-
-uint32_t ob_convert_chararray_to_string(COB_THIS* ctx, OBDATA* node) {
-    if (!node->is_array() || node->type != OB_CHAR || node->is_packet())
-        return 0;
-    char16_t* text = ot_get_string_from_chararray(ctx, node->array);
-    if (!text)
-        return 0;
-    if ((node->flags & OB_REFERENCE) != OB_REF_READONLY)
-        ot_free_array(ctx, node);
-    node->text = text;
-    node->flags = OB_NEW_POINTER;
-    node->type = OB_STRING;
-    return 1;
 }
 
 void rt_wcs_lower_n(char16_t* text, uint32_t count) {

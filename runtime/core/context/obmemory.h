@@ -14,8 +14,11 @@ KX_API void obFreeDebug(COB_THIS* ctx, void* block);
 
 void obFreeSubpoolDebug(COB_THIS* ctx, ShrSubpool subpool); // frees the whole sub-pool
 void* obReallocDebug(COB_THIS* ctx, void* block, size_t size, ShrSubpool subpool);
+constexpr size_t ob_blob_room(uint32_t size) { // the bytes are followed by a zero
+    return sizeof(OB_BLOB) + size_t{size} + 1;
+}
+
 OB_BLOB* obAllocBlobDebug(COB_THIS* ctx, uint32_t size, ShrSubpool subpool);
-OB_BLOB* obReallocBlobDebug(COB_THIS* ctx, OB_BLOB* blob, uint32_t size, ShrSubpool subpool);
 
 // Made in the process since an l-value sub-pool was freed last, as far as the calling thread knows: the
 // others tell theirs in steps.
@@ -23,12 +26,9 @@ int32_t ob_lvalue_allocations();
 
 KX_API char16_t* ob_alloc_string(COB_THIS* ctx, uint32_t length); // the terminator counts
 KX_API OB_BLOB* ob_alloc_blob(COB_THIS* ctx, uint32_t size);
-KX_API ShrDecimal* ob_alloc_dec(COB_THIS* ctx);
 KX_API double* ob_alloc_double(COB_THIS* ctx);
-KX_API int64_t* ob_alloc_longlong(COB_THIS* ctx);
 KX_API ShrDateTime* ob_alloc_time(COB_THIS* ctx);
 KX_API char16_t* ob_realloc_string(COB_THIS* ctx, char16_t* text, uint32_t length);
-KX_API OB_BLOB* ob_realloc_blob(COB_THIS* ctx, OB_BLOB* blob, uint32_t size);
 
 KX_API char16_t* ob_dup_string(COB_THIS* ctx, const char16_t* text);
 KX_API OB_BLOB* ob_dup_blob(COB_THIS* ctx, const OB_BLOB* blob);
@@ -36,14 +36,9 @@ KX_API ShrDecimal* ob_dup_dec(COB_THIS* ctx, const ShrDecimal* value);
 KX_API double* ob_dup_double(COB_THIS* ctx, const double* value);
 KX_API int64_t* ob_dup_longlong(COB_THIS* ctx, const int64_t* value);
 KX_API ShrDateTime* ob_dup_time(COB_THIS* ctx, const ShrDateTime* value);
-KX_API void ob_free_value(COB_THIS* ctx, void* block);
 KX_API void ob_free_memory(COB_THIS* ctx, void* block);
 
 KX_API char16_t* ob_dup_string_in_subpool(COB_THIS* ctx, const char16_t* text, ShrSubpool subpool);
-KX_API char16_t* ob_dup_string_global(const char16_t* text); // from the plain allocator
-
-// Turns a char array that the node owns into a string; 0 and no change for anything else.
-KX_API uint32_t ob_convert_chararray_to_string(COB_THIS* ctx, OBDATA* node);
 
 // Case mapping of ASCII letters alone, in place, whatever the locale.
 KX_API void rt_wcs_lower_n(char16_t* text, uint32_t count);

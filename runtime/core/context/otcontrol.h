@@ -5,10 +5,6 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
-KX_API uint32_t ot_system_memory(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t ot_mem_dbg_nextGeneration(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t ot_mem_dbg_dumpLeaks(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t ot_mem_dbg_dumpHeap(COB_THIS* ctx, uint32_t count);
 KX_API uint32_t ot_cause_gpf(COB_THIS* ctx, uint32_t count); // for testers: provokes nothing any more
 KX_API uint32_t ot_GarbageCollect(COB_THIS* ctx, uint32_t count);
 KX_API uint32_t ot_GarbageCollectGetTimeLimit(COB_THIS* ctx, uint32_t count);
@@ -18,6 +14,4 @@ KX_API uint32_t ot_GarbageCollectSetTimeLimit(COB_THIS* ctx, uint32_t count);
 KX_API void ot_randomize(COB_THIS* ctx, uint32_t seed);
 KX_API int32_t ot_rand(COB_THIS* ctx, int32_t n); // 1 to n, but never above 32768; 0 when n is below 1
 
-KX_API uint32_t rt_garbage_collection_hack(); // of the calling thread's context
-KX_API uint32_t ot_SetExternalEventHandler(COB_THIS* ctx, void* handler);
 KX_API uint32_t ot_halt(COB_THIS* ctx, uint32_t close); // `close`: the application's close event runs first

@@ -3,7 +3,6 @@
 #include "core/context/obcurent.h"
 #include "core/symbols/obconst.h"
 #include "core/values/ottools.h"
-#include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 
 #include <span>
@@ -21,10 +20,6 @@ uint32_t ob_set_const(COB_THIS* ctx, OB_GROUP* group, const void* data, OB_CONST
 
 const void* ob_get_const(COB_THIS* ctx, OB_GROUP* group, uint32_t reference) {
     return ob_find_const(ctx, group, reference);
-}
-
-const void* ob_get_const_in_group(COB_THIS* ctx, uint32_t group, uint32_t reference) {
-    return ob_find_const(ctx, ob_group_data(ctx, group), reference);
 }
 
 // --- Variables' values as constants ------------------------------------------------------------------------

@@ -42,7 +42,3 @@ OB_GLBSYM_ENTRY* ob_glbsym_dup_entries(COB_THIS* ctx, const OB_GLBSYM_TABLE* tab
 uint32_t ob_glbsym_write(COB_THIS* ctx, const OB_GLBSYM_TABLE* table);
 OB_GLBSYM_TABLE* ob_glbsym_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // null when damaged
 OB_GLBSYM_TABLE* ob_old_glbsym_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool);
-
-struct OB_VAR_INFO;
-// One record per global variable of that class, with its name only; null when there is none.
-OB_VAR_INFO* ob_get_glbsym_vars_of_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count);

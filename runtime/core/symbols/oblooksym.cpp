@@ -60,7 +60,7 @@ uint32_t declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint3
     uint32_t unwanted;
     if (!error)
         error = &unwanted;
-    OB_SYMTAB* symtab = symtab_of(ctx, table);
+    OB_SYMTAB* symtab = table ? symtab_of(ctx, table) : nullptr;
     if (!symtab) {
         *error = OB_SYMBOL_MISSING;
         return OB_NO_ID;
@@ -239,17 +239,5 @@ uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* na
     entry.extra = stored;
     entry.declaration = declaration;
     entry.node = ob_node(uint64_t{0}, ob_with_storage(flags | OB_DEFINED, OB_KIND_POINTER), element_type);
-    return id;
-}
-
-uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,
-                          uint16_t* flags) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_var_reference");
-    const uint32_t id = ob_looksym_reference(ctx, table, name);
-    if (id != OB_NO_ID) {
-        const OBDATA& node = table->lookup->entries[id].node;
-        *type = node.type;
-        *flags = node.flags;
-    }
     return id;
 }

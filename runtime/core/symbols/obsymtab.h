@@ -51,8 +51,6 @@ KX_API uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_
 KX_API uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
                                  uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
                                  uint32_t* error);
-uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,
-                          uint16_t* flags);
 
 // --- Lookup tables -----------------------------------------------------------------------------------------
 

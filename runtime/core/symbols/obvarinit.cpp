@@ -4,14 +4,8 @@
 #include "core/context/obcurent.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/ottools.h"
-#include "engine/calls/rtargs.h"
-#include "groups/loading/obloader.h"
 
 #include <utility>
-
-uint32_t ob_init_var_data(COB_THIS* ctx, OBDATA* cell, OB_GROUP* group) {
-    return !ot_type_loc(cell) || ot_init_node_value(ctx, cell, group, ctx->lvalue_subpool);
-}
 
 // --- Variables ---------------------------------------------------------------------------------------------
 
@@ -67,15 +61,4 @@ void ob_init_group_global_vars(COB_THIS* ctx, OB_GROUP* group) {
     LookSymTable* table = ob_group_variables(ctx, group);
     if (has_values && ctx->runtime_on && table && table->lookup)
         ob_init_global_vars(ctx, group, table, nullptr);
-}
-
-void ob_check_for_locked_menu(COB_THIS* ctx) {
-    ctx->check_locked_menu = 1;
-}
-
-void ob_loader_update_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* library, const char16_t* entry,
-                            uint32_t lock_state, uint32_t load_state, uint32_t sources) {
-    ob_loader_register(ctx, group,
-                       {library, entry, static_cast<OB_LOCK_STATE>(lock_state),
-                        static_cast<OB_LOAD_STATE>(load_state), sources != 0});
 }

@@ -71,23 +71,7 @@ OB_OBJECT* ot_value_for_class(COB_THIS* ctx, uint32_t group, uint16_t type, OB_O
 // The result is the update callback's when the packet has one, else 1; 0 after a run-time error or when the
 // instance refuses the value. Text, blobs, dates and arrays are taken in any case, numbers copied.
 
-KX_API int32_t ot_assign_ref_int(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_uint(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_byte(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_bool(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_char(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_long(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_ulong(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null);
 KX_API int32_t ot_assign_ref_longptr(COB_THIS* ctx, OB_REFPAK* packet, uintptr_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_float(COB_THIS* ctx, OB_REFPAK* packet, float value, uint32_t null);
-KX_API int32_t ot_assign_ref_double(COB_THIS* ctx, OB_REFPAK* packet, double value, uint32_t null);
-KX_API int32_t ot_assign_ref_longlong(COB_THIS* ctx, OB_REFPAK* packet, int64_t value, uint32_t null);
-KX_API int32_t ot_assign_ref_dec(COB_THIS* ctx, OB_REFPAK* packet, const ShrDecimal* value, uint32_t null);
-KX_API int32_t ot_assign_ref_string(COB_THIS* ctx, OB_REFPAK* packet, char16_t* value, uint32_t null);
-KX_API int32_t ot_assign_ref_date(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
-KX_API int32_t ot_assign_ref_time(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
-KX_API int32_t ot_assign_ref_datetime(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null);
-KX_API int32_t ot_assign_ref_blob(COB_THIS* ctx, OB_REFPAK* packet, OB_BLOB* value, uint32_t null);
 KX_API int32_t ot_assign_ref_enum(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null,
                                   uint16_t type);
 KX_API int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value, uint32_t null,

@@ -10,7 +10,6 @@
 #include "core/values/otnumber.h"
 #include "core/values/ottext.h"
 #include "engine/calls/rtargs.h"
-#include "engine/operators/otoperandtype.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 
@@ -100,58 +99,7 @@ char16_t* ot_get_string_value(COB_THIS* ctx, const OBDATA* node) {
     return nullptr;
 }
 
-// --- Getters that consume ----------------------------------------------------------------------------------
-
-template <auto GETTER>
-static auto consume(COB_THIS* ctx, OBDATA* node) {
-    const auto value = GETTER(ctx, node);
-    ot_free_val_ptr(ctx, node);
-    return value;
-}
-
-int32_t ot_convert_to_int(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_int_value>(ctx, node);
-}
-uint32_t ot_convert_to_uint(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_uint_value>(ctx, node);
-}
-uint32_t ot_convert_to_byte(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_byte_value>(ctx, node);
-}
-int32_t ot_convert_to_long(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_long_value>(ctx, node);
-}
-uint32_t ot_convert_to_ulong(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_ulong_value>(ctx, node);
-}
-intptr_t ot_convert_to_longptr(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_longptr_value>(ctx, node);
-}
-int64_t ot_convert_to_longlong(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_longlong_value>(ctx, node);
-}
-float ot_convert_to_float(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_float_value>(ctx, node);
-}
-double ot_convert_to_double(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_double_value>(ctx, node);
-}
-ShrDecimal* ot_convert_to_dec(COB_THIS* ctx, OBDATA* node) {
-    return consume<ot_get_dec_value>(ctx, node);
-}
-
 // --- Which type fits which ---------------------------------------------------------------------------------
-
-uint16_t ot_math_type_convert(uint32_t a, uint32_t b) {
-    const auto left = static_cast<uint16_t>(a), right = static_cast<uint16_t>(b);
-    if (ot_type_attr(left) == OT_ATTR_OPEN)
-        return right;
-    if (ot_type_attr(right) == OT_ATTR_OPEN)
-        return left;
-    if (const uint16_t common = ot_operand_type(OT_ADD, left, right))
-        return common;
-    return left == OB_DOUBLE && !ob_is_class_type(right) ? left : right;
-}
 
 static bool scalars_fit(COB_THIS* ctx, OB_GROUP* target_group, uint16_t target, OB_GROUP* source_group,
                         uint16_t source, uint32_t* conversion) {

@@ -30,18 +30,6 @@ KX_API uint32_t ot_get_char_value(COB_THIS* ctx, const OBDATA* node);
 // The cell's own text for a string, else a new one: who frees it must look at the type.
 KX_API char16_t* ot_get_string_value(COB_THIS* ctx, const OBDATA* node);
 
-// These consume the cell: its data is freed.
-KX_API int32_t ot_convert_to_int(COB_THIS* ctx, OBDATA* node);
-KX_API uint32_t ot_convert_to_uint(COB_THIS* ctx, OBDATA* node);
-KX_API uint32_t ot_convert_to_byte(COB_THIS* ctx, OBDATA* node);
-KX_API int32_t ot_convert_to_long(COB_THIS* ctx, OBDATA* node);
-KX_API uint32_t ot_convert_to_ulong(COB_THIS* ctx, OBDATA* node);
-KX_API intptr_t ot_convert_to_longptr(COB_THIS* ctx, OBDATA* node);
-KX_API int64_t ot_convert_to_longlong(COB_THIS* ctx, OBDATA* node);
-KX_API float ot_convert_to_float(COB_THIS* ctx, OBDATA* node);
-KX_API double ot_convert_to_double(COB_THIS* ctx, OBDATA* node);
-KX_API ShrDecimal* ot_convert_to_dec(COB_THIS* ctx, OBDATA* node);
-
 // Converts the cell in place, as compiled code does, and returns 1; 0 after a run-time error, with the cell
 // as it was. A null value stays null. The old out-of-line data isn't freed: its owner is the caller's affair.
 using OT_CONVERSION = uint32_t (*)(COB_THIS* ctx, OBDATA* node);
@@ -51,9 +39,6 @@ extern const OT_CONVERSION_TABLE ot_conversions; // [from][to]; null: there is n
 // The same between a string and an array of its characters.
 uint32_t ot_chararray_node_from_string(COB_THIS* ctx, OBDATA* node);
 uint32_t ot_string_node_from_chararray(COB_THIS* ctx, OBDATA* node);
-
-// The type in which a and b are added (ot_operand_type). Of two that aren't both numbers it is mostly b.
-KX_API uint16_t ot_math_type_convert(uint32_t a, uint32_t b);
 
 enum OT_VERDICT : uint32_t {
     OT_FITS = 0,

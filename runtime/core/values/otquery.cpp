@@ -1,10 +1,8 @@
 #include "core/values/otquery.h"
 
 #include "classes/instances/obrtclass.h"
-#include "classes/types/obclass.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
-#include "core/context/obcurent.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "core/values/otnesting.h"
@@ -182,88 +180,19 @@ uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b
     return equal;
 }
 
-uint32_t ot_class_compare(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b) {
-    OB_GROUP* group_a = ob_group_data(ctx, ob_key_group(a));
-    OB_GROUP* group_b = ob_group_data(ctx, ob_key_group(b));
-    uint16_t handle_a = ob_key_type(a);
-    uint16_t handle_b = ob_key_type(b);
-    ob_class_indirect(ctx, &group_a, &handle_a);
-    ob_class_indirect(ctx, &group_b, &handle_b);
-    return group_a == group_b && handle_a == handle_b;
-}
+// --- Fields ------------------------------------------------------------------------------------------------
 
-// --- Variables ---------------------------------------------------------------------------------------------
-
-namespace {
-
-// A variable's cell, and the group in which its type is read.
-struct Variable {
-    OBDATA* cell;
-    OB_GROUP* group;
-};
-
-Variable local_var(COB_THIS* ctx, OB_GROUP* group, uint32_t index) {
-    if (!ctx->curr_routine)
-        return {};
-    OBDATA* cell = ob_get_var(ctx, &group, &ctx->curr_routine->variables, index);
-    return {cell, group};
-}
-
-Variable shared_var(COB_THIS* ctx, uint32_t id, uint32_t index) {
-    OB_GROUP* group = ob_group_data(ctx, id);
-    LookSymTable* table = group ? ob_group_variables(ctx, group) : nullptr;
-    if (!table)
-        return {};
-    OBDATA* cell = ob_get_var(ctx, &group, table, index);
-    return {cell, group};
-}
-
-uint32_t store(COB_THIS* ctx, const Variable& variable, OBDATA* value) {
-    const uint32_t group = variable.group ? variable.group->id : OB_NO_GROUP;
-    return variable.cell && ot_set_lvalue(ctx, group, variable.cell, value, false);
-}
-
-// Items count from 1.
-uint32_t store_item(COB_THIS* ctx, const OBDATA* cell, uint32_t item, OBDATA* value) {
+uint32_t ot_set_array_item(COB_THIS* ctx, const OBDATA* cell, uint32_t item, OBDATA* value) {
     if (!cell || !cell->is_array() || !cell->array)
         return 0;
     OBDATA* element = ot_array_index(ctx, cell->array, item - 1);
     return element && ot_set_lvalue(ctx, ob_key_group(cell->array->element_type), element, value, false);
 }
 
-OB_RUNTIME_CLASS* class_of(OB_OBJECT* instance) {
+static OB_RUNTIME_CLASS* class_of(OB_OBJECT* instance) {
     OB_RUNTIME_CLASS* type = nullptr;
     return instance && instance->getClassRef(&type) >= 0 ? type : nullptr;
 }
-
-} // namespace
-
-OBDATA* ot_get_local_var(COB_THIS* ctx, uint32_t group, uint32_t index) {
-    return local_var(ctx, ob_group_data(ctx, group), index).cell;
-}
-
-OBDATA* ot_get_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index) {
-    return shared_var(ctx, group, index).cell;
-}
-
-uint32_t ot_set_local_var(COB_THIS* ctx, uint32_t index, OBDATA* value) {
-    return store(ctx, local_var(ctx, ctx->curr_group, index), value);
-}
-
-uint32_t ot_set_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index, OBDATA* value) {
-    return store(ctx, shared_var(ctx, group, index), value);
-}
-
-uint32_t ot_set_local_array_item(COB_THIS* ctx, uint32_t index, uint32_t item, OBDATA* value) {
-    return store_item(ctx, local_var(ctx, ctx->curr_group, index).cell, item, value);
-}
-
-uint32_t ot_set_shared_array_item(COB_THIS* ctx, uint32_t group, uint32_t index, uint32_t item,
-                                  OBDATA* value) {
-    return store_item(ctx, shared_var(ctx, group, index).cell, item, value);
-}
-
-// --- Fields ------------------------------------------------------------------------------------------------
 
 uint32_t ot_set_obinst_var(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value) {
     const OB_RUNTIME_CLASS* type = class_of(instance);
@@ -294,13 +223,9 @@ uint32_t ot_set_obinst_array_item(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
                                   OBDATA* value) {
     const OB_RUNTIME_CLASS* type = class_of(instance);
     OBDATA cell;
-    if (!type || instance->getProperty(field, &cell) < 0 || !store_item(ctx, &cell, item, value))
+    if (!type || instance->getProperty(field, &cell) < 0 || !ot_set_array_item(ctx, &cell, item, value))
         return 0;
     if (!ctx->runtime_on) // as in ob_set_obinst_field
         ob_touch_group(ctx, type->group);
     return 1;
-}
-
-OB_OBJECT* ot_get_nested_obinst(COB_THIS* ctx, OB_OBJECT* instance) {
-    return ob_get_parent_obinst(ctx, instance);
 }

@@ -1,5 +1,5 @@
-// Equality of values, arrays and structures; and the variables of a session as native code and the debugger
-// see them.
+// Equality of values, arrays and structures; and stores into the fields of instances for callers outside the
+// script.
 #pragma once
 
 #include "kx_context.h"
@@ -15,18 +15,9 @@ KX_API uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* c
 // The out-of-line values of two nodes of one type. One that is null or has no data equals only its like; as a
 // number it is 0.
 uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b);
-KX_API uint32_t ot_class_compare(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b);
-
-KX_API OBDATA* ot_get_local_var(COB_THIS* ctx, uint32_t group, uint32_t index);
-KX_API OBDATA* ot_get_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index);
 
 // 1, or 0 for what isn't there or refuses; then the value's data is still the caller's. Items count from 1.
-KX_API uint32_t ot_set_local_var(COB_THIS* ctx, uint32_t index, OBDATA* value);
-KX_API uint32_t ot_set_shared_var(COB_THIS* ctx, uint32_t group, uint32_t index, OBDATA* value);
 KX_API uint32_t ot_set_obinst_var(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value);
-KX_API uint32_t ot_set_local_array_item(COB_THIS* ctx, uint32_t index, uint32_t item, OBDATA* value);
-KX_API uint32_t ot_set_shared_array_item(COB_THIS* ctx, uint32_t group, uint32_t index, uint32_t item,
-                                         OBDATA* value);
 KX_API uint32_t ot_set_obinst_array_item(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item,
                                          OBDATA* value);
-KX_API OB_OBJECT* ot_get_nested_obinst(COB_THIS* ctx, OB_OBJECT* instance);
+uint32_t ot_set_array_item(COB_THIS* ctx, const OBDATA* cell, uint32_t item, OBDATA* value);

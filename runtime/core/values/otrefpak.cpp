@@ -13,8 +13,6 @@
 #include "h/obremote.h"
 #include "numbers/errors.h"
 
-#include <cstring>
-
 // --- Packets -----------------------------------------------------------------------------------------------
 
 struct OB_DETACHED_PACKET {
@@ -175,87 +173,11 @@ static int32_t assign_word(COB_THIS* ctx, OB_REFPAK* packet, uint64_t value, uin
     OBDATA node = ob_node(value, flags | (null ? OB_NULL : 0), type);
     return ot_assign_ref_any(ctx, packet, &node);
 }
-
-// Numbers out of line travel in a slot's own room, so that only the target allocates.
-template <class Number>
-static int32_t assign_number(COB_THIS* ctx, OB_REFPAK* packet, const Number* value, uint32_t null,
-                             uint16_t type) {
-    OB_VALUE_SLOT slot;
-    slot.node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, type);
-    if (!null) {
-        memcpy(slot.room, value, sizeof(Number));
-        slot.node.data = slot.room;
-        slot.node.flags = OB_NEW_POINTER;
-    }
-    return ot_assign_ref_any(ctx, packet, &slot.node);
-}
-
-static int32_t assign_data(COB_THIS* ctx, OB_REFPAK* packet, void* data, uint32_t null, uint16_t type) {
-    OBDATA node = ob_node(data, OB_NEW_POINTER, type);
-    if (null || !data) {
-        ob_free_memory(ctx, data);
-        node = ob_node(nullptr, OB_NEW_POINTER | OB_NULL, type);
-    }
-    const int32_t result = ot_assign_ref_any(ctx, packet, &node);
-    ob_free_memory(ctx, node.data);
-    return result;
-}
-
-int32_t ot_assign_ref_int(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_INT);
-}
-int32_t ot_assign_ref_uint(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_UINT);
-}
-int32_t ot_assign_ref_byte(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, static_cast<uint8_t>(value), null, OB_NEW_WORD, OB_BYTE);
-}
-int32_t ot_assign_ref_bool(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_BOOL);
-}
-int32_t ot_assign_ref_char(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_WORD, OB_CHAR);
-}
 int32_t ot_assign_ref_enum(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null, uint16_t type) {
     return assign_word(ctx, packet, static_cast<uint16_t>(value), null, OB_NEW_ENUM, type);
 }
-int32_t ot_assign_ref_long(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, value, null, OB_NEW_LONG, OB_LONG);
-}
-int32_t ot_assign_ref_ulong(COB_THIS* ctx, OB_REFPAK* packet, uint32_t value, uint32_t null) {
-    return assign_word(ctx, packet, value, null, OB_NEW_LONG, OB_ULONG);
-}
 int32_t ot_assign_ref_longptr(COB_THIS* ctx, OB_REFPAK* packet, uintptr_t value, uint32_t null) {
     return assign_word(ctx, packet, value, null, OB_NEW_HANDLE, OB_HANDLE);
-}
-int32_t ot_assign_ref_float(COB_THIS* ctx, OB_REFPAK* packet, float value, uint32_t null) {
-    return assign_word(ctx, packet, std::bit_cast<uint32_t>(value), null, OB_NEW_REAL, OB_FLOAT);
-}
-
-int32_t ot_assign_ref_double(COB_THIS* ctx, OB_REFPAK* packet, double value, uint32_t null) {
-    return assign_number(ctx, packet, &value, null, OB_DOUBLE);
-}
-int32_t ot_assign_ref_longlong(COB_THIS* ctx, OB_REFPAK* packet, int64_t value, uint32_t null) {
-    return assign_number(ctx, packet, &value, null, OB_LONGLONG);
-}
-int32_t ot_assign_ref_dec(COB_THIS* ctx, OB_REFPAK* packet, const ShrDecimal* value, uint32_t null) {
-    return assign_number(ctx, packet, value, null, OB_DEC);
-}
-
-int32_t ot_assign_ref_string(COB_THIS* ctx, OB_REFPAK* packet, char16_t* value, uint32_t null) {
-    return assign_data(ctx, packet, value, null, OB_STRING);
-}
-int32_t ot_assign_ref_date(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
-    return assign_data(ctx, packet, value, null, OB_DATE);
-}
-int32_t ot_assign_ref_time(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
-    return assign_data(ctx, packet, value, null, OB_TIME);
-}
-int32_t ot_assign_ref_datetime(COB_THIS* ctx, OB_REFPAK* packet, ShrDateTime* value, uint32_t null) {
-    return assign_data(ctx, packet, value, null, OB_DATETIME);
-}
-int32_t ot_assign_ref_blob(COB_THIS* ctx, OB_REFPAK* packet, OB_BLOB* value, uint32_t null) {
-    return assign_data(ctx, packet, value, null, OB_BINARY);
 }
 
 int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value, uint32_t null,

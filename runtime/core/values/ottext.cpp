@@ -131,18 +131,6 @@ bool ot_append_text(COB_THIS* ctx, char16_t** text, const char16_t* suffix) {
     return true;
 }
 
-char16_t* ot_ansi_upper(COB_THIS*, char16_t* text) {
-    return rt_wcs_upper(text);
-}
-
-char16_t* ot_ansi_lower(COB_THIS*, char16_t* text) {
-    return rt_wcs_lower(text);
-}
-
-int32_t ot_ansi_strcmp(COB_THIS*, const char16_t* a, const char16_t* b) {
-    return shr_collate(a, b);
-}
-
 // --- Blobs -------------------------------------------------------------------------------------------------
 
 static OB_BLOB* new_blob(COB_THIS* ctx, uint64_t size) {
@@ -182,16 +170,9 @@ bool ot_append_blob(COB_THIS* ctx, OB_BLOB** blob, const OB_BLOB* suffix) {
     return true;
 }
 
-static char16_t swapped(char16_t unit) {
+char16_t ot_swapped(char16_t unit) {
     const bool is_mark = unit == 0xFEFF || unit == 0xFFFE;
     return is_mark ? unit : static_cast<char16_t>(unit << 8 | unit >> 8);
-}
-
-int32_t ot_swap_utf16_bytes(char16_t* text) {
-    if (!text || !*text)
-        return -1;
-    std::transform(text, text + shr_str_length(text), text, swapped);
-    return 0;
 }
 
 OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_t encoding, uint32_t terminator) {
@@ -201,7 +182,7 @@ OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_t encod
         OB_BLOB* blob = blob_of(ctx, units.data(), units.size() * sizeof(char16_t), zeros);
         if (blob && encoding == OT_UTF16BE) {
             auto* first = reinterpret_cast<char16_t*>(blob->bytes());
-            std::transform(first, first + units.size(), first, swapped);
+            std::transform(first, first + units.size(), first, ot_swapped);
         }
         return blob;
     }

@@ -18,12 +18,8 @@ KX_API char16_t* ot_string_cat(COB_THIS* ctx, const char16_t* a,
                                const char16_t* b); // null for two null texts
 KX_API OB_BLOB* ot_binary_cat(COB_THIS* ctx, const OB_BLOB* a, const OB_BLOB* b);
 
-KX_API char16_t* ot_ansi_upper(COB_THIS* ctx, char16_t* text); // in place
-KX_API char16_t* ot_ansi_lower(COB_THIS* ctx, char16_t* text);
-KX_API int32_t ot_ansi_strcmp(COB_THIS* ctx, const char16_t* a, const char16_t* b);
-
+char16_t ot_swapped(char16_t unit); // its two bytes, unless it is a byte-order mark
 enum OT_ENCODING : uint32_t { OT_ANSI = 0, OT_UTF16LE = 1, OT_UTF8 = 2, OT_UTF16BE = 3 };
-KX_API int32_t ot_swap_utf16_bytes(char16_t* text); // 0, or -1 for no text
 // Text that has no form in the encoding gives a single byte 0, and so does an unknown encoding.
 KX_API OB_BLOB* ot_string_to_binary(COB_THIS* ctx, const char16_t* text, uint32_t encoding,
                                     uint32_t terminator);

@@ -100,16 +100,6 @@ uint16_t ot_type_node_flags(COB_THIS* ctx, OB_CLASS_KEY type_and_group) {
     return ob_with_subkind(ob_with_storage(0, OB_KIND_POINTER), automatic ? OB_CLASS_AUTOMATIC : 0);
 }
 
-OB_STORAGE_KIND ot_type_storage_kind(COB_THIS* ctx, OB_GROUP* group, uint16_t type) {
-    if (type == OB_BINARY || type == OB_HANDLE)
-        return OB_KIND_LONG;
-    const OB_STORAGE_KIND storage = ob_type_info(type).storage;
-    if (storage != OB_KIND_NONE)
-        return storage;
-    const OB_TYPE_DECL* declaration = class_declaration(ctx, group, type);
-    return declaration && declaration->kind() == OB_TYPE_ENUM ? OB_KIND_WORD : OB_KIND_POINTER;
-}
-
 // --- Stored cells ------------------------------------------------------------------------------------------
 
 static bool holds_address(uint16_t flags) {
@@ -245,10 +235,6 @@ uintptr_t ot_get_valptr(COB_THIS* ctx, const OBDATA* node) {
     return ot_get_valptr_in_group(ctx, node, ctx->curr_group);
 }
 
-uintptr_t ot_get_valptr_in_pool(COB_THIS* ctx, const OBDATA* node, uint32_t group) {
-    return ot_get_valptr_in_group(ctx, node, ob_group_data(ctx, group));
-}
-
 uint32_t ot_node_data_size(COB_THIS* ctx, const OBDATA* node, OB_GROUP* group) {
     if (node->type != OB_STRING && node->type != OB_BINARY)
         return ob_type_info(node->type).data_size;
@@ -278,10 +264,6 @@ void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
 std::optional<OB_STATEMENT> ot_constant_statement(COB_THIS* ctx, OB_GROUP* group, const OBDATA& node) {
     const void* constant = find_constant(ctx, &group, &node);
     return constant ? std::optional(statement_of(group, constant)) : std::nullopt;
-}
-
-void* ot_copy_const_from_group(COB_THIS* ctx, OBDATA* node, uint32_t group) {
-    return ot_resolve_const_node(ctx, ob_group_data(ctx, group), node);
 }
 
 void* ot_deref_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
@@ -380,24 +362,6 @@ void ot_init_data_node(COB_THIS*, OBDATA* node, uint16_t type, uint16_t flags) {
     const OB_STORAGE_KIND storage = ob_storage(flags);
     *node = ob_node(storage == OB_KIND_NONE || storage == OB_KIND_TABLE ? 0xFFFF : 0, flags, type);
     node->declared = type == OB_ANY ? OB_DECLARED_ANY : 0;
-}
-
-void ot_init_node_of_type(COB_THIS* ctx, OBDATA* node, uint16_t type) {
-    OB_STORAGE_KIND storage = ob_type_info(type).storage;
-    uint32_t subkind = type == OB_DEC ? OB_DEC_NO_SCALE : 0;
-    if (ob_is_class_type(type)) {
-        const OB_TYPE_DECL* declaration = class_declaration(ctx, ctx->curr_group, type);
-        const bool is_class = declaration && declaration->kind() == OB_TYPE_CLASS;
-        const bool automatic = is_class && declaration->flags & OB_DECL_AUTOMATIC;
-        storage = is_class || !declaration ? OB_KIND_POINTER : OB_KIND_WORD;
-        subkind = automatic ? OB_CLASS_AUTOMATIC : is_class ? 0 : OB_CLASS_ENUM;
-    } else if (storage == OB_KIND_NONE || storage == OB_KIND_CONSTANT || type == OB_ANY) {
-        // These have no empty value: the cell keeps what it has.
-        node->type = type;
-        node->flags = ob_with_subkind(node->flags & ~OB_DEFINED, 0);
-        return;
-    }
-    ot_init_data_node(ctx, node, type, ob_with_subkind(ob_with_storage(0, storage), subkind));
 }
 
 // The instance that is made with its variable.

@@ -42,13 +42,11 @@ constexpr uint32_t OB_TYPE_KEYWORDS = 30;
 extern const OB_TYPE_NAME ob_type_keywords[OB_TYPE_KEYWORDS]; // in code-point order
 
 KX_API uint16_t ot_type_node_flags(COB_THIS* ctx, OB_CLASS_KEY type_and_group);
-KX_API OB_STORAGE_KIND ot_type_storage_kind(COB_THIS* ctx, OB_GROUP* group, uint16_t type); // in arrays
 
 // --- Data --------------------------------------------------------------------------------------------------
 
 // The cell's value word, or the address of the constant that it refers to; 0 for one that isn't whole.
 KX_API uintptr_t ot_get_valptr(COB_THIS* ctx, const OBDATA* node);
-KX_API uintptr_t ot_get_valptr_in_pool(COB_THIS* ctx, const OBDATA* node, uint32_t group);
 uintptr_t ot_get_valptr_in_group(COB_THIS* ctx, const OBDATA* node, OB_GROUP* group);
 // As the data lies in a pool. An OB_STATEMENT is larger than its constant.
 uint32_t ot_node_data_size(COB_THIS* ctx, const OBDATA* node, OB_GROUP* group);
@@ -65,7 +63,6 @@ inline const void* ot_node_data(COB_THIS* ctx, const OBDATA* node) {
 // These write what the cell's declaration says too, so they aren't for slots.
 
 KX_API void ot_init_data_node(COB_THIS* ctx, OBDATA* node, uint16_t type, uint16_t flags);
-KX_API void ot_init_node_of_type(COB_THIS* ctx, OBDATA* node, uint16_t type);
 uint32_t ot_init_node_value(COB_THIS* ctx, OBDATA* node, OB_GROUP* group, ShrSubpool subpool);
 // From the declaration: a constant is copied, any other value made anew. Arrays are made by ob_init_array.
 KX_API uint32_t ot_init_var_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
@@ -87,7 +84,6 @@ KX_API void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node)
 KX_API void* ot_deref_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
 // The declaration that a constant of type CURSOR or PROC stands for; none when it isn't whole.
 std::optional<OB_STATEMENT> ot_constant_statement(COB_THIS* ctx, OB_GROUP* group, const OBDATA& node);
-void* ot_copy_const_from_group(COB_THIS* ctx, OBDATA* node, uint32_t group);
 
 // Into the current group's pool, giving the reference; `ok` is 0 when the pool refuses, with the cell as it
 // was.

@@ -1,7 +1,6 @@
 #include "engine/calls/rtargs.h"
 
 #include "classes/types/obtype.h"
-#include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
@@ -45,15 +44,6 @@ static void put_in_room(OB_VALUE_SLOT* slot, uint16_t type, const void* number) 
 }
 
 // --- Arguments ---------------------------------------------------------------------------------------------
-
-void ot_set_arglist(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {
-    ctx->args = {arguments.first,    arguments.stride, arguments.count, arguments.groups, 0,
-                 ctx->args.converted};
-}
-
-uint32_t ot_init_arglist(COB_THIS*, uint32_t count) {
-    return count;
-}
 
 void ArgumentScope::free_converted() {
     while (RT_CONVERTED_ARGUMENT* converted = ctx_->args.converted) {
@@ -101,8 +91,7 @@ void ot_release_arg(COB_THIS* ctx, OBDATA* argument) {
         ot_free_val_ptr(ctx, argument);
 }
 
-// Null when there is none or it has no value of its own.
-static OBDATA* next_value(COB_THIS* ctx, uint32_t* null) {
+OBDATA* ot_get_next_value_arg(COB_THIS* ctx, uint32_t* null) {
     OBDATA* argument = ot_get_next_evaled_arg_no_convert(ctx);
     if (argument && argument->is_packet())
         argument = nullptr;
@@ -110,78 +99,12 @@ static OBDATA* next_value(COB_THIS* ctx, uint32_t* null) {
     return argument;
 }
 
-int32_t ot_get_simple_intarg(COB_THIS* ctx, uint32_t* null) {
-    return static_cast<int16_t>(ot_get_simple_longarg(ctx, null));
-}
-
 int32_t ot_get_simple_longarg(COB_THIS* ctx, uint32_t* null) {
-    const OBDATA* argument = next_value(ctx, null);
+    const OBDATA* argument = ot_get_next_value_arg(ctx, null);
     return argument ? static_cast<int32_t>(argument->value) : 0;
 }
 
-OB_OBJECT* ot_get_obinstarg(COB_THIS* ctx, OB_OBJECT** out, uint32_t* null) {
-    const OBDATA* argument = next_value(ctx, null);
-    return *out = argument && argument->is_object() ? argument->instance : nullptr;
-}
-
-OB_OBJECT** ot_get_curr_obinst_expr(COB_THIS* ctx, OB_OBJECT** out, uint32_t* null) {
-    *out = ctx->curr_instance;
-    *null = 0;
-    return out;
-}
-
-// Of a null argument the narrow types give what its cell still holds.
-template <class Number>
-static Number next_number(COB_THIS* ctx, uint32_t* null, Number (*read)(COB_THIS*, const OBDATA*),
-                          bool reads_null = true) {
-    OBDATA* argument = next_value(ctx, null);
-    if (!argument || (*null && !reads_null))
-        return {};
-    const Number number = read(ctx, argument);
-    ot_release_arg(ctx, argument);
-    return number;
-}
-
-int32_t ot_get_intarg(COB_THIS* ctx, uint32_t* null) {
-    return next_number(ctx, null, ot_get_int_value);
-}
-
-uint32_t ot_get_uintarg(COB_THIS* ctx, uint32_t* null) {
-    return next_number(ctx, null, ot_get_uint_value);
-}
-
-int32_t ot_get_longarg(COB_THIS* ctx, uint32_t* null) {
-    return next_number(ctx, null, ot_get_long_value);
-}
-
-uint32_t ot_get_ulongarg(COB_THIS* ctx, uint32_t* null) {
-    return next_number(ctx, null, ot_get_ulong_value);
-}
-
-intptr_t ot_get_longptrarg(COB_THIS* ctx, uint32_t* null) {
-    return next_number(ctx, null, ot_get_longptr_value);
-}
-
-void ot_get_floatarg(COB_THIS* ctx, float* out, uint32_t* null) {
-    *out = next_number(ctx, null, ot_get_float_value);
-}
-
-void ot_get_doublearg(COB_THIS* ctx, double* out, uint32_t* null) {
-    *out = next_number(ctx, null, ot_get_double_value, false);
-}
-
-void ot_get_longlongarg(COB_THIS* ctx, int64_t* out, uint32_t* null) {
-    *out = next_number(ctx, null, ot_get_longlong_value, false);
-}
-
-ShrDecimal* ot_get_decarg(COB_THIS* ctx, uint32_t* null) {
-    ShrDecimal* number = next_number(ctx, null, ot_get_dec_value, false);
-    *null = !number;
-    return number;
-}
-
-// The value for another owner; null when there is no memory for a copy that it needs.
-static OBDATA take_value(COB_THIS* ctx, OBDATA* source) {
+OBDATA ot_take_cell(COB_THIS* ctx, OBDATA* source) {
     OBDATA value = *source;
     const bool taken = source->storage() == OB_KIND_CONSTANT
                            ? ot_resolve_const_node(ctx, ctx->curr_group, &value) != nullptr
@@ -190,23 +113,6 @@ static OBDATA take_value(COB_THIS* ctx, OBDATA* source) {
         value = ob_node(uint64_t{0}, value.flags | OB_NULL, value.type);
     value.flags &= is_read_only(source) ? ~(OB_BORROWED | OB_REFERENCE) : ~OB_BORROWED;
     return value;
-}
-
-char16_t* ot_get_valptr_arg(COB_THIS* ctx, uint32_t* null) {
-    OBDATA* argument = next_value(ctx, null);
-    if (*null)
-        return nullptr;
-
-    char16_t* data = nullptr;
-    if (argument->type == OB_CHAR) {
-        data = ot_get_string_value(ctx, argument);
-        if (argument->is_array() && !is_read_only(argument))
-            ot_free_array(ctx, argument);
-    } else if (!argument->is_array() && ob_type_info(argument->type).is_out_of_line()) {
-        data = take_value(ctx, argument).text;
-    }
-    *null = !data;
-    return data;
 }
 
 // --- Results -----------------------------------------------------------------------------------------------
@@ -243,7 +149,7 @@ void ot_set_return_val(COB_THIS* ctx, OBDATA* value) {
     uint16_t group = OB_NO_GROUP;
     if (ob_is_class_type(value->type))
         group = group_id(ob_handle_kind(value->type) == OB_HANDLE_SYSTEM ? ctx->sys_group : ctx->curr_group);
-    const OBDATA taken = take_value(ctx, value);
+    const OBDATA taken = ot_take_cell(ctx, value);
     OBDATA& node = open_return_slot(ctx, group)->node;
     node.value = taken.value;
     node.flags = taken.flags;
@@ -256,12 +162,6 @@ void ot_set_return_double(COB_THIS* ctx, const double* value, uint32_t null) {
 
 void ot_set_return_longlong(COB_THIS* ctx, const int64_t* value, uint32_t null) {
     set_return_number(ctx, OB_LONGLONG, null ? nullptr : value);
-}
-
-void ot_set_return_dec(COB_THIS* ctx, ShrDecimal* value, uint32_t null) {
-    set_return_number(ctx, OB_DEC, null ? nullptr : value);
-    if (!null)
-        ob_free_memory(ctx, value);
 }
 
 void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t group) {
@@ -277,7 +177,7 @@ void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t 
     sf_move(ctx->return_value, slot);
     if (node.flags & OB_BORROWED) [[unlikely]] {
         OBDATA value = node;
-        ctx->return_value->node = take_value(ctx, &value);
+        ctx->return_value->node = ot_take_cell(ctx, &value);
     }
     open_return_slot(ctx, group);
 }

@@ -27,9 +27,6 @@ inline uint16_t rt_argument_group(const RT_ARGUMENTS& list, uint32_t index) {
     return list.stride == sizeof(OB_VALUE_SLOT) ? rt_argument(list, index)->slot.group : OB_NO_GROUP;
 }
 
-KX_API void ot_set_arglist(COB_THIS* ctx, const RT_ARGUMENTS& arguments);
-KX_API uint32_t ot_init_arglist(COB_THIS* ctx, uint32_t count); // gives the count back
-
 // Installs a list for one built-in function, and afterwards that of the function which is calling.
 class ArgumentScope {
 public:
@@ -56,31 +53,13 @@ private:
 // way to read a long text.
 KX_API OBDATA* ot_get_next_evaled_arg(COB_THIS* ctx);
 KX_API OBDATA* ot_get_next_evaled_arg_no_convert(COB_THIS* ctx);
+OBDATA* ot_get_next_value_arg(COB_THIS* ctx, uint32_t* null); // none when it is passed by reference
 KX_API OBDATA* ot_get_next_lvalue_arg(COB_THIS* ctx, uint16_t* group = nullptr); // see rt_argument_group
 KX_API OB_REFPAK* ot_arg_packet(OBDATA* argument); // null for an argument not passed by reference
 KX_API void ot_release_arg(COB_THIS* ctx, OBDATA* argument);
 
 // Without conversion.
-KX_API int32_t ot_get_simple_intarg(COB_THIS* ctx, uint32_t* null);
 KX_API int32_t ot_get_simple_longarg(COB_THIS* ctx, uint32_t* null);
-KX_API OB_OBJECT* ot_get_obinstarg(COB_THIS* ctx, OB_OBJECT** out, uint32_t* null);
-// No argument, but the instance whose routine runs.
-KX_API OB_OBJECT** ot_get_curr_obinst_expr(COB_THIS* ctx, OB_OBJECT** out, uint32_t* null);
-
-// From any number.
-KX_API int32_t ot_get_intarg(COB_THIS* ctx, uint32_t* null);
-KX_API uint32_t ot_get_uintarg(COB_THIS* ctx, uint32_t* null);
-KX_API int32_t ot_get_longarg(COB_THIS* ctx, uint32_t* null);
-KX_API uint32_t ot_get_ulongarg(COB_THIS* ctx, uint32_t* null);
-KX_API intptr_t ot_get_longptrarg(COB_THIS* ctx, uint32_t* null);
-KX_API void ot_get_floatarg(COB_THIS* ctx, float* out, uint32_t* null);
-KX_API void ot_get_doublearg(COB_THIS* ctx, double* out, uint32_t* null);
-KX_API void ot_get_longlongarg(COB_THIS* ctx, int64_t* out, uint32_t* null);
-
-// Blocks that are the function's to free; null for a null argument.
-KX_API ShrDecimal* ot_get_decarg(COB_THIS* ctx, uint32_t* null);
-// Text, also of characters; of an argument of another type that keeps its data out of line, that data.
-KX_API char16_t* ot_get_valptr_arg(COB_THIS* ctx, uint32_t* null);
 
 // --- Results -----------------------------------------------------------------------------------------------
 // Each call has a return slot of its own, which owns the result's data. Doubles, 64-bit integers and decimals
@@ -91,7 +70,6 @@ constexpr uint8_t RT_SLOT_RETURNED = 0x80; // in the flags of a return slot's ro
 KX_API void ot_set_return_val(COB_THIS* ctx, OBDATA* value); // takes the value over
 KX_API void ot_set_return_double(COB_THIS* ctx, const double* value, uint32_t null);
 KX_API void ot_set_return_longlong(COB_THIS* ctx, const int64_t* value, uint32_t null);
-KX_API void ot_set_return_dec(COB_THIS* ctx, ShrDecimal* value, uint32_t null); // frees it, unless `null`
 // Takes over what the slot owns, and copies what it borrows.
 KX_API void ot_set_return_from_slot(COB_THIS* ctx, const OB_VALUE_SLOT* slot, uint16_t group);
 KX_API void ot_set_return_null(COB_THIS* ctx, uint16_t type);
@@ -111,6 +89,8 @@ KX_API OB_VALUE_SLOT* ot_take_return_dec(COB_THIS* ctx, ShrDecimal* out, uint16_
 // --- Copies ------------------------------------------------------------------------------------------------
 // 1, or 0 without memory: then the copy is null.
 
+// The value for another owner: the source gives up its data, or a copy is made of what isn't its own.
+OBDATA ot_take_cell(COB_THIS* ctx, OBDATA* source);
 // A new slot with a copy of the value that is its own; with `null` a wide number is null whatever it was.
 KX_API uint32_t ot_push_value_copy(COB_THIS* ctx, const OBDATA* value, uint16_t group, bool null);
 KX_API uint32_t ot_own_stack_value(COB_THIS* ctx, uint32_t depth); // 1: the topmost slot

@@ -57,7 +57,7 @@ void rt_resolve_argument_type(COB_THIS* ctx, OBDATA* argument, uint16_t* group) 
     *group = type.group ? type.group->id : uint16_t{OB_NO_GROUP};
 }
 
-static std::vector<OB_ACTUAL> describe_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {
+std::vector<OB_ACTUAL> rt_describe_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {
     std::vector<OB_ACTUAL> actuals(arguments.count);
     for (uint32_t i = 0; i < arguments.count; ++i) {
         OBDATA argument = *rt_argument(arguments, i);
@@ -68,14 +68,10 @@ static std::vector<OB_ACTUAL> describe_arguments(COB_THIS* ctx, const RT_ARGUMEN
     return actuals;
 }
 
-std::vector<OB_ACTUAL> ot_build_arg_types(COB_THIS* ctx, uint32_t count) {
-    return describe_arguments(ctx, rt_stacked_arguments(ctx, count));
-}
-
 uint32_t rt_find_routine_for_values(COB_THIS* ctx, OB_CLASS_REF type, const char16_t* name, bool event,
                                     const RT_ARGUMENTS& arguments, RT_FOUND_ROUTINE* out) {
     return rt_find_routine_for_args(ctx, &type.group, &type.handle, name, event,
-                                    describe_arguments(ctx, arguments).data(), arguments.count, out);
+                                    rt_describe_arguments(ctx, arguments).data(), arguments.count, out);
 }
 
 // --- Classes named at run time -----------------------------------------------------------------------------

@@ -14,7 +14,7 @@ const OBDATA* rt_argument_cell(COB_THIS* ctx, const OBDATA* argument);
 OB_ACTUAL rt_describe_argument(COB_THIS* ctx, const OBDATA* argument, uint16_t group = OB_NO_GROUP);
 // Gives an enumerated value or a null reference the type and group by which it is matched.
 void rt_resolve_argument_type(COB_THIS* ctx, OBDATA* argument, uint16_t* group);
-KX_API std::vector<OB_ACTUAL> ot_build_arg_types(COB_THIS* ctx, uint32_t count); // of the topmost slots
+std::vector<OB_ACTUAL> rt_describe_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments);
 
 struct RT_FOUND_ROUTINE {
     OB_SEARCH_RESULT search;

@@ -1,7 +1,6 @@
 #include "engine/calls/rthost.h"
 
 #include "classes/calls/obcallarg.h"
-#include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
@@ -17,11 +16,8 @@
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
 #include "numbers/errors.h"
-#include "shr/text/shr_text.h"
 
-#include <cstring>
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -125,10 +121,6 @@ uint32_t rtRoutineExecByName(COB_THIS* ctx, const char16_t* name, const RT_CALL*
     return host.run(routine, prepare, true);
 }
 
-uint32_t rtRoutineExecPosted() {
-    return RT_FAILED;
-}
-
 // --- Questions ---------------------------------------------------------------------------------------------
 
 uint32_t rtRoutineSearch(COB_THIS* ctx, const RT_CALL* call, const char16_t* name, OBDATA* arguments,
@@ -215,14 +207,6 @@ void rtRoutineInfoFree(COB_THIS* ctx, RT_ROUTINE_INFO* info) {
     info->argument_count = 0;
 }
 
-uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out) {
-    OuterException outer(ctx);
-    *out = ob_create_by_name(ctx, class_name);
-    rt_take_error(ctx);
-    outer.restore();
-    return *out != nullptr;
-}
-
 bool rt_declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t routine,
                          std::span<const uint16_t> types) {
     const RT_CALL call = {0, instance};
@@ -233,20 +217,6 @@ bool rt_declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t routine,
         std::ranges::equal(std::span(info.arguments, info.argument_count), types, {}, &OBDATA::type);
     rtRoutineInfoFree(ctx, &info);
     return is_exact;
-}
-
-uint32_t rtGetClassDescrip(COB_THIS* ctx, OB_CLASS_KEY key, RT_CLASS_DESCRIP* out, uint16_t* system_class) {
-    const uint16_t handle = ob_key_type(key);
-    OB_GROUP* group =
-        ob_handle_kind(handle) == OB_HANDLE_SYSTEM ? ctx->sys_group : ob_group_data(ctx, ob_key_group(key));
-    const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, handle);
-    if (!type)
-        return 0;
-    out->name = ob_declared_name(group, handle);
-    out->is_automatic = (type->decl->flags & OB_DECL_AUTOMATIC) != 0;
-    out->is_global_automatic = out->is_automatic && shr_names_equal(out->name, group->name_text());
-    *system_class = ob_get_ancestor_system_class(ctx, &group, handle);
-    return 1;
 }
 
 // --- Arguments by reference --------------------------------------------------------------------------------
@@ -298,49 +268,6 @@ uint32_t rtCleanupInfoAfterCall(COB_THIS* ctx, RT_ROUTINE_INFO* info) {
     return 1;
 }
 
-// --- For the Rowboard engine -------------------------------------------------------------------------------
-
-// What lies out of line is lent: the call copies it where it must.
-static OBDATA native_argument(uint16_t type, const void* address) {
-    const OB_TYPE_INFO& info = ob_type_info(type);
-    if (!address || info.is_out_of_line())
-        return ob_node(address, OB_NEW_POINTER | (address ? OB_BORROWED : OB_NULL), type);
-    const size_t size = type == OB_BYTE                  ? sizeof(uint8_t)
-                        : info.storage == OB_KIND_WORD   ? sizeof(uint16_t)
-                        : info.storage == OB_KIND_HANDLE ? sizeof(uintptr_t)
-                                                         : sizeof(uint32_t);
-    uint64_t value = 0;
-    std::memcpy(&value, address, size);
-    return ob_node(value, ob_with_storage(OB_DEFINED, info.storage), type);
-}
-
-OB_VALUE_SLOT* ot_func_call(COB_THIS* ctx, const OT_FUNC_DESCRIPTOR* function, const void* const* addresses) {
-    std::vector<OBDATA> arguments(function->count);
-    for (uint32_t i = 0; i < function->count; ++i)
-        arguments[i] = native_argument(function->types[i], addresses[i]);
-    const RT_CALL call = {ob_class_key(function->group, function->handle), nullptr, true};
-    const auto tell = [&](const char16_t* text) {
-        if (shr_trace_wanted(ctx->trace))
-            ot_dbg_funccall(ctx, text, ob_group_data(ctx, function->group), function->handle,
-                            ob_get_routine_name(ctx, call.as, function->routine));
-    };
-    tell(u"Executing RB function");
-    const uint32_t result =
-        rtRoutineExec(ctx, &call, arguments.data(), function->count, function->routine, 0, 1);
-    tell(u"End RB function");
-    OB_VALUE_SLOT* slot = result == RT_RAN ? ctx->call_return : nullptr;
-    return slot && rt_move_out_of_room(ctx, slot) ? slot : nullptr;
-}
-
-uint32_t ot_post_call(COB_THIS* ctx, OB_OBJECT* instance, OB_RUNTIME_CLASS* type, uint32_t routine,
-                      uint32_t count, OBDATA* arguments) {
-    if (!type)
-        return 0;
-    const int32_t status = instance ? instance->invokeStaticAsync(type, routine, count, arguments)
-                                    : type->invokeStaticAsync(ctx, nullptr, routine, count, arguments);
-    return rt_report_call_failure(ctx, status) >= 0;
-}
-
 // --- Calls that arrive in the midst of others --------------------------------------------------------------
 
 void rt_host_call_begin(COB_THIS* ctx, RT_HOST_FRAME* frame) {
@@ -375,7 +302,7 @@ void rt_host_call_end(COB_THIS* ctx, RT_HOST_FRAME* frame) {
     frame->pending->restore();
     frame->pending.reset();
 
-    rt_set_current_this(frame->binding.context);
+    rt_add_task(frame->binding.context);
     for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)
         rt_set_current_task_info(slot, frame->binding.task_info[slot]);
 }

@@ -47,42 +47,10 @@ bool rt_declares_exactly(COB_THIS* ctx, OB_OBJECT* instance, uint32_t routine,
 KX_API uint32_t rtInitializeInfoForCall(COB_THIS* ctx, RT_ROUTINE_INFO* info);
 KX_API uint32_t rtCleanupInfoAfterCall(COB_THIS* ctx, RT_ROUTINE_INFO* info);
 
-KX_API uint32_t rtRoutineExecPosted(); // reserved: RT_FAILED
-
 // A packet that leads to the variable, whose class is read in the group; 0 without memory.
 KX_API uint32_t rtReferenceArgCreate(COB_THIS* ctx, OBDATA* out, OBDATA* variable,
                                      uint16_t group = OB_NO_GROUP);
 KX_API uint32_t rtReferenceArgFree(COB_THIS* ctx, OBDATA* argument);
-
-// ob_create_by_name for hosts that count on nothing being raised: 0 is all that they learn of a failure.
-KX_API uint32_t rt_create_obinst(COB_THIS* ctx, const char16_t* class_name, OB_OBJECT** out);
-
-struct RT_CLASS_DESCRIP {
-    const char16_t* name;
-    uint32_t is_automatic;
-    uint32_t is_global_automatic; // and its library entry has its name
-};
-// 0 for what is no class that the key's group defines.
-KX_API uint32_t rtGetClassDescrip(COB_THIS* ctx, OB_CLASS_KEY key, RT_CLASS_DESCRIP* out,
-                                  uint16_t* system_class);
-
-// --- For the Rowboard engine -------------------------------------------------------------------------------
-
-struct OT_FUNC_DESCRIPTOR {
-    uint16_t group;
-    uint16_t handle;
-    uint16_t routine;
-    uint32_t count;
-    const uint16_t* types;
-};
-// Each address is that of a native value as wide as its type: of a text its first character, of a blob its
-// length, and null for a null value. The result's data is the caller's, wide numbers as new blocks; null when
-// the call failed.
-KX_API OB_VALUE_SLOT* ot_func_call(COB_THIS* ctx, const OT_FUNC_DESCRIPTOR* function,
-                                   const void* const* addresses);
-// 1, or 0 without a class or after a run-time error.
-KX_API uint32_t ot_post_call(COB_THIS* ctx, OB_OBJECT* instance, OB_RUNTIME_CLASS* type, uint32_t routine,
-                             uint32_t count, OBDATA* arguments);
 
 // --- Calls that arrive in the midst of others --------------------------------------------------------------
 

@@ -3,7 +3,6 @@
 
 #include "classes/calls/obframe.h"
 #include "classes/types/obtype.h"
-#include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rtexcept.h"
@@ -16,7 +15,6 @@
 #include "numbers/texts.h"
 #include "shr/text/shr_text.h"
 
-#include <new>
 #include <utility>
 
 namespace {
@@ -123,10 +121,6 @@ uint32_t raise(COB_THIS* ctx, uint32_t id, const char16_t* text) {
 
 } // namespace
 
-char16_t* rt_load_message(COB_THIS* ctx, uint32_t id, ShrSubpool subpool) {
-    return ob_dup_string_in_subpool(ctx, message_text(id), subpool);
-}
-
 std::u16string rt_format_message(uint32_t id, std::span<const ShrValue> values) {
     return cut(shr_format_values(message_text(id), values));
 }
@@ -153,25 +147,6 @@ void rt_fill_error_struct_at_frame(COB_THIS* ctx, RT_ERROR_STRUCT* record, const
     record->id = 0;
     record->number = static_cast<int16_t>(number);
     record->text = text ? text : u"";
-}
-
-RT_ERROR_STRUCT* _rt_build_error_struct(COB_THIS* ctx, uint32_t id, std::span<const ShrValue> values) {
-    auto* record = new (std::nothrow) RT_ERROR_STRUCT;
-    if (record)
-        rt_fill_error_struct(ctx, record, rt_format_message(id, values).c_str(), id);
-    return record;
-}
-
-RT_ERROR_STRUCT* _rt_get_current_error_struct(COB_THIS* ctx) {
-    OB_OBJECT* error = rt_global_error_object(ctx);
-    if (!error)
-        return nullptr;
-    RT_ERROR_STRUCT record = rt_read_error(ctx, error, RT_GLOBAL_ERROR_FIELDS);
-    return record.number ? new (std::nothrow) RT_ERROR_STRUCT(std::move(record)) : nullptr;
-}
-
-void rt_free_error_struct(COB_THIS*, RT_ERROR_STRUCT* record) {
-    delete record;
 }
 
 uint32_t rt_error(COB_THIS* ctx, uint32_t id) {

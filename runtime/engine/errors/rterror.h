@@ -45,7 +45,6 @@ struct RT_NATIVE_LOCATION {
     uint32_t kind;
 };
 
-KX_API char16_t* rt_load_message(COB_THIS* ctx, uint32_t id, ShrSubpool subpool); // the caller's
 std::u16string rt_format_message(uint32_t id, std::span<const ShrValue> values);
 KX_API int32_t rt_normalize_error_id(COB_THIS* ctx, uint32_t id); // the number that scripts see
 
@@ -54,11 +53,6 @@ KX_API void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const c
 // At the innermost script that isn't a system class's, with text and number as given.
 KX_API void rt_fill_error_struct_at_frame(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text,
                                           int32_t number);
-// Records that rt_free_error_struct ends; null without memory. The second one is made from the global
-// variable `error`, and null also when there is none or its number is 0.
-KX_API RT_ERROR_STRUCT* _rt_build_error_struct(COB_THIS* ctx, uint32_t id, std::span<const ShrValue> values);
-KX_API RT_ERROR_STRUCT* _rt_get_current_error_struct(COB_THIS* ctx);
-KX_API void rt_free_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record);
 
 // --- Raising -----------------------------------------------------------------------------------------------
 // 1, also when errors are suppressed; 0 when nothing was raised because the run is ending. An exception that
@@ -122,14 +116,6 @@ private:
     uint32_t id_ = 0;
     std::unique_ptr<RT_ERROR_STRUCT> spare_; // when it is the spare one, which the call may use again
 };
-
-// Dispatch for routines compiled to machine code, by the innermost of their try entries, which is the last.
-struct [[gnu::packed]] RT_NATIVE_TRY {
-    uint32_t kind; // 1 in the body, 2 in a catch clause
-    uint16_t unused;
-};
-enum RT_NATIVE_DISPATCH : uint32_t { RT_PROPAGATE = 0, RT_TO_CATCH = 2, RT_TO_FINALLY = 3 };
-KX_API RT_NATIVE_DISPATCH ot_handle_exception(COB_THIS* ctx, const RT_NATIVE_TRY* entries, uint32_t count);
 
 // --- What nobody catches -----------------------------------------------------------------------------------
 // All of these can run scripts.

@@ -365,13 +365,3 @@ void OuterException::put_back() {
     ctx_->pending_exception = exception_;
     ob_clear_instance_ref_no_del(ctx_, &exception_);
 }
-
-RT_NATIVE_DISPATCH ot_handle_exception(COB_THIS* ctx, const RT_NATIVE_TRY* entries, uint32_t count) {
-    if (!count) {
-        ot_set_return_null(ctx, OB_ANY);
-        return RT_PROPAGATE;
-    }
-    ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
-    const uint32_t kind = entries[count - 1].kind;
-    return kind == 1 ? RT_TO_CATCH : kind == 2 ? RT_TO_FINALLY : RT_PROPAGATE;
-}

@@ -35,13 +35,6 @@ Record* of_this_level(const COB_THIS* ctx, Record* record) {
     return record && record->level == ctx->call_depth ? record : nullptr;
 }
 
-template <class Record>
-Record* first_of_this_level(const COB_THIS* ctx, Record* record) {
-    while (record && !of_this_level(ctx, record))
-        record = record->below;
-    return record;
-}
-
 } // namespace
 
 // --- Try records -------------------------------------------------------------------------------------------
@@ -73,20 +66,6 @@ RT_TRY_RECORD* ob_pop_exception(COB_THIS* ctx) {
 
 RT_TRY_RECORD* ob_get_level_exception(const COB_THIS* ctx) {
     return of_this_level(ctx, ctx->try_stack);
-}
-
-RT_TRY_RECORD* ob_pop_level_exceptions(COB_THIS* ctx) {
-    while (ob_get_level_exception(ctx))
-        ob_pop_exception(ctx);
-    return ctx->try_stack;
-}
-
-RT_TRY_RECORD* ob_find_level_exception(const COB_THIS* ctx) {
-    return first_of_this_level(ctx, ctx->try_stack);
-}
-
-uint32_t ob_exception_stack_empty(const COB_THIS* ctx) {
-    return !ctx->try_stack;
 }
 
 // --- Gosub records -----------------------------------------------------------------------------------------
@@ -129,16 +108,6 @@ RT_GOSUB_RECORD* ob_pop_gosub(COB_THIS* ctx) {
 
 RT_GOSUB_RECORD* ob_get_level_gosub(const COB_THIS* ctx) {
     return of_this_level(ctx, ctx->gosub_stack);
-}
-
-RT_GOSUB_RECORD* ob_pop_level_gosubs(COB_THIS* ctx) {
-    while (ob_get_level_gosub(ctx))
-        ob_pop_gosub(ctx);
-    return ctx->gosub_stack;
-}
-
-RT_GOSUB_RECORD* ob_find_level_gosub(const COB_THIS* ctx) {
-    return first_of_this_level(ctx, ctx->gosub_stack);
 }
 
 // --- Errors of extension modules ---------------------------------------------------------------------------

@@ -34,15 +34,10 @@ struct RT_GOSUB_RECORD {
 bool ob_push_exception(COB_THIS* ctx, uint32_t catch_location, uint32_t finally_location);
 RT_TRY_RECORD* ob_pop_exception(COB_THIS* ctx);
 RT_TRY_RECORD* ob_get_level_exception(const COB_THIS* ctx);
-RT_TRY_RECORD* ob_pop_level_exceptions(COB_THIS* ctx);
-RT_TRY_RECORD* ob_find_level_exception(const COB_THIS* ctx);
-uint32_t ob_exception_stack_empty(const COB_THIS* ctx);
 
 bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location);
 RT_GOSUB_RECORD* ob_pop_gosub(COB_THIS* ctx);
 RT_GOSUB_RECORD* ob_get_level_gosub(const COB_THIS* ctx);
-RT_GOSUB_RECORD* ob_pop_level_gosubs(COB_THIS* ctx);
-RT_GOSUB_RECORD* ob_find_level_gosub(const COB_THIS* ctx);
 
 // Takes the saved exception out of the context into a root holder, and back unless another was saved
 // meanwhile.

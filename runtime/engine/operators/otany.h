@@ -54,18 +54,6 @@ KX_API uint32_t ot_le_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* r
 // The smaller or the greater of two values that aren't numbers.
 uint32_t ot_choose_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right, bool greater);
 
-// --- Whether a value may stand for one of a declared type --------------------------------------------------
-// They change nothing. Where a family of types passes, `type` serves the message.
-
-KX_API uint32_t ot_check_any_exact_type(COB_THIS* ctx, const OBDATA* value, uint16_t type);
-KX_API uint32_t ot_check_any_string_type(COB_THIS* ctx, const OBDATA* value, uint16_t type);
-KX_API uint32_t ot_check_any_binary_type(COB_THIS* ctx, const OBDATA* value, uint16_t type);
-KX_API uint32_t ot_check_any_math_type(COB_THIS* ctx, const OBDATA* value, uint16_t type);
-KX_API uint32_t ot_check_any_enum_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* group, uint16_t handle);
-// An instance of an ancestor passes too, and so lacks the class's own fields.
-KX_API uint32_t ot_check_any_object_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* group,
-                                         uint16_t handle);
-
 // --- Their errors ------------------------------------------------------------------------------------------
 
 uint32_t ot_any_unfit_pair(COB_THIS* ctx, const OBDATA* left, const OBDATA* right);

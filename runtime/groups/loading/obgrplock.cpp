@@ -9,7 +9,6 @@
 // unlock read        refused        count - 1, *     count - 1                      refused
 //
 // * unlocked with the last one.  ** and refused all the same; else unlocked.
-#include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/obcurent.h"
 #include "groups/loading/obgrptab.h"
@@ -114,68 +113,6 @@ uint32_t ob_is_group_write_locked(COB_THIS* ctx, uint32_t id) {
     return state_of(ctx, id) == OB_LOCK_WRITE;
 }
 
-uint32_t ob_is_group_unlocked(COB_THIS* ctx, uint32_t id) {
-    return state_of(ctx, id) == OB_LOCK_NONE;
-}
-
-uint32_t ob_is_any_group_locked(COB_THIS* ctx) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_any_group_locked");
-    return ob_get_group_lock_count(ctx) != 0;
-}
-
-uint32_t ob_get_group_lock_count(COB_THIS* ctx) {
-    uint32_t locked = 0;
-    for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
-        const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-        locked += slot->reference && is_locked(slot);
-    }
-    return locked;
-}
-
-// --- Locked relatives --------------------------------------------------------------------------------------
-
-namespace {
-
-// Whether `related` holds for the main classes of the group and of one that is locked in this mode.
-template <class Related>
-uint32_t is_relative_locked(COB_THIS* ctx, uint32_t id, char16_t mode, Related related) {
-    const auto main_class = [ctx](OB_GROUP* group) {
-        return OB_CLASS_REF{group, ob_type_reference(ctx, group, group->name_text())};
-    };
-    ctx->last_error = OB_ERROR_NONE;
-    OB_GROUP* group = ob_group_data(ctx, id);
-    if (!group)
-        return 0;
-    const OB_CLASS_REF type = main_class(group);
-    const OB_LOCK_STATE wanted = mode == u'R' ? OB_LOCK_READ : OB_LOCK_WRITE;
-    for (uint32_t other = 0; other < ctx->group_slots->count; ++other) {
-        OB_GROUP* locked = other != id && state_of(ctx, other) == wanted ? loaded_group(ctx, other) : nullptr;
-        if (locked && related(type, main_class(locked)))
-            return 1;
-    }
-    return 0;
-}
-
-bool descends_from(COB_THIS* ctx, const OB_CLASS_REF& type, const OB_CLASS_REF& ancestor) {
-    return ob_is_an_ancestor(ctx, type.group, type.handle, ancestor.group, ancestor.handle, nullptr);
-}
-
-} // namespace
-
-uint32_t ob_is_ancestor_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_ancestor_locked");
-    return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
-        return descends_from(ctx, type, locked);
-    });
-}
-
-uint32_t ob_is_descendent_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_descendent_locked");
-    return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
-        return descends_from(ctx, locked, type);
-    });
-}
-
 // --- Runs --------------------------------------------------------------------------------------------------
 
 void ob_clear_unlocked_groups(COB_THIS* ctx) {
@@ -191,15 +128,6 @@ void ob_clear_unlocked_groups(COB_THIS* ctx) {
     }
     if (ctx->sys_group)
         ob_free_class_reflection(ctx, ctx->sys_group);
-}
-
-void ob_clear_all_other_unlocked_groups(COB_THIS* ctx, uint32_t id) {
-    const bool unlocked = ob_is_group_unlocked(ctx, id);
-    if (unlocked)
-        ob_lock_group(ctx, id, false);
-    ob_clear_unlocked_groups(ctx);
-    if (unlocked)
-        ob_unlock_group(ctx, id);
 }
 
 void ob_init_locked_groups(COB_THIS* ctx) {

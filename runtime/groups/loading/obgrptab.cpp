@@ -292,15 +292,6 @@ const char16_t* ob_get_group_name(COB_THIS* ctx, uint32_t id) {
     return group ? group->name_text() : nullptr;
 }
 
-char16_t* ob_get_group_full_name(COB_THIS* ctx, uint32_t id) {
-    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-    if (!slot || !slot->entry_name)
-        return nullptr;
-    std::u16string name = slot->entry_name;
-    name.erase(std::min(name.rfind(u':'), name.size()));
-    return ob_dup_string_in_subpool(ctx, name.c_str(), ctx->session_subpool);
-}
-
 const char16_t* ob_get_group_lib(COB_THIS* ctx, uint32_t id) {
     kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_get_group_lib");
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
@@ -316,43 +307,4 @@ uint32_t ob_is_group_in_memory(COB_THIS* ctx, const char16_t* library, const cha
             return id;
     }
     return OB_NO_GROUP;
-}
-
-OB_GROUP* ob_find_group_in_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
-    return ob_group_data(ctx, ob_is_group_in_memory(ctx, library, entry));
-}
-
-OB_GROUP* ob_find_loaded_group_by_name(COB_THIS* ctx, const char16_t* entry) {
-    return ob_loader_find_by_name(ctx, entry);
-}
-
-ShrList* ob_get_groups_shlist(COB_THIS* ctx) {
-    ShrList* list = ctx->group_slots->count ? shr_list_create(ctx->heap, ctx->session_subpool) : nullptr;
-    for (uint32_t id = 0; list && id < ctx->group_slots->count; ++id) {
-        if (ob_group_slot(ctx, id)->reference &&
-            !shr_list_add(list, reinterpret_cast<void*>(uintptr_t{id} + 1)))
-            shr_list_destroy(std::exchange(list, nullptr));
-    }
-    return list;
-}
-
-void ob_delete_groups_shlist(COB_THIS*, ShrList* list) {
-    shr_list_destroy(list);
-}
-
-ShrList* ob_get_group_instlist_as_shlist(COB_THIS* ctx, uint32_t id) {
-    const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
-    if (!slot || !has_instances(ctx, slot))
-        return nullptr;
-    ShrList* list = shr_list_create(ctx->heap, ctx->session_subpool);
-    uint32_t index = 0;
-    while (OB_OBJECT* instance = list ? ob_next_instance(ctx, &slot->instances, &index) : nullptr) {
-        if (!shr_list_add(list, instance))
-            shr_list_destroy(std::exchange(list, nullptr));
-    }
-    return list;
-}
-
-void ob_delete_instlist_shlist(COB_THIS*, ShrList* list) {
-    shr_list_destroy(list);
 }

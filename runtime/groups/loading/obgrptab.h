@@ -68,15 +68,8 @@ KX_API void ob_open_group_id(COB_THIS* ctx, uint32_t id);
 KX_API void ob_close_group(COB_THIS* ctx);
 
 KX_API const char16_t* ob_get_group_name(COB_THIS* ctx, uint32_t id);
-KX_API char16_t* ob_get_group_full_name(COB_THIS* ctx, uint32_t id); // the caller's
 KX_API const char16_t* ob_get_group_lib(COB_THIS* ctx, uint32_t id);
 KX_API uint32_t ob_is_group_in_memory(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
-OB_GROUP* ob_find_group_in_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
-OB_GROUP* ob_find_loaded_group_by_name(COB_THIS* ctx, const char16_t* entry);
-KX_API ShrList* ob_get_groups_shlist(COB_THIS* ctx); // of ids, each as id + 1
-KX_API void ob_delete_groups_shlist(COB_THIS* ctx, ShrList* list);
-KX_API ShrList* ob_get_group_instlist_as_shlist(COB_THIS* ctx, uint32_t id);
-KX_API void ob_delete_instlist_shlist(COB_THIS* ctx, ShrList* list);
 
 // --- Locks -------------------------------------------------------------------------------------------------
 // 1 or 0, as the table in obgrplock.cpp tells.
@@ -87,15 +80,7 @@ KX_API uint32_t ob_lock_group_readwrite(COB_THIS* ctx, uint32_t id);
 KX_API uint32_t ob_unlock_group_readlock(COB_THIS* ctx, uint32_t id);
 KX_API uint32_t ob_is_group_locked(COB_THIS* ctx, uint32_t id);
 KX_API uint32_t ob_is_group_write_locked(COB_THIS* ctx, uint32_t id);
-KX_API uint32_t ob_is_group_unlocked(COB_THIS* ctx, uint32_t id);
-KX_API uint32_t ob_is_any_group_locked(COB_THIS* ctx);
-KX_API uint32_t ob_get_group_lock_count(COB_THIS* ctx);
-// Whether a locked group has an ancestor, or a descendant, of the group's main class. Mode 'R': read-locked,
-// else write-locked.
-KX_API uint32_t ob_is_ancestor_locked(COB_THIS* ctx, uint32_t id, char16_t mode);
-KX_API uint32_t ob_is_descendent_locked(COB_THIS* ctx, uint32_t id, char16_t mode);
 
 KX_API void ob_clear_unlocked_groups(COB_THIS* ctx);
-KX_API void ob_clear_all_other_unlocked_groups(COB_THIS* ctx, uint32_t id);
 void ob_init_locked_groups(COB_THIS* ctx);
 void ob_reset_locked_groups(COB_THIS* ctx);

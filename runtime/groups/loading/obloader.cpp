@@ -766,14 +766,6 @@ void ob_loader_note_sources(OB_GROUP_SLOT* slot) {
     slot->sources_loaded = slot->reference->sources_loaded = true;
 }
 
-OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference) {
-    return reference->load_state;
-}
-
-OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference) {
-    return reference->group;
-}
-
 // --- For the builders --------------------------------------------------------------------------------------
 
 void ob_loader_release_slots(COB_THIS* ctx, uint32_t kept_id, bool keep_locked) {

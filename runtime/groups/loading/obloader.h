@@ -71,8 +71,6 @@ void ob_loader_note_sources(OB_GROUP_SLOT* slot);
 
 void ob_unbind_group_slot(COB_THIS* ctx, OB_GROUP_SLOT* slot); // ends the slot's hold on its group
 KX_API void ob_release_group_reference(COB_THIS* ctx, OB_GroupReference* reference);
-KX_API OB_LOAD_STATE ob_get_group_load_state(const OB_GroupReference* reference);
-KX_API OB_GROUP* ob_get_groupref_group(const OB_GroupReference* reference);
 
 // --- For the builders --------------------------------------------------------------------------------------
 

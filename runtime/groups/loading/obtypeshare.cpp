@@ -44,8 +44,3 @@ uint32_t ob_unshare_typedef_group(COB_THIS* ctx) {
         ob_remove_group(ctx, ctx->sys_group);
     return 1;
 }
-
-void ob_close_typedef_group(COB_THIS* ctx) {
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_close_typedef_group");
-    ob_pop_current_group(ctx);
-}

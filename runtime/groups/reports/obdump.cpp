@@ -4,9 +4,7 @@
 #include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
-#include "engine/calls/rtargs.h"
 #include "engine/instructions/rtopcodes.h"
-#include "groups/loading/obgrptab.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
 
@@ -384,24 +382,4 @@ void ob_dump_routine(COB_THIS* ctx, const OB_GROUP* group, const OB_TYPE_DESCRIP
         dump.routine_listing(routine);
     }
     dump.line(u"End of %s %s::%s()", kind, class_name, name);
-}
-
-uint32_t ob_extern_dump_group(COB_THIS* ctx, uint32_t argument_count) {
-    constexpr uint32_t DETAILS[] = {OB_TRACE_DUMP_GROUP, OB_TRACE_DUMP_CLASSES, OB_TRACE_DUMP_ROUTINES};
-    uint32_t null;
-    char16_t* name = ot_get_valptr_arg(ctx, &null);
-    const int32_t level = argument_count == 2 ? ot_get_longarg(ctx, &null) : 0;
-    const uint32_t details = level == 1 || level == 2 ? static_cast<uint32_t>(level) + 1 : 1;
-    const auto enable = [&](uint32_t count, bool on) {
-        for (uint32_t i = 0; ctx->trace && i < count; ++i)
-            shr_trace_set_category(ctx->trace, DETAILS[i], on);
-    };
-    enable(details, true);
-    if (const OB_GROUP* group = name ? ob_find_loaded_group_by_name(ctx, name) : nullptr)
-        ob_dump_group(ctx, group);
-    enable(std::size(DETAILS), false);
-    ob_free_memory(ctx, name);
-    OBDATA result = ob_node(uint64_t{0}, OB_NEW_LONG, OB_LONG);
-    ot_set_return_val(ctx, &result);
-    return 1;
 }

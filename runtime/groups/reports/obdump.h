@@ -20,8 +20,6 @@ KX_API void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group);
 KX_API void ob_dump_routine(COB_THIS* ctx, const OB_GROUP* group, const OB_TYPE_DESCRIPT* type,
                             const OB_PROTO_ENTRY* prototype, const OB_ROUTINE_ENTRY* routine,
                             uint32_t category);
-// Scripts give the name of a group's entry and, if they want, how much to tell (1: classes, 2: code as well).
-KX_API uint32_t ob_extern_dump_group(COB_THIS* ctx, uint32_t argument_count);
 
 // Item by item, then byte by byte.
 void ob_dump_pool(COB_THIS* ctx, const OB_CONPOOL* pool, const char16_t* title, uint32_t category);

@@ -1,9 +1,7 @@
 #include "groups/storage/obentry.h"
 
-#include "core/context/obentryname.h"
 #include "kx_trace.h"
 #include "shr/files/shr_library.h"
-#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <iterator>
@@ -47,41 +45,6 @@ uint32_t read_first(COB_THIS* ctx, uint8_t* buffer, uint64_t bytes) {
     shr_lib_abandon_entry(ctx->open_lib);
     kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure on pre-read of opened library entry\n");
     return OB_ERROR_OPEN;
-}
-
-// --- What a library holds beside the compiled entry w_main.win of an object -------------------------------
-
-struct Companions {
-    std::u16string source;     // w_main.srw
-    std::u16string other;      // of applications, user objects and windows
-    std::u16string properties; // w_main.prp
-};
-
-Companions companions_of(const char16_t* entry) {
-    Companions names;
-    const std::u16string object(ob_object_name_of(entry));
-    names.properties = object + u".prp";
-    names.source = ob_source_entry_of(entry);
-    const std::u16string_view extension = std::u16string_view(names.source).substr(object.size());
-    if (shr_names_equal(extension, u".sra"))
-        names.other = object + u".pra";
-    else if (shr_names_equal(extension, u".sru") || shr_names_equal(extension, u".srw"))
-        names.other = object + u".bin";
-    return names;
-}
-
-using Transfer = int32_t (*)(const char16_t* name, const char16_t* from, const char16_t* to);
-
-// An object can do without such an entry, but one that exists must arrive.
-bool transfer_if_any(Transfer transfer, const std::u16string& name, const char16_t* from,
-                     const char16_t* to) {
-    const int32_t result = transfer(name.c_str(), from, to);
-    return result == 0 || result == SHR_LIB_NO_ENTRY;
-}
-
-bool transfer_source(Transfer transfer, const Companions& names, const char16_t* from, const char16_t* to) {
-    return transfer(names.source.c_str(), from, to) == 0 &&
-           (names.other.empty() || transfer_if_any(transfer, names.other, from, to));
 }
 
 // --- Statistics -------------------------------------------------------------------------------------------
@@ -212,38 +175,6 @@ uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry) {
         return 0;
     }
     return 1;
-}
-
-uint32_t ob_lib_entry_copy(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
-    if (shr_lib_copy_entry(entry, from, to) != 0)
-        return 0;
-    const Companions names = companions_of(entry);
-    return transfer_source(shr_lib_copy_entry, names, from, to) &&
-           transfer_if_any(shr_lib_copy_entry, names.properties, from, to);
-}
-
-uint32_t ob_lib_entry_move(COB_THIS*, const char16_t* entry, const char16_t* from, const char16_t* to) {
-    if (shr_lib_move_entry(entry, from, to) != 0)
-        return 0;
-    const Companions names = companions_of(entry);
-    const bool source = transfer_source(shr_lib_move_entry, names, from, to);
-    return transfer_if_any(shr_lib_move_entry, names.properties, from, to) && source;
-}
-
-uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
-    const LibraryAside aside(ctx);
-    if (ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
-        return 0;
-    uint32_t source = 0;
-    if (ob_lib_entry_delete(ctx, entry)) {
-        const Companions names = companions_of(entry);
-        source = ob_lib_entry_delete(ctx, names.source.c_str());
-        if (source && !names.other.empty())
-            ob_lib_entry_delete(ctx, names.other.c_str());
-        ob_lib_entry_delete(ctx, names.properties.c_str());
-    }
-    ob_close_lib(ctx);
-    return source;
 }
 
 // --- Statistics -------------------------------------------------------------------------------------------

@@ -107,11 +107,6 @@ T* ob_entry_read_array(COB_THIS* ctx, uint32_t count, ShrSubpool subpool, OB_SEC
 }
 
 KX_API uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry);
-KX_API uint32_t ob_lib_entry_copy(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
-                                  const char16_t* to);
-KX_API uint32_t ob_lib_entry_move(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
-                                  const char16_t* to);
-KX_API uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
 
 bool ob_io_stat_wanted(const COB_THIS* ctx); // whether the trace asks for them
 void ob_io_stat_reset();

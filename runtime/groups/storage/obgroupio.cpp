@@ -2,7 +2,6 @@
 
 #include "classes/routines/obroutlist.h"
 #include "classes/routines/obvtable.h"
-#include "classes/types/obancest.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtypeio.h"
 #include "core/context/obcurent.h"
@@ -354,26 +353,4 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
 void ob_group_clear_pcode(COB_THIS* ctx, OB_GROUP* group) {
     for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
         ob_routlist_clear_pcode(ctx, type->routines);
-}
-
-// --- Questions ---------------------------------------------------------------------------------------------
-
-uint32_t ob_entryInheritsFromClass(COB_THIS* ctx, const char16_t* library, const char16_t* class_name,
-                                   const char16_t* entry) {
-    OB_STORED_PREAMBLE preamble;
-    uint8_t bytes[sizeof preamble];
-    const LibraryAside aside(ctx);
-    if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
-        return 0;
-    const uint32_t error = ob_open_entry_header_for_read(ctx, entry, bytes);
-    if (!error)
-        ob_close_entry(ctx);
-    ob_close_lib(ctx);
-    if (error)
-        return 0;
-    __builtin_memcpy(&preamble, bytes, sizeof preamble);
-    const OB_CLASS_KEY found = ob_global_class_search(ctx, class_name);
-    return ob_key_group(found) == ctx->sys_group_id && ob_names_class(ob_key_type(found)) &&
-           ob_is_an_ancestor(ctx, ctx->sys_group, preamble.system_class, ctx->sys_group, ob_key_type(found),
-                             nullptr);
 }

@@ -49,6 +49,4 @@ struct OB_GROUP_HEADER {
 uint32_t ob_group_read_header(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                               OB_GROUP_HEADER* out);
 
-KX_API uint32_t ob_entryInheritsFromClass(COB_THIS* ctx, const char16_t* library, const char16_t* class_name,
-                                          const char16_t* entry);
 KX_API void ob_group_clear_pcode(COB_THIS* ctx, OB_GROUP* group);

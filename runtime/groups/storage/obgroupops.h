@@ -1,5 +1,5 @@
-// Groups made, found, copied, renamed, moved, saved and deleted. Results are 1 or 0 unless it is said
-// otherwise; a failure changes nothing.
+// Groups made and found by name, and the system type group. Results are 1 or 0 unless it is said otherwise; a
+// failure changes nothing.
 #pragma once
 
 #include "kx_export.h"
@@ -10,8 +10,6 @@
 
 OB_GROUP* ob_new_group(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                        OB_LOCK_STATE lock_state, OB_LOAD_STATE load_state);
-KX_API uint32_t ob_group_declare(COB_THIS* ctx, const char16_t* library, const char16_t* name,
-                                 uint32_t class_id); // makes the group when there is none
 // Without a library, from the first one of the list that has it.
 KX_API uint32_t ob_group_reference(COB_THIS* ctx, const char16_t* library, const char16_t* name,
                                    uint32_t class_id);
@@ -21,38 +19,14 @@ KX_API OB_GROUP* ob_group_load_by_name(COB_THIS* ctx, const char16_t* library, c
 // For names alone: of a group that isn't loaded only its global symbols and constants are read.
 KX_API OB_GROUP* ob_group_open_by_name(COB_THIS* ctx, const char16_t* library, const char16_t* entry);
 
-// --- In their libraries ------------------------------------------------------------------------------------
-
-KX_API uint32_t ob_copy_group(COB_THIS* ctx, uint32_t id, const char16_t* name, const char16_t* library);
-KX_API uint32_t ob_copy_group_with_name(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
-                                        const char16_t* to);
-KX_API uint32_t ob_move_group_with_name(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
-                                        const char16_t* to);
-KX_API uint32_t ob_delete_group(COB_THIS* ctx, uint32_t id); // its entries; the group stays loaded
-KX_API uint32_t ob_delete_group_with_name(COB_THIS* ctx, const char16_t* library, const char16_t* name,
-                                          uint32_t class_id);
-// These change what the session takes the group for; saving it brings that into the library.
-KX_API uint32_t ob_move_group(COB_THIS* ctx, uint32_t id, const char16_t* library); // one of the list
-KX_API uint32_t ob_rename_group(COB_THIS* ctx, uint32_t id, const char16_t* name);
-
-// The comment goes to the entry with the sources; it may be null.
-KX_API uint32_t ob_group_save(COB_THIS* ctx, uint32_t id, const char16_t* library, const char16_t* comment);
-KX_API uint32_t ob_group_save_win(COB_THIS* ctx, uint32_t id, const char16_t* library,
-                                  const char16_t* comment, uint32_t window);
-
 // --- Sources and working copies ----------------------------------------------------------------------------
 
 // The sources are read once, or again; 0 leaves the reason in last_error.
 KX_API uint32_t ob_load_group_source(COB_THIS* ctx, uint32_t id);
 uint32_t ob_reload_group_source(COB_THIS* ctx, uint32_t id);
 
-// The group in the slot becomes the caller's, who has its address.
-KX_API uint32_t ob_replace_group(COB_THIS* ctx, uint32_t id, OB_GROUP* group);
-KX_API uint32_t ob_restore_group(COB_THIS* ctx, uint32_t id); // as its library has it
 // The session keeps one group aside, with its sources, while a new version of it is tried.
-KX_API uint32_t ob_save_working_group(COB_THIS* ctx, uint32_t id);
 KX_API void ob_delete_working_group(COB_THIS* ctx);
-KX_API uint32_t ob_restore_working_group(COB_THIS* ctx);
 
 // --- The system type group ---------------------------------------------------------------------------------
 
@@ -61,4 +35,3 @@ KX_API uint32_t ob_open_typedef_group(COB_THIS* ctx, const char16_t* library, co
 // The session uses the other one's, which must outlive it.
 KX_API uint32_t ob_share_typedef_group(COB_THIS* ctx, COB_THIS* other);
 KX_API uint32_t ob_unshare_typedef_group(COB_THIS* ctx);
-KX_API void ob_close_typedef_group(COB_THIS* ctx);

@@ -8,7 +8,6 @@
 #include "classes/types/obtype.h"
 #include "core/context/obentryname.h"
 #include "core/context/obmemory.h"
-#include "core/context/obresult.h"
 #include "groups/building/obscan.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
@@ -16,33 +15,14 @@
 #include "groups/reports/obdump.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupio.h"
-#include "groups/storage/obgroupops.h"
 #include "kx_trace.h"
 #include "numbers/classes.h"
 #include "numbers/slots.h"
 #include "shr/text/shr_text.h"
 
-#include <algorithm>
-
 namespace {
 
 // --- The order of the source entry -------------------------------------------------------------------------
-
-// Where one block of the entry is kept: with a type, or with a routine of it.
-struct Place {
-    OB_BLOCK_KIND kind;
-    OB_TYPE_DESCRIPT* type;
-    OB_CLASS_TEXT which = OB_CLASS_TEXT::Source;
-    OB_NAMED_ROUTINE named = {};
-
-    std::u16string_view text() const {
-        return named.routine ? ob_text_of(named.routine) : ob_text_of(type->*ob_text_holder(which).text);
-    }
-    bool keep(COB_THIS* ctx, OB_GROUP* group, std::u16string_view block) const {
-        return named.routine ? ob_keep_routine_text(ctx, group, named.routine, block)
-                             : ob_keep_class_text(ctx, group, type, which, block);
-    }
-};
 
 std::vector<OB_TYPE_DESCRIPT*> declared_types(COB_THIS* ctx, OB_GROUP* group) {
     std::vector<OB_TYPE_DESCRIPT*> types;
@@ -58,7 +38,7 @@ bool is_structure(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* type) 
            ob_resolve_class(ctx, group, type->class_decl->ancestor).handle == classes::structure;
 }
 
-void add_class_places(OB_TYPE_DESCRIPT* type, std::vector<Place>* places) {
+void add_class_places(OB_TYPE_DESCRIPT* type, std::vector<OB_SOURCE_PLACE>* places) {
     places->push_back({OB_BLOCK_CLASS, type});
     if (!type->class_decl)
         return;
@@ -71,9 +51,10 @@ void add_class_places(OB_TYPE_DESCRIPT* type, std::vector<Place>* places) {
     }
 }
 
-// Namespace and forward declarations, structures, variables, then the other types.
-std::vector<Place> source_places(COB_THIS* ctx, OB_GROUP* group) {
-    std::vector<Place> head, structures, variables, classes;
+} // namespace
+
+std::vector<OB_SOURCE_PLACE> ob_source_places(COB_THIS* ctx, OB_GROUP* group) {
+    std::vector<OB_SOURCE_PLACE> head, structures, variables, classes;
     for (OB_TYPE_DESCRIPT* type : declared_types(ctx, group)) {
         const OB_TYPE_KIND kind = type->decl->kind();
         if (kind == OB_TYPE_INIT_SOURCE && head.empty())
@@ -85,10 +66,12 @@ std::vector<Place> source_places(COB_THIS* ctx, OB_GROUP* group) {
         else if (kind == OB_TYPE_CLASS || kind == OB_TYPE_ENUM)
             add_class_places(type, &classes);
     }
-    for (const std::vector<Place>* part : {&structures, &variables, &classes})
+    for (const std::vector<OB_SOURCE_PLACE>* part : {&structures, &variables, &classes})
         head.insert(head.end(), part->begin(), part->end());
     return head;
 }
+
+namespace {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
@@ -104,9 +87,9 @@ public:
 
     // Blocks that are left over would be lost with the next save, so they fail it as missing ones do.
     bool run() {
-        const std::vector<Place> places = source_places(ctx_, group_);
+        const std::vector<OB_SOURCE_PLACE> places = ob_source_places(ctx_, group_);
         const auto lock = ob_lock_first_use(ctx_, group_);
-        for (const Place& place : places) {
+        for (const OB_SOURCE_PLACE& place : places) {
             if (had_text(place) && !(is_next(place.kind) && take(place)))
                 return false;
         }
@@ -121,7 +104,7 @@ private:
         return found == kind || (is_routine(found) && is_routine(kind));
     }
 
-    bool had_text(const Place& place) const {
+    bool had_text(const OB_SOURCE_PLACE& place) const {
         if (place.kind == OB_BLOCK_NAMESPACE || place.kind == OB_BLOCK_FORWARD)
             return is_next(place.kind);
         if (!is_routine(place.kind))
@@ -138,7 +121,7 @@ private:
     }
 
     // A text that is there already stays where it is, since other sessions may be reading it.
-    bool take(const Place& place) {
+    bool take(const OB_SOURCE_PLACE& place) {
         std::u16string text = source_.texts[next_++];
         while (place.kind == OB_BLOCK_CLASS && is_next(OB_BLOCK_CONTINUATION))
             text += source_.texts[next_++];
@@ -197,8 +180,8 @@ uint32_t write_text(COB_THIS* ctx, std::u16string_view text) {
 }
 
 // The compiled entry is written first and tells which blocks there are, so this comes before either.
-bool settle_sources(COB_THIS* ctx, OB_GROUP* group, const std::vector<Place>& places) {
-    for (const Place& place : places) {
+bool settle_sources(COB_THIS* ctx, OB_GROUP* group, const std::vector<OB_SOURCE_PLACE>& places) {
+    for (const OB_SOURCE_PLACE& place : places) {
         if (is_routine(place.kind) || !place.text().empty())
             continue;
         const bool settled = place.kind == OB_BLOCK_FORWARD_PROTOTYPES
@@ -210,10 +193,10 @@ bool settle_sources(COB_THIS* ctx, OB_GROUP* group, const std::vector<Place>& pl
     return true;
 }
 
-uint32_t ob_group_src_write(COB_THIS* ctx, const std::vector<Place>& places) {
+uint32_t ob_group_src_write(COB_THIS* ctx, const std::vector<OB_SOURCE_PLACE>& places) {
     const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_src_write");
     std::u16string text;
-    for (const Place& place : places) {
+    for (const OB_SOURCE_PLACE& place : places) {
         if (!place.text().empty())
             text.append(place.text()).append(u"\r\n");
     }
@@ -330,7 +313,8 @@ uint32_t ob_group_write_entry(COB_THIS* ctx, const char16_t* library, uint32_t i
     const char16_t* home = ob_get_group_lib(ctx, id);
     if (!building && home && !shr_names_equal(home, library))
         ob_group_properties(ctx, group); // they go along
-    const std::vector<Place> places = with_sources ? source_places(ctx, group) : std::vector<Place>();
+    const std::vector<OB_SOURCE_PLACE> places =
+        with_sources ? ob_source_places(ctx, group) : std::vector<OB_SOURCE_PLACE>();
     if (!settle_sources(ctx, group, places))
         return OB_ERROR_WRITE;
     if (!building && ob_open_lib_for_write(ctx, library) != OB_ERROR_NONE)
@@ -362,44 +346,6 @@ uint32_t ob_group_write_renamed(COB_THIS* ctx, const char16_t* library, uint32_t
 }
 
 // --- For the development environment -----------------------------------------------------------------------
-
-char16_t** ob_get_source_from_group(COB_THIS* ctx, OB_GROUP* group, OB_BLOCK_KIND** out_kinds,
-                                    uint32_t* count, ShrSubpool subpool, OB_EDITED_ROUTINE** out_edited,
-                                    uint32_t* edited_count) {
-    ob_load_group_source(ctx, group->id);
-    std::vector<char16_t*> texts;
-    std::vector<OB_BLOCK_KIND> kinds;
-    std::vector<OB_EDITED_ROUTINE> edited;
-    for (const Place& place : source_places(ctx, group)) {
-        const OB_CLASS_DECL* decl = place.type->class_decl;
-        if (place.kind == OB_BLOCK_CLASS && decl && decl->last_source_slot)
-            edited.push_back({ob_declared_name(group, place.type->decl->handle), decl->last_source_slot});
-        if (place.text().empty())
-            continue;
-        texts.push_back(ob_dup_string_in_subpool(ctx, std::u16string(place.text()).c_str(), subpool));
-        kinds.push_back(place.kind);
-    }
-    *out_edited = ob_result_list(ctx, edited, edited_count, subpool);
-    *out_kinds = ob_result_list(ctx, kinds, count, subpool);
-    const bool complete = *out_kinds && std::ranges::count(texts, nullptr) == 0;
-    char16_t** array = complete ? ob_result_list(ctx, texts, count, subpool) : nullptr;
-    if (!array) {
-        *count = 0;
-        ob_free_memory(ctx, std::exchange(*out_kinds, nullptr));
-        for (char16_t* text : texts)
-            ob_free_memory(ctx, text);
-    }
-    return array;
-}
-
-void obUpdateSrcLastEdit(COB_THIS* ctx, OB_GROUP* group, const OB_EDITED_ROUTINE* edited, uint32_t count) {
-    for (const OB_EDITED_ROUTINE& routine : std::span(edited, count)) {
-        OB_TYPE_DESCRIPT* type =
-            ob_declared_descriptor(group, ob_type_reference(ctx, group, routine.class_name));
-        if (type && type->class_decl)
-            type->class_decl->last_source_slot = routine.vtable_id;
-    }
-}
 
 char16_t* ob_get_qualified_name_with_namespace(COB_THIS* ctx, const OB_GROUP* group,
                                                const char16_t* name_space) {

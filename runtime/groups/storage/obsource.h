@@ -6,6 +6,7 @@
 // order, and from the flags by which the compiled entry tells which texts there are.
 #pragma once
 
+#include "classes/sources/obscript.h"
 #include "groups/building/obcompiler.h"
 #include "kx_group.h"
 
@@ -13,6 +14,24 @@
 // scanned or aren't those of the group's holders.
 constexpr uint32_t OB_NO_SOURCES = 2;
 constexpr uint32_t OB_WRONG_SOURCES = 4;
+
+// Where one block of the entry is kept: with a type, or with a routine of it.
+struct OB_SOURCE_PLACE {
+    OB_BLOCK_KIND kind;
+    OB_TYPE_DESCRIPT* type;
+    OB_CLASS_TEXT which = OB_CLASS_TEXT::Source;
+    OB_NAMED_ROUTINE named = {};
+
+    std::u16string_view text() const {
+        return named.routine ? ob_text_of(named.routine) : ob_text_of(type->*ob_text_holder(which).text);
+    }
+    bool keep(COB_THIS* ctx, OB_GROUP* group, std::u16string_view block) const {
+        return named.routine ? ob_keep_routine_text(ctx, group, named.routine, block)
+                             : ob_keep_class_text(ctx, group, type, which, block);
+    }
+};
+// Namespace and forward declarations, structures, variables, then the other types.
+std::vector<OB_SOURCE_PLACE> ob_source_places(COB_THIS* ctx, OB_GROUP* group);
 
 // Reads the sources into the group; 0 or an error.
 uint32_t ob_group_read_source(COB_THIS* ctx, const char16_t* library, const char16_t* entry, OB_GROUP* group);
@@ -33,19 +52,6 @@ KX_API uint32_t ob_export_source(COB_THIS* ctx, const char16_t* library, const c
                                  std::u16string* text);
 
 // --- For the development environment -----------------------------------------------------------------------
-
-struct OB_EDITED_ROUTINE {
-    const char16_t* class_name;
-    uint16_t vtable_id;
-};
-
-// Copies of the group's texts in the order of the source entry, with their kinds; and for each class the
-// routine that was edited last. Texts and arrays lie in the sub-pool and are the caller's; null for none.
-KX_API char16_t** ob_get_source_from_group(COB_THIS* ctx, OB_GROUP* group, OB_BLOCK_KIND** kinds,
-                                           uint32_t* count, ShrSubpool subpool, OB_EDITED_ROUTINE** edited,
-                                           uint32_t* edited_count);
-KX_API void obUpdateSrcLastEdit(COB_THIS* ctx, OB_GROUP* group, const OB_EDITED_ROUTINE* edited,
-                                uint32_t count);
 
 // "space::w_main.win"; the caller's. The namespace may be null.
 KX_API char16_t* ob_get_qualified_name_with_namespace(COB_THIS* ctx, const OB_GROUP* group,

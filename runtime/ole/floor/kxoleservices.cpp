@@ -15,7 +15,7 @@ KXOLE_KEPT_BINDING::KXOLE_KEPT_BINDING() : binding_{rt_get_current_this(), {}} {
 }
 
 KXOLE_KEPT_BINDING::~KXOLE_KEPT_BINDING() {
-    rt_set_current_this(binding_.context);
+    rt_add_task(binding_.context);
     for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)
         rt_set_current_task_info(slot, binding_.task_info[slot]);
 }

@@ -1,7 +1,5 @@
-#include "groups/loading/oborphan.h"
+#include "api/kxtools.h"
 
-#include "classes/instances/obcreate.h"
-#include "classes/queries/obclassinfo.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
 #include "core/context/obentryname.h"
@@ -10,7 +8,6 @@
 #include "groups/storage/obgroupops.h"
 #include "numbers/classes.h"
 
-#include <span>
 #include <string>
 #include <vector>
 

@@ -1,5 +1,7 @@
 // What a name denotes in the scripts of a class: a variable, or a function that can be called without an
 // object.
+#include "api/kxtools.h"
+
 #include "classes/calls/obsearch.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
@@ -44,8 +46,8 @@ std::u16string qualified_own_name(const OB_GROUP* group, std::u16string_view nam
                                                                                 : std::u16string();
 }
 
-uint32_t find_variable(COB_THIS* ctx, OB_GROUP* group, bool in_namespace, const char16_t* name,
-                       char16_t** qualified_name) {
+uint32_t find_named_variable(COB_THIS* ctx, OB_GROUP* group, bool in_namespace, const char16_t* name,
+                             char16_t** qualified_name) {
     OB_VARIABLE variable;
     if (!group)
         return 0;
@@ -86,7 +88,7 @@ uint32_t ob_symbol_search_extended(COB_THIS* ctx, OB_CLASS_KEY key, bool in_name
     *out = {};
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
     if (!skip_variables)
-        out->kind = find_variable(ctx, group, in_namespace, name, &out->qualified_name);
+        out->kind = find_named_variable(ctx, group, in_namespace, name, &out->qualified_name);
     if (out->kind)
         return 1;
 

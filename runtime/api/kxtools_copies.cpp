@@ -1,6 +1,6 @@
 // A group copied class by class: declared anew under the same names, with sources, prototypes and code. Its
 // fields come when the sources are compiled.
-#include "groups/storage/obgroupops.h"
+#include "api/kxtools.h"
 
 #include "classes/calls/obframe.h"
 #include "classes/routines/obproto.h"
@@ -13,6 +13,7 @@
 #include "core/context/obroutine.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
+#include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
 #include "kx_trace.h"
 #include "shr/text/shr_text.h"
@@ -20,7 +21,6 @@
 #include <algorithm>
 #include <span>
 #include <string>
-#include <vector>
 
 namespace {
 
