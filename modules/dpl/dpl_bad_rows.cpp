@@ -1,6 +1,7 @@
 #include "dpl/dpl_bad_rows.h"
 
 #include "rowboard/fnrbcall.h"
+#include "shr/text/shr_texts.h"
 
 #include <charconv>
 
@@ -8,7 +9,6 @@ namespace dpl {
 namespace {
 
 constexpr char16_t ERROR_FIELD[] = u"pipe_error";
-constexpr char16_t ERROR_LINE[] = u"field pipe_error string, title \"Error\", locked";
 
 // A blob stands in its field as hexadecimal digits.
 std::optional<DbValue> blob_of(TextView text) {
@@ -28,8 +28,10 @@ std::optional<DbValue> blob_of(TextView text) {
 
 // The row engine makes the fields as for any query. The object then forgets where they came from.
 BadRows::BadRows(COB_THIS* ctx, DBI_CONNECTION* source, const Text& query) {
+    const Text error_line =
+        u"field pipe_error string, title \"" + Text(shr_text(ShrText::BadRowsError)) + u"\", locked";
     const PoolPtr<char16_t> text =
-        ob_own(ctx, fn_rb(rbpos::syntax_from_sql, ctx, source, query.c_str(), ERROR_LINE, nullptr));
+        ob_own(ctx, fn_rb(rbpos::syntax_from_sql, ctx, source, query.c_str(), error_line.c_str(), nullptr));
     object_ = text ? fn_rb(rbpos::create, text.get(), nullptr, ctx) : 0;
     fn_rb(rbpos::modify, object_, u"query = \"\"; writes = \"\"");
     fn_rb(rbpos::set_position, object_, ERROR_FIELD, u"", 1);

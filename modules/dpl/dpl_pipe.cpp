@@ -9,6 +9,7 @@
 #include "kx_trace.h"
 #include "rowboard/fnrowboard.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -131,7 +132,7 @@ private:
             if (!pipe_.bad_rows.read(id, row_)) {
                 ++counts_.read;
                 ++counts_.in_error;
-                pipe_.bad_rows.set_error(id, u"a value doesn't fit its column");
+                pipe_.bad_rows.set_error(id, shr_text(ShrText::ValueUnfit));
             } else if (write_row()) {
                 repaired_.push_back(id);
             } else if (is_the_rows_fault()) {

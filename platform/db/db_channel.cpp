@@ -2,6 +2,7 @@
 
 #include "db/db_sqltext.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <utility>
@@ -29,7 +30,7 @@ void check_text(Text text) {
         if (half == HIGH && i + 1 < text.size() && (text[i + 1] & SURROGATE_MASK) == LOW)
             ++i;
         else if (half == HIGH || half == LOW || text[i] == 0)
-            throw DbError(u"データベースに渡せない文字が文字列に含まれています。");
+            throw DbError(shr_text(ShrText::DbBadCharacter));
     }
 }
 
@@ -128,7 +129,7 @@ DbPreparedPtr prepare_anew(DbSession& session, Text text, DbTokens tokens, const
     if (tokens.size() > 1 && is_any(tokens[0], {u"execute", u"exec"})) {
         const DbTokens name = tokens.subspan(1, db_name_length(tokens.subspan(1)));
         if (name.empty())
-            throw DbError(u"プロシージャの名前がありません。");
+            throw DbError(shr_text(ShrText::DbNoProcedureName));
         DbTokens arguments = tokens.subspan(1 + name.size());
         if (db_call_length(tokens.subspan(1)) == tokens.size() - 1)
             arguments = arguments.subspan(1, arguments.size() - 2);
@@ -167,7 +168,7 @@ void db_check_parameters(const DBI_PARAMS& parameters) {
 
 void db_convert_column(DbValue& value, DBI_TYPE type, Text name) {
     if (!db_convert(value, type))
-        throw DbError(std::u16string(name) + u" の値は、受け取る変数の型に変換できません。");
+        throw DbError(shr_text(ShrText::DbNotConvertible, {name}));
 }
 
 // --- Running -----------------------------------------------------------------------------------------------
@@ -212,7 +213,7 @@ void DbChannel::run() {
     if (positioned_)
         return run_positioned(*std::exchange(positioned_, std::nullopt));
     if (state_ != State::Prepared)
-        throw DbError(u"実行する文が準備されていません。");
+        throw DbError(shr_text(ShrText::DbNotPrepared));
     try {
         run_prepared();
     } catch (const DbError& error) {
@@ -258,7 +259,7 @@ DbChannel& DbChannel::cursor_named(Text name) {
         return *this;
     const auto found = std::ranges::find_if(link().connections, has_it);
     if (found == link().connections.end())
-        throw DbError(u"カーソル " + std::u16string(name) + u" は開かれていません。");
+        throw DbError(shr_text(ShrText::DbCursorClosed, {name}));
     return *(*found)->channel;
 }
 
@@ -266,9 +267,9 @@ DbChannel& DbChannel::cursor_named(Text name) {
 std::span<DbValue> DbChannel::row_address() {
     const size_t count = prepared_->address_columns;
     if (count == 0)
-        throw DbError(u"このカーソルの行は更新も削除もできません。");
+        throw DbError(shr_text(ShrText::DbCursorReadOnly));
     if (state_ != State::OnRow)
-        throw DbError(u"カーソルに現在の行がありません。");
+        throw DbError(shr_text(ShrText::DbCursorNoRow));
     if (!kept_) {
         DbRow current(statement().columns().size());
         for (size_t i = current.size() - count; i < current.size(); ++i)
@@ -294,8 +295,7 @@ void DbChannel::run_positioned(Positioned positioned) {
 
     const std::span<DbValue> address = cursor.row_address();
     if (!shr_names_equal(positioned.table, cursor.prepared_->table))
-        throw DbError(u"カーソル " + positioned.cursor + u" は表 " + positioned.table +
-                      u" を読んでいません。");
+        throw DbError(shr_text(ShrText::DbCursorTable, {positioned.cursor, positioned.table}));
     for (const DbValue& part : address)
         positioned.parameters.emplace_back().value = db_is_null(part) ? part : db_to_text(part);
     positioned.text.resize(positioned.condition);
@@ -307,7 +307,7 @@ void DbChannel::run_positioned(Positioned positioned) {
     change.prepare(positioned.text, std::move(positioned.parameters), false);
     change.run();
     if (!change.step(DbDirection::Next))
-        throw DbError(u"カーソルの行が見つかりません。読んだ後で変更または削除されています。");
+        throw DbError(shr_text(ShrText::DbCursorRowGone));
     const bool deleted = db_scan(positioned.text)[0].is(u"delete");
     DbRow moved_to = change.kept_ ? change.kept_->front() : change.read_row();
     for (size_t i = 0; i < address.size(); ++i)
@@ -351,7 +351,7 @@ bool DbChannel::read_next() {
 
 bool DbChannel::step(DbDirection direction) {
     if (direction != DbDirection::Next && !scrolls_)
-        throw DbError(u"このカーソルは次の行にしか進めません。");
+        throw DbError(shr_text(ShrText::DbCursorForward));
     if (!kept_)
         return read_next();
     if (!scrolls_ && position_ == 1 && !kept_->empty()) {
@@ -385,12 +385,12 @@ bool DbChannel::fetch(DbDirection direction, std::span<DBI_COLUMN> items) {
     connection_.more_results = false;
     link().session();
     if (!prepared_ || state_ == State::Prepared)
-        throw DbError(u"行を読む文が実行されていません。");
+        throw DbError(shr_text(ShrText::DbNotRun));
     const std::span<const DBI_DESCRIPTION> described = columns();
     if (described.empty())
         return false;
     if (!items.empty() && items.size() != described.size())
-        throw DbError(u"結果の列の数と、受け取る変数の数が違います。");
+        throw DbError(shr_text(ShrText::DbColumnsDiffer));
 
     state_ = State::BeforeRows;
     if (!step(direction)) {

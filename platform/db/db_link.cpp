@@ -1,6 +1,7 @@
 #include "db/db_link.h"
 
 #include "db/db_channel.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -10,7 +11,7 @@ constexpr size_t MOST_KEPT_STATEMENTS = 64;
 
 void DbLink::open(const DBI_LOGIN& login) {
     if (session_)
-        throw DbError(u"すでにデータベースに接続されています。");
+        throw DbError(shr_text(ShrText::DbConnected));
     kept_.reserve(MOST_KEPT_STATEMENTS);
     std::unique_ptr<DbSession> session = driver_(login, options);
     session->set_timeout(options.timeout);
@@ -33,7 +34,7 @@ DbSession& DbLink::session() {
     if (lost_)
         throw *lost_;
     if (!session_)
-        throw DbError(u"データベースに接続されていません。");
+        throw DbError(shr_text(ShrText::DbNotConnected));
     return *session_;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "db/db_driver.h"
+#include "shr/text/shr_texts.h"
 
 // A cursor may have its row changed by "where current of", unless it is only read.
 enum class DbUse : uint8_t { Statement, Cursor, ReadCursor };
@@ -57,11 +58,11 @@ void db_report(DBI_CONNECTION* connection, Work work) {
     connection->status.text.clear();
     try {
         if (!connection->link)
-            throw DbError(u"データベースに接続されていません。");
+            throw DbError(shr_text(ShrText::DbNotConnected));
         work();
     } catch (const DbError& error) {
         db_report_error(connection, error);
     } catch (const std::bad_alloc&) {
-        db_report_error(connection, DbError(u"メモリが足りません。"));
+        db_report_error(connection, DbError(shr_text(ShrText::DbNoMemory)));
     }
 }

@@ -2,6 +2,7 @@
 
 #include "db/db_driver.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -24,11 +25,11 @@ Text trimmed(Text text) {
 
 // The messages never show a value, which may be a secret.
 [[noreturn]] void refuse_form() {
-    throw DbError(u"DBParm は「語=値」をコンマで区切った形でなければなりません。");
+    throw DbError(shr_text(ShrText::DbParmForm));
 }
 
 [[noreturn]] void refuse_value(const std::u16string& word) {
-    throw DbError(u"DBParm の " + word + u" の値が正しくありません。");
+    throw DbError(shr_text(ShrText::DbParmValue, {word}));
 }
 
 std::u16string take_word(Text& rest) {

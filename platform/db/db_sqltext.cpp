@@ -8,22 +8,21 @@ namespace {
 
 using Text = std::u16string_view;
 
-// What isn't closed reaches to the end of the text.
 size_t length_through(Text text, size_t from, Text closer) {
     const size_t found = text.find(closer, from);
-    return found == Text::npos ? text.size() : found + closer.size();
+    return found == Text::npos ? Text::npos : found + closer.size();
 }
 
-size_t quoted_length(Text text, bool backslash_escapes) {
-    const char16_t quote = text[0];
-    for (size_t i = 1; i < text.size(); ++i) {
+size_t length_to_quote(Text text, size_t opening, bool backslash_escapes) {
+    const char16_t quote = text[opening];
+    for (size_t i = opening + 1; i < text.size(); ++i) {
         const bool doubled = text[i] == quote && i + 1 < text.size() && text[i + 1] == quote;
         if (doubled || (backslash_escapes && text[i] == u'\\'))
             ++i;
         else if (text[i] == quote)
             return i + 1;
     }
-    return text.size();
+    return Text::npos;
 }
 
 size_t word_length(Text text) {
@@ -46,9 +45,10 @@ size_t nested_comment_length(Text text) {
 
 size_t blank_length(Text text, const DbSyntax& syntax) {
     if (text.starts_with(u"--"))
-        return length_through(text, 2, u"\n");
+        return std::min(length_through(text, 2, u"\n"), text.size());
     if (text.starts_with(u"/*"))
-        return syntax.nested_comments ? nested_comment_length(text) : length_through(text, 2, u"*/");
+        return syntax.nested_comments ? nested_comment_length(text)
+                                      : std::min(length_through(text, 2, u"*/"), text.size());
     return text[0] <= u' ' ? 1 : 0;
 }
 
@@ -56,21 +56,26 @@ Text bare_name(const DbToken& name) {
     return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
 }
 
-// Servers know two more kinds of literal: E'with \' escapes' and $tag$anything$tag$.
+// What isn't closed reaches to the end of the text.
 std::pair<DbToken::Kind, size_t> token_at(Text text, const DbSyntax& syntax) {
-    if (text[0] == u'\'')
-        return {DbToken::Literal, quoted_length(text, syntax.backslash_escapes)};
-    if (text[0] == u'"' || text[0] == u'`')
-        return {DbToken::QuotedName, quoted_length(text, text[0] == u'"' && syntax.backslash_escapes)};
-    if (text.starts_with(u"e'") || text.starts_with(u"E'"))
-        return {DbToken::Literal, 1 + quoted_length(text.substr(1), true)};
-    const Text word = text.substr(0, word_length(text));
-    if (const size_t second = word.find(u'$', 1); word.starts_with(u'$') && second != Text::npos)
-        return {DbToken::Literal, length_through(text, second + 1, word.substr(0, second + 1))};
-    return word.empty() ? std::pair(DbToken::Sign, size_t{1}) : std::pair(DbToken::Word, word.size());
+    if (const size_t length = db_quoted_length(text, syntax))
+        return {text[0] == u'"' || text[0] == u'`' ? DbToken::QuotedName : DbToken::Literal,
+                std::min(length, text.size())};
+    const size_t word = word_length(text);
+    return word ? std::pair(DbToken::Word, word) : std::pair(DbToken::Sign, size_t{1});
 }
 
 } // namespace
+
+size_t db_quoted_length(Text text, const DbSyntax& syntax) {
+    if (text.starts_with(u'\'') || text.starts_with(u'"') || text.starts_with(u'`'))
+        return length_to_quote(text, 0, text[0] != u'`' && syntax.backslash_escapes);
+    if (text.starts_with(u"e'") || text.starts_with(u"E'"))
+        return length_to_quote(text, 1, true);
+    const Text word = text.substr(0, word_length(text));
+    const size_t second = word.starts_with(u'$') ? word.find(u'$', 1) : Text::npos;
+    return second == Text::npos ? 0 : length_through(text, second + 1, word.substr(0, second + 1));
+}
 
 bool DbToken::is(Text word_or_sign) const {
     return shr_names_equal(text, word_or_sign);

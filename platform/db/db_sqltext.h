@@ -30,6 +30,11 @@ struct DbSyntax {
     bool backslash_escapes = false; // 'it\'s' is one literal.
 };
 
+// Gives the length of the text or name in quotes that begins here: 'text', "name", `name`, and as servers
+// know them E'with \' escapes' and $tag$anything$tag$. It is 0 when none does, and npos when the closing
+// quote is missing.
+size_t db_quoted_length(std::u16string_view text, const DbSyntax& syntax = {});
+
 // Blanks and comments make no tokens, and neither does a semicolon at the end.
 std::vector<DbToken> db_scan(std::u16string_view text, const DbSyntax& syntax = {});
 

@@ -2,6 +2,7 @@
 #include "db/db_channel.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -114,7 +115,7 @@ DbiConnectionPtr shr_dbi_connect(Text dbms, Text servername, Text logid, Text lo
     login.flags = flags;
     const DbDriver driver = driver_for(dbms);
     if (!driver) {
-        db_report_error(connection.get(), DbError(u"DBMS " + login.dbms + u" はサポートされていません。"));
+        db_report_error(connection.get(), DbError(shr_text(ShrText::DbUnknownDbms, {login.dbms})));
         return connection;
     }
     join(connection.get(), std::make_shared<DbLink>(driver));
@@ -124,7 +125,7 @@ DbiConnectionPtr shr_dbi_connect(Text dbms, Text servername, Text logid, Text lo
 
 DbiConnectionPtr shr_dbi_op_1174(Text, Text, uintptr_t, uint32_t) {
     DbiConnectionPtr connection(new DBI_CONNECTION);
-    db_report_error(connection.get(), DbError(u"ADO の接続は使用できません。"));
+    db_report_error(connection.get(), DbError(shr_text(ShrText::DbNoAdo)));
     return connection;
 }
 

@@ -1,6 +1,7 @@
 // Values written into the text of a statement. No value may become more than a value there.
 #include "db/db_link.h"
 #include "db/db_sqltext.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -16,7 +17,7 @@ std::u16string number_literal(DBI_CONNECTION* connection, const DbValue& value) 
     std::u16string text = db_to_text(value);
     if (std::holds_alternative<float>(value) || std::holds_alternative<double>(value)) {
         if (text.find(u'n') != Text::npos) // The texts "inf" and "nan" would be names.
-            throw DbError(u"有限でない数は SQL 文に書けません。");
+            throw DbError(shr_text(ShrText::DbInfinite));
         if (text.find_first_of(u".e") == Text::npos) // It must not be divided as an integer.
             text += u".0";
     }
@@ -33,7 +34,7 @@ std::u16string literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter) {
         return u"null";
     if (const auto* text = std::get_if<std::u16string>(&value)) {
         if (traits.backslash_escapes && text->find(u'\\') != Text::npos)
-            throw DbError(u"このデータベースでは、\\ を含む文字列を SQL 文に書けません。");
+            throw DbError(shr_text(ShrText::DbBackslash));
         return quoted(connection, *text);
     }
     if (const auto* moment = std::get_if<ShrDateTime>(&value))
@@ -70,7 +71,7 @@ bool shr_dbi_takes_literals(DBI_CONNECTION* connection, Text text, std::span<con
             return std::ranges::binary_search(tokens, place, {}, &DbToken::begin);
         };
         if (!std::ranges::all_of(places, is_free)) {
-            connection->status = {DBI_OWN_ERROR, DBI_FAILED, u"コメントや引用符の中には値を書けません。"};
+            connection->status = {DBI_OWN_ERROR, DBI_FAILED, shr_text(ShrText::DbMarkerInText)};
             return false;
         }
     }

@@ -1,6 +1,7 @@
 // Statements, their rows, blobs and procedure calls.
 #include "db/db_channel.h"
 #include "db/db_sqltext.h"
+#include "shr/text/shr_texts.h"
 
 #include <utility>
 
@@ -40,7 +41,7 @@ std::span<const DBI_DESCRIPTION> known_columns(DBI_CONNECTION* connection) {
 
 void check_name(Text name) {
     if (!db_is_name(name))
-        throw DbError(u"「" + std::u16string(name) + u"」は名前ではありません。");
+        throw DbError(shr_text(ShrText::DbNoName, {name}));
 }
 
 bool is_call(Text text) {
@@ -131,7 +132,7 @@ DbValue shr_dbi_select_blob(DBI_CONNECTION* connection, Text column, Text table,
         if (!fetch_row(connection, DbDirection::Next, {&item, 1}))
             return;
         if (channel.fetch(DbDirection::Next, {}))
-            throw DbError(u"SELECTBLOB が複数の行を返しました。");
+            throw DbError(shr_text(ShrText::DbSeveralBlobs));
         channel.row_count = 1;
     });
     return std::move(item.value);
@@ -144,7 +145,7 @@ void shr_dbi_update_blob(DBI_CONNECTION* connection, Text column, Text table, Te
         const std::vector<DbToken> tokens = db_scan(rest);
         const size_t where = db_find(tokens, u"where").value_or(tokens.size());
         if (where != 1 + db_scan(table).size())
-            throw DbError(u"UPDATEBLOB は 1 つの表の 1 つの列しか更新できません。");
+            throw DbError(shr_text(ShrText::DbBlobPlace));
         std::u16string text = u"update ";
         text.append(table).append(u" set ").append(column).append(u" = ? ");
         text += db_text_of(DbTokens(tokens).subspan(where));

@@ -9,6 +9,7 @@
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "shr/values/shr_display.h"
 #include "shr/values/shr_local_time.h"
 #include "ws/dialogs/ws_form.h"
@@ -178,11 +179,12 @@ public:
     MailResult Logon(WsWindow owner, Text name, Text password, uint32_t flags) override {
         std::optional<Profile> profile = Profile::named(name);
         WsFormField fields[] = {
-            {WsFormField::Text, u"P&rofile:", std::u16string(name.empty() ? DEFAULT_PROFILE : name)},
-            {WsFormField::Password, u"&Password:", std::u16string(password)}};
+            {WsFormField::Text, shr_text(ShrText::MailProfile),
+             std::u16string(name.empty() ? DEFAULT_PROFILE : name)},
+            {WsFormField::Password, shr_text(ShrText::MailPassword), std::u16string(password)}};
         auto& [given_name, given_password] = fields;
         if (flags & MAIL_LOGON_UI && (!profile || (!profile->user.empty() && password.empty()))) {
-            const WsChoice choice = ws_ask_form(owner, u"Mail", fields);
+            const WsChoice choice = ws_ask_form(owner, shr_text(ShrText::Mail), fields);
             if (choice != WsChoice::Chosen)
                 return choice == WsChoice::Cancelled ? UserAbort : LoginFailure;
             profile = Profile::named(given_name.value);

@@ -3,14 +3,16 @@
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_form.h"
 
 namespace {
 
 using Text = std::u16string_view;
 
-constexpr std::pair<MailRecipient::Role, const char16_t*> ROLES[] = {
-    {MailRecipient::To, u"&To:"}, {MailRecipient::Cc, u"&Cc:"}, {MailRecipient::Bcc, u"&Bcc:"}};
+constexpr std::pair<MailRecipient::Role, ShrText> ROLES[] = {{MailRecipient::To, ShrText::MailTo},
+                                                             {MailRecipient::Cc, ShrText::MailCc},
+                                                             {MailRecipient::Bcc, ShrText::MailBcc}};
 
 std::u16string trimmed(Text text) {
     text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
@@ -98,10 +100,11 @@ MailResult MailAddressBook::resolve(MailRecipient& recipient, WsWindow owner, bo
             return MailResult::UnknownRecipient;
         if (found.size() > 1 && !may_ask)
             return MailResult::AmbiguousRecipient;
-        WsFormField field = {WsFormField::OneOf, u"&Recipient:", label_of(found.front())};
+        WsFormField field = {WsFormField::OneOf, shr_text(ShrText::RecipientField), label_of(found.front())};
         std::ranges::transform(found, std::back_inserter(field.choices), label_of);
-        if (const WsChoice choice =
-                found.size() > 1 ? ws_ask_form(owner, u"Check Name", {&field, 1}) : WsChoice::Chosen;
+        if (const WsChoice choice = found.size() > 1
+                                        ? ws_ask_form(owner, shr_text(ShrText::CheckName), {&field, 1})
+                                        : WsChoice::Chosen;
             choice != WsChoice::Chosen)
             return mail_result_of(choice);
         wanted = labelled(field.value, recipient.role);
@@ -125,10 +128,11 @@ MailResult MailAddressBook::choose(WsWindow owner, uint32_t edit_fields, MailRec
     const auto roles = std::span(ROLES).first(std::min<size_t>(edit_fields, std::size(ROLES)));
     std::vector<WsFormField> fields;
     for (const auto& [role, caption] : roles)
-        fields.push_back({WsFormField::SomeOf, caption, labels_of(given, role, u"\n"), labels});
+        fields.push_back({WsFormField::SomeOf, shr_text(caption), labels_of(given, role, u"\n"), labels});
     if (fields.empty())
-        fields.push_back({WsFormField::SomeOf, u"&Addresses:", u"", labels});
-    if (const WsChoice choice = ws_ask_form(owner, u"Address Book", fields); choice != WsChoice::Chosen)
+        fields.push_back({WsFormField::SomeOf, shr_text(ShrText::Addresses), u"", labels});
+    if (const WsChoice choice = ws_ask_form(owner, shr_text(ShrText::AddressBook), fields);
+        choice != WsChoice::Chosen)
         return mail_result_of(choice);
 
     MailRecipients chosen;
@@ -144,24 +148,25 @@ MailResult MailAddressBook::choose(WsWindow owner, uint32_t edit_fields, MailRec
 MailResult MailAddressBook::show_details(WsWindow owner, MailRecipient recipient) const {
     if (const MailResult result = resolve(recipient); result != MailResult::Success)
         return result;
-    WsFormField fields[] = {{WsFormField::ReadOnly, u"&Name:", recipient.name},
-                            {WsFormField::ReadOnly, u"&Address:", recipient.address}};
-    return mail_result_of(ws_ask_form(owner, u"Recipient", fields));
+    WsFormField fields[] = {{WsFormField::ReadOnly, shr_text(ShrText::RecipientName), recipient.name},
+                            {WsFormField::ReadOnly, shr_text(ShrText::RecipientAddress), recipient.address}};
+    return mail_result_of(ws_ask_form(owner, shr_text(ShrText::Recipient), fields));
 }
 
 MailResult mail_ask_message(WsWindow owner, MailMessage& message) {
     std::vector<WsFormField> fields;
     for (const auto& [role, caption] : ROLES)
-        fields.push_back({WsFormField::Text, caption, labels_of(message.recipients, role, u"; ")});
-    fields.push_back({WsFormField::Text, u"&Subject:", message.subject});
-    fields.push_back({WsFormField::Lines, u"&Message:", message.text});
+        fields.push_back({WsFormField::Text, shr_text(caption), labels_of(message.recipients, role, u"; ")});
+    fields.push_back({WsFormField::Text, shr_text(ShrText::Subject), message.subject});
+    fields.push_back({WsFormField::Lines, shr_text(ShrText::MessageText), message.text});
     std::u16string names;
     for (const MailFile& file : message.files)
         names += (names.empty() ? u"" : u"; ") +
                  std::u16string(file.name.empty() ? shr_file_name_of(file.path) : file.name);
     if (!names.empty())
-        fields.push_back({WsFormField::ReadOnly, u"Attached:", names});
-    if (const WsChoice choice = ws_ask_form(owner, u"New Message", fields); choice != WsChoice::Chosen)
+        fields.push_back({WsFormField::ReadOnly, shr_text(ShrText::Attached), names});
+    if (const WsChoice choice = ws_ask_form(owner, shr_text(ShrText::NewMessage), fields);
+        choice != WsChoice::Chosen)
         return mail_result_of(choice);
 
     auto field = fields.begin();

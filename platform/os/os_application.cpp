@@ -47,7 +47,7 @@ std::string find(const std::string& name, OsFileUse use) {
         return here;
     if (use == OsFileUse::Once || entered_folder.empty() || working_folder() != entered_folder)
         return {};
-    const std::string at_first = os_native_path(first_folder / name);
+    const std::string at_first = os_path_in(first_folder, name);
     return is_file(at_first) ? at_first : "";
 }
 
@@ -77,8 +77,8 @@ void os_forget_application_file(const std::string& name) {
 }
 
 std::string os_file_beside_program(const std::string& name) {
-    const fs::path program = os_program_path();
-    const fs::path file = os_native_path(program.parent_path() / name);
+    const fs::path program = os_program_file();
+    const fs::path file = os_path_in(program.parent_path(), name);
     const fs::path first = file.lexically_relative(program.parent_path());
     if (!is_file(file) || first.empty() || !is_own_file(program, program.parent_path() / *first.begin()))
         return {};

@@ -166,7 +166,7 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
     }
     const fs::path folder = engine_folder();
     for (const std::string& file : files) {
-        const fs::path found = os_native_path(folder / file);
+        const fs::path found = os_path_in(folder, file);
         if (std::error_code error; fs::exists(found, error))
             return open_placed_file(found, flags);
     }
@@ -192,7 +192,7 @@ OsModule* os_module_load_placed(const char16_t* name) {
 bool os_module_is_beside_engine(const char16_t* name) {
     return std::ranges::any_of(files_of(to_native(name)), [](const std::string& file) {
         std::error_code error;
-        return fs::is_regular_file(os_native_path(engine_folder() / file), error);
+        return fs::is_regular_file(os_path_in(engine_folder(), file), error);
     });
 }
 
@@ -246,4 +246,8 @@ std::u16string os_module_path(OsModule* module) {
 
 std::u16string os_program_path() {
     return from_native(program_path());
+}
+
+std::string os_program_file() {
+    return program_path();
 }

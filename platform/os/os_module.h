@@ -39,4 +39,5 @@ std::string os_engine_library();
 // program's is the one with which it was started, also when that file has been replaced or deleted.
 std::u16string os_module_path(OsModule* module);
 std::u16string os_program_path();
+std::string os_program_file(); // the same as the system has it: a name that isn't UTF-8 has no text
 constexpr char OS_RUNNING_PROGRAM[] = "/proc/self/exe"; // opens its file, whatever has become of the path

@@ -62,14 +62,19 @@ bool says_where(std::string path) {
 } // namespace
 
 std::string os_native_path(std::string path) {
-    std::ranges::replace(path, '\\', '/');
-    if (has_drive(path))
-        path = without_drive(path);
-    if (is_there(path))
+    if (path.starts_with('/') && is_there(path))
         return path;
-    fs::path found;
-    for (const fs::path& name : fs::path(path))
-        found /= present_name(found, name);
+    std::ranges::replace(path, '\\', '/');
+    return os_path_in("", has_drive(path) ? without_drive(path) : path);
+}
+
+std::string os_path_in(const std::string& folder, std::string name) {
+    std::ranges::replace(name, '\\', '/');
+    fs::path found = folder;
+    if (is_there(found / name))
+        return found / name;
+    for (const fs::path& part : fs::path(name))
+        found /= present_name(found, part);
     return found;
 }
 
@@ -87,10 +92,10 @@ std::string os_search_path(const std::string& path) {
         return here;
     if (path.empty() || says_where(path))
         return {};
-    std::string folder = fs::path(os_program_path()).parent_path();
+    std::string folder = fs::path(os_program_file()).parent_path();
     std::istringstream others(os_environment("PATH").value_or(""));
     do {
-        const std::string there = folder.starts_with('/') ? os_native_path(folder + '/' + path) : "";
+        const std::string there = folder.starts_with('/') ? os_path_in(folder, path) : "";
         if (is_there(there))
             return there;
     } while (std::getline(others, folder, ':'));

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr char16_t NOT_WRITTEN[] = u"the library can't be written";
-
 bool store_source(const char16_t* path, const std::u16string& entry, FnText text) {
     const std::unique_ptr<ShrLibrary, void (*)(ShrLibrary*)> library(
         shr_lib_open(path, ShrLibMode::ReadWrite), shr_lib_close);
@@ -31,12 +29,12 @@ std::u16string FN_RowboardStore(COB_THIS* ctx, const char16_t* library, const st
                         store_source(library, name + u".srd", text);
     fn_rb(rbpos::destroy_unused, object);
     ob_liblist_clear_dirs(ctx);
-    return stored ? u"" : NOT_WRITTEN;
+    return stored ? u"" : FN_LIBRARY_NOT_WRITTEN;
 }
 
 std::u16string FN_PipelineStore(COB_THIS*, const char16_t* library, const std::u16string& name,
                                 const std::u16string& text) {
-    return store_source(library, name + u".srp", text) ? u"" : NOT_WRITTEN;
+    return store_source(library, name + u".srp", text) ? u"" : FN_LIBRARY_NOT_WRITTEN;
 }
 
 bool FN_RowboardUses(COB_THIS* ctx, const char16_t* library, const char16_t* name,

@@ -8,6 +8,7 @@
 struct COB_THIS;
 
 // Both give what is wrong, and after success the empty text.
+constexpr char16_t FN_LIBRARY_NOT_WRITTEN[] = u"the library can't be written";
 
 // Checks a definition, and writes it as the entries "NAME.rbo" and "NAME.srd", which is its source. A mistake
 // in the text is told as "line 3: ...".

@@ -40,7 +40,7 @@ def by_class(rows, name_of):
 
 def messages(run_time_errors):
     text = (ROOT / 'include/kx_messages.inc').read_text(encoding='utf-8')
-    for number, name in re.findall(r'^KX_MESSAGE\((\d+), (\w+),', text, re.M):
+    for number, name in re.findall(r'^KX_(?:MESSAGE|LABEL)\((\d+), (\w+),', text, re.M):
         if (20500 < int(number) < 21000 or 25000 <= int(number) < 26000) == run_time_errors:
             yield name, number
 

@@ -185,10 +185,17 @@ TEST_F(Executables, FindAllThatBelongsToThemFromAnyFolder) {
                         "public function long two ();\nreturn 2\nend function\n");
     write("part.sra", "global type part from application\nend type\n");
     EXPECT_EQ(kxbuild().errors, "");
-    const Outcome moved = shell("mkdir moved && mv app part moved && touch moved/shop.db && "
-                                "cd / && DISPLAY= " +
-                                (folder / "moved/app").string());
-    EXPECT_EQ(moved.status, 31) << moved.errors;
+    fs::path home = folder;
+    for (const char* name : {"moved", "back\\slash", "latin\xE9"}) {
+        const fs::path next = folder / name;
+        fs::create_directory(next);
+        for (const char* file : {"app", "part"})
+            fs::rename(home / file, next / file);
+        std::ofstream(next / "shop.db");
+        const Outcome moved = shell("cd / && DISPLAY= '" + (next / "app").string() + "'");
+        EXPECT_EQ(moved.status, 31) << name << moved.errors;
+        home = next;
+    }
 }
 
 TEST_F(Executables, LoadTheModulesBesideThemUnlessAStrangerCanHavePutThemThere) {
@@ -532,6 +539,14 @@ TEST_F(Executables, OutliveAFailedBuild) {
     EXPECT_TRUE(kxbuild("sources -o sources/app.sra").tells("is a source"));
     write("N_X.sru", "");
     EXPECT_TRUE(kxbuild().tells("but for case"));
+}
+
+TEST_F(Executables, AskForRoomWhereTemporaryFilesLie) {
+    write("app.sra", application(""));
+    const Outcome outcome =
+        shell("trap '' XFSZ && ulimit -f 1 && TMPDIR=. '" + (engine / "kxbuild").string() + "' sources");
+    EXPECT_TRUE(outcome.tells("TMPDIR")) << outcome.errors;
+    EXPECT_FALSE(outcome.tells("source")) << outcome.errors;
 }
 
 TEST_F(Executables, AreBuiltFromTheFolderAbove) {

@@ -5,6 +5,7 @@
 #include "ws/controls/text/ws_edit.h"
 #include "ws/draw/ws_icon.h"
 #include "ws/draw/ws_painter.h"
+#include "ws/draw/ws_redrawing.h"
 #include "ws/ws_paint.h"
 
 #include <cmath>
@@ -147,6 +148,25 @@ TEST(Density, WhatIsDrawnIsNotAnEnlargedPicture) {
         white.blend({}, ws_icon_image(ws_stock_icon(IDI_HAND), {64, 64}), white.bounds());
         return white;
     }());
+}
+
+TEST(Density, AStockPictureIsDrawnAnewOnceForManyPaintings) {
+    int32_t drawn = 0;
+    WsSurface picture({16, 16});
+    picture.set_drawing(ws_keep_last([&](WsSize size) {
+        ++drawn;
+        return WsSurface(size, ws_pixel(RED));
+    }));
+    const WsOwned icon(ws_create_icon(picture));
+    const Paper dense(192);
+    for (int32_t painting = 0; painting < 3; ++painting) {
+        ws_draw_surface(dense.dc, {0, 0, 16, 16}, picture);
+        ws_draw_icon(dense.dc, {20, 0, 36, 16}, icon);
+    }
+    EXPECT_EQ(drawn, 1);
+    EXPECT_EQ(dense.surface->color_at({41, 1}), RED);
+    ws_draw_surface(dense.dc, {0, 0, 20, 20}, picture);
+    EXPECT_EQ(drawn, 2);
 }
 
 TEST(Density, ABufferIsAsSharpAsItsTarget) {

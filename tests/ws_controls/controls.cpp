@@ -125,6 +125,11 @@ TEST_F(Controls, ATipComesAndGoes) {
     move_to(button, {5, 5});
     wait(600);
     EXPECT_TRUE(ws_is_visible(tip));
+    const int32_t width = ws_window_rect(tip).width();
+    tool.text = u"Help that has grown longer";
+    ws_send(tip, TTM_UPDATETIPTEXT, 0, ws_address(&tool));
+    EXPECT_TRUE(ws_is_visible(tip));
+    EXPECT_GT(ws_window_rect(tip).width(), width);
     tool.text = u"";
     ws_send(tip, TTM_UPDATETIPTEXT, 0, ws_address(&tool));
     EXPECT_FALSE(ws_is_visible(tip));

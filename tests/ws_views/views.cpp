@@ -1,8 +1,10 @@
 #include "support/working_folder.h"
 #include "views_test.h"
+#include "ws/controls/lists/ws_list_box.h"
 
 #include <fstream>
 #include <set>
+#include <tuple>
 
 namespace {
 
@@ -230,6 +232,40 @@ TEST_F(TreeView, TellsOfEachItemOnceWhenDestroyedInsideADeletion) {
 }
 
 // The label is read rightwards, upwards or downwards, and where it ends its padding stays free.
+TEST_F(ViewsTest, ALargerFontLeavesTheSelectionInSight) {
+    constexpr int32_t CHOSEN = 14;
+    const Texts labels(20, u"row");
+    const WsWindow box = add(WS_LIST_BOX_CLASS, PLACE, WS_VSCROLL);
+    const WsWindow list = list_view(PLACE, LVS_REPORT, labels);
+    const WsWindow tree = add(WS_TREE_VIEW_CLASS, PLACE);
+    WsTreeHandle chosen = 0;
+    for (int32_t row = 0; const char16_t* label : labels) {
+        ws_send(box, LB_ADDSTRING, 0, ws_address(label));
+        const WsTreeHandle item = tree_item(tree, TVI_ROOT, label);
+        chosen = row++ == CHOSEN ? item : chosen;
+    }
+    ws_send(box, LB_SETCURSEL, CHOSEN);
+    tell(list, LVM_SETITEMSTATE, CHOSEN, WsListItem{.state = LVIS_FOCUSED, .state_mask = LVIS_FOCUSED});
+    ws_send(list, LVM_ENSUREVISIBLE, CHOSEN);
+    ws_send(tree, TVM_SELECTITEM, TVGN_CARET, chosen);
+
+    WsLogFont description = ws_font_description(0);
+    description.height *= 2;
+    const WsOwned large(ws_create_font(description));
+    for (const auto& [control, number, item] :
+         {std::tuple{box, uint32_t{LB_GETITEMRECT}, WsTreeHandle{CHOSEN}},
+          {list, LVM_GETITEMRECT, CHOSEN},
+          {tree, TVM_GETITEMRECT, chosen}}) {
+        const WsRect room = ws_client_rect(control);
+        const WsRect before = rect_of(control, number, item);
+        ws_send(control, WM_SETFONT, large);
+        const WsRect after = rect_of(control, number, item);
+        EXPECT_GT(after.height(), before.height());
+        EXPECT_TRUE(before.bottom <= room.bottom && after.top >= 0 && after.bottom <= room.bottom) << control;
+        ws_destroy_window(control);
+    }
+}
+
 TEST_F(ViewsTest, TabShortensALabelThatIsTooLong) {
     constexpr int32_t EDGE = 3, PADDING = 9;
     for (const uint32_t side : {0u, TCS_ON_LEFT, TCS_ON_RIGHT}) {

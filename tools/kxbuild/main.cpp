@@ -257,11 +257,19 @@ std::string origin_of(const Project& project, const std::u16string& entry) {
     return entry.empty() ? folder : folder + ": proxy " + shr_to_utf8(ob_object_name_of(entry));
 }
 
+// The library lies in a new folder of the build's own, so nothing else can be wrong with it.
+[[noreturn]] void fail_for_room(const char16_t* library) {
+    fail(fs::path(library).parent_path().parent_path(),
+         "can't take what is built: is the disk full? TMPDIR names another folder");
+}
+
 bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_liblist(ctx, &library, 1, false);
     ob_set_default_appl(ctx, library, wide(project.application.stem()).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
+        if (error.number == OB_CM_SOURCE_UNUSABLE)
+            fail_for_room(library);
         std::cerr << origin_of(project, error.entry);
         if (error.line)
             std::cerr << ':' << error.line << ':' << error.column;
@@ -277,6 +285,8 @@ bool store_definitions(COB_THIS* ctx, const Project& project, const char16_t* li
         std::string mistake = shr_to_utf8(store(ctx, library, wide(file.stem()), text));
         if (mistake.empty())
             continue;
+        if (mistake == shr_to_utf8(FN_LIBRARY_NOT_WRITTEN))
+            fail_for_room(library);
         stored = false;
         if (mistake.starts_with(LINE))
             mistake.insert(mistake.find(':'), ":1").erase(0, LINE.size());

@@ -27,20 +27,14 @@ struct Piece {
 };
 using Pieces = std::span<const Piece>;
 
-size_t end_of_word(TextView text, size_t at) {
-    while (at < text.size() && (is_letter(text[at]) || is_digit(text[at])))
-        ++at;
-    return at;
-}
-
 // ":name", with its fields and subscripts.
 size_t host_variable_length(TextView text) {
     if (text.size() < 2 || text[0] != u':' || !is_letter(text[1]))
         return 0;
-    size_t at = end_of_word(text, 1);
+    size_t at = 1 + word_length(text.substr(1));
     for (size_t open = 0; at < text.size();) {
         if (text[at] == u'.' && at + 1 < text.size() && is_letter(text[at + 1])) {
-            at = end_of_word(text, at + 1);
+            at += 1 + word_length(text.substr(at + 1));
         } else if (open || text[at] == u'[') {
             open += (text[at] == u'[') - (text[at] == u']');
             ++at;
@@ -64,10 +58,10 @@ std::vector<Piece> cut(TextView text, Position at) {
     while (!text.empty()) {
         const size_t blank =
             is_blank(text[0]) || text[0] == u'\n' || joins_lines(text) ? 1 : sql_comment_length(text);
-        const size_t length =
-            blank ? blank
-                  : std::max({sql_quote_length(text), host_variable_length(text), end_of_word(text, 0),
-                              size_t{text.starts_with(u"::") ? 2u : 1u}});
+        const size_t length = blank
+                                  ? blank
+                                  : std::max({sql_quote_length(text), host_variable_length(text),
+                                              word_length(text), size_t{text.starts_with(u"::") ? 2u : 1u}});
         depth += (text[0] == u'(') - (text[0] == u')');
         if (!blank)
             pieces.push_back({text.substr(0, length), at, after_blank, depth > 0});

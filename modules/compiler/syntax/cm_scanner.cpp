@@ -1,5 +1,6 @@
 #include "compiler/syntax/cm_scanner.h"
 
+#include "db/db_sqltext.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -51,6 +52,11 @@ bool is_letter(char16_t unit) {
            (unit >= 0x80 && !is_blank(unit));
 }
 
+size_t word_length(TextView text) {
+    return std::ranges::find_if_not(text, [](char16_t unit) { return is_letter(unit) || is_digit(unit); }) -
+           text.begin();
+}
+
 bool Token::is_any(std::initializer_list<TextView> spellings) const {
     return std::ranges::any_of(spellings, [this](TextView spelling) { return is(spelling); });
 }
@@ -71,9 +77,9 @@ size_t sql_comment_length(TextView sql) {
     return sql.starts_with(u"/*") ? std::min(sql.find(u"*/", 2), sql.size() - 2) + 2 : 0;
 }
 
-// A doubled quote reads as the end of one text and the beginning of the next.
 size_t sql_quote_length(TextView sql) {
-    return sql.starts_with(u'\'') || sql.starts_with(u'"') ? sql.find(sql[0], 1) + 1 : 0;
+    const size_t length = db_quoted_length(sql);
+    return length == TextView::npos ? 0 : length;
 }
 
 Token Scanner::next() {
@@ -290,11 +296,12 @@ void Scanner::sql(Token& token) {
         if (at_ == text_.size() || (peek() == u'\n' && is_closing_line(text_.substr(at_ + 1))))
             return spoil(token, u"expected ';' to end this SQL statement");
         const TextView rest = text_.substr(at_);
-        if (Token ignored; has_script_texts && sql_quote_length(rest)) {
+        const size_t quoted = sql_quote_length(rest);
+        if (Token ignored; has_script_texts && quoted && (peek() == u'\'' || peek() == u'"')) {
             string(ignored);
             continue;
         }
-        for (size_t length = std::max({sql_comment_length(rest), sql_quote_length(rest), size_t{1}});
+        for (size_t length = std::max({sql_comment_length(rest), quoted, word_length(rest), size_t{1}});
              length--;)
             advance();
     }

@@ -37,6 +37,8 @@ bool is_blank(char16_t unit); // but no line end
 bool is_digit(char16_t unit);
 bool is_letter(char16_t unit);
 
+size_t word_length(TextView text); // of letters and digits
+
 // The length of the comment or of the quoted text with which this piece of SQL begins; 0 when it is something
 // else.
 size_t sql_comment_length(TextView sql);

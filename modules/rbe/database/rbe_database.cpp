@@ -3,6 +3,7 @@
 #include "db/db_schema.h"
 #include "db/db_sqltext.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -65,7 +66,7 @@ Work::~Work() {
 bool Work::connect() {
     lent_ = state_.connection;
     if (!lent_ && !state_.login) {
-        fail(u"no connection: call SetTransObject first");
+        fail(shr_text(ShrText::NoTransObject));
         return false;
     }
     if (!lent_) {

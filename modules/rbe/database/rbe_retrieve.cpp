@@ -4,6 +4,7 @@
 #include "rbe/database/rbe_database.h"
 #include "rbe/object/rbe_arrange.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,18 +43,18 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
     const Definition& definition = object.definition();
     const std::vector<Parameter> parameters = parameters_of(definition);
     if (definition.query.empty())
-        return u"no query";
+        return shr_text(ShrText::NoQuery);
     std::vector<std::vector<Value>> values;
     object.parameters.clear();
     for (size_t index = 0; index < parameters.size(); ++index) {
         if (index == arguments.size())
-            return u"no argument for " + parameters[index].name;
+            return shr_text(ShrText::NoArgument, {parameters[index].name});
         const RbArgument& argument = arguments[index];
         values.emplace_back();
         for (const Value& given : argument.values) {
             std::optional<Value> value = argument_value(given, argument.type, parameters[index].type);
             if (!value)
-                return u"the argument for " + parameters[index].name + u" has the wrong type";
+                return shr_text(ShrText::BadArgument, {parameters[index].name});
             values.back().push_back(std::move(*value));
         }
         object.parameters.push_back(argument.is_array ? Value() : values.back().front());
@@ -176,7 +177,7 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
     if (work.run(std::move(select)) != Outcome::Done)
         return false;
     if (shr_dbi_op_739(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
-        work.fail(u"the query doesn't have a column for each field");
+        work.fail(shr_text(ShrText::ColumnsDiffer));
         return false;
     }
     if (start != APPEND)
@@ -211,7 +212,7 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
     apply_sort(object);
     object.put_cursor({std::min(object.rows().count(), 1), object.cursor().column});
     object.announce_current_row();
-    object.say(number_text(retrieved) + u" rows retrieved");
+    object.say(shr_text(ShrText::RowsRetrieved, {number_text(retrieved)}));
     return object.alive() ? object.rows().count() : RB_FAILED;
 }
 
@@ -245,7 +246,8 @@ int32_t op::reselect_row(Object& object, int32_t row) {
         return RB_FAILED;
     if (!work.fetch(items)) {
         const DBI_STATUS& status = work.connection()->status;
-        work.fail(status.failed() ? status : DBI_STATUS{DBI_OWN_ERROR, DBI_FAILED, u"row not found"});
+        work.fail(status.failed() ? status
+                                  : DBI_STATUS{DBI_OWN_ERROR, DBI_FAILED, shr_text(ShrText::RowNotFound)});
         return RB_FAILED;
     }
     Rows& rows = object.rows();

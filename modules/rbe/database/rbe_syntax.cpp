@@ -4,6 +4,7 @@
 #include "rbe/database/rbe_database.h"
 #include "rbe/definition/rbe_words.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ DBI_DESCRIPTIONS describe(DBI_CONNECTION* connection, Definition& definition) {
     shr_dbi_describe(connection, text);
     check(connection);
     if (connection->description.empty())
-        throw Mistake{u"the statement gives no rows"};
+        throw Mistake{shr_text(ShrText::NoRowsGiven)};
     return connection->description;
 }
 

@@ -3,6 +3,7 @@
 #include "rbe/database/rbe_database.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <ranges>
@@ -122,7 +123,7 @@ private:
     Outcome take_result(Step& step) {
         DBI_CONNECTION* connection = work_.connection();
         if (step.kind != Statement::Insert)
-            return shr_dbi_op_742(connection) == 0 ? work_.fail(u"row changed since retrieval")
+            return shr_dbi_op_742(connection) == 0 ? work_.fail(shr_text(ShrText::RowChanged))
                                                    : Outcome::Done;
         if (step.generated.empty() || shr_dbi_op_739(connection) != step.generated.size())
             return Outcome::Done;
@@ -167,7 +168,7 @@ int32_t op::update(Object& object, bool no_accept, bool keep_states) {
         return RB_FAILED;
     Work work(object, Work::Update);
     if (object.definition().table.empty()) {
-        work.fail(u"no table to write to");
+        work.fail(shr_text(ShrText::NoTable));
         return RB_FAILED;
     }
     if (!work.connect() || object.notify(RbEvent::UpdateStart) == STOP || !work.can_go_on())
@@ -183,7 +184,7 @@ int32_t op::update(Object& object, bool no_accept, bool keep_states) {
     const int32_t inserted = writer.written[Statement::Insert], updated = writer.written[Statement::Update];
     const int32_t deleted = writer.written[Statement::Delete];
     object.notify(RbEvent::UpdateEnd, {inserted, updated, deleted});
-    object.say(number_text(inserted + updated + deleted) + u" rows written");
+    object.say(shr_text(ShrText::RowsWritten, {number_text(inserted + updated + deleted)}));
     return 1;
 }
 

@@ -6,6 +6,7 @@
 #include "rbe/files/rbe_pages.h"
 #include "rbe/rbe_operations.h"
 #include "shr/printing/shr_print.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/dialogs/ws_dialog.h"
@@ -125,7 +126,7 @@ public:
     void show(WsWindow owner, Printout& printout) {
         constexpr uint16_t LABEL = 100;
         constexpr WsSize CLIENT = {260, 3 * WS_DIALOG_MARGIN + 2 * WS_DIALOG_BUTTON.height};
-        if (!create(owner, u"Printing", CLIENT))
+        if (!create(owner, shr_text(ShrText::Printing), CLIENT))
             return;
         add(WS_STATIC_CLASS, LABEL,
             WsRect::at({0, WS_DIALOG_MARGIN}, {CLIENT.width, WS_DIALOG_BUTTON.height}),
@@ -135,8 +136,8 @@ public:
         add(WS_BUTTON_CLASS, IDCANCEL, WsRect::at(corner, WS_DIALOG_BUTTON), WS_TABSTOP | BS_DEFPUSHBUTTON,
             ws_answer_name(IDCANCEL));
         const auto tell_page = [&] {
-            ws_set_window_text(item(LABEL), u"Page " + number_text(printout.next_page()) + u" of " +
-                                                number_text(printout.page_count()));
+            ws_set_window_text(item(LABEL), shr_text(ShrText::PageOf, {number_text(printout.next_page()),
+                                                                       number_text(printout.page_count())}));
         };
         const auto step = [&] {
             printout.print_page();

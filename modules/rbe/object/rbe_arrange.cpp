@@ -103,7 +103,7 @@ bool apply_filter(Object& object) {
         }
     }
     Rows& rows = object.rows();
-    if (some_came_back && definition->sort_keys.empty())
+    if (some_came_back) // The order, which leaves equal rows as they stand, follows.
         std::ranges::stable_sort(kept, {}, [&](Slot slot) { return rows.id(slot); });
     rows.arrange(std::move(kept), std::move(hidden));
     return !some_came_back || apply_sort(object);

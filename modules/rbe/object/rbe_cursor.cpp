@@ -3,6 +3,7 @@
 #include "numbers/fields.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_message_box.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ void complain(Object& object, const Watch& watch, RbColumn column, const Text& t
     const Item& field = object.definition().item(column);
     const Text message = broke_the_rule && !field.complaint.empty()
                              ? field.complaint
-                             : u"'" + text + u"' is not a valid value for " + field.title + u".";
+                             : shr_text(ShrText::InvalidValue, {text, field.title});
     const Text title = FN_FieldGetAppString(object.ctx, fields::application::rbmessagetitle);
     ws_message_box(object.view ? ws_top_level(object.window) : 0, message,
                    title.empty() ? u"Rowboard" : title, MB_ICONEXCLAMATION);

@@ -3,6 +3,7 @@
 
 #include "db/db_driver.h"
 #include "os/os_library.h"
+#include "shr/text/shr_texts.h"
 
 // Declares a member that points to the function of its name, found through a member called `library`.
 #define DB_FUNCTION_POINTER(name) decltype(&::name) name = library.find<decltype(&::name)>(#name);
@@ -23,9 +24,7 @@ public:
     }
 
 private:
-    [[noreturn]] void refuse() const {
-        throw DbError(u"ライブラリ " + std::u16string(name_) + u" を読み込めません。");
-    }
+    [[noreturn]] void refuse() const { throw DbError(shr_text(ShrText::DbNoLibrary, {name_})); }
 
     const char16_t* name_;
     OsModule* module_;

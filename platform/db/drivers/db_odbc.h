@@ -90,6 +90,9 @@ public:
     // Gives the marker for a value of that type, where the driver doesn't tell the server the type itself.
     virtual std::u16string_view marker(SQLSMALLINT) const { return u"?"; }
 
+    // Is called when reading a row has failed, which may have cost more than the row.
+    virtual void row_failed() {}
+
 private:
     void set_autocommit(bool on);
     void end_transaction(SQLSMALLINT how);
@@ -113,7 +116,7 @@ public:
     DBI_DESCRIPTIONS columns_with_origins() override;
     std::u16string type_name(size_t column) { return attribute(column, SQL_DESC_TYPE_NAME); }
 
-    bool next_row() override { return !has_found_nothing_ && handle_.check(api_.SQLFetch(handle_)); }
+    bool next_row() override;
     DbValue value(size_t column) override;
     bool next_set() override;
 

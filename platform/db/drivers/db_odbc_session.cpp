@@ -2,6 +2,7 @@
 #include "db/drivers/db_odbc.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <mutex>
@@ -51,9 +52,9 @@ void add(DbSecret& text, Text key, Text value) {
         return unit < u' ' || Text(u";{}\x7F").find(unit) != Text::npos;
     };
     if (std::ranges::any_of(key, is_special))
-        throw DbError(u"DBParm の語に、使用できない文字が含まれています。");
+        throw DbError(shr_text(ShrText::DbParmWord));
     if (std::ranges::any_of(value, is_special))
-        throw DbError(u"接続の " + std::u16string(key) + u" に、使用できない文字が含まれています。");
+        throw DbError(shr_text(ShrText::DbLoginCharacter, {key}));
     if (!value.empty())
         text.append(key).append(u"=").append(value).append(u";");
 }
@@ -71,13 +72,13 @@ void add_password(DbSecret& text, Text password) {
 std::u16string add_source(DbSecret& text, const DBI_LOGIN& login, const DbOptions& options) {
     if (options.driver.empty()) {
         if (login.servername.empty())
-            throw DbError(u"データソース (ServerName) も、DBParm の driver も指定されていません。");
+            throw DbError(shr_text(ShrText::DbNoSource));
         add(text, u"DSN", login.servername);
         return look_up(odbc().SQLDataSourcesW, login.servername).value_or(u"");
     }
     // Any name that isn't an installed driver's would be loaded as a file.
     if (options.driver.find_first_of(u";{}") != Text::npos || !look_up(odbc().SQLDriversW, options.driver))
-        throw DbError(u"ODBC ドライバ " + options.driver + u" はインストールされていません。");
+        throw DbError(shr_text(ShrText::DbNoDriver, {options.driver}));
     text.append(u"Driver={").append(options.driver).append(u"};");
     add(text, u"Server", login.servername);
     return options.driver;
@@ -90,7 +91,7 @@ DbSecret connection_string(const DBI_LOGIN& login, const DbOptions& options) {
     const std::u16string driver = add_source(text, login, options);
     for (const auto& [key, value] : options.others) {
         if (std::ranges::find(RESERVED_KEYS, key) != std::end(RESERVED_KEYS))
-            throw DbError(u"DBParm に " + key + u" は指定できません。");
+            throw DbError(shr_text(ShrText::DbParmReserved, {key}));
         add(text, key, value);
     }
     // With these a failed statement takes back only itself, and booleans are described as what they are.
@@ -113,7 +114,7 @@ std::optional<SQLUINTEGER> isolation_of(Text lock) {
         if (shr_names_equal(lock, name))
             return level;
     }
-    throw DbError(u"分離レベル " + std::u16string(lock) + u" は使用できません。");
+    throw DbError(shr_text(ShrText::DbNoIsolation, {lock}));
 }
 
 } // namespace
@@ -131,7 +132,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent) : type_(type)
     if (parent)
         parent->check(result);
     else if (!SQL_SUCCEEDED(result))
-        throw DbError(u"ODBC を開始できません。");
+        throw DbError(shr_text(ShrText::DbNoOdbc));
 }
 
 DbError OdbcHandle::error() const {
@@ -142,7 +143,7 @@ DbError OdbcHandle::error() const {
     SQLSMALLINT length;
     if (!SQL_SUCCEEDED(odbc().SQLGetDiagRecW(type_, handle_, 1, odbc_text(state), &native, odbc_text(message),
                                              MESSAGE_ROOM - 1, &length)))
-        return DbError(u"ODBC ドライバが、理由を示さずに失敗しました。");
+        return DbError(shr_text(ShrText::DbOdbcSilent));
     DbError error(std::u16string(state) + u" " + message, native);
     error.stale = state == CHANGED_RESULT_TYPE;
     return error;
@@ -158,7 +159,7 @@ OdbcConnection::OdbcConnection(const DBI_LOGIN& login, const DbOptions& options)
     const DbSecret text = connection_string(login, options);
     if (!check(api.SQLDriverConnectW(*this, nullptr, odbc_text(text.c_str()), SQL_NTS, nullptr, 0, nullptr,
                                      SQL_DRIVER_NOPROMPT)))
-        throw DbError(u"ODBC ドライバが接続を取り消しました。");
+        throw DbError(shr_text(ShrText::DbOdbcCancelled));
 }
 
 OdbcConnection::~OdbcConnection() {
@@ -240,7 +241,7 @@ void OdbcSession::end_transaction(SQLSMALLINT how) {
         throw;
     }
     if (is_lost())
-        throw DbError(u"08S01 データベースへの接続が失われました。");
+        throw DbError(shr_text(ShrText::DbConnectionLost));
     set_autocommit(true);
 }
 

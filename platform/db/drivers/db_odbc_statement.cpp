@@ -4,6 +4,7 @@
 // call that success. All comes as text or bytes.
 #include "db/db_sqltext.h"
 #include "db/drivers/db_odbc.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <charconv>
@@ -174,12 +175,19 @@ void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool fi
     }
 }
 
+bool OdbcStatement::next_row() try {
+    return !has_found_nothing_ && handle_.check(api_.SQLFetch(handle_));
+} catch (const DbError&) {
+    session_.row_failed();
+    throw;
+}
+
 DbValue OdbcStatement::output(size_t parameter) const {
     const Bound& bound = bound_[parameter];
     if (bound.length == SQL_NULL_DATA)
         return {};
     if (bound.length < 0 || static_cast<size_t>(bound.length) + sizeof(char16_t) > bound.bytes.size())
-        throw DbError(u"01004 プロシージャが返した値が長すぎます。");
+        throw DbError(shr_text(ShrText::DbValueTooLong));
     if (bound.c_type == SQL_C_BINARY)
         return bound.bytes.substr(0, bound.length);
     std::u16string text(bound.length / sizeof(char16_t), u'\0');

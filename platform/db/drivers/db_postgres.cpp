@@ -1,6 +1,7 @@
 // What is PostgreSQL's own: how its rows are found again, and how its procedures and functions are called.
 #include "db/db_sqltext.h"
 #include "db/drivers/db_odbc.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 #include <deque>
@@ -31,7 +32,7 @@ std::u16string array_text(const std::vector<DbValue>& items) {
 // The server writes booleans in arrays as "t" and "f".
 std::vector<DbValue> array_items(Text text, bool booleans) {
     if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{"))
-        throw DbError(u"プロシージャが返した値は、1 から始まる 1 次元の配列ではありません。");
+        throw DbError(shr_text(ShrText::DbNoPlainArray));
     std::vector<DbValue> items;
     for (size_t at = 1; at + 1 < text.size(); ++at) {
         std::u16string item;
@@ -313,6 +314,28 @@ public:
         return places;
     }
 
+    void commit() override {
+        if (taken_back_) {
+            rollback();
+            throw DbError(shr_text(ShrText::DbRolledBack));
+        }
+        OdbcSession::commit();
+    }
+    void rollback() override {
+        taken_back_ = false;
+        OdbcSession::rollback();
+    }
+
+    // With usedeclarefetch=1 the driver reads a cursor's rows in parts. When a later part fails it may take
+    // the whole transaction back and begin another one without a word. That one begins with the next
+    // statement.
+    void row_failed() override try {
+        if (in_transaction())
+            taken_back_ |=
+                db_to_text(query(*this, u"select now() = statement_timestamp()").rows[0][0]) == u"1";
+    } catch (const DbError&) { // The connection is lost, and the next statement tells it.
+    }
+
     DbStatementPtr prepare_procedure(Text name, Text list) override {
         std::vector<std::u16string> arguments = arguments_of(list);
         const Routine routine = find_routine(*this, name, arguments.size());
@@ -362,6 +385,8 @@ private:
                 parameter.out = false;
         }
     }
+
+    bool taken_back_ = false; // There is no more of the transaction, and nobody has been told.
 };
 
 } // namespace

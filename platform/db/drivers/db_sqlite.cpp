@@ -4,6 +4,7 @@
 #include "os/os_application.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "shr/text/shr_utf8.h"
 
 #include <sqlite3.h>
@@ -76,7 +77,7 @@ public:
     void check(int result);
 
 private:
-    [[noreturn]] static void refuse_procedures() { throw DbError(u"SQLite にはプロシージャがありません。"); }
+    [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
     bool in_transaction() const { return !api_.sqlite3_get_autocommit(db()); }
     void execute(const char* text) { check(api_.sqlite3_exec(db(), text, nullptr, nullptr, nullptr)); }
 
@@ -93,9 +94,9 @@ std::string file_of(const DBI_LOGIN& login) {
     if (login.database == IN_MEMORY)
         return shr_to_utf8(IN_MEMORY);
     if (login.database.empty())
-        throw DbError(u"データベースのファイルが指定されていません。");
+        throw DbError(shr_text(ShrText::DbNoFileGiven));
     if (login.flags & DBI_NO_FILES)
-        throw DbError(u"保護されたセッションではデータベースのファイルを開けません。");
+        throw DbError(shr_text(ShrText::DbFilesForbidden));
     const std::string name = shr_to_utf8(login.database);
     const std::string folder = login.servername.empty() ? "" : shr_to_utf8(login.servername) + "/";
     const std::string path = os_is_rooted(name) ? name : folder + name;
@@ -103,10 +104,11 @@ std::string file_of(const DBI_LOGIN& login) {
         return found;
     // A new file without a folder is made beside the program.
     const bool is_bare = folder.empty() && !os_is_rooted(name);
-    const std::string file = os_full_path(
-        is_bare ? std::filesystem::path(os_program_path()).replace_filename(name).native() : path);
+    const std::string file = is_bare
+                                 ? os_path_in(std::filesystem::path(os_program_file()).parent_path(), name)
+                                 : os_full_path(path);
     if (file.empty())
-        throw DbError(u"データベースのファイル " + login.database + u" の場所が見つかりません。");
+        throw DbError(shr_text(ShrText::DbFilePlace, {login.database}));
     return file;
 }
 
@@ -166,8 +168,7 @@ void SqliteSession::before_statement() {
 void SqliteSession::commit() {
     if (taken_back_) {
         rollback();
-        throw DbError(u"トランザクションは、先のエラーによってロールバックされています。",
-                      SQLITE_ABORT_ROLLBACK);
+        throw DbError(shr_text(ShrText::DbRolledBack), SQLITE_ABORT_ROLLBACK);
     }
     has_begun_ = false;
     if (in_transaction())
@@ -297,9 +298,9 @@ SqliteStatement::SqliteStatement(SqliteSession& session, Text text) : session_(s
     session_.check(api_.sqlite3_prepare_v2(session_.db(), bytes.c_str(), -1, &prepared, &rest));
     handle_.reset(prepared);
     if (!prepared)
-        throw DbError(u"SQL 文が空です。");
+        throw DbError(shr_text(ShrText::DbNoStatement));
     if (!db_scan(wide(rest)).empty())
-        throw DbError(u"SQLite は一度に 1 つの文しか実行できません。");
+        throw DbError(shr_text(ShrText::DbSeveralStatements));
 
     const size_t verb = tokens[0].is(u"with") ? db_find(tokens, u"insert").value_or(0) : 0;
     if (tokens[verb].is(u"insert") || tokens[verb].is(u"replace"))
@@ -379,7 +380,7 @@ int SqliteStatement::bind_value(int number, const DbValue& value) {
 
 void SqliteStatement::bind(std::span<const DBI_PARAM> parameters) {
     if (parameters.size() != bound_texts_.size())
-        throw DbError(u"SQL 文のマーカーの数と、渡された値の数が違います。", SQLITE_RANGE);
+        throw DbError(shr_text(ShrText::DbMarkersDiffer), SQLITE_RANGE);
     for (int number = 1; const DBI_PARAM& parameter : parameters)
         session_.check(bind_value(number++, parameter.value));
 }

@@ -6,6 +6,7 @@
 #include "shr/files/shr_settings.h"
 #include "shr/printing/shr_spooler.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_form.h"
 
 #include <filesystem>
@@ -18,14 +19,23 @@ struct Paper {
     std::u16string_view name;
     std::string_view media; // as CUPS names it
     WsSize size;
+    std::optional<ShrText> text = {}; // what the name is to people, where that depends on their language
 };
 
 constexpr Paper PAPERS[] = {
-    {u"A4", "iso_a4_210x297mm", SHR_PAPER_A4},        {u"A3", "iso_a3_297x420mm", {11693, 16535}},
-    {u"A5", "iso_a5_148x210mm", {5827, 8268}},        {u"B4", "jis_b4_257x364mm", {10118, 14331}},
-    {u"B5", "jis_b5_182x257mm", {7165, 10118}},       {u"Postcard", "jpn_hagaki_100x148mm", {3937, 5827}},
-    {u"Letter", "na_letter_8.5x11in", {8500, 11000}}, {u"Legal", "na_legal_8.5x14in", {8500, 14000}},
+    {u"A4", "iso_a4_210x297mm", SHR_PAPER_A4},
+    {u"A3", "iso_a3_297x420mm", {11693, 16535}},
+    {u"A5", "iso_a5_148x210mm", {5827, 8268}},
+    {u"B4", "jis_b4_257x364mm", {10118, 14331}},
+    {u"B5", "jis_b5_182x257mm", {7165, 10118}},
+    {u"Postcard", "jpn_hagaki_100x148mm", {3937, 5827}, ShrText::Postcard},
+    {u"Letter", "na_letter_8.5x11in", {8500, 11000}, ShrText::Letter},
+    {u"Legal", "na_legal_8.5x14in", {8500, 14000}, ShrText::Legal},
 };
+
+std::u16string shown_name(const Paper& paper) {
+    return paper.text ? shr_text(*paper.text) : std::u16string(paper.name);
+}
 
 constexpr WsSize turned(WsSize size) {
     return {size.height, size.width};
@@ -91,8 +101,9 @@ std::u16string text_of(const ShrSpooledPrinter& printer) {
 
 WsChoice ask_printer(WsWindow owner, std::u16string_view caption, Choice& choice) {
     const std::optional<ShrSpooledPrinter> current = find_printer(choice.printer);
-    WsFormField fields[] = {{WsFormField::OneOf, u"&Printer:", current ? shr_from_utf8(current->name) : u""},
-                            {WsFormField::Text, u"&Copies:", shr_from_utf8(std::to_string(choice.copies))}};
+    WsFormField fields[] = {
+        {WsFormField::OneOf, shr_text(ShrText::Printer), current ? shr_from_utf8(current->name) : u""},
+        {WsFormField::Text, shr_text(ShrText::Copies), shr_from_utf8(std::to_string(choice.copies))}};
     auto& [printer, copies] = fields;
     for (const ShrSpooledPrinter& each : all_printers())
         printer.choices.push_back(shr_from_utf8(each.name));
@@ -152,7 +163,7 @@ std::optional<ShrDestination> shr_choose_destination(const ShrPrintRequest& requ
         choice.printer = request.printer;
     if (request.copies > 0)
         choice.copies = std::min(request.copies, MOST_COPIES);
-    if (request.asks && ask_printer(request.owner, u"Print", choice) != WsChoice::Chosen)
+    if (request.asks && ask_printer(request.owner, shr_text(ShrText::Print), choice) != WsChoice::Chosen)
         return std::nullopt;
     const std::optional<ShrSpooledPrinter> printer = find_printer(choice.printer);
     if (!printer)
@@ -204,7 +215,7 @@ bool shr_printer_set(std::u16string_view printer) {
 
 WsChoice shr_print_setup(WsWindow owner) {
     Choice choice = current_choice();
-    const WsChoice answer = ask_printer(owner, u"Print Setup", choice);
+    const WsChoice answer = ask_printer(owner, shr_text(ShrText::PrintSetup), choice);
     if (answer == WsChoice::Chosen) {
         const std::lock_guard lock(choice_lock);
         process_choice = choice;
@@ -213,17 +224,19 @@ WsChoice shr_print_setup(WsWindow owner) {
 }
 
 WsChoice shr_printer_setup_dialog(WsWindow owner) {
-    const std::vector<std::u16string> orientations = {u"Portrait", u"Landscape"};
+    const std::vector<std::u16string> orientations = {shr_text(ShrText::Portrait),
+                                                      shr_text(ShrText::Landscape)};
     const Choice choice = current_choice();
     WsFormField fields[] = {
-        {WsFormField::OneOf, u"&Paper:", std::u16string(paper_of(choice, find_printer(choice.printer)).name)},
-        {WsFormField::OneOf, u"&Orientation:", orientations[choice.landscape], orientations}};
+        {WsFormField::OneOf, shr_text(ShrText::Paper),
+         shown_name(paper_of(choice, find_printer(choice.printer)))},
+        {WsFormField::OneOf, shr_text(ShrText::Orientation), orientations[choice.landscape], orientations}};
     auto& [paper, orientation] = fields;
     for (const Paper& each : PAPERS)
-        paper.choices.emplace_back(each.name);
-    const WsChoice answer = ws_ask_form(owner, u"Page Setup", fields);
+        paper.choices.push_back(shown_name(each));
+    const WsChoice answer = ws_ask_form(owner, shr_text(ShrText::PageSetup), fields);
     if (answer == WsChoice::Chosen) {
-        const Paper* found = std::ranges::find(PAPERS, paper.value, &Paper::name);
+        const Paper* found = std::ranges::find(PAPERS, paper.value, shown_name);
         const std::lock_guard lock(choice_lock);
         process_choice.paper = found == std::end(PAPERS) ? nullptr : found;
         process_choice.landscape = orientation.value == orientations.back();

@@ -6,6 +6,7 @@
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/ws_byte_reader.h"
 
 #include <sstream>
@@ -158,7 +159,7 @@ std::optional<int32_t> SyncClient::exit_code() const {
 bool SyncEngine::ReadRegistry(std::u16string_view key) {
     const std::u16string place = stored_key(key);
     if (!shr_settings_values(place)) {
-        error_text = u"レジストリ キー " + std::u16string(key) + u" がありません。";
+        error_text = shr_text(ShrText::SyncNoKey, {key});
         return false;
     }
     settings = {};
@@ -183,7 +184,7 @@ bool SyncEngine::WriteRegistry(std::u16string_view key) {
                       shr_settings_set(place, name, {ShrSettingType::Number, ws_little_endian(*value, WORD)});
     }
     if (!written)
-        error_text = u"レジストリ キー " + std::u16string(key) + u" に書き込めません。";
+        error_text = shr_text(ShrText::SyncKeyNotWritten, {key});
     return written;
 }
 

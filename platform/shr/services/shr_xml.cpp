@@ -7,6 +7,7 @@
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <libxml/HTMLparser.h>
 #include <libxml/parser.h>
@@ -123,7 +124,7 @@ public:
 
     std::optional<ShrXmlError> run(std::string_view bytes, const char* url, const char* encoding) {
         if (has_crowded_element(bytes))
-            return ShrXmlError{true, u"要素の属性が多すぎます。",
+            return ShrXmlError{true, shr_text(ShrText::XmlCrowded),
                                shr_from_utf8(shr_percent_decode(url ? url : ""))};
         const bool validates = options_.validation != ShrXmlValidation::Never;
         const int flags = flags_for(encoding) | (validates ? XML_PARSE_DTDLOAD : 0);
@@ -132,7 +133,7 @@ public:
             owned(xml_.xmlCtxtReadMemory(context.get(), bytes.data(), size_of(bytes), url, encoding, flags),
                   xml_.xmlFreeDoc);
         if (!document || (validates && !error_ && !is_valid(document.get())))
-            fail({.problem = u"文書を受け付けられません。", .source = {}});
+            fail({.problem = shr_text(ShrText::XmlRefused), .source = {}});
         return error_;
     }
 
@@ -238,7 +239,7 @@ xmlParserInput* load_entity(const char* url, const char* id, xmlParserCtxt* cont
     if (const std::string file = grammar_file(wanted); !file.empty())
         return parser()->xmlNewInputFromFile(context, file.c_str());
     Check::running->fail(
-        {true, u"ローカルの DTD またはスキーマではありません。", shr_from_utf8(shr_percent_decode(wanted))});
+        {true, shr_text(ShrText::XmlForeignGrammar), shr_from_utf8(shr_percent_decode(wanted))});
     return nullptr;
 }
 
@@ -286,9 +287,13 @@ std::vector<ShrHtmlToken> tokens_of(const xmlNode* root) {
 
 std::u16string ShrXmlError::report() const {
     if (!has_parser)
-        return u"XML パーサーを作成できません。\r\n";
-    return u"XML の解析に失敗しました。\r\n" + problem + u"\r\n" + (source.empty() ? u"XML 文字列" : source) +
-           u", " + shr_format(u"%ld 行 %ld 桁", line, column);
+        return shr_text(ShrText::XmlNoParser) + std::u16string(u"\r\n");
+    const auto number = [](auto value) {
+        return shr_from_utf8(std::to_string(value));
+    };
+    return shr_text(ShrText::XmlFailed) + (u"\r\n" + problem) + u"\r\n" +
+           (source.empty() ? shr_text(ShrText::XmlText) : source) + u", " +
+           shr_text(ShrText::XmlPlace, {number(line), number(column)});
 }
 
 std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const ShrXmlOptions& options) {
@@ -296,7 +301,7 @@ std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name, const Sh
     OsFile file;
     std::string bytes;
     if (file.open(path, OS_READ) != OsError::None || !file.read(bytes, INT32_MAX))
-        return ShrXmlError{true, u"ファイルを読み込めません。", std::u16string(name)};
+        return ShrXmlError{true, shr_text(ShrText::XmlFileUnread), std::u16string(name)};
     const std::string url = shr_percent_encode(path, [](uint8_t byte) { return byte != '/'; });
     return check(bytes, url.c_str(), nullptr, options);
 }

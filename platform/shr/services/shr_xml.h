@@ -32,7 +32,6 @@ struct ShrXmlError {
 
     std::u16string report() const; // for people, in lines
 };
-constexpr char16_t SHR_XML_ERROR_TITLE[] = u"XML パーサー エラー";
 
 // Nothing for a document that is accepted.
 [[nodiscard]] std::optional<ShrXmlError> shr_xml_check_file(std::u16string_view name,

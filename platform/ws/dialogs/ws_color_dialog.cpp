@@ -1,5 +1,6 @@
 // The colour dialog: a palette, the sixteen custom colours, a field of hues and shades, and the numbers.
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/controls/text/ws_edit.h"
@@ -131,15 +132,16 @@ public:
     WsChoice ask(WsWindow owner, std::u16string_view caption, WsColor& color, WsCustomColors& custom) {
         if (!ws_user_is_present() || !create(owner, caption, COLOR_DIALOG_SIZE))
             return WsChoice::Failed;
-        basic_ = add_swatches(BASIC, BASIC_LABEL, u"&Basic colours:", BASIC_GRID, basic_colors());
-        custom_ = add_swatches(CUSTOM, CUSTOM_LABEL, u"&Custom colours:", CUSTOM_GRID,
+        basic_ = add_swatches(BASIC, BASIC_LABEL, shr_text(ShrText::BasicColors), BASIC_GRID, basic_colors());
+        custom_ = add_swatches(CUSTOM, CUSTOM_LABEL, shr_text(ShrText::CustomColors), CUSTOM_GRID,
                                {custom.begin(), custom.end()});
         if (!basic_ || !custom_)
             return WsChoice::Failed;
-        add(WS_BUTTON_CLASS, ADD, ADD_BUTTON, WS_TABSTOP, u"&Add to Custom Colours");
-        for (uint16_t id = RED; const char16_t* label : {u"&Red:", u"&Green:", u"Bl&ue:"}) {
+        add(WS_BUTTON_CLASS, ADD, ADD_BUTTON, WS_TABSTOP, shr_text(ShrText::AddColor));
+        for (uint16_t id = RED; const ShrText label : {ShrText::Red, ShrText::Green, ShrText::Blue}) {
             const WsPoint down = {0, (id - RED) * NUMBER_PITCH};
-            add(WS_STATIC_CLASS, COLOR_LABEL, FIRST_NUMBER_LABEL.moved(down), SS_CENTERIMAGE, label);
+            add(WS_STATIC_CLASS, COLOR_LABEL, FIRST_NUMBER_LABEL.moved(down), SS_CENTERIMAGE,
+                shr_text(label));
             add(WS_EDIT_CLASS, id++, FIRST_NUMBER.moved(down), WS_TABSTOP | ES_RIGHT, {}, WS_EX_CLIENTEDGE);
         }
         const WsRect last =
@@ -147,8 +149,8 @@ public:
                         COLOR_DIALOG_SIZE.height - WS_DIALOG_MARGIN - WS_DIALOG_BUTTON.height},
                        WS_DIALOG_BUTTON);
         add(WS_BUTTON_CLASS, IDOK, last.moved({-last.width() - WS_DIALOG_GAP, 0}),
-            WS_TABSTOP | BS_DEFPUSHBUTTON, u"OK");
-        add(WS_BUTTON_CLASS, IDCANCEL, last, WS_TABSTOP, u"Cancel");
+            WS_TABSTOP | BS_DEFPUSHBUTTON, ws_answer_name(IDOK));
+        add(WS_BUTTON_CLASS, IDCANCEL, last, WS_TABSTOP, ws_answer_name(IDCANCEL));
         set_color(ws_rgb(ws_red(color), ws_green(color), ws_blue(color)));
         if (const auto found = std::ranges::find(basic_->colors, color_); found != basic_->colors.end())
             basic_->current = found - basic_->colors.begin();
@@ -267,10 +269,10 @@ private:
 } // namespace
 
 WsChoice ws_choose_color(WsWindow owner, WsColor& color, WsCustomColors& custom) {
-    constexpr char16_t CAPTION[] = u"Colour";
-    const std::optional<WsDialogAnswer> answer = WsDialogDoor::ask({WsDialogKind::Color, CAPTION});
+    const char16_t* caption = shr_text(ShrText::Color);
+    const std::optional<WsDialogAnswer> answer = WsDialogDoor::ask({WsDialogKind::Color, caption});
     if (!answer)
-        return ColorDialog().ask(owner, CAPTION, color, custom);
+        return ColorDialog().ask(owner, caption, color, custom);
     if (answer->button != IDOK)
         return WsChoice::Cancelled;
     color = answer->color;

@@ -2,6 +2,7 @@
 #include "os/os_application.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -22,7 +23,7 @@ namespace {
 enum FileId : uint16_t { FILE_LABEL = 100, PLACE, UP, LIST, NAME, FILTER };
 
 constexpr WsSize FILE_DIALOG_SIZE = {600, 420};
-constexpr int32_t LABEL_WIDTH = 68;
+constexpr int32_t LABEL_WIDTH = 96;
 constexpr int32_t FIELD_HEIGHT = 24;
 constexpr int32_t DROPPED_HEIGHT = 200;
 
@@ -76,8 +77,9 @@ std::vector<std::u16string> names_in(std::u16string_view text) {
 class FileDialog : WsDialog {
 public:
     FileDialog(WsDialogKind kind, const WsFileRequest& request) : kind_(kind), request_(request) {
-        const char16_t* usual = chooses_folder() ? u"Select Folder" : saves() ? u"Save As" : u"Open";
-        caption_ = request.title.empty() ? usual : request.title;
+        using enum ShrText;
+        const ShrText usual = chooses_folder() ? SelectFolder : saves() ? SaveAs : OpenFile;
+        caption_ = request.title.empty() ? shr_text(usual) : request.title;
     }
 
     WsChosenPaths ask() {
@@ -126,18 +128,19 @@ private:
                 WS_TABSTOP | (id == IDOK ? BS_DEFPUSHBUTTON : 0), label);
         };
 
-        add(WS_EDIT_CLASS, PLACE, labelled(saves() ? u"Save &in:" : u"Look &in:", inside.top),
+        add(WS_EDIT_CLASS, PLACE, labelled(shr_text(saves() ? ShrText::SaveIn : ShrText::LookIn), inside.top),
             WS_TABSTOP | ES_AUTOHSCROLL, {}, WS_EX_CLIENTEDGE);
-        add_button(UP, inside.top, u"&Up");
+        add_button(UP, inside.top, shr_text(ShrText::UpFolder));
         view_.attach(add(WS_LIST_VIEW_CLASS, LIST,
                          {inside.left, inside.top + pitch, inside.right, foot - WS_DIALOG_GAP},
                          WS_TABSTOP | LVS_REPORT | LVS_SHOWSELALWAYS | LVS_NOSORTHEADER |
                              (takes_several() ? 0 : LVS_SINGLESEL),
                          {}, WS_EX_CLIENTEDGE));
-        add(WS_EDIT_CLASS, NAME, labelled(chooses_folder() ? u"&Folder:" : u"File &name:", foot),
+        add(WS_EDIT_CLASS, NAME,
+            labelled(shr_text(chooses_folder() ? ShrText::FolderName : ShrText::FileName), foot),
             WS_TABSTOP | ES_AUTOHSCROLL, {}, WS_EX_CLIENTEDGE);
         if (!request_.filters.empty()) {
-            const WsRect field = labelled(u"File &type:", foot + pitch);
+            const WsRect field = labelled(shr_text(ShrText::FileType), foot + pitch);
             const WsWindow combo =
                 add(WS_COMBO_BOX_CLASS, FILTER, WsRect::at(field.origin(), {field.width(), DROPPED_HEIGHT}),
                     WS_TABSTOP | WS_VSCROLL | CBS_DROPDOWNLIST);
@@ -145,8 +148,11 @@ private:
                 ws_send(combo, CB_ADDSTRING, 0, ws_address(filter.description.c_str()));
             ws_send(combo, CB_SETCURSEL, 0);
         }
-        add_button(IDOK, foot, chooses_folder() ? u"&Select" : saves() ? u"&Save" : u"&Open");
-        add_button(IDCANCEL, foot + pitch, u"Cancel");
+        const ShrText choose = chooses_folder() ? ShrText::SelectButton
+                               : saves()        ? ShrText::SaveButton
+                                                : ShrText::OpenButton;
+        add_button(IDOK, foot, shr_text(choose));
+        add_button(IDCANCEL, foot + pitch, ws_answer_name(IDCANCEL));
     }
 
     void begin() {
@@ -179,7 +185,7 @@ private:
 
     void enter(const fs::path& folder) {
         if (!show(folder))
-            refuse(folder, u"This folder can't be opened.");
+            refuse(folder, ShrText::FolderClosed);
     }
 
     // --- What the user does --------------------------------------------------------------------------------
@@ -254,7 +260,7 @@ private:
         const fs::path first = names.empty() ? view_.folder() : resolve(view_.folder(), names.front());
         if (chooses_folder()) {
             chosen_ = {first};
-            if (is_folder(first) || refuse(first, u"The folder doesn't exist."))
+            if (is_folder(first) || refuse(first, ShrText::NoFolder))
                 end(IDOK);
         } else if (const std::optional<fs::path> folder = selected_folder()) {
             enter(*folder); // The user means it, whatever the name of a file says.
@@ -286,28 +292,27 @@ private:
         const bool there = is_there(path);
         if (path.empty() || (!has(OFN_NOVALIDATE) &&
                              path.filename().native().find_first_of("<>|\"") != std::string::npos && !there))
-            return refuse(path, u"The file name isn't valid.");
+            return refuse(path, ShrText::BadFileName);
         if (path.parent_path() != chosen_.front().parent_path())
-            return refuse(path, u"All the files must be in one folder.");
+            return refuse(path, ShrText::SeveralFolders);
         if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST | OFN_CREATEPROMPT) && !is_folder(path.parent_path()))
-            return refuse(path.parent_path(), u"The folder doesn't exist.");
+            return refuse(path.parent_path(), ShrText::NoFolder);
         if (there && has(OFN_NOREADONLYRETURN) && access(path.c_str(), W_OK) != 0)
-            return refuse(path, u"The file is read-only.");
+            return refuse(path, ShrText::FileReadOnly);
         if (saves())
-            return !there || !has(OFN_OVERWRITEPROMPT) ||
-                   confirm(path, u"The file already exists. Do you want to replace it?");
+            return !there || !has(OFN_OVERWRITEPROMPT) || confirm(path, ShrText::ReplaceFile);
         if (!there && has(OFN_CREATEPROMPT))
-            return confirm(path, u"The file doesn't exist. Do you want to create it?");
-        return there || !has(OFN_FILEMUSTEXIST) || refuse(path, u"The file wasn't found.");
+            return confirm(path, ShrText::CreateFile);
+        return there || !has(OFN_FILEMUSTEXIST) || refuse(path, ShrText::NoFile);
     }
 
-    bool refuse(const fs::path& path, const char16_t* why) const {
-        ws_message_box(window(), wide(path) + u"\n" + why, caption_, MB_ICONEXCLAMATION);
+    bool refuse(const fs::path& path, ShrText why) const {
+        ws_message_box(window(), wide(path) + u"\n" + shr_text(why), caption_, MB_ICONEXCLAMATION);
         return false;
     }
 
-    bool confirm(const fs::path& path, const char16_t* question) const {
-        return ws_message_box(window(), wide(path) + u"\n" + question, caption_,
+    bool confirm(const fs::path& path, ShrText question) const {
+        return ws_message_box(window(), wide(path) + u"\n" + shr_text(question), caption_,
                               MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2) == IDYES;
     }
 

@@ -1,9 +1,11 @@
 #include "ws/dialogs/ws_folder_view.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/dates/ws_days.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/draw/ws_painter.h"
+#include "ws/draw/ws_redrawing.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
 
@@ -72,7 +74,7 @@ std::u16string detail(const fs::path& path, int32_t column) {
                    : shr_from_utf8(std::to_string((status.st_size + KILOBYTE - 1) / KILOBYTE) + " KB");
     const ShrDateTime time = shr_datetime_set(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
                                               local.tm_hour, local.tm_min, 0, 0);
-    return ws_show_time(u"yyyy/mm/dd hh:mm", ws_system_time(time));
+    return ws_show_time(shr_text(ShrText::FileTime), ws_system_time(time));
 }
 
 } // namespace
@@ -82,7 +84,7 @@ void WsFolderView::attach(WsWindow list) {
     images_.reset(ws_create_image_list(IMAGE_SIZE));
     for (const auto draw : {folder_image, file_image}) {
         WsSurface image = draw(IMAGE_SIZE);
-        image.set_drawing(draw);
+        image.set_drawing(ws_keep_last(draw));
         ws_image_list_add(images_, image);
     }
     ws_send(list, LVM_SETIMAGELIST, LVSIL_SMALL, images_);
@@ -92,11 +94,11 @@ void WsFolderView::attach(WsWindow list) {
                                      WsTextBuffer::to_set(title)};
         ws_send(list, LVM_INSERTCOLUMN, index, ws_address(&column));
     };
-    add_column(NAME_COLUMN, u"Name",
+    add_column(NAME_COLUMN, shr_text(ShrText::NameColumn),
                ws_client_rect(list).width() - SIZE_COLUMN - MODIFIED_COLUMN - WS_SCROLL_BAR_WIDTH,
                LVCFMT_LEFT);
-    add_column(SIZE, u"Size", SIZE_COLUMN, LVCFMT_RIGHT);
-    add_column(MODIFIED, u"Modified", MODIFIED_COLUMN, LVCFMT_LEFT);
+    add_column(SIZE, shr_text(ShrText::SizeColumn), SIZE_COLUMN, LVCFMT_RIGHT);
+    add_column(MODIFIED, shr_text(ShrText::ModifiedColumn), MODIFIED_COLUMN, LVCFMT_LEFT);
 }
 
 bool WsFolderView::show(const fs::path& folder, std::u16string_view patterns) {

@@ -14,7 +14,7 @@ namespace {
 enum FormId : uint16_t { FORM_LABEL = 100, FIRST_FIELD };
 
 constexpr int32_t WIDTH = 440;
-constexpr int32_t FORM_LABEL_WIDTH = 88;
+constexpr int32_t FORM_LABEL_WIDTH = 104;
 constexpr int32_t LINE_HEIGHT = 24;
 constexpr int32_t BOX_HEIGHT = 132;
 

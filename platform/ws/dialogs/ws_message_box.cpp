@@ -1,6 +1,7 @@
 #include "ws/dialogs/ws_message_box.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/dialogs/ws_dialog.h"
 #include "ws/dialogs/ws_dialog_door.h"
@@ -147,9 +148,9 @@ std::span<const WsAnswer> ws_message_box_buttons(uint32_t style) {
 }
 
 std::u16string_view ws_answer_name(WsAnswer answer) {
-    static constexpr std::u16string_view NAMES[] = {u"OK",      u"Cancel", u"&Abort", u"&Retry",
-                                                    u"&Ignore", u"&Yes",   u"&No"};
-    return answer >= IDOK && answer <= IDNO ? NAMES[answer - IDOK] : u"";
+    using enum ShrText;
+    static constexpr ShrText NAMES[] = {Ok, Cancel, Abort, Retry, Ignore, Yes, No};
+    return answer >= IDOK && answer <= IDNO ? shr_text(NAMES[answer - IDOK]) : u"";
 }
 
 WsAnswer ws_message_box(WsWindow owner, std::u16string_view text, std::u16string_view caption,

@@ -1,5 +1,6 @@
 #include "ws/frame/ws_system_command.h"
 
+#include "shr/text/shr_texts.h"
 #include "ws/draw/ws_icon.h"
 #include "ws/frame/ws_frame_state.h"
 #include "ws/frame/ws_mouse_loop.h"
@@ -16,15 +17,19 @@ WsMenu make_system_menu(WsWindow window) {
     const bool sheet = ws_ex_style(window) & WS_EX_MDICHILD;
     const WsMenuItem separator = {.type = MF_SEPARATOR};
     std::vector<WsMenuItem> items = {
-        {SC_RESTORE, u"&Restore"},
-        {SC_MOVE, u"&Move"},
-        {SC_SIZE, u"&Size"},
-        {SC_MINIMIZE, u"Mi&nimize"},
-        {SC_MAXIMIZE, u"Ma&ximize"},
+        {SC_RESTORE, shr_text(ShrText::RestoreWindow)},
+        {SC_MOVE, shr_text(ShrText::MoveWindow)},
+        {SC_SIZE, shr_text(ShrText::SizeWindow)},
+        {SC_MINIMIZE, shr_text(ShrText::MinimizeWindow)},
+        {SC_MAXIMIZE, shr_text(ShrText::MaximizeWindow)},
         separator,
-        {.id = SC_CLOSE, .text = sheet ? u"&Close\tCtrl+F4" : u"&Close\tAlt+F4", .state = MF_DEFAULT}};
+        {.id = SC_CLOSE,
+         .text = shr_text(ShrText::CloseWindow) + std::u16string(sheet ? u"\tCtrl+F4" : u"\tAlt+F4"),
+         .state = MF_DEFAULT}};
     if (sheet)
-        items.insert(items.end(), {separator, {SC_NEXTWINDOW, u"Nex&t\tCtrl+F6"}});
+        items.insert(
+            items.end(),
+            {separator, {SC_NEXTWINDOW, shr_text(ShrText::NextWindow) + std::u16string(u"\tCtrl+F6")}});
     return ws_create_system_menu(window, std::move(items));
 }
 

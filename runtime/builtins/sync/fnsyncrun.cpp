@@ -8,6 +8,7 @@
 #include "numbers/slots.h"
 #include "numbers/texts.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/ws_byte_reader.h"
 #include "ws/ws_input.h"
 #include "ws/ws_window.h"
@@ -107,7 +108,7 @@ public:
         if (early_code_)
             return early_code_;
         if (!client_.exit_code())
-            engine_.error_text = u"dbtwsync プロセスが異常終了しました。";
+            engine_.error_text = shr_text(ShrText::SyncClientDied);
         return client_.exit_code();
     }
 

@@ -5,6 +5,7 @@
 #include "host/windows/fnmessage.h"
 #include "numbers/enums.h"
 #include "shr/services/shr_xml.h"
+#include "shr/text/shr_texts.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ uint32_t parse(COB_THIS* ctx, std::optional<ShrXmlError> (*check)(FnText, const 
     if (request.report && !request.report->value().is_null())
         request.report->set(FnText(report));
     if (!request.report && error)
-        FN_MessageBox(report.c_str(), SHR_XML_ERROR_TITLE, MB_TASKMODAL | MB_ICONSTOP);
+        FN_MessageBox(report.c_str(), shr_text(ShrText::XmlErrorTitle), MB_TASKMODAL | MB_ICONSTOP);
     return fn_return(ctx, !is_sound ? BAD_ARGUMENTS : error ? REFUSED : ACCEPTED);
 }
 

@@ -1,6 +1,7 @@
 // Messages by number, and the reports of what shouldn't happen.
 #include "kx_errors.h"
 #include "kx_trace.h"
+#include "shr/text/shr_texts.h"
 
 #include <algorithm>
 
@@ -9,11 +10,14 @@ namespace {
 struct Message {
     uint32_t id;
     const char16_t* text;
+    const char16_t* english = nullptr; // of a label
 };
 
 constexpr Message MESSAGES[] = {
 #define KX_MESSAGE(id, name, text) {id, text},
+#define KX_LABEL(id, name, text, english) {id, text, english},
 #include "kx_messages.inc"
+#undef KX_LABEL
 #undef KX_MESSAGE
 };
 static_assert(std::ranges::is_sorted(MESSAGES, std::ranges::less_equal{}, &Message::id));
@@ -22,7 +26,9 @@ static_assert(std::ranges::is_sorted(MESSAGES, std::ranges::less_equal{}, &Messa
 
 const char16_t* kx_message(uint32_t id) {
     const Message* message = std::ranges::lower_bound(MESSAGES, id, {}, &Message::id);
-    return message != std::end(MESSAGES) && message->id == id ? message->text : nullptr;
+    if (message == std::end(MESSAGES) || message->id != id)
+        return nullptr;
+    return message->english && !shr_user_reads_japanese() ? message->english : message->text;
 }
 
 void kx_internal_error(const COB_THIS* ctx, const char16_t* message, std::source_location where) {

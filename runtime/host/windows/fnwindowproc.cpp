@@ -58,7 +58,7 @@ bool always_shows_focus_cues() {
 // Without this a window that isn't a main one refuses to hand the activation to a disabled window.
 bool yields_to_disabled_windows() {
     static const bool on = [] {
-        std::filesystem::path file = shr_to_utf8(os_program_path());
+        std::filesystem::path file = os_program_file();
         return file.has_extension() &&
                ws_low(shr_profile_read_int(file.replace_extension("ini"), {u"KXWnd", u"KX_ACTIVATE_WND"}, 0));
     }();

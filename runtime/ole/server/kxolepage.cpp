@@ -3,6 +3,7 @@
 #include "com/com_hosting.h"
 #include "numbers/texts.h"
 #include "ole/server/kxoleserver.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
 #include "ws/controls/text/ws_edit.h"
@@ -26,13 +27,14 @@ struct Item {
     uint16_t id;
     WsRect rect;
     uint32_t style;
-    const char16_t* text;
+    std::optional<ShrText> text = {};
 };
 constexpr WsSize PAGE_SIZE = in_pixels(0, 0, 264, 134).size();
 constexpr Item ITEMS[] = {
-    {WS_STATIC_CLASS, 1090, in_pixels(8, 8, 80, 10), 0, u"KX プロパティ:"},
-    {WS_EDIT_CLASS, UINT16_MAX, in_pixels(6, 18, 90, 12), WS_TABSTOP | WS_BORDER | ES_AUTOHSCROLL, u""},
-    {WS_BUTTON_CLASS, 1040, in_pixels(180, 68, 72, 12), WS_TABSTOP | BS_AUTOCHECKBOX, u"読み取り専用(&R)"},
+    {WS_STATIC_CLASS, 1090, in_pixels(8, 8, 80, 10), 0, ShrText::ObjectProperties},
+    {WS_EDIT_CLASS, UINT16_MAX, in_pixels(6, 18, 90, 12), WS_TABSTOP | WS_BORDER | ES_AUTOHSCROLL},
+    {WS_BUTTON_CLASS, 1040, in_pixels(180, 68, 72, 12), WS_TABSTOP | BS_AUTOCHECKBOX,
+     ShrText::ObjectReadOnly},
 };
 
 class KXOLEPAINTERPROPERTYPAGE final : public ComObject<IPropertyPage> {
@@ -52,8 +54,8 @@ public:
         if (!window_)
             return E_OUTOFMEMORY;
         for (const Item& item : ITEMS)
-            ws_create_window({item.class_name, item.text, nullptr, item.style | WS_CHILD | WS_VISIBLE, 0,
-                              item.rect, window_, item.id});
+            ws_create_window({item.class_name, item.text ? shr_text(*item.text) : u"", nullptr,
+                              item.style | WS_CHILD | WS_VISIBLE, 0, item.rect, window_, item.id});
         KXOLE_PainterPropertyPageProc(window_, PAGE_OPENED, 0, 0);
         return S_OK;
     }

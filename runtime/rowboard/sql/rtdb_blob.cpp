@@ -3,6 +3,7 @@
 #include "db/db_sqltext.h"
 #include "h/rtdb.h"
 #include "rowboard/sql/rtdb_run.h"
+#include "shr/text/shr_texts.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ using Text = std::u16string_view;
 constexpr size_t LONGEST_PREVIEW = 1024;
 
 bool refuse_form(RTDB_RUN& run) {
-    return run.report({DBI_OWN_ERROR, DBI_FAILED, u"SELECTBLOB または UPDATEBLOB の形が正しくありません。"});
+    return run.report({DBI_OWN_ERROR, DBI_FAILED, shr_text(ShrText::DbBlobForm)});
 }
 
 std::u16string name_at(DbTokens tokens) {

@@ -1,5 +1,6 @@
-// Linked into every test program: no display, no printer, the same few fonts on every machine, and what the
-// sanitizers are to overlook in the graphics libraries. Programs that a test starts inherit all of it.
+// Linked into every test program: no display, no printer, no language, the same few fonts on every machine,
+// and what the sanitizers are to overlook in the graphics libraries. Programs that a test starts inherit all
+// of it.
 #include <cstdlib>
 
 #define SANITIZER_HOOK extern "C" __attribute__((visibility("default"), no_sanitize("address", "thread")))
@@ -20,6 +21,7 @@ __attribute__((constructor)) void set_environment() {
     if (const char* desktop = std::getenv("DISPLAY"))
         setenv("KX_DESKTOP", desktop, false); // for a program that is there to be seen
     setenv("DISPLAY", "", true);
+    setenv("LC_ALL", "C.UTF-8", true);
     setenv("CUPS_SERVER", "/nonexistent", true);
     setenv("FONTCONFIG_FILE", KX_ENVIRONMENT "/fonts.conf", true);
     setenv("G_SLICE", "always-malloc", true); // GLib's own allocator would hide a layout that we leak.

@@ -1,5 +1,6 @@
 #include "ws/controls/dates/ws_calendar.h"
 
+#include "shr/text/shr_texts.h"
 #include "ws/controls/dates/ws_days.h"
 #include "ws/ws_control.h"
 
@@ -24,6 +25,12 @@ constexpr std::array<WsColorIndex, WS_CALENDAR_COLORS> THEME = {
 std::u16string digits(int32_t number) {
     const std::string text = std::to_string(number);
     return {text.begin(), text.end()};
+}
+
+std::u16string_view name_of(weekday day) {
+    const std::u16string_view names = shr_text(ShrText::Weekdays);
+    const size_t length = names.size() / WEEK;
+    return names.substr(day.c_encoding() * length, length);
 }
 
 // A row has the number of the week to which its Thursday belongs.
@@ -131,7 +138,7 @@ class Calendar : public WsControl {
     }
     WsDay today() const { return today_ ? *today_ : ws_day(ws_system_time(shr_datetime_now())); }
     std::u16string today_text() const {
-        return u"Today: " + ws_show_time(u"[SHORTDATE]", ws_on_day(today()));
+        return ws_show_time(shr_text(ShrText::CalendarToday), ws_on_day(today()));
     }
     WsDay first() const { return std::min(anchor_, caret_); }
     WsDay last() const { return std::max(anchor_, caret_); }
@@ -314,12 +321,12 @@ class Calendar : public WsControl {
         painter.fill(rect, color(MCSC_MONTHBK));
         painter.fill(title, color(MCSC_TITLEBK));
         painter.set_font(bold);
-        painter.text(ws_show_time(u"mmmm yyyy", ws_on_day(month / 1)), title,
+        painter.text(ws_show_time(shr_text(ShrText::CalendarMonth), ws_on_day(month / 1)), title,
                      ws_label_color(look(), color(MCSC_TITLETEXT)), DT_CELL | DT_CENTER);
         painter.set_font(font());
         for (int32_t column = 0; column < WEEK; ++column)
-            painter.text(ws_show_time(u"ddd", ws_on_day(grid_start(month) + days(column))).substr(0, 2),
-                         places.cell_rect(index, column, -1), quiet, DT_CELL | DT_CENTER);
+            painter.text(name_of(first_weekday_ + days(column)), places.cell_rect(index, column, -1), quiet,
+                         DT_CELL | DT_CENTER);
         for (int32_t row = 0; has_style(MCS_WEEKNUMBERS) && row < WEEKS; ++row) {
             const WsRect cell = places.cell_rect(index, -1, row);
             const WsDay start = grid_start(month) + days(row * WEEK);

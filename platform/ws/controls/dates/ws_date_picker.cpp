@@ -1,6 +1,7 @@
 #include "ws/controls/dates/ws_date_picker.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/controls/common/ws_inline_editor.h"
 #include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_date_fields.h"
@@ -18,7 +19,7 @@ constexpr uint32_t REPEAT_MS = 80;
 std::u16string_view standard_format(uint32_t style) {
     if ((style & DTS_TIMEFORMAT) == DTS_TIMEFORMAT)
         return u"HH:mm:ss";
-    return style & DTS_LONGDATEFORMAT ? u"yyyy年M月d日" : u"yyyy/MM/dd";
+    return shr_text(style & DTS_LONGDATEFORMAT ? ShrText::PickerLongDate : ShrText::PickerDate);
 }
 
 class DatePicker : public WsControl {

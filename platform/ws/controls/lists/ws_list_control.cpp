@@ -432,11 +432,14 @@ void WsListControl::on_style_changed(uint32_t before) {
     update_scrolling();
 }
 
-// An owner whose items need more says so again.
+// An owner whose items need more says so again. The item with the selection stays in sight.
 void WsListControl::on_font_changed() {
+    const Rows seen = rows_in(viewport());
     const int32_t top = scroll_origin().y / std::exchange(item_height_, row_height(font()));
     update_scrolling();
     scroll_to({scroll_origin().x, top * item_height_});
+    if (selected() >= seen.first && selected() < seen.end)
+        reveal_item(selected());
 }
 
 WsLook WsListControl::item_look(int32_t item) const {

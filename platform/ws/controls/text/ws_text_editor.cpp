@@ -1,5 +1,6 @@
 #include "ws/controls/text/ws_text_editor.h"
 
+#include "shr/text/shr_texts.h"
 #include "ws/ws_menu.h"
 
 namespace {
@@ -231,22 +232,22 @@ void WsTextEditor::show_menu(intptr_t where) {
     const bool may_copy = selected && !is_secret();
     const struct {
         uint32_t message; // 0 for a separator
-        const char16_t* text;
+        ShrText text;
         bool possible;
     } items[] = {
-        {WM_UNDO, u"&Undo", can_undo() && !read_only()},
+        {WM_UNDO, ShrText::Undo, can_undo() && !read_only()},
         {},
-        {WM_CUT, u"Cu&t", may_copy && !read_only()},
-        {WM_COPY, u"&Copy", may_copy},
-        {WM_PASTE, u"&Paste", !read_only()},
-        {WM_CLEAR, u"&Delete", selected && !read_only()},
+        {WM_CUT, ShrText::Cut, may_copy && !read_only()},
+        {WM_COPY, ShrText::Copy, may_copy},
+        {WM_PASTE, ShrText::Paste, !read_only()},
+        {WM_CLEAR, ShrText::Delete, selected && !read_only()},
         {},
-        {EM_SETSEL, u"Select &All", places().length() > 0},
+        {EM_SETSEL, ShrText::SelectAll, places().length() > 0},
     };
     const WsMenu menu = ws_create_menu();
     for (const auto& item : items) {
         ws_append_menu_item(menu, item.message ? WsMenuItem{.id = item.message,
-                                                            .text = item.text,
+                                                            .text = shr_text(item.text),
                                                             .state = item.possible ? 0 : MF_GRAYED}
                                                : WsMenuItem{.type = MF_SEPARATOR});
     }

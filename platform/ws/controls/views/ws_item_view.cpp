@@ -54,6 +54,16 @@ void WsItemView::settle() {
     }
 }
 
+// The item with the focus stays in sight.
+void WsItemView::on_font_changed() {
+    const std::optional<WsRect> before = stale_ ? std::nullopt : current_place();
+    changed();
+    if (!before || !to_client(*before).intersects(viewport()))
+        return;
+    settle();
+    reveal(current_place().value_or(*before));
+}
+
 void WsItemView::on_resize(WsSize) {
     changed();
 }

@@ -29,6 +29,9 @@ protected:
     void settle();
     virtual void lay_out() = 0;
 
+    // The place of the item with the focus in the content, as it was last laid out.
+    virtual std::optional<WsRect> current_place() = 0;
+
     // The press ends either in on_click or, when the pointer moves away first, in on_item_drag.
     void track_press(const WsMouseEvent& event, bool may_drag);
     virtual void on_click(const WsMouseEvent&) {}
@@ -63,7 +66,7 @@ protected:
     std::optional<intptr_t> on_message(const WsMessage& message) override;
     uint32_t wanted_keys() const override { return DLGC_WANTARROWS | DLGC_WANTCHARS; }
     void on_focus(bool gained, WsWindow other) override;
-    void on_font_changed() override { changed(); }
+    void on_font_changed() override;
     void on_resize(WsSize size) override;
     void on_scrolled(WsPoint) override { close_editor(true); }
     void on_mouse_move(const WsMouseEvent& event) override;

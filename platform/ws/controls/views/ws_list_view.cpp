@@ -171,9 +171,7 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
     case LVM_ENSUREVISIBLE:
         settle();
         if (exists(index))
-            reveal(view() == LVS_REPORT
-                       ? WsRect::at({scroll_origin().x, item_rect(index).top}, {1, cell_.height})
-                       : item_rect(index));
+            reveal(place_to_reveal(index));
         return exists(index);
     case LVM_GETITEMRECT:
     case LVM_GETITEMPOSITION:

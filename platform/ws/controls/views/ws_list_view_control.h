@@ -82,7 +82,9 @@ class WsListView : public WsItemView {
     void on_scrolled(WsPoint before) override;
 
     WsPoint grid_place(int32_t slot) const;
-    WsRect item_rect(int32_t item) const; // in the content
+    WsRect item_rect(int32_t item) const;       // in the content
+    WsRect place_to_reveal(int32_t item) const; // of a row only its beginning
+    std::optional<WsRect> current_place() override;
     std::vector<int32_t> items_in(const WsRect& client) const;
     Parts parts_of(int32_t item) const;
     uint32_t label_format() const;

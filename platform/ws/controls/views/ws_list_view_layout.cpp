@@ -131,6 +131,15 @@ WsRect WsListView::item_rect(int32_t item) const {
     return WsRect::at(items_[item].position.value_or(grid_place(item)), cell_);
 }
 
+WsRect WsListView::place_to_reveal(int32_t item) const {
+    const WsRect whole = item_rect(item);
+    return view() == LVS_REPORT ? WsRect::at({scroll_origin().x, whole.top}, {1, cell_.height}) : whole;
+}
+
+std::optional<WsRect> WsListView::current_place() {
+    return exists(selection_.caret) ? std::optional(place_to_reveal(selection_.caret)) : std::nullopt;
+}
+
 std::vector<int32_t> WsListView::items_in(const WsRect& client) const {
     const WsRect area = WsRect::at(to_content(client.origin()), client.size());
     int64_t first = 0;

@@ -383,7 +383,7 @@ bool WsTreeView::ensure_visible(WsTreeHandle item) {
     open_ancestors(item);
     const int32_t row = row_of(item);
     if (row >= 0)
-        reveal(WsRect::at({scroll_origin().x, row * extent_.unit.height}, {1, extent_.unit.height}));
+        reveal(place_of_row(row));
     return row >= 0;
 }
 

@@ -57,6 +57,8 @@ private:
 
     // --- Layout and painting ---
     void lay_out() override;
+    WsRect place_of_row(int32_t row) const;
+    std::optional<WsRect> current_place() override;
     WsExtent extent() const override { return extent_; }
     void on_scrolled(WsPoint before) override;
     int32_t row_of(WsTreeHandle item); // -1 when it isn't shown

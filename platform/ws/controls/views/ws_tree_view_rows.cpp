@@ -56,6 +56,15 @@ int32_t WsTreeView::row_of(WsTreeHandle item) {
     return node && item_in_row(node->row) == item ? node->row : -1;
 }
 
+WsRect WsTreeView::place_of_row(int32_t row) const {
+    return WsRect::at({scroll_origin().x, row * extent_.unit.height}, {1, extent_.unit.height});
+}
+
+std::optional<WsRect> WsTreeView::current_place() {
+    const int32_t row = row_of(caret_);
+    return row < 0 ? std::nullopt : std::optional(place_of_row(row));
+}
+
 WsTreeHandle WsTreeView::item_in_row(int32_t row) const {
     return row >= 0 && row < std::ssize(rows_) ? rows_[row] : 0;
 }

@@ -2,6 +2,7 @@
 
 #include "os/os_assert.h"
 #include "ws/draw/ws_draw.h"
+#include "ws/draw/ws_redrawing.h"
 
 #include <charconv>
 #include <cmath>
@@ -211,6 +212,7 @@ WsSurface FN_DrawSketch(std::string_view sketch, WsSize size) {
     const WsOwned dc(ws_create_dc({.surface = image, .origin = {}, .clip = image->bounds()}));
     const double step = std::min(size.width, size.height) / GRID;
     Hand(dc, {{size.width / 2.0, size.height / 2.0}, {step, 0}, {0, step}}).draw(sketch);
-    image->set_drawing([own = std::string(sketch)](WsSize other) { return FN_DrawSketch(own, other); });
+    image->set_drawing(
+        ws_keep_last([own = std::string(sketch)](WsSize other) { return FN_DrawSketch(own, other); }));
     return std::move(*image);
 }

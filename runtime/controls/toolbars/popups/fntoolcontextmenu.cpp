@@ -3,6 +3,7 @@
 #include "controls/toolbars/popups/fntoolpopups.h"
 #include "host/descriptors/fnctldata.h"
 #include "numbers/fields.h"
+#include "shr/text/shr_texts.h"
 #include "ws/ws_position.h"
 
 namespace {
@@ -26,22 +27,22 @@ enum class Help : uint16_t { Closed, Toolbar, Side, Customize, Labels, NewBar, T
 
 constexpr struct {
     Command command;
-    const char16_t* text = u"";
+    ShrText text = {};
     Help help = Help::Closed;
     bool for_tools = false; // Only a development tool's bars have it.
 } ENTRIES[] = {
     {Separator},
-    {Left, u"左端(&L)", Help::Side},
-    {Top, u"上端(&T)", Help::Side},
-    {Right, u"右端(&R)", Help::Side},
-    {Bottom, u"下端(&B)", Help::Side},
-    {Floating, u"浮動(&F)", Help::Side},
+    {Left, ShrText::BarLeft, Help::Side},
+    {Top, ShrText::BarTop, Help::Side},
+    {Right, ShrText::BarRight, Help::Side},
+    {Bottom, ShrText::BarBottom, Help::Side},
+    {Floating, ShrText::BarFloating, Help::Side},
     {.command = Separator, .for_tools = true},
-    {Customize, u"カスタマイズ(&C)...", Help::Customize, true},
-    {NewBar, u"新規作成(&N)...", Help::NewBar, true},
+    {Customize, ShrText::CustomizeBar, Help::Customize, true},
+    {NewBar, ShrText::NewBar, Help::NewBar, true},
     {Separator},
-    {Labels, u"テキストの表示(&X)", Help::Labels},
-    {Tips, u"KorvTips の表示(&P)", Help::Tips},
+    {Labels, ShrText::BarLabels, Help::Labels},
+    {Tips, ShrText::BarTips, Help::Tips},
 };
 
 // The application may name the entries from `Left` to `Tips`, with commas between them.
@@ -69,7 +70,7 @@ WsMenu build(const fn_toolbar& record, FN_TOOLSIDE side) {
     for (const auto& entry : ENTRIES) {
         if (!entry.for_tools || record.has(FN_TOOLBAR_OF_TOOLS))
             ws_append_menu_item(menu, {.id = entry.command,
-                                       .text = entry.text,
+                                       .text = shr_text(entry.text),
                                        .type = entry.command == Separator ? MF_SEPARATOR : MF_STRING});
     }
     if (record.ctx)
