@@ -2,6 +2,7 @@
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "host/events/fnnotify.h"
+#include "numbers/classes.h"
 #include "rowboard/fnrbcall.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
@@ -18,7 +19,7 @@ void FN_RowboardSetEventMask(FN_CTLDATA& ctl, RbHandle object) {
     const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctl.context, ctl.instance.get());
     uint64_t mask = RB_BASE_MASK;
     const auto ask_for = [&](uint16_t code, int bit) {
-        if (ob_get_event_id_from_token(ctl.context, type, FN_CommandEvent(FN_CTLKIND::Rowboard, code)) !=
+        if (ob_get_event_id_from_token(ctl.context, type, FN_CommandEvent(classes::rowboard, code)) !=
             OB_NO_ID)
             mask |= uint64_t{1} << bit;
     };

@@ -23,22 +23,30 @@ TEST(EventMaps, TheirEdges) {
     EXPECT_EQ(FN_MessageEvent(WM_USER, FN_MESSAGE_MAP::ListBox), FN_UNMAPPED);
     EXPECT_EQ(FN_MessageEvent(1346, FN_MESSAGE_MAP::Rowboard), kxm_rbclosedropdown);
 
-    using enum FN_CTLKIND;
     const struct {
-        FN_CTLKIND kind;
+        uint16_t class_id;
         uint16_t code;
         uint32_t event;
     } COMMANDS[] = {
-        {DropDown, 0xFFFF, kxm_cbnerrspace}, {DropDown, 0, FN_UNMAPPED},
-        {ListBox, 0xFFFE, kxm_lbnerrspace},  {UserObject, 24, kxm_uonexternal25},
-        {UserObject, 28, kxm_uondragwithin}, {UserObject, 29, FN_UNMAPPED},
-        {Ole, 16, kxm_bnsetfocus},           {Ole, 41, kxm_omnsaveobject},
-        {TreeView, 89, FN_UNMAPPED},         {TreeView, 93, kxm_tvndragwithin},
-        {DatePicker, 17, kxm_bnkillfocus},   {DatePicker, 91, kxm_dragenter},
-        {MonthCalendar, 17, FN_UNMAPPED},    {InkEdit, 1548, kxm_inkemodified},
+        {classes::dropdownlistbox, 0xFFFF, kxm_cbnerrspace},
+        {classes::dropdownlistbox, 0, FN_UNMAPPED},
+        {classes::picturelistbox, 0xFFFE, kxm_lbnerrspace},
+        {classes::userobject, 24, kxm_uonexternal25},
+        {classes::userobject, 28, kxm_uondragwithin},
+        {classes::userobject, 29, FN_UNMAPPED},
+        {classes::olecontrol, 16, kxm_bnsetfocus},
+        {classes::olecontrol, 41, kxm_omnsaveobject},
+        {classes::treeview, 89, FN_UNMAPPED},
+        {classes::treeview, 93, kxm_tvndragwithin},
+        {classes::datepicker, 17, kxm_bnkillfocus},
+        {classes::datepicker, 91, kxm_dragenter},
+        {classes::monthcalendar, 17, FN_UNMAPPED},
+        {classes::inkedit, 1548, kxm_inkemodified},
+        {classes::groupbox, 0, FN_UNMAPPED},
+        {classes::transaction, 0, FN_UNMAPPED},
     };
-    for (const auto& [kind, code, event] : COMMANDS)
-        EXPECT_EQ(FN_CommandEvent(kind, code), event) << static_cast<int>(kind) << ", " << code;
+    for (const auto& [class_id, code, event] : COMMANDS)
+        EXPECT_EQ(FN_CommandEvent(class_id, code), event) << class_id << ", " << code;
 }
 
 class Firing : public SourceLibrary {

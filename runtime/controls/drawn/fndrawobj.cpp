@@ -3,6 +3,8 @@
 #include "builtins/values/fnunits.h"
 #include "controls/drawn/fnpicture.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnfillers.h"
 #include "host/events/fnstore.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
@@ -203,6 +205,49 @@ void FN_DrawObjScroll(WsWindow container, WsPoint by) {
     }
 }
 
+// --- Their classes -----------------------------------------------------------------------------------------
+
+namespace {
+
+FN_DRAWING_DATA& fill_drawing(FN_CTLDATA& ctl, uint32_t place) {
+    using Class = fields::drawobject;
+    const FN_FIELDS in = ctl.fields();
+    FN_FieldGetPosition(ctl, place);
+    ctl.style = in.flag(Class::visible) ? WS_VISIBLE : 0;
+    auto& drawing = FN_ClassData(ctl).get<FN_DRAWING_DATA>();
+    drawing.line_thickness = FN_ConvertUnits(in.integer(Class::linethickness), FN_Y_UNITS_TO_PIXELS);
+    drawing.line_style = in.choice<enums::linestyle>(Class::linestyle);
+    drawing.line_color = in.color(Class::linecolor);
+    return drawing;
+}
+
+template <class Class>
+FN_DRAWING_DATA& fill_shape(FN_CTLDATA& ctl) {
+    FN_DRAWING_DATA& drawing = fill_drawing(ctl, Class::x);
+    drawing.fill_color = ctl.fields().color(Class::fillcolor);
+    drawing.fill_pattern = ctl.fields().choice<enums::fillpattern>(Class::fillpattern);
+    return drawing;
+}
+
+void FN_FieldGetLine(FN_CTLDATA& ctl) {
+    fill_drawing(ctl, fields::line::beginx);
+}
+
+void FN_FieldGetOval(FN_CTLDATA& ctl) {
+    fill_shape<fields::oval>(ctl);
+}
+
+void FN_FieldGetRectangle(FN_CTLDATA& ctl) {
+    fill_shape<fields::rectangle>(ctl);
+}
+
+void FN_FieldGetRoundRectangle(FN_CTLDATA& ctl) {
+    using Class = fields::roundrectangle;
+    const FN_FIELDS in = ctl.fields();
+    fill_shape<Class>(ctl).corner = {FN_ConvertUnits(in.integer(Class::cornerwidth), FN_X_UNITS_TO_PIXELS),
+                                     FN_ConvertUnits(in.integer(Class::cornerheight), FN_Y_UNITS_TO_PIXELS)};
+}
+
 void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field) {
     const uint32_t place = place_field(ctl);
     const uint32_t size = size_field(ctl);
@@ -220,3 +265,14 @@ void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field) {
         FN_FieldUpdateDrawAttrs(ctl);
     }
 }
+
+constexpr FN_CTLCLASS drawing_class(uint16_t id, void (*fill)(FN_CTLDATA&)) {
+    return {.ids = {id}, .kind = FN_CTLKIND::Drawing, .fill = fill, .update = FN_FieldUpdateDrawObject};
+}
+
+const FN_CONTROL_CLASS line_class(drawing_class(classes::line, FN_FieldGetLine));
+const FN_CONTROL_CLASS oval_class(drawing_class(classes::oval, FN_FieldGetOval));
+const FN_CONTROL_CLASS rectangle_class(drawing_class(classes::rectangle, FN_FieldGetRectangle));
+const FN_CONTROL_CLASS round_class(drawing_class(classes::roundrectangle, FN_FieldGetRoundRectangle));
+
+} // namespace

@@ -21,6 +21,3 @@ void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields);
 
 // The objects follow their container's scrolling; their fields don't.
 void FN_DrawObjScroll(WsWindow container, WsPoint by);
-
-// The field updater of all four classes.
-void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field);

@@ -1,18 +1,13 @@
 #include "controls/drawn/fnowner.h"
 
-#include "controls/drawn/fnanimation.h"
-#include "controls/drawn/fnpainters.h"
-#include "controls/drawn/fnpicture.h"
 #include "controls/menus/fnmenu.h"
-#include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/run/fnsession.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
-#include "ole/fnink.h"
-#include "ole/fnoledraw.h"
-#include "rowboard/fngraph.h"
 #include "ws/controls/tips/ws_tooltip.h"
+#include "ws/draw/ws_dc.h"
 #include "ws/ws_menu.h"
 #include "ws/ws_position.h"
 
@@ -26,49 +21,21 @@ bool is_picture_list(const FN_CTLREF& ctl) {
 
 } // namespace
 
-// clang-format off
 void FN_OwnerInit(FN_CTLDATA& ctl) {
-    switch (ctl.classId) {
-    case graph: return FN_GraphCreate(ctl);
-    case olecontrol: case olecustomcontrol: return FN_OleControlCreate(ctl);
-    case picture: case picturehyperlink: case picturebutton: return FN_PictureLoad(ctl);
-    case animation: return FN_AnimationInit(ctl);
-    case inkedit: case inkpicture: return FN_InkInit(ctl);
-    }
+    if (const auto load = FN_ClassOf(ctl).load)
+        load(ctl);
 }
 
 void FN_OwnerFree(FN_CTLDATA& ctl) {
-    switch (ctl.classId) {
-    case graph: return FN_GraphDestroy(ctl);
-    case olecontrol: case olecustomcontrol: return FN_OleControlDestroy(ctl);
-    case picture: case picturehyperlink: case picturebutton: return FN_PictureFree(ctl);
-    case animation: return FN_AnimationRelease(ctl);
-    }
+    if (const auto unload = FN_ClassOf(ctl).unload)
+        unload(ctl);
 }
 
 bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item) {
-    const bool looks_alike_when_pressed =
-        ctl.is(graph, olecontrol, olecustomcontrol, picture, picturehyperlink, statictext, statichyperlink);
-    if (looks_alike_when_pressed && item.action & ODA_SELECT)
-        return false;
+    const auto draw = FN_ClassOf(ctl).draw;
     const WsSavedDc saved(item.dc);
-    switch (ctl.classId) {
-    case graph: FN_GraphDraw(ctl, item); break;
-    case olecontrol: case olecustomcontrol: FN_OleControlShow(ctl, item); break;
-    case picture: case picturehyperlink: FN_DrawPicture(ctl, item); break;
-    case commandbutton: case picturebutton: FN_DrawButton(ctl, item); break;
-    case statictext: case statichyperlink: FN_DrawStaticText(ctl, item); break;
-    case picturelistbox: case dropdownpicturelistbox: FN_DrawListItem(ctl, item); break;
-    case animation: break;
-    case inkedit: case inkpicture: return FN_InkDraw(ctl, item);
-    default:
-        if (!ctl.is(userobject) || !FN_IsNativeUserObject(ctl))
-            return false;
-        ctl.send(WM_DRAWITEM, 0, &item);
-    }
-    return true;
+    return draw && draw(ctl, item);
 }
-// clang-format on
 
 void FN_OwnerResize(FN_CTLDATA& ctl) {
     FN_OwnerInit(ctl);

@@ -1,4 +1,4 @@
-// The painters of the classes, for FN_OwnerDraw.
+// The painters of the classes, and how a class has one as its `draw`.
 #pragma once
 
 #include "host/descriptors/fnclassdata.h"
@@ -9,6 +9,18 @@ void FN_DrawButton(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item);
+
+template <void (*PAINTER)(FN_CTLDATA&, const WsDrawItem&)>
+bool FN_Paint(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    PAINTER(ctl, item);
+    return true;
+}
+
+// For a control that looks alike while it is pressed.
+template <void (*PAINTER)(FN_CTLDATA&, const WsDrawItem&)>
+bool FN_PaintUnlessPressed(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    return !(item.action & ODA_SELECT) && FN_Paint<PAINTER>(ctl, item);
+}
 
 // --- What they share ---------------------------------------------------------------------------------------
 

@@ -5,9 +5,12 @@
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fntranslucent.h"
 #include "host/events/fnstore.h"
+#include "host/procedures/fnroad.h"
 #include "host/run/fnsession.h"
+#include "host/updates/fnupdaters.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "shr/text/shr_text.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 
@@ -52,6 +55,15 @@ void paint_behind_image(FN_CTLDATA& ctl, const WsDrawItem& item) {
         FN_PaintBackdrop(ctl.hwnd, item.dc);
 }
 
+// The painter draws the frame with all that lies behind and over it, and sets the timer again.
+void show_next_frame(FN_CTLDATA& ctl) {
+    ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
+    if (std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image) {
+        image->next_frame();
+        ws_invalidate(ctl.hwnd, WsErase::No);
+    }
+}
+
 } // namespace
 
 const std::u16string& FN_PictureName(const FN_CTLDATA& ctl) {
@@ -83,13 +95,11 @@ void FN_PictureFree(FN_CTLDATA& ctl) {
         ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
 }
 
-// The painter draws the frame with all that lies behind and over it, and sets the timer again.
-void FN_PictureStartTimer(FN_CTLDATA& ctl) {
-    ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
-    if (std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image) {
-        image->next_frame();
-        ws_invalidate(ctl.hwnd, WsErase::No);
-    }
+FN_ANSWER FN_PictureNextFrame(const FN_CTLMESSAGE& message) {
+    if (message.number != WM_TIMER || message.wparam != FN_PICTURE_TIMER)
+        return std::nullopt;
+    show_next_frame(message.ctl);
+    return 0;
 }
 
 void FN_PictureAnimate(FN_CTLDATA& ctl) {
@@ -123,4 +133,20 @@ void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item) {
     if (data.focus_rectangle && item.state & ODS_FOCUS)
         ws_draw_focus_rect(item.dc, item.rect.inset(1));
     FN_PictureAnimate(ctl);
+}
+
+// A button fits itself to its image as that is loaded.
+void FN_FieldUpdateOriginalSize(FN_CTLDATA& ctl) {
+    FN_OwnerInit(ctl);
+    const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
+    if (image && ctl.data<FN_PICTURE_DATA>().original_size && !ctl.is(classes::picturebutton))
+        FN_ResizeControl(ctl, image->own_size());
+    FN_Repaint(ctl);
+}
+
+void FN_FieldUpdatePictureName(FN_CTLDATA& ctl) {
+    if (shr_names_equal(ctl.state<FN_PICTURE_STATE>().name, FN_PictureName(ctl)))
+        return;
+    FN_PictureFree(ctl);
+    FN_FieldUpdateOriginalSize(ctl);
 }

@@ -21,8 +21,14 @@ const std::u16string& FN_PictureName(const FN_CTLDATA& ctl);
 void FN_PictureLoad(FN_CTLDATA& ctl);
 void FN_PictureFree(FN_CTLDATA& ctl);
 
-// The answer to the timer: it shows the next frame.
-void FN_PictureStartTimer(FN_CTLDATA& ctl);
+// Answers the timer, by showing the next frame. Other messages go on.
+std::optional<intptr_t> FN_PictureNextFrame(const struct FN_CTLMESSAGE& message);
 
 // Has the timer tick after the current frame's delay, if the image is animated and the application runs.
 void FN_PictureAnimate(FN_CTLDATA& ctl);
+
+// --- Steps after an assignment (host/updates/fnupdaters.h) -------------------------------------------------
+
+// A button fits itself to its image as that is loaded.
+void FN_FieldUpdateOriginalSize(FN_CTLDATA& ctl);
+void FN_FieldUpdatePictureName(FN_CTLDATA& ctl);

@@ -2,29 +2,14 @@
 // window's input method as it is.
 #include "controls/edits/fnedit.h"
 #include "controls/fnctlcall.h"
-#include "numbers/classes.h"
-#include "numbers/fields.h"
+#include "host/descriptors/fnctlclass.h"
 #include "ws/ws_stored_state.h"
-
-static std::optional<uint32_t> mode_field(uint16_t class_id) {
-    switch (class_id) {
-    case classes::dropdownlistbox:
-    case classes::dropdownpicturelistbox: return fields::dropdownlistbox::init_imemode;
-    case classes::multilineedit:
-    case classes::editmask: return fields::multilineedit::init_imemode;
-    case classes::singlelineedit: return fields::singlelineedit::init_imemode;
-    case classes::listview: return fields::listview::init_imemode;
-    case classes::treeview: return fields::treeview::init_imemode;
-    case classes::richtextedit: return fields::richtextedit::init_imemode;
-    default: return std::nullopt;
-    }
-}
 
 bool FN_CtlSetImeModeField(const FN_FIELDS& fields, uint16_t class_id, int32_t mode) {
     if (mode < 0 || mode > SHR_IME_LAST_MODE)
         return false;
-    if (const auto field = mode_field(class_id))
-        fields.set_integer(*field, mode);
+    if (const uint32_t field = FN_ClassOf(class_id).input_mode_field)
+        fields.set_integer(field, mode);
     return true;
 }
 
@@ -65,7 +50,7 @@ uint32_t fnSetIMEModeProp(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnGetIMEModeProp(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, [](FN_CTLDATA& ctl) {
-        const auto field = mode_field(ctl.classId);
-        return static_cast<int16_t>(field ? ctl.fields().integer(*field) : 1);
+        const uint32_t field = FN_ClassOf(ctl).input_mode_field;
+        return static_cast<int16_t>(field ? ctl.fields().integer(field) : 1);
     });
 }

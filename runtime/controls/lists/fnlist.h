@@ -29,6 +29,10 @@ std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item); // It is 
 // Makes the items, and a drop-down list's field, high enough for the pictures.
 void FN_ListFitPictures(FN_CTLDATA& list);
 
+// The procedures of a drop-down list's parts.
+intptr_t FN_DropDownEditWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+intptr_t FN_DropDownListWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+
 // From characters to the steps in which lists and edits take them.
 std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
 

@@ -3,6 +3,9 @@
 
 #include "host/descriptors/fnctldata.h"
 
+// The procedure of the window class that custom user objects have.
+intptr_t FN_UserCustomWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
+
 // Makes a control whose window has just been created the last of its parent's. When the parent has gone
 // meanwhile, it ends the control instead and is false.
 bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl);

@@ -14,6 +14,9 @@ KX_API bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent);
 // What the window of any class is made from.
 WsCreation FN_CtlCreation(const FN_CTLDATA& ctl, WsWindow parent);
 
+// The control of an engine that isn't installed is an empty window.
+WsWindow FN_CreateEngineControl(const WsCreation& creation);
+
 // Describes the controls of a window, user object or tab, and with a parent creates them there. When one
 // fails, nothing is left of any.
 KX_API std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, WsWindow parent);
@@ -37,10 +40,16 @@ WsSize FN_RealWindowSize(WsSize stored, uint32_t style, uint32_t ex_style, bool 
 
 // --- Set-up ------------------------------------------------------------------------------------------------
 
-// FN_CtlCreate calls the first, and that the others.
+// Gives a new window its resources and contents.
 void FN_CtlInit(FN_CTLDATA& ctl);
-void FN_MonthCalInit(FN_CTLDATA& ctl);
-void FN_DatePickerInit(FN_CTLDATA& ctl);
+
+// Makes the controls of a user object or a tab in its window.
+void FN_CtlCreateChildren(FN_CTLDATA& container);
+
+// Both add to an image list, which they make with the first picture. One that can't be loaded has a stand-in,
+// so that the others keep their numbers.
+void FN_LoadPicture(FN_CTLDATA& ctl, const std::u16string& name, uint32_t width_field, WsOwned& images);
+void FN_LoadPictures(FN_CTLDATA& ctl, const FN_PICTURE_SET& set, uint32_t width_field, WsOwned& images);
 
 // Each makes its resources anew from the descriptor, and hands them to the window.
 KX_API void FN_CtlResCreate(FN_CTLDATA& ctl);
@@ -53,20 +62,10 @@ KX_API void FN_CtlResFree(FN_CTLDATA& ctl);
 // Each sends one setting of the class data to the window.
 void FN_CtlApplyLimit(FN_CTLDATA& ctl);
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl);
-void FN_CtlApplyCalendarColors(FN_CTLDATA& ctl);
-void FN_TreeViewApplyColors(FN_CTLDATA& ctl);
-void FN_DatePickerApplyFormat(FN_CTLDATA& ctl);
-void FN_DatePickerApplyRange(FN_CTLDATA& ctl); // The value is kept within it, in the field too.
-void FN_MonthCalAutoSize(FN_CTLDATA& ctl);
 
 // Selects the item with that text, or else the first that begins with it. An empty text takes the selection
 // away unless it is an item's.
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text);
-
-// Both install the font of a date picker's calendar. The second first gives up a character set that the face
-// doesn't have.
-void FN_DatePickerCalendarFont(FN_CTLDATA& ctl);
-void FN_DatePickerCalendarFace(FN_CTLDATA& ctl);
 
 // --- What the set-up leaves in the class extension ---------------------------------------------------------
 

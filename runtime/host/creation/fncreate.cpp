@@ -1,19 +1,14 @@
 #include "classes/queries/obclassinfo.h"
 #include "controls/menus/fnmenu.h"
-#include "controls/richtext/fnrichtext.h"
-#include "controls/userobjects/fnuserobject.h"
-#include "core/values/otnumber.h"
 #include "host/creation/fncontrol.h"
-#include "host/descriptors/fnfillers.h"
+#include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/run/fnsession.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "kx_trace.h"
-#include "native/extensions/kxvisual.h"
-#include "rowboard/fnrowboard.h"
+#include "numbers/fields.h"
 #include "uis/uis_dock.h"
-#include "ws/controls/text/ws_edit_mask.h"
-#include "ws/ws_mdi.h"
 #include "ws/ws_screen.h"
 
 #include <algorithm>
@@ -79,89 +74,6 @@ WsWindow create_window_object(FN_CTLDATA& ctl, WsCreation creation) {
                               : ws_create_window(creation);
 }
 
-WsWindow create_mdi_client(FN_CTLDATA& ctl, WsCreation creation) {
-    WsMdiClientCreation record = {.first_id = FN_FIRST_SHEET_ID};
-    const FN_CTLREF frame = FN_RtActive(ctl.context) ? FN_ActObjFromHwnd(creation.parent) : nullptr;
-    if (frame && frame->is(classes::window)) {
-        if (docks(frame->data<FN_WINDOW_DATA>().type))
-            return uis_dock_op_3(creation.parent);
-        record.window_menu = FN_WindowInfo(*frame)->window_list_menu;
-        creation.style |= frame->style & (WS_HSCROLL | WS_VSCROLL);
-        if (creation.style & WS_VSCROLL && frame->fields().flag(fields::window::righttoleft))
-            creation.ex_style |= WS_EX_LEFTSCROLLBAR;
-    }
-    creation.ex_style |= WS_EX_CLIENTEDGE;
-    creation.parameter = &record;
-    return ws_create_window(creation);
-}
-
-WsWindow create_edit_mask(FN_CTLDATA& ctl, WsCreation creation) {
-    const auto& mask = ctl.data<FN_EDIT_MASK_DATA>();
-    WsEditMaskCreation record = {.mask = mask.mask.c_str(), .kind = static_cast<uint32_t>(mask.type)};
-    record.flags |= mask.auto_skip ? WS_MASK_AUTO_SKIP : 0;
-    record.flags |= ctl.data<FN_EDIT_DATA>().display_only ? WS_MASK_DISPLAY_ONLY : 0;
-    if (mask.spin) {
-        record.code_table = mask.display_data.c_str();
-        record.range = mask.min_max.c_str();
-        record.increment = mask.increment;
-        record.flags |= WS_MASK_SPIN | (mask.use_code_table ? WS_MASK_CODE_TABLE : 0);
-    } else if (mask.drop_down_calendar) {
-        record.flags |= WS_MASK_CALENDAR;
-    }
-    creation.title.clear();
-    creation.parameter = &record;
-    return ws_create_window(creation);
-}
-
-WsWindow create_user_object(FN_CTLDATA& ctl, WsCreation creation) {
-    const enums::userobjects type = ctl.data<FN_USER_OBJECT_DATA>().type;
-    if (type == enums::userobjects::externalvisual) {
-        creation.style = FN_ExternalObjectClass(ctl);
-        creation.class_name = ctl.className;
-    }
-    if (!FN_IsNativeUserObject(ctl))
-        return ws_create_window(creation);
-    auto* native = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
-    ctl.className = ObVexaWindowClassName(native);
-    return ObVexaCreateControl(native, ctl.exStyle, ctl.text.c_str(), ctl.style, ctl.x, ctl.y, ctl.width,
-                               ctl.height, creation.parent, creation.instance);
-}
-
-// The control of an engine that isn't installed is an empty window.
-WsWindow create_engine_control(const WsCreation& creation) {
-    if (!ws_find_class(creation.class_name))
-        ws_register_class({.name = creation.class_name,
-                           .procedure = ws_default_proc,
-                           .brush = ws_system_brush(COLOR_WINDOW)});
-    return ws_create_window(creation);
-}
-
-WsWindow create_rich_text(FN_CTLDATA& ctl, WsCreation creation) {
-    FN_RICH_TEXT_DATA settings = ctl.data<FN_RICH_TEXT_DATA>();
-    FN_RtcLoad();
-    creation.parameter = &settings;
-    return create_engine_control(creation);
-}
-
-WsWindow create_control(FN_CTLDATA& ctl, WsCreation creation) {
-    switch (ctl.classId) {
-    case classes::mdiclient: return create_mdi_client(ctl, creation);
-    case classes::editmask: return create_edit_mask(ctl, creation);
-    case classes::userobject: return create_user_object(ctl, creation);
-    case classes::rowboard:
-    case classes::datastore: return create_engine_control(creation);
-    case classes::richtextedit: return create_rich_text(ctl, creation);
-    case classes::tab:
-        creation.parameter = reinterpret_cast<void*>(uintptr_t{ctl.data<FN_TABINFO>().tab_style});
-        break;
-    case classes::singlelineedit: creation.style &= ~WS_DISABLED; break;
-    case classes::datepicker: creation.style &= ~WS_BORDER; break;
-    case classes::olecontrol:
-    case classes::olecustomcontrol: creation.style &= FN_RtActive(ctl.context) ? ~WS_VISIBLE : ~0u; break;
-    }
-    return ws_create_window(creation);
-}
-
 bool create_listed(FN_CTLDATA& ctl, WsWindow parent) {
     if (!parent) {
         std::optional<FN_CTLLIST> children = FN_CtlCreateAll(ctl.context, ctl.instance.get(), 0);
@@ -170,7 +82,7 @@ bool create_listed(FN_CTLDATA& ctl, WsWindow parent) {
     }
     if (!FN_CtlCreate(ctl, parent))
         return false;
-    if (ctl.is(classes::hprogressbar, classes::vprogressbar, classes::monthcalendar, classes::datepicker))
+    if (FN_ClassOf(ctl).adds_double_clicks)
         ws_set_class_style(ctl.hwnd, ws_window_class(ctl.hwnd)->style | CS_DBLCLKS);
     return true;
 }
@@ -189,6 +101,14 @@ WsCreation FN_CtlCreation(const FN_CTLDATA& ctl, WsWindow parent) {
     };
 }
 
+WsWindow FN_CreateEngineControl(const WsCreation& creation) {
+    if (!ws_find_class(creation.class_name))
+        ws_register_class({.name = creation.class_name,
+                           .procedure = ws_default_proc,
+                           .brush = ws_system_brush(COLOR_WINDOW)});
+    return ws_create_window(creation);
+}
+
 bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent) {
     ctl.parentWnd = parent;
     if (ctl.is(classes::line, classes::oval, classes::rectangle, classes::roundrectangle))
@@ -197,9 +117,9 @@ bool FN_CtlCreate(FN_CTLDATA& ctl, WsWindow parent) {
     if (ctl.is(classes::window))
         return create_window_object(ctl, creation);
 
+    const auto create = FN_ClassOf(ctl).create;
     ctl.hwnd = 0;
-    if (!ctl.is(classes::rowboard, classes::datastore) || !FN_RowboardCreateControl(ctl, creation))
-        ctl.hwnd = create_control(ctl, creation);
+    ctl.hwnd = create ? create(ctl, creation) : ws_create_window(creation);
     if (!ctl.hwnd)
         return ctl.is(classes::datastore);
     FN_CtlInit(ctl);

@@ -1,6 +1,7 @@
 // The brush, cursor, font and icons of a control, and the colours with which it paints.
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -19,14 +20,8 @@ bool is_edit(const FN_CTLDATA& ctl) {
     return ctl.is(singlelineedit, multilineedit, editmask);
 }
 
-// These are edited or chosen from, and have the system's colours while they are disabled.
-bool is_field(const FN_CTLDATA& ctl) {
-    return is_edit(ctl) || FN_IsDropDown(ctl) || ctl.is(datepicker, listview, treeview);
-}
-
 bool has_colored_text(const FN_CTLDATA& ctl) {
-    return is_field(ctl) || ctl.is(checkbox, radiobutton, groupbox, listbox, picturelistbox, monthcalendar,
-                                   statictext, statichyperlink, tab);
+    return FN_ClassOf(ctl).coloring >= FN_COLORING::Text;
 }
 
 // Their corners show what their parent has, and so does the border of a transparent view.
@@ -66,7 +61,7 @@ WsBrush transparent_background(FN_CTLDATA& ctl, WsDc dc) {
 }
 
 WsBrush background(FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
-    if (is_field(ctl) && !ws_is_enabled(ctl.hwnd))
+    if (FN_ClassOf(ctl).coloring == FN_COLORING::Field && !ws_is_enabled(ctl.hwnd))
         return 0;
     if (FN_IsTransparent(source.backColor))
         return transparent_background(ctl, dc);
@@ -82,8 +77,7 @@ WsBrush background(FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
 } // namespace
 
 void FN_CtlResCreate(FN_CTLDATA& ctl) {
-    const bool has_brush =
-        has_colored_text(ctl) || ctl.is(mdiclient, olecontrol, olecustomcontrol, userobject, window);
+    const bool has_brush = FN_ClassOf(ctl).coloring >= FN_COLORING::Background;
     if (has_brush)
         FN_CtlResCreateBrush(ctl);
     if (!ctl.pointerName.empty() && !ctl.is(inkedit, inkpicture))

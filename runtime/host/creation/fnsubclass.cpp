@@ -1,6 +1,7 @@
 // Handing controls to the engine's window procedures, and ending them.
+#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
-#include "host/procedures/fnprocedures.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/windows/fnwndinfo.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -8,52 +9,6 @@
 #include "ws/ws_paint.h"
 
 namespace {
-
-WsWindowProc user_object_procedure(FN_CTLDATA& ctl) {
-    switch (ctl.data<FN_USER_OBJECT_DATA>().type) {
-    case enums::userobjects::customvisual: return FN_IsNativeUserObject(ctl) ? FN_UserExternalWnd : nullptr;
-    case enums::userobjects::externalvisual: return FN_UserExternalWnd;
-    case enums::userobjects::vbxvisual: return FN_UserVBXWnd;
-    }
-    return nullptr;
-}
-
-WsWindowProc procedure_for(FN_CTLDATA& ctl) {
-    using namespace classes;
-    switch (ctl.classId) {
-    // clang-format off
-    case picture: case picturehyperlink: return FN_PictureWnd;
-    case statictext: case statichyperlink: return FN_StaticTextWnd;
-    case checkbox: return FN_CheckBoxWnd;
-    case commandbutton: case picturebutton: return FN_CommandButtonWnd;
-    case radiobutton: return FN_RadioButtonWnd;
-    case groupbox: return FN_GroupBoxWnd;
-    case graph: return FN_GraphWnd;
-    case olecontrol: case olecustomcontrol: return FN_OleControlWnd;
-    case animation: return FN_AnimationWnd;
-    case singlelineedit: return FN_SingleLineEditWnd;
-    case multilineedit: return FN_MultiLineEditWnd;
-    case editmask: return FN_EditMaskWnd;
-    case richtextedit: return FN_RichTextEditWnd;
-    case dropdownlistbox: case dropdownpicturelistbox: return FN_DropDownMainWnd;
-    case listbox: case picturelistbox: return FN_ListBoxWnd;
-    case listview: return FN_ListViewWnd;
-    case treeview: return FN_TreeViewWnd;
-    case tab: return FN_TabControlWnd;
-    case hprogressbar: case vprogressbar: return FN_ProgressBarWnd;
-    case hscrollbar: case vscrollbar: case htrackbar: case vtrackbar: return FN_SliderWnd;
-    case monthcalendar: return FN_MonthCalendarWnd;
-    case datepicker: return FN_DatePickerWnd;
-    case inkedit: return FN_InkEditWnd;
-    case inkpicture: return FN_InkPictureWnd;
-    case mdiclient: return FN_MDIClientWnd;
-    case rowboard: return FN_RowboardWnd;
-    case datastore: return FN_DataStoreWnd;
-    case userobject: return user_object_procedure(ctl);
-    default: return nullptr;
-        // clang-format on
-    }
-}
 
 void restore(WsWindow window, WsWindowProc* saved) {
     if (*saved)
@@ -63,7 +18,8 @@ void restore(WsWindow window, WsWindowProc* saved) {
 } // namespace
 
 void FN_CtlSubclass(FN_CTLDATA& ctl) {
-    const WsWindowProc procedure = procedure_for(ctl);
+    const FN_CTLCLASS& type = FN_ClassOf(ctl);
+    const WsWindowProc procedure = type.choose_procedure ? type.choose_procedure(ctl) : type.procedure;
     if (!procedure || !ctl.hwnd || ws_window_proc(ctl.hwnd) == procedure)
         return;
     ctl.savedWndProc = ws_set_window_proc(ctl.hwnd, procedure);

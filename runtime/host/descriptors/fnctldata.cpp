@@ -2,7 +2,7 @@
 #include "builtins/values/fnunits.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
-#include "controls/drawn/fnowner.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/run/fntask.h"
 #include "shr/files/shr_cut.h"
@@ -11,57 +11,6 @@
 #include <algorithm>
 
 namespace {
-
-struct Filler {
-    uint16_t class_id;
-    void (*fill)(FN_CTLDATA&);
-};
-
-constexpr Filler FILLERS[] = {
-    {classes::userobject, FN_FieldGetUserObject},
-    {classes::window, FN_FieldGetWindow},
-    {classes::rowboard, FN_FieldGetRB},
-    {classes::datastore, FN_FieldGetDS},
-    {classes::picture, FN_FieldGetPicture},
-    {classes::picturehyperlink, FN_FieldGetPicture},
-    {classes::statictext, FN_FieldGetStaticText},
-    {classes::statichyperlink, FN_FieldGetStaticText},
-    {classes::checkbox, FN_FieldGetCheckBox},
-    {classes::commandbutton, FN_FieldGetCommandButton},
-    {classes::dropdownlistbox, FN_FieldGetDropDownListBox},
-    {classes::dropdownpicturelistbox, FN_FieldGetDropDownListBox},
-    {classes::graph, FN_FieldGetGraph},
-    {classes::groupbox, FN_FieldGetGroupBox},
-    {classes::hprogressbar, FN_FieldGetHProgressBar},
-    {classes::hscrollbar, FN_FieldGetHScrollBar},
-    {classes::htrackbar, FN_FieldGetHTrackBar},
-    {classes::line, FN_FieldGetLine},
-    {classes::listbox, FN_FieldGetListBox},
-    {classes::picturelistbox, FN_FieldGetListBox},
-    {classes::listview, FN_FieldGetListView},
-    {classes::mdiclient, FN_FieldGetMDIClient},
-    {classes::multilineedit, FN_FieldGetMultiLineEdit},
-    {classes::oval, FN_FieldGetOval},
-    {classes::olecontrol, FN_FieldGetOleControl},
-    {classes::olecustomcontrol, FN_FieldGetOleControl},
-    {classes::radiobutton, FN_FieldGetRadioButton},
-    {classes::rectangle, FN_FieldGetRectangle},
-    {classes::richtextedit, FN_FieldGetRichTextEdit},
-    {classes::roundrectangle, FN_FieldGetRoundRectangle},
-    {classes::singlelineedit, FN_FieldGetSingleLineEdit},
-    {classes::tab, FN_FieldGetTab},
-    {classes::treeview, FN_FieldGetTreeView},
-    {classes::vprogressbar, FN_FieldGetVProgressBar},
-    {classes::vscrollbar, FN_FieldGetVScrollBar},
-    {classes::vtrackbar, FN_FieldGetVTrackBar},
-    {classes::editmask, FN_FieldGetEditMask},
-    {classes::picturebutton, FN_FieldGetPictureButton},
-    {classes::monthcalendar, FN_FieldGetMonthCalendar},
-    {classes::animation, FN_FieldGetAnimation},
-    {classes::inkedit, FN_FieldGetInkEdit},
-    {classes::inkpicture, FN_FieldGetInkPicture},
-    {classes::datepicker, FN_FieldGetDatePicker},
-};
 
 // The eight fields of a font, counted from the first.
 enum FontField : uint32_t { SIZE, WEIGHT, CHARSET, PITCH, FAMILY, FACE, ITALIC, UNDERLINE };
@@ -79,11 +28,10 @@ int32_t read_pixels(const FN_FIELDS& fields, uint32_t field, FN_CONVERSION there
 } // namespace
 
 bool FN_FieldGetDispatch(FN_CTLDATA& ctl) {
-    const Filler* filler = std::ranges::find(FILLERS, ctl.classId, &Filler::class_id);
-    if (filler == std::end(FILLERS))
-        return false;
-    filler->fill(ctl);
-    return true;
+    const auto fill = FN_ClassOf(ctl).fill;
+    if (fill)
+        fill(ctl);
+    return fill;
 }
 
 FN_CTLREF FN_FieldGetDescriptor(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id) {
@@ -112,7 +60,8 @@ bool FN_FieldGetRefresh(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlDataFree(FN_CTLDATA& ctl) {
-    FN_OwnerFree(ctl);
+    if (const auto unload = FN_ClassOf(ctl).unload)
+        unload(ctl);
     ctl.classExt.renew();
     FN_ClassData(ctl).renew();
 }
@@ -225,6 +174,13 @@ std::vector<int32_t> FN_FILLER::tab_stops(uint32_t field) const {
     if (stops == std::vector{0})
         stops.clear();
     return stops;
+}
+
+std::vector<int32_t> FN_FILLER::picture_indexes(uint32_t field) const {
+    constexpr int32_t END = INT16_MAX;
+    std::vector<int32_t> indexes = integers(field);
+    indexes.erase(std::ranges::find(indexes, END), indexes.end());
+    return indexes;
 }
 
 FN_PICTURE_SET FN_FILLER::pictures(uint32_t names) const {

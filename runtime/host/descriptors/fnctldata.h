@@ -17,9 +17,10 @@
 #include <memory>
 #include <vector>
 
-// It selects the map from a control's notifications to its events.
+// The families of classes, as far as code for all controls asks for them.
 enum class FN_CTLKIND : uint32_t {
     None, // windows, group boxes and MDI clients
+    Other,
     Button,
     Rowboard,
     DropDown,
@@ -29,16 +30,9 @@ enum class FN_CTLKIND : uint32_t {
     UserObject,
     Drawing,
     Ole,
-    Tab,
     RichText,
     ListView,
     TreeView,
-    Progress,
-    Animation,
-    MonthCalendar,
-    DatePicker,
-    InkEdit,
-    InkPicture,
 };
 
 // At most one record of each type. A record is made on first use, and keeps its address as long as the set.

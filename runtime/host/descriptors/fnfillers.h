@@ -1,4 +1,4 @@
-// The fillers, one for each family of system classes, and the steps that they share.
+// What the fillers of the classes share. A filler reads the fields of a control into its descriptor.
 #pragma once
 
 #include "host/descriptors/fnclassdata.h"
@@ -21,53 +21,20 @@ WsLogFont FN_FieldGetFont(const FN_FIELDS& fields, uint32_t text_size);
 WsLogFont FN_FieldGetCalendarFont(const FN_FIELDS& fields, uint32_t text_size);
 uint8_t FN_PitchAndFamily(enums::fontpitch pitch, enums::fontfamily family);
 
-void FN_FieldGetWindow(FN_CTLDATA& ctl);
-void FN_FieldGetUserObject(FN_CTLDATA& ctl);
-void FN_FieldGetMDIClient(FN_CTLDATA& ctl);
-void FN_FieldGetTab(FN_CTLDATA& ctl);
 KX_API void FN_FieldGetRB(FN_CTLDATA& ctl);
 KX_API void FN_FieldGetDS(FN_CTLDATA& ctl);
 
-void FN_FieldGetCheckBox(FN_CTLDATA& ctl);
-void FN_FieldGetRadioButton(FN_CTLDATA& ctl);
-void FN_FieldGetCommandButton(FN_CTLDATA& ctl);
-void FN_FieldGetPictureButton(FN_CTLDATA& ctl);
-void FN_FieldGetGroupBox(FN_CTLDATA& ctl);
-void FN_FieldGetStaticText(FN_CTLDATA& ctl);
-void FN_FieldGetPicture(FN_CTLDATA& ctl);
-void FN_FieldGetAnimation(FN_CTLDATA& ctl);
-
-void FN_FieldGetSingleLineEdit(FN_CTLDATA& ctl);
-void FN_FieldGetMultiLineEdit(FN_CTLDATA& ctl);
-void FN_FieldGetEditMask(FN_CTLDATA& ctl);
-void FN_FieldGetRichTextEdit(FN_CTLDATA& ctl);
-void FN_FieldGetInkEdit(FN_CTLDATA& ctl);
-void FN_FieldGetInkPicture(FN_CTLDATA& ctl);
-
-void FN_FieldGetDropDownListBox(FN_CTLDATA& ctl);
-void FN_FieldGetListBox(FN_CTLDATA& ctl);
-void FN_FieldGetListView(FN_CTLDATA& ctl);
-void FN_FieldGetTreeView(FN_CTLDATA& ctl);
-
-void FN_FieldGetHProgressBar(FN_CTLDATA& ctl);
-void FN_FieldGetVProgressBar(FN_CTLDATA& ctl);
-void FN_FieldGetHScrollBar(FN_CTLDATA& ctl);
-void FN_FieldGetVScrollBar(FN_CTLDATA& ctl);
-void FN_FieldGetHTrackBar(FN_CTLDATA& ctl);
-void FN_FieldGetVTrackBar(FN_CTLDATA& ctl);
-void FN_FieldGetMonthCalendar(FN_CTLDATA& ctl);
-void FN_FieldGetDatePicker(FN_CTLDATA& ctl);
-
-void FN_FieldGetGraph(FN_CTLDATA& ctl);
-void FN_FieldGetOleControl(FN_CTLDATA& ctl);
-void FN_FieldGetLine(FN_CTLDATA& ctl);
-void FN_FieldGetOval(FN_CTLDATA& ctl);
-void FN_FieldGetRectangle(FN_CTLDATA& ctl);
-void FN_FieldGetRoundRectangle(FN_CTLDATA& ctl);
-
 constexpr uint32_t FN_CONTROL_STYLE = WS_CHILD | WS_CLIPSIBLINGS;
+constexpr uint32_t FN_CONTAINER_STYLE = FN_CONTROL_STYLE | WS_CLIPCHILDREN;
 constexpr uint32_t FN_EX_READS_RIGHT = WS_EX_RIGHT | WS_EX_RTLREADING;
 constexpr uint32_t FN_EX_RIGHT_TO_LEFT = FN_EX_READS_RIGHT | WS_EX_LEFTSCROLLBAR;
+
+// Windows and user objects have these.
+template <class Class>
+FN_SCROLL_DATA FN_ScrollSteps(const FN_FIELDS& in) {
+    return {in.integer(Class::unitsperline), in.integer(Class::linesperpage),
+            in.integer(Class::unitspercolumn), in.integer(Class::columnsperpage)};
+}
 
 // The fields of a control, read into its descriptor.
 class FN_FILLER : public FN_FIELDS {
@@ -110,7 +77,8 @@ public:
 
     enums::alignment alignment(uint32_t field) const { return choice_up_to(field, enums::alignment::right); }
     std::vector<int32_t> tab_stops(uint32_t field) const; // A single 0 stands for none.
-    FN_PICTURE_SET pictures(uint32_t names) const;        // Width, height and mask colour follow the names.
+    std::vector<int32_t> picture_indexes(uint32_t field) const;
+    FN_PICTURE_SET pictures(uint32_t names) const; // Width, height and mask colour follow the names.
 
 private:
     void apply_border(enums::border kind) const;

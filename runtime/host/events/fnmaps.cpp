@@ -1,11 +1,6 @@
 #include "host/events/fnmaps.h"
 
-#include "numbers/events.h"
-#include "ws/controls/dates/ws_date_picker.h"
-#include "ws/controls/tabs/ws_tab.h"
-#include "ws/controls/text/ws_edit.h"
-#include "ws/controls/views/ws_list_view.h"
-#include "ws/controls/views/ws_tree_view.h"
+#include "host/descriptors/fnctlclass.h"
 #include "ws/ws_desktop.h"
 
 #include <array>
@@ -15,16 +10,11 @@ using namespace events;
 
 namespace {
 
-struct Row {
-    int32_t code;
-    uint32_t event;
-};
-
 // --- Messages ----------------------------------------------------------------------------------------------
 
 // clang-format off
 // Those without a name never come from the window layer, but scripts and modules may send them.
-constexpr Row MESSAGES[] = {
+constexpr FN_EVENT_ROW MESSAGES[] = {
     {WM_MOVE, kxm_move}, {WM_SIZE, kxm_size}, {WM_ACTIVATE, kxm_activate}, {WM_SETFOCUS, kxm_setfocus},
     {WM_KILLFOCUS, kxm_killfocus}, {WM_ENABLE, kxm_enable}, {WM_SETREDRAW, kxm_setredraw},
     {WM_SETTEXT, kxm_settext}, {WM_GETTEXT, kxm_gettext}, {WM_GETTEXTLENGTH, kxm_gettextlength},
@@ -80,12 +70,14 @@ constexpr Row MESSAGES[] = {
     {0x03E5, kxm_ddedata}, {0x03E6, kxm_dderequest}, {0x03E7, kxm_ddepoke}, {0x03E8, kxm_ddeexecute},
 };
 
-// These four count from WM_USER.
-constexpr Row BUTTON_MESSAGES[] = {
+// These five count from WM_USER.
+constexpr FN_EVENT_ROW CUSTOM_MESSAGES[] = {{0, kxm_custom01, kxm_custom75 - kxm_custom01 + 1}};
+
+constexpr FN_EVENT_ROW BUTTON_MESSAGES[] = {
     {0, kxm_bmgetcheck}, {1, kxm_bmsetcheck}, {2, kxm_bmgetstate}, {3, kxm_bmsetstate}, {4, kxm_bmsetstyle},
 };
 
-constexpr Row DROP_DOWN_MESSAGES[] = {
+constexpr FN_EVENT_ROW DROP_DOWN_MESSAGES[] = {
     {0, kxm_cbgeteditsel}, {1, kxm_cblimittext}, {2, kxm_cbseteditsel}, {3, kxm_cbaddstring},
     {4, kxm_cbdeletestring}, {5, kxm_cbdir}, {6, kxm_cbgetcount}, {7, kxm_cbgetcursel}, {8, kxm_cbgetlbtext},
     {9, kxm_cbgetlbtextlen}, {10, kxm_cbinsertstring}, {11, kxm_cbresetcontent}, {12, kxm_cbfindstring},
@@ -95,7 +87,7 @@ constexpr Row DROP_DOWN_MESSAGES[] = {
     {23, kxm_cbgetdroppedstate}, {24, kxm_cbfindstringexact},
 };
 
-constexpr Row EDIT_MESSAGES[] = {
+constexpr FN_EVENT_ROW EDIT_MESSAGES[] = {
     {0, kxm_emgetsel}, {1, kxm_emsetsel}, {2, kxm_emgetrect}, {3, kxm_emsetrect}, {4, kxm_emsetrectnp},
     {5, kxm_emscroll}, {6, kxm_emlinescroll}, {8, kxm_emgetmodify}, {9, kxm_emsetmodify},
     {10, kxm_emgetlinecount}, {11, kxm_emlineindex}, {12, kxm_emsethandle}, {13, kxm_emgethandle},
@@ -106,7 +98,7 @@ constexpr Row EDIT_MESSAGES[] = {
     {32, kxm_emsetwordbreakproc}, {33, kxm_emgetwordbreakproc}, {34, kxm_emgetpasswordchar},
 };
 
-constexpr Row LIST_BOX_MESSAGES[] = {
+constexpr FN_EVENT_ROW LIST_BOX_MESSAGES[] = {
     {1, kxm_lbaddstring}, {2, kxm_lbinsertstring}, {3, kxm_lbdeletestring}, {5, kxm_lbresetcontent},
     {6, kxm_lbsetsel}, {7, kxm_lbsetcursel}, {8, kxm_lbgetsel}, {9, kxm_lbgetcursel}, {10, kxm_lbgettext},
     {11, kxm_lbgettextlen}, {12, kxm_lbgetcount}, {13, kxm_lbselectstring}, {14, kxm_lbdir},
@@ -117,180 +109,29 @@ constexpr Row LIST_BOX_MESSAGES[] = {
     {33, kxm_lbsetitemheight}, {34, kxm_lbgetitemheight}, {35, kxm_lbfindstringexact},
 };
 
-constexpr Row ROWBOARD_MESSAGES[] = {
+constexpr FN_EVENT_ROW ROWBOARD_MESSAGES[] = {
     {1302, kxm_rbescape}, {1324, kxm_rbscrollhome}, {1325, kxm_rbscrolllinehome}, {1326, kxm_rbscrollend},
     {1327, kxm_rbscrolllineend}, {1346, kxm_rbclosedropdown},
 };
 
-// --- The codes of WM_COMMAND and the scroll messages -------------------------------------------------------
-
-constexpr Row BUTTON_CODES[] = {
-    {0, kxm_bnclicked}, {1, kxm_bnpaint}, {2, kxm_bnhilite}, {3, kxm_bnunhilite}, {4, kxm_bndisable},
-    {5, kxm_bndoubleclicked}, {16, kxm_bnsetfocus}, {17, kxm_bnkillfocus}, {18, kxm_bndragdrop},
-    {19, kxm_bndragenter}, {20, kxm_bndragleave}, {21, kxm_bndragwithin},
-};
-
-constexpr Row DROP_DOWN_CODES[] = {
-    {-1, kxm_cbnerrspace}, {1, kxm_cbnselchange}, {2, kxm_cbndblclk}, {3, kxm_cbnsetfocus},
-    {4, kxm_cbnkillfocus}, {5, kxm_cbneditchange}, {6, kxm_cbneditupdate}, {7, kxm_cbndropdown},
-    {8, kxm_cbncloseup}, {9, kxm_cbnselendok}, {10, kxm_cbnselendcancel}, {16, kxm_cbnendrec},
-    {17, kxm_cbndelayedrecogfail}, {18, kxm_cbnrcresult}, {19, kxm_cbnmodified}, {20, kxm_cbndragdrop},
-    {21, kxm_cbndragenter}, {22, kxm_cbndragleave}, {23, kxm_cbndragwithin},
-};
-
-constexpr Row EDIT_CODES[] = {
-    {EN_SETFOCUS, kxm_ensetfocus}, {EN_KILLFOCUS, kxm_enkillfocus}, {EN_CHANGE, kxm_enchange},
-    {EN_UPDATE, kxm_enupdate}, {EN_ERRSPACE, kxm_enerrspace}, {EN_MAXTEXT, kxm_enmaxtext},
-    {EN_HSCROLL, kxm_enhscroll}, {EN_VSCROLL, kxm_envscroll}, {FN_EN_MODIFIED, kxm_enmodified}, {1549, kxm_endragdrop},
-    {1550, kxm_endragenter}, {1551, kxm_endragleave}, {1552, kxm_endragwithin},
-};
-
-constexpr Row LIST_BOX_CODES[] = {
-    {-2, kxm_lbnerrspace}, {1, kxm_lbnselchange}, {2, kxm_lbndblclk}, {3, kxm_lbnselcancel},
-    {4, kxm_lbnsetfocus}, {5, kxm_lbnkillfocus}, {16, kxm_lbndragdrop}, {17, kxm_lbndragenter},
-    {18, kxm_lbndragleave}, {19, kxm_lbndragwithin},
-};
-
-constexpr Row SLIDER_CODES[] = {
-    {0, kxm_sbnlineup}, {1, kxm_sbnlinedown}, {2, kxm_sbnpageup}, {3, kxm_sbnpagedown},
-    {4, kxm_sbnthumbposition}, {5, kxm_sbnthumbtrack}, {6, kxm_sbntop}, {7, kxm_sbnbottom},
-    {8, kxm_sbnendscroll}, {19, kxm_sbnsetfocus}, {20, kxm_sbnkillfocus}, {21, kxm_sbndragdrop},
-    {22, kxm_sbndragenter}, {23, kxm_sbndragleave}, {24, kxm_sbndragwithin},
-};
-
-constexpr Row OLE_CODES[] = {
-    {32, kxm_omndragenter}, {33, kxm_omndragwithin}, {34, kxm_omndragleave}, {35, kxm_omndragdrop},
-    {36, kxm_omndatachange}, {37, kxm_omnviewchange}, {38, kxm_omnsave}, {39, kxm_omnrename},
-    {40, kxm_omnclose}, {41, kxm_omnsaveobject},
-};
-
-constexpr Row RICH_TEXT_CODES[] = {
-    {1, kxm_renpictureselected}, {2, kxm_reninputfieldselected}, {3, kxm_rendoubleclicked},
-    {4, kxm_renfileexists}, {5, kxm_renprintheader}, {6, kxm_renprintfooter}, {7, kxm_renmodified},
-    {8, kxm_renrbuttondown}, {9, kxm_renhscroll}, {10, kxm_renvscroll}, {11, kxm_renlbuttondown},
-    {12, kxm_renlbuttonup}, {13, kxm_renmousemove}, {14, kxm_renrbuttonup}, {15, kxm_renkey},
-    {16, kxm_rensetfocus}, {17, kxm_renkillfocus}, {90, kxm_rendragdrop}, {91, kxm_rendragenter},
-    {92, kxm_rendragleave}, {93, kxm_rendragwithin},
-};
-
-constexpr Row ROWBOARD_CODES[] = {
-    {0x100, kxm_rbnitemchange}, {0x200, kxm_rbnitemvalidationerror}, {0x300, kxm_rbnretrievestart},
-    {0x301, kxm_rbnretrieveend}, {0x302, kxm_rbnretrieverow}, {0x400, kxm_rbnupdatestart},
-    {0x401, kxm_rbnupdateend}, {0x500, kxm_rbnlbuttondblclk}, {0x501, kxm_rbnlbuttonclk},
-    {0x502, kxm_rbnrbuttondblclk}, {0x600, kxm_rbndberror}, {0x601, kxm_rbnwserror},
-    {0x700, kxm_rbnitemchangefocus}, {0x800, kxm_rbnrowchange}, {0x802, kxm_rbnrowchanging},
-    {0x900, kxm_rbntabout}, {0x901, kxm_rbnbacktabout}, {0x902, kxm_rbntabupout}, {0x903, kxm_rbntabdownout},
-    {0x904, kxm_rbnprocessenter}, {0x905, kxm_rbnkillfocus}, {0x906, kxm_rbnsetfocus},
-    {0x907, kxm_rbnmousemove}, {0x909, kxm_rbnlbuttonup}, {0x90A, kxm_rbnrbuttondown},
-    {0x90B, kxm_rbnrbuttonup}, {0x90C, kxm_rbnchanging}, {0x90D, kxm_rbnhscroll}, {0x90E, kxm_rbnvscroll},
-    {0x90F, kxm_rbnsql}, {0x910, kxm_rbnresize}, {0x913, kxm_rbnprintstart}, {0x914, kxm_rbnprintpage},
-    {0x915, kxm_rbnprintend}, {0x916, kxm_rbnkey}, {0x917, kxm_rbndropdown}, {0x918, kxm_rbngraphcreate},
-    {0x919, kxm_rbnprintmarginchange}, {0x922, kxm_rbnmessagetext}, {0x933, kxm_rbnbuttonclicking},
-    {0x934, kxm_rbnbuttonclicked}, {0xA00, kxm_rbndragdrop}, {0xA01, kxm_rbndragenter},
-    {0xA02, kxm_rbndragleave}, {0xA03, kxm_rbndragwithin}, {0xC00, kxm_rbnhtmlcontextapplied},
-    {0xC01, kxm_rbnexpanding}, {0xC02, kxm_rbncollapsing}, {0xC03, kxm_rbnexpanded},
-    {0xC04, kxm_rbncollapsed}, {0xC05, kxm_rbntreenodeselecting}, {0xC06, kxm_rbntreenodeselected},
-    {0xC10, kxm_rbnrichtextlimiterror}, {0xC11, kxm_rbnrichtextcurrentstylechanged},
-    {0xC12, kxm_rbnrichtextlosefocus},
-};
-
-constexpr Row ANIMATION_CODES[] = {
-    {FN_ACN_START, kxm_animatestart}, {FN_ACN_STOP, kxm_animatestop},
-};
-
-constexpr Row INK_EDIT_CODES[] = {
-    {EN_CHANGE, kxm_enchange}, {FN_EN_MODIFIED, kxm_inkemodified}, {FN_INK_SETFOCUS, kxm_bnsetfocus},
-    {FN_INK_EDIT_KILLFOCUS, kxm_bnkillfocus},
-};
-
-constexpr Row INK_PICTURE_CODES[] = {
-    {FN_INK_SETFOCUS, kxm_bnsetfocus},
-};
-
-// --- The codes of WM_NOTIFY --------------------------------------------------------------------------------
-
-constexpr Row LIST_VIEW_NOTICES[] = {
-    {NM_CLICK, kxm_lvnclicked}, {NM_DBLCLK, kxm_lvndoubleclicked}, {NM_RETURN, kxm_lvnenterkey},
-    {NM_RCLICK, kxm_lvnrclicked}, {NM_RDBLCLK, kxm_lvnrdoubleclicked}, {NM_SETFOCUS, kxm_lvnsetfocus},
-    {NM_KILLFOCUS, kxm_lvnkillfocus}, {LVN_ITEMCHANGING, kxm_lvnitemchanging},
-    {LVN_ITEMCHANGED, kxm_lvnitemchanged}, {LVN_INSERTITEM, kxm_lvninsertitem},
-    {LVN_DELETEITEM, kxm_lvndeleteitem}, {LVN_DELETEALLITEMS, kxm_lvndeleteallitems},
-    {LVN_COLUMNCLICK, kxm_lvncolumnclick}, {LVN_BEGINDRAG, kxm_lvnbegindrag},
-    {LVN_BEGINRDRAG, kxm_lvnbeginrightdrag}, {LVN_ITEMACTIVATE, kxm_lvnitemactivate},
-    {LVN_KEYDOWN, kxm_lvnkeydown}, {LVN_BEGINLABELEDIT, kxm_lvnbeginlabeledit},
-    {LVN_ENDLABELEDIT, kxm_lvnendlabeledit},
-};
-
-constexpr Row TREE_VIEW_NOTICES[] = {
-    {NM_CLICK, kxm_tvnclicked}, {NM_DBLCLK, kxm_tvndoubleclicked}, {NM_RETURN, kxm_tvnenterkey},
-    {NM_RCLICK, kxm_tvnrclicked}, {NM_RDBLCLK, kxm_tvnrdoubleclicked}, {NM_SETFOCUS, kxm_tvnsetfocus},
-    {NM_KILLFOCUS, kxm_tvnkillfocus}, {TVN_KEYDOWN, kxm_tvnkeydown}, {TVN_SELCHANGING, kxm_tvnselchanging},
-    {TVN_SELCHANGED, kxm_tvnselchanged}, {TVN_ITEMEXPANDING, kxm_tvnitemexpanding},
-    {TVN_ITEMEXPANDED, kxm_tvnitemexpanded}, {TVN_BEGINDRAG, kxm_tvnbegindrag},
-    {TVN_BEGINRDRAG, kxm_tvnbeginrightdrag}, {TVN_DELETEITEM, kxm_tvndeleteitem},
-    {TVN_BEGINLABELEDIT, kxm_tvnbeginlabeledit}, {TVN_ENDLABELEDIT, kxm_tvnendlabeledit},
-};
-
-constexpr Row TAB_NOTICES[] = {
-    {NM_CLICK, kxm_tcnclicked}, {NM_DBLCLK, kxm_tcndoubleclicked}, {NM_RETURN, kxm_tcnenterkey},
-    {NM_RCLICK, kxm_tcnrclicked}, {NM_RDBLCLK, kxm_tcnrdoubleclicked}, {NM_SETFOCUS, kxm_tcnsetfocus},
-    {NM_KILLFOCUS, kxm_tcnkillfocus}, {TCN_KEYDOWN, kxm_tcnkeydown}, {TCN_SELCHANGE, kxm_tcnselchanged},
-    {TCN_SELCHANGING, kxm_tcnselchanging},
-};
-
-constexpr Row CALENDAR_NOTICES[] = {
-    {NM_CLICK, kxm_lbuttondown}, {NM_DBLCLK, kxm_lbuttondblclk}, {NM_RCLICK, kxm_rbuttondown},
-    {MCN_SELECT, kxm_mcdatesel}, {MCN_SELCHANGE, kxm_mcdatechanged},
-};
-
-constexpr Row DATE_PICKER_NOTICES[] = {
-    {NM_CLICK, kxm_lbuttondown}, {NM_DBLCLK, kxm_lbuttondblclk}, {NM_RCLICK, kxm_rbuttondown},
-    {DTN_USERSTRING, kxm_dtpuserstring}, {DTN_CLOSEUP, kxm_dtpcloseup}, {DTN_DROPDOWN, kxm_dtpdropdown},
-    {DTN_DATETIMECHANGE, kxm_dtpvaluechanged},
-};
 // clang-format on
 
 // Every message of every window is looked up here.
 constexpr auto EVENT_OF_MESSAGE = [] {
     std::array<uint16_t, WM_USER> map;
     map.fill(FN_UNMAPPED);
-    for (const Row& row : MESSAGES)
+    for (const FN_EVENT_ROW& row : MESSAGES)
         map[row.code] = row.event;
     return map;
 }();
 
-uint32_t find(std::span<const Row> rows, int32_t code) {
-    const auto found = std::ranges::find(rows, code, &Row::code);
-    return found == rows.end() ? FN_UNMAPPED : found->event;
-}
-
-// For events whose numbers follow one another as their codes do.
-uint32_t in_run(uint32_t offset, uint32_t first, uint32_t last) {
-    return offset <= last - first ? first + offset : FN_UNMAPPED;
-}
-
-uint32_t drag_event(uint32_t offset, uint32_t drop) {
-    constexpr uint32_t ENTER_LEAVE_WITHIN = 3;
-    return in_run(offset, drop, drop + ENTER_LEAVE_WITHIN);
-}
-
-uint32_t first_of(std::initializer_list<uint32_t> candidates) {
-    return std::min(candidates); // No event's number is as high as FN_UNMAPPED.
-}
-
-// These kinds have one set of codes for both messages.
-uint32_t shared_event(FN_CTLKIND kind, int32_t code) {
-    const auto with_drag = [&](std::span<const Row> rows, uint32_t drop) {
-        return first_of({find(rows, code), drag_event(code - FN_DRAG_CODES, drop)});
-    };
-    switch (kind) {
-    case FN_CTLKIND::Animation: return with_drag(ANIMATION_CODES, kxm_bndragdrop);
-    case FN_CTLKIND::InkEdit: return with_drag(INK_EDIT_CODES, kxm_bndragdrop);
-    case FN_CTLKIND::InkPicture: return with_drag(INK_PICTURE_CODES, kxm_bndragdrop);
-    case FN_CTLKIND::MonthCalendar: return with_drag(CALENDAR_NOTICES, kxm_dragdrop);
-    case FN_CTLKIND::DatePicker: return with_drag(DATE_PICKER_NOTICES, kxm_dragdrop);
-    default: return FN_UNMAPPED;
+uint32_t find(FN_EVENT_ROWS rows, int32_t code) {
+    for (const FN_EVENT_ROW& row : rows) {
+        const uint32_t offset = static_cast<uint32_t>(code) - static_cast<uint32_t>(row.code);
+        if (offset < row.length)
+            return row.event + offset;
     }
+    return FN_UNMAPPED;
 }
 
 } // namespace
@@ -300,7 +141,7 @@ uint32_t FN_MessageEvent(uint32_t message, FN_MESSAGE_MAP map) {
         return EVENT_OF_MESSAGE[message];
     const uint32_t offset = message - WM_USER;
     switch (map) {
-    case FN_MESSAGE_MAP::Custom: return in_run(offset, kxm_custom01, kxm_custom75);
+    case FN_MESSAGE_MAP::Custom: return find(CUSTOM_MESSAGES, offset);
     case FN_MESSAGE_MAP::Button: return find(BUTTON_MESSAGES, offset);
     case FN_MESSAGE_MAP::DropDown: return find(DROP_DOWN_MESSAGES, offset);
     case FN_MESSAGE_MAP::Edit: return find(EDIT_MESSAGES, offset);
@@ -311,40 +152,12 @@ uint32_t FN_MessageEvent(uint32_t message, FN_MESSAGE_MAP map) {
     return FN_UNMAPPED;
 }
 
-uint32_t FN_CommandEvent(FN_CTLKIND kind, uint16_t code) {
-    constexpr uint32_t USER_OBJECT_DRAG_CODES = 25;
-    switch (kind) {
-    case FN_CTLKIND::Button: return find(BUTTON_CODES, code);
-    case FN_CTLKIND::Rowboard: return find(ROWBOARD_CODES, code);
-    case FN_CTLKIND::DropDown: return find(DROP_DOWN_CODES, static_cast<int16_t>(code));
-    case FN_CTLKIND::Edit: return find(EDIT_CODES, code);
-    case FN_CTLKIND::ListBox: return find(LIST_BOX_CODES, static_cast<int16_t>(code));
-    case FN_CTLKIND::Slider: return find(SLIDER_CODES, code);
-    case FN_CTLKIND::RichText: return find(RICH_TEXT_CODES, code);
-    case FN_CTLKIND::Ole: return first_of({find(BUTTON_CODES, code), find(OLE_CODES, code)});
-    case FN_CTLKIND::UserObject:
-        return first_of({in_run(code, kxm_uonexternal01, kxm_uonexternal25),
-                         drag_event(code - USER_OBJECT_DRAG_CODES, kxm_uondragdrop)});
-    case FN_CTLKIND::Tab: return drag_event(code - FN_DRAG_CODES, kxm_tcndragdrop);
-    case FN_CTLKIND::ListView: return drag_event(code - FN_DRAG_CODES, kxm_lvndragdrop);
-    case FN_CTLKIND::TreeView: return drag_event(code - FN_DRAG_CODES, kxm_tvndragdrop);
-    case FN_CTLKIND::Progress: return drag_event(code - FN_DRAG_CODES, kxm_dragdrop);
-    case FN_CTLKIND::MonthCalendar: return shared_event(kind, code);
-    case FN_CTLKIND::Animation:
-    case FN_CTLKIND::DatePicker:
-    case FN_CTLKIND::InkEdit:
-    case FN_CTLKIND::InkPicture: return first_of({find(BUTTON_CODES, code), shared_event(kind, code)});
-    case FN_CTLKIND::None:
-    case FN_CTLKIND::Drawing: break;
-    }
-    return FN_UNMAPPED;
+uint32_t FN_CommandEvent(uint16_t class_id, uint16_t code) {
+    const auto& [own, more] = FN_ClassOf(class_id).commands;
+    const uint32_t event = find(own, static_cast<int16_t>(code));
+    return event == FN_UNMAPPED ? find(more, static_cast<int16_t>(code)) : event;
 }
 
-uint32_t FN_NotifyEvent(FN_CTLKIND kind, int32_t code) {
-    switch (kind) {
-    case FN_CTLKIND::ListView: return find(LIST_VIEW_NOTICES, code);
-    case FN_CTLKIND::TreeView: return find(TREE_VIEW_NOTICES, code);
-    case FN_CTLKIND::Tab: return find(TAB_NOTICES, code);
-    default: return shared_event(kind, code);
-    }
+uint32_t FN_NotifyEvent(uint16_t class_id, int32_t code) {
+    return find(FN_ClassOf(class_id).notices, code);
 }

@@ -1,7 +1,8 @@
 // The maps from messages and notifications to the system events of numbers/events.h.
 #pragma once
 
-#include "host/descriptors/fnctldata.h"
+#include "host/descriptors/fnctlclass.h"
+#include "numbers/events.h"
 
 constexpr uint32_t FN_UNMAPPED = 0xFFFF; // There is no event for it.
 
@@ -11,9 +12,10 @@ enum class FN_MESSAGE_MAP { None, Custom, Button, DropDown, Edit, ListBox, Rowbo
 // Windows and user objects have the custom events.
 uint32_t FN_MessageEvent(uint32_t message, FN_MESSAGE_MAP map = FN_MESSAGE_MAP::Custom);
 
-// The first is for the code of a WM_COMMAND or a scroll message, the second for that of a WM_NOTIFY.
-uint32_t FN_CommandEvent(FN_CTLKIND kind, uint16_t code);
-uint32_t FN_NotifyEvent(FN_CTLKIND kind, int32_t code);
+// For what a control of that class reports: the first takes the code of a WM_COMMAND or a scroll message, the
+// second that of a WM_NOTIFY.
+uint32_t FN_CommandEvent(uint16_t class_id, uint16_t code);
+uint32_t FN_NotifyEvent(uint16_t class_id, int32_t code);
 
 // The codes of WM_COMMAND that the engine makes beside those of the window layer's controls.
 enum FN_COMMAND_CODE : uint16_t {
@@ -30,3 +32,15 @@ enum FN_COMMAND_CODE : uint16_t {
     FN_ACN_START = 680,
     FN_ACN_STOP = 681,
 };
+
+// --- Events that several classes have ----------------------------------------------------------------------
+
+constexpr uint32_t FN_DRAG_EVENTS = 4; // Drop, enter, leave and within follow each other everywhere.
+
+inline constexpr FN_EVENT_ROW FN_BUTTON_CODES[] = {
+    {0, events::kxm_bnclicked},   {1, events::kxm_bnpaint},      {2, events::kxm_bnhilite},
+    {3, events::kxm_bnunhilite},  {4, events::kxm_bndisable},    {5, events::kxm_bndoubleclicked},
+    {16, events::kxm_bnsetfocus}, {17, events::kxm_bnkillfocus}, {18, events::kxm_bndragdrop, FN_DRAG_EVENTS},
+};
+
+inline constexpr FN_EVENT_ROW FN_PLAIN_DRAG_CODES[] = {{FN_DRAG_CODES, events::kxm_dragdrop, FN_DRAG_EVENTS}};

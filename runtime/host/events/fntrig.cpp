@@ -5,6 +5,7 @@
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obenum.h"
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/events/fnfire.h"
 #include "host/requests/obrequest.h"
 #include "host/run/fnpump.h"
@@ -25,7 +26,7 @@ bool reaches(enums::trigevent event, uint16_t system_class) {
                                     classes::kxtocppobject};
     const bool is_older =
         system_class < classes::internetresult && !std::ranges::count(YOUNGER, system_class);
-    const bool is_control = system_class >= classes::monthcalendar && system_class <= classes::datepicker;
+    const bool is_control = FN_ClassOf(system_class).fill;
     const bool is_transaction = system_class == classes::transaction;
     return (is_older || is_control) && event != notify && event != wserror &&
            (!is_transaction || event == constructor || event == destructor);

@@ -118,8 +118,8 @@ FN_ANSWER as_all_classes(const FN_CTLTRAITS& traits, const FN_CTLMESSAGE& messag
     case WM_SHOWWINDOW: FN_CtlStoreVisible(ctl, message.wparam); break;
     case WM_GETOBJECT: FN_AccessibleAnnotate(ctl.hwnd, message.lparam); break;
     case WM_SETFOCUS:
-        if (traits.input_mode_field)
-            FN_CtlApplyImeMode(ctl.hwnd, traits.input_mode_field);
+        if (traits.applies_input_mode)
+            FN_CtlApplyImeMode(ctl.hwnd, FN_ClassOf(ctl).input_mode_field);
         if (traits.focus_code)
             FN_NotifyParent(ctl, traits.focus_code);
         break;
@@ -128,8 +128,8 @@ FN_ANSWER as_all_classes(const FN_CTLTRAITS& traits, const FN_CTLMESSAGE& messag
             FN_NotifyParent(ctl, traits.focus_code + 1);
         break;
     case WM_IME_NOTIFY:
-        if (traits.input_mode_field)
-            FN_CtlImeNotify(ctl.hwnd, traits.input_mode_field, message.wparam);
+        if (traits.applies_input_mode)
+            FN_CtlImeNotify(ctl.hwnd, FN_ClassOf(ctl).input_mode_field, message.wparam);
         break;
     case WM_PAINT: return paint_faded(message, traits.fading) ? FN_ANSWER(0) : std::nullopt;
     case WM_ERASEBKGND: return FN_UnlessZero(erase(message, traits.erasing));

@@ -14,6 +14,7 @@
 #include "host/events/fnfire.h"
 #include "host/windows/fnwndinfo.h"
 
+using FN_PROCEDURE = std::remove_pointer_t<WsWindowProc>;
 using FN_ANSWER = std::optional<intptr_t>; // Without one the message goes on along the road.
 
 // A message to a control, or to a part of one.
@@ -25,6 +26,10 @@ struct FN_CTLMESSAGE : WsMessage {
     WsDc dc() const { return static_cast<WsDc>(wparam); }
     WsPoint mouse() const { return ws_unpack_point(lparam); }
     bool is_key(uint32_t key) const { return number == WM_KEYDOWN && wparam == key; }
+    bool types(uint32_t key) const { return number == WM_CHAR && wparam == key; } // Tab, Enter or Escape
+    bool is_stroke_of(uint32_t key) const {
+        return wparam == key && (number == WM_KEYDOWN || number == WM_KEYUP || number == WM_CHAR);
+    }
     bool asks_for_colors() const { return number >= WM_CTLCOLORMSGBOX && number <= WM_CTLCOLORSTATIC; }
 
     // Another message on the same way.
@@ -51,7 +56,7 @@ struct FN_CTLTRAITS {
     uint16_t focus_code = 0; // The parent gets it with the focus, and the next one at its loss; 0 is none.
     FN_FADING fading = FN_FADING::Never;
     FN_ERASING erasing = FN_ERASING::ByItself;
-    uint32_t input_mode_field = 0; // 0: there is none
+    bool applies_input_mode = false; // The user types into the window itself.
     bool takes_shared_step = true;
 };
 

@@ -3,11 +3,11 @@
 
 #include "controls/richtext/fnrichtext.h"
 #include "controls/toolbars/popups/fntoolgrids.h"
+#include "controls/userobjects/fnuserobject.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/events/obtimer.h"
-#include "host/procedures/fnprocedures.h"
 #include "host/run/fnidle.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"

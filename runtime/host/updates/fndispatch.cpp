@@ -4,6 +4,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "controls/drawn/fndrawobj.h"
 #include "controls/menus/fnmenu.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/run/fnsession.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
@@ -15,47 +16,6 @@ namespace {
 
 using Control = fields::dragobject;
 
-FN_UPDATER* updater_of(uint16_t class_id) {
-    using namespace classes;
-    switch (class_id) {
-    // clang-format off
-    case window: return FN_FieldUpdateWindow;
-    case userobject: return FN_FieldUpdateUserObject;
-    case mdiclient: return FN_FieldUpdateMDIClient;
-    case tab: return FN_FieldUpdateTab;
-    case checkbox: return FN_FieldUpdateCheckBox;
-    case radiobutton: return FN_FieldUpdateRadioButton;
-    case commandbutton: return FN_FieldUpdateCommandButton;
-    case picturebutton: return FN_FieldUpdatePictureButton;
-    case groupbox: return FN_FieldUpdateGroupBox;
-    case statictext: case statichyperlink: return FN_FieldUpdateStaticText;
-    case picture: case picturehyperlink: return FN_FieldUpdatePicture;
-    case animation: return FN_FieldUpdateAnimation;
-    case singlelineedit: return FN_FieldUpdateSingleLineEdit;
-    case multilineedit: return FN_FieldUpdateMultiLineEdit;
-    case editmask: return FN_FieldUpdateEditMask;
-    case richtextedit: return FN_FieldUpdateRichText;
-    case listbox: case picturelistbox: return FN_FieldUpdateListBox;
-    case dropdownlistbox: case dropdownpicturelistbox: return FN_FieldUpdateDropDownListBox;
-    case listview: return FN_FieldUpdateListView;
-    case treeview: return FN_FieldUpdateTreeView;
-    case hscrollbar: case vscrollbar: return FN_FieldUpdateScrollBar;
-    case htrackbar: case vtrackbar: return FN_FieldUpdateTrackBar;
-    case hprogressbar: case vprogressbar: return FN_FieldUpdateProgressBar;
-    case monthcalendar: return FN_FieldUpdateMonthCalendar;
-    case datepicker: return FN_FieldUpdateDatePicker;
-    case inkedit: return FN_FieldUpdateInkEdit;
-    case inkpicture: return FN_FieldUpdateInkPicture;
-    case rowboard: return FN_FieldUpdateRowboard;
-    case datastore: return FN_FieldUpdateDataStore;
-    case graph: return FN_FieldUpdateGraph;
-    case olecontrol: case olecustomcontrol: return FN_FieldUpdateOleControl;
-    case line: case oval: case rectangle: case roundrectangle: return FN_FieldUpdateDrawObject;
-    default: return nullptr;
-        // clang-format on
-    }
-}
-
 // In these classes the numbers of the accessible name and description belong to other fields.
 bool lacks_accessible_texts(const FN_CTLDATA& ctl) {
     return ctl.is(classes::mdiclient, classes::datastore) || FN_IsDrawObject(ctl);
@@ -65,11 +25,11 @@ bool lacks_accessible_texts(const FN_CTLDATA& ctl) {
 void follow_fields(FN_CTLDATA& ctl, uint32_t field) {
     if (!FN_IsDrawObject(ctl))
         FN_FieldGetRefresh(ctl);
-    updater_of(ctl.classId)(ctl, field);
+    FN_ClassOf(ctl).update(ctl, field);
 }
 
 void update_control(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id, uint32_t field) {
-    const FN_CTLREF ctl = updater_of(class_id) ? FN_ActObjFromInstance(ctx, instance) : nullptr;
+    const FN_CTLREF ctl = FN_ClassOf(class_id).update ? FN_ActObjFromInstance(ctx, instance) : nullptr;
     if (!ctl)
         return;
     follow_fields(*ctl, field);

@@ -1,19 +1,17 @@
 #include "host/updates/fnrecreate.h"
 
 #include "classes/instances/obcreate.h"
-#include "controls/dates/fncalendar.h"
 #include "controls/drawn/fndrawobj.h"
 #include "controls/drawn/fnowner.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/procedures/fnradio.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/fnoledraw.h"
-#include "ws/controls/lists/ws_combo_box.h"
-#include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
@@ -31,72 +29,6 @@ bool can_be_recreated(FN_CTLDATA& ctl) {
     if (ctl.is(userobject))
         return ctl.data<FN_USER_OBJECT_DATA>().type != enums::userobjects::customvisual;
     return !ctl.is(window, tab, mdiclient) && !FN_IsDrawObject(ctl);
-}
-
-// --- Lists -------------------------------------------------------------------------------------------------
-
-// The selection stays with its items while others are added.
-void select_in_list_box(FN_CTLDATA& list, intptr_t item) {
-    if (list.style & (LBS_MULTIPLESEL | LBS_EXTENDEDSEL))
-        list.send(LB_SETSEL, true, item);
-    else
-        list.send(LB_SETCURSEL, item);
-}
-
-// The items are added, so a list that sorts puts them into its own order.
-void FN_CopyListItems(WsWindow from, FN_CTLDATA& to) {
-    const FN_LIST_MESSAGES& messages = FN_ListMessages(to);
-    const uint32_t get_data = FN_IsDropDown(to) ? uint32_t{CB_GETITEMDATA} : LB_GETITEMDATA;
-    to.send(messages.reset);
-    const intptr_t count = ws_send(from, messages.count);
-    std::u16string text;
-    for (intptr_t item = 0; item < count; ++item) {
-        text.assign(std::max<intptr_t>(ws_send(from, messages.text_length, item), 0), u'\0');
-        ws_send(from, messages.text, item, ws_address(text));
-        const intptr_t index = to.send(messages.add, 0, text.c_str());
-        if (index < 0)
-            continue;
-        to.send(messages.set_data, index, ws_send(from, get_data, item));
-        if (!FN_IsDropDown(to) && ws_send(from, LB_GETSEL, item) > 0)
-            select_in_list_box(to, index);
-    }
-}
-
-// What was typed need be no item's text, and is then left as it is.
-void restore_choice(FN_CTLDATA& ctl) {
-    constexpr uintptr_t FROM_THE_START = -1;
-    if (ctl.text.empty())
-        return;
-    if (ctl.send(CB_FINDSTRINGEXACT, FROM_THE_START, ctl.text.c_str()) != CB_ERR ||
-        !ws_set_window_text(FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS), ctl.text))
-        FN_DropDownSelect(ctl, ctl.text);
-}
-
-void copy_list(WsWindow from, FN_CTLDATA& to) {
-    if (!FN_IsDropDown(to) && !to.is(listbox, picturelistbox))
-        return;
-    FN_CopyListItems(from, to);
-    FN_ListMeasure(to);
-    if (FN_IsDropDown(to))
-        restore_choice(to);
-    else
-        to.send(LB_SETTOPINDEX, ws_send(from, LB_GETTOPINDEX));
-}
-
-// --- Calendars ---------------------------------------------------------------------------------------------
-
-// No field tells what was selected, between which limits, or which day the script has made today.
-void copy_calendar(WsWindow from, FN_CTLDATA& to) {
-    WsTimeRange limits, selection;
-    to.send(MCM_SETRANGE, ws_send(from, MCM_GETRANGE, 0, ws_address(&limits)), &limits);
-    WsSystemTime today, clocks_today;
-    ws_send(from, MCM_GETTODAY, 0, ws_address(&today));
-    to.send(MCM_GETTODAY, 0, &clocks_today);
-    if (shr_date_days_between(ws_date_time(today), ws_date_time(clocks_today)))
-        to.send(MCM_SETTODAY, 0, &today);
-    if (ws_send(from, MCM_GETSELRANGE, 0, ws_address(&selection)) && to.send(MCM_SETSELRANGE, 0, &selection))
-        FN_MonthCalSelChange(to, selection);
-    FN_MonthCalApplyDayState(to); // Other months may have come up.
 }
 
 // --- The exchange ------------------------------------------------------------------------------------------
@@ -197,9 +129,8 @@ private:
         ws_set_window_pos(ctl_.hwnd, in_front_, rect_, SWP_NOSIZE | SWP_NOACTIVATE);
         if (!redraws_)
             ctl_.send(WM_SETREDRAW, false);
-        copy_list(old_, ctl_);
-        if (ctl_.is(monthcalendar))
-            copy_calendar(old_, ctl_);
+        if (const auto take_over = FN_ClassOf(ctl_).take_over)
+            take_over(old_, ctl_);
     }
 
     // It comes after the focus, with which some of these windows select their whole text.

@@ -6,6 +6,7 @@
 #include "controls/drawn/fnowner.h"
 #include "controls/lists/fnlist.h"
 #include "engine/errors/rterror.h"
+#include "host/procedures/fnkeys.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnfocus.h"
@@ -77,6 +78,12 @@ std::u16string field_name(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
 void FN_Repaint(FN_CTLDATA& ctl) {
     ws_invalidate(ctl.hwnd);
     FN_CtlRedrawNotify(ctl.hwnd);
+}
+
+void FN_ResizeControl(FN_CTLDATA& ctl, WsSize size) {
+    if (size.width <= 0 || size.height <= 0)
+        return;
+    ws_set_window_pos(ctl.hwnd, 0, WsRect::of(size), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 // --- Place and order ---------------------------------------------------------------------------------------
@@ -230,6 +237,32 @@ void FN_FieldUpdateLimit(FN_CTLDATA& ctl) {
 
 void FN_FieldUpdateAccelerator(FN_CTLDATA& ctl) {
     FN_NotifyCtlWinEvent(ctl, EVENT_OBJECT_ACCELERATORCHANGE);
+}
+
+void FN_FieldUpdateCancel(FN_CTLDATA& ctl) {
+    const bool cancels = ctl.data<FN_BUTTON_DATA>().cancel;
+    FN_WNDINFO* info = FN_ActObjWindowInfo(ctl.owner);
+    if (!info || cancels == (info->cancel_button == ctl.hwnd))
+        return;
+    const FN_CTLREF before = FN_ActObjFromHwnd(std::exchange(info->cancel_button, cancels ? ctl.hwnd : 0));
+    if (before && cancels) {
+        before->fields().set_flag(before->is(classes::olecustomcontrol) ? fields::olecustomcontrol::cancel
+                                                                        : fields::commandbutton::cancel,
+                                  false);
+        FN_FieldGetRefresh(*before);
+    }
+}
+
+void FN_FieldUpdateDefault(FN_CTLDATA& ctl) {
+    const bool is_default = ctl.data<FN_BUTTON_DATA>().is_default;
+    FN_WNDINFO* info = FN_ActObjWindowInfo(ctl.owner);
+    if (info && (is_default || info->declared_default == ctl.hwnd)) {
+        info->declared_default = is_default ? ctl.hwnd : 0;
+        const WsWindow before = std::exchange(info->current_default, info->declared_default);
+        if (before && before != ctl.hwnd)
+            FN_SetButtonDefault(before, false);
+    }
+    FN_SetButtonDefault(ctl.hwnd, is_default);
 }
 
 void FN_FieldUpdateTip(FN_CTLDATA& ctl, uint32_t field) {

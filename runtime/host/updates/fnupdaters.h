@@ -1,5 +1,5 @@
-// The updaters of the classes, and the tables in which they are written: a row names some fields, and the
-// steps that follow an assignment to any of them. The descriptor has been refreshed by then, so that the
+// What the updaters of the classes are written with. They are tables: a row names some fields, and the steps
+// that follow an assignment to any of them. The descriptor has been refreshed by then, so that the
 // class's filler alone knows how a field gets into it, and a field that only the descriptor needs has no row.
 #pragma once
 
@@ -12,43 +12,6 @@
 #include <span>
 
 using FN_UPDATER = void(FN_CTLDATA& ctl, uint32_t field);
-
-FN_UPDATER FN_FieldUpdateWindow;
-FN_UPDATER FN_FieldUpdateUserObject;
-FN_UPDATER FN_FieldUpdateMDIClient;
-FN_UPDATER FN_FieldUpdateTab;
-
-FN_UPDATER FN_FieldUpdateCheckBox;
-FN_UPDATER FN_FieldUpdateRadioButton;
-FN_UPDATER FN_FieldUpdateCommandButton;
-FN_UPDATER FN_FieldUpdatePictureButton;
-FN_UPDATER FN_FieldUpdateGroupBox;
-FN_UPDATER FN_FieldUpdateStaticText;
-FN_UPDATER FN_FieldUpdatePicture;
-FN_UPDATER FN_FieldUpdateAnimation;
-
-FN_UPDATER FN_FieldUpdateSingleLineEdit;
-FN_UPDATER FN_FieldUpdateMultiLineEdit;
-FN_UPDATER FN_FieldUpdateEditMask;
-FN_UPDATER FN_FieldUpdateRichText;
-FN_UPDATER FN_FieldUpdateListBox;
-FN_UPDATER FN_FieldUpdateDropDownListBox;
-FN_UPDATER FN_FieldUpdateListView;
-FN_UPDATER FN_FieldUpdateTreeView;
-
-// Each of these three serves the horizontal and the vertical class, whose fields have the same numbers.
-FN_UPDATER FN_FieldUpdateScrollBar;
-FN_UPDATER FN_FieldUpdateTrackBar;
-FN_UPDATER FN_FieldUpdateProgressBar;
-FN_UPDATER FN_FieldUpdateMonthCalendar;
-FN_UPDATER FN_FieldUpdateDatePicker;
-
-FN_UPDATER FN_FieldUpdateInkEdit;
-FN_UPDATER FN_FieldUpdateInkPicture;
-FN_UPDATER FN_FieldUpdateRowboard;
-FN_UPDATER FN_FieldUpdateDataStore;
-FN_UPDATER FN_FieldUpdateGraph;
-FN_UPDATER FN_FieldUpdateOleControl;
 
 // These two take the FN_GRAPH_PART whose object has changed.
 void FN_FieldUpdateGraphAxis(FN_CTLDATA& graph, uint32_t part);
@@ -139,6 +102,20 @@ template <uint32_t MASK>
 void FN_FollowExStyle(FN_CTLDATA& ctl) {
     FN_FieldUpdateExStyleBits(ctl, MASK);
 }
+
+// These two hand the field's value to the window, in the one parameter or the other.
+template <uint32_t MESSAGE>
+void FN_SendAsWparam(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.send(MESSAGE, ctl.fields().integer(field));
+}
+
+template <uint32_t MESSAGE>
+void FN_SendAsLparam(FN_CTLDATA& ctl, uint32_t field) {
+    ctl.send(MESSAGE, 0, ctl.fields().integer(field));
+}
+
+// Gives the control's window that size, unless it is empty.
+void FN_ResizeControl(FN_CTLDATA& ctl, WsSize size);
 
 // For `korvtiptext`: the tip is added, changed or removed.
 void FN_FieldUpdateTip(FN_CTLDATA& ctl, uint32_t field);

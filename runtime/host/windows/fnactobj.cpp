@@ -5,6 +5,7 @@
 #include "controls/menus/fnmenu.h"
 #include "core/context/obcurent.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fngraphdata.h"
 #include "host/run/fntask.h"
 #include "numbers/classes.h"
@@ -39,35 +40,6 @@ constexpr uint32_t OPTION_DISABLE_HOST_WINDOW = 0x1; // in the context's `option
 
 FN_ACTIVE_OBJECTS* objects_of(COB_THIS* ctx) {
     return ctx->taskinfo ? ctx->taskinfo->active_objects.get() : nullptr;
-}
-
-FN_CTLKIND kind_of(uint16_t class_id) {
-    using namespace classes;
-    switch (class_id) {
-    // clang-format off
-    case picture: case statictext: case checkbox: case commandbutton: case graph: case radiobutton:
-    case statichyperlink: case picturebutton: case picturehyperlink: return FN_CTLKIND::Button;
-    case rowboard: case datastore: return FN_CTLKIND::Rowboard;
-    case dropdownlistbox: case dropdownpicturelistbox: return FN_CTLKIND::DropDown;
-    case multilineedit: case singlelineedit: case editmask: return FN_CTLKIND::Edit;
-    case listbox: case picturelistbox: return FN_CTLKIND::ListBox;
-    case hscrollbar: case htrackbar: case vscrollbar: case vtrackbar: return FN_CTLKIND::Slider;
-    case userobject: return FN_CTLKIND::UserObject;
-    case line: case oval: case rectangle: case roundrectangle: return FN_CTLKIND::Drawing;
-    case olecontrol: case olecustomcontrol: return FN_CTLKIND::Ole;
-    case tab: return FN_CTLKIND::Tab;
-    case richtextedit: return FN_CTLKIND::RichText;
-    case listview: return FN_CTLKIND::ListView;
-    case treeview: return FN_CTLKIND::TreeView;
-    case hprogressbar: case vprogressbar: return FN_CTLKIND::Progress;
-    case animation: return FN_CTLKIND::Animation;
-    case monthcalendar: return FN_CTLKIND::MonthCalendar;
-    case datepicker: return FN_CTLKIND::DatePicker;
-    case inkedit: return FN_CTLKIND::InkEdit;
-    case inkpicture: return FN_CTLKIND::InkPicture;
-    default: return FN_CTLKIND::None;
-        // clang-format on
-    }
 }
 
 bool takes_files(const FN_CTLDATA& ctl) {
@@ -126,7 +98,7 @@ void FN_ActObjRegister(const FN_CTLREF& ctl, WsWindow owner) {
         objects = std::make_shared<FN_ACTIVE_OBJECTS>();
     OB_OBJECT* instance = ctl->instance.get();
     ctl->registration = ++objects->registrations;
-    ctl->kind = kind_of(ctl->classId);
+    ctl->kind = FN_ClassOf(*ctl).kind;
     ctl->owner = owner;
     objects->entries.try_emplace(
         objects->entries.end(), ctl->registration,

@@ -1,6 +1,7 @@
 #include "host/windows/fnfocus.h"
 
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/procedures/fnradio.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -85,9 +86,7 @@ void collect_as_declared(const FN_CTLDATA& container, FN_CTLLIST& controls) {
 bool is_worked_by_keys(FN_CTLDATA& ctl) {
     if (ctl.is(groupbox) ? !FN_RadioOfGroupBox(ctl) : ctl.is(userobject) && !FN_IsNativeUserObject(ctl))
         return false;
-    return !ctl.is(statictext, statichyperlink, picture, picturehyperlink, graph, animation, hprogressbar,
-                   vprogressbar, mdiclient) &&
-           ws_can_focus(ctl.hwnd);
+    return FN_ClassOf(ctl).worked_by_keys && ws_can_focus(ctl.hwnd);
 }
 
 } // namespace

@@ -1,0 +1,31 @@
+#include "host/descriptors/fnctlclass.h"
+
+#include "os/os_assert.h"
+
+namespace {
+
+constexpr size_t MOST_SYSTEM_CLASSES = 256;
+constexpr FN_CTLCLASS NO_CONTROL = {.kind = FN_CTLKIND::None};
+
+// By the distance from the first system class. It is filled while the engine is being loaded.
+constinit const FN_CTLCLASS* rows[MOST_SYSTEM_CLASSES] = {};
+
+size_t place_of(uint16_t class_id) {
+    return static_cast<uint16_t>(class_id - classes::korvobject);
+}
+
+} // namespace
+
+FN_CONTROL_CLASS::FN_CONTROL_CLASS(const FN_CTLCLASS& row) : row_(row) {
+    for (const uint16_t id : row_.ids) {
+        KX_ASSERT(!id || place_of(id) < MOST_SYSTEM_CLASSES);
+        if (id)
+            rows[place_of(id)] = &row_;
+    }
+}
+
+const FN_CTLCLASS& FN_ClassOf(uint16_t class_id) {
+    const size_t place = place_of(class_id);
+    const FN_CTLCLASS* row = place < MOST_SYSTEM_CLASSES ? rows[place] : nullptr;
+    return row ? *row : NO_CONTROL;
+}
