@@ -537,6 +537,8 @@ KXX_EXPORT kxWindow KXW_CreateWindow(const char16_t* class_name, uint32_t ex_sty
                                      kxWindow parent);
 KXX_EXPORT intptr_t KXW_DefaultProc(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
 KXX_EXPORT intptr_t KXW_Send(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
+// To the window 0 it goes to the calling thread.
+KXX_EXPORT void KXW_Post(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
 KXX_EXPORT void KXW_SetData(kxWindow window, void* data);
 KXX_EXPORT void* KXW_GetData(kxWindow window);
 KXX_EXPORT void KXW_GetClientRect(kxWindow window, KXRect* out);

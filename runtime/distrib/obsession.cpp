@@ -43,10 +43,13 @@ int32_t ob_create_local_session(OsModule* instance, const OB_SESSION_SETTINGS& s
         libraries.push_back(library.c_str());
     ShrHeap* heap = shr_heap_create(host ? 0x4000 : 0);
     COB_THIS* caller = rt_get_current_this();
-    uint32_t ok;
-    COB_THIS* ctx = FN_RuntimeCreate(
-        instance, settings.application.empty() ? nullptr : settings.application.c_str(), libraries.data(),
-        static_cast<uint32_t>(libraries.size()), heap, settings.machine_code, host, &ok);
+    COB_THIS* ctx = FN_CreateRuntime(
+        {.instance = instance,
+         .application = settings.application.empty() ? nullptr : settings.application.c_str(),
+         .libraries = libraries,
+         .heap = heap,
+         .machine_code = settings.machine_code,
+         .sharing = host});
     rt_add_task(caller);
     *out = ctx ? ob_get_local_session(ctx) : nullptr;
     if (!ctx) {

@@ -50,7 +50,7 @@ struct OB_SESSION_SETTINGS {
     uint32_t machine_code = 0;
 };
 
-// A further runtime (FN_RuntimeCreate) with its session, which is to be closed. The calling thread stays
+// A further runtime (FN_CreateRuntime) with its session, which is to be closed. The calling thread stays
 // bound as it was.
 KX_API int32_t ob_create_local_session(OsModule* instance, const OB_SESSION_SETTINGS& settings,
                                        COB_THIS* host, Counted<OB_LOCAL_SESSION>* out);

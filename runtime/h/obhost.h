@@ -5,6 +5,7 @@
 #include "kx_context.h"
 #include "kx_export.h"
 #include "kx_object.h"
+#include "kx_provider.h"
 
 class OB_REQUEST;
 struct OsModule;
@@ -64,14 +65,5 @@ void ob_mark_pending_requests(COB_THIS* ctx); // marks their instances for the c
 KX_API int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request);
 
 // --- Services ----------------------------------------------------------------------------------------------
-
-// A context hands out services to scripts by name.
-class OB_ICONTEXT : public KX_UNKNOWN {
-public:
-    virtual int32_t GetService(COB_THIS* ctx, const char16_t* name, OB_OBJECT* caller, OB_OBJECT** out) = 0;
-
-protected:
-    ~OB_ICONTEXT() = default;
-};
 
 OB_ICONTEXT* ob_create_default_context(); // the caller releases it; null without memory

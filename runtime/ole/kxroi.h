@@ -34,7 +34,6 @@ KX_API int32_t KXROI_Term();
 [[nodiscard]] int32_t KXROI_EnsureApplication();
 
 KX_API KXROIAPPLICATION* KXROI_GetThreadApplication(); // It may be null.
-KX_API int32_t KXROI_GetActiveObjectCount();
 
 // A server's component takes its application from thread to thread. A thread that has one takes no other.
 KX_API KXROIAPPLICATION* KXROI_DetachThreadApplication();
@@ -131,6 +130,3 @@ enum class KXROI_HOST : int32_t {
 };
 KXROI_HOST KXROI_HostKind();
 KX_API bool KXROI_IsServerHosted(); // No user is there to see a box.
-
-// Shows a packed result or a bare code, and tells whether it is a failure.
-KX_API uint32_t KXROI_ErrorMessage(WsWindow owner, int32_t result);

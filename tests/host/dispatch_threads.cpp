@@ -1,8 +1,9 @@
 // Request queues and dispatch loops, with requests that are functions of the test.
+#include "api/kxdrivers.h"
+#include "api/kxhosts.h"
 #include "core/context/kxthread.h"
 #include "host/run/fnpump.h"
 #include "host/run/fnrun.h"
-#include "host/run/fnruntime.h"
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
 #include "os/os_thread.h"

@@ -1,10 +1,6 @@
 // Applications that other hosts run. They tell their story by messages to the host's window.
+#include "api/kxhosts.h"
 #include "core/context/kxthread.h"
-#include "host/embedding/fnform.h"
-#include "host/embedding/fnguestrun.h"
-#include "host/embedding/fnhelperapp.h"
-#include "host/embedding/fnplugin.h"
-#include "host/run/fnruntime.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
 #include "os/os_thread.h"
@@ -117,7 +113,8 @@ protected:
                 .libraries = libraries,
                 .library_count = 1,
                 .parent = host,
-                .size = {120, 80},
+                .width = 120,
+                .height = 80,
                 .open_in = host,
                 .class_name = class_name,
                 .command_line = u"page"};
@@ -142,7 +139,7 @@ TEST_F(Embedding, OnePlugInStopsWhileAnotherGoesOn) {
     ASSERT_EQ(FN_PluginStart(&settings, &second), FN_PLUGIN_STARTED);
     EXPECT_EQ(story(), "open page;child;open page;child;");
     EXPECT_EQ(ws_parent(first.window), host);
-    EXPECT_TRUE(ws_rect_in_parent(first.window) == WsRect::of(settings.size));
+    EXPECT_TRUE(ws_rect_in_parent(first.window) == WsRect::of({120, 80}));
     EXPECT_TRUE(second.session->service_flags & OB_SERVICE_NO_INTERNET);
 
     FN_PluginStop(&first);

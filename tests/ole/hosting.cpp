@@ -1,4 +1,5 @@
 // OLE controls where no script can see them: without a window, and with stand-ins for outside programs.
+#include "api/kxcontainers.h"
 #include "engine/calls/rthost.h"
 #include "ole/hosting/kxoleclassinfo.h"
 #include "ole/hosting/kxolecontrol.h"

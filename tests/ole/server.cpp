@@ -1,7 +1,8 @@
 // Clients drive scripts: native ones, and scripts of the same thread.
+#include "api/kxcontainers.h"
+#include "api/kxhosts.h"
 #include "classes/instances/obobjloc.h"
 #include "core/context/obowned.h"
-#include "host/run/fnruntime.h"
 #include "ole/client/kxroidsp.h"
 #include "ole/floor/kxoledata.h"
 #include "ole/server/kxolehost.h"

@@ -1,4 +1,5 @@
 // What the OLE layer shows in windows.
+#include "api/kxcontainers.h"
 #include "com/com_hosting.h"
 #include "ole/client/kxolebrowse.h"
 #include "ole/floor/kxoleservices.h"

@@ -1,4 +1,5 @@
 // The library list of an executable, and the road to the library manager.
+#include "api/kxunbound.h"
 #include "builtins/libraries/fnlibrary.h"
 #include "classes/calls/obframe.h"
 #include "engine/calls/fncall.h"

@@ -1,5 +1,5 @@
 // Mail goes to a real server on the loopback address, which puts it into the Maildir.
-#include "builtins/mail/fnmail.h"
+#include "api/kxhosts.h"
 #include "mail/mail_addresses.h"
 #include "services/application.h"
 #include "shr/files/shr_settings.h"
@@ -179,7 +179,7 @@ TEST_F(Mail, IsComposedInADialogForAModule) {
     WsDialogDoor door;
     door.answer_next({IDOK, {u"Default", u"secret"}});
     door.answer_next({IDOK, {u"ann; Bob <bob@example.org>", u"", u"", u"Look"}});
-    EXPECT_EQ(FN_MailWithAttachment(session.ctx, 0, u".\\page.txt"), MailResult::Success);
+    EXPECT_EQ(FN_MailWithAttachment(session.ctx, 0, u".\\page.txt"), 0u);
     EXPECT_EQ(door.requests().back().text, u"|||||page.txt");
     EXPECT_EQ(Command("grep -hE '^(To|Subject|Content-Disp)' box/new/*").rest(),
               "To: Ann Lee <ann@example.org>, Bob <bob@example.org>|Subject: Look|Content-Disposition: "

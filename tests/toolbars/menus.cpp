@@ -1,4 +1,5 @@
 // Menus that hosts build without a window.
+#include "api/kxpainters.h"
 #include "controls/menus/fnmenu.h"
 #include "controls/menus/fnmenuitem.h"
 #include "support/source_library.h"

@@ -1,7 +1,7 @@
 // The fixture of tests that build toolbars by hand, in a plain frame with a client.
 #pragma once
 
-#include "controls/toolbars/fntool.h"
+#include "api/kxpainters.h"
 #include "kx_counted.h"
 #include "support/window_test.h"
 

@@ -415,8 +415,9 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
 
 TEST_F(Executables, AreMadeOfAllExamples) {
     for (const fs::path& example : fs::directory_iterator(KX_EXAMPLES)) {
-        // These two need a module and a second process, and have tests of their own.
-        if (!fs::is_directory(example) || example.filename() == "extension" || example.filename() == "remote")
+        // These need a module, a host and a second process, and have tests of their own.
+        static const std::set<fs::path> OTHERS = {"extension", "host", "remote"};
+        if (!fs::is_directory(example) || OTHERS.contains(example.filename()))
             continue;
         const Outcome built = kxbuild("'" + example.string() + "' -o example");
         EXPECT_EQ(built.errors, "");
@@ -605,11 +606,46 @@ TEST_F(Executables, UseAModuleBuiltAgainstTheInstalledHeader) {
     const Outcome outcome =
         shell("cmake --install '" + engine.string() + "' --prefix usr >/dev/null && " +
               "cp -rL '" KX_EXAMPLES "/extension' . && PREFIX=$PWD/usr && cd extension && " +
-              "eval \"$(grep '^c++ ' '" KX_EXAMPLES "/../docs/extensions.md')\" && " +
+              "eval \"$(grep '^c++ .*tally' '" KX_EXAMPLES "/../docs/extensions.md')\" && " +
               "c++ -std=c++20 -fsyntax-only -I\"$PREFIX/include\" -include kxi.h -x c++ /dev/null && " +
               "../usr/bin/kxbuild . && cd / && $OLDPWD/counting >&2");
     EXPECT_EQ(outcome.status, 0);
     EXPECT_EQ(outcome.errors, "new: to\nnew: be\nto: 2\nadd has refused a null\n");
+}
+
+// Hosts are compiled by that document's command too.
+TEST_F(Executables, AreHostedByProgramsBuiltAgainstTheInstalledHeaders) {
+    write("app.sra", "global type app from application\nend type\n"
+                     "event open; tell('open ' + commandline)\nend event\n"
+                     "event close; tell('close')\nend event\n");
+    write("tell.srf", "global type tell from function_object\nend type\n"
+                      "global subroutine tell (string what); long output\n"
+                      "output = FileOpen('/dev/stdout', linemode!, write!)\n"
+                      "FileWriteEx(output, what)\nFileClose(output)\nend subroutine\n");
+    write("w_step.srw", "global type w_step from window\nend type\n"
+                        "event open; tell('step')\nTimer(0.01, this)\nend event\n"
+                        "event timer; Close(this)\nend event\n");
+    write("n_sum.sru", "global type n_sum from nonvisualobject\nend type\n"
+                       "public function long of_numbers ();\nreturn 40 + 2\nend function\n");
+#ifdef __SANITIZE_ADDRESS__
+    const std::string sanitizers =
+        " -fsanitize=address,undefined"; // The engine needs what it was built with.
+#else
+    const std::string sanitizers;
+#endif
+    const std::string compile =
+        "eval \"$(grep '^c++ .*host' '" KX_EXAMPLES "/../docs/extensions.md')" + sanitizers + "\"";
+    const Outcome outcome =
+        shell("cmake --install '" + engine.string() + "' --prefix usr >/dev/null && PREFIX=$PWD/usr && " +
+              "cp -rL '" KX_EXAMPLES "/host' example && cd example && " + compile + " && " +
+              "../usr/bin/kxbuild . && ./host >>../output && cd .. && " +
+              "cp '" KX_EXAMPLES "/../tests/tools/programs/hosting.cpp' host.cpp && " + compile + " && " +
+              "usr/bin/kxbuild sources && ./host >>output");
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    const std::string told = (std::stringstream() << std::ifstream(folder / "output").rdbuf()).str();
+    EXPECT_EQ(told,
+              "The page is closed.\nruntime: 1\nsum: 42\nopen \nclose\napplication: 1\nstep\nwindow: 1\n"
+              "step\nform: 1\nits window: 1\nopen help\nhelper: 0\n");
 }
 
 TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {

@@ -1,5 +1,5 @@
 // What the recorder writes, and what becomes of a trace that doesn't end in the ordinary way.
-#include "host/run/fnruntime.h"
+#include "api/kxhosts.h"
 #include "native/values/kxiruntime.h"
 #include "trace/analysis/obgroupmap.h"
 #include "traced.h"

@@ -1,4 +1,5 @@
 // Colours, the cache of drawing objects, and the stock pictures.
+#include "api/kxpainters.h"
 #include "builtins/resources/fncache.h"
 #include "builtins/resources/stock/fnsketch.h"
 #include "builtins/resources/stock/fnstock.h"

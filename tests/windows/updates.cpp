@@ -1,4 +1,5 @@
 // An assignment to a field of a live control must leave it as it would have been made with that value.
+#include "api/kxpainters.h"
 #include "classes/queries/obvarinfo.h"
 #include "h/obhost.h"
 #include "host/updates/fnrecreate.h"

@@ -137,11 +137,6 @@ uint32_t fn_txnservice_lookup(COB_THIS* ctx, uint32_t) {
     }));
 }
 
-// No class binds it.
-KX_API uint32_t fn_txnservice_get_local_connection(COB_THIS*, uint32_t) {
-    return 0;
-}
-
 // --- The transaction ---------------------------------------------------------------------------------------
 
 uint32_t fn_txnservice_srvobj_create(COB_THIS* ctx, uint32_t) {

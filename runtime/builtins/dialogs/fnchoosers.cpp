@@ -147,8 +147,3 @@ uint32_t fnGetFolder(COB_THIS* ctx, uint32_t) {
 uint32_t fnChooseColor(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, choose_color);
 }
-
-// Host programs can name it as the hook of a file dialog. It leaves everything to the dialog.
-KX_API intptr_t FN_FileDlgHook(WsWindow, uint32_t, uintptr_t, intptr_t) {
-    return 0;
-}

@@ -237,16 +237,6 @@ uint32_t fnLibraryDirectoryEx(COB_THIS* ctx, uint32_t) {
     });
 }
 
-uint32_t fnListAnsiLibraryEntries(COB_THIS* ctx, uint32_t) {
-    return fn_call_outside(ctx, u"LibraryDirectory", [](const char16_t* path, enums::libdirtype type) {
-        return FN_LibraryListing(path, static_cast<uint16_t>(type), {.ansi = true});
-    });
-}
-
-uint32_t fnGetKXLBinaryType(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](const char16_t* path) { return static_cast<int16_t>(shr_lib_op_657(path)); });
-}
-
 uint32_t fnLibraryExport(COB_THIS* ctx, uint32_t) {
     return fn_call_outside(ctx, u"LibraryExport",
                            [](const char16_t* path, FnText object, enums::libexporttype type) {

@@ -31,10 +31,6 @@ std::u16string FN_LibraryListing(const char16_t* path, uint16_t type, FN_LIBDIR_
 // Adds the line of a LIB_DIRENTRY to the text, if the entry is one to be listed.
 KX_API void FN_LibraryEntryList(const void* record, FN_LIBDIR_CONTEXT* listing);
 
-// These two are called like built-in functions: with a path and a libdirtype, and with a path.
-KX_API uint32_t fnListAnsiLibraryEntries(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t fnGetKXLBinaryType(COB_THIS* ctx, uint32_t count);
-
 // --- The library manager -----------------------------------------------------------------------------------
 // It reads libraries in the ANSI form. It is no part of the engine: kxmgr126.dll is used if it lies beside
 // it.

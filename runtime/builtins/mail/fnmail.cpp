@@ -1,12 +1,9 @@
 // The functions of the class mailsession. An instance has the handle of its session in `sessionid`, which a
 // script can overwrite, so it is only ever looked up.
-#include "builtins/mail/fnmail.h"
-
 #include "builtins/mail/fnmailstructures.h"
 #include "builtins/values/fnarrays.h"
 #include "host/run/fntask.h"
 #include "numbers/fields.h"
-#include "shr/files/shr_library.h"
 
 // The sessions that are logged on. They log off when the application ends.
 struct FN_MAIL_SESSIONS {
@@ -263,8 +260,4 @@ uint32_t fnmailRecipientDetails(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnmailResolveRecipient(COB_THIS* ctx, uint32_t) {
     return session_call(ctx, u"mailResolveRecipient", resolve);
-}
-
-MailResult FN_MailWithAttachment(COB_THIS* ctx, WsWindow parent, const char16_t* path) {
-    return ctx->taskinfo ? shr_mail_op_1055(parent, u";", path, shr_file_name_of(path)) : Failure;
 }

@@ -34,7 +34,3 @@ bool FN_ResRelease(COB_THIS* ctx, OsHandle handle) {
         entries.erase(entry);
     return true;
 }
-
-bool FN_ResDestroy(COB_THIS* ctx, OsHandle handle) {
-    return FN_ResRelease(ctx, handle);
-}

@@ -25,19 +25,14 @@ const FN_STOCK_ROW* stock_picture(std::u16string_view name) {
     return FN_FindStock(FN_ResGetBitmapTable(), name);
 }
 
-WsBitmap FN_ResReadBitmap(COB_THIS* ctx, const std::u16string& name, FN_NAMES names) {
+WsBitmap FN_ResReadBitmap(COB_THIS* ctx, const std::u16string& name) {
     if (const FN_STOCK_ROW* row = stock_picture(name))
         return ws_create_bitmap(FN_DrawSketch(row->sketch, FN_STOCK_PICTURE_SIZE));
-    const std::string bytes = bytes_of(ctx, name, names);
+    const std::string bytes = bytes_of(ctx, name);
     if (bytes.empty() || !ws_read_icon_file(ws_bytes_of(bytes)).empty())
         return 0;
     const std::optional<WsPicture> picture = WsPicture::from_bytes(ws_bytes_of(bytes));
     return picture ? ws_create_bitmap(picture->image()) : 0;
-}
-
-bool names_a_gif(std::u16string name) {
-    std::ranges::transform(name, name.begin(), shr_lower_ascii);
-    return name.find(u".gif") != name.npos;
 }
 
 // --- Icons and cursors -------------------------------------------------------------------------------------
@@ -68,12 +63,6 @@ WsIcon FN_ResReadIcon(COB_THIS* ctx, const std::u16string& name, WsSize size, FN
         return row->sketch ? ws_create_icon(FN_DrawSketch(row->sketch, size)) : ws_stock_icon(row->id);
     const std::string bytes = bytes_of(ctx, name, names);
     return bytes.empty() ? 0 : ws_load_icon(ws_bytes_of(bytes), size);
-}
-
-FN_RESOURCE icon_of_size(COB_THIS* ctx, const std::u16string& name, WsSize size, FN_NAMES names) {
-    return size.width <= WS_SMALL_ICON_SIZE.width && size.height <= WS_SMALL_ICON_SIZE.height
-               ? FN_ResLoadSmallIcon(ctx, 0, name, names)
-               : FN_ResLoadIcon(ctx, 0, name, names);
 }
 
 WsCursor FN_ResReadCursor(COB_THIS* ctx, const std::u16string& name) {
@@ -141,43 +130,9 @@ WsSurface FN_ResStockImage(COB_THIS* ctx, const std::u16string& name, WsSize siz
 
 FN_RESOURCE FN_ResCreateBitmap(COB_THIS* ctx, const std::u16string& name) {
     const auto read = [&] {
-        return FN_ResReadBitmap(ctx, name, FN_NAMES::All);
+        return FN_ResReadBitmap(ctx, name);
     };
     return FN_ResCacheShare(ctx, FN_RESKIND::Bitmap, name, read, stock_picture(name) ? BUTTON_GREY : 0);
-}
-
-FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name, FN_NAMES names) {
-    const bool keeps_colors = names_a_gif(name);
-    const auto read = [&] {
-        const WsBitmap bitmap = FN_ResReadBitmap(ctx, name, names);
-        if (!keeps_colors)
-            ws_replace_color(bitmap, BUTTON_GREY, ws_color(COLOR_BTNFACE));
-        return bitmap;
-    };
-    return FN_ResCacheShare(ctx, FN_RESKIND::ButtonBitmap, name, read, keeps_colors ? 0 : BUTTON_GREY);
-}
-
-FN_RESOURCE FN_ResCreateBitmapFromIcon(COB_THIS* ctx, const std::u16string& name, WsSize size,
-                                       FN_NAMES names) {
-    const FN_RESOURCE icon = icon_of_size(ctx, name, size, names);
-    if (!icon)
-        return {};
-    WsSurface face(size, ws_pixel(ws_color(COLOR_BTNFACE)));
-    face.blend({}, ws_icon_image(icon, size), face.bounds());
-    return FN_ResCacheAdd(ctx, {FN_RESKIND::ButtonBitmap, name, WsOwned(ws_create_bitmap(std::move(face)))});
-}
-
-FN_RESOURCE FN_ResCreateStockBitmap(COB_THIS* ctx, const std::u16string& name, WsSize icon_size) {
-    if (name.find(u'!') == name.npos)
-        return {};
-    FN_RESOURCE bitmap = FN_ResCreateBitmap3D(ctx, name, FN_NAMES::StockOnly);
-    return bitmap ? std::move(bitmap) : FN_ResCreateBitmapFromIcon(ctx, name, icon_size, FN_NAMES::StockOnly);
-}
-
-FN_COLOR FN_ResGetTransColor(COB_THIS* ctx, const std::u16string& name, bool for_buttons) {
-    const FN_RESCACHE_ENTRY* entry =
-        FN_ResCacheFind(ctx, for_buttons ? FN_RESKIND::ButtonBitmap : FN_RESKIND::Bitmap, name);
-    return entry ? entry->transparent : 0;
 }
 
 FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name, FN_NAMES names) {
@@ -191,10 +146,6 @@ FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string&
 FN_RESOURCE FN_ResLoadSmallIcon(COB_THIS* ctx, OsHandle, const std::u16string& name, FN_NAMES names) {
     return FN_ResCacheShare(ctx, FN_RESKIND::SmallIcon, name,
                             [&] { return FN_ResReadIcon(ctx, name, WS_SMALL_ICON_SIZE, names); });
-}
-
-FN_RESOURCE FN_ResCreateIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name) {
-    return FN_ResLoadIcon(ctx, window, name);
 }
 
 WsOwned FN_ResCopyIcon(WsIcon icon) {

@@ -32,7 +32,6 @@ WsOwned FN_CreateFillBrush(FN_COLOR color);
 
 // Gives one reference back; false when the cache doesn't have the handle.
 bool FN_ResRelease(COB_THIS* ctx, OsHandle handle);
-KX_API bool FN_ResDestroy(COB_THIS* ctx, OsHandle handle); // the same for other modules
 
 // One reference to an object of the cache. It ends before its session does.
 class FN_RESOURCE {
@@ -72,23 +71,11 @@ FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string&
                            FN_NAMES names = FN_NAMES::All);
 FN_RESOURCE FN_ResLoadSmallIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name,
                                 FN_NAMES names = FN_NAMES::All);
-KX_API FN_RESOURCE FN_ResCreateIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name);
 WsOwned FN_ResCopyIcon(WsIcon icon);
 
 // Bitmaps keep the alpha of their pictures, and stock ones are clear round their subject. An icon's file is
 // no bitmap.
 KX_API FN_RESOURCE FN_ResCreateBitmap(COB_THIS* ctx, const std::u16string& name);
-
-// These three are for the faces of buttons. In the first, light grey has become the face's colour; the second
-// shows an icon on that colour, and is never shared; the third tries both with a stock name.
-KX_API FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name,
-                                        FN_NAMES names = FN_NAMES::All);
-KX_API FN_RESOURCE FN_ResCreateBitmapFromIcon(COB_THIS* ctx, const std::u16string& name, WsSize size,
-                                              FN_NAMES names = FN_NAMES::All);
-FN_RESOURCE FN_ResCreateStockBitmap(COB_THIS* ctx, const std::u16string& name, WsSize icon_size);
-
-// The colour that stands for "nothing" in the cached bitmap of that name; 0 when there is none.
-KX_API FN_COLOR FN_ResGetTransColor(COB_THIS* ctx, const std::u16string& name, bool for_buttons);
 
 // The bytes of a picture in the application's libraries, or else in a file.
 std::optional<std::string> FN_ResLoadLibraryPicture(COB_THIS* ctx, const std::u16string& name);

@@ -1,6 +1,4 @@
 // Tests of values, and other small functions that need nothing but their arguments.
-#include "builtins/values/fntests.h"
-
 #include "engine/calls/fncall.h"
 #include "shr/text/shr_bidi.h"
 #include "shr/values/shr_scan.h"
@@ -27,10 +25,6 @@ uint32_t fnRgb(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [](int16_t red, int16_t green, int16_t blue) -> int32_t {
         return (red & 0xFF) | (green & 0xFF) << 8 | (blue & 0xFF) << 16;
     });
-}
-
-uint32_t fnSizeOf(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnValue) { return int32_t{0}; });
 }
 
 // --- Text that runs from right to left ---------------------------------------------------------------------

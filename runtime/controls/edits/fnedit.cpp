@@ -4,7 +4,6 @@
 
 #include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
-#include "h/obhost.h"
 #include "host/creation/fncontrol.h"
 #include "host/events/fnstore.h"
 #include "numbers/classes.h"
@@ -168,12 +167,6 @@ int16_t get_data(FN_CTLDATA& edit, FnRef variable) {
     return fn_status(store_moment(variable, type, std::get<ShrDateTime>(*value)));
 }
 
-int16_t set_drop_down(FN_CTLDATA& edit, bool on) {
-    edit.fields().set_flag(fields::editmask::dropdowncalendar, on);
-    FN_FieldUpdate(edit.context, edit.instance.get(), fields::editmask::dropdowncalendar, 0);
-    return 1;
-}
-
 } // namespace
 
 // --- Edits -------------------------------------------------------------------------------------------------
@@ -258,10 +251,6 @@ uint32_t fnEDITSetMask(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnEDITGetData(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, get_data);
-}
-
-uint32_t fnEDITSetDropDown(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, set_drop_down);
 }
 
 // --- Drop-down lists ---------------------------------------------------------------------------------------

@@ -56,17 +56,3 @@ void FN_MenuFollowDirection(FN_CTLDATA& window);
 
 // Takes the bar from a window that is no frame or sheet, empties `menuname` and destroys the menu object.
 void FN_MenuRemove(FN_CTLDATA& window);
-
-// --- For hosts ---------------------------------------------------------------------------------------------
-
-// A window's menu whose class has a global variable that holds a value. Name and value stay their owners'.
-struct FN_MENU_INFO {
-    const char16_t* name;
-    uint16_t class_id;
-    OBDATA variable;
-};
-FN_MENU_INFO* FN_CollectMenuInfo(COB_THIS* ctx, uint32_t* count); // The caller frees the block.
-
-// Without an owner no records are kept: the items are plain, and the bar is the caller's. It gives 0 when the
-// bar can't be built.
-KX_API WsMenu FN_MenuBarCreate(COB_THIS* ctx, OB_OBJECT* menu, WsWindow owner, bool right_to_left);

@@ -250,13 +250,6 @@ FN_MENULIST FN_MenuDestroy(COB_THIS* ctx, WsMenu menu) {
     return ended;
 }
 
-WsMenu FN_MenuBarCreate(COB_THIS* ctx, OB_OBJECT* menu, WsWindow owner, bool right_to_left) {
-    const WsMenu bar = FN_MenuBuild(ctx, menu, {.owner = owner, .right_to_left = right_to_left});
-    if (!owner)
-        FN_MenuUnregister(ctx, [&](const rtmen& item) { return item.menu_bar == bar; });
-    return bar;
-}
-
 // --- The bar of a window -----------------------------------------------------------------------------------
 
 WsAccelerators FN_MenuAdopt(FN_CTLDATA& window, WsWindow handle, WsMenu bar, OB_OBJECT* object) {

@@ -1,10 +1,7 @@
 #include "controls/menus/fnmenu.h"
 #include "controls/menus/fnmenuitem.h"
-#include "core/context/obcurent.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
-#include "numbers/classes.h"
-#include "numbers/fields.h"
 
 #include <algorithm>
 #include <map>
@@ -141,24 +138,4 @@ FN_MENU_RENDERER FN_MenuNewRenderer(COB_THIS* ctx, WsMenu menu, FN_MENU_PLACE pl
 FN_MENU_RENDERER FN_MenuRenderer(COB_THIS* ctx, WsMenu menu) {
     const FN_MENUS* menus = menus_if_any(ctx);
     return menus && menus->renderers.contains(menu) ? menus->renderers.at(menu).lock() : nullptr;
-}
-
-// --- For hosts ---------------------------------------------------------------------------------------------
-
-FN_MENU_INFO* FN_CollectMenuInfo(COB_THIS* ctx, uint32_t* count) {
-    std::vector<FN_MENU_INFO> found;
-    for (const FN_CTLREF& window : FN_ActObjList(ctx)) {
-        if (!window->is(classes::window) || !window->instance)
-            continue;
-        const auto* name = static_cast<const char16_t*>(
-            ob_get_ptr_field(ctx, window->instance.get(), fields::window::menuname));
-        const OBDATA* variable = name && *name ? ob_get_global_var_data(ctx, name) : nullptr;
-        if (variable && variable->is_object() && !variable->is_null() && variable->instance)
-            found.push_back({name, classes::menu, *variable});
-    }
-    auto* block =
-        found.empty() ? nullptr : shr_alloc_array<FN_MENU_INFO>(ctx->heap, found.size(), SHR_BASE_POOL);
-    *count = block ? found.size() : 0;
-    std::copy_n(found.begin(), *count, block);
-    return block;
 }

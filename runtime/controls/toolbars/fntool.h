@@ -53,9 +53,6 @@ struct FN_TOOL_TEXT_NOTIFY {
 // The window becomes the client. The frame is its parent, unless it has none or is a window object itself.
 KX_API FN_TOOLBARREF FN_ToolBarInit(COB_THIS* ctx, WsWindow window, int32_t bottom_reserve);
 
-// The window itself shows the groups: its procedure calls FN_ToolBarPaint and FN_ToolBarMouse.
-KX_API FN_TOOLBARREF FN_ToolBarInitForMenuPainter(WsWindow window);
-
 // Every record gets this call before its end. It takes the groups and the bar windows along.
 KX_API void FN_ToolBarUninit(fn_toolbar& record);
 
@@ -93,7 +90,6 @@ void FN_ToolBarSetMetrics(fn_toolbar& record);
 KX_API void FN_ToolBarShowText(fn_toolbar& record, bool show);
 KX_API void FN_ToolBarShowTips(fn_toolbar& record, bool show);
 KX_API void FN_ToolBarSetRenderer(COB_THIS* ctx, OB_OBJECT* menu, fn_toolbar& record);
-KX_API void FN_ToolBarSetFrame(fn_toolbar& record, WsWindow frame);
 KX_API void FN_ToolBarActivate(fn_toolbar& record, bool active); // for the captions of floating bars
 KX_API void FN_ToolBarShowAll(fn_toolbar& record, bool show);    // The places and the layout stay.
 void FN_ToolBarClosePopup(fn_toolbar& record);
@@ -112,17 +108,10 @@ struct fn_toolgroupdef {
 KX_API uint16_t FN_ToolGroupCreate(fn_toolbar& record, const fn_toolgroupdef& definition);
 KX_API void FN_ToolGroupDestroy(fn_toolbar& record, uint16_t id);
 KX_API bool FN_ToolGroupRemove(fn_toolbar& record, uint16_t id); // It releases the items, not the group.
-KX_API void FN_ToolGroupReset(fn_toolbar& record, uint16_t id);  // All its buttons come up.
-KX_API void FN_ToolGroupEnable(fn_toolbar& record, uint16_t id, bool enable);
 KX_API void FN_ToolGroupShow(fn_toolbar& record, uint16_t id, bool visible, bool notify = false);
 KX_API void FN_ToolGroupMove(fn_toolbar& record, uint16_t id, FN_TOOLSIDE side); // into a new last row
 KX_API void FN_ToolGroupSetRow(fn_toolbar& record, uint16_t id, int32_t row, int32_t offset, bool insert);
 KX_API void FN_ToolGroupSetCaption(fn_toolbar& record, uint16_t id, const std::u16string& caption);
-KX_API void FN_ToolGroupSetClass(fn_toolbar& record, uint16_t id, FN_TOOLSET kind);
-KX_API fn_toolgroupdef FN_ToolGroupInfo(const fn_toolbar& record, uint16_t id);
-KX_API WsWindow FN_ToolGroupFind(const fn_toolbar& record, uint16_t id);
-KX_API uint16_t FN_ToolGroupFirst(fn_toolbar& record); // These two walk the active groups, and end with 0.
-KX_API uint16_t FN_ToolGroupNext(fn_toolbar& record);
 
 // The set's groups take the places of the other sets of that kind, or of all when the sets are shared.
 KX_API void FN_ToolSetActivate(fn_toolbar& record, WsWindow set_id, bool of_frame);
@@ -212,27 +201,8 @@ struct IKX_ClientArea : KX_UNKNOWN {
 
 // --- Items -------------------------------------------------------------------------------------------------
 
-struct fn_toolitemdef {
-    FN_TOOLKIND kind = FN_TOOLKIND::Button;
-    uint16_t id = 0;
-    std::u16string class_name = {}; // of an own control
-    WsWindow window = 0;            // a given control
-    uint32_t style = 0;
-    WsSize size = {}; // Without one a control is stretched across the bar.
-    uint16_t dropdown_id = 0;
-    std::array<uintptr_t, 2> dropdown_info = {};
-};
-
-// Without a bitmap an item shows the stock image of its command. Both give null for an unknown group.
-KX_API FN_TOOLITEMREF FN_ToolItemAddBitmap(fn_toolbar& record, uint16_t group, uint16_t id,
-                                           const std::u16string& text, WsOwned bitmap = {});
-KX_API FN_TOOLITEMREF FN_ToolItemAddControl(fn_toolbar& record, uint16_t group,
-                                            const fn_toolitemdef& definition, const std::u16string& text);
-
-// These work on the items of a set that have the command. The first takes the set 0 for all.
-KX_API void FN_ToolItemReplace(fn_toolbar& record, WsWindow set_id, uint16_t id, uint16_t new_id,
-                               const std::u16string& text);
-// With a text the item stands for the new command from now on. Without one it shows that choice.
+// These work on the items of a set that have the command. The first has them stand for the new command from
+// now on when it gets a text. Without one they show that choice.
 KX_API void FN_ToolItemSetItem(fn_toolbar& record, WsWindow set_id, uint16_t id, uint16_t new_id,
                                const std::optional<std::u16string>& text = {});
 KX_API std::optional<uint16_t> FN_ToolItemSetState(fn_toolbar& record, WsWindow set_id, uint16_t id,
@@ -240,19 +210,16 @@ KX_API std::optional<uint16_t> FN_ToolItemSetState(fn_toolbar& record, WsWindow 
 KX_API std::optional<uint16_t> FN_ToolItemGetState(const fn_toolbar& record, WsWindow set_id, uint16_t id);
 KX_API void FN_ToolItemSetColor(fn_toolbar& record, WsWindow set_id, uint16_t id, FN_COLOR color);
 KX_API std::optional<FN_COLOR> FN_ToolItemGetColor(const fn_toolbar& record, WsWindow set_id, uint16_t id);
-KX_API bool FN_ToolItemDisabled(fn_toolbar& record, WsWindow set_id, uint16_t id);
-KX_API WsWindow FN_ToolItemHwndFirst(fn_toolbar& record, WsWindow set_id, uint16_t id);
-KX_API WsWindow FN_ToolItemHwndNext(fn_toolbar& record, WsWindow set_id, uint16_t id);
 
-// The items take their states from the frame's menu. With `reset` none stays down or hot.
-KX_API void FN_ToolBarInitMenu(fn_toolbar& record, bool reset);
 KX_API void FN_ToolbarSortItems(fn_toolbar& record, fn_toolgroup& group, bool remove_spacers);
 KX_API bool FN_ToolItemComp(const fn_toolitem& first, const fn_toolitem& second); // The first comes first.
 
 FN_TOOLITEMREF FN_ToolItemAppend(fn_toolbar& record, fn_toolgroup& group);             // a plain button
 void FN_ToolItemRelease(fn_toolbar& record, fn_toolgroup& group, FN_TOOLITEMREF item); // It ends `dropdown`.
+// The item shows the command's stock image and this text.
+void FN_ToolItemShowCommand(fn_toolbar& record, const fn_toolgroup& group, fn_toolitem& item,
+                            uint16_t command, const std::u16string& text);
 void FN_ToolItemSetCurrent(fn_toolbar& record, fn_toolitem& dropdown, fn_toolitem* choice);
-void FN_ToolGroupEnableItems(fn_toolgroup& group, bool enable);
 
 FN_TOOLITEMREF FN_ToolItemFind(const fn_toolgroup& group, uint16_t id);
 FN_TOOLITEMREF FN_ToolItemHitTest(const fn_toolgroup& group, WsPoint point);
@@ -284,14 +251,6 @@ KX_API void FN_ToolItemLoad(fn_toolbar& record, fn_toolitem& item, uint16_t stoc
 FN_TOOLIMAGE FN_ToolItemLoadPicture(COB_THIS* ctx, const std::u16string& name, WsSize stock_size);
 FN_TOOLIMAGE FN_ToolItemImageOf(WsBitmap bitmap); // Light grey is its background, and its greys are shades.
 void FN_ToolItemDrawColor(fn_toolitem& item);     // It puts a patch of the item's colour on its image.
-
-// Whole classic faces. An odd id asks for the pressed face of the even one below it.
-KX_API WsOwned FN_ToolItemGetBitmap(const fn_toolbar& record, uint16_t stock_id, const std::u16string& text,
-                                    WsOwned bitmap = {});
-KX_API void FN_ToolItemDrawStock(const fn_toolbar& record, WsDc dc, WsPoint at, const std::u16string& name);
-
-// Sends each stock picture's name as lparam, and gives their number plus one.
-KX_API uint32_t FN_ToolItemListStock(WsWindow window, uint32_t message);
 
 // --- Painting ----------------------------------------------------------------------------------------------
 

@@ -26,6 +26,3 @@ void FN_ListViewDragMoveItems(FN_CTLDATA& ctl);
 // These come after it.
 void FN_ListViewEndLabelEdit(FN_CTLDATA& ctl, const WsListItemNotify& notice);
 KX_API void FN_ListViewDeleteItem(FN_CTLDATA& ctl, const WsListNotify& notice);
-
-// No class declares this built-in function. It changes nothing, and fails.
-KX_API uint32_t fnLVDataSource(COB_THIS* ctx, uint32_t count);

@@ -354,7 +354,3 @@ uint32_t fnLVSetColumn(COB_THIS* ctx, uint32_t) {
 uint32_t fnLVTotalColumns(COB_THIS* ctx, uint32_t) {
     return fn_call_control(ctx, [](FN_CTLDATA& view) -> int16_t { return FN_ListViewColumnCount(view); });
 }
-
-uint32_t fnLVDataSource(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FN_FAILED; });
-}

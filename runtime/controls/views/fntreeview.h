@@ -24,8 +24,3 @@ void FN_TreeViewKeyDown(FN_CTLDATA& ctl, uint32_t key);
 // These come after it.
 void FN_TreeViewEndLabelEdit(FN_CTLDATA& ctl, const WsTreeItemNotify& notice);
 void FN_TreeViewDeleteItem(FN_CTLDATA& ctl, const WsTreeNotify& notice);
-
-// No class declares these built-in functions. They change nothing, and fail.
-KX_API uint32_t fnTVDataSource1(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t fnTVDataSource2(COB_THIS* ctx, uint32_t count);
-KX_API uint32_t fnTVReexpandItem(COB_THIS* ctx, uint32_t count);

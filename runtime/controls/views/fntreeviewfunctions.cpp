@@ -256,15 +256,3 @@ uint32_t fnTVSortAll(COB_THIS* ctx, uint32_t) {
         return fn_status(top && FN_TreeViewSortChildren(tree, top, kind, FN_LEVELS::All));
     });
 }
-
-uint32_t fnTVReexpandItem(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, int32_t) { return FN_FAILED; });
-}
-
-uint32_t fnTVDataSource1(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*, int16_t, FnText, int16_t) { return FN_FAILED; });
-}
-
-uint32_t fnTVDataSource2(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA&, OB_OBJECT*) { return FN_FAILED; });
-}

@@ -279,7 +279,6 @@ protected:
 
 // The one of the process, made on first use and never ended. No reference comes with it.
 SMI_ISERVICE_MANAGER& smi_service_manager();
-KX_API int32_t smi_get_service_manager(SMI_ISERVICE_MANAGER** out);
 
 // For the end of a run: stops all listeners, sends their clients away and breaks the links that are left, so
 // that the threads of the drivers end.

@@ -59,11 +59,6 @@ SMI_ISERVICE_MANAGER& smi_service_manager() {
     return SMI_SERVICE_MANAGER::instance();
 }
 
-int32_t smi_get_service_manager(SMI_ISERVICE_MANAGER** out) {
-    *out = &smi_service_manager();
-    return KX_OK;
-}
-
 // --- Drivers -----------------------------------------------------------------------------------------------
 
 int32_t SMI_SERVICE_MANAGER::registerDriver(const char16_t* name, SMI_CONNECTION_ENTRY connection,

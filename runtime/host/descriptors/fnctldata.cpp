@@ -46,10 +46,6 @@ FN_CTLREF FN_FieldGetCtl(COB_THIS* ctx, OB_OBJECT* instance) {
     return FN_FieldGetDescriptor(ctx, instance, ob_get_obinst_system_class(ctx, instance));
 }
 
-FN_CTLREF FN_FieldGetUO(COB_THIS* ctx, OB_OBJECT* instance) {
-    return FN_FieldGetDescriptor(ctx, instance, classes::userobject);
-}
-
 FN_CTLREF FN_FieldGetWN(COB_THIS* ctx, OB_OBJECT* instance) {
     return FN_FieldGetDescriptor(ctx, instance, classes::window);
 }

@@ -188,7 +188,6 @@ private:
 // Each gives a new descriptor, and null for a class that has none.
 KX_API FN_CTLREF FN_FieldGetDescriptor(COB_THIS* ctx, OB_OBJECT* instance, uint16_t class_id);
 KX_API FN_CTLREF FN_FieldGetCtl(COB_THIS* ctx, OB_OBJECT* instance); // by the instance's system class
-KX_API FN_CTLREF FN_FieldGetUO(COB_THIS* ctx, OB_OBJECT* instance);
 KX_API FN_CTLREF FN_FieldGetWN(COB_THIS* ctx, OB_OBJECT* instance);
 
 // Reads the fields again. The window, the resources and the class extension stay as they are.

@@ -63,10 +63,6 @@ const Order& events_by_name() {
 
 } // namespace
 
-uint32_t FN_SysEvtCount() {
-    return FN_SYSTEM_EVENTS;
-}
-
 uint32_t FN_SysEvtSrch(const char16_t* name) {
     const Order& events = events_by_name();
     const auto before = [](const char16_t* a, const char16_t* b) {

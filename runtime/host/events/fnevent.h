@@ -5,5 +5,4 @@
 
 constexpr uint32_t FN_SYSTEM_EVENTS = 692;
 
-KX_API uint32_t FN_SysEvtCount();
 KX_API const char16_t* FN_SysEvtNameSorted(uint32_t position);

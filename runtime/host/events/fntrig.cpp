@@ -8,7 +8,6 @@
 #include "host/descriptors/fnctlclass.h"
 #include "host/events/fnfire.h"
 #include "host/requests/obrequest.h"
-#include "host/run/fnpump.h"
 #include "host/run/fnsession.h"
 #include "host/run/fntask.h"
 #include "host/windows/fnactobj.h"
@@ -254,15 +253,6 @@ bool FN_PostToWindowThread(WsWindow window, uint32_t number, uintptr_t wparam, i
     COB_THIS* ctx = FN_ActObjContext(window);
     return ctx ? ob_add_request(ctx, new FN_POSTMESSAGE({window, number, wparam, lparam})) >= 0
                : ws_post(window, number, wparam, lparam);
-}
-
-uint32_t FN_PostedRoutine(COB_THIS* ctx, OB_OBJECT* instance, intptr_t value) {
-    if (!ctx || !ctx->taskinfo)
-        return 0;
-    const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
-    const WsWindow own = !ctl ? 0 : ctl->is(classes::window) ? ctl->hwnd : ctl->owner;
-    ws_post(own ? own : ctx->taskinfo->active_window, FN_WM_POSTED_ROUTINE, 0, value);
-    return 1;
 }
 
 uint32_t fnHandleTriggerEventMsg(intptr_t address) {

@@ -10,9 +10,6 @@
 // Sends the message from the request queue of the window's session. A window without an object gets a post.
 bool FN_PostToWindowThread(WsWindow window, uint32_t number, uintptr_t wparam = 0, intptr_t lparam = 0);
 
-// Posts FN_WM_POSTED_ROUTINE to the window that is nearest to the instance, or else to the thread.
-KX_API uint32_t FN_PostedRoutine(COB_THIS* ctx, OB_OBJECT* instance, intptr_t value);
-
 // The answer to FN_WM_POSTED_EVENT: runs a posted call ahead of its turn, as rtRoutineExec. Anything but the
 // address of a call that waits on this thread gives RT_FAILED.
 KX_API uint32_t fnHandleTriggerEventMsg(intptr_t call);

@@ -274,8 +274,3 @@ int32_t ob_activate_session(COB_THIS* ctx) {
     ctx->session_active = ctx->owner_thread != OS_NO_THREAD;
     return ctx->session_active ? KX_OK : KX_FAIL;
 }
-
-int32_t ob_deactivate_session(COB_THIS* ctx, uint32_t destroy) {
-    const Counted queue(ctx->request_queue);
-    return queue ? queue->shutDown(destroy) : KX_FAIL;
-}

@@ -45,5 +45,3 @@ KX_API int32_t ob_wait_for_reply(COB_THIS* ctx, Counted<OB_REQUEST>* reply);
 
 // Starts the thread, and hands the session to it. KX_FAIL when the session has an owner.
 KX_API int32_t ob_activate_session(COB_THIS* ctx);
-// See OB_REQUEST_QUEUE::shutDown. The thread may still be ending the session when this returns.
-KX_API int32_t ob_deactivate_session(COB_THIS* ctx, uint32_t destroy);

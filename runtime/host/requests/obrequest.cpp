@@ -51,24 +51,10 @@ int32_t ob_add_request(COB_THIS* ctx, OB_REQUEST* request) {
     return ctx->request_queue ? ctx->request_queue->add(request) : KX_FAIL;
 }
 
-int32_t ob_expect_reply(COB_THIS* ctx, uint32_t sequence_number) {
-    if (!ctx->request_queue)
-        return KX_FAIL;
-    ctx->request_queue->expectReply(sequence_number);
-    return KX_OK;
-}
-
 int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out) {
     if (!ctx->request_queue)
         return KX_FAIL;
     *out = ctx->request_queue->currentId();
-    return KX_OK;
-}
-
-int32_t ob_reset_reply_stack(COB_THIS* ctx) {
-    if (!ctx->request_queue)
-        return KX_FAIL;
-    ctx->request_queue->abortReplyWaits();
     return KX_OK;
 }
 

@@ -71,8 +71,6 @@ private:
 };
 
 // These are for the session's own thread, and fail when it has no queue.
-KX_API int32_t ob_expect_reply(COB_THIS* ctx, uint32_t sequence_number); // ob_wait_for_reply must follow
-KX_API int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out);             // of the logical thread now served
-KX_API int32_t ob_reset_reply_stack(COB_THIS* ctx);                      // all its waits end without a reply
+KX_API int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out); // of the logical thread now served
 // With the flag the thread runs a message loop of its own, in which requests are executed too.
 KX_API int32_t ob_set_external_message_loop(COB_THIS* ctx, uint32_t flag);

@@ -20,21 +20,9 @@
 #include "os/os_module.h"
 #include "shr/services/shr_service.h"
 
-#include <span>
-
 namespace {
 
 constexpr char16_t DEFAULT_APPLICATION[] = u"__kx_default_application";
-
-struct Settings {
-    OsModule* instance;
-    const char16_t* application;
-    std::span<const char16_t* const> libraries;
-    ShrHeap* heap;
-    uint32_t machine_code;
-    COB_THIS* sharing;
-    bool minimum;
-};
 
 // Makes it the session's; without a class when it isn't there. The session knows it before it is loaded: its
 // global variables can begin with instances, whose scripts use the others.
@@ -56,13 +44,13 @@ void descend(COB_THIS* ctx, COB_THIS* parent) {
         ctx->taskinfo->family = parent->taskinfo->family;
 }
 
-void start_run(COB_THIS* ctx, const Settings& settings) {
-    ob_set_mode(ctx, settings.minimum ? OB_MODE_MINIMUM : OB_MODE_DEPLOYED);
+void start_run(COB_THIS* ctx, const FN_RUNTIME& settings) {
+    ob_set_mode(ctx, settings.is_minimum ? OB_MODE_MINIMUM : OB_MODE_DEPLOYED);
     ctx->flags |= OB_FLAGS_FROM_EXECUTABLE;
     rt_init(ctx);
     ctx->clear_new_data = 0;
     ctx->code_kind = settings.machine_code;
-    if (!settings.minimum)
+    if (!settings.is_minimum)
         FN_Init(ctx, settings.instance, 1)->in_component_server =
             shr_get_component_service(SHR_SERVICE_STATE);
     ob_set_liblist(ctx, settings.libraries.data(), static_cast<uint32_t>(settings.libraries.size()), false);
@@ -71,24 +59,25 @@ void start_run(COB_THIS* ctx, const Settings& settings) {
         ob_dup_string_in_subpool(ctx, os_module_path(settings.instance).c_str(), SHR_BASE_POOL);
 }
 
-bool load_application(COB_THIS* ctx, const Settings& settings) {
+bool load_application(COB_THIS* ctx, const FN_RUNTIME& settings) {
     if (!(settings.sharing ? ob_share_typedef_group(ctx, settings.sharing)
                            : ob_open_typedef_group(ctx, u"kxvm126.dll", u"_typedef.grp", 0)))
         return false;
     const OB_CLASS_KEY key =
         find_application(ctx, settings.application ? settings.application : DEFAULT_APPLICATION);
     return ob_key_type(key) != OB_NO_CLASS && ob_link_project(ctx, ob_key_group(key)) &&
-           (settings.minimum || FN_AppCreate(ctx, key));
+           (settings.is_minimum || FN_AppCreate(ctx, key));
 }
 
-COB_THIS* create_runtime(const Settings& settings, uint32_t* ok) {
-    *ok = 0;
+} // namespace
+
+COB_THIS* FN_CreateRuntime(const FN_RUNTIME& settings) {
     if (!settings.heap)
         return nullptr;
     shr_heap_set_label(settings.heap,
-                       settings.minimum ? u"RuntimeCreateMinimum RTE/RTF" : u"RuntimeCreate RTE/RTF");
-    ShrTrace* trace =
-        settings.sharing && !settings.minimum ? shr_trace_share(settings.sharing->trace) : shr_trace_create();
+                       settings.is_minimum ? u"RuntimeCreateMinimum RTE/RTF" : u"RuntimeCreate RTE/RTF");
+    ShrTrace* trace = settings.sharing && !settings.is_minimum ? shr_trace_share(settings.sharing->trace)
+                                                               : shr_trace_create();
     COB_THIS* ctx = ob_mgr_init(trace, settings.heap);
     if (!ctx) {
         shr_trace_destroy(trace);
@@ -97,40 +86,10 @@ COB_THIS* create_runtime(const Settings& settings, uint32_t* ok) {
     start_run(ctx, settings);
     if (settings.sharing)
         descend(ctx, settings.sharing);
-    if (!load_application(ctx, settings)) {
-        FN_RuntimeDestroy(ctx);
-        return nullptr;
-    }
-    *ok = 1;
-    return ctx;
-}
-
-} // namespace
-
-COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* application, const char16_t* const* libraries,
-                           uint32_t count, ShrHeap* heap, uint32_t machine_code, COB_THIS* sharing,
-                           uint32_t* ok) {
-    return create_runtime({instance, application, {libraries, count}, heap, machine_code, sharing, false},
-                          ok);
-}
-
-COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* application,
-                                  const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
-                                  uint32_t machine_code, COB_THIS* sharing, uint32_t* ok) {
-    return create_runtime({instance, application, {libraries, count}, heap, machine_code, sharing, true}, ok);
-}
-
-// The global variables lie in the groups. So the groups can't be the parent's: the application's create
-// script would put objects of the new heap into the parent's variables.
-int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out) {
-    const OB_SESSION_SETTINGS settings = {FN_ApplicationName(parent), ob_library_names(parent),
-                                          parent->code_kind};
-    Counted<OB_LOCAL_SESSION> session;
-    if (ob_create_local_session(FN_GetExeInstance(parent), settings, parent, &session) < 0)
-        return KX_FAIL;
-    *out = session->getContext();
-    rt_add_task(*out);
-    return KX_OK;
+    if (load_application(ctx, settings))
+        return ctx;
+    FN_RuntimeDestroy(ctx);
+    return nullptr;
 }
 
 uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
@@ -148,10 +107,6 @@ uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
     shr_trace_destroy(trace);
     rt_add_task(session && session->parent ? session->parent->getContext() : nullptr);
     return 1;
-}
-
-uint32_t FN_RuntimeDestroyMinimum(COB_THIS* ctx) {
-    return FN_RuntimeDestroy(ctx);
 }
 
 std::u16string FN_ApplicationName(const COB_THIS* ctx) {

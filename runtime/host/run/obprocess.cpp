@@ -101,11 +101,6 @@ OB_PROCESS& ob_process_mgr() {
     return manager.compare_exchange_strong(published, made.get()) ? *made.release() : *published;
 }
 
-int32_t ob_get_process_mgr(OB_PROCESS** out) {
-    *out = &ob_process_mgr();
-    return KX_OK;
-}
-
 int32_t ob_destroy_process_mgr() {
     ob_process_mgr().Shutdown();
     return KX_OK;

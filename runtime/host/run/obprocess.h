@@ -31,7 +31,6 @@ private:
     std::vector<Counted<OB_LOCAL_SESSION>> sessions_;
 };
 
-KX_API int32_t ob_get_process_mgr(OB_PROCESS** out); // made on first use
 OB_PROCESS& ob_process_mgr();
 KX_API int32_t ob_destroy_process_mgr(); // shuts it down; the object stays
 

@@ -217,8 +217,3 @@ void FN_CtlRecreateControl(FN_CTLDATA& ctl) {
     else
         recreate(ctl);
 }
-
-void FN_CtlRecreate(COB_THIS* ctx, WsWindow window) {
-    if (const FN_CTLREF ctl = FN_ActObjFindByHwnd(ctx, window))
-        FN_CtlRecreateControl(*ctl);
-}

@@ -8,4 +8,3 @@
 // When the new window can't be made the old one stays, but an edit of several lines or with a mask is left
 // without any. Drawing objects, and what has controls or sheets of its own, are left alone.
 void FN_CtlRecreateControl(FN_CTLDATA& ctl);
-KX_API void FN_CtlRecreate(COB_THIS* ctx, WsWindow window);

@@ -3,7 +3,6 @@
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "controls/menus/fnmenu.h"
-#include "core/context/obcurent.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fngraphdata.h"
@@ -177,18 +176,6 @@ FN_TASKINFO* FN_ActObjTaskInfo(WsWindow window) {
     return ctx ? ctx->taskinfo : nullptr;
 }
 
-uintptr_t FN_ActObjGetInfo(WsWindow window, uint32_t selector) {
-    enum Selector { CONTEXT, CONTEXT_TOO, TASK, RECORD, RECORD_TOO };
-    switch (selector) {
-    case CONTEXT:
-    case CONTEXT_TOO: return reinterpret_cast<uintptr_t>(FN_ActObjContext(window));
-    case TASK: return reinterpret_cast<uintptr_t>(FN_ActObjTaskInfo(window));
-    case RECORD:
-    case RECORD_TOO: return reinterpret_cast<uintptr_t>(FN_ActObjFromHwnd(window).get());
-    default: return 0;
-    }
-}
-
 FN_WNDINFO* FN_WindowInfo(FN_CTLDATA& ctl) {
     return ctl.is(classes::window) ? &ctl.state<FN_WNDINFO>() : nullptr;
 }
@@ -240,19 +227,8 @@ std::vector<WsWindow> FN_CollectWindowsOfType(COB_THIS* ctx, FN_WNDKIND kind) {
     return windows;
 }
 
-FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count) {
-    std::vector<FN_WINDOW_INFO> found;
-    for (const FN_CTLREF& ctl : listed_of_class(ctx, classes::window)) {
-        const char16_t* name = ctl->instance ? ob_get_obinst_class_name(ctx, ctl->instance.get()) : nullptr;
-        const OBDATA* variable = name ? ob_get_global_var_data(ctx, name) : nullptr;
-        if (variable && !variable->is_null() && variable->instance)
-            found.push_back({name, classes::window, *variable});
-    }
-    auto* block =
-        found.empty() ? nullptr : shr_alloc_array<FN_WINDOW_INFO>(ctx->heap, found.size(), SHR_BASE_POOL);
-    *count = block ? found.size() : 0;
-    std::copy_n(found.begin(), *count, block);
-    return block;
+WsWindow FN_RtActiveWnd(COB_THIS* ctx) {
+    return FN_ActObjCountWindows(ctx) ? ctx->taskinfo->active_window : 0;
 }
 
 void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& message) {
@@ -262,6 +238,11 @@ void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& m
         else if (ctl->is(classes::datastore) && ctl->alive())
             FN_RowboardDataStoreMessage(*ctl, message);
     }
+}
+
+void FN_RtBroadcast(COB_THIS* ctx, uint16_t system_class, uint32_t number, uintptr_t wparam,
+                    intptr_t lparam) {
+    FN_ActObjBroadcast(ctx, system_class, {0, number, wparam, lparam});
 }
 
 void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {

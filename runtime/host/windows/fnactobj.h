@@ -27,7 +27,6 @@ KX_API FN_CTLREF FN_ActObjFromInstance(COB_THIS* ctx, OB_OBJECT* instance);
 FN_CTLREF FN_ActObjFindByHwnd(COB_THIS* ctx, WsWindow window); // only one of that session
 COB_THIS* FN_ActObjContext(WsWindow window);
 FN_TASKINFO* FN_ActObjTaskInfo(WsWindow window);
-uintptr_t FN_ActObjGetInfo(WsWindow window, uint32_t selector);
 
 // The graph in one of whose fields the object lies, and its FN_GRAPH_PART there.
 FN_CTLREF FN_ActObjFindGraphOwner(COB_THIS* ctx, OB_OBJECT* object, uint32_t* part);
@@ -45,15 +44,11 @@ uint32_t FN_ActObjCountOwned(COB_THIS* ctx, WsWindow window); // itself and its 
 std::vector<WsWindow> FN_CollectWindows(COB_THIS* ctx, WsWindow owner = 0); // With 0 it gives all.
 std::vector<WsWindow> FN_CollectWindowsOfType(COB_THIS* ctx, FN_WNDKIND kind);
 
-// A window whose class has a global variable that holds a value. Name and value stay their owners'.
-struct FN_WINDOW_INFO {
-    const char16_t* class_name;
-    uint16_t class_id;
-    OBDATA variable;
-};
-FN_WINDOW_INFO* FN_CollectWindowInfo(COB_THIS* ctx, uint32_t* count); // The caller frees the block.
+KX_API WsWindow FN_RtActiveWnd(COB_THIS* ctx); // 0 in a session without windows
 
 void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& message);
+KX_API void FN_RtBroadcast(COB_THIS* ctx, uint16_t system_class, uint32_t number, uintptr_t wparam,
+                           intptr_t lparam);
 
 // These go round a response window, and whatever has been opened over it. Enabling leaves out what another
 // response window still keeps from the user. The second does nothing for any other window.
@@ -65,17 +60,3 @@ void FN_CloseAllWindows(COB_THIS* ctx, bool silently);
 
 // Ends all active objects at once and without events, as the session is ending.
 void FN_DestroyAllWindows(COB_THIS* ctx);
-
-// --- For hosts ---------------------------------------------------------------------------------------------
-
-KX_API WsWindow FN_RtActiveWnd(COB_THIS* ctx);
-KX_API uint32_t FN_RtHandle(COB_THIS* ctx, WsWindow window); // 1 when it is one of the session's
-KX_API void FN_RtBroadcast(COB_THIS* ctx, uint16_t system_class, uint32_t number, uintptr_t wparam,
-                           intptr_t lparam);
-KX_API FN_WINDOW_INFO* FN_RtWndInfo(COB_THIS* ctx, uint32_t* count);
-KX_API struct FN_MENU_INFO* FN_RtMenuInfo(COB_THIS* ctx, uint32_t* count);
-KX_API uintptr_t FN_RtWndProp(WsWindow window, uint32_t selector);
-KX_API OsHandle FN_RtWndAccel(WsWindow window);
-KX_API WsMenu FN_RtWndMenu(WsWindow window);
-// The micro-help text of the item that a WM_MENUSELECT tells of; null for none.
-KX_API const char16_t* FN_RtWndMenuSelect(WsWindow window, uintptr_t wparam, WsMenu menu);

@@ -33,10 +33,12 @@ COB_THIS* create_runtime(const RuntimePlan& plan, COB_THIS* sharing) {
     for (const Text& library : plan.libraries)
         names.push_back(library.c_str());
     ShrHeap* heap = shr_heap_create(KXI_HEAP_SIZE_HINT);
-    uint32_t made;
-    COB_THIS* ctx =
-        FN_RuntimeCreate(engine, kxi_text_of(plan.application.get()), names.data(),
-                         static_cast<uint32_t>(names.size()), heap, plan.machine_code, sharing, &made);
+    COB_THIS* ctx = FN_CreateRuntime({.instance = engine,
+                                      .application = kxi_text_of(plan.application.get()),
+                                      .libraries = names,
+                                      .heap = heap,
+                                      .machine_code = plan.machine_code,
+                                      .sharing = sharing});
     if (ctx)
         ctx->flags |= OB_FLAG_NATIVE_INTERFACE;
     else

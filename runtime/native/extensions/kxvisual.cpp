@@ -99,6 +99,10 @@ intptr_t KXW_Send(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t 
     return ws_send(window, message, wparam, lparam);
 }
 
+void KXW_Post(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
+    ws_post(window, message, wparam, lparam);
+}
+
 // The window's user data is the engine's.
 constexpr char16_t DATA_PROPERTY[] = u"KXModuleData";
 

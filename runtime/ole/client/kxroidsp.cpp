@@ -1,11 +1,9 @@
 #include "ole/client/kxroidsp.h"
 
-#include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "numbers/texts.h"
-#include "ole/client/kxolebrowse.h"
 #include "ole/client/kxoledispatcher.h"
 
 void KXROIDISPATCHER::Release() {
@@ -141,15 +139,6 @@ int32_t KXROI_DispatcherDestroy(KXROIDISPATCHER* dispatcher) {
     return 0;
 }
 
-int32_t KXROI_DispatcherCreateObInst(KXROIDISPATCHER* dispatcher, COB_THIS* ctx, OB_OBJECT** out) {
-    *out = nullptr;
-    if (!dispatcher)
-        return KXROI_Result(roi::no_dispatcher);
-    if (!ob_instantiate_system_object(ctx, classes::oleobject, out))
-        return KXROI_Result(roi::no_memory);
-    return KXROI_DispatcherAssign(KXROI_DispatcherOfInstance(ctx, *out), dispatcher->GetIDispatch());
-}
-
 int32_t KXROI_DispatcherOpenNew(KXROIDISPATCHER* dispatcher, const char16_t* class_name) {
     return result_of_opening(perform(dispatcher, &KXROIDISPATCHER::OpenNew, class_name ? class_name : u""));
 }
@@ -173,32 +162,4 @@ int32_t KXROI_DispatcherAssign(KXROIDISPATCHER* dispatcher, IDispatch* object) {
 
 int32_t KXROI_DispatcherClear(KXROIDISPATCHER* dispatcher) {
     return KXROI_Result(perform(dispatcher, &KXROIDISPATCHER::Disconnect, true), {roi::attached_to_control});
-}
-
-int32_t KXROI_DispatcherGetIDispatch(KXROIDISPATCHER* dispatcher, IDispatch** out) {
-    *out = dispatcher ? dispatcher->GetIDispatch() : nullptr;
-    return KXROI_Result(dispatcher ? 0 : roi::no_dispatcher);
-}
-
-int32_t KXROI_DispatcherCallMethod(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHCALL& request) {
-    return KXROI_Result(perform(dispatcher, &KXROIDISPATCHER::CallMethod, request));
-}
-
-int32_t KXROI_DispatcherGetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request) {
-    return KXROI_Result(perform(dispatcher, &KXROIDISPATCHER::GetProperty, request));
-}
-
-int32_t KXROI_DispatcherSetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request) {
-    return KXROI_Result(perform(dispatcher, &KXROIDISPATCHER::SetProperty, request));
-}
-
-int32_t KXROI_DispatcherListBox(KXROIDISPATCHER* dispatcher, const KXROI_LISTBOXINFO& request) {
-    return KXROI_Result(perform(dispatcher, &KXROIDISPATCHER::EnumMethods, request));
-}
-
-int32_t KXROI_DispatcherClassNameListBox(KXROIDISPATCHER*, WsWindow list, uint32_t is_combo_box) {
-    const int32_t result = KXROI_EnsureApplication();
-    if (!result)
-        KXOLE_ListClassNames(list, is_combo_box);
-    return result;
 }

@@ -129,8 +129,6 @@ IDispatch* KXROI_ConnectedObject(COB_THIS* ctx, OB_OBJECT* instance);
 
 KX_API int32_t KXROI_DispatcherCreate(KXROIDISPATCHER** out);
 KX_API int32_t KXROI_DispatcherDestroy(KXROIDISPATCHER* dispatcher);
-// An OLEObject with the same connection, which nobody holds yet.
-KX_API int32_t KXROI_DispatcherCreateObInst(KXROIDISPATCHER* dispatcher, COB_THIS* ctx, OB_OBJECT** out);
 
 KX_API int32_t KXROI_DispatcherOpenNew(KXROIDISPATCHER* dispatcher, const char16_t* class_name);
 KX_API int32_t KXROI_DispatcherOpen(KXROIDISPATCHER* dispatcher, const KXROI_CONNECTINFO& request);
@@ -138,13 +136,3 @@ KX_API int32_t KXROI_DispatcherOpenNewRemote(KXROIDISPATCHER* dispatcher, const 
 KX_API int32_t KXROI_DispatcherOpenRemote(KXROIDISPATCHER* dispatcher, const KXROI_CONNECTINFO& request);
 KX_API int32_t KXROI_DispatcherAssign(KXROIDISPATCHER* dispatcher, IDispatch* object); // It always gives 0.
 KX_API int32_t KXROI_DispatcherClear(KXROIDISPATCHER* dispatcher);
-KX_API int32_t KXROI_DispatcherGetIDispatch(KXROIDISPATCHER* dispatcher, IDispatch** out); // It is only lent.
-
-KX_API int32_t KXROI_DispatcherCallMethod(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHCALL& request);
-KX_API int32_t KXROI_DispatcherGetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request);
-KX_API int32_t KXROI_DispatcherSetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request);
-
-// These fill a list with the members of the object, and with the ProgIDs of all registered classes.
-KX_API int32_t KXROI_DispatcherListBox(KXROIDISPATCHER* dispatcher, const KXROI_LISTBOXINFO& request);
-KX_API int32_t KXROI_DispatcherClassNameListBox(KXROIDISPATCHER* unused, WsWindow list,
-                                                uint32_t is_combo_box);

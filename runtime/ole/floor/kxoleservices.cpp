@@ -28,14 +28,6 @@ std::optional<std::u16string> KXOLE_GetDefaultValueString(COB_THIS* ctx, OB_OBJE
     return value.text ? value.text : u"";
 }
 
-int32_t KXROI_FillInInitInfo(const uint32_t* object, uint32_t* information) {
-    constexpr size_t TESTED_WORD = 14, FLAG_WORD = 3;
-    if (!object || !information)
-        return -1;
-    information[FLAG_WORD] = object[TESTED_WORD] == 0;
-    return 0;
-}
-
 // --- Units -------------------------------------------------------------------------------------------------
 
 constexpr int32_t HIMETRIC_PER_INCH = 2540;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "core/context/kxthread.h"
-#include "kx_export.h"
 #include "ws/ws_message.h"
 
 #include <optional>
@@ -32,7 +31,3 @@ int32_t KXOLE_HimetricToPixelsY(int32_t length);
 // Tells that the source of a link isn't available, and gives the button chosen: IDOK, or that for the links.
 constexpr uint16_t KXOLE_SHOW_LINKS = 2133;
 uint16_t KXOLE_InvalidLinkDialog(WsWindow owner);
-
-// For modules: sets the fourth word of the information to whether the fifteenth of the object is 0. The
-// result is 0, or -1 when one of the two is null.
-KX_API int32_t KXROI_FillInInitInfo(const uint32_t* object, uint32_t* information);

@@ -1,13 +1,10 @@
 #include "ole/kxroi.h"
 
 #include "distrib/obsession.h"
-#include "numbers/texts.h"
 #include "ole/floor/kxoledata.h"
 #include "os/os_assert.h"
 #include "os/os_thread.h"
 #include "shr/services/shr_service.h"
-#include "shr/text/shr_format.h"
-#include "ws/dialogs/ws_message_box.h"
 
 #include <mutex>
 
@@ -69,10 +66,6 @@ int32_t KXROI_EnsureApplication() {
 
 KXROIAPPLICATION* KXROI_GetThreadApplication() {
     return thread_application;
-}
-
-int32_t KXROI_GetActiveObjectCount() {
-    return thread_application ? thread_application->GetOleData().GetActiveObjectCount() : 0;
 }
 
 KXROIAPPLICATION* KXROI_DetachThreadApplication() {
@@ -228,19 +221,4 @@ bool KXROI_IsServerHosted() {
     using enum KXROI_HOST;
     const KXROI_HOST host = KXROI_HostKind();
     return host == ApplicationServer || host == TransactionServer || host == Beans || host == Server;
-}
-
-uint32_t KXROI_ErrorMessage(WsWindow owner, int32_t result) {
-    constexpr int32_t LAST_SHOWN = 6000;
-    const bool is_bare = std::in_range<uint16_t>(result) || KXROI_CodeOf(result) == -1;
-    const int32_t code = is_bare ? static_cast<int16_t>(result) : KXROI_CodeOf(result);
-    const int32_t category = is_bare ? 0 : KXROI_CategoryOf(result);
-    if (result && std::abs(code) <= LAST_SHOWN && !KXROI_IsServerHosted()) {
-        const char16_t* text = kx_message(KXROI_TextOfCode(code));
-        const char16_t* layout =
-            kx_message(result < 0 ? texts::roi_error_layout : texts::roi_information_layout);
-        ws_message_box(owner, shr_format(layout, -code, text ? text : u"", category), u"KX Remote Object",
-                       MB_OK);
-    }
-    return result < 0;
 }

@@ -182,8 +182,3 @@ void KXOLE_FillExcepInfo(ComException* exception, const char16_t* source, KXOLE_
                   .help_file = com_text_make(u""),
                   .scode = DISP_E_EXCEPTION};
 }
-
-int32_t KXROI_PopulateOLEException(void*, ComException* exception, const char16_t* source, uint32_t code) {
-    KXOLE_FillExcepInfo(exception, source, KXOLE_SERVER_ERROR(code));
-    return 0;
-}

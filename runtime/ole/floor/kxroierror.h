@@ -72,6 +72,3 @@ enum class KXOLE_SERVER_ERROR : uint16_t {
 };
 // What the record held isn't freed. Both pointers may be null.
 void KXOLE_FillExcepInfo(ComException* exception, const char16_t* source, KXOLE_SERVER_ERROR code);
-// For modules. The owner is the object that failed; nothing is taken from it.
-KX_API int32_t KXROI_PopulateOLEException(void* owner, ComException* exception, const char16_t* source,
-                                          uint32_t code);

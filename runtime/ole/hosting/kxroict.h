@@ -7,8 +7,6 @@
 #include "ole/hosting/kxroirequests.h"
 
 class KXOLECONTROL;
-class KXROIDISPATCHER;
-struct KXOLE_LIST_REQUEST;
 using KXROICONTROL = KXOLECONTROL;
 
 // --- Life and settings -------------------------------------------------------------------------------------
@@ -17,53 +15,29 @@ KX_API int32_t KXROI_ControlCreate(const KXROI_CONTROLCREATE& request, KXROICONT
 KX_API int32_t KXROI_ControlDestroy(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlClear(KXROICONTROL* control);
 
-KX_API int32_t KXROI_ControlSetIROIClientSite(KXROICONTROL* control, IROIControlSite* site);
-KX_API int32_t KXROI_ControlGetIROIControlSite(KXROICONTROL* control, IROIControlSite** out);
-KX_API int32_t KXROI_ControlSetNotify(KXROICONTROL* control, KXROI_CALLBACK callback, void* data); // raw
-KX_API int32_t KXROI_ControlSetDisplayName(KXROICONTROL* control, const char16_t* name);           // raw
+KX_API int32_t KXROI_ControlSetDisplayName(KXROICONTROL* control, const char16_t* name); // raw
 KX_API int32_t KXROI_ControlSetDisplayType(KXROICONTROL* control, enums::omdisplaytype type);
-KX_API int32_t KXROI_ControlGetDisplayType(KXROICONTROL* control, enums::omdisplaytype* out);
 KX_API int32_t KXROI_ControlSetContentsAllowed(KXROICONTROL* control, enums::omcontentsallowed contents);
-KX_API int32_t KXROI_ControlGetContentsAllowed(KXROICONTROL* control, enums::omcontentsallowed* out);
 KX_API int32_t KXROI_ControlSetLinkUpdateOptions(KXROICONTROL* control, enums::omlinkupdateoptions options);
-KX_API int32_t KXROI_ControlGetLinkUpdateOptions(KXROICONTROL* control, enums::omlinkupdateoptions* out);
 KX_API int32_t KXROI_ControlSetSizeMode(KXROICONTROL* control, enums::sizemode mode);
 KX_API int32_t KXROI_ControlSetResizeFlag(KXROICONTROL* control, bool is_resized);
 KX_API int32_t KXROI_ControlSetIsDropTarget(KXROICONTROL* control, bool is_target);
-KX_API int32_t KXROI_ControlDrawMode(KXROICONTROL* control, bool draws_natural);
-KX_API int32_t KXROI_ControlAttributeChanged(KXROICONTROL* control, uint32_t field); // These four are raw.
-KX_API int32_t KXROI_ControlWindowAttributeChanged(KXROICONTROL* control, uint32_t field);
+KX_API int32_t KXROI_ControlAttributeChanged(KXROICONTROL* control, uint32_t field); // These two are raw.
 KX_API int32_t KXROI_ControlDisplayAsDefault(KXROICONTROL* control, bool is_default);
-KX_API int32_t KXROI_ControlFreezeEvents(KXROICONTROL* control, bool freeze);
 
 // --- Questions ---------------------------------------------------------------------------------------------
 
 using KXROI_QUESTION = int32_t(KXROICONTROL* control, bool* out);
-KX_API KXROI_QUESTION KXROI_ControlGetIsOCX, KXROI_ControlGetIsButton, KXROI_ControlGetIsExclusive,
-    KXROI_ControlGetIsTriState, KXROI_ControlGetOKToSetFocus, KXROI_ControlGetInvisibleAtRuntime,
-    KXROI_ControlCanPaste, KXROI_ControlCanPasteLink, KXROI_ControlCanPasteSpecial;
+KX_API KXROI_QUESTION KXROI_ControlGetOKToSetFocus, KXROI_ControlGetInvisibleAtRuntime;
 KX_API KXROI_QUESTION KXROI_ControlEatsEscape, KXROI_ControlEatsReturn, KXROI_ControlHasBinary; // raw
 
-KX_API int32_t KXROI_ControlGetIUnknown(KXROICONTROL* control, KX_UNKNOWN** out);      // raw
-KX_API int32_t KXROI_ControlUserClassName(KXROICONTROL* control, std::u16string* out); // raw
-KX_API int32_t KXROI_ControlsysGetOleIDataObject(KXROICONTROL* control, IDataObject** out);
-KX_API int32_t KXROI_ControlGetDispatcher(KXROICONTROL* control, KXROIDISPATCHER** out); // It is only lent.
-KX_API int32_t KXROI_ControlGetDispatchObInst(KXROICONTROL* control, COB_THIS* ctx, OB_OBJECT** out);
-
-KX_API int32_t KXROI_ControlBrowseClass(KXROICONTROL* control, WsWindow owner);
-KX_API int32_t KXROI_ControlListBox(KXROICONTROL* control, const KXOLE_LIST_REQUEST& request);
-KX_API int32_t KXROI_ControlEnumSyntax(KXROICONTROL* control, std::vector<std::u16string>* declarations);
-KX_API int32_t KXROI_ControlRunHelp(KXROICONTROL* control); // raw
+KX_API int32_t KXROI_ControlGetIUnknown(KXROICONTROL* control, KX_UNKNOWN** out); // raw
 
 // --- Contents ----------------------------------------------------------------------------------------------
 
 KX_API int32_t KXROI_ControlInsert(KXROICONTROL* control, const KXROI_INSERT& request);
 KX_API int32_t KXROI_ControlInsertClass(KXROICONTROL* control, std::u16string_view prog_id,
                                         const KXROI_PLACE& place);
-KX_API int32_t KXROI_ControlDialog(WsWindow owner, KXROI_INSERTCHOICE* choice);
-// A script's class that is named gets the events of the new object.
-KX_API int32_t KXROI_ControlInsertFromDialogResult(KXROICONTROL* control, const KXROI_INSERTCHOICE& choice,
-                                                   COB_THIS* ctx = nullptr, OB_CLASS_KEY script_class = 0);
 KX_API int32_t KXROI_ControlOpen(KXROICONTROL* control, const KXROI_OPEN& request);
 KX_API int32_t KXROI_ControlSave(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlSaveAs(KXROICONTROL* control, const KXROI_PLACE& place);
@@ -81,7 +55,6 @@ KX_API int32_t KXROI_ControlClipboardPasteSpecial(KXROICONTROL* control, WsWindo
 KX_API int32_t KXROI_ControlDoDragDrop(KXROICONTROL* control);
 
 KX_API int32_t KXROI_ControlShow(KXROICONTROL* control, const KXROI_SHOW& request);
-KX_API int32_t KXROI_ControlInvalidate(KXROICONTROL* control); // raw
 
 // --- Activation --------------------------------------------------------------------------------------------
 
@@ -91,15 +64,11 @@ KX_API int32_t KXROI_ControlUIActivate(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlUIDeactivate(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlInPlaceDeactivate(KXROICONTROL* control);
 KX_API int32_t KXROI_ControlSelect(KXROICONTROL* control, const KXROI_VERBMENU& request);
-KX_API int32_t KXROI_ControlAddVerbsToMenu(KXROICONTROL* control, const KXROI_VERBMENU& request);
 
 KX_API int32_t KXROI_ControlInPlaceWindowActivated(KXROICONTROL* control, KXROI_BORDER window, bool active);
 KX_API int32_t KXROI_ControlInPlaceResizeBorder(KXROICONTROL* control, KXROI_BORDER window,
                                                 const WsRect& border);
-KX_API int32_t KXROI_ControlInPlaceSetObjectRects(KXROICONTROL* control, const WsRect& position,
-                                                  const WsRect& clip);
 KX_API bool KXROI_ControlInPlaceTranslateAccel(KXROICONTROL* control, const WsMessage& message);
-KX_API bool KXROI_ControlTranslateAccelerator(KXROICONTROL* control, const WsMessage& message);
 KX_API bool KXROI_ControlPointInIPWindow(KXROICONTROL* control, WsPoint in_document);
 KX_API bool KXROI_ControlReflectMessage(KXROICONTROL* control, const WsMessage& message, intptr_t* answer);
 

@@ -146,13 +146,6 @@ int32_t KXROI_StorageDestroy(KXROISTORAGE* storage) {
     return KXROI_Result(storage ? storage->Release() : roi::no_storage);
 }
 
-int32_t KXROI_StorageHasChanged(KXROISTORAGE* storage, bool* changed) {
-    if (!storage || !changed)
-        return KXROI_Result(storage ? roi::no_flag : roi::no_storage);
-    *changed = storage->has_changed;
-    return 0;
-}
-
 int32_t KXROI_StorageMemberExists(KXROISTORAGE* storage, const char16_t* name, bool* exists) {
     return KXROI_Result(storage ? storage->MemberExists(name, exists) : roi::no_storage,
                         {roi::storage_not_open});
@@ -169,10 +162,6 @@ int32_t KXROI_StorageMemberDelete(KXROISTORAGE* storage, const char16_t* name) {
 
 int32_t KXROI_StorageMemberRename(KXROISTORAGE* storage, const char16_t* name, const char16_t* new_name) {
     return member_result(storage ? storage->MemberRename(name, new_name) : roi::no_storage);
-}
-
-int32_t KXROI_StorageMemberListBox(KXROISTORAGE* storage, const KXROI_MEMBER_LIST& request) {
-    return KXROI_Result(storage ? storage->MemberListBox(request) : roi::no_storage);
 }
 
 // --- Streams -----------------------------------------------------------------------------------------------
@@ -210,10 +199,6 @@ int32_t KXROI_StreamWrite(KXROISTREAM* stream, KXROI_TRANSFER* transfer) {
 
 int32_t KXROI_StreamSeek(KXROISTREAM* stream, int32_t offset, KXROI_ORIGIN origin) {
     return while_open(stream, [=] { return stream->Seek(offset, origin); });
-}
-
-int32_t KXROI_StreamInfo(KXROISTREAM* stream, uint32_t* size) {
-    return KXROI_StreamLength(stream, size);
 }
 
 int32_t KXROI_StreamLength(KXROISTREAM* stream, uint32_t* length) {

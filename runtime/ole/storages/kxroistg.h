@@ -173,12 +173,10 @@ KX_API int32_t KXROI_StorageSaveAs(KXROISTORAGE* storage, const KXROI_STORAGE_SA
 KX_API int32_t KXROI_StorageClose(KXROISTORAGE* storage); // It stays open when it can't be saved.
 KX_API int32_t KXROI_StorageClear(KXROISTORAGE* storage);
 KX_API int32_t KXROI_StorageDestroy(KXROISTORAGE* storage); // The code is the count that remains.
-KX_API int32_t KXROI_StorageHasChanged(KXROISTORAGE* storage, bool* changed);
 KX_API int32_t KXROI_StorageMemberExists(KXROISTORAGE* storage, const char16_t* name, bool* exists);
 KX_API int32_t KXROI_StorageMemberDelete(KXROISTORAGE* storage, const char16_t* name);
 KX_API int32_t KXROI_StorageMemberRename(KXROISTORAGE* storage, const char16_t* name,
                                          const char16_t* new_name);
-KX_API int32_t KXROI_StorageMemberListBox(KXROISTORAGE* storage, const KXROI_MEMBER_LIST& request);
 
 KX_API int32_t KXROI_StreamCreate(KXROISTREAM** out);
 KX_API int32_t KXROI_StreamOpen(KXROISTREAM* stream, const KXROI_STREAM_OPEN& request);
@@ -186,6 +184,5 @@ KX_API int32_t KXROI_StreamClose(KXROISTREAM* stream);
 KX_API int32_t KXROI_StreamRead(KXROISTREAM* stream, KXROI_TRANSFER* transfer);
 KX_API int32_t KXROI_StreamWrite(KXROISTREAM* stream, KXROI_TRANSFER* transfer);
 KX_API int32_t KXROI_StreamSeek(KXROISTREAM* stream, int32_t offset, KXROI_ORIGIN origin);
-KX_API int32_t KXROI_StreamInfo(KXROISTREAM* stream, uint32_t* size);
 KX_API int32_t KXROI_StreamLength(KXROISTREAM* stream, uint32_t* length);
 KX_API int32_t KXROI_StreamDestroy(KXROISTREAM* stream);

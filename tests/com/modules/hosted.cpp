@@ -1,9 +1,9 @@
 // An object for OLE controls to host: a note with a text, which is saved, drawn, edited in place, and raises
 // events. Scripts steer it through its dispatch members, and through the functions at the end of this file.
 #include "../hosted_object.h"
+#include "api/kxcontainers.h"
 #include "com/com_controls.h"
 #include "com/com_in_place.h"
-#include "ole/hosting/kxroict.h"
 #include "os/os_file.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"

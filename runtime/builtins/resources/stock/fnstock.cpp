@@ -85,18 +85,6 @@ const FN_STOCK_ROW* FN_FindStock(std::span<const FN_STOCK_ROW> table, std::u16st
     return row == table.end() ? nullptr : &*row;
 }
 
-uint16_t FN_ResGetBitmapID(std::u16string_view name) {
-    return id_in(FN_ResGetBitmapTable(), name);
-}
-
-uint16_t FN_ResGetIconID(std::u16string_view name) {
-    return id_in(ICONS, name);
-}
-
 uint16_t FN_ResGetCursorID(std::u16string_view name) {
     return id_in(CURSORS, name);
-}
-
-const char16_t* FN_ResGetBitmapName(uint32_t index) {
-    return index < FN_ResGetBitmapTable().size() ? FN_ResGetBitmapTable()[index].name : nullptr;
 }

@@ -24,9 +24,4 @@ KX_API std::span<const FN_STOCK_ROW> FN_ResGetCursorTable();
 
 const FN_STOCK_ROW* FN_FindStock(std::span<const FN_STOCK_ROW> table, std::u16string_view name);
 
-// Each gives 0 for an unknown name.
-KX_API uint16_t FN_ResGetBitmapID(std::u16string_view name);
-KX_API uint16_t FN_ResGetIconID(std::u16string_view name);
-KX_API uint16_t FN_ResGetCursorID(std::u16string_view name);
-
-KX_API const char16_t* FN_ResGetBitmapName(uint32_t index); // null beyond the last
+KX_API uint16_t FN_ResGetCursorID(std::u16string_view name); // 0 for an unknown name

@@ -2,7 +2,6 @@
 #include "controls/toolbars/fntool.h"
 #include "host/windows/fnactobj.h"
 #include "numbers/fields.h"
-#include "ws/ws_paint.h"
 
 namespace {
 
@@ -92,30 +91,6 @@ WsWindow FN_ToolGroupWindowByCaption(const fn_toolbar& record, std::u16string_vi
     const auto group =
         first_where(record, [&](auto& each) { return each.window && each.place->caption == caption; });
     return group ? group->window : 0;
-}
-
-WsWindow FN_ToolGroupFind(const fn_toolbar& record, uint16_t id) {
-    const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id);
-    return group ? group->window : 0;
-}
-
-fn_toolgroupdef FN_ToolGroupInfo(const fn_toolbar& record, uint16_t id) {
-    const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id);
-    return group ? fn_toolgroupdef{group->kind, group->slot, group->set_id, *group->place}
-                 : fn_toolgroupdef{};
-}
-
-uint16_t FN_ToolGroupFirst(fn_toolbar& record) {
-    record.cursor = 0;
-    return FN_ToolGroupNext(record);
-}
-
-uint16_t FN_ToolGroupNext(fn_toolbar& record) {
-    while (record.cursor < record.groups.size()) {
-        if (const fn_toolgroup& group = *record.groups[record.cursor++]; group.active)
-            return group.id;
-    }
-    return 0;
 }
 
 int32_t FN_ToolBarNextRow(const FN_TOOLGROUPLIST& groups) {
@@ -248,29 +223,4 @@ void FN_ToolGroupSetCaption(fn_toolbar& record, uint16_t id, const std::u16strin
     group->place->caption = caption;
     if (const FN_TOOLGROUPREF shown = shown_in_place_of(record, *group); shown && shown->floats())
         ws_set_window_text(shown->window, caption);
-}
-
-void FN_ToolGroupSetClass(fn_toolbar& record, uint16_t id, FN_TOOLSET kind) {
-    if (const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id))
-        group->kind = kind;
-}
-
-void FN_ToolGroupEnable(fn_toolbar& record, uint16_t id, bool enable) {
-    if (const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id); group && group->place->visible) {
-        FN_ToolGroupEnableItems(*group, enable);
-        ws_invalidate(group->window);
-    }
-}
-
-void FN_ToolGroupReset(fn_toolbar& record, uint16_t id) {
-    const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id);
-    bool changed = false;
-    for (const FN_TOOLITEMREF& item : group ? group->items : FN_TOOLITEMLIST{}) {
-        if (item->state & FN_TOOL_DOWN) {
-            FN_ToolItemRepaint(record, *item, item->state & ~FN_TOOL_DOWN);
-            changed = true;
-        }
-    }
-    if (changed)
-        FN_ToolBarNotifyMenuClosed(record);
 }

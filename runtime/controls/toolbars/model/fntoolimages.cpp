@@ -12,9 +12,6 @@ namespace {
 
 constexpr WsColor BUTTON_GREY = ws_rgb(192, 192, 192);
 
-constexpr uint16_t FIRST_DROP_DOWN_ID = 700;
-constexpr uint16_t LAST_DROP_DOWN_ID = 819;
-
 // Commands that show the image of another number.
 constexpr std::pair<uint16_t, uint16_t> BORROWED[] = {
     {720, 1450},  {722, 1450},  {724, 1420},  {726, 1392},  {728, 1760},  {730, 1760},  {732, 1774},
@@ -141,40 +138,4 @@ void FN_ToolItemDrawColor(fn_toolitem& item) {
                  DT_CENTER | DT_VCENTER | DT_SINGLELINE);
     item.image.copy(PATCH.origin(), patch.surface(), all);
     item.image.is_shaded = false; // A grey patch is no shadow.
-}
-
-WsOwned FN_ToolItemGetBitmap(const fn_toolbar& record, uint16_t stock_id, const std::u16string& text,
-                             WsOwned bitmap) {
-    fn_toolitem item;
-    if (stock_id != FN_TOOL_SEPARATOR) {
-        item.state = stock_id % 2 ? FN_TOOL_DOWN : 0;
-        item.id = stock_id - stock_id % 2;
-        item.text = text;
-        item.image =
-            bitmap ? FN_ToolItemImageOf(bitmap) : FN_TOOLIMAGE(numbered_image(FN_ToolItemMap(item.id)));
-    }
-    item.placed = item.id >= FIRST_DROP_DOWN_ID && item.id <= LAST_DROP_DOWN_ID;
-    item.kind = item.placed ? FN_TOOLKIND::DropDown : FN_TOOLKIND::Button;
-    item.rect = WsRect::of({FN_ToolItemWidth(record, item), record.metrics.face.height});
-    const WsOffscreen face(item.rect.size());
-    ws_fill_color(face.dc(), item.rect, ws_color(COLOR_BTNFACE));
-    FN_ToolItemPaintClassic(record.metrics, record.label_font, item, face.dc());
-    return WsOwned(ws_create_bitmap(face.surface()));
-}
-
-void FN_ToolItemDrawStock(const fn_toolbar& record, WsDc dc, WsPoint at, const std::u16string& name) {
-    constexpr FN_TOOLMETRICS WITHOUT_LABELS;
-    fn_toolitem item;
-    item.rect = WsRect::at(at, WITHOUT_LABELS.face);
-    item.image = FN_ToolItemLoadPicture(record.ctx, name, FN_STOCK_PICTURE_SIZE);
-    if (item.image.empty())
-        item.image = FN_ToolItemLoadPicture(record.ctx, u"NotFound!", FN_STOCK_PICTURE_SIZE);
-    ws_fill_color(dc, item.rect, ws_color(COLOR_BTNFACE));
-    FN_ToolItemPaintClassic(WITHOUT_LABELS, 0, item, dc);
-}
-
-uint32_t FN_ToolItemListStock(WsWindow window, uint32_t message) {
-    for (const FN_STOCK_ROW& row : FN_ResGetBitmapTable())
-        ws_send(window, message, 0, ws_address(row.name));
-    return FN_ResGetBitmapTable().size() + 1;
 }

@@ -2,10 +2,7 @@
 #include "controls/menus/fnmenuitem.h"
 #include "controls/toolbars/fntool.h"
 #include "numbers/fields.h"
-#include "shr/text/shr_text.h"
-#include "ws/ws_edges.h"
 #include "ws/ws_position.h"
-#include "ws/ws_screen.h"
 
 namespace {
 
@@ -13,25 +10,19 @@ namespace {
 constexpr uint16_t FIRST_SPLIT_ID = 720;
 constexpr uint16_t LAST_SPLIT_ID = 799;
 
-constexpr uint32_t OWNER_DRAWN_COMBO = 0x10;
-
 struct Found {
     FN_TOOLGROUPREF group;
     FN_TOOLITEMREF item;
 };
 
 // Each group has at most one.
-std::vector<Found> find_items(const FN_TOOLGROUPLIST& groups, uint16_t id) {
+std::vector<Found> find_items(const fn_toolbar& record, WsWindow set_id, uint16_t id) {
     std::vector<Found> found;
-    for (const FN_TOOLGROUPREF& group : groups) {
+    for (const FN_TOOLGROUPREF& group : FN_ToolSetGroups(record, set_id)) {
         if (FN_TOOLITEMREF item = FN_ToolItemFind(*group, id))
             found.push_back({group, std::move(item)});
     }
     return found;
-}
-
-std::vector<Found> find_items(const fn_toolbar& record, WsWindow set_id, uint16_t id) {
-    return find_items(FN_ToolSetGroups(record, set_id), id);
 }
 
 void show_anew(fn_toolbar& record, const fn_toolgroup& group, fn_toolitem& item) {
@@ -39,39 +30,9 @@ void show_anew(fn_toolbar& record, const fn_toolgroup& group, fn_toolitem& item)
     FN_ToolBarAddTools(record, group.window);
 }
 
-void stand_for(fn_toolbar& record, const Found& found, uint16_t command, const std::u16string& text) {
-    found.item->text = text;
-    found.item->down_image = {};
-    FN_ToolItemLoadStockImage(*found.item, found.group->set_id, command);
-    show_anew(record, *found.group, *found.item);
-}
-
 void change_state(fn_toolbar& record, fn_toolitem& item, uint16_t state) {
     if (item.state != state)
         FN_ToolItemRepaint(record, item, state);
-}
-
-// It waits outside the frame for the layout.
-void create_control(const fn_toolbar& record, fn_toolitem& item, const fn_toolitemdef& definition) {
-    item.visible = definition.style & WS_VISIBLE;
-    item.control = ws_create_window({.class_name = definition.class_name,
-                                     .style = (definition.style & ~WS_VISIBLE) | WS_CHILD | WS_CLIPSIBLINGS,
-                                     .ex_style = WS_EX_CLIENTEDGE | WS_EX_ON_FRAME,
-                                     .rect = WsRect::at({-definition.size.width, 0}, definition.size),
-                                     .parent = record.frame,
-                                     .id = definition.id,
-                                     .instance = ws_window_instance(record.frame)});
-    item.control_y = ws_window_rect(item.control).height() / 2;
-    if (shr_names_equal(definition.class_name, u"combobox") && !(definition.style & OWNER_DRAWN_COMBO))
-        item.control_y -= 2 * WS_BORDER_WIDTH;
-}
-
-uint16_t with_menu_state(uint16_t state, WsMenu menu, uint16_t command, uint16_t disabled_bit) {
-    const int32_t flags = ws_menu_item_flags(menu, ws_by_command(command));
-    if (flags < 0)
-        return state;
-    state = FN_ToolStateWith(state, disabled_bit, flags & (MF_GRAYED | MF_DISABLED));
-    return FN_ToolStateWith(state, FN_TOOL_CHECKED, flags & MF_CHECKED);
 }
 
 FN_MENUREF cascade_above(const rtmen& item) {
@@ -87,48 +48,6 @@ FN_TOOLITEMREF FN_ToolItemAppend(fn_toolbar& record, fn_toolgroup& group) {
     const FN_TOOLITEMREF item = group.items.emplace_back(std::make_shared<fn_toolitem>());
     item->serial = ++record.last_serial;
     FN_ToolGroupChanged(group);
-    return item;
-}
-
-FN_TOOLITEMREF FN_ToolItemAddBitmap(fn_toolbar& record, uint16_t group_id, uint16_t id,
-                                    const std::u16string& text, WsOwned bitmap) {
-    const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, group_id);
-    if (!group)
-        return nullptr;
-    const FN_TOOLITEMREF item = FN_ToolItemAppend(record, *group);
-    item->id = id;
-    item->text = text;
-    if (item->is_separator())
-        return item;
-    if (bitmap)
-        item->image = FN_ToolItemImageOf(bitmap);
-    else
-        FN_ToolItemLoadStockImage(*item, group->set_id, id);
-    return item;
-}
-
-FN_TOOLITEMREF FN_ToolItemAddControl(fn_toolbar& record, uint16_t group_id, const fn_toolitemdef& definition,
-                                     const std::u16string& text) {
-    const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, group_id);
-    if (!group)
-        return nullptr;
-    const FN_TOOLITEMREF item = FN_ToolItemAppend(record, *group);
-    item->kind = definition.kind;
-    item->id = definition.id;
-    item->text = text;
-    item->placed = true;
-    item->natural_size = item->is_control() && definition.size.empty();
-    if (item->kind == FN_TOOLKIND::OwnControl) {
-        create_control(record, *item, definition);
-    } else if (item->kind == FN_TOOLKIND::GivenControl) {
-        item->control = definition.window;
-        ws_set_ex_style(item->control, ws_ex_style(item->control) | WS_EX_ON_FRAME);
-    } else if (item->kind == FN_TOOLKIND::DropDown) {
-        item->dropdown_id = definition.dropdown_id;
-        item->dropdown_info = definition.dropdown_info;
-    }
-    ws_send(item->control, WM_SETFONT, record.control_font);
-    FN_ToolItemLoadStockImage(*item, group->set_id, item->dropdown_id ? item->dropdown_id : item->id);
     return item;
 }
 
@@ -215,21 +134,6 @@ std::optional<FN_COLOR> FN_ToolItemGetColor(const fn_toolbar& record, WsWindow s
     return found.empty() ? std::nullopt : std::optional(found.front().item->color);
 }
 
-WsWindow FN_ToolItemHwndFirst(fn_toolbar& record, WsWindow set_id, uint16_t id) {
-    record.cursor = 0;
-    return FN_ToolItemHwndNext(record, set_id, id);
-}
-
-WsWindow FN_ToolItemHwndNext(fn_toolbar& record, WsWindow set_id, uint16_t id) {
-    while (record.cursor < record.groups.size()) {
-        const fn_toolgroup& group = *record.groups[record.cursor++];
-        if (const FN_TOOLITEMREF item = FN_ToolItemFind(group, id);
-            group.set_id == set_id && item && item->control)
-            return item->control;
-    }
-    return 0;
-}
-
 bool FN_ToolItemIsDisabled(fn_toolbar& record, const fn_toolitem& item) {
     if (const FN_MENUREF nearest = item.source ? cascade_above(*item.source) : nullptr) {
         FN_MENUREF outermost = nearest;
@@ -243,20 +147,14 @@ bool FN_ToolItemIsDisabled(fn_toolbar& record, const fn_toolitem& item) {
     return item.state & FN_TOOL_DISABLED;
 }
 
-bool FN_ToolItemDisabled(fn_toolbar& record, WsWindow set_id, uint16_t id) {
-    return std::ranges::any_of(find_items(record, set_id, id), [&](const Found& found) {
-        return FN_ToolItemIsDisabled(record, *found.item);
-    });
-}
-
 // --- Changes -----------------------------------------------------------------------------------------------
 
-void FN_ToolItemReplace(fn_toolbar& record, WsWindow set_id, uint16_t id, uint16_t new_id,
-                        const std::u16string& text) {
-    for (const Found& found : set_id ? find_items(record, set_id, id) : find_items(record.groups, id)) {
-        found.item->id = new_id;
-        stand_for(record, found, new_id, text);
-    }
+void FN_ToolItemShowCommand(fn_toolbar& record, const fn_toolgroup& group, fn_toolitem& item,
+                            uint16_t command, const std::u16string& text) {
+    item.text = text;
+    item.down_image = {};
+    FN_ToolItemLoadStockImage(item, group.set_id, command);
+    show_anew(record, group, item);
 }
 
 void FN_ToolItemSetCurrent(fn_toolbar& record, fn_toolitem& dropdown, fn_toolitem* choice) {
@@ -274,7 +172,7 @@ void FN_ToolItemSetItem(fn_toolbar& record, WsWindow set_id, uint16_t id, uint16
     for (const Found& found : find_items(record, set_id, id)) {
         if (text) {
             found.item->dropdown_id = new_id;
-            stand_for(record, found, new_id, *text);
+            FN_ToolItemShowCommand(record, *found.group, *found.item, new_id, *text);
             continue;
         }
         // Cascades can share an id, so the choice tells which one is meant.
@@ -318,30 +216,5 @@ void FN_ToolItemSetColor(fn_toolbar& record, WsWindow set_id, uint16_t id, FN_CO
         item->color = color;
         FN_ToolItemDrawColor(*item);
         FN_ToolItemRepaint(record, *item, item->state);
-    }
-}
-
-void FN_ToolGroupEnableItems(fn_toolgroup& group, bool enable) {
-    for (const FN_TOOLITEMREF& item : FN_TOOLITEMLIST(group.items)) {
-        if (!item->is_separator())
-            item->state = FN_ToolStateWith(item->state, FN_TOOL_DISABLED, !enable);
-        ws_enable_window(item->control, enable);
-    }
-}
-
-void FN_ToolBarInitMenu(fn_toolbar& record, bool reset) {
-    const WsMenu menu = ws_window_menu(record.frame);
-    if (reset)
-        FN_ToolBarForgetHotItem(record);
-    for (const FN_TOOLGROUPREF& group : FN_TOOLGROUPLIST(record.groups)) {
-        for (const FN_TOOLITEMREF& item : group->window ? group->items : FN_TOOLITEMLIST{}) {
-            if (!item->visible)
-                continue;
-            uint16_t state = reset ? item->state & ~FN_TOOL_DOWN : item->state;
-            state = with_menu_state(state, menu, item->id, FN_TOOL_DISABLED);
-            if (item->kind == FN_TOOLKIND::DropDown && item->dropdown_id)
-                state = with_menu_state(state, menu, item->dropdown_id, FN_TOOL_FACE_DISABLED);
-            change_state(record, *item, state);
-        }
     }
 }

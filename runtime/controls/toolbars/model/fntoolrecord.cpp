@@ -77,12 +77,6 @@ FN_TOOLBARREF FN_ToolBarInit(COB_THIS* ctx, WsWindow window, int32_t bottom_rese
     return record;
 }
 
-FN_TOOLBARREF FN_ToolBarInitForMenuPainter(WsWindow window) {
-    FN_TOOLBARREF record = new_record(0, window);
-    ws_set_user_data(window, reinterpret_cast<uintptr_t>(record.get()));
-    return record;
-}
-
 void FN_ToolBarUninit(fn_toolbar& record) {
     record.closing = true;
     record.press = {};
@@ -109,18 +103,6 @@ WsWindow FN_ToolBarTipsControl(fn_toolbar& record) {
 
 bool FN_ToolBarIsRightToLeft(const fn_toolbar& record) {
     return ws_ex_style(record.notify) & (WS_EX_RIGHT | WS_EX_LAYOUTRTL);
-}
-
-void FN_ToolBarSetFrame(fn_toolbar& record, WsWindow frame) {
-    const WsWindow before = std::exchange(record.frame, frame);
-    for (const FN_TOOLGROUPREF& group : FN_TOOLGROUPLIST(record.groups)) {
-        ws_set_parent(group->window, frame);
-        for (const FN_TOOLITEMREF& item : FN_TOOLITEMLIST(group->items)) {
-            if (item->control && ws_parent(item->control) == before)
-                ws_set_parent(item->control, frame);
-        }
-    }
-    FN_ToolBarInvalidate(record);
 }
 
 void FN_ToolBarClosePopup(fn_toolbar& record) {

@@ -1,4 +1,4 @@
-#include "host/embedding/fnplugin.h"
+#include "api/kxhosts.h"
 
 #include "classes/instances/obcreate.h"
 #include "core/context/kxthread.h"
@@ -29,10 +29,12 @@ FN_PLUGIN_STATUS create_runtime(const FN_PLUGIN_SETTINGS& settings, FN_PLUGIN& p
     plugin.heap = shr_heap_create(0);
     if (!plugin.heap)
         return FN_PLUGIN_NO_HEAP;
-    uint32_t ok;
-    plugin.session =
-        FN_RuntimeCreate(settings.instance, settings.application, settings.libraries, settings.library_count,
-                         plugin.heap, settings.machine_code, settings.sharing, &ok);
+    plugin.session = FN_CreateRuntime({.instance = settings.instance,
+                                       .application = settings.application,
+                                       .libraries = {settings.libraries, settings.library_count},
+                                       .heap = plugin.heap,
+                                       .machine_code = settings.machine_code,
+                                       .sharing = settings.sharing});
     if (!plugin.session) {
         shr_heap_destroy(std::exchange(plugin.heap, nullptr));
         return FN_PLUGIN_NO_RUNTIME;
@@ -47,7 +49,7 @@ FN_PLUGIN_STATUS show_object(COB_THIS* ctx, const FN_PLUGIN_SETTINGS& settings, 
         return FN_PLUGIN_NO_WINDOW;
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, plugin.object);
     plugin.window = ctx->taskinfo->active_window = ctl ? ctl->hwnd : 0;
-    ws_set_window_pos(plugin.window, WS_TO_TOP, WsRect::of(settings.size), SWP_NOACTIVATE);
+    ws_set_window_pos(plugin.window, WS_TO_TOP, {0, 0, settings.width, settings.height}, SWP_NOACTIVATE);
     ws_show_window(plugin.window, SW_SHOWNOACTIVATE);
     return FN_PLUGIN_STARTED;
 }

@@ -1,4 +1,4 @@
-#include "host/embedding/fnform.h"
+#include "api/kxhosts.h"
 
 #include "classes/instances/obcreate.h"
 #include "controls/menus/fnmenu.h"

@@ -1,4 +1,4 @@
-#include "host/embedding/fnhelperapp.h"
+#include "api/kxhosts.h"
 
 #include "distrib/obsession.h"
 #include "host/run/fnrun.h"

@@ -1,4 +1,4 @@
-#include "host/embedding/fnguestrun.h"
+#include "api/kxhosts.h"
 
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
