@@ -1,7 +1,7 @@
 // What all of OLE stands on: the thread's application, the road of errors, the clipboard, storages with
 // controls.
-#include "api/kxmodules.h"
 #include "api/kxcontainers.h"
+#include "api/kxmodules.h"
 #include "classes/calls/obframe.h"
 #include "classes/queries/obclassinfo.h"
 #include "com/com_embedded_object.h"
