@@ -21,9 +21,9 @@ namespace {
 
 // A running session with the system types.
 struct Machine {
-    ShrTrace* const trace = shr_trace_create();
+    ShrLog* const log = shr_log_create();
     ShrHeap* const heap = shr_heap_create(0);
-    COB_THIS* const ctx = ob_mgr_init(trace, heap);
+    COB_THIS* const ctx = ob_mgr_init(log, heap);
     RT_HANDLERS handlers = {};
 
     Machine() {
@@ -41,7 +41,7 @@ struct Machine {
         ctx->stack_top = ctx->stack_base;
         ob_mgr_terminate(ctx);
         shr_heap_destroy(heap);
-        shr_trace_destroy(trace);
+        shr_log_destroy(log);
     }
 
     template <OB_VALUE_TYPE TYPE>

@@ -21,7 +21,7 @@ void print_pages(benchmark::State& state) {
         const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER});
         for (int page = 0; page < state.range(); ++page) {
             for (int line = 0; line < LINES; ++line)
-                shr_print_op_606(job, u"Customer 顧客 12345\r\n");
+                shr_print_at_cursor(job, u"Customer 顧客 12345\r\n");
             shr_print_page(job);
         }
         if (!shr_print_close(job))
@@ -38,7 +38,7 @@ void list_and_read_messages(benchmark::State& state) {
     for (int number = 0; number < state.range(); ++number)
         std::ofstream("box/new/" + std::to_string(number))
             << "From: ann@example.org\nSubject: hello\n\ntext\n";
-    const std::shared_ptr<MailSession> session = shr_mail_op_1058();
+    const std::shared_ptr<MailSession> session = shr_mail_open_session();
     if (!shr_settings_set(u"Mail\\Default", u"Maildir", {ShrSettingType::Text, "box"}) ||
         session->Logon(0, {}, {}, 0) != MailResult::Success)
         state.SkipWithError("There is no mail system.");

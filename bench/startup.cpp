@@ -8,14 +8,14 @@
 namespace {
 
 void open_session(benchmark::State& state) {
-    ShrTrace* trace = shr_trace_create();
+    ShrLog* log = shr_log_create();
     ShrHeap* heap = shr_heap_create(0x10000);
-    COB_THIS* ctx = ob_mgr_init(trace, heap);
+    COB_THIS* ctx = ob_mgr_init(log, heap);
     if (!ob_open_typedef_group(ctx, u"kxvm126.dll", u"_typedef.grp", 0))
         state.SkipWithError("the engine's library isn't there");
     ob_mgr_terminate(ctx);
     shr_heap_destroy(heap);
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
 }
 
 void first_session(benchmark::State& state) {

@@ -8,7 +8,7 @@
 
 #include "kx_tables.h"
 #include "kx_unknown.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 
 #include <memory>
 #include <mutex>
@@ -63,7 +63,7 @@ enum OB_LAST_ERROR : uint32_t {
 // Bits of `frame_flags`, `flags` and `service_flags`.
 constexpr uint32_t OB_FRAME_IN_SESSION_LOCK = 0x2;
 constexpr uint32_t OB_FLAGS_FROM_EXECUTABLE = 0x3;
-constexpr uint32_t OB_FLAG_NO_TRACE = 0x4;
+constexpr uint32_t OB_FLAG_NO_ACTIVITIES = 0x4;
 constexpr uint32_t OB_FLAG_NATIVE_INTERFACE = 0x8;
 constexpr uint32_t OB_SERVICE_NO_INTERNET = 0x8;
 
@@ -105,7 +105,7 @@ struct COB_THIS final : ob_this {
 
     COB_THIS* ob_self = this; // the object manager's view of the context
     COB_THIS* rt_self = this; // the interpreter's view
-    ShrTrace* trace = nullptr;
+    ShrLog* log = nullptr;
     ShrHeap* heap = nullptr;
 
     // The interpreter.
@@ -123,11 +123,11 @@ struct COB_THIS final : ob_this {
     uint32_t halting = 0;
     uint32_t error_terminates = 0; // a host's call runs: no SystemError event hears of what is uncaught
     uint32_t errors_to_caller = 0; // an uncaught exception stays pending for the caller
-    uint32_t unattended = 0;       // texts go to the trace, not to a box
+    uint32_t unattended = 0;       // texts go to the log, not to a box
     uint32_t line_index = 0;
     uint32_t dbg_saved_word = 0;
-    uint32_t debug_line = 0xFFFF;  // where the debugger hook last ran
-    uint32_t traced_line = 0xFFFF; // last reported by the instruction trace
+    uint32_t debug_line = 0xFFFF;    // where the debugger hook last ran
+    uint32_t reported_line = 0xFFFF; // last reported by the instruction log
     uint32_t frame_words[2] = {};
     int32_t pending_jump = -1;
     uint32_t halt_close_depth = 0;
@@ -206,8 +206,8 @@ struct COB_THIS final : ob_this {
     uint32_t error_flags = 0; // single bits belong to single functions
     uint32_t link_in_progress = 0;
     ShrList* shared_obj_list = nullptr;
-    struct OB_ACTIVITY_TRACE* trace_ctx = nullptr; // of the execution trace
-    uint32_t trace_on = 0;
+    struct OB_ACTIVITY_RECORDER* activity_recorder = nullptr; // of the recording
+    uint32_t records_activities = 0;
     ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
     ShrList* dbg_stack_records = nullptr;
     uint32_t service_flags = 0; // any bit: a protected session

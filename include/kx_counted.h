@@ -35,7 +35,7 @@ protected:
     KX_COUNTED() = default;
     virtual ~KX_COUNTED() = default;
 
-    uint32_t referenceCount() const { return references_; } // for traces: it may change at any moment
+    uint32_t referenceCount() const { return references_; } // for logs: it may change at any moment
 
 private:
     std::atomic<uint32_t> references_ = 0;

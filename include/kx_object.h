@@ -110,7 +110,7 @@ public:
     uint32_t rootCount() const { return root_count_; }
 
     void* underlying_object = nullptr; // the native object that implements a system or extension class
-    uint32_t serial = 0;               // names the instance in traces; never 0 once it is made
+    uint32_t serial = 0;               // names the instance in logs; never 0 once it is made
     bool is_local = false; // an OB_OBJECT_LOCAL, whose fields and routines the interpreter reaches directly
 
 private:

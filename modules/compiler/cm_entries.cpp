@@ -48,7 +48,7 @@ uint32_t cm_is_word_reserved(OB_COMPILER*, const char16_t* name) {
     return is_reserved(lower_case(name));
 }
 
-OB_SCANNER* scn_init(ShrTrace*, ShrHeap*) {
+OB_SCANNER* scn_init(ShrLog*, ShrHeap*) {
     return new OB_SCANNER;
 }
 

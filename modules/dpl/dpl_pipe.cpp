@@ -6,7 +6,7 @@
 #include "db/db_schema.h"
 #include "db/db_sqltext.h"
 #include "dpl/dpl_bad_rows.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "rowboard/fnrowboard.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
@@ -50,7 +50,7 @@ Text name_of(const DBI_DESCRIPTION& column) {
 // unless a database or a script has failed.
 class Run {
 public:
-    explicit Run(Pipe& pipe) : pipe_(pipe), writer_(shr_dbi_op_738(pipe.destination.connection)) {}
+    explicit Run(Pipe& pipe) : pipe_(pipe), writer_(shr_dbi_open_statement(pipe.destination.connection)) {}
 
     DP_RESULT copy(const Definition& wanted, const Statement& query) {
         pipe_.definition = wanted;
@@ -73,7 +73,7 @@ private:
     DP_RESULT copy_rows(const Statement& query) {
         if (const DP_RESULT stop = reason_to_stop())
             return stop;
-        const DbiConnectionPtr reader = shr_dbi_op_738(pipe_.source.connection);
+        const DbiConnectionPtr reader = shr_dbi_open_statement(pipe_.source.connection);
         shr_dbi_describe(reader.get(), query_with_nulls(definition()));
         if (reader->status.failed())
             return report(DP_SOURCE_FAILED, reader->status);
@@ -85,7 +85,7 @@ private:
 
         execute(*reader, query);
         while (reader->status.succeeded()) {
-            shr_dbi_op_741(reader.get(), row_);
+            shr_dbi_bind_columns(reader.get(), row_);
             shr_dbi_fetch_next(reader.get());
             if (const DP_RESULT stop = reader->status.succeeded() ? copy_row() : DP_DONE)
                 return stop;
@@ -149,7 +149,7 @@ private:
     // --- The destination -----------------------------------------------------------------------------------
 
     static bool execute(DBI_CONNECTION& connection, Statement statement) {
-        shr_dbi_op_817(&connection, statement.text, std::move(statement.parameters), {});
+        shr_dbi_prepare_with(&connection, statement.text, std::move(statement.parameters), {});
         if (!connection.status.failed())
             shr_dbi_dispatch(&connection, DBI_RUN);
         return !connection.status.failed();
@@ -212,7 +212,7 @@ private:
             return true;
         bool kept = false;
         if (pipe_.destination.connection) {
-            const DbiConnectionPtr ender = shr_dbi_op_738(writer_.get());
+            const DbiConnectionPtr ender = shr_dbi_open_statement(writer_.get());
             shr_dbi_end_statement(writer_.get());
             if (keeps)
                 shr_dbi_commit(ender.get());
@@ -289,7 +289,7 @@ int32_t while_busy(DP_PIPE* given, const auto& work) {
     try {
         result = work(*pipe);
     } catch (const Mistake& mistake) {
-        kx_trace(pipe->ctx, OB_TRACE_ERRORS, u"Pipeline definition: %s", mistake.told().c_str());
+        kx_log(pipe->ctx, OB_LOG_ERRORS, u"Pipeline definition: %s", mistake.told().c_str());
         result = DP_BAD_DEFINITION;
     } catch (const std::bad_alloc&) {
     }

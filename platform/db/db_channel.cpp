@@ -302,7 +302,7 @@ void DbChannel::run_positioned(Positioned positioned) {
     positioned.text += joined(traits.row_address, u" = ?", u" and ") + u" returning " +
                        joined(traits.row_address, u"", u", ");
 
-    const DbiConnectionPtr beside = shr_dbi_op_738(&connection_);
+    const DbiConnectionPtr beside = shr_dbi_open_statement(&connection_);
     DbChannel& change = *beside->channel;
     change.prepare(positioned.text, std::move(positioned.parameters), false);
     change.run();

@@ -45,7 +45,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         table.remove_prefix(point + 1);
     }
     parameters[1].value = std::u16string(table);
-    shr_dbi_op_817(connection, columns_query(dialect_of(connection)), std::move(parameters), {});
+    shr_dbi_prepare_with(connection, columns_query(dialect_of(connection)), std::move(parameters), {});
     if (connection->status.succeeded())
         shr_dbi_dispatch(connection, DBI_RUN);
 
@@ -56,7 +56,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         return number && *number;
     };
     while (connection->status.succeeded()) {
-        shr_dbi_op_741(connection, row);
+        shr_dbi_bind_columns(connection, row);
         shr_dbi_fetch_next(connection);
         if (connection->status.succeeded())
             columns.push_back({db_to_text(row[0].value), is_set(1), is_set(2)});

@@ -131,7 +131,7 @@ struct DBI_CONNECTION {
 // Ends and frees a connection. A main connection ends the statements of its statement connections, which fail
 // from then on, and rolls back what is open.
 void shr_dbi_release(DBI_CONNECTION* connection);
-void shr_dbi_op_729(DBI_CONNECTION* connection); // Frees one that isn't connected.
+void shr_dbi_free(DBI_CONNECTION* connection); // Frees one that isn't connected.
 
 struct DbiRelease {
     void operator()(DBI_CONNECTION* connection) const;
@@ -143,22 +143,23 @@ using DbiConnectionPtr = std::unique_ptr<DBI_CONNECTION, DbiRelease>;
 DbiConnectionPtr shr_dbi_connect(std::u16string_view dbms, std::u16string_view servername,
                                  std::u16string_view logid, std::u16string_view logpass,
                                  std::u16string_view dbparm, uint32_t flags);
-DbiConnectionPtr shr_dbi_op_1174(std::u16string_view dbms, std::u16string_view dbparm, uintptr_t ado_handle,
-                                 uint32_t flags);
+DbiConnectionPtr shr_dbi_attach(std::u16string_view dbms, std::u16string_view dbparm, uintptr_t ado_handle,
+                                uint32_t flags);
 
 // Logs in, which opens the database.
-void shr_dbi_op_720(DBI_CONNECTION* connection, std::u16string_view database, std::u16string_view userid,
+void shr_dbi_log_in(DBI_CONNECTION* connection, std::u16string_view database, std::u16string_view userid,
                     std::u16string_view dbpass, std::u16string_view lock);
 // Takes a new DBParm and reads its switches; what concerned the login stays as it was.
-void shr_dbi_op_791(DBI_CONNECTION* connection, std::u16string_view dbparm);
+void shr_dbi_set_dbparm(DBI_CONNECTION* connection, std::u16string_view dbparm);
 // Gives a statement connection: the same database and transaction, with a statement and a status of its own.
-DbiConnectionPtr shr_dbi_op_738(DBI_CONNECTION* connection);
+DbiConnectionPtr shr_dbi_open_statement(DBI_CONNECTION* connection);
 // Is the last call before the connection is released or pooled, and ends all its statements.
-void shr_dbi_op_838(DBI_CONNECTION* connection);
+void shr_dbi_disconnect(DBI_CONNECTION* connection);
 
-bool shr_dbi_op_865(DBI_CONNECTION* connection);  // Tells whether it refuses AutoCommit.
-bool shr_dbi_op_1000(DBI_CONNECTION* connection); // Tells whether it can join a component's transaction.
-bool shr_dbi_op_866(DBI_CONNECTION* connection);  // Tells whether it has joined one.
+bool shr_dbi_refuses_autocommit(DBI_CONNECTION* connection); // Tells whether it refuses AutoCommit.
+bool shr_dbi_can_join_transaction(
+    DBI_CONNECTION* connection); // Tells whether it can join a component's transaction.
+bool shr_dbi_has_joined_transaction(DBI_CONNECTION* connection); // Tells whether it has joined one.
 
 enum DBI_HANDLE_KIND : uint32_t { DBI_CONNECTION_HANDLE = 0, DBI_ENVIRONMENT_HANDLE = 1 };
 uintptr_t shr_db_handle(DBI_CONNECTION* connection, uint32_t kind); // It is 0 where there is none.
@@ -174,7 +175,7 @@ enum DBI_COMMAND : uint32_t {
     DBI_CONNECTED = 171, // Follows the login, and sets the status.
     DBI_ASK_RUN_ON_OPEN = 175,
     DBI_ASK_DESCRIBE = 177,
-    DBI_ASK_DECIMAL_ADJUSTMENT = 221, // Must decimal literals pass through shr_dbi_op_813?
+    DBI_ASK_DECIMAL_ADJUSTMENT = 221, // Must decimal literals pass through shr_dbi_quote_decimal?
     DBI_ASK_BIND_STYLE = 223,
     DBI_ASK_PROCEDURES = 249,
     DBI_ASK_USABLE = 294,
@@ -201,31 +202,31 @@ void shr_dbi_rollback(DBI_CONNECTION* connection);
 // calls a procedure. A name that isn't empty becomes the statement's.
 
 // Prepares the statement; the second also binds its parameters. DBI_RUN runs it.
-void shr_dbi_op_727(DBI_CONNECTION* connection, std::u16string_view text);
-void shr_dbi_op_817(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters,
-                    std::u16string_view name);
+void shr_dbi_prepare(DBI_CONNECTION* connection, std::u16string_view text);
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters,
+                          std::u16string_view name);
 // Prepares and runs it.
-void shr_dbi_op_762(DBI_CONNECTION* connection, std::u16string_view name, bool is_procedure,
-                    std::u16string_view text);
+void shr_dbi_execute(DBI_CONNECTION* connection, std::u16string_view name, bool is_procedure,
+                     std::u16string_view text);
 void shr_dbi_end_statement(DBI_CONNECTION* connection);
 
 // Counts the rows that the last call changed or fetched.
-int64_t shr_dbi_op_742(DBI_CONNECTION* connection);
+int64_t shr_dbi_row_count(DBI_CONNECTION* connection);
 // Counts the result's columns. There are none after the end of its last set of rows.
-uint32_t shr_dbi_op_739(DBI_CONNECTION* connection);
+uint32_t shr_dbi_column_count(DBI_CONNECTION* connection);
 // Gives each item the type of its column.
-void shr_dbi_op_740(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
+void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
 // Takes the items for the next fetch: one for each column, or none to pass over the row.
-void shr_dbi_op_741(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
+void shr_dbi_bind_columns(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
 
 void shr_dbi_fetch_next(DBI_CONNECTION* connection);
-void shr_dbi_op_786(DBI_CONNECTION* connection); // Fetches the first row.
-void shr_dbi_op_787(DBI_CONNECTION* connection); // Fetches the last row.
-void shr_dbi_op_790(DBI_CONNECTION* connection); // Fetches the row before.
+void shr_dbi_fetch_first(DBI_CONNECTION* connection); // Fetches the first row.
+void shr_dbi_fetch_last(DBI_CONNECTION* connection);  // Fetches the last row.
+void shr_dbi_fetch_prior(DBI_CONNECTION* connection); // Fetches the row before.
 
 // Describes the result of a statement without running it, and frees that description.
 void shr_dbi_describe(DBI_CONNECTION* connection, std::u16string_view text);
-void shr_dbi_op_753(DBI_CONNECTION* connection);
+void shr_dbi_end_description(DBI_CONNECTION* connection);
 
 // --- Blobs and procedures ----------------------------------------------------------------------------------
 // `rest` is the statement from its FROM on, with literals for its values.
@@ -256,6 +257,6 @@ std::vector<bool> shr_dbi_real_places(DBI_CONNECTION* connection, std::u16string
 [[nodiscard]] bool shr_dbi_takes_literals(DBI_CONNECTION* connection, std::u16string_view text,
                                           std::span<const size_t> places);
 
-std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked);
+std::u16string shr_dbi_datetime_literal(DBI_CONNECTION* connection, const ShrDateTime& marked);
 // Quotes a decimal literal of which the database would lose digits.
-void shr_dbi_op_813(DBI_CONNECTION* connection, std::u16string& decimal);
+void shr_dbi_quote_decimal(DBI_CONNECTION* connection, std::u16string& decimal);

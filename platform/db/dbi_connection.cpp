@@ -123,13 +123,13 @@ DbiConnectionPtr shr_dbi_connect(Text dbms, Text servername, Text logid, Text lo
     return connection;
 }
 
-DbiConnectionPtr shr_dbi_op_1174(Text, Text, uintptr_t, uint32_t) {
+DbiConnectionPtr shr_dbi_attach(Text, Text, uintptr_t, uint32_t) {
     DbiConnectionPtr connection(new DBI_CONNECTION);
     db_report_error(connection.get(), DbError(shr_text(ShrText::DbNoAdo)));
     return connection;
 }
 
-void shr_dbi_op_720(DBI_CONNECTION* connection, Text database, Text userid, Text dbpass, Text lock) {
+void shr_dbi_log_in(DBI_CONNECTION* connection, Text database, Text userid, Text dbpass, Text lock) {
     DBI_LOGIN& login = connection->login;
     login.database = database;
     login.userid = userid;
@@ -142,14 +142,14 @@ void shr_dbi_op_720(DBI_CONNECTION* connection, Text database, Text userid, Text
     });
 }
 
-void shr_dbi_op_791(DBI_CONNECTION* connection, Text dbparm) {
+void shr_dbi_set_dbparm(DBI_CONNECTION* connection, Text dbparm) {
     db_report(connection, [&] {
         read_options(connection, dbparm);
         connection->link->session().set_timeout(connection->link->options.timeout);
     });
 }
 
-DbiConnectionPtr shr_dbi_op_738(DBI_CONNECTION* connection) {
+DbiConnectionPtr shr_dbi_open_statement(DBI_CONNECTION* connection) {
     DbiConnectionPtr child(new DBI_CONNECTION);
     child->parent = connection->parent ? connection->parent : connection;
     child->connected = connection->connected;
@@ -162,7 +162,7 @@ DbiConnectionPtr shr_dbi_op_738(DBI_CONNECTION* connection) {
     return child;
 }
 
-void shr_dbi_op_838(DBI_CONNECTION* connection) {
+void shr_dbi_disconnect(DBI_CONNECTION* connection) {
     connection->return_data.clear();
     if (connection->link)
         connection->link->end_statements();
@@ -177,10 +177,10 @@ void shr_dbi_release(DBI_CONNECTION* connection) {
             child->callback = nullptr;
         }
     }
-    shr_dbi_op_729(connection);
+    shr_dbi_free(connection);
 }
 
-void shr_dbi_op_729(DBI_CONNECTION* connection) {
+void shr_dbi_free(DBI_CONNECTION* connection) {
     connection->channel->end();
     if (connection->link)
         std::erase(connection->link->connections, connection);
@@ -191,19 +191,19 @@ void DbiRelease::operator()(DBI_CONNECTION* connection) const {
     if (connection->connected)
         shr_dbi_release(connection);
     else
-        shr_dbi_op_729(connection);
+        shr_dbi_free(connection);
 }
 
-bool shr_dbi_op_865(DBI_CONNECTION* connection) {
+bool shr_dbi_refuses_autocommit(DBI_CONNECTION* connection) {
     return connection->link && connection->link->traits().refuses_autocommit;
 }
 
 // The transactions that a driver doesn't end itself are those of the component that it runs in.
-bool shr_dbi_op_1000(DBI_CONNECTION* connection) {
+bool shr_dbi_can_join_transaction(DBI_CONNECTION* connection) {
     return connection->no_transaction_end;
 }
 
-bool shr_dbi_op_866(DBI_CONNECTION* connection) {
+bool shr_dbi_has_joined_transaction(DBI_CONNECTION* connection) {
     return connection->no_transaction_end && connection->connected;
 }
 

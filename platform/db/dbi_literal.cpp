@@ -22,7 +22,7 @@ std::u16string number_literal(DBI_CONNECTION* connection, const DbValue& value) 
             text += u".0";
     }
     if (std::holds_alternative<ShrDecimal>(value) && shr_dbi_dispatch(connection, DBI_ASK_DECIMAL_ADJUSTMENT))
-        shr_dbi_op_813(connection, text);
+        shr_dbi_quote_decimal(connection, text);
     // Behind another minus its sign would begin a comment.
     return text.starts_with(u'-') ? u"(" + text + u")" : text;
 }
@@ -38,7 +38,7 @@ std::u16string literal(DBI_CONNECTION* connection, const DBI_PARAM& parameter) {
         return quoted(connection, *text);
     }
     if (const auto* moment = std::get_if<ShrDateTime>(&value))
-        return shr_dbi_op_737(connection, *moment);
+        return shr_dbi_datetime_literal(connection, *moment);
     if (std::holds_alternative<DbBlob>(value))
         return (traits.blobs_as_texts ? u"'\\x" : u"x'") + db_to_text(value) + u"'";
     if (parameter.boolean && traits.quoted_booleans)
@@ -78,11 +78,11 @@ bool shr_dbi_takes_literals(DBI_CONNECTION* connection, Text text, std::span<con
     return true;
 }
 
-std::u16string shr_dbi_op_737(DBI_CONNECTION* connection, const ShrDateTime& marked) {
+std::u16string shr_dbi_datetime_literal(DBI_CONNECTION* connection, const ShrDateTime& marked) {
     return quoted(connection, db_to_text(marked));
 }
 
-void shr_dbi_op_813(DBI_CONNECTION* connection, std::u16string& decimal) {
+void shr_dbi_quote_decimal(DBI_CONNECTION* connection, std::u16string& decimal) {
     ShrDecimal number;
     if (shr_dec_from_text(&number, decimal.c_str()) && !db_fits_double(number))
         decimal = quoted(connection, decimal);

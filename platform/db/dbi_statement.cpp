@@ -53,15 +53,15 @@ bool is_call(Text text) {
 
 // --- Statements --------------------------------------------------------------------------------------------
 
-void shr_dbi_op_727(DBI_CONNECTION* connection, Text text) {
-    shr_dbi_op_817(connection, text, {}, {});
+void shr_dbi_prepare(DBI_CONNECTION* connection, Text text) {
+    shr_dbi_prepare_with(connection, text, {}, {});
 }
 
-void shr_dbi_op_817(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name) {
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name) {
     db_report(connection, [&] { prepare(connection, text, std::move(parameters), name, true); });
 }
 
-void shr_dbi_op_762(DBI_CONNECTION* connection, Text name, bool is_procedure, Text text) {
+void shr_dbi_execute(DBI_CONNECTION* connection, Text name, bool is_procedure, Text text) {
     db_report(connection, [&] {
         prepare(connection, text, {}, name, !is_procedure);
         connection->channel->run();
@@ -72,7 +72,7 @@ void shr_dbi_end_statement(DBI_CONNECTION* connection) {
     connection->channel->end();
 }
 
-int64_t shr_dbi_op_742(DBI_CONNECTION* connection) {
+int64_t shr_dbi_row_count(DBI_CONNECTION* connection) {
     return connection->channel->row_count;
 }
 
@@ -82,23 +82,23 @@ void shr_dbi_describe(DBI_CONNECTION* connection, Text text) {
     db_report(connection, [&] { connection->description = db_describe(connection->link->session(), text); });
 }
 
-void shr_dbi_op_753(DBI_CONNECTION* connection) {
+void shr_dbi_end_description(DBI_CONNECTION* connection) {
     connection->description.clear();
 }
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
-uint32_t shr_dbi_op_739(DBI_CONNECTION* connection) {
+uint32_t shr_dbi_column_count(DBI_CONNECTION* connection) {
     return known_columns(connection).size();
 }
 
-void shr_dbi_op_740(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
     const std::span<const DBI_DESCRIPTION> columns = known_columns(connection);
     for (size_t i = 0; i < items.size() && i < columns.size(); ++i)
         items[i].type = columns[i].type;
 }
 
-void shr_dbi_op_741(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+void shr_dbi_bind_columns(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
     connection->channel->next_items = items;
 }
 
@@ -106,15 +106,15 @@ void shr_dbi_fetch_next(DBI_CONNECTION* connection) {
     fetch(connection, DbDirection::Next);
 }
 
-void shr_dbi_op_786(DBI_CONNECTION* connection) {
+void shr_dbi_fetch_first(DBI_CONNECTION* connection) {
     fetch(connection, DbDirection::First);
 }
 
-void shr_dbi_op_787(DBI_CONNECTION* connection) {
+void shr_dbi_fetch_last(DBI_CONNECTION* connection) {
     fetch(connection, DbDirection::Last);
 }
 
-void shr_dbi_op_790(DBI_CONNECTION* connection) {
+void shr_dbi_fetch_prior(DBI_CONNECTION* connection) {
     fetch(connection, DbDirection::Prior);
 }
 

@@ -350,17 +350,17 @@ MailModule* mail_module() {
     return module;
 }
 
-bool shr_window_op_1056() {
+bool shr_mail_is_there() {
     return replacement || mail_module();
 }
 
-std::shared_ptr<MailSession> shr_mail_op_1058() {
+std::shared_ptr<MailSession> shr_mail_open_session() {
     const auto make = replacement.load();
     return make ? make() : std::make_shared<Session>();
 }
 
-MailResult shr_mail_op_1055(WsWindow owner, Text delimiter, Text paths, Text names) {
-    const std::shared_ptr<MailSession> session = shr_mail_op_1058();
+MailResult shr_mail_send_documents(WsWindow owner, Text delimiter, Text paths, Text names) {
+    const std::shared_ptr<MailSession> session = shr_mail_open_session();
     if (const MailResult result = session->Logon(owner, {}, {}, MAIL_LOGON_UI); result != Success)
         return result;
     const MailResult result = session->SendDocuments(owner, delimiter, paths, names);

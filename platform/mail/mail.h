@@ -126,17 +126,17 @@ inline MailResult MailSession::FindNext(Text, Text, uint32_t, std::u16string&) {
     return MailResult::Failure;
 }
 
-bool shr_window_op_1056();                       // Whether there is a mail system. Asking loads its module.
-std::shared_ptr<MailSession> shr_mail_op_1058(); // A new session, which is yet to log on.
+bool shr_mail_is_there(); // Whether there is a mail system. Asking loads its module.
+std::shared_ptr<MailSession> shr_mail_open_session(); // A new session, which is yet to log on.
 
 // Whether the process runs as a service, which has no mail of its own. None does here.
-constexpr bool shr_mail_op_1054() {
+constexpr bool shr_mail_runs_as_service() {
     return false;
 }
 
 // SendDocuments in a session of its own.
-MailResult shr_mail_op_1055(WsWindow owner, std::u16string_view delimiter, std::u16string_view paths,
-                            std::u16string_view names);
+MailResult shr_mail_send_documents(WsWindow owner, std::u16string_view delimiter, std::u16string_view paths,
+                                   std::u16string_view names);
 
 // A test's function makes the sessions, until it is replaced by null.
 void shr_replace_mail_system(std::shared_ptr<MailSession> (*make)());

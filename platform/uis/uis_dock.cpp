@@ -16,16 +16,16 @@ WsWindow client_window(WsWindow frame) {
 
 // --- Frames ------------------------------------------------------------------------------------------------
 
-WsWindow uis_dock_op_1(const WsCreation& creation, const UisAppearance& appearance) {
+WsWindow uis_dock_create_frame(const WsCreation& creation, const UisAppearance& appearance) {
     const UisAppearance* outer = std::exchange(coming_appearance, &appearance);
     const WsWindow frame = ws_create_window(creation);
     if (frame)
-        uis_dock_op_3(frame);
+        uis_dock_get_client(frame);
     coming_appearance = outer;
     return frame;
 }
 
-WsWindow uis_dock_op_3(WsWindow frame) {
+WsWindow uis_dock_get_client(WsWindow frame) {
     if (coming_appearance && !client_window(frame))
         UisClient::create(frame, *std::exchange(coming_appearance, nullptr));
     return client_window(frame);
@@ -36,12 +36,12 @@ void uis_dockframe_set_field(WsWindow frame, uint32_t field, uint32_t value) {
         client->set_field(field, value);
 }
 
-bool uis_dock_op_10(WsWindow window) {
+bool uis_dock_is_frame(WsWindow window) {
     return client_window(window);
 }
 
-void uis_dock_op_11(WsWindow frame, WsWindow control, WsPoint place) {
-    if (uis_dock_op_10(frame) && ws_parent(control) == frame)
+void uis_dock_place_control(WsWindow frame, WsWindow control, WsPoint place) {
+    if (uis_dock_is_frame(frame) && ws_parent(control) == frame)
         ws_set_window_pos(control, WS_TO_TOP, WsRect::at(place, {}), SWP_NOSIZE | SWP_NOACTIVATE);
 }
 
@@ -55,7 +55,7 @@ void uis_dock_resize(WsWindow frame, WsSize to) {
     ws_move_window(client, WsRect::at(ws_rect_in_parent(client).origin(), to));
 }
 
-void uis_dock_op_7(WsWindow frame) {
+void uis_dock_repaint(WsWindow frame) {
     ws_redraw_window(client_window(frame), RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
 }
 

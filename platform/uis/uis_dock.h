@@ -15,19 +15,20 @@
 constexpr uint32_t UIS_FIRST_APPEARANCE_FIELD = 51;
 using UisAppearance = std::array<uint32_t, 42>;
 
-WsWindow uis_dock_op_1(const WsCreation& frame, const UisAppearance& appearance); // It creates a frame.
-WsWindow uis_dock_op_3(WsWindow frame); // It gives the frame's client, which the first call makes.
+WsWindow uis_dock_create_frame(const WsCreation& frame,
+                               const UisAppearance& appearance); // It creates a frame.
+WsWindow uis_dock_get_client(WsWindow frame); // It gives the frame's client, which the first call makes.
 
 void uis_dockframe_set_field(WsWindow frame, uint32_t field, uint32_t value);
 
 // The first says whether a window is a docking frame. The second puts one of its controls above the client.
-bool uis_dock_op_10(WsWindow window);
-void uis_dock_op_11(WsWindow frame, WsWindow control, WsPoint place);
+bool uis_dock_is_frame(WsWindow window);
+void uis_dock_place_control(WsWindow frame, WsWindow control, WsPoint place);
 
 // Moving and sizing place the client anew; what comes after them repaints it.
 void uis_dock_move(WsWindow frame, WsPoint to);
 void uis_dock_resize(WsWindow frame, WsSize to);
-void uis_dock_op_7(WsWindow frame);
+void uis_dock_repaint(WsWindow frame);
 
 // Default processing for a frame and for a sheet, by which they keep the layer informed.
 intptr_t uis_default_frame_proc(WsWindow frame, uint32_t number, uintptr_t wparam, intptr_t lparam);

@@ -17,7 +17,7 @@ uint32_t shr_apply_border_exstyle(uint32_t ex_style, uint32_t kind) {
     return kind == WS_RAISED_BORDER ? ex_style | WS_EX_DLGMODALFRAME : ex_style;
 }
 
-void shr_ctl_op_630(WsWindow window, uint32_t kind) {
+void shr_ctl_set_border(WsWindow window, uint32_t kind) {
     const uint32_t style = shr_apply_border_style(ws_style(window), kind);
     const uint32_t ex_style = shr_apply_border_exstyle(ws_ex_style(window), kind);
     if (style == ws_style(window) && ex_style == ws_ex_style(window))

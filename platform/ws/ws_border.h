@@ -19,7 +19,7 @@ uint32_t shr_apply_border_style(uint32_t style, uint32_t kind);
 uint32_t shr_apply_border_exstyle(uint32_t ex_style, uint32_t kind);
 
 // Gives a live window that border.
-void shr_ctl_op_630(WsWindow window, uint32_t kind);
+void shr_ctl_set_border(WsWindow window, uint32_t kind);
 
 // While a child with this property has the focus, its parent's border shows it.
 constexpr char16_t WS_PART_OF_FIELD[] = u"PartOfField";

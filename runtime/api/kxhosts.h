@@ -27,12 +27,12 @@ ShrHeap* shr_heap_create(uint32_t size_hint); // 0 will do.
 void shr_heap_destroy(ShrHeap* heap);
 
 // Null, with `ok` 0 and nothing left behind, when it can't be made. The heap stays the caller's. Without an
-// application the default one is taken. `sharing` may be null; it lends its system types and its trace, and
+// application the default one is taken. `sharing` may be null; it lends its system types and its log, and
 // is the parent of the new session. Either may end first.
 KX_API COB_THIS* FN_RuntimeCreate(OsModule* instance, const char16_t* application,
                                   const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
                                   uint32_t machine_code, COB_THIS* sharing, uint32_t* ok);
-// The same without window state and application object, and always with a trace of its own.
+// The same without window state and application object, and always with a log of its own.
 KX_API COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* application,
                                          const char16_t* const* libraries, uint32_t count, ShrHeap* heap,
                                          uint32_t machine_code, COB_THIS* sharing, uint32_t* ok);

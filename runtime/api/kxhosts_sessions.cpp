@@ -140,8 +140,9 @@ uint32_t FN_PostedRoutine(COB_THIS* ctx, OB_OBJECT* instance, intptr_t value) {
 // --- What scripts use --------------------------------------------------------------------------------------
 
 uint32_t FN_MailWithAttachment(COB_THIS* ctx, WsWindow parent, const char16_t* path) {
-    const MailResult result =
-        ctx->taskinfo ? shr_mail_op_1055(parent, u";", path, shr_file_name_of(path)) : MailResult::Failure;
+    const MailResult result = ctx->taskinfo
+                                  ? shr_mail_send_documents(parent, u";", path, shr_file_name_of(path))
+                                  : MailResult::Failure;
     return static_cast<uint32_t>(result);
 }
 

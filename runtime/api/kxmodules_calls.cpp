@@ -234,7 +234,7 @@ OB_VALUE_SLOT* ot_func_call(COB_THIS* ctx, const OT_FUNC_DESCRIPTOR* function, c
         arguments[i] = lent_cell(function->types[i], addresses[i]);
     const RT_CALL call = {ob_class_key(function->group, function->handle), nullptr, true};
     const auto tell = [&](const char16_t* text) {
-        if (shr_trace_wanted(ctx->trace))
+        if (shr_log_wanted(ctx->log))
             ot_dbg_funccall(ctx, text, ob_group_data(ctx, function->group), function->handle,
                             ob_get_routine_name(ctx, call.as, function->routine));
     };

@@ -13,7 +13,7 @@
 #include "engine/operators/otoperandtype.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_errors.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -195,20 +195,20 @@ uint32_t ob_array_get_index_from_subs(COB_THIS* ctx, OB_NARRAY* array, const int
 }
 
 uint32_t ob_array_subs_to_index(COB_THIS* ctx, const OB_NARRAY* array, const int32_t* subscripts) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_subs_to_index");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_subs_to_index");
     if (array->kind == OB_NARRAY_DYNAMIC)
         return static_cast<uint32_t>(subscripts[0]) - 1;
     return ob_array_calc_index(ctx, array->dimensions, array->bounds(), subscripts);
 }
 
 uint32_t ob_narray_num_items(COB_THIS* ctx, const OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_num_items");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_num_items");
     return array->kind == OB_NARRAY_DYNAMIC ? array->used()
                                             : ob_count_elements(array->dimensions, array->bounds());
 }
 
 uint32_t ob_array_varinfo_nullval(COB_THIS* ctx, const OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_varinfo_nullval");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_varinfo_nullval");
     return array->flags & OB_NULL;
 }
 

@@ -24,7 +24,7 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -80,7 +80,7 @@ OB_CLASS_KEY ob_get_class_from_name(COB_THIS* ctx, const char16_t* name, uint32_
 }
 
 OB_CLASS_KEY ob_get_sec_class_ancestor(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_get_sec_class_ancestor");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_get_sec_class_ancestor");
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
     OB_GROUP* outer_group = group;
     const uint16_t outer = ob_get_primary_class(ctx, &outer_group, ob_key_type(key));
@@ -133,7 +133,7 @@ OB_CLASS_KEY ob_classhndl_indirect(COB_THIS* ctx, OB_CLASS_KEY key) {
 }
 
 uint32_t ob_is_inh_from_user_class(COB_THIS* ctx, uint32_t group, uint16_t handle) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_is_inh_from_user_class");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_is_inh_from_user_class");
     AncestorWalk walk(ctx, ob_resolve_class(ctx, ob_group_data(ctx, group), handle));
     return walk.up() && ob_handle_kind(walk.at().handle) == OB_HANDLE_GROUP;
 }
@@ -212,7 +212,7 @@ static OB_GROUP* group_to_check(COB_THIS* ctx, OB_CLASS_KEY key) {
 }
 
 OB_VALIDATION* ob_validate_class(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_validate_class");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_validate_class");
     *count = 0;
     OB_GROUP* group = group_to_check(ctx, key);
     return group ? ob_collect_modified_ancestors(ctx, group, ob_key_type(key), count) : nullptr;

@@ -15,7 +15,7 @@
 #include "groups/loading/obloader.h"
 #include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -179,13 +179,13 @@ private:
 } // namespace
 
 uint32_t ob_copy_group(COB_THIS* ctx, uint32_t id, const char16_t* name, const char16_t* library) {
-    const TraceScope trace(ctx, OB_TRACE_GROUPS, "ob_copy_group");
+    const LogScope log(ctx, OB_LOG_GROUPS, "ob_copy_group");
     if (!ob_load_group_source(ctx, id) && ctx->last_error != OB_NO_SOURCES)
         return 0;
     OB_GROUP* from = ob_group_data(ctx, id);
     if (!from || !from->types)
         return 0;
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Old Group : %s, NewGroup : %s", from->name_text(), name);
+    kx_log(ctx, OB_LOG_GROUPS, u"Old Group : %s, NewGroup : %s", from->name_text(), name);
     const std::u16string_view old_entry = from->entry_name;
     const std::u16string entry = name + std::u16string(ob_extension_of(old_entry));
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);

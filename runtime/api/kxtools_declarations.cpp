@@ -20,7 +20,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -34,21 +34,21 @@
 uint32_t ob_local_array_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint16_t flags,
                                 uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
                                 uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_array_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_local_array_declare");
     return ob_array_declare(ctx, ob_open_variables(ctx, group), name, flags, declaration, element_type,
                             definition, error);
 }
 
 uint32_t ob_global_var_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint16_t flags,
                                uint16_t declaration, uint16_t type, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_global_var_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_global_var_declare");
     return ob_var_declare(ctx, ob_group_variables(ctx, group), name, flags, declaration, type, error);
 }
 
 uint32_t ob_global_array_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint16_t flags,
                                  uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
                                  uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_global_array_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_global_array_declare");
     return ob_array_declare(ctx, ob_group_variables(ctx, group), name, flags, declaration, element_type,
                             definition, error);
 }
@@ -68,17 +68,17 @@ static uint32_t refer(COB_THIS* ctx, LookSymTable* table, const char16_t* name, 
 }
 
 uint32_t ob_local_var_reference(COB_THIS* ctx, const char16_t* name, OB_VARIABLE* out) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_var_reference");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_local_var_reference");
     return refer(ctx, ob_open_variables(ctx, nullptr), name, out);
 }
 
 uint32_t ob_shared_var_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, OB_VARIABLE* out) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_shared_var_reference");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_shared_var_reference");
     return refer(ctx, ob_group_variables(ctx, group), name, out);
 }
 
 uint32_t ob_lookup_shared_var_info(COB_THIS* ctx, uint32_t group, uint32_t id, OB_VARIABLE* out) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_lookup_shared_var_info");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_lookup_shared_var_info");
     const OB_GROUP* data = ob_group_data(ctx, group);
     return data && describe(ob_group_variables(ctx, data), id, out);
 }
@@ -89,27 +89,27 @@ static void set_value(OBDATA* cell, uint64_t value) {
 }
 
 void ob_local_set_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint64_t value) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_set_var");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_local_set_var");
     set_value(ob_variable_cell(ob_open_variables(ctx, group), id), value);
 }
 
 void ob_global_set_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint64_t value) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_global_set_var");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_global_set_var");
     set_value(ob_variable_cell(ob_group_variables(ctx, group), id), value);
 }
 
 void ob_local_set_id_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint16_t value) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_set_id_var");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_local_set_id_var");
     set_value(ob_variable_cell(ob_open_variables(ctx, group), id), value);
 }
 
 void ob_global_set_id_var(COB_THIS* ctx, OB_GROUP* group, uint32_t id, uint16_t value) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_global_set_id_var");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_global_set_id_var");
     set_value(ob_variable_cell(ob_group_variables(ctx, group), id), value);
 }
 
 void ob_clear_shared_vars(COB_THIS* ctx, OB_GROUP* group, uint32_t which) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_clear_shared_vars");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_clear_shared_vars");
     LookSymTable* table = ob_group_variables(ctx, group);
     const uint32_t used = table && table->lookup ? table->lookup->used : 0;
     for (uint32_t id = 0; id < used; ++id) {
@@ -125,7 +125,7 @@ void ob_check_for_locked_menu(COB_THIS* ctx) {
 
 uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,
                           uint16_t* flags) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_var_reference");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_var_reference");
     const uint32_t id = ob_looksym_reference(ctx, table, name);
     if (id != OB_NO_ID) {
         const OBDATA& node = table->lookup->entries[id].node;
@@ -163,8 +163,8 @@ static OB_CLASS_KEY declare_heir(COB_THIS* ctx, uint32_t group_id, const char16_
 
 OB_CLASS_KEY ob_class_declare(COB_THIS* ctx, uint32_t group, const char16_t* name, uint16_t ancestor,
                               uint16_t enclosing) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_declare");
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s", name);
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_class_declare");
+    kx_log(ctx, OB_LOG_CLASSES, u"Class : %s", name);
     const OB_GROUP* named_in =
         ob_handle_kind(ancestor) == OB_HANDLE_SYSTEM ? ctx->sys_group : ob_group_data(ctx, group);
     return declare_heir(ctx, group, name, ob_declared_name(named_in, ancestor), enclosing);
@@ -172,8 +172,8 @@ OB_CLASS_KEY ob_class_declare(COB_THIS* ctx, uint32_t group, const char16_t* nam
 
 OB_CLASS_KEY ob_class_declare_inh(COB_THIS* ctx, uint32_t group, const char16_t* name,
                                   uint32_t ancestor_group, uint16_t ancestor, uint16_t enclosing) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_declare_inh");
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s", name);
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_class_declare_inh");
+    kx_log(ctx, OB_LOG_CLASSES, u"Class : %s", name);
     char16_t* ancestor_name = ob_get_full_qualified_typename(ctx, ancestor_group, ancestor);
     const OB_CLASS_KEY declared = declare_heir(ctx, group, name, ancestor_name, enclosing);
     ob_free_memory(ctx, ancestor_name);
@@ -181,10 +181,10 @@ OB_CLASS_KEY ob_class_declare_inh(COB_THIS* ctx, uint32_t group, const char16_t*
 }
 
 void ob_class_delete(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_delete");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_class_delete");
     const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key));
     const char16_t* name = ob_declared_name(type.group, type.handle);
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s", name);
+    kx_log(ctx, OB_LOG_CLASSES, u"Class : %s", name);
     if (!name)
         return;
     ob_load_group_source(ctx, type.group->id); // while each text still has its holder
@@ -205,10 +205,10 @@ static bool is_name_taken(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint1
 }
 
 uint32_t ob_class_rename(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_rename");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_class_rename");
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
     const char16_t* old_name = ob_declared_name(group, ob_key_type(key)); // stays readable
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Old Class : %s, New Class : %s", old_name, name);
+    kx_log(ctx, OB_LOG_CLASSES, u"Old Class : %s, New Class : %s", old_name, name);
     if (!old_name)
         return 0;
     const LowerName new_name(name);
@@ -262,11 +262,11 @@ static void forget_forward_declaration(COB_THIS* ctx, OB_GROUP* group, const cha
 }
 
 void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_class_delete_and_withinclass");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_class_delete_and_withinclass");
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(key));
     if (!group || !ob_declared_name(group, ob_key_type(key)))
         return;
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s\n", ob_declared_name(group, ob_key_type(key)));
+    kx_log(ctx, OB_LOG_CLASSES, u"Class : %s\n", ob_declared_name(group, ob_key_type(key)));
     ob_load_group_source(ctx, group->id); // while each text still has its holder
 
     // Every class stands behind the one that encloses it.

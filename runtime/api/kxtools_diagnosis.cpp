@@ -39,13 +39,13 @@ uint32_t ot_mem_dbg_nextGeneration(COB_THIS* ctx, uint32_t) {
 
 uint32_t ot_mem_dbg_dumpLeaks(COB_THIS* ctx, uint32_t) {
     uint32_t null;
-    shr_trace_select(ctx->trace);
+    shr_log_select(ctx->log);
     shr_memory_report_since(static_cast<uint32_t>(ot_get_simple_longarg(ctx, &null)));
     return return_long(ctx, 0);
 }
 
 uint32_t ot_mem_dbg_dumpHeap(COB_THIS* ctx, uint32_t) {
-    shr_trace_select(ctx->trace);
+    shr_log_select(ctx->log);
     shr_memory_report_all();
     return return_long(ctx, 0);
 }
@@ -60,14 +60,14 @@ uint32_t ot_SetExternalEventHandler(COB_THIS*, void*) {
 }
 
 uint32_t ob_extern_dump_group(COB_THIS* ctx, uint32_t argument_count) {
-    constexpr uint32_t DETAILS[] = {OB_TRACE_DUMP_GROUP, OB_TRACE_DUMP_CLASSES, OB_TRACE_DUMP_ROUTINES};
+    constexpr uint32_t DETAILS[] = {OB_LOG_DUMP_GROUP, OB_LOG_DUMP_CLASSES, OB_LOG_DUMP_ROUTINES};
     uint32_t null;
     char16_t* name = ot_get_valptr_arg(ctx, &null);
     const int32_t level = argument_count == 2 ? ot_get_longarg(ctx, &null) : 0;
     const uint32_t details = level == 1 || level == 2 ? static_cast<uint32_t>(level) + 1 : 1;
     const auto enable = [&](uint32_t count, bool on) {
-        for (uint32_t i = 0; ctx->trace && i < count; ++i)
-            shr_trace_set_category(ctx->trace, DETAILS[i], on);
+        for (uint32_t i = 0; ctx->log && i < count; ++i)
+            shr_log_set_category(ctx->log, DETAILS[i], on);
     };
     enable(details, true);
     if (const OB_GROUP* group = name ? ob_find_loaded_group_by_name(ctx, name) : nullptr)

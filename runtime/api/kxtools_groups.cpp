@@ -18,7 +18,7 @@
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
 #include "groups/storage/obsource.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
@@ -109,7 +109,7 @@ void ob_loader_update_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* libr
 }
 
 void ob_close_typedef_group(COB_THIS* ctx) {
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_close_typedef_group");
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_close_typedef_group");
     ob_pop_current_group(ctx);
 }
 
@@ -121,7 +121,7 @@ uint32_t ob_is_group_unlocked(COB_THIS* ctx, uint32_t id) {
 }
 
 uint32_t ob_is_any_group_locked(COB_THIS* ctx) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_any_group_locked");
+    kx_log(ctx, OB_LOG_GROUPS, u"In ob_is_any_group_locked");
     return ob_get_group_lock_count(ctx) != 0;
 }
 
@@ -159,14 +159,14 @@ static uint32_t is_relative_locked(COB_THIS* ctx, uint32_t id, char16_t mode, Re
 }
 
 uint32_t ob_is_ancestor_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_ancestor_locked");
+    kx_log(ctx, OB_LOG_GROUPS, u"In ob_is_ancestor_locked");
     return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
         return descends_from(ctx, type, locked);
     });
 }
 
 uint32_t ob_is_descendent_locked(COB_THIS* ctx, uint32_t id, char16_t mode) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_descendent_locked");
+    kx_log(ctx, OB_LOG_GROUPS, u"In ob_is_descendent_locked");
     return is_relative_locked(ctx, id, mode, [ctx](const OB_CLASS_REF& type, const OB_CLASS_REF& locked) {
         return descends_from(ctx, locked, type);
     });
@@ -184,7 +184,7 @@ void ob_clear_all_other_unlocked_groups(COB_THIS* ctx, uint32_t id) {
 // --- In their libraries ------------------------------------------------------------------------------------
 
 uint32_t ob_group_declare(COB_THIS* ctx, const char16_t* library, const char16_t* name, uint32_t class_id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s", name);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s", name);
     const PoolPtr<char16_t> entry = ob_own(ctx, ob_get_qualified_name(ctx, name, class_id));
     const OB_GROUP* group =
         entry ? ob_group_load_by_name(ctx, library, entry.get(), OB_LOCK_NONE, true) : nullptr;
@@ -260,18 +260,18 @@ uint32_t ob_lib_entry_delete_all(COB_THIS* ctx, const char16_t* library, const c
 
 uint32_t ob_copy_group_with_name(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
                                  const char16_t* to) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s", entry);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s", entry);
     return ob_lib_entry_copy(ctx, entry, from, to);
 }
 
 uint32_t ob_move_group_with_name(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
                                  const char16_t* to) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s", entry);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s", entry);
     return ob_lib_entry_move(ctx, entry, from, to);
 }
 
 uint32_t ob_delete_group(COB_THIS* ctx, uint32_t id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group ID: %d", id);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group ID: %d", id);
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     return slot && slot->entry_name && slot->library &&
            ob_lib_entry_delete_all(ctx, slot->library->name, slot->entry_name);
@@ -279,7 +279,7 @@ uint32_t ob_delete_group(COB_THIS* ctx, uint32_t id) {
 
 uint32_t ob_delete_group_with_name(COB_THIS* ctx, const char16_t* library, const char16_t* name,
                                    uint32_t class_id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s", name);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s", name);
     const PoolPtr<char16_t> entry = ob_own(ctx, ob_get_qualified_name(ctx, name, class_id));
     const uint32_t deleted = entry && ob_lib_entry_delete_all(ctx, library, entry.get());
     if (entry)
@@ -315,7 +315,7 @@ static void load_companions(COB_THIS* ctx, uint32_t id) {
 }
 
 uint32_t ob_move_group(COB_THIS* ctx, uint32_t id, const char16_t* library) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group ID: %d  TO: %s", id, library);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group ID: %d  TO: %s", id, library);
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!slot || !slot->entry_name || !ob_liblist_find(library, ctx->lib_list))
         return 0;
@@ -331,7 +331,7 @@ uint32_t ob_rename_group(COB_THIS* ctx, uint32_t id, const char16_t* name) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!group || !slot->library)
         return 0;
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Old Group : %s, New Group : %s", group->name_text(), name);
+    kx_log(ctx, OB_LOG_GROUPS, u"Old Group : %s, New Group : %s", group->name_text(), name);
     const std::u16string entry = name + std::u16string(ob_extension_of(slot->entry_name));
     const std::u16string library = slot->library->name;
     if (!can_take_name(ctx, group, ob_is_group_in_memory(ctx, library.c_str(), entry.c_str())))
@@ -425,7 +425,7 @@ uint32_t ob_restore_group(COB_THIS* ctx, uint32_t id) {
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     if (!slot || !slot->reference)
         return 1;
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s", slot->entry_name);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s", slot->entry_name);
     ob_remove_group(ctx, slot->reference->group);
     return !slot->reference;
 }
@@ -510,18 +510,18 @@ static char16_t** object_names(COB_THIS* ctx, uint32_t class_id, uint32_t* count
 }
 
 char16_t** ob_get_objnames_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class");
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_get_objnames_of_class");
     return object_names(ctx, class_id, count, ob_library_names(ctx));
 }
 
 char16_t** ob_get_objnames_of_class_in_lib(COB_THIS* ctx, uint32_t class_id, uint32_t* count,
                                            const char16_t* library) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_objnames_of_class_in_lib");
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_get_objnames_of_class_in_lib");
     return object_names(ctx, class_id, count, {library});
 }
 
 uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_has_object_of_class");
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_has_object_of_class");
     ShrList* entries = shr_list_create(ctx->heap, ctx->session_subpool);
     if (!entries)
         return 0;
@@ -536,7 +536,7 @@ uint32_t ob_has_object_of_class(COB_THIS* ctx, uint32_t class_id) {
 }
 
 OB_CLASS_KEY* ob_get_obj_classhndls_of_class(COB_THIS* ctx, uint32_t class_id, uint32_t* count) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_get_obj_classhndls_of_class");
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_get_obj_classhndls_of_class");
     ShrArray classes;
     shr_array_init(&classes, ctx->heap, ctx->info_subpool, 10, sizeof(OB_CLASS_KEY));
     for (const std::u16string& library : ob_library_names(ctx)) {

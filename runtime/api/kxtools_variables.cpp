@@ -18,7 +18,7 @@
 #include "engine/calls/rtargs.h"
 #include "engine/debugger/rtdbging.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>

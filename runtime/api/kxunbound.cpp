@@ -25,7 +25,7 @@ uint32_t fnListAnsiLibraryEntries(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnGetKXLBinaryType(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](const char16_t* path) { return static_cast<int16_t>(shr_lib_op_657(path)); });
+    return fn_call(ctx, [](const char16_t* path) { return static_cast<int16_t>(shr_lib_form(path)); });
 }
 
 uint32_t fnLVDataSource(COB_THIS* ctx, uint32_t) {

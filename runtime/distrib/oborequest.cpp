@@ -10,7 +10,7 @@
 #include "groups/loading/obcollect.h"
 #include "h/obhost.h"
 #include "h/obremote.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <list>
 
@@ -41,7 +41,7 @@ std::optional<OB_REMOTE_ERROR> take_error(COB_THIS* ctx, OB_CALLER caller) {
     error.record.context = nullptr;
     if (is_thrown && caller == OB_CALLER::Outside)
         error.record.text = message.empty() ? error.class_name : error.class_name + u": " + message;
-    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", error.record.text.c_str());
+    kx_log(ctx, OB_LOG_ERRORS, u"%s\n", error.record.text.c_str());
     return error;
 }
 

@@ -16,7 +16,7 @@
 #include "h/obremote.h"
 #include "host/requests/obexchange.h"
 #include "host/requests/obshared.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 
 // --- Operations --------------------------------------------------------------------------------------------
@@ -165,22 +165,22 @@ int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, OB_IREMOTE_SESSION& home, uint32
 int32_t OB_OBJECT_REMOTE::initialize(std::unique_ptr<OB_OBJECT_REMOTE> proxy, OB_CLASS_KEY type,
                                      OB_OBJECT** out) {
     COB_THIS* ctx = proxy->session;
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_REMOTE::create");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_REMOTE::create");
     proxy->class_ = runtime_class(ctx, type);
     if (!proxy->class_ || !proxy->own_session_)
         return KX_FAIL;
     if (!ob_add_to_instance_list(ctx, proxy->class_->group, proxy.get()))
         return KX_OUT_OF_MEMORY;
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, type, proxy->serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+        ob_activity_create(ctx, OB_ACTIVITY_ENTRY, type, proxy->serial);
     proxy->home_->addObject(proxy.get());
     const char16_t* seen_as = proxy->class_name_ == proxy->class_->name ? u"" : proxy->class_->name;
-    kx_trace(ctx, OB_TRACE_CLASSES,
-             u"In OB_OBJECT_REMOTE::initialize, Actual Class:     %s As Class:\t%s\n"
-             u"%I                       Obinst id: %#08lX\n",
-             proxy->class_name_.c_str(), seen_as, proxy->serial);
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_EXIT, type, proxy->serial);
+    kx_log(ctx, OB_LOG_CLASSES,
+           u"In OB_OBJECT_REMOTE::initialize, Actual Class:     %s As Class:\t%s\n"
+           u"%I                       Obinst id: %#08lX\n",
+           proxy->class_name_.c_str(), seen_as, proxy->serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+        ob_activity_create(ctx, OB_ACTIVITY_EXIT, type, proxy->serial);
     *out = proxy.release();
     return KX_OK;
 }
@@ -213,13 +213,13 @@ bool OB_OBJECT_REMOTE::tell_home(bool release) {
 
 void OB_OBJECT_REMOTE::deinitialize() {
     COB_THIS* ctx = session;
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_REMOTE::deinitialize");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_REMOTE::deinitialize");
     const OB_CLASS_KEY key = class_key();
-    if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
-        ob_trace_destroy(ctx, OB_ACTIVITY_ENTRY, key, serial);
-    kx_trace(ctx, OB_TRACE_CLASSES,
-             u"In OB_OBJECT_REMOTE::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
-             class_name_.c_str(), serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_DESTROY))
+        ob_activity_destroy(ctx, OB_ACTIVITY_ENTRY, key, serial);
+    kx_log(ctx, OB_LOG_CLASSES,
+           u"In OB_OBJECT_REMOTE::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
+           class_name_.c_str(), serial);
     releaseHolders();
     ob_forget_rtinst_in_stack(ctx, this);
     ob_remove_from_instance_list(ctx, class_->group, this);
@@ -228,8 +228,8 @@ void OB_OBJECT_REMOTE::deinitialize() {
         ob_forget_in_eval_stack(ctx, this, {&copy, 1});
         ot_free_out_node(ctx, &copy);
     }
-    if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
-        ob_trace_destroy(ctx, OB_ACTIVITY_EXIT, key, serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_DESTROY))
+        ob_activity_destroy(ctx, OB_ACTIVITY_EXIT, key, serial);
     delete this;
 }
 

@@ -6,7 +6,7 @@
 #include "engine/errors/rterror.h"
 #include "host/run/kxmodule.h"
 #include "host/run/obicontext.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "support/session.h"
 
 #include <thread>

@@ -3,7 +3,7 @@
 #include "core/context/otcontrol.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "support/bare_session.h"
 
 #include <algorithm>
@@ -50,7 +50,7 @@ TEST(Control, ReportsWhatIsLeftSinceAGeneration) {
     BareSession session;
     COB_THIS* const ctx = session.ctx;
     const auto reported = [&](const char16_t* size) {
-        return std::ranges::any_of(session.trace_lines, [&](const std::u16string& line) {
+        return std::ranges::any_of(session.log_lines, [&](const std::u16string& line) {
             return line.find(size) != std::u16string::npos;
         });
     };
@@ -58,7 +58,7 @@ TEST(Control, ReportsWhatIsLeftSinceAGeneration) {
     const OBDATA generation = call(ctx, ot_mem_dbg_nextGeneration);
     void* const newer = shr_subpool_alloc(ctx->heap, 4321, SHR_BASE_POOL);
 
-    session.keep_trace(OB_TRACE_GENERATIONS);
+    session.keep_log(OB_LOG_GENERATIONS);
     call(ctx, ot_mem_dbg_dumpLeaks, {generation});
     EXPECT_TRUE(reported(u"4321"));
     EXPECT_FALSE(reported(u"1234"));

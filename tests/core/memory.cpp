@@ -1,7 +1,7 @@
 #include "api/kxmodules.h"
 #include "core/context/obmemory.h"
 #include "core/values/ottext.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 #include "support/bare_session.h"
 
@@ -57,24 +57,24 @@ TEST(Memory, SizesDontWrap) {
     ob_free_memory(ctx, text);
 }
 
-TEST(Memory, TracesBlocksAndCountsLvalues) {
+TEST(Memory, LogsBlocksAndCountsLvalues) {
     BareSession session;
     COB_THIS* const ctx = session.ctx;
     const ShrSubpool lvalues = shr_subpool_create(ctx->heap);
     obFreeSubpoolDebug(ctx, std::exchange(ctx->lvalue_subpool, lvalues));
     const int32_t before = ob_lvalue_allocations();
 
-    session.keep_trace(OB_TRACE_MEMORY);
-    session.keep_trace(OB_TRACE_LVALUES);
+    session.keep_log(OB_LOG_MEMORY);
+    session.keep_log(OB_LOG_LVALUES);
     OB_BLOB* const empty = ob_alloc_blob(ctx, 0);
     char16_t* const name = ob_dup_string_in_subpool(ctx, u"name", ctx->session_subpool);
     ob_free_memory(ctx, name);
-    ASSERT_EQ(session.trace_lines.size(), 4u);
-    EXPECT_TRUE(session.trace_lines[0].starts_with(u"Allocation  : SP = "));
-    EXPECT_TRUE(session.trace_lines[0].ends_with(u", Len =      5"));
-    EXPECT_EQ(session.trace_lines[1], shr_format(u"Lvalue subpool count = %ld", before + 1));
-    EXPECT_TRUE(session.trace_lines[2].starts_with(u"Allocation  : SP =    0, Addr = 0"));
-    EXPECT_TRUE(session.trace_lines[3].starts_with(u"Free        :            Addr = 0"));
+    ASSERT_EQ(session.log_lines.size(), 4u);
+    EXPECT_TRUE(session.log_lines[0].starts_with(u"Allocation  : SP = "));
+    EXPECT_TRUE(session.log_lines[0].ends_with(u", Len =      5"));
+    EXPECT_EQ(session.log_lines[1], shr_format(u"Lvalue subpool count = %ld", before + 1));
+    EXPECT_TRUE(session.log_lines[2].starts_with(u"Allocation  : SP =    0, Addr = 0"));
+    EXPECT_TRUE(session.log_lines[3].starts_with(u"Free        :            Addr = 0"));
     EXPECT_EQ(empty->size, 0u);
 
     obAllocDebug(ctx, name, 10, lvalues); // recorded only

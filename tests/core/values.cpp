@@ -4,7 +4,7 @@
 #include "core/values/otconvert.h"
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 #include "support/type_library.h"
@@ -246,15 +246,15 @@ TEST(Values, OnlyDataOfTheCellIsFreed) {
     OBDATA in_stack = ob_node(stack[2].room, OB_NEW_POINTER, OB_DOUBLE);
     OBDATA borrowed = text_constant(ctx, u"constant");
     ot_deref_const_node(ctx, ctx->curr_group, &borrowed);
-    session.keep_trace(OB_TRACE_MEMORY);
+    session.keep_log(OB_LOG_MEMORY);
     for (OBDATA* node : {&slot.node, &in_stack, &borrowed}) {
-        session.trace_lines.clear();
+        session.log_lines.clear();
         EXPECT_FALSE(ot_owns_data(ctx, node));
         ot_free_val_ptr(ctx, node);
         EXPECT_EQ(node->value, 0u);
-        EXPECT_EQ(session.trace_lines.size(), 4u);
+        EXPECT_EQ(session.log_lines.size(), 4u);
     }
-    shr_trace_enable(ctx->trace, false);
+    shr_log_enable(ctx->log, false);
 
     // A null value has none, whatever its word says.
     OBDATA null = ob_node(slot.room, OB_NEW_POINTER | OB_NULL, OB_STRING);

@@ -3,7 +3,7 @@
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/values/otassign.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "support/bare_session.h"
 #include "support/plain_instance.h"
 #include "support/typed_values.h"
@@ -260,12 +260,12 @@ TEST_F(Variables, ReferencesThatLeadNowhereGiveNothing) {
     const uint32_t no_symbol = refer_to(owner, u"g_odd", 0);
     ob_global_set_id_var(ctx, group, no_symbol, 99);
 
-    session.keep_trace(OB_TRACE_ERRORS);
+    session.keep_log(OB_LOG_ERRORS);
     for (const uint32_t id : {no_variable, no_group, no_symbol, 77u}) {
         OB_GROUP* seen_from = group;
         EXPECT_EQ(ob_get_var(ctx, &seen_from, &group->shared, id), nullptr);
     }
-    EXPECT_EQ(session.trace_lines,
+    EXPECT_EQ(session.log_lines,
               (std::vector<std::u16string>{u"Variable not resolved correctly in ob_global_indirect"}));
     OBDATA slot = ob_node(uint64_t{0}, 0, OB_VOID);
     ob_shared_refpkt(ctx, &slot, group, 77);

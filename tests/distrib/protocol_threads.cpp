@@ -13,10 +13,10 @@
 #include "groups/building/obcompile.h"
 #include "host/requests/obdispatch.h"
 #include "host/run/obprocess.h"
+#include "journal_file.h"
 #include "os/os_thread.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"
-#include "trace_file.h"
 #include "watching.h"
 
 #include <future>
@@ -441,7 +441,7 @@ TEST_F(Protocol, TakesNoResultThatItsDeclarationForbids) {
         SMI_ERROR fault;
         ArrivedValue value({ctx, &fault});
         const bool is_taken =
-            value.receive(DKX_VALUE_READER(body, server->link->getTrace(), *home).readValue(), declared);
+            value.receive(DKX_VALUE_READER(body, server->link->getJournal(), *home).readValue(), declared);
         return is_taken ? value.cell.type : uint16_t{OB_VOID};
     };
     const auto of = [](uint16_t type) {
@@ -672,12 +672,12 @@ TEST_F(Protocol, AnswersAGateway) {
     EXPECT_TRUE(Peer(*server).web("'n_work' 'pair'" + none).starts_with("!Connect disallowed"));
 }
 
-TEST_F(Protocol, KeepsSecretsOutOfItsTrace) {
-    server->openTrace(u"All=1, Log='server.log'");
+TEST_F(Protocol, KeepsSecretsOutOfItsJournal) {
+    server->openJournal(u"All=1, Log='server.log'");
     Peer(*server).enter();
     Peer(*server).web("'n_work' 'chunks' 00000000 00000002 'cookie' 'hush' 'count' '0'");
     ASSERT_TRUE(is_left_alone());
-    const std::string log = trace_file("server.log");
+    const std::string log = journal_file("server.log");
     for (const char* line :
          {"ClientConnect   : me(here) userId(ann)", "ClientDisconnect: userId(ann)",
           "Handle Request: CREATE_INSTANCE(3)", "cookie='<4 characters>'", "Memory Session"})
@@ -687,7 +687,7 @@ TEST_F(Protocol, KeepsSecretsOutOfItsTrace) {
 
 // --- Within the process ------------------------------------------------------------------------------------
 
-TEST_F(Protocol, SessionsOfOneProcessPartWithoutATrace) {
+TEST_F(Protocol, SessionsOfOneProcessPartWithoutAJournal) {
     OB_LOCAL_SESSION& own = *ob_get_local_session(ctx);
     Counted<OB_LOCAL_SESSION> other;
     ASSERT_EQ(server->link->createSession(&other), KX_OK);

@@ -1,14 +1,14 @@
-// The trace, the properties and the error record of a connection.
+// The journal, the properties and the error record of a connection.
+#include "distrib/state/smijournal.h"
 #include "distrib/state/smiproperty.h"
-#include "distrib/state/smitrace.h"
 #include "engine/errors/rterror.h"
+#include "journal_file.h"
 #include "numbers/texts.h"
 #include "support/working_folder.h"
-#include "trace_file.h"
 
 #include <gtest/gtest.h>
 
-TEST(TraceOptions, SwitchCategoriesOn) {
+TEST(JournalOptions, SwitchCategoriesOn) {
     const struct {
         const char16_t* text;
         uint32_t categories;
@@ -25,38 +25,38 @@ TEST(TraceOptions, SwitchCategoriesOn) {
                  {u"Memory=1,Level=yes,RefCount=1", 0x2, KX_FAIL},
                  {u"All=1", 0xFFF8FFFF},
                  {u"", 0}};
-    const Counted trace = new SMI_TRACE;
+    const Counted journal = new SMI_JOURNAL;
     for (const auto& row : cases) {
         SCOPED_TRACE(shr_to_utf8(row.text));
-        EXPECT_EQ(trace->open(row.text), row.result);
+        EXPECT_EQ(journal->open(row.text), row.result);
         uint32_t on = 0;
         for (uint32_t bit = 1; bit; bit <<= 1)
-            on |= trace->isOn(bit) ? bit : 0;
+            on |= journal->isOn(bit) ? bit : 0;
         EXPECT_EQ(on, row.categories);
-        EXPECT_TRUE(trace->getOptions() == row.text);
+        EXPECT_TRUE(journal->getOptions() == row.text);
     }
 }
 
-TEST(TraceLog, HasIndentedLinesAndDumps) {
+TEST(Journal, HasIndentedLinesAndDumps) {
     const WorkingFolder folder;
-    const Counted trace = new SMI_TRACE;
+    const Counted journal = new SMI_JOURNAL;
     std::ofstream("my.log") << "what was there before";
-    ASSERT_EQ(trace->open(u"SmiCalls=1, Log=T:\\my.log, ActivityLog='other one'"), KX_OK);
+    ASSERT_EQ(journal->open(u"SmiCalls=1, Log=T:\\my.log, ActivityLog='other one'"), KX_OK);
 
-    trace->tracePrintf(SMI_TRACE_MEMORY, u"off");
-    trace->indent(SMI_TRACE_MEMORY);
-    trace->indent(SMI_TRACE_CALLS);
-    trace->indent(SMI_TRACE_CALLS);
-    trace->traceMessage(SMI_TRACE_CALLS, texts::trace_waiting_for_reply, 0x2A, 7);
-    trace->outdent(SMI_TRACE_CALLS);
-    trace->outdent(SMI_TRACE_CALLS);
-    trace->traceMessage(SMI_TRACE_ANY, 123);
-    trace->tracePrintf(SMI_TRACE_CALLS, u"%s", std::u16string(600, u'x').c_str());
+    journal->print(SMI_JOURNAL_MEMORY, u"off");
+    journal->indent(SMI_JOURNAL_MEMORY);
+    journal->indent(SMI_JOURNAL_CALLS);
+    journal->indent(SMI_JOURNAL_CALLS);
+    journal->printMessage(SMI_JOURNAL_CALLS, texts::journal_waiting_for_reply, 0x2A, 7);
+    journal->outdent(SMI_JOURNAL_CALLS);
+    journal->outdent(SMI_JOURNAL_CALLS);
+    journal->printMessage(SMI_JOURNAL_ANY, 123);
+    journal->print(SMI_JOURNAL_CALLS, u"%s", std::u16string(600, u'x').c_str());
     const uint8_t bytes[] = {0x41, 0x62, 0x31, 0x00, 0xFF};
-    trace->hexDump(SMI_TRACE_CALLS, bytes);
+    journal->hexDump(SMI_JOURNAL_CALLS, bytes);
 
     EXPECT_EQ(
-        trace_file("my.log"),
+        journal_file("my.log"),
         "    SMI04 Connection(0000002A): Waiting for reply: sequenceNumber(7)...\r\n"
         "************* Could not find trace message (123) *****************\n" +
             std::string(511, 'x') +
@@ -82,17 +82,17 @@ TEST(Properties, AListBringsAndTakesItsSettings) {
     EXPECT_FALSE(properties.getProperty(SMI_OPTIONS) || properties.getProperty(u"Name"));
 }
 
-TEST(Properties, SecretsStayOutOfTheTrace) {
+TEST(Properties, SecretsStayOutOfTheJournal) {
     const WorkingFolder folder;
-    const Counted trace = new SMI_TRACE;
-    trace->open(u"SmiProperties=1,Log=log");
+    const Counted journal = new SMI_JOURNAL;
+    journal->open(u"SmiProperties=1,Log=log");
     SMI_PROPERTY properties;
     properties.putProperty(SMI_LOCATION, u"old");
     properties.putProperty(u"__location", u"here");
     properties.putProperty(SMI_CONNECT_STRING, u"secret");
     properties.setProperty(SMI_OPTIONS, u"BufSize=9, __PASSWORD=secret");
-    properties.traceProperties(*trace);
-    EXPECT_EQ(trace_file("log"),
+    properties.printProperties(*journal);
+    EXPECT_EQ(journal_file("log"),
               "SMI      プロパティ: __Location='here'\r\nSMI      プロパティ: BufSize='9'\r\n");
 }
 

@@ -3,12 +3,12 @@
 #include "distrib/manager/smimanager.h"
 #include "distrib/manager/smireplies.h"
 #include "host/run/obprocess.h"
+#include "journal_file.h"
 #include "os/os_module.h"
 #include "os/os_socket.h"
 #include "os/os_thread.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"
-#include "trace_file.h"
 #include "watching.h"
 
 #include <csignal>
@@ -640,10 +640,10 @@ TEST_F(Transport, AConnectionWorksWithTheObjectsOfItsOwner) {
     listen();
     const auto error = std::make_shared<SMI_ERROR>();
     const auto properties = std::make_shared<SMI_PROPERTY>();
-    const Counted trace = new SMI_TRACE;
-    trace->open(u"All=1,Log=log");
+    const Counted journal = new SMI_JOURNAL;
+    journal->open(u"All=1,Log=log");
     const Connection client = unconnected();
-    client->shareObjects(nullptr, error, properties, *trace);
+    client->shareObjects(nullptr, error, properties, *journal);
 
     EXPECT_EQ(client->connect(), SMI_NO_CONNECTION_DRIVER);
     EXPECT_EQ(error->getErrorNumber(), 50);
@@ -654,7 +654,7 @@ TEST_F(Transport, AConnectionWorksWithTheObjectsOfItsOwner) {
     EXPECT_EQ(client->getStatistics().get(SMI_STATISTICS::BYTES_SENT), 23u);
     EXPECT_EQ(client->getStatistics().get(SMI_STATISTICS::BYTES_RECEIVED), 22u);
 
-    const std::string log = trace_file("log");
+    const std::string log = journal_file("log");
     for (const char* part :
          {"ERROR OCCURRED", "driverName(Loopback). SUCCEEDED (00000000)", "IPRC 23 ", "IPRC 22 ",
           "Synchronous. ... (00000000)", "Received Reply", "AddRef  SMI_CONNECTION"})

@@ -1,5 +1,5 @@
 #include "api/kxmodules.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "support/calling_session.h"
 
 namespace {
@@ -61,10 +61,10 @@ TEST_F(Calls, ConsumeValuesAndBorrowTheRest) {
         ADD_LONG; STORE_RETURN_VAL 1)");
     start();
     EXPECT_EQ(balanced(u"main"), "20");
-    keep_trace(OB_TRACE_CALLS);
+    keep_log(OB_LOG_CALLS);
     EXPECT_EQ(balanced(u"main"), "20");
-    EXPECT_EQ(trace_lines.front(), u"Executing function MAIN for class CODE, lib entry CODE");
-    EXPECT_EQ(trace_lines.back(), u"End function MAIN for class CODE, lib entry CODE");
+    EXPECT_EQ(log_lines.front(), u"Executing function MAIN for class CODE, lib entry CODE");
+    EXPECT_EQ(log_lines.back(), u"End function MAIN for class CODE, lib entry CODE");
 }
 
 TEST_F(Calls, BringResultsOfEveryKind) {

@@ -211,8 +211,8 @@ protected:
     // Which only the slow copy of the loop reports.
     void before_each_instruction(void (*action)(uint32_t, const char16_t*, void* ctx)) {
         constexpr uint32_t INSTRUCTIONS = 34;
-        shr_trace_open_writer(trace, action, ctx);
-        shr_trace_set_category(trace, INSTRUCTIONS, true);
+        shr_log_open_writer(log, action, ctx);
+        shr_log_set_category(log, INSTRUCTIONS, true);
     }
 
     void forget_translation(OB_PCODE_BLOCK* block) {

@@ -8,7 +8,7 @@
 #include "engine/external/rtexternal.h"
 #include "groups/loading/obcollect.h"
 #include "host/run/fntask.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/services/shr_service.h"
 #include "support/script_values.h"
@@ -227,15 +227,15 @@ TEST_F(Hosts, InAServerShowErrorsOnlyIfItsLogSaysSo) {
     shr_set_component_service(SHR_SERVICE_ERROR_LOG, nullptr);
 }
 
-TEST_F(Hosts, SwitchTheTraceOfCalls) {
+TEST_F(Hosts, SwitchTheLogOfCalls) {
     const std::u16string file = library() + std::u16string(u".log");
     rt_dbg_outfile(file.c_str());
-    rt_dbg_set(OB_TRACE_CALLS);
+    rt_dbg_set(OB_LOG_CALLS);
     rt_dbg_on();
     ring(1);
-    rt_dbg_del(OB_TRACE_CALLS);
+    rt_dbg_del(OB_LOG_CALLS);
     ring(1);
-    rt_dbg_set(OB_TRACE_CALLS);
+    rt_dbg_set(OB_LOG_CALLS);
     rt_dbg_off();
     ring(1);
     rt_dbg_outfile(u"nul");

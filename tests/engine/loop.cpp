@@ -1,4 +1,4 @@
-// The loop: blocks, the stack, try statements, lines and the trace. Every block runs in both copies.
+// The loop: blocks, the stack, try statements, lines and the log. Every block runs in both copies.
 #include "core/context/kxthread.h"
 #include "engine/errors/rttry.h"
 #include "engine/instructions/rtrecords.h"
@@ -245,15 +245,15 @@ TEST_F(Loop, Lines) {
     const Routine routine = define("", R"(line 10; PUSH_CONST_INT 1; POP
                                           line 12; PUSH_CONST_LONG 7; POP
                                           line 13; RETURN)");
-    keep_trace(31);
+    keep_log(31);
     run(routine);
-    EXPECT_EQ(trace_lines, (std::vector<std::u16string>{u"Executing instruction at line 10",
-                                                        u"Executing instruction at line 12",
-                                                        u"Executing instruction at line 13"}));
-    trace_lines.clear();
-    keep_trace(34);
+    EXPECT_EQ(log_lines, (std::vector<std::u16string>{u"Executing instruction at line 10",
+                                                      u"Executing instruction at line 12",
+                                                      u"Executing instruction at line 13"}));
+    log_lines.clear();
+    keep_log(34);
     run(routine);
-    EXPECT_EQ(trace_lines.at(2), u"Executing pcode #6 (SM_PUSH_CONST_LONG 7\t0)\tat line\t12");
+    EXPECT_EQ(log_lines.at(2), u"Executing pcode #6 (SM_PUSH_CONST_LONG 7\t0)\tat line\t12");
 
     ctx->pcode_block = routine.entry->pcode;
     EXPECT_EQ(rt_set_pcode_to_line(ctx, 11), 0u);

@@ -153,7 +153,7 @@ TEST_F(Builders, AnExecutableHasWhatTheApplicationReaches) {
     fs::remove(first.path());
     Started started;
     EXPECT_EQ(started.run(output), 22);
-    EXPECT_FALSE(started.ctx->flags & OB_FLAG_NO_TRACE);
+    EXPECT_FALSE(started.ctx->flags & OB_FLAG_NO_ACTIVITIES);
 }
 
 // With a library list of its own it gives the groups other ids than the build did.
@@ -176,7 +176,7 @@ TEST_F(Builders, DynamicLibrariesStayOutsideAndAreFoundBeside) {
     ShrList* libraries = shr_list_create(heap, SHR_BASE_POOL);
     EXPECT_TRUE(shr_list_add(libraries, &dynamic));
     record.libraries = libraries;
-    ctx->flags |= OB_FLAG_NO_TRACE;
+    ctx->flags |= OB_FLAG_NO_ACTIVITIES;
     EXPECT_TRUE(build());
     shr_list_destroy(libraries);
     EXPECT_EQ(entries_of(output), (Names{u"app.apl", u"n_z.udo", u"ob.exe"}));
@@ -186,7 +186,7 @@ TEST_F(Builders, DynamicLibrariesStayOutsideAndAreFoundBeside) {
     ASSERT_EQ(ob_create_library(ctx, &library), 1u);
     Started started;
     EXPECT_EQ(started.run(output), 22);
-    EXPECT_TRUE(started.ctx->flags & OB_FLAG_NO_TRACE);
+    EXPECT_TRUE(started.ctx->flags & OB_FLAG_NO_ACTIVITIES);
 }
 
 TEST_F(Builders, AFailedBuildLeavesTheLastGoodExecutable) {

@@ -67,7 +67,7 @@ TEST_F(CompileList, AnAncestorToCompileComesFirst) {
     unfinished.group->set_build_state(OB_BUILD_PARTIAL);
     unfinished.save();
     std::string names;
-    const auto lines = session.traced({52}, [&] { names = order(); });
+    const auto lines = session.logged({52}, [&] { names = order(); });
     EXPECT_EQ(names, "w_c.srw w_b.srw w_a.srw");
     EXPECT_EQ(inconsistencies, OB_INCONSISTENT_BUILD);
     const std::u16string heir = shr_format(u"Compile: w_b.srw in %s type OB_CMP_INHERITED", library.path());

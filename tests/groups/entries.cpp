@@ -1,7 +1,7 @@
 #include "api/kxtools.h"
 #include "groups/storage/obentry.h"
 
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "support/bare_session.h"
 #include "support/library_file.h"
@@ -198,10 +198,10 @@ TEST(Entries, AreReadWholeOrNotAtAll) {
     BareSession session;
     COB_THIS* const ctx = session.ctx;
     LibraryFile library;
-    session.keep_trace(OB_TRACE_ERRORS);
+    session.keep_log(OB_LOG_ERRORS);
     EXPECT_EQ(ob_open_lib_for_read(ctx, u"/nowhere/none.kxl"), OB_ERROR_OPEN);
     EXPECT_EQ(ctx->open_lib, nullptr);
-    EXPECT_EQ(session.trace_lines.size(), 1u);
+    EXPECT_EQ(session.log_lines.size(), 1u);
 
     const auto write_numbers = [&] {
         for (uint64_t i = 0; i < 1000; ++i)
@@ -231,7 +231,7 @@ TEST(Entries, AreReadWholeOrNotAtAll) {
     EXPECT_EQ(ob_entry_take(ctx, 1, OB_SECTION_NONE), nullptr);
     EXPECT_EQ(ob_close_entry(ctx), 0u);
     ob_close_lib(ctx);
-    EXPECT_EQ(session.trace_lines.size(), 1u);
+    EXPECT_EQ(session.log_lines.size(), 1u);
 }
 
 TEST(Entries, RefusedSectionKeepsTheOldEntry) {
@@ -297,18 +297,18 @@ TEST(Entries, ReadsAreCountedBySection) {
     const Bytes golden = from_hex(GOLDEN);
     {
         const OpenEntry entry(ctx, golden);
-        EXPECT_TRUE(read_sections(ctx, SHR_BASE_POOL)); // not counted: the trace is off
+        EXPECT_TRUE(read_sections(ctx, SHR_BASE_POOL)); // not counted: the log is off
     }
-    session.keep_trace(OB_TRACE_ENTRY_BYTES);
+    session.keep_log(OB_LOG_ENTRY_BYTES);
     {
         const OpenEntry entry(ctx, golden);
         EXPECT_TRUE(read_sections(ctx, SHR_BASE_POOL));
     }
     ob_io_stat_add(OB_SECTION_NONE, 1000);
     ob_io_stat_dump(ctx);
-    ASSERT_EQ(session.trace_lines.size(), 17u);
-    EXPECT_EQ(session.trace_lines[3], u"Global Symtab            2            38   5%");
-    EXPECT_EQ(session.trace_lines[4], u"Conpool\t\t\t\t     6           580  82%");
-    EXPECT_EQ(session.trace_lines[12], u"Event Lookup             0             0   0%");
-    EXPECT_EQ(session.trace_lines[14], u"Total                   11           706");
+    ASSERT_EQ(session.log_lines.size(), 17u);
+    EXPECT_EQ(session.log_lines[3], u"Global Symtab            2            38   5%");
+    EXPECT_EQ(session.log_lines[4], u"Conpool\t\t\t\t     6           580  82%");
+    EXPECT_EQ(session.log_lines[12], u"Event Lookup             0             0   0%");
+    EXPECT_EQ(session.log_lines[14], u"Total                   11           706");
 }

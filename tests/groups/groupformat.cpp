@@ -156,7 +156,7 @@ TEST(GroupDump, TellsOfClassesConstantsAndCode) {
              "(dumpRoutine) bad opcode: 615 at offset: 6.",
          })
         EXPECT_NE(dump.find(line), dump.npos) << line << " in\n" << dump;
-    EXPECT_EQ(session.traced({OB_TRACE_DUMP_GROUP}, [&] { ob_dump_group(session.ctx, group); }).size(), 1u);
+    EXPECT_EQ(session.logged({OB_LOG_DUMP_GROUP}, [&] { ob_dump_group(session.ctx, group); }).size(), 1u);
 }
 
 } // namespace

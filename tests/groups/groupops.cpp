@@ -142,7 +142,7 @@ TEST_F(GroupOps, WorkingCopiesComeBack) {
 }
 
 TEST_F(GroupOps, SystemTypesAreShared) {
-    COB_THIS* const child = ob_mgr_init(session.trace, session.heap);
+    COB_THIS* const child = ob_mgr_init(session.log, session.heap);
     EXPECT_EQ(ob_share_typedef_group(ctx, child), 0u);
     EXPECT_EQ(ob_share_typedef_group(child, ctx), 1u);
     EXPECT_EQ(ob_group_data(child, child->sys_group_id), ctx->sys_group);

@@ -6,7 +6,7 @@
 #include "core/context/obmemory.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obprepare.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/slots.h"
 #include "support/group_library.h"
@@ -58,7 +58,7 @@ TEST(Loader, ReadsAGroupOnceForAllSessions) {
                                 ob_type_reference(first.ctx, base, u"u_base"), nullptr),
               1u);
 
-    const auto lines = second.traced({OB_TRACE_LISTS}, [&] {
+    const auto lines = second.logged({OB_LOG_LISTS}, [&] {
         EXPECT_EQ(ob_group_data(second.ctx, heir->id), heir);
         EXPECT_EQ(second.load(family.base, BASE), base);
     });

@@ -2,7 +2,7 @@
 #include "groups/loading/obloader.h"
 
 #include "classes/types/obancest.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "support/group_library.h"
 
@@ -97,7 +97,7 @@ TEST(LoaderThreads, SessionsReadAGroupOnceAndCountApart) {
         together.arrive_and_wait();
         OB_GROUP* group = nullptr;
         for (const std::u16string& line :
-             session.traced({OB_TRACE_LISTS}, [&] { group = session.load(libraries.two, u"u_a2.udo"); }))
+             session.logged({OB_LOG_LISTS}, [&] { group = session.load(libraries.two, u"u_a2.udo"); }))
             readings += line.find(u"Loading Group") != line.npos;
         for (uint64_t i = 0; i < COUNT; ++i)
             ++counter(session.ctx, group);

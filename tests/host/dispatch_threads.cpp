@@ -298,7 +298,7 @@ TEST_F(Dispatch, RuntimesForOtherHosts) {
             ASSERT_TRUE(runtime && ok);
             EXPECT_EQ(runtime->mode, full ? OB_MODE_DEPLOYED : OB_MODE_MINIMUM);
             EXPECT_EQ(FN_GetApplicationObInst(runtime) != nullptr, full);
-            EXPECT_EQ(runtime->trace == trace, full && sharing);
+            EXPECT_EQ(runtime->log == ctx->log, full && sharing);
             full ? FN_RuntimeDestroy(runtime) : FN_RuntimeDestroyMinimum(runtime);
             EXPECT_EQ(rt_get_current_this(), sharing);
             EXPECT_EQ(shr_get_memory_stats(own.get()).blocks, 0u);

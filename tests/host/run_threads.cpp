@@ -400,10 +400,10 @@ TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
 
 TEST_F(Application, DebugSwitches) {
     build("leave(0)");
-    const auto trace = std::filesystem::path(shr_to_utf8(file.path())).replace_extension("dbg");
+    const auto log = std::filesystem::path(shr_to_utf8(file.path())).replace_extension("dbg");
     const struct {
         const char16_t* command_line;
-        bool traces, calls, requests;
+        bool logs, calls, requests;
     } cases[] = {
         {u"/KXD /DEBUG DEBUG=38", false, false, false},
         {u"x /kxdebug", true, true, false},
@@ -411,14 +411,14 @@ TEST_F(Application, DebugSwitches) {
         {u"/debug=38 x", true, false, true},
         {u"/DEBUG=99999999999", true, false, false},
     };
-    for (const auto& [command_line, traces, calls, requests] : cases) {
-        std::filesystem::remove(trace);
+    for (const auto& [command_line, logs, calls, requests] : cases) {
+        std::filesystem::remove(log);
         run(command_line);
-        std::ifstream in(trace);
+        std::ifstream in(log);
         const std::string text(std::istreambuf_iterator<char>(in), {});
         EXPECT_EQ(
             std::tuple(in.is_open(), text.find("Executing") != text.npos, text.find("Queue(") != text.npos),
-            std::tuple(traces, calls, requests))
+            std::tuple(logs, calls, requests))
             << shr_to_utf8(command_line);
     }
 }

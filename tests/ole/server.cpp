@@ -352,12 +352,12 @@ TEST_F(Server, IsReleasedByASessionThatEndsWhileConnected) {
             ShrHeap* own_heap = shr_heap_create(0);
             uint32_t ok;
             COB_THIS* own = FN_RuntimeCreate(nullptr, nullptr, libraries, 1, own_heap, 0, nullptr, &ok);
-            ShrTrace* own_trace = own->trace;
+            ShrLog* own_log = own->log;
             const RootHolder holder(ob_create_obinst(own, ob_class_by_name(own, u"n_holder")));
             EXPECT_EQ(KXROI_GetActiveObjectCount(), 1);
             if (is_bare) {
                 ob_mgr_terminate(own);
-                shr_trace_destroy(own_trace);
+                shr_log_destroy(own_log);
             } else {
                 FN_RuntimeDestroy(own);
             }

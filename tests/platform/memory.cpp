@@ -2,7 +2,7 @@
 // is also built without the address sanitizer.
 #include "os/os_handle.h"
 #include "shr/memory/shr_memory.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -92,15 +92,15 @@ TEST(Handles, OpenOnlyToTheirKind) {
 
 TEST_F(Memory, ReportsTellTheBlocksOfAGenerationThatStillLive) {
     std::vector<std::u16string> lines;
-    ShrTrace* trace = shr_trace_create();
-    shr_trace_open_writer(
-        trace,
+    ShrLog* log = shr_log_create();
+    shr_log_open_writer(
+        log,
         [](uint32_t, const char16_t* line, void* data) {
             static_cast<std::vector<std::u16string>*>(data)->emplace_back(line);
         },
         &lines);
-    shr_trace_set_category(trace, 7, true);
-    shr_trace_select(trace);
+    shr_log_set_category(log, 7, true);
+    shr_log_select(log);
 
     void* older = shr_subpool_alloc(heap, 11, SHR_BASE_POOL);
     const uint32_t generation = shr_memory_next_generation();
@@ -123,7 +123,7 @@ TEST_F(Memory, ReportsTellTheBlocksOfAGenerationThatStillLive) {
     lines.clear();
     shr_memory_report_all();
     EXPECT_EQ(lines.back(), u"Blocks since generation 0: 3, 11022 bytes");
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
 }
 
 #ifdef __SANITIZE_ADDRESS__

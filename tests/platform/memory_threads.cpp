@@ -1,8 +1,8 @@
-// Memory, handles, tables and traces used by many threads at a time, and the allocator under load.
+// Memory, handles, tables and logs used by many threads at a time, and the allocator under load.
 #include "os/os_handle.h"
 #include "os/os_thread.h"
 #include "shr/memory/shr_containers.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 
 #include <algorithm>
 #include <atomic>
@@ -188,18 +188,18 @@ TEST(MemoryThreads, TablesCanBeSearchedByAll) {
     shr_heap_destroy(heap);
 }
 
-TEST(MemoryThreads, TraceLinesStayWhole) {
+TEST(MemoryThreads, LogLinesStayWhole) {
     const std::string path = testing::TempDir() + "trace_threads" + std::to_string(getpid());
-    ShrTrace* trace = shr_trace_create();
-    ASSERT_TRUE(shr_trace_open(trace, std::u16string(path.begin(), path.end()).c_str()));
-    shr_trace_set_category(trace, 30, true);
+    ShrLog* log = shr_log_create();
+    ASSERT_TRUE(shr_log_open(log, std::u16string(path.begin(), path.end()).c_str()));
+    shr_log_set_category(log, 30, true);
     run_in_threads([&](uint32_t number) {
-        shr_trace_select(trace);
+        shr_log_select(log);
         for (int i = 0; i < 500; ++i)
-            shr_trace_printf(30, u"thread %lu line %ld", number, i);
-        shr_trace_select(nullptr);
+            shr_log_printf(30, u"thread %lu line %ld", number, i);
+        shr_log_select(nullptr);
     });
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
 
     std::ifstream file(path);
     std::map<uint32_t, int> lines;

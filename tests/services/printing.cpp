@@ -353,7 +353,7 @@ TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
     EXPECT_EQ(shr_printer_list(), u"jammed\t\t\nlaser\t\t\nPDF\tPDF\tFILE:");
     EXPECT_EQ(shr_printer_get(), u"laser\t\t");
     ShrPrintJob job = shr_print_open({.document = u"bill", .copies = 2});
-    EXPECT_TRUE(shr_print_op_606(job, u"text"));
+    EXPECT_TRUE(shr_print_at_cursor(job, u"text"));
     EXPECT_FALSE(shr_print_send(job, u"bytes", -1));
     EXPECT_TRUE(shr_print_close(job));
     EXPECT_EQ(std::exchange(log, {}), "laser bill copies=2 media=na_letter_8.5x11in application/pdf");
@@ -368,7 +368,7 @@ TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
 TEST_F(Spooler, GetsRawBytes) {
     const ShrPrintJob job = shr_print_open({});
     EXPECT_TRUE(shr_print_send(job, u"\x1B@#あ", u'#'));
-    EXPECT_FALSE(shr_print_op_606(job, u"text"));
+    EXPECT_FALSE(shr_print_at_cursor(job, u"text"));
     EXPECT_TRUE(shr_print_close(job));
     EXPECT_TRUE(log.ends_with(CUPS_FORMAT_RAW));
     EXPECT_EQ(received, std::string("\x1B@\0\x82\xA0", 5));

@@ -1,7 +1,7 @@
 // A context made by hand, for tests of what lies below sessions and libraries: memory, tables, values,
 // arrays.
 //
-// It has a heap, a trace whose lines are kept, and groups with pools and tables but no library behind them.
+// It has a heap, a log whose lines are kept, and groups with pools and tables but no library behind them.
 // When it ends, every block that the test made must be gone.
 #pragma once
 
@@ -20,10 +20,10 @@ class BareSession {
 public:
     COB_THIS context;
     COB_THIS* const ctx = &context;
-    std::vector<std::u16string> trace_lines;
+    std::vector<std::u16string> log_lines;
 
     BareSession() {
-        context.trace = shr_trace_create();
+        context.log = shr_log_create();
         context.heap = shr_heap_create(0x10000);
         context.lvalue_subpool = shr_subpool_create(context.heap);
         context.session_cs = std::make_shared<std::recursive_mutex>();
@@ -44,7 +44,7 @@ public:
             EXPECT_EQ(live_blocks(), blocks_at_start_) << "blocks that nobody freed";
         }
         shr_heap_destroy(context.heap);
-        shr_trace_destroy(context.trace);
+        shr_log_destroy(context.log);
     }
 
     BareSession(const BareSession&) = delete;
@@ -53,12 +53,12 @@ public:
     uint32_t live_blocks() const { return shr_get_memory_stats(context.heap).blocks; }
 
     // Keeps the lines of a category from now on.
-    void keep_trace(uint32_t category) {
+    void keep_log(uint32_t category) {
         const auto keep = [](uint32_t, const char16_t* line, void* data) {
-            static_cast<BareSession*>(data)->trace_lines.emplace_back(line);
+            static_cast<BareSession*>(data)->log_lines.emplace_back(line);
         };
-        shr_trace_open_writer(context.trace, keep, this);
-        shr_trace_set_category(context.trace, category, true);
+        shr_log_open_writer(context.log, keep, this);
+        shr_log_set_category(context.log, category, true);
     }
 
     // A group with an id, pool, globals and shared variables. It becomes the current group when there is

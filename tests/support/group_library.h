@@ -40,9 +40,9 @@ inline const char16_t* system_library() {
 
 class GroupSession {
 public:
-    ShrTrace* const trace = shr_trace_create();
+    ShrLog* const log = shr_log_create();
     ShrHeap* const heap = shr_heap_create(0x10000);
-    COB_THIS* const ctx = ob_mgr_init_ex(trace, heap, system_library());
+    COB_THIS* const ctx = ob_mgr_init_ex(log, heap, system_library());
 
     // Sessions with equal lists share their groups.
     explicit GroupSession(std::initializer_list<const char16_t*> libraries) {
@@ -55,7 +55,7 @@ public:
         ob_mgr_terminate(ctx);
         EXPECT_EQ(shr_get_memory_stats(heap).blocks, 0u) << "blocks that nobody freed";
         shr_heap_destroy(heap);
-        shr_trace_destroy(trace);
+        shr_log_destroy(log);
     }
 
     OB_GROUP* load(const LibraryFile& library, const char16_t* entry) {
@@ -68,26 +68,26 @@ public:
                                 ob_class_key(group->id, ob_type_reference(ctx, group, group->name_text())));
     }
 
-    // What the trace gets of these categories while `work` runs.
+    // What the log gets of these categories while `work` runs.
     template <class Work>
-    std::vector<std::u16string> traced(std::initializer_list<uint32_t> categories, Work work) {
+    std::vector<std::u16string> logged(std::initializer_list<uint32_t> categories, Work work) {
         std::vector<std::u16string> lines;
         const auto keep = [](uint32_t, const char16_t* line, void* data) {
             static_cast<std::vector<std::u16string>*>(data)->emplace_back(line);
         };
-        shr_trace_open_writer(trace, keep, &lines);
-        shr_trace_enable(trace, true);
+        shr_log_open_writer(log, keep, &lines);
+        shr_log_enable(log, true);
         for (const uint32_t category : categories)
-            shr_trace_set_category(trace, category, true);
+            shr_log_set_category(log, category, true);
         work();
-        std::ignore = shr_trace_open(trace, u"nul");
-        shr_trace_enable(trace, false);
+        std::ignore = shr_log_open(log, u"nul");
+        shr_log_enable(log, false);
         for (const uint32_t category : categories)
-            shr_trace_set_category(trace, category, false);
+            shr_log_set_category(log, category, false);
         return lines;
     }
     std::vector<std::u16string> dump(const OB_GROUP* group) {
-        return traced({OB_TRACE_DUMP_GROUP, OB_TRACE_DUMP_CLASSES, OB_TRACE_DUMP_ROUTINES},
+        return logged({OB_LOG_DUMP_GROUP, OB_LOG_DUMP_CLASSES, OB_LOG_DUMP_ROUTINES},
                       [&] { ob_dump_group(ctx, group); });
     }
 

@@ -1,4 +1,4 @@
-// A session as hosts make it: with a trace and a heap of its own, bound to the thread. When it ends, nothing
+// A session as hosts make it: with a log and a heap of its own, bound to the thread. When it ends, nothing
 // must be left in the heap.
 #pragma once
 
@@ -20,16 +20,16 @@ inline bool execute_request(COB_THIS* ctx) {
 
 class Session {
 public:
-    ShrTrace* const trace = shr_trace_create();
+    ShrLog* const log = shr_log_create();
     ShrHeap* const heap = shr_heap_create(0x10000);
-    COB_THIS* ctx = ob_mgr_init(trace, heap);
+    COB_THIS* ctx = ob_mgr_init(log, heap);
 
     Session() = default;
     ~Session() {
         if (ctx)
             end();
         shr_heap_destroy(heap);
-        shr_trace_destroy(trace);
+        shr_log_destroy(log);
     }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;

@@ -19,7 +19,7 @@ inline DbiConnectionPtr connect_to(const DBI_LOGIN& login) {
     DbiConnectionPtr connection =
         shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm, login.flags);
     if (connection->status.succeeded())
-        shr_dbi_op_720(connection.get(), login.database, login.userid, login.dbpass, login.lock);
+        shr_dbi_log_in(connection.get(), login.database, login.userid, login.dbpass, login.lock);
     return connection;
 }
 
@@ -112,7 +112,7 @@ private:
     }
 
     void execute(std::u16string_view text) {
-        shr_dbi_op_762(admin_.get(), {}, false, text);
+        shr_dbi_execute(admin_.get(), {}, false, text);
         check();
     }
 

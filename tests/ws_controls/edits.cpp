@@ -189,7 +189,7 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         ws_set_focus(form());
         EXPECT_EQ(text(), row.at_rest);
         EXPECT_TRUE(ws_send(edit, EM_GETMODIFY));
-        shr_editmask_op_653(edit, row.at_rest);
+        shr_editmask_set_value(edit, row.at_rest);
         EXPECT_EQ(text(), row.at_rest);
     }
 }
@@ -199,17 +199,17 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_EQ(text(), u"123-4567");
     ws_send(edit, EM_SETSEL, 4, 4);
     press(VK_BACK);
-    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_op_650(edit)), u"12 4567");
+    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_value(edit)), u"12 4567");
     EXPECT_FALSE(shr_editmask_set_mask(edit, u"'open", WS_MASK_NUMBER));
-    EXPECT_EQ(shr_editmask_op_654(edit), WS_MASK_TEXT);
+    EXPECT_EQ(shr_editmask_kind(edit), WS_MASK_TEXT);
 
     focused_mask({u"dd/mm/yyyy", WS_MASK_DATE}, u"2024-03-01");
     EXPECT_EQ(text(), u"01/03/2024");
     EXPECT_TRUE(shr_editmask_set_mask(edit, u"mm/dd/yyyy", WS_MASK_DATE));
     EXPECT_EQ(text(), u"03/01/2024");
-    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_op_650(edit)).month(), 3u);
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).month(), 3u);
     type(u"0231");
-    EXPECT_FALSE(shr_editmask_op_650(edit));
+    EXPECT_FALSE(shr_editmask_value(edit));
 }
 
 TEST_F(Edits, ANumberMaskTakesGroupMarksOnlyWhereTheyStand) {
@@ -271,7 +271,7 @@ TEST_F(Edits, MasksSpinAndSkip) {
         {u"xx", WS_MASK_TEXT, u"Tokyo\t13/Osaka\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE}, u"27");
     EXPECT_EQ(text(), u"Osaka");
     press(VK_UP);
-    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_op_650(edit)), u"13");
+    EXPECT_EQ(std::get<std::u16string>(*shr_editmask_value(edit)), u"13");
 
     focused_mask({.mask = u"##", .flags = WS_MASK_AUTO_SKIP});
     int tabs = 0;

@@ -191,16 +191,16 @@ TEST_F(Lists, ShowsAFolder) {
     filled(WS_LIST_BOX_CLASS, LBS_SORT);
     const WsWindow label = add(u"static", {});
     std::u16string spec = u"t:\\TOP\\*.txt";
-    ASSERT_TRUE(shr_dirlist_op_105(form(), spec, ws_window_id(list), ws_window_id(label), DDL_DIRECTORY));
+    ASSERT_TRUE(shr_dirlist_fill_list(form(), spec, ws_window_id(list), ws_window_id(label), DDL_DIRECTORY));
     EXPECT_EQ(all_texts(), u"a.txt b.TXT [..] [sub] ");
     EXPECT_TRUE(ws_window_text(label).ends_with(u"/top"));
     ws_send(list, LB_SETCURSEL, 3);
     EXPECT_EQ(ws_directory_choice(list)->name, u"sub\\");
 
     spec = u"nowhere\\*";
-    EXPECT_FALSE(shr_dirlist_op_105(form(), spec, ws_window_id(list), 0, 0));
+    EXPECT_FALSE(shr_dirlist_fill_list(form(), spec, ws_window_id(list), 0, 0));
     spec = u"p*.*";
-    ASSERT_TRUE(shr_dirlist_op_105(form(), spec, ws_window_id(list), 0, DDL_DRIVES));
+    ASSERT_TRUE(shr_dirlist_fill_list(form(), spec, ws_window_id(list), 0, DDL_DRIVES));
     EXPECT_EQ(all_texts(), u"plain [-c-] [-t-] ");
     ws_send(list, LB_SETCURSEL, 0);
     EXPECT_EQ(ws_directory_choice(list)->name, u"plain.");

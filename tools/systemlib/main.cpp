@@ -27,19 +27,19 @@ constexpr char16_t TYPES_ENTRY[] = u"_typedef.grp";
 // A session for which the library being made is the engine's own.
 class Session {
 public:
-    explicit Session(const std::u16string& library) : ctx(ob_mgr_init_ex(trace_, heap_, library.c_str())) {
+    explicit Session(const std::u16string& library) : ctx(ob_mgr_init_ex(log_, heap_, library.c_str())) {
         ob_set_mode(ctx, OB_MODE_MINIMUM);
     }
     ~Session() {
         ob_mgr_terminate(ctx);
         shr_heap_destroy(heap_);
-        shr_trace_destroy(trace_);
+        shr_log_destroy(log_);
     }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
 
 private:
-    ShrTrace* const trace_ = shr_trace_create();
+    ShrLog* const log_ = shr_log_create();
     ShrHeap* const heap_ = shr_heap_create(0x10000);
 
 public:

@@ -74,7 +74,7 @@ bool Work::connect() {
         own_ = shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm,
                                login.flags);
         if (own_->status.succeeded())
-            shr_dbi_op_720(own_.get(), login.database, login.userid, login.dbpass, login.lock);
+            shr_dbi_log_in(own_.get(), login.database, login.userid, login.dbpass, login.lock);
         if (own_->status.succeeded())
             shr_dbi_dispatch(own_.get(), DBI_CONNECTED);
         if (own_->status.succeeded())
@@ -84,7 +84,7 @@ bool Work::connect() {
             return false;
         }
     }
-    statement_ = shr_dbi_op_738(lent_ ? lent_.get() : own_.get());
+    statement_ = shr_dbi_open_statement(lent_ ? lent_.get() : own_.get());
     return true;
 }
 
@@ -126,14 +126,14 @@ Work::Outcome Work::preview(Statement& statement) {
 }
 
 Work::Outcome Work::run(Statement statement) {
-    shr_dbi_op_817(connection(), statement.text, std::move(statement.parameters), {});
+    shr_dbi_prepare_with(connection(), statement.text, std::move(statement.parameters), {});
     if (!connection()->status.failed())
         shr_dbi_dispatch(connection(), DBI_RUN);
     return connection()->status.failed() ? fail(connection()->status) : Outcome::Done;
 }
 
 bool Work::fetch(std::span<DBI_COLUMN> row) {
-    shr_dbi_op_741(connection(), row);
+    shr_dbi_bind_columns(connection(), row);
     shr_dbi_fetch_next(connection());
     return connection()->status.succeeded();
 }
@@ -168,7 +168,7 @@ int32_t op::set_connection(Object& object, DBI_CONNECTION* connection) {
     if (!connection)
         return RB_FAILED;
     forget_connection(object);
-    object.database().connection = shr_dbi_op_738(connection);
+    object.database().connection = shr_dbi_open_statement(connection);
     return 1;
 }
 

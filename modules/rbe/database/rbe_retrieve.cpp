@@ -88,7 +88,7 @@ void retrieve_children(Object& object, DBI_CONNECTION* connection, bool only_the
         DatabaseState& state = child->database();
         const bool borrows = !state.connection && !state.login;
         if (borrows)
-            state.connection = shr_dbi_op_738(connection);
+            state.connection = shr_dbi_open_statement(connection);
         op::retrieve(*child, false, nullptr);
         if (borrows)
             state.connection.reset();
@@ -176,7 +176,7 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
         return previewed == Outcome::Skipped;
     if (work.run(std::move(select)) != Outcome::Done)
         return false;
-    if (shr_dbi_op_739(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
+    if (shr_dbi_column_count(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
         work.fail(shr_text(ShrText::ColumnsDiffer));
         return false;
     }

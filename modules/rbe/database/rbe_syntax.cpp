@@ -108,7 +108,8 @@ Text syntax_for(DBI_CONNECTION* connection, TextView sql, TextView presentation)
 char16_t* op::syntax_from_sql(COB_THIS* ctx, DBI_CONNECTION* connection, const char16_t* sql,
                               const char16_t* presentation, RbErrors* errors) {
     try {
-        return ob_dup_string(ctx, syntax_for(shr_dbi_op_738(connection).get(), sql, presentation).c_str());
+        return ob_dup_string(ctx,
+                             syntax_for(shr_dbi_open_statement(connection).get(), sql, presentation).c_str());
     } catch (const Mistake& mistake) {
         hand_over(mistake.told(), errors);
         return nullptr;

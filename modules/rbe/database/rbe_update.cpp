@@ -123,9 +123,9 @@ private:
     Outcome take_result(Step& step) {
         DBI_CONNECTION* connection = work_.connection();
         if (step.kind != Statement::Insert)
-            return shr_dbi_op_742(connection) == 0 ? work_.fail(shr_text(ShrText::RowChanged))
-                                                   : Outcome::Done;
-        if (step.generated.empty() || shr_dbi_op_739(connection) != step.generated.size())
+            return shr_dbi_row_count(connection) == 0 ? work_.fail(shr_text(ShrText::RowChanged))
+                                                      : Outcome::Done;
+        if (step.generated.empty() || shr_dbi_column_count(connection) != step.generated.size())
             return Outcome::Done;
         DBI_COLUMNS items;
         for (const auto& [number, value] : step.generated)

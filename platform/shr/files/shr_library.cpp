@@ -109,7 +109,7 @@ ShrLibState shr_lib_state(const char16_t* path) {
             status.st_mtim.tv_sec * NANOSECONDS + status.st_mtim.tv_nsec};
 }
 
-ShrLibForm shr_lib_op_657(const char16_t* path) {
+ShrLibForm shr_lib_form(const char16_t* path) {
     std::unique_ptr<ShrLibFile> file;
     if (open_file(path, false, file) != 0)
         return ShrLibForm::None;

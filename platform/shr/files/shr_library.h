@@ -58,7 +58,7 @@ ShrLibState shr_lib_state(const char16_t* path);
 
 // No library of ours has the ANSI form.
 enum class ShrLibForm : int16_t { None, Ansi, Unicode, InProgram };
-ShrLibForm shr_lib_op_657(const char16_t* path);
+ShrLibForm shr_lib_form(const char16_t* path);
 // Puts an empty library at the end of an existing file that has none.
 [[nodiscard]] int32_t shr_lib_append(const char16_t* path, const char16_t* comment);
 

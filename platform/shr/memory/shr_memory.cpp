@@ -1,7 +1,7 @@
 #include "shr/memory/shr_memory.h"
 
 #include "os/os_handle.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 
 #include <algorithm>
 #include <array>
@@ -577,24 +577,24 @@ static void report_pool(OsHandle number, void* object, void* data) {
             {pool->heap->label, pool->label, pool == pool->heap ? SHR_BASE_POOL : number, std::move(blocks)});
 }
 
-// The blocks are written when all are found, since the trace may take its time.
+// The blocks are written when all are found, since the log may take its time.
 void shr_memory_report_since(uint32_t generation) {
     Report report{generation, {}};
     os_handle_for_each(OsHandleKind::Subpool, report_pool, &report);
     uint64_t bytes = 0;
     size_t count = 0;
     for (const PoolReport& pool : report.pools) {
-        shr_trace_printf(REPORT_CATEGORY, u"Heap \"%s\", sub-pool %lu \"%s\"", pool.heap.c_str(), pool.number,
-                         pool.label.c_str());
+        shr_log_printf(REPORT_CATEGORY, u"Heap \"%s\", sub-pool %lu \"%s\"", pool.heap.c_str(), pool.number,
+                       pool.label.c_str());
         for (const BlockReport& block : pool.blocks) {
-            shr_trace_printf(REPORT_CATEGORY, u"  Addr = %#08lX, Len = %6lu, Generation = %lu", block.data,
-                             block.size, block.generation);
+            shr_log_printf(REPORT_CATEGORY, u"  Addr = %#08lX, Len = %6lu, Generation = %lu", block.data,
+                           block.size, block.generation);
             bytes += block.size;
         }
         count += pool.blocks.size();
     }
-    shr_trace_printf(REPORT_CATEGORY, u"Blocks since generation %lu: %I64u, %I64u bytes", generation, count,
-                     bytes);
+    shr_log_printf(REPORT_CATEGORY, u"Blocks since generation %lu: %I64u, %I64u bytes", generation, count,
+                   bytes);
 }
 
 void shr_memory_report_all() {

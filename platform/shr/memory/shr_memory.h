@@ -15,7 +15,7 @@
 #include <type_traits>
 
 struct ShrHeap;
-struct ShrTrace;
+struct ShrLog;
 
 using ShrSubpool = uint32_t;
 constexpr ShrSubpool SHR_BASE_POOL = 0; // the pool that every heap has from the start
@@ -81,7 +81,7 @@ struct ShrMemoryStats {
 ShrMemoryStats shr_get_memory_stats(ShrHeap* heap); // null: all heaps of the process
 
 // Debugging: each block remembers the generation in which it was made. The reports cover the live blocks of
-// all heaps, also of those that other threads are using; they go to the selected trace (category 7) and tell
+// all heaps, also of those that other threads are using; they go to the selected log (category 7) and tell
 // addresses and sizes, never contents.
 uint32_t shr_memory_next_generation();
 void shr_memory_report_since(uint32_t generation);

@@ -221,14 +221,15 @@ WsOwned shr_print_dc(ShrPrintJob handle, int32_t density) {
 
 // --- Text at the cursor ------------------------------------------------------------------------------------
 
-bool shr_print_op_606(ShrPrintJob handle, std::u16string_view text) {
+bool shr_print_at_cursor(ShrPrintJob handle, std::u16string_view text) {
     Job* job = drawing_job(handle);
     if (job)
         job->write(text);
     return job;
 }
 
-bool shr_print_op_605(ShrPrintJob handle, int32_t first_tab, std::u16string_view text, int32_t second_tab) {
+bool shr_print_between_tabs(ShrPrintJob handle, int32_t first_tab, std::u16string_view text,
+                            int32_t second_tab) {
     Job* job = drawing_job(handle);
     if (!job)
         return false;

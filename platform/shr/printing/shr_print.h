@@ -56,11 +56,11 @@ constexpr int32_t SHR_PRINT_EDGE = 250;
 
 // A line end in the text leads to the start of the next line. A line that would come into the bottom edge
 // starts a page.
-bool shr_print_op_606(ShrPrintJob job, std::u16string_view text);
+bool shr_print_at_cursor(ShrPrintJob job, std::u16string_view text);
 
 // The first tab sets x before the text. The second sets it afterwards, in place of the line end.
 constexpr int32_t SHR_NO_TAB = -1;
-bool shr_print_op_605(ShrPrintJob job, int32_t first_tab, std::u16string_view text, int32_t second_tab);
+bool shr_print_between_tabs(ShrPrintJob job, int32_t first_tab, std::u16string_view text, int32_t second_tab);
 
 // Each of these gives -1 on failure.
 constexpr int32_t SHR_CURRENT_FONT = -1;

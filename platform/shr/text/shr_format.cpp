@@ -1,6 +1,6 @@
 #include "shr/text/shr_format.h"
 
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 #include "shr/text/shr_format_arguments.h"
 
 #include <algorithm>
@@ -170,7 +170,7 @@ void Formatter::read_directive() {
         else
             text_ += u'?';
     } else if (skip(u"I")) {
-        text_ += shr_trace_indentation();
+        text_ += shr_log_indentation();
     } else if (skip(u"%")) {
         text_ += u'%';
     } else {

@@ -1,10 +1,10 @@
-// Formats text by the printf-like templates of the system's messages and traces.
+// Formats text by the printf-like templates of the system's messages and logs.
 //
 // The templates are UTF-16 and were written for 32-bit numbers: %s is UTF-16 text, %ld, %lu and %lX take 32
 // bits, %I64d and %I64u take 64, and an address prints in full whatever its template says. Every value
 // carries its own type, so a template that doesn't fit prints something harmless: a missing value as "?", a
 // number under %s as a number. Flags, width and precision work as in printf; %c, %f, %e and %g are known too,
-// and %I alone is replaced by the current indentation of the trace. What is no template stays as it is.
+// and %I alone is replaced by the current indentation of the log. What is no template stays as it is.
 #pragma once
 
 #include <concepts>

@@ -89,11 +89,11 @@ std::optional<std::string> shr_picture_bytes(std::u16string_view name,
 }
 
 WsPicture* shr_picture_load(const ShrPictureRequest& request) {
-    return shr_picture_op_137(request,
+    return shr_picture_decode(request,
                               ws_bytes_of(shr_picture_bytes(request.name, request.libraries).value_or("")));
 }
 
-WsPicture* shr_picture_op_137(const ShrPictureRequest& request, std::span<const uint8_t> bytes) {
+WsPicture* shr_picture_decode(const ShrPictureRequest& request, std::span<const uint8_t> bytes) {
     std::optional<WsPicture> picture = WsPicture::from_bytes(bytes);
     if (!picture)
         return nullptr;

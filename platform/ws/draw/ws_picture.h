@@ -63,5 +63,5 @@ std::optional<std::string> shr_picture_bytes(std::u16string_view name,
 // Both give null on failure, and else a picture that shr_picture_free ends. The second takes the bytes of a
 // picture file in place of the request's name.
 WsPicture* shr_picture_load(const ShrPictureRequest& request);
-WsPicture* shr_picture_op_137(const ShrPictureRequest& request, std::span<const uint8_t> bytes);
+WsPicture* shr_picture_decode(const ShrPictureRequest& request, std::span<const uint8_t> bytes);
 void shr_picture_free(WsPicture* picture);

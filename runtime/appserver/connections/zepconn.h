@@ -22,8 +22,8 @@ public:
     int32_t getPropertyLong(const char16_t* name, int32_t absent) override {
         return context_->getPropertyLong(name, absent);
     }
-    int32_t openTrace(const char16_t* options) override { return context_->openTrace(options); }
-    std::optional<std::u16string> getTraceOptions() override { return context_->getTraceOptions(); }
+    int32_t openJournal(const char16_t* options) override { return context_->openJournal(options); }
+    std::optional<std::u16string> getJournalOptions() override { return context_->getJournalOptions(); }
     int32_t getErrorNumber() override { return context_->getErrorNumber(); }
     std::u16string getErrorText() override { return context_->getErrorText(); }
     int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) override {

@@ -112,11 +112,11 @@ int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
     const bool is_set = kind == OB_REQUEST_KIND::SetProperty;
     open(std::u16string(is_set ? ZEP_SETTER : ZEP_GETTER) + field.name);
 
-    const DKX_DUMP_LEVEL request_level(trace());
+    const DKX_DUMP_LEVEL request_level(journal());
     dump(is_set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
          object_id, field.name,
          ot_get_class_name(ctx, ob_group_data(ctx, field.type_group), field.value.type));
-    const DKX_DUMP_LEVEL value_level(trace());
+    const DKX_DUMP_LEVEL value_level(journal());
     ZEP_VALUE_WRITER values(*this, stream_.get());
     if (is_set) {
         values.writeValue(arguments.front().value, ZEP_TYPE::of(ctx, field));

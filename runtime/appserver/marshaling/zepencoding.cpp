@@ -32,7 +32,8 @@ OB_MARSHALED zep_object_value(OB_OBJECT* object) {
     return value;
 }
 
-ZEP_ENCODING::Level::Level(ZEP_ENCODING& encoding) : encoding_(encoding), indented_(encoding.call_.trace()) {
+ZEP_ENCODING::Level::Level(ZEP_ENCODING& encoding)
+    : encoding_(encoding), indented_(encoding.call_.journal()) {
     if (++encoding.depth_ > MOST_DEPTH)
         encoding.fail(SMI_INTERNAL);
 }

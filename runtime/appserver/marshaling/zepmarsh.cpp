@@ -8,13 +8,13 @@ ZEP_MARSHALING::ZEP_MARSHALING(ZEP_RemoteSession& remote)
 
 uint32_t ZEP_MARSHALING::AddRef() {
     const uint32_t count = OB_IMARSHALING::AddRef();
-    trace().traceMessage(SMI_TRACE_REF_COUNT, texts::trace_add_ref, u"ZEP_MARSHALING", id_, count);
+    journal().printMessage(SMI_JOURNAL_REF_COUNT, texts::journal_add_ref, u"ZEP_MARSHALING", id_, count);
     return count;
 }
 
 uint32_t ZEP_MARSHALING::Release() {
-    trace().traceMessage(SMI_TRACE_REF_COUNT, texts::trace_release, u"ZEP_MARSHALING", id_,
-                         referenceCount() - 1);
+    journal().printMessage(SMI_JOURNAL_REF_COUNT, texts::journal_release, u"ZEP_MARSHALING", id_,
+                           referenceCount() - 1);
     return OB_IMARSHALING::Release();
 }
 

@@ -19,10 +19,10 @@ public:
     uint32_t AddRef() final;
     uint32_t Release() final;
 
-    SMI_TRACE& trace() const { return *remote->context->trace; }
-    bool is_dumped() const { return trace().isOn(SMI_TRACE_DUMP_ARGUMENTS); }
+    SMI_JOURNAL& journal() const { return *remote->context->journal; }
+    bool is_dumped() const { return journal().isOn(SMI_JOURNAL_DUMP_ARGUMENTS); }
     void dump(const char16_t* format, auto... values) const {
-        trace().tracePrintf(SMI_TRACE_DUMP_ARGUMENTS, format, values...);
+        journal().print(SMI_JOURNAL_DUMP_ARGUMENTS, format, values...);
     }
 
     const Counted<ZEP_RemoteSession> remote;
@@ -40,7 +40,7 @@ protected:
     ZEP_SIGNATURE signature_; // Reading a property has a result, and setting one a parameter.
 
 private:
-    const uint32_t id_ = shr_next_unique_id(); // It names it in traces.
+    const uint32_t id_ = shr_next_unique_id(); // It names it in journals.
 };
 
 // --- Run-time errors ---------------------------------------------------------------------------------------

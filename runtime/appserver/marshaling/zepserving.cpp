@@ -63,13 +63,13 @@ void ZEP_SERVED_CALL::encode(const auto& work) try {
 // --- The request -------------------------------------------------------------------------------------------
 
 bool ZEP_SERVED_CALL::readRequest() {
-    const DKX_DUMP_LEVEL request_level(trace());
+    const DKX_DUMP_LEVEL request_level(journal());
     dump(kind == OB_REQUEST_KIND::Invoke        ? u"Read Invoke Request: %u.%s\r\n"
          : kind == OB_REQUEST_KIND::SetProperty ? u"Read SetProp Request: %u.%s\r\n"
                                                 : u"Read GetProp Request: %u.%s\r\n",
          target->id, member_name.c_str());
     encode([&] {
-        const DKX_DUMP_LEVEL value_level(trace());
+        const DKX_DUMP_LEVEL value_level(journal());
         ZEP_VALUE_READER values(*this, stream_), empty_values(*this, nullptr);
         arguments.resize(signature_.parameters.size());
         std::vector<OB_MARSHALED*> read(1 + arguments.size());
@@ -119,9 +119,9 @@ int32_t ZEP_SERVED_CALL::writeReply() {
     if (is_error_signalled_)
         return KX_OK;
     encode([&] {
-        const DKX_DUMP_LEVEL reply_level(trace());
+        const DKX_DUMP_LEVEL reply_level(journal());
         dump(u"Write Invoke Reply:\r\n");
-        const DKX_DUMP_LEVEL value_level(trace());
+        const DKX_DUMP_LEVEL value_level(journal());
         ZEP_VALUE_WRITER values(*this, stream_);
         const bool has_result = signature_.result.code() != OB_VOID;
         if (has_result && are_results_sent_ && !has_tabular_result())

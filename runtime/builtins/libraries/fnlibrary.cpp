@@ -183,7 +183,7 @@ std::u16string FN_LibraryListing(const char16_t* path, uint16_t type, FN_LIBDIR_
     const FnText name = path;
     const FnText extension = name.substr(std::min(name.rfind(u'.'), name.size()));
     listing.compiled = shr_names_equal(extension, u".exe") || shr_names_equal(extension, u".kxd") ||
-                       shr_lib_op_657(path) == ShrLibForm::InProgram;
+                       shr_lib_form(path) == ShrLibForm::InProgram;
     const Kind* kind = type > 0 ? kind_at(type - 1) : nullptr;
     const std::u16string pattern =
         kind ? u".+\\." + std::u16string(listing.compiled ? kind->compiled : kind->source) + u'$' : u".*";
@@ -227,7 +227,7 @@ uint32_t fnLibraryDelete(COB_THIS* ctx, uint32_t) {
 uint32_t fnLibraryDirectory(COB_THIS* ctx, uint32_t) {
     return fn_call_outside(ctx, u"LibraryDirectory", [](const char16_t* path, enums::libdirtype type) {
         return FN_LibraryListing(path, static_cast<uint16_t>(type),
-                                 {.ansi = shr_lib_op_657(path) == ShrLibForm::Ansi});
+                                 {.ansi = shr_lib_form(path) == ShrLibForm::Ansi});
     });
 }
 

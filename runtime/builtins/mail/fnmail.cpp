@@ -70,7 +70,7 @@ uint32_t session_call(COB_THIS* ctx, const char16_t* display_name,
 
 uint32_t logon_flags(std::optional<enums::maillogonoption> option) {
     using enum enums::maillogonoption;
-    if (shr_mail_op_1054())
+    if (shr_mail_runs_as_service())
         return MAIL_NEW_SESSION | MAIL_EXPLICIT_PROFILE | MAIL_NO_MAIL | MAIL_AS_SERVICE;
     const bool downloads = option == maildownload || option == mailnewsessionwithdownload;
     const bool is_new = option == mailnewsession || option == mailnewsessionwithdownload;
@@ -78,10 +78,10 @@ uint32_t logon_flags(std::optional<enums::maillogonoption> option) {
 }
 
 Code log_on(COB_THIS* ctx, FnText profile, FnText password, uint32_t flags) {
-    if (!ctx->taskinfo || !shr_window_op_1056())
+    if (!ctx->taskinfo || !shr_mail_is_there())
         return MAIL_FAILED;
     const WeakHolder instance(ctx->curr_instance);
-    const Session session = shr_mail_op_1058();
+    const Session session = shr_mail_open_session();
     const MailResult result = session->Logon(NO_OWNER, profile, password, flags);
     if (result == Success && instance) {
         std::shared_ptr<FN_MAIL_SESSIONS>& all = ctx->taskinfo->mail;

@@ -106,12 +106,12 @@ bool print_graph(FN_CTLDATA& graph, ShrPrintJob job, WsPoint at, int32_t width, 
 int16_t print(COB_THIS* ctx, FnThis self, int32_t job, FnValue second, std::optional<FnValue> third,
               Optional fourth, Optional fifth) {
     if (!third)
-        return outcome(shr_print_op_606(job, second.as<FnText>()) && shr_print_op_606(job, u"\r\n"));
+        return outcome(shr_print_at_cursor(job, second.as<FnText>()) && shr_print_at_cursor(job, u"\r\n"));
     if (second.type() == OB_STRING)
-        return outcome(shr_print_op_605(job, SHR_NO_TAB, second.as<FnText>(), third->as<int16_t>()));
+        return outcome(shr_print_between_tabs(job, SHR_NO_TAB, second.as<FnText>(), third->as<int16_t>()));
     if (third->type() == OB_STRING)
-        return outcome(
-            shr_print_op_605(job, second.as<int16_t>(), third->as<FnText>(), fourth.value_or(SHR_NO_TAB)));
+        return outcome(shr_print_between_tabs(job, second.as<int16_t>(), third->as<FnText>(),
+                                              fourth.value_or(SHR_NO_TAB)));
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, self.instance);
     if (!ctl || !ctl->hwnd)
         return PRINT_FAILED;

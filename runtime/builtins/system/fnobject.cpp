@@ -7,7 +7,7 @@
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "engine/calls/fncall.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/enums.h"
 #include "numbers/fields.h"

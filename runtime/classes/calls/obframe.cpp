@@ -7,7 +7,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/debugger/rtdbging.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <utility>
@@ -58,7 +58,7 @@ void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call) {
     frame.pcode_block = ctx->pcode_block ? ctx->pcode_block : frame.routine->pcode;
     std::ranges::copy(ctx->frame_words, frame.words);
     frame.debug_line = ctx->debug_line;
-    frame.traced_line = ctx->traced_line;
+    frame.reported_line = ctx->reported_line;
     add_call(ctx->routines_in_use, call);
     ctx->curr_frame = &frame;
     ++ctx->call_depth;
@@ -67,9 +67,9 @@ void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call) {
 OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine, ShrSubpool subpool,
                                   uint16_t group, uint16_t handle, uint16_t module, uint32_t kind,
                                   uint32_t argument_count) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_push_routine");
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Pushing Group_id = %d, Class_id = %04x, Mod_id = %d\n", group,
-             handle, module);
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_push_routine");
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"Pushing Group_id = %d, Class_id = %04x, Mod_id = %d\n", group, handle,
+           module);
     if (!ctx->routines_in_use)
         ctx->routines_in_use = shr_list_create(ctx->heap, ctx->session_subpool);
     void* block =
@@ -95,10 +95,10 @@ OB_ROUTINE_ENTRY* ob_push_routine(COB_THIS* ctx, const OB_ROUTINE_ENTRY* routine
 }
 
 OB_ROUTINE_ENTRY* ob_pop_routine(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_routine");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_pop_routine");
     if (const OB_CALL_RECORD* call = newest_call(ctx)) {
-        kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping Group_id = %d, Class_id = %04x, Mod_id = %d\n",
-                 call->frame.group, call->frame.handle, call->frame.module);
+        kx_log(ctx, OB_LOG_DECLARATIONS, u"Popping Group_id = %d, Class_id = %04x, Mod_id = %d\n",
+               call->frame.group, call->frame.handle, call->frame.module);
         end_newest_call(ctx);
     }
     if (ctx->watchpoints)

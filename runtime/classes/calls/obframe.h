@@ -24,7 +24,7 @@ struct OB_ROUTINE_FRAME {
     OB_PCODE_BLOCK* pcode_block; // the routine's own when no code was running
     uint32_t words[2];
     uint32_t debug_line;
-    uint32_t traced_line;
+    uint32_t reported_line;
 };
 
 // A frame with its node in the session's list of them.

@@ -10,7 +10,7 @@
 #include "engine/calls/rtposted.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/slots.h"
 
 void ob_take_call_result(COB_THIS* ctx, OBDATA* result) {
@@ -62,29 +62,29 @@ int32_t finish(OuterException& outer, int32_t result) {
     return outer.restore() && result >= 0 ? OB_LEFT_EXCEPTION : result;
 }
 
-// The lines about a call in the debug trace; what the call itself writes is indented.
-class CallTrace {
+// The lines about a call in the log; what the call itself writes is indented.
+class CallLog {
 public:
-    CallTrace(COB_THIS* ctx, const OB_OBJECT* instance, const OB_CALL_REQUEST& request)
-        : ctx_(shr_trace_wanted(ctx->trace) ? ctx : nullptr), is_object_(instance) {
+    CallLog(COB_THIS* ctx, const OB_OBJECT* instance, const OB_CALL_REQUEST& request)
+        : ctx_(shr_log_wanted(ctx->log) ? ctx : nullptr), is_object_(instance) {
         if (!ctx_) [[likely]]
             return;
         ot_dbg_funccall(ctx, instance ? u"Executing object function" : u"Executing class function",
                         request.group, request.handle, request.name);
-        indented_ = ctx->trace && shr_trace_category_on(ctx->trace, OB_TRACE_CALLS) &&
-                    !shr_trace_category_on(ctx->trace, OB_TRACE_INVOKE);
+        indented_ = ctx->log && shr_log_category_on(ctx->log, OB_LOG_CALLS) &&
+                    !shr_log_category_on(ctx->log, OB_LOG_INVOKE);
         if (indented_)
-            shr_trace_indent();
+            shr_log_indent();
     }
-    ~CallTrace() {
+    ~CallLog() {
         if (!ctx_) [[likely]]
             return;
         if (indented_)
-            shr_trace_outdent();
-        kx_trace(ctx_, OB_TRACE_CALLS, is_object_ ? u"End object function\n" : u"End class function\n");
+            shr_log_outdent();
+        kx_log(ctx_, OB_LOG_CALLS, is_object_ ? u"End object function\n" : u"End class function\n");
     }
-    CallTrace(const CallTrace&) = delete;
-    CallTrace& operator=(const CallTrace&) = delete;
+    CallLog(const CallLog&) = delete;
+    CallLog& operator=(const CallLog&) = delete;
 
 private:
     COB_THIS* ctx_;
@@ -94,7 +94,7 @@ private:
 
 int32_t run_prepared(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instance,
                      const OB_CALL_REQUEST& request, OB_PREPARED_CALL& prepared) {
-    const CallTrace trace(ctx, instance, request);
+    const CallLog log(ctx, instance, request);
     const RT_ROUTINE routine = {type, request.vtable_id, request.group,
                                 ob_declared_descriptor(request.group, request.handle), prepared.prototype};
     return rt_run_routine(ctx, routine, instance,
@@ -140,7 +140,7 @@ int32_t invoke_compiled(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* instan
 // --- Invocation --------------------------------------------------------------------------------------------
 
 bool OB_RUNTIME_CLASS::ignoresEvent(COB_THIS* ctx, uint32_t vtable_id) {
-    if (ctx->code_kind == RT_MACHINE_CODE || ctx->trace_on || shr_trace_wanted(ctx->trace))
+    if (ctx->code_kind == RT_MACHINE_CODE || ctx->records_activities || shr_log_wanted(ctx->log))
         return false;
     const OB_CLASS_TRAITS& traits = ob_class_traits(ctx, this);
     return vtable_id == slots::korvobject::on_create    ? traits.ignores_create
@@ -150,7 +150,7 @@ bool OB_RUNTIME_CLASS::ignoresEvent(COB_THIS* ctx, uint32_t vtable_id) {
 
 int32_t OB_RUNTIME_CLASS::invoke(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request,
                                  OBDATA* result) {
-    const TraceScope trace(ctx, OB_TRACE_INVOKE, "OB_RUNTIME_CLASS::invoke");
+    const LogScope log(ctx, OB_LOG_INVOKE, "OB_RUNTIME_CLASS::invoke");
     if (result)
         *result = no_result();
     OuterException outer(ctx);
@@ -206,7 +206,7 @@ int32_t ob_invoke_checked(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id
 // --- Posted calls ------------------------------------------------------------------------------------------
 
 int32_t OB_RUNTIME_CLASS::invokeAsync(COB_THIS* ctx, OB_OBJECT* instance, OB_CALL_REQUEST* request) {
-    const TraceScope trace(ctx, OB_TRACE_INVOKE, "OB_RUNTIME_CLASS::invokeAsync");
+    const LogScope log(ctx, OB_LOG_INVOKE, "OB_RUNTIME_CLASS::invokeAsync");
     RT_POSTED_CALL call = {{0, instance}, 0, 0, request->count};
     OB_RUNTIME_CLASS* own_class = nullptr;
     if (instance && instance->getClassRef(&own_class) < 0) {

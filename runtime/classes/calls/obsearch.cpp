@@ -7,7 +7,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -180,7 +180,7 @@ private:
 OB_PROTO_ENTRY* ob_type_proto_search(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, const char16_t* name,
                                      bool event, uint32_t access_context, const OB_ACTUAL* arguments,
                                      uint32_t count, bool exact_bounds, OB_SEARCH_RESULT* out) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_search");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_proto_search");
     *out = {OB_NO_ID, OB_NO_ID, OB_NO_ID, OB_VOID, OB_ROUTINE_SCRIPT, nullptr, OB_NAME_UNKNOWN};
     const OB_CLASS_REF type = ob_resolve_class(ctx, *group, *handle);
     if (type == OB_NO_CLASS_REF)

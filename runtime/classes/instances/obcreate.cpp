@@ -22,7 +22,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
 #include "h/obactivity.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"
@@ -164,11 +164,10 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
         OB_OBJECT* owner = session->curr_instance ? ownerWindow(session->curr_instance) : nullptr;
         ot_assign_lvalue_obinst(session, &fields()[fields::menu::parentwindow], owner, !owner);
     }
-    kx_trace(
-        session, OB_TRACE_CLASSES,
-        u"In OB_OBJECT_LOCAL::initialize, Class:     %s\n%I                       Obinst id: %#08lX Class "
-        u"id: %d\n",
-        class_->name, this, class_->handle);
+    kx_log(session, OB_LOG_CLASSES,
+           u"In OB_OBJECT_LOCAL::initialize, Class:     %s\n%I                       Obinst id: %#08lX Class "
+           u"id: %d\n",
+           class_->name, this, class_->handle);
     return KX_OK;
 }
 
@@ -219,14 +218,14 @@ static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
 
 // Whether nobody hears of the making of an instance, and of the structures that are made with it.
 static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    return !ob_in_development(ctx) && !ctx->initialising_instances && !ctx->trace_on &&
-           ctx->code_kind != RT_MACHINE_CODE && !shr_trace_wanted(ctx->trace) &&
+    return !ob_in_development(ctx) && !ctx->initialising_instances && !ctx->records_activities &&
+           ctx->code_kind != RT_MACHINE_CODE && !shr_log_wanted(ctx->log) &&
            ob_class_traits(ctx, type).is_quiet;
 }
 
 int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                                 OB_OBJECT** out) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::create");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL::create");
     *out = nullptr;
     OB_RUNTIME_CLASS* type = group ? rt_known_class(ctx, group, handle) : nullptr;
     if (!type)
@@ -250,25 +249,25 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
         ob_prepare_instance_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
     const OB_CLASS_KEY key = ob_class_key(type->group->id, type->handle);
     const uint32_t serial = instance ? instance->serial : 0;
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_ENTRY, key, serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+        ob_activity_create(ctx, OB_ACTIVITY_ENTRY, key, serial);
     int32_t result = instance ? instance->initialize(parent) : KX_FAIL;
     ob_pop_current_group(ctx);
     if (result >= 0)
         result = construct(instance, out);
     else if (instance)
         instance->discard();
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-        ob_trace_create(ctx, OB_ACTIVITY_EXIT, key, serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+        ob_activity_create(ctx, OB_ACTIVITY_EXIT, key, serial);
     --ctx->creation_depth;
     return result;
 }
 
 OB_OBJECT* ob_create_obinst(COB_THIS* ctx, OB_CLASS_KEY key) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_create_obinst");
-    if (shr_trace_wanted(ctx->trace)) [[unlikely]]
-        kx_trace(ctx, OB_TRACE_CLASSES, u"In ob_create_obinst, Class: %s\n",
-                 ob_class_name(ctx, ob_key_group(key), ob_key_type(key)));
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_create_obinst");
+    if (shr_log_wanted(ctx->log)) [[unlikely]]
+        kx_log(ctx, OB_LOG_CLASSES, u"In ob_create_obinst, Class: %s\n",
+               ob_class_name(ctx, ob_key_group(key), ob_key_type(key)));
     OB_OBJECT* instance = nullptr;
     OB_OBJECT_LOCAL::create(ctx, ob_group_data(ctx, ob_key_group(key)), ob_key_type(key), nullptr, &instance);
     return instance;
@@ -340,7 +339,7 @@ static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT**
 }
 
 int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_create_object_using");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_create_object_using");
     const OB_CLASS_REF type = find_class_again(ctx, seen_from, class_name);
     OB_OBJECT* instance = nullptr;
     const int32_t result = create_found(ctx, type, &instance);

@@ -4,7 +4,7 @@
 #include "core/arrays/obarray.h"
 #include "core/context/obcontext.h"
 #include "groups/loading/obcollect.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <optional>
 #include <utility>
@@ -52,8 +52,8 @@ bool ob_add_to_instance_list(COB_THIS* ctx, OB_GROUP* group, OB_OBJECT_SYSTEM* i
             return false;
     }
     ++list->live;
-    kx_trace(ctx, OB_TRACE_INSTANCES, u"Adding object to group %d '%s' instlist: %#08lX\n", group->id,
-             group->name_text(), instance);
+    kx_log(ctx, OB_LOG_INSTANCES, u"Adding object to group %d '%s' instlist: %#08lX\n", group->id,
+           group->name_text(), instance);
     return true;
 }
 
@@ -67,8 +67,8 @@ void ob_remove_from_instance_list(COB_THIS* ctx, OB_GROUP* group, OB_OBJECT_SYST
     *entry_at(list, instance->list_index) = uintptr_t{list->first_free} << 1 | FREE;
     list->first_free = instance->list_index + 1;
     --list->live;
-    kx_trace(ctx, OB_TRACE_INSTANCES, u"Removing object to group %d '%s' instlist: %#08lX\n", group->id,
-             group->name_text(), instance);
+    kx_log(ctx, OB_LOG_INSTANCES, u"Removing object to group %d '%s' instlist: %#08lX\n", group->id,
+           group->name_text(), instance);
 }
 
 OB_OBJECT_SYSTEM* ob_next_instance(COB_THIS* ctx, const OB_INSTANCE_LIST* list, uint32_t* index) {
@@ -92,19 +92,19 @@ OB_OBJECT_SYSTEM::OB_OBJECT_SYSTEM(COB_THIS* ctx) : session(ctx), used_(ctx->gc_
     while (!serial);
 }
 
-static void trace_mark(OB_OBJECT_SYSTEM* instance, const char16_t* format) {
-    if (!shr_trace_wanted(instance->session->trace)) [[likely]]
+static void log_mark(OB_OBJECT_SYSTEM* instance, const char16_t* format) {
+    if (!shr_log_wanted(instance->session->log)) [[likely]]
         return;
     const char16_t* name = nullptr;
     instance->getClassName(&name);
-    kx_trace(instance->session, OB_TRACE_COLLECTOR, format, instance, name);
+    kx_log(instance->session, OB_LOG_COLLECTOR, format, instance, name);
 }
 
 void OB_OBJECT_SYSTEM::markUsed() {
-    const TraceScope trace(session, OB_TRACE_COLLECTOR, "ob_mark_rtinst_used");
+    const LogScope log(session, OB_LOG_COLLECTOR, "ob_mark_rtinst_used");
     if (used_)
-        return trace_mark(this, u"Already used object is: %#08lX of class %s\n");
-    trace_mark(this, u"New used object is: %#08lX of class %s\n");
+        return log_mark(this, u"Already used object is: %#08lX of class %s\n");
+    log_mark(this, u"New used object is: %#08lX of class %s\n");
     used_ = true;
     next_marked_ = std::exchange(session->marked, this);
 }

@@ -18,7 +18,7 @@
 #include "h/kxmethod.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"
@@ -62,7 +62,7 @@ static bool has_own_block(const OBDATA& field) {
 }
 
 void OB_OBJECT_LOCAL::freeFields() {
-    const bool is_simple = !shr_trace_wanted(session->trace) && !ot_may_be_borrowed(session);
+    const bool is_simple = !shr_log_wanted(session->log) && !ot_may_be_borrowed(session);
     for (OBDATA& field : std::span(fields(), std::exchange(field_count_, 0))) {
         if (is_simple && has_own_block(field))
             shr_subpool_free(session->heap, field.data);
@@ -79,7 +79,7 @@ void OB_OBJECT_LOCAL::discard() {
 }
 
 int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
-    const TraceScope trace(session, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL copy constructor");
+    const LogScope log(session, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL copy constructor");
     *out = nullptr;
     OB_OBJECT_LOCAL* copy = allocate(session, class_, field_count_);
     if (!copy)
@@ -96,10 +96,10 @@ int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
         copy->discard();
         return KX_FAIL;
     }
-    kx_trace(session, OB_TRACE_CLASSES,
-             u"In OB_OBJECT_LOCAL::copy constructor, Class:     %s\n%I                 From Obinst id: "
-             u"%#08lX\n%I                   To Obinst id: %#08lX class id: %d\n",
-             class_->name, this, copy, class_->handle);
+    kx_log(session, OB_LOG_CLASSES,
+           u"In OB_OBJECT_LOCAL::copy constructor, Class:     %s\n%I                 From Obinst id: "
+           u"%#08lX\n%I                   To Obinst id: %#08lX class id: %d\n",
+           class_->name, this, copy, class_->handle);
     *out = copy;
     return KX_OK;
 }
@@ -146,23 +146,23 @@ int32_t OB_OBJECT_LOCAL::runDestructor() {
 }
 
 int32_t OB_OBJECT_LOCAL::deinitialize() {
-    const TraceScope trace(session, OB_TRACE_INSTANCES, "OB_OBJECT_LOCAL::deinitialize");
+    const LogScope log(session, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL::deinitialize");
     const OB_CLASS_KEY key = ob_class_key(class_->group->id, class_->handle);
-    if (ob_trace_wants(session, OB_ACTIVITY_DESTROY))
-        ob_trace_destroy(session, OB_ACTIVITY_ENTRY, key, serial);
+    if (ob_activity_wanted(session, OB_ACTIVITY_DESTROY))
+        ob_activity_destroy(session, OB_ACTIVITY_ENTRY, key, serial);
 
     const int32_t result = runDestructor();
     releaseHolders();
-    kx_trace(session, OB_TRACE_CLASSES,
-             u"In OB_OBJECT_LOCAL::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
-             class_->name, this);
+    kx_log(session, OB_LOG_CLASSES,
+           u"In OB_OBJECT_LOCAL::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
+           class_->name, this);
     ob_forget_rtinst_in_stack(session, this);
     ob_forget_in_eval_stack(session, this, {fields(), field_count_});
     unlink();
     freeFields();
 
-    if (ob_trace_wants(session, OB_ACTIVITY_DESTROY))
-        ob_trace_destroy(session, OB_ACTIVITY_EXIT, key, serial);
+    if (ob_activity_wanted(session, OB_ACTIVITY_DESTROY))
+        ob_activity_destroy(session, OB_ACTIVITY_EXIT, key, serial);
     return result;
 }
 
@@ -373,18 +373,18 @@ uint32_t ob_is_rtinst_autoinstantiate(COB_THIS* ctx, OB_OBJECT* instance) {
 }
 
 OB_OBJECT* ob_copy_rtinst(COB_THIS* ctx, OB_OBJECT* instance) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_copy_rtinst");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_copy_rtinst");
     if (!instance || !instance->holderCount())
         return instance;
     OB_OBJECT* copy = nullptr;
     instance->clone(&copy);
-    if (shr_trace_wanted(ctx->trace)) [[unlikely]] {
+    if (shr_log_wanted(ctx->log)) [[unlikely]] {
         const char16_t* name = nullptr;
         instance->getClassName(&name);
-        kx_trace(ctx, OB_TRACE_CLASSES,
-                 u"In ob_copy_rtinst, Class:     %s\n%I                 From Obinst id: %#08lX\n%I"
-                 u"                   To Obinst id: %#08lX\n",
-                 name, instance, copy);
+        kx_log(ctx, OB_LOG_CLASSES,
+               u"In ob_copy_rtinst, Class:     %s\n%I                 From Obinst id: %#08lX\n%I"
+               u"                   To Obinst id: %#08lX\n",
+               name, instance, copy);
     }
     return copy;
 }

@@ -4,7 +4,7 @@
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obobjloc.h"
 #include "groups/loading/obcollect.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <span>
 
@@ -91,7 +91,7 @@ static const OBDATA* value_of(const OB_VALUE_SLOT& slot) {
 }
 
 void ob_mark_object_references_in_stacks(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_COLLECTOR, "ob_mark_object_references_in_stacks");
+    const LogScope log(ctx, OB_LOG_COLLECTOR, "ob_mark_object_references_in_stacks");
     ob_mark_references_in_rtinst_stack(ctx);
     if (ctx->return_value)
         ob_mark_value_references(ctx, &ctx->return_value->node);

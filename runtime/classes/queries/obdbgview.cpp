@@ -18,7 +18,7 @@ auto view_of(COB_THIS* ctx) {
     return std::tie(ctx->curr_frame, ctx->curr_routine, ctx->call_depth, ctx->curr_group,
                     ctx->last_array_info, ctx->args, ctx->exec_class, ctx->pc, ctx->pcode_block,
                     ctx->return_flag, ctx->frame_words[0], ctx->frame_words[1], ctx->line_index,
-                    ctx->debug_line, ctx->traced_line);
+                    ctx->debug_line, ctx->reported_line);
 }
 
 template <class... Fields>
@@ -83,7 +83,7 @@ uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx) {
     ctx->frame_words[0] = frame->words[0];
     ctx->frame_words[1] = frame->words[1];
     ctx->debug_line = frame->debug_line;
-    ctx->traced_line = frame->traced_line;
+    ctx->reported_line = frame->reported_line;
     rt_get_current_line(ctx); // sets the line index
     return 1;
 }

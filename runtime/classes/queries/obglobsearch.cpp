@@ -8,7 +8,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -156,8 +156,8 @@ OB_CLASS_KEY ob_global_srch_in_lib(COB_THIS* ctx, OB_LIBRARY* library, const cha
 }
 
 OB_CLASS_KEY ob_global_reference(COB_THIS* ctx, const char16_t* name, uint16_t* group) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_global_reference");
-    kx_trace(ctx, OB_TRACE_OBJECTS, u"Name: %s", name);
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_global_reference");
+    kx_log(ctx, OB_LOG_OBJECTS, u"Name: %s", name);
     const OB_CLASS_KEY found = ob_global_class_search(ctx, name);
     *group = ob_key_group(found);
     return found;
@@ -174,8 +174,8 @@ OB_CLASS_KEY ob_global_reference_of_class(COB_THIS* ctx, const char16_t* name, u
 
 OB_CLASS_KEY ob_global_reference_in_lib(COB_THIS* ctx, const char16_t* name, const char16_t* library,
                                         uint16_t* group, uint16_t system_class) {
-    const TraceScope trace(ctx, OB_TRACE_OBJECTS, "ob_global_reference_in_lib");
-    kx_trace(ctx, OB_TRACE_OBJECTS, u"Name: %s, Lib: %s", name, library);
+    const LogScope log(ctx, OB_LOG_OBJECTS, "ob_global_reference_in_lib");
+    kx_log(ctx, OB_LOG_OBJECTS, u"Name: %s, Lib: %s", name, library);
     char16_t* entry = ob_get_qualified_name(ctx, name, system_class);
     const OB_CLASS_KEY found = entry ? ob_global_class_reference_in_lib(ctx, library, entry) : NOTHING;
     ob_free_memory(ctx, entry);
@@ -207,7 +207,7 @@ uint32_t ob_global_func_decl_search(COB_THIS* ctx, const char16_t* name, uint16_
 }
 
 uint32_t ob_is_a_system_class(COB_THIS* ctx, const char16_t* name) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_is_a_system_class");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_is_a_system_class");
     GlobalSearch search(ctx, name, OB_GLBSYM_CLASS);
     return any_library(ctx, [&](const OB_LIBRARY* library) {
         return library->kind == OB_LIBRARY_ENGINE && search.in_plain_groups(library);

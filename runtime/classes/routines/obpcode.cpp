@@ -4,7 +4,7 @@
 #include "classes/routines/obproto.h"
 
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <utility>
@@ -55,7 +55,7 @@ bool read_code(COB_THIS* ctx, OB_PCODE_BLOCK* block, const StoredHeader& header,
 
 OB_PCODE_BLOCK* ob_init_pcode_blk(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth,
                                   ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_init_pcode_blk");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_init_pcode_blk");
     auto* block = shr_new_record<OB_PCODE_BLOCK>(ctx->heap, subpool);
     if (block) {
         block->code_growth = code_growth;
@@ -103,7 +103,7 @@ bool ob_pcode_has_stored_form(const OB_PCODE_BLOCK* block) {
 }
 
 uint32_t ob_pcode_write(COB_THIS* ctx, const OB_PCODE_BLOCK* block) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_pcode_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_pcode_write");
     if (!ob_pcode_has_stored_form(block))
         return ob_refuse_write(ctx);
     // Lines without code would be taken for what follows the block.
@@ -119,7 +119,7 @@ uint32_t ob_pcode_write(COB_THIS* ctx, const OB_PCODE_BLOCK* block) {
 }
 
 OB_PCODE_BLOCK* ob_pcode_read(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_pcode_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_pcode_read");
     StoredHeader header;
     if (!ob_entry_read(ctx, &header, OB_SECTION_PCODE))
         return nullptr;

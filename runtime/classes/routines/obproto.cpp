@@ -16,7 +16,7 @@
 #include "groups/building/obcompiler.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
 
@@ -260,7 +260,7 @@ void ob_reset_proto_work(COB_THIS* ctx) {
 
 uint32_t ob_type_proto_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t, const OB_PROTO_DECLARATION* declaration,
                             uint32_t* status) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_decl");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_proto_decl");
     uint32_t index = find_declared(ctx, group, *declaration);
     *status = OB_PROTO_KNOWN;
     if (index != OB_NO_ID)
@@ -476,7 +476,7 @@ uint32_t ob_type_reprocess_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
 
 uint32_t ob_type_proto_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                            const OB_PROTO_DECLARATION* declaration, uint32_t* status) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_add");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_proto_add");
     const DeclaredClass own(ctx, group, handle);
     *status = own.type ? reload(ctx, own) : OB_PROTO_REFUSED;
     if (*status != OB_PROTO_NEW)
@@ -521,7 +521,7 @@ uint32_t ob_type_proto_clone(COB_THIS* ctx, OB_GROUP* source, uint16_t source_ha
 }
 
 uint32_t ob_type_proto_delete(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t index) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_delete");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_proto_delete");
     const DeclaredClass own(ctx, group, handle);
     return own.type && index < own.prototypes().size() &&
            reload(ctx, own, own.group, index, false) == OB_PROTO_NEW && process(ctx, own.group, own.type);
@@ -553,7 +553,7 @@ bool make_argument(COB_THIS* ctx, OB_GROUP* group, const OB_ARGUMENT_NAMES& name
 
 uint32_t ob_create_proto_args(COB_THIS* ctx, uint32_t group_id, const char16_t* return_type, uint32_t count,
                               const OB_ARGUMENT_NAMES* names, uint16_t* out_type, OB_ARGUMENT** out) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_create_proto_args");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_create_proto_args");
     *out = nullptr;
     *out_type = OB_VOID;
     OB_GROUP* group = ob_group_data(ctx, group_id);

@@ -4,7 +4,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obtype.h"
 #include "core/context/obresult.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <ranges>
@@ -53,7 +53,7 @@ void add_class(std::vector<OB_PROTO_NAME>& names, const OB_CLASS_REF& type, cons
 // `complete` becomes false when a class isn't there.
 std::vector<OB_PROTO_NAME> list_names(COB_THIS* ctx, const OB_CLASS_REF& type, bool ancestors,
                                       const ListRules& rules, bool* complete) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_proto_names");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_proto_names");
     *complete = ob_declared_descriptor(type.group, type.handle);
     std::vector<OB_PROTO_NAME> names;
     if (!*complete)

@@ -4,7 +4,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -97,7 +97,7 @@ uint32_t ob_reserve_routines(COB_THIS* ctx, OB_ROUTINE_LIST* list, uint32_t coun
 
 uint32_t ob_add_routine(COB_THIS* ctx, OB_ROUTINE_LIST* list, bool mark, uint32_t prototype,
                         ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_add_routine");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_add_routine");
     const uint32_t routine = ob_reserve_routines(ctx, list, 1, subpool);
     if (routine == OB_NO_ID)
         return OB_NO_ID;
@@ -110,7 +110,7 @@ uint32_t ob_add_routine(COB_THIS* ctx, OB_ROUTINE_LIST* list, bool mark, uint32_
 
 bool ob_reuse_routine(COB_THIS* ctx, OB_ROUTINE_LIST* list, uint32_t routine, uint32_t prototype,
                       ShrSubpool subpool, bool full) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_reuse_routine");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_reuse_routine");
     const uint32_t index = routine & (OB_ROUTINE_MARK - 1);
     if (index >= list->used)
         return false;
@@ -152,7 +152,7 @@ uint32_t ob_routlist_clear_pcode(COB_THIS* ctx, OB_ROUTINE_LIST* list) {
 // The number of routines, their records, then code, variables and constants of each one in use.
 
 uint32_t ob_routlist_write(COB_THIS* ctx, const OB_ROUTINE_LIST* list) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_routlist_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_routlist_write");
     const auto count = static_cast<uint16_t>(list->used);
     uint32_t error = ob_write(ctx, &count, sizeof count);
     if (!error && count)
@@ -197,7 +197,7 @@ static bool read_routines(COB_THIS* ctx, OB_ROUTINE_LIST* list, ShrSubpool subpo
 }
 
 OB_ROUTINE_LIST* ob_routlist_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_routlist_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_routlist_read");
     OB_ROUTINE_LIST* list = ob_init_routlist(ctx, growth, subpool);
     if (list && !read_routines(ctx, list, subpool)) {
         ob_del_routlist(ctx, list);

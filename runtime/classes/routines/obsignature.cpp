@@ -6,7 +6,7 @@
 #include "classes/types/obtype.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/otconvert.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <span>
@@ -79,7 +79,7 @@ uint32_t ob_prototype_search(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCR
 
 uint32_t ob_proto_overload_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                   const OB_SIGNATURE* signature) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_proto_overload_search");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_proto_overload_search");
     if (signature->kind == OB_EVENTS)
         return 0; // these match by their names alone
     AncestorWalk walk(ctx, ob_resolve_class(ctx, group, handle));

@@ -8,13 +8,13 @@
 #include "groups/loading/obloader.h"
 #include "groups/storage/obentry.h"
 #include "kx_errors.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 namespace {
 
 constexpr uint32_t GROWTH = 10;
-constexpr uint32_t TRACE_PROPERTIES = 54;
+constexpr uint32_t LOG_PROPERTIES = 54;
 
 using Chain = OB_PROPERTY_ENTRY* OB_PROPERTY_ENTRY::*;
 
@@ -63,7 +63,7 @@ void free_set(COB_THIS* ctx, OB_PROPERTY_SET* set) {
 
 struct Level {
     uint32_t id_size;
-    const char16_t* entry_line; // for the trace
+    const char16_t* entry_line; // for the log
     const char16_t* chain_line;
     Chain chain; // in the owner
     std::span<const Level> members;
@@ -90,10 +90,10 @@ uint32_t length_of(const OB_PROPERTY_ENTRY* chain) {
     return count;
 }
 
-void trace_pairs(const COB_THIS* ctx, const char16_t* verb, const OB_PROPERTY_LIST& list) {
+void log_pairs(const COB_THIS* ctx, const char16_t* verb, const OB_PROPERTY_LIST& list) {
     for (const OB_PROPERTY_LIST::Pair& pair : list.pairs())
-        kx_trace(ctx, TRACE_PROPERTIES, u"%s property: '%s' = '%s'", verb, list.text(pair.name),
-                 list.text(pair.value));
+        kx_log(ctx, LOG_PROPERTIES, u"%s property: '%s' = '%s'", verb, list.text(pair.name),
+               list.text(pair.value));
 }
 
 bool write_number(COB_THIS* ctx, uint32_t number, uint32_t size) {
@@ -104,8 +104,8 @@ bool write_chain(COB_THIS* ctx, const Level& level, const OB_PROPERTY_ENTRY* ent
     if (!write_number(ctx, length_of(entry), 4))
         return false;
     for (; entry; entry = entry->next) {
-        kx_trace(ctx, TRACE_PROPERTIES, level.entry_line, u"Write", entry->id);
-        trace_pairs(ctx, u"Write", entry->properties);
+        kx_log(ctx, LOG_PROPERTIES, level.entry_line, u"Write", entry->id);
+        log_pairs(ctx, u"Write", entry->properties);
         const std::span pairs = entry->properties.pairs();
         if (!write_number(ctx, entry->id, level.id_size) ||
             !write_number(ctx, static_cast<uint32_t>(pairs.size()), 4) ||
@@ -113,7 +113,7 @@ bool write_chain(COB_THIS* ctx, const Level& level, const OB_PROPERTY_ENTRY* ent
             return false;
         for (const Level& members : level.members) {
             const OB_PROPERTY_ENTRY* first = entry->*members.chain;
-            kx_trace(ctx, TRACE_PROPERTIES, members.chain_line, u"Write", entry->id, length_of(first));
+            kx_log(ctx, LOG_PROPERTIES, members.chain_line, u"Write", entry->id, length_of(first));
             if (!write_chain(ctx, members, first))
                 return false;
         }
@@ -139,7 +139,7 @@ bool read_pairs(COB_THIS* ctx, OB_PROPERTY_LIST* list) {
             shr_array_append(&list->stored_pairs, &pair) == SHR_ARRAY_FULL)
             return false;
     }
-    trace_pairs(ctx, u"Read", *list);
+    log_pairs(ctx, u"Read", *list);
     return true;
 }
 
@@ -150,14 +150,14 @@ bool read_entries(COB_THIS* ctx, const Level& level, uint32_t count, OB_CONPOOL*
             read_number(ctx, &id, level.id_size) ? new_entry(ctx, pool, owner, id) : nullptr;
         if (!entry)
             return false;
-        kx_trace(ctx, TRACE_PROPERTIES, level.entry_line, u"Read", id);
+        kx_log(ctx, LOG_PROPERTIES, level.entry_line, u"Read", id);
         if (!read_pairs(ctx, &entry->properties))
             return false;
         for (const Level& members : level.members) {
             uint32_t member_count;
             if (!read_number(ctx, &member_count, 4))
                 return false;
-            kx_trace(ctx, TRACE_PROPERTIES, members.chain_line, u"Read", id, member_count);
+            kx_log(ctx, LOG_PROPERTIES, members.chain_line, u"Read", id, member_count);
             if (!read_entries(ctx, members, member_count, pool, entry, &(entry->*members.chain)))
                 return false;
         }
@@ -171,14 +171,14 @@ bool read_set(COB_THIS* ctx, const OB_GROUP* group, OB_PROPERTY_SET* set) {
         return true;
     const EntryReader reader(ctx, library, ob_property_entry_name(group).c_str());
     if (reader.library_error)
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d opening library %s\n", reader.library_error, library);
+        kx_log(ctx, OB_LOG_ERRORS, u"Error %d opening library %s\n", reader.library_error, library);
     if (reader.entry_error)
         return reader.entry_error == OB_ERROR_NO_ENTRY;
     set->pool = ob_const_read(ctx, GROWTH, group->subpool);
     uint32_t count;
     if (!set->pool || !read_number(ctx, &count, 4))
         return false;
-    kx_trace(ctx, TRACE_PROPERTIES, u"Read group properties (%s) : %d entries", group->name_text(), count);
+    kx_log(ctx, LOG_PROPERTIES, u"Read group properties (%s) : %d entries", group->name_text(), count);
     return read_entries(ctx, CLASSES, count, set->pool, nullptr, &set->classes);
 }
 
@@ -294,8 +294,8 @@ bool ob_group_properties_start(COB_THIS* ctx, OB_GROUP* group) {
 
 uint32_t ob_group_properties_write(COB_THIS* ctx, const OB_GROUP* group) {
     const OB_PROPERTY_SET* set = group->properties;
-    kx_trace(ctx, TRACE_PROPERTIES, u"Write group properties (%s) : %d class entries", group->name_text(),
-             length_of(set->classes));
+    kx_log(ctx, LOG_PROPERTIES, u"Write group properties (%s) : %d class entries", group->name_text(),
+           length_of(set->classes));
     if (const uint32_t error = ob_const_write(ctx, set->pool))
         return error;
     return write_chain(ctx, CLASSES, set->classes) ? OB_ERROR_NONE : OB_ERROR_WRITE;

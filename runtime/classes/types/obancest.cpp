@@ -3,7 +3,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 namespace {
@@ -161,7 +161,7 @@ uint16_t ob_find_inherited_type(COB_THIS* ctx, OB_GROUP** group, uint16_t handle
 }
 
 uint32_t ob_is_class_inherited(COB_THIS* ctx, uint32_t group, uint16_t handle) {
-    const TraceScope trace(ctx, OB_TRACE_CLASSES, "ob_is_class_inherited");
+    const LogScope log(ctx, OB_LOG_CLASSES, "ob_is_class_inherited");
     const OB_CLASS_REF type = ob_resolve_class(ctx, ob_group_data(ctx, group), handle);
     const OB_TYPE_DESCRIPT* descriptor = descriptor_of(type);
     if (!descriptor || !descriptor->class_decl)

@@ -13,7 +13,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
 #include "groups/loading/obversions.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -220,8 +220,8 @@ uint16_t ob_decl_indirect_sec_class(COB_THIS* ctx, OB_GROUP* group, const char16
         *status = OB_TYPE_REFUSED;
         return OB_NO_CLASS;
     }
-    kx_trace(ctx, OB_TRACE_TYPES, u"Declaring indirect secondary class \"%s\" in group %s", name,
-             group->name_text());
+    kx_log(ctx, OB_LOG_TYPES, u"Declaring indirect secondary class \"%s\" in group %s", name,
+           group->name_text());
     const uint16_t handle =
         ob_inherited_type_declare(ctx, group, name, OB_HANDLE_GROUP, inner_class, outer_class, status);
     ob_free_memory(ctx, name);

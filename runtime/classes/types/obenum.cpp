@@ -4,7 +4,7 @@
 #include "core/context/obcontext.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -82,7 +82,7 @@ uint32_t ob_enum_entry_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, con
 }
 
 void ob_enum_decl_process(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_enum_decl_process");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_enum_decl_process");
     OB_TYPE_DESCRIPT* type = enumeration(ctx, &group, handle);
     ShrArray* work = ctx->enum_work;
     if (!type || !work)

@@ -9,7 +9,7 @@
 #include "core/symbols/obsymtab.h"
 #include "core/values/otconvert.h"
 #include "core/values/ottools.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 
 #include <algorithm>
@@ -94,7 +94,7 @@ bool has_ancestor(const OB_CLASS_REF& type) {
 
 uint32_t ob_type_field_decl(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                             const OB_FIELD_DECLARATION* declaration, uint32_t* has_value, uint32_t* status) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_field_decl");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_field_decl");
     *has_value = 0;
     *status = 0;
     const OB_CLASS_REF type = ob_resolve_class(ctx, group, handle);

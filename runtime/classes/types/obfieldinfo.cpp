@@ -9,7 +9,7 @@
 #include "core/symbols/obsymtab.h"
 #include "core/values/ottools.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -102,24 +102,24 @@ private:
     }
 
     uint16_t refer_to_global() {
-        kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating global indirect class\n");
+        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating global indirect class\n");
         return ob_declare_class_ref_in_group(ctx_, group_->id, type_, target_, &detail_);
     }
 
     uint16_t root_class() {
-        kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating global indirect class\n");
+        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating global indirect class\n");
         return classes::korvobject;
     }
 
     uint16_t refer_to_nested() {
-        kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating partial indirect sec class\n");
+        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating partial indirect sec class\n");
         return ob_decl_indirect_sec_class(ctx_, target_, outer_name(), name_, &detail_);
     }
 
     // A class of the target's own that descends from the type, within its own class that stands for the
     // enclosing one. The ancestor that it knows by the same name doesn't.
     uint16_t declare_heir() {
-        kx_trace(ctx_, OB_TRACE_TYPES, u"In ob_promote_class, creating full indirect sec class\n");
+        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating full indirect sec class\n");
         const char16_t* around = ob_declared_name(group_, ob_get_nested_class(ctx_, group_, type_));
         uint16_t enclosing = around ? ob_type_reference(ctx_, target_, around) : OB_NO_CLASS;
         if (enclosing == OB_NO_CLASS || ob_is_class_indirect(ctx_, target_, enclosing))
@@ -390,7 +390,7 @@ uint16_t ob_field_type_within(const OB_GROUP* group, const OB_FIELD_INFO& field)
 
 OB_FIELD_INFO* ob_get_type_field_info(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint32_t* count,
                                       uint32_t* status, bool instance_only) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_type_field_info");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_type_field_info");
     std::vector<OB_FIELD_INFO> fields =
         collect(ctx, {group, handle}, instance_only, UnknownTypes::StayWhereTheyAre, status);
     *count = 0;

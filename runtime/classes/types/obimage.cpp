@@ -12,7 +12,7 @@
 #include "core/arrays/otarray.h"
 #include "core/values/ottools.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <cstring>
 #include <ctime>
@@ -20,8 +20,8 @@
 
 namespace {
 
-constexpr uint32_t TRACE_IMAGES = 300;
-constexpr uint32_t TRACE_FIELDS = 301;
+constexpr uint32_t LOG_IMAGES = 300;
+constexpr uint32_t LOG_FIELDS = 301;
 
 // Constants go to the pool of the current group, unless a routine is open.
 class ConstantsOf {
@@ -183,10 +183,10 @@ bool install(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type, const std::
     return true;
 }
 
-void trace_field(COB_THIS* ctx, size_t index, const OB_FIELD_INFO& field) {
-    if (shr_trace_wanted(ctx->trace)) [[unlikely]]
-        kx_trace(ctx, TRACE_FIELDS, u"0x%x: %s, class: %s (0x%x)\n", static_cast<uint32_t>(index), field.name,
-                 ob_class_name(ctx, field.group, field.handle), field.handle);
+void log_field(COB_THIS* ctx, size_t index, const OB_FIELD_INFO& field) {
+    if (shr_log_wanted(ctx->log)) [[unlikely]]
+        kx_log(ctx, LOG_FIELDS, u"0x%x: %s, class: %s (0x%x)\n", static_cast<uint32_t>(index), field.name,
+               ob_class_name(ctx, field.group, field.handle), field.handle);
 }
 
 uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
@@ -198,15 +198,15 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     const std::vector<OB_FIELD_INFO> fields = ob_declare_image_fields(ctx, {group, handle}, &status);
     if (status)
         return status;
-    kx_trace(ctx, TRACE_IMAGES, u"In ob_build_instance_image, Group: %s (%d), Class: %s (0x%x)\n",
-             group->name_text(), group->id, ob_declared_name(group, handle), handle);
+    kx_log(ctx, LOG_IMAGES, u"In ob_build_instance_image, Group: %s (%d), Class: %s (0x%x)\n",
+           group->name_text(), group->id, ob_declared_name(group, handle), handle);
 
     const uint32_t old_count = type->image ? type->class_decl->image_fields : 0;
     ImageBuilder builder(ctx, group, {type->image, old_count});
     for (const OB_FIELD_INFO& field : fields) {
         if (builder.cells().size() == MAX_FIELDS || !builder.add(field))
             return OB_TYPE_REFUSED;
-        trace_field(ctx, builder.cells().size() - 1, field);
+        log_field(ctx, builder.cells().size() - 1, field);
     }
     if (!install(ctx, group, type, builder.cells()))
         return OB_TYPE_REFUSED;
@@ -214,9 +214,9 @@ uint32_t build(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
     const OB_CLASS_REF ancestor = ob_resolve_class(ctx, group, type->class_decl->ancestor);
     type->class_decl->base_image_fields = count_base_fields(type, ancestor);
     ob_next_code_generation(); // runtime classes remember that number
-    kx_trace(ctx, TRACE_IMAGES, u"    #fields: %d, parentgroupId: 0x%x, parentClass: 0x%x \n",
-             type->class_decl->image_fields, ancestor.group ? ancestor.group->id : OB_NO_GROUP,
-             ancestor.handle);
+    kx_log(ctx, LOG_IMAGES, u"    #fields: %d, parentgroupId: 0x%x, parentClass: 0x%x \n",
+           type->class_decl->image_fields, ancestor.group ? ancestor.group->id : OB_NO_GROUP,
+           ancestor.handle);
     return 0;
 }
 

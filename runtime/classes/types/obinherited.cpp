@@ -8,7 +8,7 @@
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -85,7 +85,7 @@ private:
         const Nested inherited(ctx_, owner, handle);
         if (!inherited.type.group)
             return OB_TYPE_NOT_FOUND;
-        kx_trace(ctx_, OB_TRACE_TYPES, u"Processing inherited field type: %s", inherited.name());
+        kx_log(ctx_, OB_LOG_TYPES, u"Processing inherited field type: %s", inherited.name());
         if (ob_is_type_enum(ctx_, inherited.type.group, inherited.type.handle))
             return declare_reference(inherited); // nothing descends from one
         if (!(heir_.primary == heir_.type) &&
@@ -139,8 +139,8 @@ uint32_t ob_set_inherited_types(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
 
 uint16_t ob_declare_actual_inherited_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
                                            const char16_t* outer, uint16_t enclosing, uint32_t* status) {
-    kx_trace(ctx, OB_TRACE_TYPES, u"Declaring actual inherited class \"%s\" in group %s", name,
-             group->name_text());
+    kx_log(ctx, OB_LOG_TYPES, u"Declaring actual inherited class \"%s\" in group %s", name,
+           group->name_text());
     const uint16_t ancestor = ob_decl_indirect_sec_class(ctx, group, outer, name, status);
     if (ancestor == OB_NO_CLASS)
         return OB_NO_CLASS;

@@ -12,7 +12,7 @@
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obgrptab.h"
 #include "h/kxreflect.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <span>
@@ -80,7 +80,7 @@ void free_parts(COB_THIS* ctx, OB_TYPE_DESCRIPT* type) {
 // --- The table ---------------------------------------------------------------------------------------------
 
 OB_TYPEDEF_TABLE* ob_init_typedef(COB_THIS* ctx, uint32_t classes, uint32_t enum_values, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_init_typedef");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_init_typedef");
     auto* table = shr_new_record<OB_TYPEDEF_TABLE>(ctx->heap, subpool);
     if (!table)
         return nullptr;
@@ -107,7 +107,7 @@ OB_TYPE_DESCRIPT_TABLE* ob_init_type_descript(COB_THIS* ctx, uint32_t classes, S
 }
 
 void ob_del_typedef(COB_THIS* ctx, OB_TYPEDEF_TABLE* table) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_typedef");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_del_typedef");
     if (!table)
         return;
     if (OB_TYPE_DESCRIPT_TABLE* types = table->types) {

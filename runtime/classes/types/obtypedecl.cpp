@@ -8,7 +8,7 @@
 #include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "core/symbols/obsymtab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 namespace {
 
@@ -62,9 +62,9 @@ OB_TYPE_DESCRIPT* declare_slot(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DEC
 
 uint16_t ob_type_declare(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DECLARATION* declaration,
                          uint32_t* status) {
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_type_declare, declaring type: %s", declaration->name);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_type_declare, declaring type: %s", declaration->name);
     const uint16_t handle = ob_type_declare_class(ctx, group, declaration, status);
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_type_declare, class id returned: %4x", handle);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_type_declare, class id returned: %4x", handle);
     if (declaration->kind == OB_TYPE_CLASS && handle != OB_NO_CLASS)
         ob_type_declare_vtab(ctx, group, handle, declaration->ancestor, status);
     return handle;
@@ -97,17 +97,17 @@ uint16_t ob_type_declare_class(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DEC
 uint16_t ob_inherited_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
                                    OB_HANDLE_KIND handle_kind, uint16_t real_class, uint16_t real_group,
                                    uint32_t* status) {
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_inherited_type_declare, declaring type: %s", name);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_inherited_type_declare, declaring type: %s", name);
     const OB_TYPE_DECLARATION declaration = {name, handle_kind, OB_TYPE_INHERITED, real_class, real_group};
     const uint16_t handle = ob_type_declare_class(ctx, group, &declaration, status);
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_inherited_type_declare, class id returned: %4x", handle);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_inherited_type_declare, class id returned: %4x", handle);
     return handle;
 }
 
 // A name can refer to several symbols, as when groups that declare it were exchanged: each has its own entry.
 uint16_t ob_indirect_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint32_t symbol,
                                   uint32_t* status) {
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_indirect_type_declare, declaring type: %s", name);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_indirect_type_declare, declaring type: %s", name);
     *status = 0;
     const auto lock = ob_lock_first_use(ctx, group);
     LookSymTable* classes = &group->types->classes;
@@ -130,7 +130,7 @@ uint16_t ob_indirect_type_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t
         set_entry(ob_looksym_entry(classes, id), symbol, OB_ENTRY_EXTERNAL);
     }
     const uint16_t handle = ob_make_handle(OB_HANDLE_GROUP, id);
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"In ob_indirect_type_declare, class_id returned: %4x", handle);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"In ob_indirect_type_declare, class_id returned: %4x", handle);
     return handle;
 }
 

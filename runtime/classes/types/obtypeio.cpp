@@ -11,7 +11,7 @@
 #include "core/values/ottools.h"
 #include "groups/loading/obversions.h"
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <ranges>
@@ -89,8 +89,8 @@ public:
         run([&] { return ob_looksym_write(ctx_, &table->classes); });
         run([&] { return ob_looksym_write(ctx_, &table->enum_values); });
 
-        kx_trace(ctx_, OB_TRACE_ENTRIES, u"Begin class entry loop, no_slots = %d, no_def_slots = %d",
-                 types->used, types->classes_used);
+        kx_log(ctx_, OB_LOG_ENTRIES, u"Begin class entry loop, no_slots = %d, no_def_slots = %d", types->used,
+               types->classes_used);
         for (const OB_TYPE_DESCRIPT* type : slots_of(table))
             put(type->decl, 1);
         for (const OB_TYPE_DESCRIPT* type : slots_of(table) | std::views::filter(is_class))
@@ -118,7 +118,7 @@ private:
     }
 
     void write_body(const OB_TYPE_DESCRIPT* type, uint32_t slot) {
-        kx_trace(ctx_, OB_TRACE_ENTRIES, u"Class slot = %d", slot);
+        kx_log(ctx_, OB_LOG_ENTRIES, u"Class slot = %d", slot);
         if (type->decl->kind() == OB_TYPE_ENUM)
             put(type->enum_values, type->decl->target);
         if (!is_class(type))
@@ -145,7 +145,7 @@ private:
 } // namespace
 
 uint32_t ob_typedef_write(COB_THIS* ctx, OB_TYPEDEF_TABLE* table) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_typedef_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_typedef_write");
     const uint32_t error = is_storable(table) ? Writer(ctx).write(table) : ob_refuse_write(ctx);
     for (OB_TYPE_DESCRIPT* type : slots_of(table) | std::views::filter(is_class_in_use)) {
         if (type->vtable) // else they are all that the class has
@@ -282,7 +282,7 @@ public:
         uint32_t slot = 0;
         for (OB_TYPE_DESCRIPT* type : slots_of(table)) {
             if (type->decl->in_use()) {
-                kx_trace(ctx_, OB_TRACE_ENTRIES, u"Class slot = %d", slot);
+                kx_log(ctx_, OB_LOG_ENTRIES, u"Class slot = %d", slot);
                 if (!read_body(type) || !check.is_sound(type))
                     return false;
                 if (is_class(type))
@@ -356,7 +356,7 @@ private:
 } // namespace
 
 OB_TYPEDEF_TABLE* ob_typedef_read(COB_THIS* ctx, uint32_t growth, OB_GROUP* group, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_typedef_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_typedef_read");
     auto* table = shr_new_record<OB_TYPEDEF_TABLE>(ctx->heap, subpool);
     if (!table)
         return nullptr;
@@ -407,7 +407,7 @@ bool build_tables(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
 } // namespace
 
 uint32_t ob_build_typedef_tables(COB_THIS* ctx, OB_GROUP* group) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_build_typedef_tables");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_build_typedef_tables");
     for (OB_TYPE_DESCRIPT* type : slots_of(group->types)) {
         if (type->decl->in_use() && type->decl->kind() == OB_TYPE_INHERITED)
             resolve_inherited(ctx, group, type);

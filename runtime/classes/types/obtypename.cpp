@@ -8,7 +8,7 @@
 #include "core/symbols/obsymtab.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <string>
 
@@ -44,7 +44,7 @@ uint16_t ob_type_reference(COB_THIS* ctx, OB_GROUP* group, const char16_t* name)
 }
 
 OB_CLASS_KEY ob_class_reference(COB_THIS* ctx, uint32_t group, const char16_t* name) {
-    kx_trace(ctx, OB_TRACE_CLASSES, u"Class : %s", name);
+    kx_log(ctx, OB_LOG_CLASSES, u"Class : %s", name);
     if (group == OB_NO_GROUP)
         return OB_NO_CLASS_KEY;
     return ob_class_key(static_cast<uint16_t>(group),

@@ -288,7 +288,7 @@ void FN_DatePickerInit(FN_CTLDATA& ctl) {
     FN_DatePickerApplyRange(ctl);
     FN_DatePickerCalendarFont(ctl);
     FN_CtlApplyCalendarColors(ctl);
-    shr_ctl_op_630(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
+    shr_ctl_set_border(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
 }
 
 WsWindow create_picker(FN_CTLDATA&, WsCreation creation) {

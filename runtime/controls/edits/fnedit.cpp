@@ -159,8 +159,8 @@ bool store_moment(const FnRef& variable, uint16_t type, const ShrDateTime& momen
 
 int16_t get_data(FN_CTLDATA& edit, FnRef variable) {
     const uint16_t type = variable.value().type();
-    const std::optional<WsMaskValue> value = shr_editmask_op_650(edit.hwnd);
-    if (!value || !fits_mask(shr_editmask_op_654(edit.hwnd), type))
+    const std::optional<WsMaskValue> value = shr_editmask_value(edit.hwnd);
+    if (!value || !fits_mask(shr_editmask_kind(edit.hwnd), type))
         return EDIT_FAILED;
     if (const auto* text = std::get_if<std::u16string>(&*value))
         return fn_status(store_text(variable, type, *text));

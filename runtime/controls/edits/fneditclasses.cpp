@@ -260,10 +260,10 @@ WsWindow create_edit_mask(FN_CTLDATA& ctl, WsCreation creation) {
 
 void FN_EditMaskInit(FN_CTLDATA& ctl) {
     const auto& mask = ctl.data<FN_EDIT_MASK_DATA>();
-    shr_editmask_op_653(ctl.hwnd, ctl.text.c_str());
-    shr_editmask_op_1049(ctl.hwnd, mask.drop_down_right);
+    shr_editmask_set_value(ctl.hwnd, ctl.text.c_str());
+    shr_editmask_align_calendar(ctl.hwnd, mask.drop_down_right);
     for (uint32_t index = 0; index < FN_CALENDAR_COLORS; ++index)
-        shr_editmask_op_1050(ctl.hwnd, mask.calendar_colors[index], index);
+        shr_editmask_set_calendar_color(ctl.hwnd, mask.calendar_colors[index], index);
 }
 
 // Spin buttons and the calendar exclude each other, and the one that was assigned last wins.
@@ -274,29 +274,29 @@ void update_mask_button(FN_CTLDATA& ctl, uint32_t field) {
     }
     const FN_EDIT_MASK_DATA mask = ctl.data<FN_EDIT_MASK_DATA>();
     if (!mask.spin)
-        shr_editmask_op_643(ctl.hwnd);
+        shr_editmask_remove_spin(ctl.hwnd);
     if (mask.drop_down_calendar)
-        shr_editmask_op_1029(ctl.hwnd);
+        shr_editmask_add_calendar(ctl.hwnd);
     else
-        shr_editmask_op_1030(ctl.hwnd);
+        shr_editmask_remove_calendar(ctl.hwnd);
     if (mask.spin) {
-        shr_editmask_op_641(ctl.hwnd);
-        shr_editmask_op_642(ctl.hwnd, mask.increment, mask.min_max.c_str(), mask.display_data.c_str(),
-                            mask.use_code_table ? WS_SPIN_BY_CODE_TABLE : 0);
+        shr_editmask_add_spin(ctl.hwnd);
+        shr_editmask_set_spin_range(ctl.hwnd, mask.increment, mask.min_max.c_str(), mask.display_data.c_str(),
+                                    mask.use_code_table ? WS_SPIN_BY_CODE_TABLE : 0);
     }
 }
 
 void apply_auto_skip(FN_CTLDATA& ctl) {
-    shr_editmask_op_656(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().auto_skip);
+    shr_editmask_set_auto_skip(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().auto_skip);
 }
 
 void apply_calendar_side(FN_CTLDATA& ctl) {
-    shr_editmask_op_1049(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().drop_down_right);
+    shr_editmask_align_calendar(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().drop_down_right);
 }
 
 void apply_calendar_color(FN_CTLDATA& ctl, uint32_t field) {
     const uint32_t index = field - Mask::calendartextcolor;
-    shr_editmask_op_1050(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().calendar_colors[index], index);
+    shr_editmask_set_calendar_color(ctl.hwnd, ctl.data<FN_EDIT_MASK_DATA>().calendar_colors[index], index);
 }
 
 void FN_FieldUpdateEditMask(FN_CTLDATA& ctl, uint32_t field) {

@@ -150,7 +150,7 @@ int16_t add_pictured_item(FN_CTLDATA& list, FnText text, int16_t picture) {
 // The listed folder becomes the working one, and the label shows its path.
 bool list_folder(FN_CTLDATA& list, FnText pattern, uint16_t kinds, std::optional<OB_OBJECT*> label) {
     const FN_CTLREF shown_in = FN_ActObjFromInstance(list.context, label.value_or(nullptr));
-    const auto fill = FN_IsDropDown(list) ? shr_dirlist_op_107 : shr_dirlist_op_105;
+    const auto fill = FN_IsDropDown(list) ? shr_dirlist_fill_combo : shr_dirlist_fill_list;
     std::u16string path_and_mask(pattern);
     if (!fill(ws_parent(list.hwnd), path_and_mask, ws_window_id(list.hwnd), 0, kinds))
         return false;

@@ -35,8 +35,8 @@ bool open_control(FN_CTLDATA& parent, OB_OBJECT* instance, WsPoint place, FN_WIT
     if (!FN_UserObjectAttach(parent, ctl))
         return false;
     FN_ConstructControl(*ctl);
-    if (with == FN_WITH::Parameter && uis_dock_op_10(parent.hwnd))
-        uis_dock_op_11(parent.hwnd, ctl->hwnd, {ctl->x, ctl->y});
+    if (with == FN_WITH::Parameter && uis_dock_is_frame(parent.hwnd))
+        uis_dock_place_control(parent.hwnd, ctl->hwnd, {ctl->x, ctl->y});
     if (style & WS_VISIBLE)
         ws_show_window(ctl->hwnd, SW_SHOW);
     return true;

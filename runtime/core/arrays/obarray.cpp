@@ -5,7 +5,7 @@
 #include "core/values/ottools.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -88,7 +88,7 @@ OB_NARRAY* ob_narray_create_static(COB_THIS* ctx, ShrSubpool subpool, uint32_t c
                                    OB_CLASS_KEY element_type, uint32_t element_size, uint32_t dimensions,
                                    const OB_BOUNDS* bounds, uint16_t flags, bool null_flags, bool owns_values,
                                    OB_NARRAY_INIT init) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_create_static");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_create_static");
     const uint32_t room = ob_count_elements(dimensions, bounds);
     if (!room || (count && count != room))
         return nullptr;
@@ -122,7 +122,7 @@ OB_NARRAY* ob_narray_create_static(COB_THIS* ctx, ShrSubpool subpool, uint32_t c
 OB_NARRAY* ob_narray_create_dynamic(COB_THIS* ctx, ShrSubpool subpool, OB_CLASS_KEY element_type,
                                     uint32_t element_size, uint16_t flags, bool null_flags, bool owns_values,
                                     OB_NARRAY_INIT init) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_create_dynamic");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_create_dynamic");
     constexpr uint64_t SIZE = sizeof(OB_NARRAY) + sizeof(OB_BOUNDS);
     OB_NARRAY* array = allocate(ctx, subpool, SIZE);
     if (!array)
@@ -147,7 +147,7 @@ OB_NARRAY* ob_narray_create_dynamic(COB_THIS* ctx, ShrSubpool subpool, OB_CLASS_
 }
 
 void ob_narray_free(COB_THIS* ctx, OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_free");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_free");
     if (array->kind == OB_NARRAY_DYNAMIC) {
         for (OB_DYNARRAY* part : {array->dynamic, array->dynamic_null_flags}) {
             if (part)
@@ -158,7 +158,7 @@ void ob_narray_free(COB_THIS* ctx, OB_NARRAY* array) {
 }
 
 void ob_narray_clear(COB_THIS* ctx, OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_clear");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_clear");
     if (array->kind != OB_NARRAY_DYNAMIC)
         return;
     ob_dynarray_clear(ctx, array->dynamic);
@@ -167,7 +167,7 @@ void ob_narray_clear(COB_THIS* ctx, OB_NARRAY* array) {
 }
 
 OB_NARRAY* ob_narray_duplicate(COB_THIS* ctx, ShrSubpool subpool, const OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_narray_duplicate");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_narray_duplicate");
     if (array->kind == OB_NARRAY_STATIC) {
         const uint64_t size =
             static_size(array->dimensions, array->count, array->element_size, array->null_flags);
@@ -195,7 +195,7 @@ OB_NARRAY* ob_narray_duplicate(COB_THIS* ctx, ShrSubpool subpool, const OB_NARRA
 
 uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS* bounds,
                              const int32_t* subscripts) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_calc_index");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_calc_index");
     uint32_t index = 0;
     uint32_t stride = 1;
     for (uint32_t i = 0; i < dimensions; i++) {
@@ -207,7 +207,7 @@ uint32_t ob_array_calc_index(COB_THIS* ctx, uint32_t dimensions, const OB_BOUNDS
 }
 
 void ob_array_set_varinfo_nullval(COB_THIS* ctx, OB_NARRAY* array, uint32_t null) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_set_varinfo_nullval");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_set_varinfo_nullval");
     array->flags = static_cast<uint16_t>((array->flags & ~OB_NULL) | (null ? OB_NULL : 0));
 }
 
@@ -215,7 +215,7 @@ void ob_array_set_varinfo_nullval(COB_THIS* ctx, OB_NARRAY* array, uint32_t null
 
 OB_NARRAY* ob_init_array(COB_THIS* ctx, const OB_ARRAYDEF* definition, OB_GROUP* group, uint16_t element_type,
                          bool initialise) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_init_array");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_init_array");
     const bool of_class = ob_is_class_type(element_type) && group;
     const OB_CLASS_KEY key = ob_class_key(of_class ? group->id : OB_NO_GROUP, element_type);
     if (!definition->is_bounded())
@@ -229,7 +229,7 @@ OB_NARRAY* ob_init_array(COB_THIS* ctx, const OB_ARRAYDEF* definition, OB_GROUP*
 }
 
 bool ob_array_item_init_callback(COB_THIS* ctx, OB_NARRAY* array, void* element) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_item_init_callback");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_item_init_callback");
     auto* cell = static_cast<OBDATA*>(element);
     const uint16_t flags = array->flags & ~(OB_NULL | OB_DEFINED);
     ot_init_data_node(ctx, cell, ob_key_type(array->element_type), flags);
@@ -237,13 +237,13 @@ bool ob_array_item_init_callback(COB_THIS* ctx, OB_NARRAY* array, void* element)
 }
 
 void ob_remove_array_data(COB_THIS* ctx, OB_NARRAY* array, uint32_t null) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_remove_array_data");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_remove_array_data");
     ob_reset_array_elements(ctx, array, true);
     ob_array_set_varinfo_nullval(ctx, array, null);
 }
 
 void ob_reset_array_elements(COB_THIS* ctx, OB_NARRAY* array, bool clear) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_reset_array_elements");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_reset_array_elements");
     const bool stay = !clear || array->kind == OB_NARRAY_STATIC;
     for (uint32_t i = 0; i < array->used(); i++) {
         OBDATA* element = ob_narray_cell(array, i);
@@ -256,7 +256,7 @@ void ob_reset_array_elements(COB_THIS* ctx, OB_NARRAY* array, bool clear) {
 }
 
 void ob_free_array_nodes(COB_THIS* ctx, OB_NARRAY* array) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_free_array_nodes");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_free_array_nodes");
     for (uint32_t i = 0; !ob_has_word_elements(array) && i < array->used(); i++)
         free_element_data(ctx, array, ob_narray_cell(array, i));
     ob_narray_free(ctx, array);

@@ -9,7 +9,7 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <optional>
@@ -123,7 +123,7 @@ bool load_element(COB_THIS* ctx, OB_GROUP* group, const OB_STORED_NODE& stored, 
 } // namespace
 
 uint32_t ob_convert_array_to_const(COB_THIS* ctx, OB_GROUP* group, OBDATA* node) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_convert_array_to_const");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_convert_array_to_const");
     if (node->storage() != OB_KIND_POINTER || !node->is_array() || !node->array)
         return 1;
     const uint32_t reference = store_array(ctx, group, node->array);
@@ -136,7 +136,7 @@ uint32_t ob_convert_array_to_const(COB_THIS* ctx, OB_GROUP* group, OBDATA* node)
 }
 
 uint32_t ob_array_from_const(COB_THIS* ctx, OBDATA* node, uint16_t group, bool copy) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_from_const");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_from_const");
     if (node->storage() != OB_KIND_CONSTANT || !node->is_array())
         return 1;
     const auto reference = static_cast<uint32_t>(node->value);

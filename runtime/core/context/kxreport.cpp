@@ -1,6 +1,6 @@
 // Messages by number, and the reports of what shouldn't happen.
 #include "kx_errors.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_texts.h"
 
 #include <algorithm>
@@ -32,6 +32,6 @@ const char16_t* kx_message(uint32_t id) {
 }
 
 void kx_internal_error(const COB_THIS* ctx, const char16_t* message, std::source_location where) {
-    shr_trace_select(ctx->trace);
+    shr_log_select(ctx->log);
     shr_report_internal_error(message, where);
 }

@@ -15,7 +15,7 @@
 #include "h/kxreflect.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_module.h"
 #include "os/os_thread.h"
 
@@ -33,11 +33,11 @@ int32_t COB_THIS::QueryInterface(const KX_GUID& interface, void** out) {
 namespace {
 
 // A context without libraries and groups, bound to the calling thread.
-COB_THIS* ob_create_this(ShrTrace* trace, ShrHeap* heap, COB_THIS* parent) try {
+COB_THIS* ob_create_this(ShrLog* log, ShrHeap* heap, COB_THIS* parent) try {
     auto ctx = std::make_unique<COB_THIS>();
     ctx->session_cs = parent ? parent->session_cs : std::make_shared<std::recursive_mutex>();
     ctx->parent = parent;
-    ctx->trace = trace;
+    ctx->log = log;
     ctx->heap = heap;
     ctx->lvalue_subpool = shr_subpool_create(heap);
     shr_subpool_set_label(heap, ctx->lvalue_subpool, u"lvalue_subpool");
@@ -55,12 +55,12 @@ COB_THIS* ob_create_this(ShrTrace* trace, ShrHeap* heap, COB_THIS* parent) try {
 
 } // namespace
 
-COB_THIS* ob_mgr_init(ShrTrace* trace, ShrHeap* heap) {
-    return ob_mgr_init_ex(trace, heap, nullptr);
+COB_THIS* ob_mgr_init(ShrLog* log, ShrHeap* heap) {
+    return ob_mgr_init_ex(log, heap, nullptr);
 }
 
-COB_THIS* ob_mgr_init_ex(ShrTrace* trace, ShrHeap* heap, const char16_t* engine_module) {
-    COB_THIS* ctx = ob_create_this(trace, heap, nullptr);
+COB_THIS* ob_mgr_init_ex(ShrLog* log, ShrHeap* heap, const char16_t* engine_module) {
+    COB_THIS* ctx = ob_create_this(log, heap, nullptr);
     if (!ctx)
         return nullptr;
     if (engine_module)
@@ -76,7 +76,7 @@ int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out) {
     if (!heap)
         return KX_OUT_OF_MEMORY;
     shr_heap_set_label(heap, u"RuntimeCreate RTE/RTF");
-    COB_THIS* ctx = ob_create_this(parent->trace, heap, parent);
+    COB_THIS* ctx = ob_create_this(parent->log, heap, parent);
     if (!ctx) {
         shr_heap_destroy(heap);
         return KX_OUT_OF_MEMORY;

@@ -5,10 +5,10 @@
 #include "kx_export.h"
 
 // A context bound to the calling thread, with an empty library list, group table and evaluation stack; null
-// without memory. It owns neither the trace object nor the heap. `engine_module` names the module that holds
+// without memory. It owns neither the log object nor the heap. `engine_module` names the module that holds
 // the system types.
-KX_API COB_THIS* ob_mgr_init(ShrTrace* trace, ShrHeap* heap);
-KX_API COB_THIS* ob_mgr_init_ex(ShrTrace* trace, ShrHeap* heap, const char16_t* engine_module);
+KX_API COB_THIS* ob_mgr_init(ShrLog* log, ShrHeap* heap);
+KX_API COB_THIS* ob_mgr_init_ex(ShrLog* log, ShrHeap* heap, const char16_t* engine_module);
 // For a runtime started from an executable's: shares the parent's libraries, groups and lock, and has a heap
 // that ends with it. It must end before the parent, whose library list stays as it is until then.
 KX_API int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out);

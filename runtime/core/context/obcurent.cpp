@@ -8,7 +8,7 @@
 #include "groups/building/obcompiler.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <atomic>
 
@@ -27,7 +27,7 @@ OBDATA* ob_variable_cell(const LookSymTable* table, uint32_t id) {
 
 uint32_t ob_local_var_declare(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, uint16_t flags,
                               uint16_t declaration, uint16_t type, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_local_var_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_local_var_declare");
     return ob_var_declare(ctx, ob_open_variables(ctx, group), name, flags, declaration, type, error);
 }
 
@@ -87,7 +87,7 @@ bool ob_resolve_global(COB_THIS* ctx, OB_GROUP* group, uint32_t index, OB_GLBSYM
 OBDATA* ob_global_indirect(COB_THIS* ctx, OB_GROUP** group, uint32_t* index) {
     OB_GLBSYM_ENTRY symbol;
     if (!ob_resolve_global(ctx, *group, *index, &symbol) || symbol.kind() != OB_GLBSYM_VAR) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Variable not resolved correctly in ob_global_indirect\n");
+        kx_log(ctx, OB_LOG_ERRORS, u"Variable not resolved correctly in ob_global_indirect\n");
         return nullptr;
     }
     *group = ob_group_data(ctx, symbol.group);

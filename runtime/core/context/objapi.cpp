@@ -13,7 +13,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
@@ -167,7 +167,7 @@ OBDATA* ob_array_item(COB_THIS* ctx, OB_NARRAY* array, uint32_t item) {
 // --- Holders -----------------------------------------------------------------------------------------------
 
 void ob_insert_instance_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_insert_instance_ref");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_insert_instance_ref");
     instance->insertReference(holder, OB_HOLDER_ROOT);
 }
 
@@ -177,7 +177,7 @@ void ob_insert_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** hold
 
 void ob_insert_local_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder, const char*,
                                   uint32_t) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_insert_local_inst_ref_dbg");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_insert_local_inst_ref_dbg");
     instance->insertReference(holder, OB_HOLDER_TRACED);
 }
 
@@ -186,7 +186,7 @@ void ob_insert_weak_ref(COB_THIS*, OB_OBJECT* instance, OB_OBJECT** holder) {
 }
 
 void ob_update_back_reference(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** from, OB_OBJECT** to) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_update_back_reference");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_update_back_reference");
     instance->replaceReference(from, to);
 }
 
@@ -210,8 +210,7 @@ static void destroy_unheld(COB_THIS* ctx, OB_OBJECT* instance) {
     if (!release)
         ctx->release = release = &outermost;
     ++release->depth;
-    kx_trace(ctx, OB_TRACE_COLLECTED, u"Collecting instance after removal of last reference: %#08lX\n",
-             instance);
+    kx_log(ctx, OB_LOG_COLLECTED, u"Collecting instance after removal of last reference: %#08lX\n", instance);
     instance->destroy(true, true);
     --release->depth;
     if (release != &outermost)
@@ -229,7 +228,7 @@ void ob_clear_instance_ref(COB_THIS* ctx, OB_OBJECT** holder) {
     OB_OBJECT* instance = *holder;
     if (!instance)
         return;
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_clear_instance_ref");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_clear_instance_ref");
     instance->removeReference(holder);
     if (ob_end_data(ctx, instance)) {
         *holder = nullptr;
@@ -244,7 +243,7 @@ void ob_clear_instance_ref(COB_THIS* ctx, OB_OBJECT** holder) {
 void ob_clear_instance_ref_no_del(COB_THIS* ctx, OB_OBJECT** holder) {
     if (!*holder)
         return;
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "ob_clear_instance_ref_no_del");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_clear_instance_ref_no_del");
     (*holder)->removeReference(holder);
     *holder = nullptr;
 }

@@ -1,13 +1,13 @@
 #include "core/context/obmemory.h"
 
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <cstring>
 
 namespace {
 
-// The number of l-value allocations serves the trace alone, so threads that allocate don't contend for it:
+// The number of l-value allocations serves the log alone, so threads that allocate don't contend for it:
 // each counts for itself and adds its count to the process's now and then.
 constexpr int32_t COUNT_STEP = 1024;
 std::atomic<int32_t> counted = 0;
@@ -20,18 +20,17 @@ void count_lvalue() {
     }
 }
 
-[[gnu::cold]] void trace_allocation(COB_THIS* ctx, const void* block, size_t size, ShrSubpool subpool) {
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Allocation  : SP = %4ld, Addr = %#08lX, Len = %6ld\n", subpool, block,
-             size);
+[[gnu::cold]] void log_allocation(COB_THIS* ctx, const void* block, size_t size, ShrSubpool subpool) {
+    kx_log(ctx, OB_LOG_MEMORY, u"Allocation  : SP = %4ld, Addr = %#08lX, Len = %6ld\n", subpool, block, size);
     if (subpool == ctx->lvalue_subpool)
-        kx_trace(ctx, OB_TRACE_LVALUES, u"Lvalue subpool count = %ld\n", ob_lvalue_allocations());
+        kx_log(ctx, OB_LOG_LVALUES, u"Lvalue subpool count = %ld\n", ob_lvalue_allocations());
 }
 
 void record_allocation(COB_THIS* ctx, const void* block, size_t size, ShrSubpool subpool) {
     if (subpool == ctx->lvalue_subpool)
         count_lvalue();
-    if (shr_trace_wanted(ctx->trace)) [[unlikely]]
-        trace_allocation(ctx, block, size, subpool);
+    if (shr_log_wanted(ctx->log)) [[unlikely]]
+        log_allocation(ctx, block, size, subpool);
 }
 
 void* allocate(COB_THIS* ctx, size_t size, ShrSubpool subpool) {
@@ -56,7 +55,7 @@ T* copy_value(COB_THIS* ctx, const T* value) {
 
 } // namespace
 
-// --- Blocks and their trace --------------------------------------------------------------------------------
+// --- Blocks and their log ----------------------------------------------------------------------------------
 
 void* obAllocDebug(COB_THIS* ctx, void* block, uint32_t length, ShrSubpool subpool) {
     record_allocation(ctx, block, length, subpool);
@@ -64,11 +63,11 @@ void* obAllocDebug(COB_THIS* ctx, void* block, uint32_t length, ShrSubpool subpo
 }
 
 void obFreeDebug(COB_THIS* ctx, void* block) {
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Free        :            Addr = %#08lX\n", block);
+    kx_log(ctx, OB_LOG_MEMORY, u"Free        :            Addr = %#08lX\n", block);
 }
 
 void obFreeSubpoolDebug(COB_THIS* ctx, ShrSubpool subpool) {
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Free Subpool: SP = %4ld\n", subpool);
+    kx_log(ctx, OB_LOG_MEMORY, u"Free Subpool: SP = %4ld\n", subpool);
     shr_subpool_destroy(ctx->heap, subpool);
     if (subpool == ctx->lvalue_subpool) {
         counted = 0;
@@ -78,10 +77,10 @@ void obFreeSubpoolDebug(COB_THIS* ctx, ShrSubpool subpool) {
 
 void* obReallocDebug(COB_THIS* ctx, void* block, size_t size, ShrSubpool subpool) {
     void* resized = shr_subpool_realloc(ctx->heap, block, size, subpool);
-    kx_trace(ctx, OB_TRACE_MEMORY,
-             u"Reallocation:\n%IFree        :            Addr = %#08lX\n"
-             u"%IAllocation  : SP = %4ld, Addr = %#08lX, Len = %6ld\n",
-             block, subpool, resized, size);
+    kx_log(ctx, OB_LOG_MEMORY,
+           u"Reallocation:\n%IFree        :            Addr = %#08lX\n"
+           u"%IAllocation  : SP = %4ld, Addr = %#08lX, Len = %6ld\n",
+           block, subpool, resized, size);
     return resized;
 }
 
@@ -146,7 +145,7 @@ ShrDateTime* ob_dup_time(COB_THIS* ctx, const ShrDateTime* value) {
 }
 
 void ob_free_memory(COB_THIS* ctx, void* block) {
-    if (shr_trace_wanted(ctx->trace) && block) [[unlikely]]
+    if (shr_log_wanted(ctx->log) && block) [[unlikely]]
         obFreeDebug(ctx, block);
     shr_subpool_free(ctx->heap, block);
 }

@@ -1,4 +1,4 @@
-// The session's memory: script values, text and blobs, with the trace of what is allocated.
+// The session's memory: script values, text and blobs, with the log of what is allocated.
 //
 // Script values live in the context's l-value sub-pool. Every function here that returns a block gives null
 // when the memory can't be had, and leaves the block that was to be resized as it is; every block is freed

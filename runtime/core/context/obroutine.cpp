@@ -10,7 +10,7 @@
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <string>
 
@@ -70,7 +70,7 @@ static uint32_t provide_routine(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DE
 
 uint32_t ob_rout_declare(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor,
                          const OB_ROUTINE_DECLARATION* declaration, uint16_t* routine, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_rout_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_rout_declare");
     *error = 0;
     std::u16string name = declaration->alternative ? declaration->alternative : declaration->name;
     if (declaration->kind == 1)
@@ -107,7 +107,7 @@ uint32_t ob_rout_declare(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descr
 }
 
 OB_ROUTINE_ENTRY* ob_open_routine(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, uint32_t id) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_open_routine");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_open_routine");
     OB_ROUTINE_ENTRY* routine = routine_of(descriptor, ob_routine_prototype(descriptor, id));
     if (!has_code(routine))
         return nullptr;
@@ -116,7 +116,7 @@ OB_ROUTINE_ENTRY* ob_open_routine(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, u
 }
 
 void ob_close_routine(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_close_routine");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_close_routine");
     ctx->curr_routine = nullptr;
 }
 
@@ -150,7 +150,7 @@ static void drop_argument(COB_THIS* ctx, OBDATA* argument) {
 
 uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* descriptor, uint32_t id,
                               OBDATA* arguments, uint32_t stride, uint32_t count, uint32_t frame_kind) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_open_routine_inst");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_open_routine_inst");
     const auto argument = [&](uint32_t i) {
         return reinterpret_cast<OBDATA*>(reinterpret_cast<uint8_t*>(arguments) + size_t{i} * stride);
     };
@@ -176,7 +176,7 @@ uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* 
 }
 
 void ob_close_routine_inst(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_close_routine_inst");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_close_routine_inst");
     ob_pop_routine(ctx);
 }
 

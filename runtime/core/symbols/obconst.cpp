@@ -1,7 +1,7 @@
 #include "core/symbols/obconst.h"
 
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <iterator>
@@ -143,7 +143,7 @@ OB_CONPOOL* read_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
 } // namespace
 
 OB_CONPOOL* ob_init_conpool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_init_conpool");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_init_conpool");
     OB_CONPOOL* pool = new_pool(ctx, growth, subpool);
     if (pool)
         pool->untyped = shr_hash_create(ctx->heap, subpool, UNTYPED_BUCKETS, untyped_key, pool);
@@ -155,7 +155,7 @@ OB_CONPOOL* ob_init_conpool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) 
 }
 
 void ob_del_conpool(COB_THIS* ctx, OB_CONPOOL* pool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_conpool");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_del_conpool");
     if (!pool)
         return;
     if (pool->untyped)
@@ -173,7 +173,7 @@ void ob_del_conpool(COB_THIS* ctx, OB_CONPOOL* pool) {
 
 uint32_t ob_add_const_data(COB_THIS* ctx, OB_CONPOOL* pool, const void* data, OB_CONST_KIND kind,
                            uint32_t count, uint32_t size) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_add_const_data");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_add_const_data");
     const bool typed = kind != OB_CONST_TEXT;
     if (!typed && pool->untyped) {
         if (const void* equal = shr_hash_lookup(pool->untyped, {data, size}))
@@ -229,7 +229,7 @@ uint32_t ob_texts_end(const OB_CONPOOL* pool) {
 }
 
 uint32_t ob_const_write(COB_THIS* ctx, const OB_CONPOOL* pool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_const_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_const_write");
     const StoredPoolHeader header = {pool->used, pool->mapping_used};
     uint32_t error = ob_write(ctx, &header, sizeof header);
     if (!error && header.data)
@@ -240,12 +240,12 @@ uint32_t ob_const_write(COB_THIS* ctx, const OB_CONPOOL* pool) {
 }
 
 OB_CONPOOL* ob_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_const_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_const_read");
     return read_pool(ctx, growth, subpool);
 }
 
 OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_const_read_chg");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_const_read_chg");
     OB_CONPOOL* pool = read_pool(ctx, growth, subpool);
     if (pool) {
         for (OB_CONST_MAPPING& entry :
@@ -258,7 +258,7 @@ OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool
 }
 
 OB_CONPOOL* ob_old_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_old_const_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_old_const_read");
     uint32_t size;
     return ob_entry_read(ctx, &size, OB_SECTION_CONPOOL) ? read_data(ctx, size, growth, subpool) : nullptr;
 }

@@ -3,14 +3,14 @@
 #include "core/context/obcurent.h"
 #include "core/symbols/obconst.h"
 #include "core/values/ottools.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <span>
 #include <utility>
 
 uint32_t ob_set_const(COB_THIS* ctx, OB_GROUP* group, const void* data, OB_CONST_KIND kind, uint32_t count,
                       uint32_t size) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_set_const");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_set_const");
     if (ctx->curr_routine)
         return ob_add_const_data(ctx, ctx->curr_routine->pool, data, kind, count, size);
     const uint32_t offset =
@@ -48,7 +48,7 @@ uint32_t ob_convert_var_table_to_const(COB_THIS* ctx, OB_GROUP* group, LookSymTa
 }
 
 uint32_t ob_convert_vars_to_const(COB_THIS* ctx, OB_GROUP* group) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_convert_vars_to_const");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_convert_vars_to_const");
     LookSymTable* table = ctx->curr_routine ? &ctx->curr_routine->variables : ob_group_variables(ctx, group);
     return ob_convert_var_table_to_const(ctx, group, table);
 }

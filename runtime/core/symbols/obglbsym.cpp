@@ -3,7 +3,7 @@
 #include "core/symbols/obconst.h"
 #include "groups/storage/obentry.h"
 #include "kx_group.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -108,7 +108,7 @@ OB_GLBSYM_TABLE* read_table(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool, 
 } // namespace
 
 OB_GLBSYM_TABLE* ob_init_glbsym(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_init_glbsym");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_init_glbsym");
     auto* table = shr_new_record<OB_GLBSYM_TABLE>(ctx->heap, subpool);
     if (table) {
         table->growth = std::max(growth, 1u);
@@ -119,14 +119,14 @@ OB_GLBSYM_TABLE* ob_init_glbsym(COB_THIS* ctx, uint32_t growth, ShrSubpool subpo
 
 uint32_t ob_add_glbsym_var(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, OB_GLBSYM_SCOPE scope,
                            uint16_t type, uint16_t id) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_add_glbsym_var");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_add_glbsym_var");
     return add_member(ctx, group, name, OB_GLBSYM_VAR, scope, type, id);
 }
 
 uint32_t ob_add_glbsym_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, OB_GLBSYM_SCOPE scope,
                              uint32_t access, uint16_t defining_group, uint16_t handle,
                              uint16_t system_ancestor) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_add_glbsym_class");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_add_glbsym_class");
     OB_GLBSYM_ENTRY* entry = declare(ctx, group, name, OB_GLBSYM_CLASS, scope, access);
     if (entry) {
         entry->group = defining_group;
@@ -140,7 +140,7 @@ uint32_t ob_add_glbsym_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* nam
 
 uint32_t ob_add_glbsym_func(COB_THIS* ctx, OB_GROUP* group, const char16_t* name, OB_GLBSYM_SCOPE scope,
                             uint16_t type, uint16_t id) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_add_glbsym_func");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_add_glbsym_func");
     return add_member(ctx, group, name, OB_GLBSYM_FUNC, scope, type, id);
 }
 
@@ -165,13 +165,13 @@ const char16_t* ob_glbsym_name(const OB_GROUP* group, const OB_GLBSYM_ENTRY* ent
 
 OB_GLBSYM_ENTRY* ob_glbsym_decl_search(COB_THIS* ctx, OB_GROUP* group, const char16_t* name,
                                        OB_GLBSYM_KIND kind) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_glbsym_decl_search");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_glbsym_decl_search");
     const std::u16string_view qualified = name;
     return find(group, qualified.substr(qualified.rfind(u':') + 1), kind, OB_GLBSYM_DECLARATION);
 }
 
 OB_GLBSYM_ENTRY* ob_next_glbsym_ref(COB_THIS* ctx, OB_GLBSYM_TABLE* table, uint32_t* cursor) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_next_glbsym_ref");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_next_glbsym_ref");
     while (OB_GLBSYM_ENTRY* entry = ob_glbsym_entry(table, *cursor)) {
         ++*cursor;
         if (ob_glbsym_state(*entry).scope() == OB_GLBSYM_REFERENCE)
@@ -189,14 +189,14 @@ OB_GLBSYM_ENTRY* ob_glbsym_dup_entries(COB_THIS* ctx, const OB_GLBSYM_TABLE* tab
 }
 
 uint32_t ob_glbsym_write(COB_THIS* ctx, const OB_GLBSYM_TABLE* table) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_glbsym_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_glbsym_write");
     const auto count = static_cast<uint16_t>(table->used);
     const uint32_t error = ob_write(ctx, &count, sizeof count);
     return error || count == 0 ? error : ob_write(ctx, table->entries, count * sizeof(OB_GLBSYM_ENTRY));
 }
 
 OB_GLBSYM_TABLE* ob_glbsym_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_glbsym_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_glbsym_read");
     const uint8_t* bytes;
     OB_GLBSYM_TABLE* table = read_table(ctx, growth, subpool, sizeof(OB_GLBSYM_ENTRY), &bytes);
     if (table && table->used)
@@ -205,7 +205,7 @@ OB_GLBSYM_TABLE* ob_glbsym_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpo
 }
 
 OB_GLBSYM_TABLE* ob_old_glbsym_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_old_glbsym_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_old_glbsym_read");
     const uint8_t* bytes;
     OB_GLBSYM_TABLE* table = read_table(ctx, growth, subpool, sizeof(OldEntry), &bytes);
     for (uint32_t i = 0; table && i < table->used; ++i) {

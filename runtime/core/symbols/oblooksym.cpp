@@ -5,7 +5,7 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <mutex>
@@ -90,7 +90,7 @@ bool owns_data(const OBDATA& node) {
 
 bool ob_init_looksym(COB_THIS* ctx, LookSymTable* table, uint32_t buckets, uint32_t lookup_growth,
                      uint32_t pool_growth, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_init_looksym");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_init_looksym");
     table->lookup_growth = static_cast<uint16_t>(std::min(lookup_growth, 0xFFFFu));
     table->pool_growth = static_cast<uint16_t>(std::min(pool_growth, 0xFFFFu));
     table->buckets = buckets;
@@ -103,14 +103,14 @@ bool ob_init_looksym(COB_THIS* ctx, LookSymTable* table, uint32_t buckets, uint3
 }
 
 void ob_del_looksym(COB_THIS* ctx, LookSymTable* table) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_looksym");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_del_looksym");
     ob_del_symtab(ctx, table->symtab.exchange(nullptr));
     ob_del_lookup(ctx, std::exchange(table->lookup, nullptr));
     ob_del_conpool(ctx, std::exchange(table->pool, nullptr));
 }
 
 bool ob_looksym_reset(COB_THIS* ctx, LookSymTable* table) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_reset");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_reset");
     LookSymTable fresh;
     if (!ob_init_looksym(ctx, &fresh, table->buckets, table->lookup_growth, table->pool_growth,
                          table->lookup->subpool))
@@ -122,23 +122,23 @@ bool ob_looksym_reset(COB_THIS* ctx, LookSymTable* table) {
 }
 
 uint32_t ob_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_declare");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_declare");
     return declare(ctx, table, name, error, ob_sym_declare);
 }
 
 uint32_t ob_dup_looksym_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_dup_looksym_declare");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_dup_looksym_declare");
     return declare(ctx, table, name, error, ob_dup_sym_declare);
 }
 
 uint32_t ob_looksym_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_reference");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_reference");
     const OB_SYMTAB* symtab = symtab_of(ctx, table);
     return symtab ? ob_sym_reference(ctx, symtab, name) : OB_NO_ID;
 }
 
 uint32_t ob_looksym_next_reference(COB_THIS* ctx, LookSymTable* table, uint32_t id) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_next_reference");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_next_reference");
     OB_SYMTAB* symtab = symtab_of(ctx, table);
     return symtab && id < table->lookup->used ? ob_sym_next_reference(ctx, symtab, symbol_at(table, id))
                                               : OB_NO_ID;
@@ -146,7 +146,7 @@ uint32_t ob_looksym_next_reference(COB_THIS* ctx, LookSymTable* table, uint32_t 
 
 uint32_t ob_looksym_rename(COB_THIS* ctx, LookSymTable* table, const char16_t* name,
                            const char16_t* new_name) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_rename");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_rename");
     OB_SYMTAB* symtab = symtab_of(ctx, table);
     if (!symtab)
         return OB_SYMBOL_MISSING;
@@ -158,7 +158,7 @@ uint32_t ob_looksym_rename(COB_THIS* ctx, LookSymTable* table, const char16_t* n
 }
 
 void ob_looksym_delete(COB_THIS* ctx, LookSymTable* table, uint32_t id) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_delete");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_delete");
     if (!table->lookup || id >= table->lookup->used)
         return;
     if (OB_SYMTAB* symtab = table->symtab.load(std::memory_order_acquire))
@@ -167,7 +167,7 @@ void ob_looksym_delete(COB_THIS* ctx, LookSymTable* table, uint32_t id) {
 }
 
 uint32_t ob_looksym_write(COB_THIS* ctx, const LookSymTable* table) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_looksym_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_looksym_write");
     if (!table->lookup || table->lookup->used > OB_LOOKUP_MAX_STORED)
         return ob_refuse_write(ctx);
     const StoredHeader header = {table->lookup_growth, table->pool_growth,
@@ -181,7 +181,7 @@ uint32_t ob_looksym_write(COB_THIS* ctx, const LookSymTable* table) {
 }
 
 uint32_t ob_looksym_read(COB_THIS* ctx, LookSymTable* table, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_looksym_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_looksym_read");
     StoredHeader header = {};
     const bool begun = ob_entry_read(ctx, &header, OB_SECTION_SYMBOLS);
     table->lookup_growth = header.lookup_growth;
@@ -197,7 +197,7 @@ uint32_t ob_looksym_read(COB_THIS* ctx, LookSymTable* table, ShrSubpool subpool)
 }
 
 void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_looksym_free_var_data");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_free_var_data");
     if (!table->lookup)
         return;
     for (OB_LOOKUP_ENTRY& entry : std::span(table->lookup->entries, table->lookup->used)) {
@@ -208,7 +208,7 @@ void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table) {
 
 uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
                         uint16_t declaration, uint16_t type, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_var_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_var_declare");
     const uint32_t id = ob_looksym_declare(ctx, table, name, error);
     if (id == OB_NO_ID)
         return id;
@@ -221,7 +221,7 @@ uint32_t ob_var_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name
 uint32_t ob_array_declare(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t flags,
                           uint16_t declaration, uint16_t element_type, const OB_ARRAYDEF* definition,
                           uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_array_declare");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_array_declare");
     const uint32_t id = ob_looksym_declare(ctx, table, name, error);
     if (id == OB_NO_ID)
         return id;

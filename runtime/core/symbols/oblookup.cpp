@@ -4,7 +4,7 @@
 #include "core/context/objapi.h"
 #include "core/symbols/obconst.h"
 #include "groups/storage/obentry.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 
@@ -48,7 +48,7 @@ bool is_sound(const OB_STORED_LOOKUP_ENTRY& entry, const OB_CONPOOL* pool, uint3
 } // namespace
 
 OB_LOOKUP* ob_init_lookup(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_init_lookup");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_init_lookup");
     return make_lookup(ctx, 1, growth, pool, subpool);
 }
 
@@ -58,7 +58,7 @@ void ob_free_lookup_entries(COB_THIS* ctx, OB_LOOKUP* lookup) {
 }
 
 void ob_del_lookup(COB_THIS* ctx, OB_LOOKUP* lookup) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_lookup");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_del_lookup");
     if (!lookup)
         return;
     ob_free_lookup_entries(ctx, lookup);
@@ -66,7 +66,7 @@ void ob_del_lookup(COB_THIS* ctx, OB_LOOKUP* lookup) {
 }
 
 OB_LOOKUP* ob_lookup_copy(COB_THIS* ctx, const OB_LOOKUP* lookup, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_lookup_copy");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_lookup_copy");
     OB_LOOKUP* copy = make_lookup(ctx, lookup->used + 1, lookup->growth, lookup->pool, subpool);
     if (copy) {
         std::copy_n(lookup->entries, lookup->used, copy->entries);
@@ -102,7 +102,7 @@ bool ob_lookup_reserve(COB_THIS* ctx, OB_LOOKUP* lookup, uint32_t id) {
 }
 
 uint32_t ob_lookup_write(COB_THIS* ctx, const OB_LOOKUP* lookup) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_lookup_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_lookup_write");
     const auto size = static_cast<uint16_t>(lookup->used * sizeof(OB_STORED_LOOKUP_ENTRY));
     uint32_t error = ob_write(ctx, &size, sizeof size);
     for (uint32_t i = 0; i < lookup->used && !error; ++i) {
@@ -115,7 +115,7 @@ uint32_t ob_lookup_write(COB_THIS* ctx, const OB_LOOKUP* lookup) {
 }
 
 OB_LOOKUP* ob_lookup_read(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_lookup_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_lookup_read");
     uint16_t size;
     if (!ob_entry_read(ctx, &size, OB_SECTION_SYMBOLS) || size % sizeof(OB_STORED_LOOKUP_ENTRY) != 0)
         return nullptr;
@@ -140,7 +140,7 @@ OB_LOOKUP* ob_lookup_read(COB_THIS* ctx, uint32_t growth, OB_CONPOOL* pool, ShrS
 }
 
 OB_SYMTAB* ob_build_symtab(COB_THIS* ctx, uint32_t buckets, const OB_LOOKUP* lookup) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_build_symtab");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_build_symtab");
     OB_SYMTAB* symtab = ob_init_symtab(ctx, std::max(buckets, lookup->used), lookup->pool, lookup->subpool);
     if (!symtab)
         return nullptr;

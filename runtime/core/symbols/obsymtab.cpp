@@ -2,7 +2,7 @@
 #include "core/symbols/obsymtab.h"
 
 #include "core/symbols/obconst.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <mutex>
 
@@ -39,7 +39,7 @@ std::mutex walking;
 } // namespace
 
 OB_SYMTAB* ob_init_symtab(COB_THIS* ctx, uint32_t buckets, OB_CONPOOL* pool, ShrSubpool subpool) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_init_symtab");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_init_symtab");
     auto* table = shr_new_record<OB_SYMTAB>(ctx->heap, subpool);
     if (!table)
         return nullptr;
@@ -53,7 +53,7 @@ OB_SYMTAB* ob_init_symtab(COB_THIS* ctx, uint32_t buckets, OB_CONPOOL* pool, Shr
 }
 
 void ob_del_symtab(COB_THIS* ctx, OB_SYMTAB* table) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_del_symtab");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_del_symtab");
     if (!table)
         return;
     shr_hash_destroy(table->symbols);
@@ -65,7 +65,7 @@ bool ob_sym_insert(OB_SYMTAB* table, OB_SYMBOL symbol) {
 }
 
 OB_SYMBOL ob_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_sym_declare");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_sym_declare");
     const OB_SYMBOL present = find(table, name);
     if (present.id == OB_NO_ID)
         return ob_dup_sym_declare(ctx, table, name, error);
@@ -76,7 +76,7 @@ OB_SYMBOL ob_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, 
 }
 
 OB_SYMBOL ob_dup_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_dup_sym_declare");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_dup_sym_declare");
     if (table->next_id == OB_NO_ID)
         return refuse(error, OB_SYMBOL_REFUSED);
     const OB_SYMBOL symbol = {ob_add_const_text(ctx, table->pool, name),
@@ -89,12 +89,12 @@ OB_SYMBOL ob_dup_sym_declare(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* na
 }
 
 uint32_t ob_sym_reference(COB_THIS* ctx, const OB_SYMTAB* table, const char16_t* name) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_sym_reference");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_sym_reference");
     return find(table, name).id;
 }
 
 uint32_t ob_sym_next_reference(COB_THIS* ctx, OB_SYMTAB* table, OB_SYMBOL symbol) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_sym_next_reference");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_sym_next_reference");
     const void* const given = entry_of(symbol);
     const std::lock_guard lock(walking);
     const void* entry = shr_hash_find(table->symbols, name_of(given, table->pool));
@@ -105,7 +105,7 @@ uint32_t ob_sym_next_reference(COB_THIS* ctx, OB_SYMTAB* table, OB_SYMBOL symbol
 
 OB_SYMBOL ob_sym_rename(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, const char16_t* new_name,
                         uint32_t* error) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_sym_rename");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_sym_rename");
     const OB_SYMBOL present = find(table, name);
     if (present.id == OB_NO_ID)
         return refuse(error, OB_SYMBOL_MISSING);
@@ -120,6 +120,6 @@ OB_SYMBOL ob_sym_rename(COB_THIS* ctx, OB_SYMTAB* table, const char16_t* name, c
 }
 
 void ob_sym_delete(COB_THIS* ctx, OB_SYMTAB* table, OB_SYMBOL symbol) {
-    const TraceScope trace(ctx, OB_TRACE_TABLES, "ob_sym_delete");
+    const LogScope log(ctx, OB_LOG_TABLES, "ob_sym_delete");
     shr_hash_remove(table->symbols, entry_of(symbol));
 }

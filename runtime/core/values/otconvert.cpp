@@ -11,7 +11,7 @@
 #include "core/values/ottext.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 // --- Getters -----------------------------------------------------------------------------------------------
 

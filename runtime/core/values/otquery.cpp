@@ -11,7 +11,7 @@
 #include "engine/operators/otoperator.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obremote.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 

@@ -12,7 +12,7 @@
 #include "core/values/otdeferred.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/oblink.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <cstring>
@@ -486,10 +486,10 @@ void ot_free_val_ptr(COB_THIS* ctx, OBDATA* node) {
             if (!ot_defer_if_borrowed(ctx, node))
                 ob_free_memory(ctx, node->data);
         } else {
-            kx_trace(ctx, OB_TRACE_MEMORY, u"ot_free_val_ptr not freeing: %#08lX\n", node->data);
-            kx_trace(ctx, OB_TRACE_MEMORY, u"expr_stack: %#08lX\n", ctx->stack_base);
-            kx_trace(ctx, OB_TRACE_MEMORY, u"expr_stack_size: %u\n", ctx->stack_capacity);
-            kx_trace(ctx, OB_TRACE_MEMORY, u"node: %#08lX\n", node);
+            kx_log(ctx, OB_LOG_MEMORY, u"ot_free_val_ptr not freeing: %#08lX\n", node->data);
+            kx_log(ctx, OB_LOG_MEMORY, u"expr_stack: %#08lX\n", ctx->stack_base);
+            kx_log(ctx, OB_LOG_MEMORY, u"expr_stack_size: %u\n", ctx->stack_capacity);
+            kx_log(ctx, OB_LOG_MEMORY, u"node: %#08lX\n", node);
         }
     }
     node->value = 0;

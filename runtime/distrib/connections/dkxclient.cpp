@@ -36,10 +36,11 @@ const char16_t* text_or_null(const std::optional<std::u16string>& text) {
 
 // Writes an operation's line before and after it. The values stand between the connection and the outcome.
 template <class Work, class... Values>
-int32_t traced(const DKX_Connection& connection, uint32_t message, Work work, Values... values) {
-    connection.trace(SMI_TRACE_OBJECT_CALLS, message, connection.id, values..., SMI_BEGUN, 0);
+int32_t with_journal(const DKX_Connection& connection, uint32_t message, Work work, Values... values) {
+    connection.journal(SMI_JOURNAL_OBJECT_CALLS, message, connection.id, values..., SMI_BEGUN, 0);
     const int32_t result = work();
-    connection.trace(SMI_TRACE_CONNECTION, message, connection.id, values..., smi_outcome(result), result);
+    connection.journal(SMI_JOURNAL_CONNECTION, message, connection.id, values..., smi_outcome(result),
+                       result);
     return result;
 }
 
@@ -47,7 +48,7 @@ int32_t traced(const DKX_Connection& connection, uint32_t message, Work work, Va
 
 DKX_ConnectionClient::DKX_ConnectionClient(OB_Connection& context)
     : DKX_Connection(*context.session, new_link()), context_(&context) {
-    link->shareObjects(this, context.error, context.properties, *context.trace);
+    link->shareObjects(this, context.error, context.properties, *context.journal);
     DKX_SESSION_SERVICE::of(*link)->attachSession(*session);
 }
 
@@ -145,8 +146,8 @@ int32_t DKX_ConnectionClient::connect() {
             link->disconnect();
         return status;
     };
-    return traced(
-        *this, errors::trace_connect_to_server, [&] { return persist(attempt); },
+    return with_journal(
+        *this, errors::journal_connect_to_server, [&] { return persist(attempt); },
         setting(SMI_APPLICATION_NAME).c_str(), setting(SMI_LOCATION).c_str(),
         setting(SMI_DRIVER_NAME).c_str());
 }
@@ -218,7 +219,7 @@ int32_t DKX_ConnectionClient::disconnectServer(DKX_NOTICE notice) {
         return setError(KX_OK);
     }
     pending_disconnect_.reset();
-    return traced(*this, errors::trace_disconnect_server, [&] {
+    return with_journal(*this, errors::journal_disconnect_server, [&] {
         const Counted<DKX_REMOTE_SESSION> ended = remote_;
         if (ended) {
             ended->disconnectObjects();
@@ -256,7 +257,8 @@ int32_t DKX_ConnectionClient::createInstance(const char16_t* class_name, const c
 }
 
 int32_t DKX_ConnectionClient::createLocalInstance(const char16_t* class_name, OB_OBJECT** out) {
-    trace(SMI_TRACE_OBJECT_CALLS, errors::trace_create_object, OB_NO_SESSION, class_name, -1, SMI_BEGUN, 0);
+    journal(SMI_JOURNAL_OBJECT_CALLS, errors::journal_create_object, OB_NO_SESSION, class_name, -1, SMI_BEGUN,
+            0);
     if (session->createInstance(class_name, out) >= 0)
         return setError(KX_OK);
     rt_take_error(session->getContext());
@@ -267,10 +269,10 @@ int32_t DKX_ConnectionClient::createRemoteInstance(const char16_t* class_name, c
                                                    OB_OBJECT** out) {
     uint32_t object_id = UINT32_MAX;
     const auto tell = [&](uint32_t categories, const char16_t* outcome, int32_t result) {
-        trace(categories, errors::trace_create_object, remote_ ? remote_->getSessionId() : OB_NO_SESSION,
-              class_name, object_id, outcome, result);
+        journal(categories, errors::journal_create_object, remote_ ? remote_->getSessionId() : OB_NO_SESSION,
+                class_name, object_id, outcome, result);
     };
-    tell(SMI_TRACE_OBJECT_CALLS, SMI_BEGUN, 0);
+    tell(SMI_JOURNAL_OBJECT_CALLS, SMI_BEGUN, 0);
     const Counted<SMI_MESSAGE> request = newRequest(DKX_CREATE_INSTANCE);
     request->writeString(class_name);
     const int32_t result = persist([&](SMI_ERROR& error) {
@@ -283,7 +285,7 @@ int32_t DKX_ConnectionClient::createRemoteInstance(const char16_t* class_name, c
             return error.setErrorV(SMI_NO_CLASS, class_name, __LINE__);
         return status;
     });
-    tell(SMI_TRACE_OBJECT_LIFE, smi_outcome(result), result);
+    tell(SMI_JOURNAL_OBJECT_LIFE, smi_outcome(result), result);
     return result;
 }
 
@@ -329,15 +331,16 @@ int32_t DKX_ConnectionClient::stopConnection(const char16_t* name) {
     const Counted<SMI_MESSAGE> request = newRequest(DKX_STOP_CONNECT);
     request->writeString(name);
     request->writeBool(false);
-    return traced(
-        *this, errors::trace_disconnect_client, [&] { return administer(KIND, *request); }, name);
+    return with_journal(
+        *this, errors::journal_disconnect_client, [&] { return administer(KIND, *request); }, name);
 }
 
 int32_t DKX_ConnectionClient::stopServer() {
     constexpr Administration KIND = {DKX_DONE, 0x2EE, 0x2F6};
     const Counted<SMI_MESSAGE> request = newRequest(DKX_STOP_SERVER);
     request->writeBool(false);
-    return traced(*this, errors::trace_remote_stop_server, [&] { return administer(KIND, *request); });
+    return with_journal(*this, errors::journal_remote_stop_server,
+                        [&] { return administer(KIND, *request); });
 }
 
 int32_t DKX_ConnectionClient::getConnectionInfo(std::vector<DKX_CONNECTION_INFO>* out) {
@@ -348,13 +351,14 @@ int32_t DKX_ConnectionClient::getConnectionInfo(std::vector<DKX_CONNECTION_INFO>
         if (auto records = dkx_read_connections(body); body.status() >= 0)
             *out = std::move(records);
     };
-    return traced(*this, errors::trace_remote_connection_info,
-                  [&] { return administer(KIND, *request, read); });
+    return with_journal(*this, errors::journal_remote_connection_info,
+                        [&] { return administer(KIND, *request, read); });
 }
 
 int32_t DKX_ConnectionClient::getSessionInfo() {
     constexpr Administration KIND = {DKX_DONE, 0x3B4};
     const Counted<SMI_MESSAGE> request = dkx_new_request(*link, DKX_GET_SESSION_INFO);
     request->writeBool(true);
-    return traced(*this, errors::trace_remote_session_info, [&] { return administer(KIND, *request); });
+    return with_journal(*this, errors::journal_remote_session_info,
+                        [&] { return administer(KIND, *request); });
 }

@@ -45,7 +45,7 @@ int32_t DKX_Connection::sendObjectRequest(DKX_MARSHALING& request) {
 
 void DKX_Connection::record(const SMI_ERROR& error) {
     link->getError() = error;
-    dkx_trace_error(link->getTrace(), id, error);
+    dkx_journal_error(link->getJournal(), id, error);
 }
 
 void DKX_Connection::raise(const SMI_ERROR& error) {

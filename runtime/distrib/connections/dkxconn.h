@@ -8,12 +8,12 @@ class DKX_MARSHALING;
 class DKX_REMOTE_SESSION;
 struct OB_MARSHALED;
 
-// A context that has its settings, trace and error in a connection or listener of the service manager, and is
-// the one that this works for.
+// A context that has its settings, journal and error in a connection or listener of the service manager, and
+// is the one that this works for.
 template <class Interface, class Link>
-class DKX_CONTEXT : public DKX_TRACED<KX_COUNTED<Interface>, Link> {
+class DKX_CONTEXT : public DKX_WITH_JOURNAL<KX_COUNTED<Interface>, Link> {
 public:
-    using DKX_TRACED<KX_COUNTED<Interface>, Link>::link;
+    using DKX_WITH_JOURNAL<KX_COUNTED<Interface>, Link>::link;
 
     void putProperty(const char16_t* name, const char16_t* value) final { link->putProperty(name, value); }
     void setProperty(const char16_t* name, const char16_t* value) final { link->setProperty(name, value); }
@@ -21,8 +21,8 @@ public:
     int32_t getPropertyLong(const char16_t* name, int32_t absent = 0) final {
         return link->getPropertyLong(name, absent);
     }
-    int32_t openTrace(const char16_t* options) final { return link->openTrace(options); }
-    std::optional<std::u16string> getTraceOptions() final { return link->getTraceOptions(); }
+    int32_t openJournal(const char16_t* options) final { return link->openJournal(options); }
+    std::optional<std::u16string> getJournalOptions() final { return link->getJournalOptions(); }
     int32_t getErrorNumber() final { return link->getErrorNumber(); }
     std::u16string getErrorText() final { return link->getErrorText(); }
     int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) final {
@@ -31,7 +31,7 @@ public:
 
 protected:
     DKX_CONTEXT(const char16_t* class_name, Counted<Link> link)
-        : DKX_TRACED<KX_COUNTED<Interface>, Link>(class_name, std::move(link)) {
+        : DKX_WITH_JOURNAL<KX_COUNTED<Interface>, Link>(class_name, std::move(link)) {
         this->link->setContext(this);
     }
     ~DKX_CONTEXT() override { link->setContext(nullptr); }

@@ -322,11 +322,11 @@ uint32_t DKXOptionsGet(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t DKXTraceSet(COB_THIS* ctx, uint32_t) {
-    return set_text(ctx, &IOB_Connection::openTrace);
+    return set_text(ctx, &IOB_Connection::openJournal);
 }
 
 uint32_t DKXTraceGet(COB_THIS* ctx, uint32_t) {
-    return get_text(ctx, &IOB_Connection::getTraceOptions);
+    return get_text(ctx, &IOB_Connection::getJournalOptions);
 }
 
 // --- Proxies of the old format -----------------------------------------------------------------------------

@@ -36,9 +36,9 @@ int32_t DKX_LISTENER::startListening() {
                                : link->startListening(idle_timeout_);
     if (result < 0)
         is_listening_ = false;
-    trace(SMI_TRACE_CONNECTION, errors::trace_server_start, id, setting(SMI_APPLICATION_NAME).c_str(),
-          setting(SMI_LOCATION).c_str(), setting(SMI_DRIVER_NAME).c_str(), smi_outcome(result), result);
-    dkx_trace_memory(link->getTrace(), 0, session_->getContext());
+    journal(SMI_JOURNAL_CONNECTION, errors::journal_server_start, id, setting(SMI_APPLICATION_NAME).c_str(),
+            setting(SMI_LOCATION).c_str(), setting(SMI_DRIVER_NAME).c_str(), smi_outcome(result), result);
+    dkx_journal_memory(link->getJournal(), 0, session_->getContext());
     return result;
 }
 
@@ -46,11 +46,11 @@ int32_t DKX_LISTENER::startListening() {
 int32_t DKX_LISTENER::stopListening() {
     if (!is_listening_)
         return setErrorV(SMI_NOT_LISTENING, STOPPED_TWICE);
-    trace(SMI_TRACE_OBJECT_CALLS, errors::trace_server_stop, id, SMI_BEGUN, 0);
+    journal(SMI_JOURNAL_OBJECT_CALLS, errors::journal_server_stop, id, SMI_BEGUN, 0);
     link->stopListening();
     link->closeAllConnections();
     is_listening_ = false;
-    trace(SMI_TRACE_CONNECTION, errors::trace_server_stop, id, smi_outcome(KX_OK), KX_OK);
+    journal(SMI_JOURNAL_CONNECTION, errors::journal_server_stop, id, smi_outcome(KX_OK), KX_OK);
     return KX_OK;
 }
 
@@ -97,7 +97,7 @@ void dkx_end_server(COB_THIS* ctx) {
 }
 
 int32_t DKXStartServer(const char16_t* driver, const char16_t* location, const char16_t* application,
-                       const char16_t* options, const char16_t* trace, uint32_t idle_timeout_ms) {
+                       const char16_t* options, const char16_t* journal, uint32_t idle_timeout_ms) {
     const std::lock_guard guard(server_lock);
     if (!server || !server->isListening()) {
         renew_server(rt_get_current_this());
@@ -105,7 +105,7 @@ int32_t DKXStartServer(const char16_t* driver, const char16_t* location, const c
         server->putProperty(SMI_LOCATION, location);
         server->putProperty(SMI_APPLICATION_NAME, application);
         server->setProperty(SMI_OPTIONS, options);
-        server->openTrace(trace ? trace : u"");
+        server->openJournal(journal ? journal : u"");
         server->setIdleTimeout(idle_timeout_ms);
     }
     return server->startListening() < 0 ? server->getErrorNumber() : 0;

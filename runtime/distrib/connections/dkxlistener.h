@@ -32,7 +32,7 @@ KX_API DKX_LISTENER* dkx_create_listener(COB_THIS* ctx);
 // (docs/remote.md). A process has one such listener, which belongs to the session that has started it. The
 // results are error numbers as a Connection object has them.
 KX_API int32_t DKXStartServer(const char16_t* driver, const char16_t* location, const char16_t* application,
-                              const char16_t* options, const char16_t* trace, uint32_t idle_timeout_ms);
+                              const char16_t* options, const char16_t* journal, uint32_t idle_timeout_ms);
 KX_API int32_t DKXStopServer();
 KX_API int32_t DKXIsServerListening();
 

@@ -34,7 +34,7 @@ int32_t OB_Connection::getPropertyLong(const char16_t* name, int32_t absent) {
 
 int32_t OB_Connection::setError(int32_t code, SMI_ARGUMENTS arguments) {
     if (error->setError(code, arguments) < 0)
-        dkx_trace_error(*trace, id_, *error);
+        dkx_journal_error(*journal, id_, *error);
     return code;
 }
 

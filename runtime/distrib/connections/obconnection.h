@@ -1,5 +1,6 @@
 // What stands behind a script's Connection object. At first that is an OB_Connection, which has the settings,
-// the trace and the last error. Its `connect` puts a real connection in its place, which goes on using those.
+// the journal and the last error. Its `connect` puts a real connection in its place, which goes on using
+// those.
 //
 // A connection is used on the thread of its session.
 #pragma once
@@ -8,7 +9,7 @@
 #include "distrib/obsession.h"
 #include "shr/services/shr_process.h"
 
-// The settings, trace and last error of a connection or a listener. Any thread may use them.
+// The settings, journal and last error of a connection or a listener. Any thread may use them.
 class IOB_ConnectionContext : public KX_UNKNOWN {
 public:
     virtual void putProperty(const char16_t* name, const char16_t* value) = 0; // as in SMI_PROPERTY
@@ -16,12 +17,12 @@ public:
     virtual std::optional<std::u16string> getProperty(const char16_t* name) = 0;
     virtual int32_t getPropertyLong(const char16_t* name, int32_t absent = 0) = 0;
 
-    virtual int32_t openTrace(const char16_t* options) = 0;
-    virtual std::optional<std::u16string> getTraceOptions() = 0;
+    virtual int32_t openJournal(const char16_t* options) = 0;
+    virtual std::optional<std::u16string> getJournalOptions() = 0;
 
     virtual int32_t getErrorNumber() = 0; // that scripts see; 0 when there is no error
     virtual std::u16string getErrorText() = 0;
-    // These record the code, trace a failure, and give the code back.
+    // These record the code, journal a failure, and give the code back.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {
@@ -64,8 +65,8 @@ public:
     void setProperty(const char16_t* name, const char16_t* value) override;
     std::optional<std::u16string> getProperty(const char16_t* name) override;
     int32_t getPropertyLong(const char16_t* name, int32_t absent) override;
-    int32_t openTrace(const char16_t* options) override { return trace->open(options); }
-    std::optional<std::u16string> getTraceOptions() override { return trace->getOptions(); }
+    int32_t openJournal(const char16_t* options) override { return journal->open(options); }
+    std::optional<std::u16string> getJournalOptions() override { return journal->getOptions(); }
     int32_t getErrorNumber() override { return error->getErrorNumber(); }
     std::u16string getErrorText() override { return error->getErrorText(); }
     int32_t setError(int32_t code, SMI_ARGUMENTS arguments) override;
@@ -83,12 +84,12 @@ public:
     const Counted<OB_LOCAL_SESSION> session;
     const std::shared_ptr<SMI_PROPERTY> properties = std::make_shared<SMI_PROPERTY>();
     const std::shared_ptr<SMI_ERROR> error = std::make_shared<SMI_ERROR>();
-    const Counted<SMI_TRACE> trace = new SMI_TRACE;
+    const Counted<SMI_JOURNAL> journal = new SMI_JOURNAL;
     // The collector takes it once neither a script nor a proxy (OB_IREMOTE_SESSION::markUsed) leads to it.
     Holder<OB_HOLDER_TRACED> instance;
 
 private:
     int32_t connectThrough(const Counted<IOB_Connection>& real);
 
-    const uint32_t id_ = shr_next_unique_id(); // names it in traces
+    const uint32_t id_ = shr_next_unique_id(); // names it in journals
 };

@@ -138,7 +138,8 @@ int32_t SMI_INPROC_CONNECTION::send(SMI_MESSAGE& message) {
         return report(*owner_, SMI_DRIVER_NUMBERS, SMI_NOT_CONNECTED);
 
     const auto length = static_cast<uint32_t>(bytes.size());
-    owner_->getTrace().traceMessage(SMI_TRACE_SEND_COUNT, texts::trace_block_sent, length, os_thread_id());
+    owner_->getJournal().printMessage(SMI_JOURNAL_SEND_COUNT, texts::journal_block_sent, length,
+                                      os_thread_id());
     SMI_STATISTICS& statistics = owner_->getStatistics();
     statistics.add(SMI_STATISTICS::SENDS);
     statistics.add(SMI_STATISTICS::MESSAGES_SENT);
@@ -180,8 +181,8 @@ void SMI_INPROC_CONNECTION::receive() {
 void SMI_INPROC_CONNECTION::deliver(SMI_MESSAGE& message) {
     if (const Counted<SMI_ICONTEXT> owner = handler_->holdOwner()) {
         const auto length = static_cast<uint32_t>(message.getLength());
-        owner->getTrace().traceMessage(SMI_TRACE_RECEIVE_COUNT, texts::trace_block_received, length,
-                                       os_thread_id());
+        owner->getJournal().printMessage(SMI_JOURNAL_RECEIVE_COUNT, texts::journal_block_received, length,
+                                         os_thread_id());
         SMI_STATISTICS& statistics = owner->getStatistics();
         statistics.add(SMI_STATISTICS::RECEIVES);
         statistics.add(SMI_STATISTICS::MESSAGES_RECEIVED);

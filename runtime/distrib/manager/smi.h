@@ -9,9 +9,9 @@
 #pragma once
 
 #include "distrib/messages/smimessage.h"
+#include "distrib/state/smijournal.h"
 #include "distrib/state/smiproperty.h"
 #include "distrib/state/smistatistics.h"
-#include "distrib/state/smitrace.h"
 #include "kx_export.h"
 
 #include <memory>
@@ -43,7 +43,7 @@ enum SMI_DRIVER_ERROR : uint32_t {
 // As its driver sees it.
 class SMI_ICONTEXT : public KX_UNKNOWN {
 public:
-    virtual SMI_TRACE& getTrace() = 0; // lasts as long as this object, even when it is replaced
+    virtual SMI_JOURNAL& getJournal() = 0; // lasts as long as this object, even when it is replaced
     virtual SMI_STATISTICS& getStatistics() = 0;
     virtual std::optional<std::u16string> getProperty(const char16_t* name) = 0;
     virtual int32_t getPropertyLong(const char16_t* name, int32_t absent = 0) = 0;
@@ -52,7 +52,7 @@ public:
         return value > 0 ? std::optional<uint32_t>(value) : std::nullopt;
     }
 
-    // Records and traces the error, and gives its code.
+    // Records and journals the error, and gives its code.
     virtual int32_t reportDriverError(SMI_IDRIVER_OBJECT& driver, uint32_t kind, SMI_ARGUMENTS arguments) = 0;
 
 protected:
@@ -64,11 +64,11 @@ public:
     virtual void putProperty(const char16_t* name, const char16_t* value) = 0; // as in SMI_PROPERTY
     virtual void setProperty(const char16_t* name, const char16_t* value) = 0;
 
-    int32_t openTrace(const char16_t* options) { return getTrace().open(options); }
-    std::optional<std::u16string> getTraceOptions() { return getTrace().getOptions(); }
+    int32_t openJournal(const char16_t* options) { return getJournal().open(options); }
+    std::optional<std::u16string> getJournalOptions() { return getJournal().getOptions(); }
 
-    // These record the code, trace a failure, and give the code back. SMI_ERROR says what the record is good
-    // for.
+    // These record the code, journal a failure, and give the code back. SMI_ERROR says what the record is
+    // good for.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {
@@ -117,9 +117,9 @@ public:
     virtual void shutdown(const char16_t* client_id) = 0;
     virtual bool canCloseIdle(uint32_t timeout_ms) = 0;
 
-    // The connection has another trace from now on. A service that asks `getTrace` each time needs nothing
-    // here.
-    virtual void setTrace(SMI_TRACE&) {}
+    // The connection has another journal from now on. A service that asks `getJournal` each time needs
+    // nothing here.
+    virtual void setJournal(SMI_JOURNAL&) {}
 
 protected:
     ~SMI_ISERVICE() = default;
@@ -201,8 +201,8 @@ public:
 
     // Has the connection use the objects of its owner. Only a new one may, which no other thread uses yet.
     virtual void shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,
-                              std::shared_ptr<SMI_PROPERTY> properties, SMI_TRACE& trace) = 0;
-    virtual void setTrace(SMI_TRACE& trace) = 0;
+                              std::shared_ptr<SMI_PROPERTY> properties, SMI_JOURNAL& journal) = 0;
+    virtual void setJournal(SMI_JOURNAL& journal) = 0;
     virtual void setRuntimeError(const RT_ERROR_STRUCT& record) = 0;
     virtual RT_ERROR_STRUCT getRuntimeError() = 0;
 

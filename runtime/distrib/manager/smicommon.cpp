@@ -12,9 +12,10 @@ SMI_CONNECT_INFO SMI_ADDRESS::info() const {
     return {.location = text_or(location, nullptr), .application = text_or(application, nullptr)};
 }
 
-void SMI_ADDRESS::trace(SMI_ICOMMON& owner, uint32_t message, const char16_t* outcome, int32_t result) const {
-    owner.getTrace().traceMessage(SMI_TRACE_CALLS, message, owner.getId(), text_or(location, u""),
-                                  text_or(application, u""), text_or(driver, u""), outcome, result);
+void SMI_ADDRESS::journal(SMI_ICOMMON& owner, uint32_t message, const char16_t* outcome,
+                          int32_t result) const {
+    owner.getJournal().printMessage(SMI_JOURNAL_CALLS, message, owner.getId(), text_or(location, u""),
+                                    text_or(application, u""), text_or(driver, u""), outcome, result);
 }
 
 SMI_ERROR smi_driver_error(SMI_IDRIVER_OBJECT& driver, uint32_t kind, SMI_ARGUMENTS arguments) {

@@ -41,7 +41,7 @@ struct SMI_ADDRESS {
     explicit SMI_ADDRESS(SMI_ICONTEXT& context);
 
     SMI_CONNECT_INFO info() const; // points into this
-    void trace(SMI_ICOMMON& owner, uint32_t message, const char16_t* outcome, int32_t result) const;
+    void journal(SMI_ICOMMON& owner, uint32_t message, const char16_t* outcome, int32_t result) const;
 
     const std::optional<std::u16string> driver, location, application;
 };
@@ -55,21 +55,21 @@ class SMI_COMMON : public KX_COUNTED<Interface> {
 public:
     uint32_t AddRef() final {
         const uint32_t count = Base::AddRef();
-        traceCount(texts::trace_add_ref, count);
+        journalCount(texts::journal_add_ref, count);
         return count;
     }
     bool tryAddRef() {
         if (!Base::tryAddRef())
             return false;
-        traceCount(texts::trace_add_ref, Base::referenceCount());
+        journalCount(texts::journal_add_ref, Base::referenceCount());
         return true;
     }
     uint32_t Release() final {
-        traceCount(texts::trace_release, Base::referenceCount() - 1);
+        journalCount(texts::journal_release, Base::referenceCount() - 1);
         return Base::Release();
     }
 
-    SMI_TRACE& getTrace() final { return *trace_; }
+    SMI_JOURNAL& getJournal() final { return *journal_; }
     SMI_STATISTICS& getStatistics() final { return statistics_; }
     uint32_t getId() final { return id_; }
     void lock() final { lock_.lock(); }
@@ -99,7 +99,7 @@ public:
         if (kind >= SMI_DRIVER_NUMBERS)
             return record(error, error_message_);
         *error_ = error;
-        traceError(texts::trace_connection_error, error, kind);
+        journalError(texts::journal_connection_error, error, kind);
         return error.getErrorCode();
     }
 
@@ -115,26 +115,26 @@ public:
 protected:
     SMI_COMMON(const char16_t* class_name, uint32_t error_message)
         : class_name_(class_name), error_message_(error_message) {
-        useTrace(*new SMI_TRACE);
+        useJournal(*new SMI_JOURNAL);
     }
 
-    void useTrace(SMI_TRACE& trace) {
+    void useJournal(SMI_JOURNAL& journal) {
         const std::lock_guard guard(lock_);
-        traces_.emplace_back(&trace);
-        trace_ = &trace;
+        journals_.emplace_back(&journal);
+        journal_ = &journal;
     }
 
     // Writes a line of the category "SmiCalls", whose first argument is this object.
     template <class... Values>
-    void traceCall(uint32_t message, Values... values) {
-        getTrace().traceMessage(SMI_TRACE_CALLS, message, id_, values...);
+    void journalCall(uint32_t message, Values... values) {
+        getJournal().printMessage(SMI_JOURNAL_CALLS, message, id_, values...);
     }
 
     int32_t record(const SMI_ERROR& error, uint32_t message) {
         *error_ = error;
         const int32_t code = error.getErrorCode();
         if (code < 0)
-            traceError(message, error, code);
+            journalError(message, error, code);
         return code;
     }
 
@@ -143,11 +143,11 @@ protected:
     std::shared_ptr<SMI_ERROR> error_ = std::make_shared<SMI_ERROR>();
 
 private:
-    void traceCount(uint32_t message, uint32_t count) {
-        getTrace().traceMessage(SMI_TRACE_REF_COUNT, message, class_name_, id_, count);
+    void journalCount(uint32_t message, uint32_t count) {
+        getJournal().printMessage(SMI_JOURNAL_REF_COUNT, message, class_name_, id_, count);
     }
-    void traceError(uint32_t message, const SMI_ERROR& error, ShrValue number) {
-        getTrace().traceMessage(SMI_TRACE_ANY, message, id_, error.getErrorText().c_str(), number);
+    void journalError(uint32_t message, const SMI_ERROR& error, ShrValue number) {
+        getJournal().printMessage(SMI_JOURNAL_ANY, message, id_, error.getErrorText().c_str(), number);
     }
 
     const char16_t* const class_name_;
@@ -155,6 +155,7 @@ private:
     const uint32_t id_ = shr_next_unique_id();
     SMI_STATISTICS statistics_;
     IOB_ConnectionContext* context_ = nullptr;
-    std::atomic<SMI_TRACE*> trace_;
-    std::vector<Counted<SMI_TRACE>> traces_; // also the earlier ones, to which a thread may still be writing
+    std::atomic<SMI_JOURNAL*> journal_;
+    std::vector<Counted<SMI_JOURNAL>>
+        journals_; // also the earlier ones, to which a thread may still be writing
 };

@@ -62,7 +62,7 @@ private:
 };
 
 SMI_CONNECTION::SMI_CONNECTION(SMI_SERVICE_MANAGER& manager)
-    : SMI_COMMON(u"SMI_CONNECTION", texts::trace_connection_error), manager_(manager),
+    : SMI_COMMON(u"SMI_CONNECTION", texts::journal_connection_error), manager_(manager),
       last_activity_(manager.getTickCount()), reply_handler_(new SMI_DEFAULT_REPLY_HANDLER) {}
 
 SMI_CONNECTION::~SMI_CONNECTION() {
@@ -88,8 +88,8 @@ int32_t SMI_CONNECTION::connect() {
     guard.unlock();
 
     const SMI_ADDRESS address(*this);
-    address.trace(*this, texts::trace_connect, SMI_BEGUN, 0);
-    properties_->traceProperties(getTrace());
+    address.journal(*this, texts::journal_connect, SMI_BEGUN, 0);
+    properties_->printProperties(getJournal());
 
     Counted<SMI_IDRIVER_CONNECTION> driver;
     int32_t result = manager_.createDriverConnection(address.driver, *this, &driver);
@@ -99,13 +99,13 @@ int32_t SMI_CONNECTION::connect() {
         if (result < 0)
             endLink(link);
     }
-    address.trace(*this, texts::trace_connect, smi_outcome(result), result);
+    address.journal(*this, texts::journal_connect, smi_outcome(result), result);
     return result;
 }
 
 void SMI_CONNECTION::attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener) {
     if (listener) {
-        setTrace(listener->getTrace());
+        setJournal(listener->getJournal());
         const std::lock_guard guard(lock_);
         listener_ = listener;
     }
@@ -159,9 +159,9 @@ void SMI_CONNECTION::connectionLost(const Link& link, SMI_LINK_END how) {
     guard.unlock();
 
     link.handler->owner.cut();
-    traceCall(texts::trace_disconnect, SMI_BEGUN, 0);
+    journalCall(texts::journal_disconnect, SMI_BEGUN, 0);
     const int32_t result = link.driver->disconnect();
-    traceCall(texts::trace_disconnect, smi_outcome(result), result);
+    journalCall(texts::journal_disconnect, smi_outcome(result), result);
     getReplyHandler()->cancelAll();
     for (const auto& [id, service] : services())
         service->connectionLost(is_client, how);
@@ -183,18 +183,18 @@ void SMI_CONNECTION::awaitSendOff(std::chrono::steady_clock::time_point limit) {
 }
 
 int32_t SMI_CONNECTION::disconnect() {
-    traceCall(texts::trace_disconnect, SMI_BEGUN, 0);
+    journalCall(texts::journal_disconnect, SMI_BEGUN, 0);
     const Link link = currentLink();
     if (link.driver)
         error_->clear();
     const int32_t result = endLink(link);
-    traceCall(texts::trace_disconnect, smi_outcome(result), result);
+    journalCall(texts::journal_disconnect, smi_outcome(result), result);
     return result;
 }
 
 // The link stays in place during the wait, so that another thread can still end it.
 int32_t SMI_CONNECTION::waitForDisconnect() {
-    traceCall(texts::trace_wait_for_disconnect, SMI_BEGUN, 0);
+    journalCall(texts::journal_wait_for_disconnect, SMI_BEGUN, 0);
     const Link link = currentLink();
     if (link.driver) {
         error_->clear();
@@ -203,7 +203,7 @@ int32_t SMI_CONNECTION::waitForDisconnect() {
             link.driver->waitForDisconnect();
     }
     const int32_t result = endLink(link);
-    traceCall(texts::trace_wait_for_disconnect, smi_outcome(result), result);
+    journalCall(texts::journal_wait_for_disconnect, smi_outcome(result), result);
     return result;
 }
 
@@ -231,7 +231,7 @@ bool SMI_CONNECTION::checkIdle(uint32_t timeout_ms, uint32_t* remaining) {
 Counted<SMI_MESSAGE> SMI_CONNECTION::createMessage(size_t initial_size) {
     const Counted<SMI_MESSAGE> message = new SMI_MESSAGE;
     message->prepare(initial_size);
-    traceCall(texts::trace_create_message, message->id, initial_size);
+    journalCall(texts::journal_create_message, message->id, initial_size);
     return message;
 }
 
@@ -246,11 +246,11 @@ int32_t SMI_CONNECTION::transmit(SMI_MESSAGE& message, SMI_SEND how) {
     const uint32_t sequence_number = message.getSequenceNumber();
     const char16_t* kind = message.getFlags().is_reply ? u"Reply " : u"";
     const bool is_synchronous = how == SMI_SEND::Synchronous;
-    const auto trace = [&](const char16_t* outcome, int32_t result) {
-        traceCall(texts::trace_send_message, kind, message.id, sequence_number,
-                  is_synchronous ? u"Synchronous" : u"Asynchronous", outcome, result);
+    const auto journal = [&](const char16_t* outcome, int32_t result) {
+        journalCall(texts::journal_send_message, kind, message.id, sequence_number,
+                    is_synchronous ? u"Synchronous" : u"Asynchronous", outcome, result);
     };
-    trace(SMI_BEGUN, 0);
+    journal(SMI_BEGUN, 0);
 
     const Counted<SMI_IREPLY_HANDLER> replies = is_synchronous ? getReplyHandler() : nullptr;
     if (replies)
@@ -262,15 +262,15 @@ int32_t SMI_CONNECTION::transmit(SMI_MESSAGE& message, SMI_SEND how) {
         replies->forgetWait(sequence_number);
 
     last_activity_ = manager_.getTickCount();
-    trace(smi_outcome(result), result);
+    journal(smi_outcome(result), result);
     return result;
 }
 
 int32_t SMI_CONNECTION::waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>* reply) {
-    traceCall(texts::trace_waiting_for_reply, sequence_number);
+    journalCall(texts::journal_waiting_for_reply, sequence_number);
     const int32_t result = getReplyHandler()->waitReply(sequence_number, reply);
-    traceCall(texts::trace_received_reply, *reply ? (*reply)->id : 0, sequence_number, smi_outcome(result),
-              result);
+    journalCall(texts::journal_received_reply, *reply ? (*reply)->id : 0, sequence_number,
+                smi_outcome(result), result);
     return result;
 }
 
@@ -292,8 +292,8 @@ int32_t SMI_CONNECTION::processMessage(SMI_MESSAGE& message) {
     last_activity_ = manager_.getTickCount();
     if (const int32_t fault = message.parseHeader(); fault < 0) {
         setErrorV(SMI_BAD_HEADER, fault, UNREADABLE_HEADER);
-        traceCall(texts::trace_process_message, u"request", message.id, SMI_ERROR_SERVICE, NO_SEQUENCE_NUMBER,
-                  smi_outcome(SMI_BAD_HEADER), SMI_BAD_HEADER);
+        journalCall(texts::journal_process_message, u"request", message.id, SMI_ERROR_SERVICE,
+                    NO_SEQUENCE_NUMBER, smi_outcome(SMI_BAD_HEADER), SMI_BAD_HEADER);
         return KX_OK;
     }
 
@@ -301,19 +301,19 @@ int32_t SMI_CONNECTION::processMessage(SMI_MESSAGE& message) {
     const SMI_MESSAGE_FLAGS flags = message.getFlags();
     const uint8_t service = message.getServiceId();
     const uint32_t sequence_number = message.getSequenceNumber();
-    const auto trace = [&](const char16_t* kind, int32_t result) {
-        traceCall(texts::trace_process_message, kind, message.id, service, sequence_number,
-                  smi_outcome(result), result);
+    const auto journal = [&](const char16_t* kind, int32_t result) {
+        journalCall(texts::journal_process_message, kind, message.id, service, sequence_number,
+                    smi_outcome(result), result);
     };
     if (flags.is_reply) {
-        trace(u"reply", getReplyHandler()->deliverReply(sequence_number, flags.more_replies, message));
+        journal(u"reply", getReplyHandler()->deliverReply(sequence_number, flags.more_replies, message));
         return KX_OK;
     }
 
     SMI_ERROR refusal;
     const int32_t served = serve(message, &refusal);
     const int32_t failure = refusal.getErrorCode();
-    trace(u"request", served ? served : failure);
+    journal(u"request", served ? served : failure);
     if (failure < 0)
         refuse(sequence_number, refusal);
     if (failure == SMI_CHARACTER_SETS_DIFFER)
@@ -326,7 +326,7 @@ int32_t SMI_CONNECTION::processMessage(SMI_MESSAGE& message) {
 int32_t SMI_CONNECTION::serve(SMI_MESSAGE& request, SMI_ERROR* refusal) {
     if (!request.isWideText() || !isLinkUp()) {
         refusal->setErrorV(request.isWideText() ? SMI_SERVER_REFUSES : SMI_CHARACTER_SETS_DIFFER, u"");
-        record(*refusal, texts::trace_connection_error);
+        record(*refusal, texts::journal_connection_error);
         return KX_OK;
     }
 
@@ -392,17 +392,17 @@ void SMI_CONNECTION::setPeer(SMI_PEER peer) {
 // --- What it shares and keeps ------------------------------------------------------------------------------
 
 void SMI_CONNECTION::shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,
-                                  std::shared_ptr<SMI_PROPERTY> properties, SMI_TRACE& trace) {
+                                  std::shared_ptr<SMI_PROPERTY> properties, SMI_JOURNAL& journal) {
     setContext(context);
     error_ = std::move(error);
     properties_ = std::move(properties);
-    setTrace(trace);
+    setJournal(journal);
 }
 
-void SMI_CONNECTION::setTrace(SMI_TRACE& trace) {
-    useTrace(trace);
+void SMI_CONNECTION::setJournal(SMI_JOURNAL& journal) {
+    useJournal(journal);
     for (const auto& [id, service] : services())
-        service->setTrace(trace);
+        service->setJournal(journal);
 }
 
 void SMI_CONNECTION::setRuntimeError(const RT_ERROR_STRUCT& record) {

@@ -36,8 +36,8 @@ public:
     void setPeer(SMI_PEER peer) override;
 
     void shareObjects(IOB_ConnectionContext* context, std::shared_ptr<SMI_ERROR> error,
-                      std::shared_ptr<SMI_PROPERTY> properties, SMI_TRACE& trace) override;
-    void setTrace(SMI_TRACE& trace) override;
+                      std::shared_ptr<SMI_PROPERTY> properties, SMI_JOURNAL& journal) override;
+    void setJournal(SMI_JOURNAL& journal) override;
     void setRuntimeError(const RT_ERROR_STRUCT& record) override;
     RT_ERROR_STRUCT getRuntimeError() override;
 

@@ -77,7 +77,7 @@ private:
 };
 
 SMI_LISTENER::SMI_LISTENER(SMI_SERVICE_MANAGER& manager)
-    : SMI_COMMON(u"SMI_LISTENER", texts::trace_listener_error), manager_(manager) {}
+    : SMI_COMMON(u"SMI_LISTENER", texts::journal_listener_error), manager_(manager) {}
 
 // No connection is left by now, since each would hold the listener.
 SMI_LISTENER::~SMI_LISTENER() {
@@ -89,10 +89,10 @@ SMI_LISTENER::~SMI_LISTENER() {
 
 int32_t SMI_LISTENER::startListening(uint32_t idle_timeout_ms) {
     const SMI_ADDRESS address(*this);
-    address.trace(*this, texts::trace_start_listening, SMI_BEGUN, 0);
-    properties_->traceProperties(getTrace());
+    address.journal(*this, texts::journal_start_listening, SMI_BEGUN, 0);
+    properties_->printProperties(getJournal());
     const int32_t result = listen(address, idle_timeout_ms);
-    address.trace(*this, texts::trace_start_listening, smi_outcome(result), result);
+    address.journal(*this, texts::journal_start_listening, smi_outcome(result), result);
     return result;
 }
 
@@ -127,11 +127,11 @@ int32_t SMI_LISTENER::stopListening() {
     if (!driver)
         return KX_OK;
 
-    traceCall(texts::trace_stop_listening, SMI_BEGUN, 0);
+    journalCall(texts::journal_stop_listening, SMI_BEGUN, 0);
     error_->clear();
     shift->end();
     const int32_t result = driver->stopListening();
-    traceCall(texts::trace_stop_listening, smi_outcome(result), result);
+    journalCall(texts::journal_stop_listening, smi_outcome(result), result);
     return result;
 }
 
@@ -151,7 +151,7 @@ bool SMI_LISTENER::openConnection(SMI_IDRIVER_CONNECTION& driver, const Shift& s
     if (!is_listening)
         connection->close();
     const int32_t result = is_listening ? KX_OK : SMI_NOT_LISTENING;
-    traceCall(texts::trace_open_connection, connection->getId(), opened, smi_outcome(result), result);
+    journalCall(texts::journal_open_connection, connection->getId(), opened, smi_outcome(result), result);
     return is_listening;
 }
 
@@ -201,16 +201,16 @@ Counted<SMI_ICONNECTION> SMI_LISTENER::findConnection(uint32_t id) {
 }
 
 void SMI_LISTENER::closeAllConnections() {
-    traceCall(texts::trace_close_all_connections, SMI_BEGUN, 0);
+    journalCall(texts::journal_close_all_connections, SMI_BEGUN, 0);
     const std::vector<Counted<SMI_CONNECTION>> all = connections();
     for (const Counted<SMI_CONNECTION>& connection : all)
         connection->markLinkDown();
     for (const Counted<SMI_CONNECTION>& connection : all) {
-        traceCall(texts::trace_shutting_down, connection->getId());
+        journalCall(texts::journal_shutting_down, connection->getId());
         connection->shutdownServices(nullptr);
         removeConnection(connection.get());
     }
-    traceCall(texts::trace_close_all_connections, smi_outcome(KX_OK), KX_OK);
+    journalCall(texts::journal_close_all_connections, smi_outcome(KX_OK), KX_OK);
 }
 
 // Gives the time after which the next of the others can have run out.
@@ -243,7 +243,7 @@ int32_t SMI_LISTENER::createSession(Counted<OB_LOCAL_SESSION>* session) {
         *session = made;
     else if (made)
         made->close();
-    traceCall(texts::trace_create_session, *session ? (*session)->getSessionId() : OB_NO_SESSION,
-              smi_outcome(result), result);
+    journalCall(texts::journal_create_session, *session ? (*session)->getSessionId() : OB_NO_SESSION,
+                smi_outcome(result), result);
     return result;
 }

@@ -36,7 +36,7 @@ class SMI_MESSAGE final : public KX_COUNTED<> {
 public:
     SMI_MESSAGE();
 
-    const uint32_t id; // names it in traces
+    const uint32_t id; // names it in journals
 
     // --- The bytes. Whatever needs room throws std::bad_alloc when there is none. ---
 

@@ -45,7 +45,7 @@ std::optional<DKX_CONNECTION_INFO> DKX_SESSION_SERVICE::buildConnectionInfo() {
 // The asker's own record is the first. Only an administrator gets the others.
 int32_t DKX_SESSION_SERVICE::onGetConnectionInfo(Request& request) {
     const bool wants_all = request.body->readBool();
-    trace(SMI_TRACE_CALLS, errors::trace_connection_info, sessionId(), shown(wants_all), SMI_BEGUN, 0);
+    journal(SMI_JOURNAL_CALLS, errors::journal_connection_info, sessionId(), shown(wants_all), SMI_BEGUN, 0);
     const int32_t status = request.check();
     if (status >= 0) {
         std::vector<DKX_CONNECTION_INFO> records;
@@ -64,8 +64,8 @@ int32_t DKX_SESSION_SERVICE::onGetConnectionInfo(Request& request) {
         dkx_write_connections(*reply, records);
         send(*reply);
     }
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_connection_info, sessionId(), shown(wants_all),
-          smi_outcome(status), status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_connection_info, sessionId(), shown(wants_all),
+            smi_outcome(status), status);
     return status;
 }
 
@@ -73,8 +73,8 @@ int32_t DKX_SESSION_SERVICE::onGetConnectionInfo(Request& request) {
 int32_t DKX_SESSION_SERVICE::onGetSessionInfo(Request& request) {
     const bool wants_all = request.body->readBool();
     const int32_t status = request.check();
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_session_info, sessionId(), shown(wants_all),
-          smi_outcome(status), status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_session_info, sessionId(), shown(wants_all),
+            smi_outcome(status), status);
     return status < 0 ? status : request.error.setErrorV(SMI_INTERNAL, __LINE__);
 }
 
@@ -83,7 +83,7 @@ int32_t DKX_SESSION_SERVICE::onStopConnect(Request& request) {
     const std::u16string client_id = dkx_read_text(*request.body);
     const std::u16string name = dkx_read_text(*request.body);
     const uint32_t session_id = sessionId();
-    trace(SMI_TRACE_CALLS, errors::trace_stop_connection, session_id, name.c_str(), SMI_BEGUN, 0);
+    journal(SMI_JOURNAL_CALLS, errors::journal_stop_connection, session_id, name.c_str(), SMI_BEGUN, 0);
     int32_t status = request.check();
     if (status >= 0 && privilege_ != DKX_ADMINISTRATOR)
         status = request.error.setErrorV(SMI_ADMINISTRATOR_NEEDED, __LINE__);
@@ -95,8 +95,8 @@ int32_t DKX_SESSION_SERVICE::onStopConnect(Request& request) {
             status = request.error.setErrorV(SMI_NO_CONNECTION, name.c_str());
         }
     }
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_stop_connection, session_id, name.c_str(), smi_outcome(status),
-          status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_stop_connection, session_id, name.c_str(),
+            smi_outcome(status), status);
     return status;
 }
 
@@ -104,7 +104,7 @@ int32_t DKX_SESSION_SERVICE::onStopServer(Request& request) {
     dkx_read_text(*request.body);
     const bool force = request.body->readBool();
     const uint32_t session_id = sessionId();
-    trace(SMI_TRACE_CALLS, errors::trace_stop_server, session_id, shown(force), SMI_BEGUN, 0);
+    journal(SMI_JOURNAL_CALLS, errors::journal_stop_server, session_id, shown(force), SMI_BEGUN, 0);
     int32_t status = request.check();
     if (status >= 0 && privilege_ != DKX_ADMINISTRATOR)
         status = request.error.setErrorV(SMI_ADMINISTRATOR_NEEDED, __LINE__);
@@ -116,7 +116,7 @@ int32_t DKX_SESSION_SERVICE::onStopServer(Request& request) {
             status = request.error.setErrorV(SMI_NOT_LISTENING, __LINE__);
         }
     }
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_stop_server, session_id, shown(force), smi_outcome(status),
-          status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_stop_server, session_id, shown(force),
+            smi_outcome(status), status);
     return status;
 }

@@ -36,7 +36,7 @@ OB_FOREIGN_CLASS class_of(COB_THIS* ctx, const OB_FIELD_INFO& field) {
 } // namespace
 
 DKX_MARSHALING::DKX_MARSHALING(DKX_Connection& connection, OB_IREMOTE_SESSION& peer)
-    : DKX_TRACED(u"DKX_MARSHALING", connection.link, true), connection_(&connection), peer_(&peer) {}
+    : DKX_WITH_JOURNAL(u"DKX_MARSHALING", connection.link, true), connection_(&connection), peer_(&peer) {}
 
 DKX_REQUEST_CODE DKX_MARSHALING::requestCode() const {
     switch (kind) {
@@ -48,17 +48,17 @@ DKX_REQUEST_CODE DKX_MARSHALING::requestCode() const {
     }
 }
 
-void DKX_MARSHALING::traceRequest(uint32_t session_id) {
+void DKX_MARSHALING::journalRequest(uint32_t session_id) {
     const auto write = [&](uint32_t categories, uint32_t message) {
-        trace(categories, message, session_id, object_id, member_name.c_str(), types_.c_str(),
-              static_cast<uint32_t>(arguments.size()), is_synchronous ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
+        journal(categories, message, session_id, object_id, member_name.c_str(), types_.c_str(),
+                static_cast<uint32_t>(arguments.size()), is_synchronous ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
     };
     switch (kind) {
-    case OB_REQUEST_KIND::Invoke: return write(SMI_TRACE_OBJECT_CALLS, errors::trace_invoke);
-    case OB_REQUEST_KIND::SetProperty: return write(SMI_TRACE_OBJECT_CALLS, errors::trace_set_property);
-    case OB_REQUEST_KIND::GetProperty: return write(SMI_TRACE_OBJECT_CALLS, errors::trace_get_property);
-    case OB_REQUEST_KIND::Destroy: return write(SMI_TRACE_OBJECT_LIFE, errors::trace_destroy_object);
-    default: return write(SMI_TRACE_OBJECT_LIFE, errors::trace_release_object);
+    case OB_REQUEST_KIND::Invoke: return write(SMI_JOURNAL_OBJECT_CALLS, errors::journal_invoke);
+    case OB_REQUEST_KIND::SetProperty: return write(SMI_JOURNAL_OBJECT_CALLS, errors::journal_set_property);
+    case OB_REQUEST_KIND::GetProperty: return write(SMI_JOURNAL_OBJECT_CALLS, errors::journal_get_property);
+    case OB_REQUEST_KIND::Destroy: return write(SMI_JOURNAL_OBJECT_LIFE, errors::journal_destroy_object);
+    default: return write(SMI_JOURNAL_OBJECT_LIFE, errors::journal_release_object);
     }
 }
 
@@ -79,8 +79,8 @@ int32_t DKX_MARSHALING::writeRequest() {
     dkx_write_client_id(*request_, context());
     request_->writeULong(object_id);
 
-    const DKX_DUMP_LEVEL level(link->getTrace());
-    DKX_VALUE_WRITER values(*request_, link->getTrace(), fault);
+    const DKX_DUMP_LEVEL level(link->getJournal());
+    DKX_VALUE_WRITER values(*request_, link->getJournal(), fault);
     bool is_written = true;
     if (kind == OB_REQUEST_KIND::Invoke)
         is_written = writeInvokeRequest(values);
@@ -91,7 +91,7 @@ int32_t DKX_MARSHALING::writeRequest() {
     else
         is_written = writePropertyRequest(values);
     exported_ = std::move(values.exported);
-    traceRequest(peer_->getSessionId());
+    journalRequest(peer_->getSessionId());
     return is_written ? KX_OK : fault.getErrorCode();
 }
 
@@ -113,7 +113,7 @@ bool DKX_MARSHALING::writeInvokeRequest(DKX_VALUE_WRITER& values) {
     request_->writeString(types_.c_str());
     request_->writeUShort(static_cast<uint16_t>(arguments.size()));
 
-    const DKX_DUMP_LEVEL level(link->getTrace());
+    const DKX_DUMP_LEVEL level(link->getJournal());
     for (size_t i = 0; i < arguments.size(); ++i) {
         const bool has_class = i < parameters.size() && ob_names_class(parameters[i].type);
         const OB_FOREIGN_CLASS as_class =
@@ -167,9 +167,9 @@ int32_t DKX_MARSHALING::readReply(int32_t status, OB_REQUEST* reply) {
 }
 
 int32_t DKX_MARSHALING::readInvokeReply(SMI_MESSAGE_ITER& body) {
-    const DKX_DUMP_LEVEL level(link->getTrace());
+    const DKX_DUMP_LEVEL level(link->getJournal());
     dump(u"Read Invoke Reply:\r\n");
-    DKX_VALUE_READER values(body, link->getTrace(), *peer_);
+    DKX_VALUE_READER values(body, link->getJournal(), *peer_);
     result = values.readValue();
     const uint32_t count = body.readULong();
     dump(u"Read Returned Reference Args: (%u)\r\n", count);
@@ -204,8 +204,8 @@ int32_t DKX_MARSHALING::readRequest(DKX_REQUEST_CODE code, SMI_MESSAGE& request,
     object_id = target->id;
     is_synchronous = code != DKX_INVOKE_ASYNC && code != DKX_RELEASE_INSTANCE;
 
-    const DKX_DUMP_LEVEL level(link->getTrace());
-    DKX_VALUE_READER values(body, link->getTrace(), *peer_);
+    const DKX_DUMP_LEVEL level(link->getJournal());
+    DKX_VALUE_READER values(body, link->getJournal(), *peer_);
     if (code == DKX_INVOKE || code == DKX_INVOKE_ASYNC) {
         kind = OB_REQUEST_KIND::Invoke;
         readInvokeRequest(body, values);
@@ -216,7 +216,7 @@ int32_t DKX_MARSHALING::readRequest(DKX_REQUEST_CODE code, SMI_MESSAGE& request,
         kind = is_synchronous ? OB_REQUEST_KIND::Destroy : OB_REQUEST_KIND::Release;
         dump(is_synchronous ? u"Read Destroy Request: %u\r\n" : u"Read Release Request: %u\r\n", object_id);
     }
-    traceRequest(connection_->session->getSessionId());
+    journalRequest(connection_->session->getSessionId());
     const int32_t status = dkx_check(body, &fault);
     return status < 0 ? status : fault.getErrorCode();
 }
@@ -239,7 +239,7 @@ void DKX_MARSHALING::readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER&
     member_name = dkx_read_text(body);
     types_ = dkx_read_text(body);
     dump(u"Read Invoke Request: %u.%s(%s)\r\n", object_id, member_name.c_str(), types_.c_str());
-    const DKX_DUMP_LEVEL level(link->getTrace());
+    const DKX_DUMP_LEVEL level(link->getJournal());
     for (uint16_t left = body.readUShort(); left && body.status() >= 0; --left)
         arguments.push_back(values.readArgument());
 
@@ -323,23 +323,23 @@ int32_t DKX_MARSHALING::bindProperty(OB_OBJECT* object) {
 // --- Its answer --------------------------------------------------------------------------------------------
 
 int32_t DKX_MARSHALING::writeReply() {
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_call_succeeded, KX_OK);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_call_succeeded, KX_OK);
     if (!is_synchronous)
         return KX_OK;
     const bool has_result = kind == OB_REQUEST_KIND::Invoke || kind == OB_REQUEST_KIND::GetProperty;
     const Counted<SMI_MESSAGE> reply =
         dkx_new_reply(*link, has_result ? DKX_RESULT : DKX_DONE, sequence_number);
-    DKX_VALUE_WRITER values(*reply, link->getTrace(), fault);
+    DKX_VALUE_WRITER values(*reply, link->getJournal(), fault);
     if (has_result && !writeInvokeReply(*reply, values))
         return writeErrorReply({KX_FAIL, fault.getRuntimeError()});
     const int32_t status = send(*reply, values.exported);
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_send_result, connection_->session->getSessionId(),
-          smi_outcome(status), status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_send_result, connection_->session->getSessionId(),
+            smi_outcome(status), status);
     return status;
 }
 
 bool DKX_MARSHALING::writeInvokeReply(SMI_MESSAGE& reply, DKX_VALUE_WRITER& values) {
-    const DKX_DUMP_LEVEL level(link->getTrace());
+    const DKX_DUMP_LEVEL level(link->getJournal());
     dump(u"Write Invoke Reply:\r\n");
     if (!values.writeValue(result, kind == OB_REQUEST_KIND::GetProperty ? declared_.name() : nullptr))
         return false;
@@ -354,10 +354,10 @@ bool DKX_MARSHALING::writeInvokeReply(SMI_MESSAGE& reply, DKX_VALUE_WRITER& valu
 
 int32_t DKX_MARSHALING::writeErrorReply(OB_REMOTE_ERROR error) {
     const RT_ERROR_STRUCT& record = error.record;
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_call_failed, KX_FAIL);
-    trace(SMI_TRACE_ANY, errors::trace_runtime_error, connection_->session->getSessionId(),
-          record.text.c_str(), record.number, record.object_name.c_str(), record.class_name.c_str(),
-          record.routine_name.c_str(), record.line);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_call_failed, KX_FAIL);
+    journal(SMI_JOURNAL_ANY, errors::journal_runtime_error, connection_->session->getSessionId(),
+            record.text.c_str(), record.number, record.object_name.c_str(), record.class_name.c_str(),
+            record.routine_name.c_str(), record.line);
     return is_synchronous ? dkx_send_error(*link, sequence_number, record) : KX_OK;
 }
 

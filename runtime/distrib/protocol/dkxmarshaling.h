@@ -17,7 +17,7 @@
 class DKX_VALUE_READER;
 class DKX_VALUE_WRITER;
 
-class DKX_MARSHALING final : public DKX_TRACED<OB_IMARSHALING> {
+class DKX_MARSHALING final : public DKX_WITH_JOURNAL<OB_IMARSHALING> {
 public:
     DKX_MARSHALING(DKX_Connection& connection, OB_IREMOTE_SESSION& peer);
 
@@ -42,11 +42,11 @@ public:
 private:
     template <class... Values>
     void dump(const char16_t* format, Values... values) {
-        link->getTrace().tracePrintf(SMI_TRACE_DUMP_ARGUMENTS, format, values...);
+        link->getJournal().print(SMI_JOURNAL_DUMP_ARGUMENTS, format, values...);
     }
     COB_THIS* context() const { return connection_->session->getContext(); }
     DKX_REQUEST_CODE requestCode() const;
-    void traceRequest(uint32_t session_id);
+    void journalRequest(uint32_t session_id);
     int32_t send(SMI_MESSAGE& message, std::span<const Counted<OB_REMOTE_REFERENCE>> exported);
 
     bool writeInvokeRequest(DKX_VALUE_WRITER& values);

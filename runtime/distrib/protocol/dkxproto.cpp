@@ -158,22 +158,22 @@ int32_t dkx_link_failure(SMI_ICONNECTION& link, int32_t failure, SMI_ERROR* erro
     return failure;
 }
 
-// --- Traces ------------------------------------------------------------------------------------------------
+// --- The journal -------------------------------------------------------------------------------------------
 
-void dkx_trace_error(SMI_TRACE& trace, uint32_t owner, const SMI_ERROR& error) {
-    trace.traceMessage(SMI_TRACE_ANY, texts::trace_connection_error, owner, error.getErrorText().c_str(),
-                       error.getErrorCode());
+void dkx_journal_error(SMI_JOURNAL& journal, uint32_t owner, const SMI_ERROR& error) {
+    journal.printMessage(SMI_JOURNAL_ANY, texts::journal_connection_error, owner,
+                         error.getErrorText().c_str(), error.getErrorCode());
 }
 
-void dkx_trace_memory(SMI_TRACE& trace, uint32_t owner, COB_THIS* ctx) {
-    if (!trace.isOn(SMI_TRACE_MEMORY))
+void dkx_journal_memory(SMI_JOURNAL& journal, uint32_t owner, COB_THIS* ctx) {
+    if (!journal.isOn(SMI_JOURNAL_MEMORY))
         return;
     const auto write = [&](ShrHeap* heap, uint32_t message, auto... first) {
         const ShrMemoryStats now = shr_get_memory_stats(heap);
-        trace.traceMessage(SMI_TRACE_MEMORY, message, first..., now.blocks, now.allocated, now.in_use,
-                           now.free);
+        journal.printMessage(SMI_JOURNAL_MEMORY, message, first..., now.blocks, now.allocated, now.in_use,
+                             now.free);
     };
     if (ctx)
-        write(ctx->heap, errors::trace_session_memory, owner);
-    write(nullptr, errors::trace_process_memory);
+        write(ctx->heap, errors::journal_session_memory, owner);
+    write(nullptr, errors::journal_process_memory);
 }

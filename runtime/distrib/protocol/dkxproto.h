@@ -114,37 +114,38 @@ int32_t dkx_open_reply(SMI_MESSAGE& reply, SMI_MESSAGE_ITER& reader, SMI_ERROR* 
 // For a failure of the link itself, or of a wait for a reply.
 int32_t dkx_link_failure(SMI_ICONNECTION& link, int32_t failure, SMI_ERROR* error);
 
-// --- Traces ------------------------------------------------------------------------------------------------
+// --- The journal -------------------------------------------------------------------------------------------
 
-void dkx_trace_error(SMI_TRACE& trace, uint32_t owner, const SMI_ERROR& error);
-void dkx_trace_memory(SMI_TRACE& trace, uint32_t owner, COB_THIS* ctx); // on the session's thread, if any
+void dkx_journal_error(SMI_JOURNAL& journal, uint32_t owner, const SMI_ERROR& error);
+void dkx_journal_memory(SMI_JOURNAL& journal, uint32_t owner,
+                        COB_THIS* ctx); // on the session's thread, if any
 
-// A counted object that works for a connection or listener, and writes its counts into the trace of that.
+// A counted object that works for a connection or listener, and writes its counts into the journal of that.
 template <class Base, class Link = SMI_ICONNECTION>
-class DKX_TRACED : public Base {
+class DKX_WITH_JOURNAL : public Base {
 public:
     uint32_t AddRef() final {
         const uint32_t count = Base::AddRef();
-        trace(SMI_TRACE_REF_COUNT, errors::trace_protocol_add_ref, class_name_, id, count);
+        journal(SMI_JOURNAL_REF_COUNT, errors::journal_protocol_add_ref, class_name_, id, count);
         return count;
     }
     uint32_t Release() final {
-        trace(SMI_TRACE_REF_COUNT, errors::trace_protocol_release, class_name_, id,
-              Base::referenceCount() - 1);
+        journal(SMI_JOURNAL_REF_COUNT, errors::journal_protocol_release, class_name_, id,
+                Base::referenceCount() - 1);
         return Base::Release();
     }
 
     template <class... Values>
-    void trace(uint32_t categories, uint32_t message, Values... values) const {
-        link->getTrace().traceMessage(categories, message, values...);
+    void journal(uint32_t categories, uint32_t message, Values... values) const {
+        link->getJournal().printMessage(categories, message, values...);
     }
 
     const Counted<Link> link;
-    const uint32_t id = shr_next_unique_id(); // names it in traces
+    const uint32_t id = shr_next_unique_id(); // names it in journals
 
 protected:
     template <class... Arguments>
-    DKX_TRACED(const char16_t* class_name, Counted<Link> link, Arguments... arguments)
+    DKX_WITH_JOURNAL(const char16_t* class_name, Counted<Link> link, Arguments... arguments)
         : Base(arguments...), link(std::move(link)), class_name_(class_name) {}
 
 private:

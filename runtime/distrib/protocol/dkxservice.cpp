@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t OBJECTS = SMI_TRACE_OBJECT_LIFE | SMI_TRACE_OBJECT_CALLS;
+constexpr uint32_t OBJECTS = SMI_JOURNAL_OBJECT_LIFE | SMI_JOURNAL_OBJECT_CALLS;
 
 class DKX_SESSION_SERVICE_FACTORY final : public KX_COUNTED<SMI_ISERVICE_FACTORY> {
     Counted<SMI_ISERVICE> createService(SMI_ICONNECTION& link) override {
@@ -86,7 +86,8 @@ Counted<DKX_SESSION_SERVICE> DKX_SESSION_SERVICE::of(SMI_ICONNECTION& link) {
     return dynamic_cast<DKX_SESSION_SERVICE*>(link.getService(DKX_SERVICE).get());
 }
 
-DKX_SESSION_SERVICE::DKX_SESSION_SERVICE(SMI_ICONNECTION& link) : DKX_TRACED(u"DKX_SESSION_SERVICE", &link) {}
+DKX_SESSION_SERVICE::DKX_SESSION_SERVICE(SMI_ICONNECTION& link)
+    : DKX_WITH_JOURNAL(u"DKX_SESSION_SERVICE", &link) {}
 
 DKX_SESSION_SERVICE::~DKX_SESSION_SERVICE() = default;
 
@@ -98,7 +99,7 @@ bool DKX_SESSION_SERVICE::attachSession(OB_LOCAL_SESSION& session) {
         link->setReplyHandler(*Counted(new DKX_SESSION_REPLY_HANDLER(session)));
         info_.connect_time = shr_datetime_now();
     }
-    trace(OBJECTS, errors::trace_use_session, session.getSessionId(), smi_outcome(result), result);
+    journal(OBJECTS, errors::journal_use_session, session.getSessionId(), smi_outcome(result), result);
     return result >= 0;
 }
 
@@ -135,7 +136,7 @@ bool DKX_SESSION_SERVICE::canCloseIdle(uint32_t) {
 // --- The end of the link -----------------------------------------------------------------------------------
 
 void DKX_SESSION_SERVICE::connectionLost(bool is_client, SMI_LINK_END) {
-    trace(OBJECTS, errors::trace_being_disconnected, id);
+    journal(OBJECTS, errors::journal_being_disconnected, id);
     if (is_client)
         postError(SMI_CONNECTION_LOST);
     else
@@ -144,7 +145,7 @@ void DKX_SESSION_SERVICE::connectionLost(bool is_client, SMI_LINK_END) {
 
 void DKX_SESSION_SERVICE::shutdown(const char16_t* client_id) {
     is_forced_ = true;
-    trace(OBJECTS, errors::trace_forced_disconnect, id);
+    journal(OBJECTS, errors::journal_forced_disconnect, id);
     postDisconnect(client_id ? client_id : u"");
 }
 
@@ -176,7 +177,7 @@ int32_t DKX_SESSION_SERVICE::send(SMI_MESSAGE& message) {
 }
 
 void DKX_SESSION_SERVICE::sendErrorReply(const Request& request) {
-    dkx_trace_error(link->getTrace(), link->getId(), request.error);
+    dkx_journal_error(link->getJournal(), link->getId(), request.error);
     if (request.message)
         dkx_send_error(*link, request.message->getSequenceNumber(), request.error.getRuntimeError());
 }
@@ -193,9 +194,9 @@ int32_t DKX_SESSION_SERVICE::processRequest(SMI_MESSAGE& message) {
         status = request.error.setErrorV(SMI_BAD_FORMAT, status, __LINE__);
     else if (header.version)
         status = request.error.setErrorV(SMI_BAD_VERSION, header.version, __LINE__);
-    if (link->getTrace().isOn(OBJECTS))
-        trace(OBJECTS, errors::trace_handle_request, sessionId(), dkx_request_name(header.code), header.code,
-              header.version, smi_outcome(status), status);
+    if (link->getJournal().isOn(OBJECTS))
+        journal(OBJECTS, errors::journal_handle_request, sessionId(), dkx_request_name(header.code),
+                header.code, header.version, smi_outcome(status), status);
 
     if (!is_accepting_)
         status = request.error.setErrorV(SMI_SERVER_REFUSES, u"", __LINE__);
@@ -233,7 +234,7 @@ int32_t DKX_SESSION_SERVICE::dispatchOnClient(Request& request) {
         return enqueue(request);
     if (request.code != DKX_WAS_FORCED_DISCONNECT)
         return request.error.setErrorV(SMI_INTERNAL, __LINE__);
-    trace(SMI_TRACE_CALLS, errors::trace_forced_disconnect, sessionId());
+    journal(SMI_JOURNAL_CALLS, errors::journal_forced_disconnect, sessionId());
     postError(SMI_DISCONNECTED_BY_SERVER);
     return KX_OK;
 }
@@ -273,10 +274,10 @@ int32_t DKX_SESSION_SERVICE::onCreateSession(Request& request) {
     const DKX_LOGIN login = {dkx_read_text(body), dkx_read_text(body), dkx_read_text(body)};
     const uint32_t client_session_id = body.readULong();
     const auto tell = [&](uint32_t categories, uint32_t session_id, const char16_t* outcome, int32_t status) {
-        trace(categories, errors::trace_client_connect, link->getId(), user.c_str(), computer.c_str(),
-              login.user_id.c_str(), DKX_WITHHELD, session_id, outcome, status);
+        journal(categories, errors::journal_client_connect, link->getId(), user.c_str(), computer.c_str(),
+                login.user_id.c_str(), DKX_WITHHELD, session_id, outcome, status);
     };
-    tell(SMI_TRACE_CALLS, OB_NO_SESSION, SMI_BEGUN, 0);
+    tell(SMI_JOURNAL_CALLS, OB_NO_SESSION, SMI_BEGUN, 0);
 
     Counted<OB_LOCAL_SESSION> made;
     int32_t status = body.status() < 0  ? request.check()
@@ -300,7 +301,7 @@ int32_t DKX_SESSION_SERVICE::onCreateSession(Request& request) {
     } else if (made) {
         made->close();
     }
-    tell(SMI_TRACE_CONNECTION, status < 0 ? OB_NO_SESSION : made->getSessionId(), smi_outcome(status),
+    tell(SMI_JOURNAL_CONNECTION, status < 0 ? OB_NO_SESSION : made->getSessionId(), smi_outcome(status),
          status);
     return status < 0 ? request.error.setErrorV(SMI_SESSION_NOT_CREATED, u"dkxsess", __LINE__) : KX_OK;
 }

@@ -11,7 +11,7 @@
 
 class DKX_Connection;
 
-class DKX_SESSION_SERVICE final : public DKX_TRACED<KX_COUNTED<SMI_ISERVICE>> {
+class DKX_SESSION_SERVICE final : public DKX_WITH_JOURNAL<KX_COUNTED<SMI_ISERVICE>> {
 public:
     static void registerFactory();                                 // for the connections made from now on
     static Counted<DKX_SESSION_SERVICE> of(SMI_ICONNECTION& link); // null once that is closed
@@ -111,4 +111,4 @@ private:
 uint8_t dkx_connection_begin(COB_THIS* ctx, const DKX_LOGIN& login);
 void dkx_connection_end(COB_THIS* ctx, const DKX_LOGIN& login);
 
-constexpr char16_t DKX_WITHHELD[] = u"<withheld>"; // stands in traces for what may be a secret
+constexpr char16_t DKX_WITHHELD[] = u"<withheld>"; // stands in journals for what may be a secret

@@ -60,7 +60,7 @@ void DKX_SESSION_SERVICE::execute(COB_THIS* ctx, Request& request) {
             request.code == DKX_CREATE_INSTANCE ? onCreateInstance(ctx, request) : onObjectRequest(request);
     if (status < 0)
         sendErrorReply(request);
-    dkx_trace_memory(link->getTrace(), id, ctx);
+    dkx_journal_memory(link->getJournal(), id, ctx);
 }
 
 void DKX_SESSION_SERVICE::abandon(Request& request) {
@@ -113,10 +113,10 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     stage_ = Stage::Ended;
     OB_LOCAL_SESSION& own = *ob_get_local_session(ctx);
     const auto tell = [&](uint32_t categories, const char16_t* outcome, int32_t status) {
-        trace(categories, errors::trace_client_disconnect, id, login_.user_id.c_str(), DKX_WITHHELD,
-              own.getSessionId(), outcome, status);
+        journal(categories, errors::journal_client_disconnect, id, login_.user_id.c_str(), DKX_WITHHELD,
+                own.getSessionId(), outcome, status);
     };
-    tell(SMI_TRACE_CALLS, SMI_BEGUN, 0);
+    tell(SMI_JOURNAL_CALLS, SMI_BEGUN, 0);
 
     link->removeAllObjects();
     ob_work_for(ctx, OB_CALLER::Outside, [&] { own.releaseUnreferenced(); });
@@ -124,7 +124,7 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
         if (isAdmitted())
             dkx_connection_end(ctx, login_);
     });
-    tell(SMI_TRACE_CONNECTION, smi_outcome(error ? KX_FAIL : KX_OK), error ? KX_FAIL : KX_OK);
+    tell(SMI_JOURNAL_CONNECTION, smi_outcome(error ? KX_FAIL : KX_OK), error ? KX_FAIL : KX_OK);
     if (server_)
         ob_work_for(ctx, OB_CALLER::Outside, [&] { server_->getRemoteSession()->disconnectObjects(); });
 
@@ -173,8 +173,8 @@ void DKX_SESSION_SERVICE::closeSession() {
 int32_t DKX_SESSION_SERVICE::onCreateInstance(COB_THIS* ctx, Request& request) {
     const std::u16string class_name = dkx_read_text(*request.body);
     OB_LOCAL_SESSION& own = *ob_get_local_session(ctx);
-    trace(SMI_TRACE_CALLS, errors::trace_create_object, own.getSessionId(), class_name.c_str(), 0, SMI_BEGUN,
-          0);
+    journal(SMI_JOURNAL_CALLS, errors::journal_create_object, own.getSessionId(), class_name.c_str(), 0,
+            SMI_BEGUN, 0);
     int32_t status = request.check();
     Counted<OB_REMOTE_REFERENCE> made;
     if (status >= 0) {
@@ -199,8 +199,8 @@ int32_t DKX_SESSION_SERVICE::onCreateInstance(COB_THIS* ctx, Request& request) {
         reply->writeULong(object_id);
         send(*reply);
     }
-    trace(SMI_TRACE_OBJECT_LIFE, errors::trace_create_object, own.getSessionId(), class_name.c_str(),
-          object_id, smi_outcome(status), status);
+    journal(SMI_JOURNAL_OBJECT_LIFE, errors::journal_create_object, own.getSessionId(), class_name.c_str(),
+            object_id, smi_outcome(status), status);
     return status;
 }
 

@@ -126,7 +126,7 @@ bool DKX_VALUE_WRITER::writeValue(const OB_MARSHALED& value, const char16_t* as_
 
 bool DKX_VALUE_WRITER::writeReference(const OB_MARSHALED& value, const char16_t* as_name) {
     dump(u"Write Reference:\r\n");
-    const DKX_DUMP_LEVEL level(trace_);
+    const DKX_DUMP_LEVEL level(journal_);
     message_.writeByte(REFERENCE);
     message_.writeString(as_name ? as_name : value.as_class.name());
     message_.writeUShort(value.flags);
@@ -143,7 +143,7 @@ bool DKX_VALUE_WRITER::writeSimple(const OB_MARSHALED& value) {
     message_.writeByte(type);
     const auto word = static_cast<uint16_t>(value.word);
     const auto number = static_cast<uint32_t>(value.word);
-    const bool is_dumped = trace_.isOn(SMI_TRACE_DUMP_ARGUMENTS);
+    const bool is_dumped = journal_.isOn(SMI_JOURNAL_DUMP_ARGUMENTS);
     switch (type) {
     case OB_VOID: dump(u"Write NO TYPE:\r\n"); break;
     case OB_ANY: dump(u"Write ANY: (EMPTY)\r\n"); break;
@@ -249,7 +249,7 @@ bool DKX_VALUE_WRITER::writeArray(const OB_MARSHALED& array, const char16_t* as_
     else
         dump(u"Write Array: type(%d), ", kind);
     dump(u"%s, numItems(%u)\r\n", is_bounded ? u"Bounded" : u"Unbounded", count);
-    const DKX_DUMP_LEVEL level(trace_);
+    const DKX_DUMP_LEVEL level(journal_);
 
     message_.writeByte(ARRAY);
     message_.writeByte(kind | (is_bounded ? IS_BOUNDED : 0));
@@ -300,7 +300,7 @@ bool DKX_VALUE_WRITER::writeStructure(const OB_MARSHALED& structure, bool is_ele
     }
     dump(u"numFields(%u)\r\n", count);
     message_.writeULong(count);
-    const DKX_DUMP_LEVEL level(trace_);
+    const DKX_DUMP_LEVEL level(journal_);
     return writeItems(structure, [&](const OB_MARSHALED& field) { return writeValue(field); });
 }
 
@@ -312,7 +312,7 @@ OB_MARSHALED_ARGUMENT DKX_VALUE_READER::readArgument() {
     if (tag != REFERENCE)
         return {readTagged(tag)};
     dump(u"Read Reference:\r\n");
-    const DKX_DUMP_LEVEL level(trace_);
+    const DKX_DUMP_LEVEL level(journal_);
     OB_FOREIGN_CLASS as_class(dkx_read_text(reader_));
     dump(u"asClassName(%s):\r\n", as_class.name());
     const uint16_t flags = reader_.readUShort();
@@ -339,7 +339,7 @@ OB_MARSHALED DKX_VALUE_READER::readTagged(uint8_t tag) {
         if (!is_carried(kind))
             reader_.fail(kind == REFERENCE ? SMI_BAD_FORMAT : SMI_INTERNAL);
         OB_MARSHALED value = is_null ? dkx_null_value(kind) : readSimple(kind);
-        if (trace_.isOn(SMI_TRACE_DUMP_ARGUMENTS) && reader_.status() >= 0)
+        if (journal_.isOn(SMI_JOURNAL_DUMP_ARGUMENTS) && reader_.status() >= 0)
             dumpSimple(value);
         return value;
     }
@@ -450,7 +450,7 @@ void DKX_VALUE_READER::readItems(uint32_t count, OB_MARSHALED* whole, Read read)
         reader_.fail(SMI_ENDS_EARLY);
     if (++depth_ > MAX_DEPTH)
         reader_.fail(SMI_BAD_FORMAT);
-    const DKX_DUMP_LEVEL level(trace_);
+    const DKX_DUMP_LEVEL level(journal_);
     while (whole->items.size() < count && reader_.status() >= 0)
         whole->items.push_back(read());
     --depth_;

@@ -28,8 +28,8 @@ ShrDateTime dkx_read_moment(SMI_MESSAGE_ITER& reader); // one that no calendar h
 
 class DKX_VALUE_WRITER {
 public:
-    DKX_VALUE_WRITER(SMI_MESSAGE& message, SMI_TRACE& trace, SMI_ERROR& fault)
-        : message_(message), trace_(trace), fault_(fault) {}
+    DKX_VALUE_WRITER(SMI_MESSAGE& message, SMI_JOURNAL& journal, SMI_ERROR& fault)
+        : message_(message), journal_(journal), fault_(fault) {}
 
     // After a failure the message is good for nothing. Without an as-name the value's own one is written.
     [[nodiscard]] bool writeValue(const OB_MARSHALED& value, const char16_t* as_name = nullptr);
@@ -41,7 +41,7 @@ public:
 private:
     template <class... Values>
     void dump(const char16_t* format, Values... values) {
-        trace_.tracePrintf(SMI_TRACE_DUMP_ARGUMENTS, format, values...);
+        journal_.print(SMI_JOURNAL_DUMP_ARGUMENTS, format, values...);
     }
     bool refuse(uint32_t place);
     template <class Write>
@@ -54,7 +54,7 @@ private:
     bool writeStructure(const OB_MARSHALED& structure, bool is_element);
 
     SMI_MESSAGE& message_;
-    SMI_TRACE& trace_;
+    SMI_JOURNAL& journal_;
     SMI_ERROR& fault_;
     uint32_t depth_ = 0;
 };
@@ -63,8 +63,8 @@ private:
 // stored, and its values may point into the message.
 class DKX_VALUE_READER {
 public:
-    DKX_VALUE_READER(SMI_MESSAGE_ITER& reader, SMI_TRACE& trace, OB_IREMOTE_SESSION& peer)
-        : reader_(reader), trace_(trace), peer_(peer) {}
+    DKX_VALUE_READER(SMI_MESSAGE_ITER& reader, SMI_JOURNAL& journal, OB_IREMOTE_SESSION& peer)
+        : reader_(reader), journal_(journal), peer_(peer) {}
 
     OB_MARSHALED readValue() { return readTagged(reader_.readByte()); }
     OB_MARSHALED_ARGUMENT readArgument(); // which alone may be passed by reference
@@ -72,7 +72,7 @@ public:
 private:
     template <class... Values>
     void dump(const char16_t* format, Values... values) {
-        trace_.tracePrintf(SMI_TRACE_DUMP_ARGUMENTS, format, values...);
+        journal_.print(SMI_JOURNAL_DUMP_ARGUMENTS, format, values...);
     }
 
     OB_MARSHALED readTagged(uint8_t tag);
@@ -88,7 +88,7 @@ private:
     void readItems(uint32_t count, OB_MARSHALED* whole, Read read);
 
     SMI_MESSAGE_ITER& reader_;
-    SMI_TRACE& trace_;
+    SMI_JOURNAL& journal_;
     OB_IREMOTE_SESSION& peer_;
     uint32_t depth_ = 0;
 };
@@ -96,11 +96,13 @@ private:
 // Indents the dump of values while it lives.
 class DKX_DUMP_LEVEL {
 public:
-    explicit DKX_DUMP_LEVEL(SMI_TRACE& trace) : trace_(trace) { trace_.indent(SMI_TRACE_DUMP_ARGUMENTS); }
-    ~DKX_DUMP_LEVEL() { trace_.outdent(SMI_TRACE_DUMP_ARGUMENTS); }
+    explicit DKX_DUMP_LEVEL(SMI_JOURNAL& journal) : journal_(journal) {
+        journal_.indent(SMI_JOURNAL_DUMP_ARGUMENTS);
+    }
+    ~DKX_DUMP_LEVEL() { journal_.outdent(SMI_JOURNAL_DUMP_ARGUMENTS); }
     DKX_DUMP_LEVEL(const DKX_DUMP_LEVEL&) = delete;
     DKX_DUMP_LEVEL& operator=(const DKX_DUMP_LEVEL&) = delete;
 
 private:
-    SMI_TRACE& trace_;
+    SMI_JOURNAL& journal_;
 };

@@ -24,17 +24,17 @@ using DKX_WEB_ARG = std::vector<std::u16string>; // a value for each time that i
 
 class DKX_WEB_ARGLIST {
 public:
-    // Values may be passwords or cookies, so the trace tells only their lengths.
-    void read(SMI_MESSAGE_ITER& body, SMI_TRACE& trace, uint32_t heading) {
+    // Values may be passwords or cookies, so the journal tells only their lengths.
+    void read(SMI_MESSAGE_ITER& body, SMI_JOURNAL& journal, uint32_t heading) {
         uint32_t left = body.readULong();
-        trace.traceMessage(SMI_TRACE_WEB, heading, left);
+        journal.printMessage(SMI_JOURNAL_WEB, heading, left);
         for (; left && body.status() >= 0; --left) {
             const std::optional<std::u16string> name = body.readString();
             const std::optional<std::u16string> value = body.readString();
-            if (trace.isOn(SMI_TRACE_WEB))
-                trace.traceMessage(SMI_TRACE_WEB, errors::trace_web_argument,
-                                   name ? name->c_str() : u"<noName>",
-                                   value ? shr_format(u"<%u characters>", value->size()).c_str() : u"<null>");
+            if (journal.isOn(SMI_JOURNAL_WEB))
+                journal.printMessage(
+                    SMI_JOURNAL_WEB, errors::journal_web_argument, name ? name->c_str() : u"<noName>",
+                    value ? shr_format(u"<%u characters>", value->size()).c_str() : u"<null>");
             add(name.value_or(u""), value.value_or(u""));
         }
     }
@@ -182,9 +182,9 @@ public:
     bool read(SMI_MESSAGE_ITER& body) {
         class_name_ = dkx_read_text(body);
         method_name_ = dkx_read_text(body);
-        trace(errors::trace_web_request, class_name_.c_str(), method_name_.c_str());
-        user_.read(body, link_->getTrace(), errors::trace_web_user_arguments);
-        gateway_.read(body, link_->getTrace(), errors::trace_web_gateway_arguments);
+        journal(errors::journal_web_request, class_name_.c_str(), method_name_.c_str());
+        user_.read(body, link_->getJournal(), errors::journal_web_user_arguments);
+        gateway_.read(body, link_->getJournal(), errors::journal_web_gateway_arguments);
         if (SMI_ERROR error; dkx_check(body, &error) < 0)
             send_error(shr_format(u"Error reading message '%s'", error.getErrorText().c_str()));
         return body.status() >= 0;
@@ -290,8 +290,8 @@ private:
     // --- Replies ---
 
     template <class... Values>
-    void trace(uint32_t message, Values... values) {
-        link_->getTrace().traceMessage(SMI_TRACE_WEB, message, values...);
+    void journal(uint32_t message, Values... values) {
+        link_->getJournal().printMessage(SMI_JOURNAL_WEB, message, values...);
     }
 
     Counted<SMI_MESSAGE> new_reply(ReplyKind kind, bool has_more = false) {
@@ -305,7 +305,7 @@ private:
         const Counted<SMI_MESSAGE> reply = new_reply(STRING_REPLY);
         reply->writeString(result.is_null() ? nullptr : result.as<const char16_t*>());
         link_->sendMessage(*reply, SMI_SEND::Asynchronous);
-        trace(errors::trace_web_string_sent);
+        journal(errors::journal_web_string_sent);
         return Progress::Done;
     }
 
@@ -313,7 +313,7 @@ private:
         const Counted<SMI_MESSAGE> reply = new_reply(BLOB_REPLY, !bytes.empty());
         reply->writeBlob({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
         const bool is_sent = link_->sendMessage(*reply, SMI_SEND::Asynchronous) >= 0;
-        trace(errors::trace_web_blob_sent, bytes.empty() ? u"FALSE" : u"TRUE");
+        journal(errors::journal_web_blob_sent, bytes.empty() ? u"FALSE" : u"TRUE");
         return is_sent && !bytes.empty() ? Progress::More : Progress::Done;
     }
 
@@ -322,7 +322,7 @@ private:
         const Counted<SMI_MESSAGE> reply = new_reply(ERROR_REPLY);
         reply->writeString(text.c_str());
         link_->sendMessage(*reply, SMI_SEND::Asynchronous);
-        trace(errors::trace_web_error_sent, text.c_str());
+        journal(errors::journal_web_error_sent, text.c_str());
     }
 
     // The text takes the method's name and the class's.

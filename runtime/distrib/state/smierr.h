@@ -67,7 +67,7 @@ constexpr int32_t SMI_ENDS_EARLY = static_cast<int32_t>(0x80042801);
 constexpr int32_t SMI_DRIVER_REPLACED = 0x42130;
 constexpr int32_t SMI_REPLY_NOT_AWAITED = 0x42133;
 
-constexpr size_t SMI_MAX_TEXT = 511; // longer error texts and trace lines are cut
+constexpr size_t SMI_MAX_TEXT = 511; // longer error texts and journal lines are cut
 
 using SMI_ARGUMENTS = std::span<const ShrValue>; // of a message's text
 

@@ -1,6 +1,6 @@
 #include "distrib/state/smiproperty.h"
 
-#include "distrib/state/smitrace.h"
+#include "distrib/state/smijournal.h"
 #include "numbers/texts.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_scan.h"
@@ -51,14 +51,14 @@ void SMI_PROPERTY::setProperty(const char16_t* name, const char16_t* value) {
         putProperty(setting.name.c_str(), setting.value.c_str());
 }
 
-void SMI_PROPERTY::traceProperties(SMI_TRACE& trace) const {
-    if (!trace.isOn(SMI_TRACE_PROPERTIES))
+void SMI_PROPERTY::printProperties(SMI_JOURNAL& journal) const {
+    if (!journal.isOn(SMI_JOURNAL_PROPERTIES))
         return;
     const std::lock_guard guard(lock_);
     for (const SMI_SETTING& entry : entries_) {
         if (!tells_secret(entry))
-            trace.traceMessage(SMI_TRACE_PROPERTIES, texts::trace_property, entry.name.c_str(),
-                               entry.value.c_str());
+            journal.printMessage(SMI_JOURNAL_PROPERTIES, texts::journal_property, entry.name.c_str(),
+                                 entry.value.c_str());
     }
 }
 

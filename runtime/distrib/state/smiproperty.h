@@ -8,7 +8,7 @@
 #include <mutex>
 #include <optional>
 
-class SMI_TRACE;
+class SMI_JOURNAL;
 
 // The properties that a Connection object has as fields.
 constexpr const char16_t* SMI_DRIVER_NAME = u"__DriverName";
@@ -30,7 +30,7 @@ public:
     void setProperty(const char16_t* name, const char16_t* value);
 
     // One line each, but none for what is or carries a password or connect string.
-    void traceProperties(SMI_TRACE& trace) const;
+    void printProperties(SMI_JOURNAL& journal) const;
 
     // The properties whose names begin with "ORB", as a command line has them: "-ORBPort", "1", ...
     std::vector<std::u16string> getPropertyArray() const;

@@ -26,7 +26,7 @@
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 #include "numbers/slots.h"
@@ -67,11 +67,11 @@ bool lend_arguments(COB_THIS* ctx, const RT_ROUTINE& routine, uint32_t count) {
     return fit;
 }
 
-// Whether the routine can have its arguments where they are, with nothing to tell to the instance or a trace.
+// Whether the routine can have its arguments where they are, with nothing to tell to the instance or a log.
 bool runs_in_place(const COB_THIS* ctx, const RT_ROUTINE& routine, const OB_OBJECT* instance) {
     return (routine.is_script() || routine.prototype().kind() == OB_ROUTINE_SYSTEM_DLL) &&
            (!instance || instance->is_local) && ctx->code_kind != RT_MACHINE_CODE &&
-           !shr_trace_wanted(ctx->trace);
+           !shr_log_wanted(ctx->log);
 }
 
 int32_t run_in_place(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance,
@@ -85,7 +85,7 @@ int32_t run_in_place(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instan
     return status;
 }
 
-// The same for one of the system's own functions, while no execution trace is open.
+// The same for one of the system's own functions, while no recording is open.
 int32_t run_built_in(COB_THIS* ctx, OB_NATIVE_FUNCTION function, OB_OBJECT* instance,
                      const RT_ARGUMENTS& arguments) {
     bool is_done = false;
@@ -249,7 +249,7 @@ bool rt_suits_site(COB_THIS* ctx, const RT_CALL_SITE& site, uint32_t count) {
 uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instance, uint32_t count) {
     const bool is_built_in = site.routine.group == ctx->sys_group && !site.routine.is_script();
     if (void* function =
-            is_built_in && !ctx->trace_ctx ? ot_bound_dll_function(ctx, site.routine.entry) : nullptr)
+            is_built_in && !ctx->activity_recorder ? ot_bound_dll_function(ctx, site.routine.entry) : nullptr)
         return rt_conclude_call(ctx, run_built_in(ctx, reinterpret_cast<OB_NATIVE_FUNCTION>(function),
                                                   instance, rt_stacked_arguments(ctx, count)));
     const RT_ROUTINE routine = site.routine; // other calls can take the site's place
@@ -298,7 +298,7 @@ bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* ar
 }
 
 uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t count, uint32_t flags) {
-    const TraceScope trace(ctx, OB_TRACE_INVOKE, "ot_process_dotfunccall");
+    const LogScope log(ctx, OB_LOG_INVOKE, "ot_process_dotfunccall");
     ctx->call_return = nullptr;
     const OBDATA& target = sf_slot(ctx, count + 1)->node;
     OB_OBJECT* instance = target.is_object() && !target.is_null() ? target.instance : nullptr;

@@ -7,7 +7,7 @@
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 
 const OBDATA* rt_argument_cell(COB_THIS* ctx, const OBDATA* argument) {
@@ -78,7 +78,7 @@ uint32_t rt_find_routine_for_values(COB_THIS* ctx, OB_CLASS_REF type, const char
 
 void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                        OB_GROUP** out_group, uint16_t* out_handle) {
-    const TraceScope trace(ctx, OB_TRACE_TYPES, "ot_find_new_class");
+    const LogScope log(ctx, OB_LOG_TYPES, "ot_find_new_class");
     OB_GROUP* primary_group = group;
     const uint16_t primary = ob_get_primary_class(ctx, &primary_group, handle);
     OB_GROUP* scope = group;
@@ -96,8 +96,8 @@ void ot_find_new_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const ch
     *out_handle = scope != group ? ob_type_reference(ctx, group, name) : OB_NO_CLASS;
     if (*out_handle != OB_NO_CLASS)
         return;
-    kx_trace(ctx, OB_TRACE_TYPES, u"Search for secondary class: %s \n", name);
+    kx_log(ctx, OB_LOG_TYPES, u"Search for secondary class: %s \n", name);
     *out_handle = ob_find_inherited_type(ctx, out_group, handle, name);
     if (*out_handle == OB_NO_CLASS)
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Class being instantiated no longer exists: %s\n", name);
+        kx_log(ctx, OB_LOG_ERRORS, u"Class being instantiated no longer exists: %s\n", name);
 }

@@ -19,7 +19,7 @@
 #include "h/obactivity.h"
 #include "h/obhost.h"
 #include "h/rtdb.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "numbers/slots.h"
 #include "shr/text/shr_text.h"
@@ -49,15 +49,15 @@ bool rt_routine_in_slot(COB_THIS* ctx, OB_RUNTIME_CLASS* called, uint32_t vtable
 
 void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
                      const char16_t* name) {
-    if (!shr_trace_wanted(ctx->trace))
+    if (!shr_log_wanted(ctx->log))
         return;
     const auto upper = [](const char16_t* part) {
         std::u16string copy = part ? part : u"";
         rt_wcs_upper(copy.data());
         return copy;
     };
-    kx_trace(ctx, OB_TRACE_CALLS, u"%s %s for class %s, lib entry %s\n", text, upper(name).c_str(),
-             upper(ob_declared_name(group, handle)).c_str(), upper(group ? group->name_text() : u"").c_str());
+    kx_log(ctx, OB_LOG_CALLS, u"%s %s for class %s, lib entry %s\n", text, upper(name).c_str(),
+           upper(ob_declared_name(group, handle)).c_str(), upper(group ? group->name_text() : u"").c_str());
 }
 
 // --- Around every call -------------------------------------------------------------------------------------
@@ -99,16 +99,16 @@ int32_t run_on(COB_THIS* ctx, OB_OBJECT* instance, Body body) {
     return result;
 }
 
-// The same between two records of the execution trace.
+// The same between two records of the recording.
 template <class Body>
 int32_t run_recorded(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instance, Body body) {
     const uint32_t serial = instance ? instance->serial : 0;
     const OB_CLASS_KEY key = routine.called_key();
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
-        ob_trace_call(ctx, OB_ACTIVITY_ENTRY, key, routine.vtable_id, serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL))
+        ob_activity_call(ctx, OB_ACTIVITY_ENTRY, key, routine.vtable_id, serial);
     const int32_t result = run_on(ctx, instance, body);
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL))
-        ob_trace_call(ctx, OB_ACTIVITY_EXIT, key, routine.vtable_id, serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL))
+        ob_activity_call(ctx, OB_ACTIVITY_EXIT, key, routine.vtable_id, serial);
     return result;
 }
 
@@ -220,7 +220,7 @@ private:
     int32_t remote_procedure() {
         if (!instance_)
             return KX_FAIL;
-        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing rpc function\n");
+        kx_log(ctx_, OB_LOG_CALLS, u"Executing rpc function\n");
         return ot_run_rpcfunccall(ctx_, instance_, routine_.group, handle(), routine_.name(),
                                   arguments_.first, arguments_.count, routine_.entry,
                                   ob_proto_alias(routine_.group, &routine_.prototype()))
@@ -231,7 +231,7 @@ private:
     int32_t built_in_function() {
         if (is_protected())
             return KX_FAIL;
-        kx_trace(ctx_, OB_TRACE_CALLS, u"Executing system dll function\n");
+        kx_log(ctx_, OB_LOG_CALLS, u"Executing system dll function\n");
         void* function = ot_bound_dll_function(ctx_, routine_.entry);
         if (!function)
             function = ot_bind_dll_function(ctx_, routine_.group, routine_.entry, routine_.name());
@@ -249,30 +249,30 @@ private:
 
 // --- On a level of its own ---------------------------------------------------------------------------------
 
-// The call between its lines in the debug trace; what a script writes itself is indented.
-int32_t run_traced(COB_THIS* ctx, const RT_ROUTINE& routine, Call& call) {
-    constexpr uint32_t TRACE_EVENTS = 33;
-    if (!ctx->trace || !shr_trace_wanted(ctx->trace)) [[likely]]
+// The call between its lines in the log; what a script writes itself is indented.
+int32_t run_logged(COB_THIS* ctx, const RT_ROUTINE& routine, Call& call) {
+    constexpr uint32_t LOG_EVENTS = 33;
+    if (!ctx->log || !shr_log_wanted(ctx->log)) [[likely]]
         return call.run();
     const auto tell = [&](const char16_t* text) {
         ot_dbg_funccall(ctx, text, routine.group, routine.type->decl->handle, routine.name());
     };
     const auto is_on = [&](uint32_t category) {
-        return shr_trace_category_on(ctx->trace, category);
+        return shr_log_category_on(ctx->log, category);
     };
     const bool is_event = routine.prototype().is_event();
     if (routine.prototype().kind() == OB_ROUTINE_DLL)
         tell(u"Executing external function");
-    if (!routine.is_script() || !(is_on(OB_TRACE_CALLS) || (is_event && is_on(TRACE_EVENTS))))
+    if (!routine.is_script() || !(is_on(OB_LOG_CALLS) || (is_event && is_on(LOG_EVENTS))))
         return call.run();
 
     tell(is_event ? u"Executing event" : u"Executing function");
-    const bool indents = !is_on(OB_TRACE_INVOKE);
+    const bool indents = !is_on(OB_LOG_INVOKE);
     if (indents)
-        shr_trace_indent();
+        shr_log_indent();
     const int32_t result = call.run();
     if (indents)
-        shr_trace_outdent();
+        shr_log_outdent();
     if (result >= 0)
         tell(is_event ? u"End event" : u"End function");
     return result;
@@ -328,7 +328,7 @@ RT_EXEC_RESULT rt_execute_routine(COB_THIS* ctx, const RT_ROUTINE& routine, OB_O
         ++ctx->call_depth;
         Call call(ctx, routine, instance, arguments);
         const int32_t status = is_compiled ? call_compiled(ctx, routine.called->group, function, arguments)
-                                           : run_traced(ctx, routine, call);
+                                           : run_logged(ctx, routine, call);
         if (status >= 0 && !ctx->pending_exception)
             result = RT_RAN;
         else if (!call.is_opened() && !prototype.is_event())

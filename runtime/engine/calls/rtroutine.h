@@ -62,7 +62,7 @@ KX_API OB_VALUE_SLOT* ot_eval_expr(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCR
 bool rt_move_out_of_room(COB_THIS* ctx, OB_VALUE_SLOT* slot); // into a new block; without memory it is null
 
 void ot_dbg_funccall(COB_THIS* ctx, const char16_t* text, const OB_GROUP* group, uint16_t handle,
-                     const char16_t* name); // a line in the trace
+                     const char16_t* name); // a line in the log
 
 // --- Levels ------------------------------------------------------------------------------------------------
 

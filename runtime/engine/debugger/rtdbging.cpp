@@ -179,9 +179,9 @@ void interrupt(COB_THIS* ctx, RT_BREAKPOINT notice) {
     ctx->mode = mode;
 }
 
-ShrTrace* current_trace() {
+ShrLog* current_log() {
     const COB_THIS* ctx = rt_get_current_this();
-    return ctx ? ctx->trace : nullptr;
+    return ctx ? ctx->log : nullptr;
 }
 
 } // namespace
@@ -247,29 +247,29 @@ uint32_t rt_debug_break(COB_THIS* ctx, uint32_t) {
     return 1;
 }
 
-// --- The debug trace ---------------------------------------------------------------------------------------
+// --- The log -----------------------------------------------------------------------------------------------
 
 void rt_dbg_set(uint32_t category) {
-    if (ShrTrace* trace = current_trace())
-        shr_trace_set_category(trace, category, true);
+    if (ShrLog* log = current_log())
+        shr_log_set_category(log, category, true);
 }
 
 void rt_dbg_del(uint32_t category) {
-    if (ShrTrace* trace = current_trace())
-        shr_trace_set_category(trace, category, false);
+    if (ShrLog* log = current_log())
+        shr_log_set_category(log, category, false);
 }
 
 void rt_dbg_on() {
-    if (ShrTrace* trace = current_trace())
-        shr_trace_enable(trace, true);
+    if (ShrLog* log = current_log())
+        shr_log_enable(log, true);
 }
 
 void rt_dbg_off() {
-    if (ShrTrace* trace = current_trace())
-        shr_trace_enable(trace, false);
+    if (ShrLog* log = current_log())
+        shr_log_enable(log, false);
 }
 
 void rt_dbg_outfile(const char16_t* path) {
-    if (ShrTrace* trace = current_trace())
-        std::ignore = shr_trace_open(trace, path);
+    if (ShrLog* log = current_log())
+        std::ignore = shr_log_open(log, path);
 }

@@ -104,7 +104,7 @@ KX_API void rt_delete_watchpoint(COB_THIS* ctx, RT_WATCHPOINT* watchpoint); // c
 KX_API RT_WATCHPOINT* rt_find_watchpoint_for_watchid(COB_THIS* ctx, int32_t id);
 RT_WATCHPOINT* rt_find_watchpoint_for_address(COB_THIS* ctx, const OBDATA* cell);
 
-// --- The debug trace of the calling thread's context -------------------------------------------------------
+// --- The log of the calling thread's context ---------------------------------------------------------------
 
 KX_API void rt_dbg_set(uint32_t category);
 KX_API void rt_dbg_del(uint32_t category);

@@ -29,11 +29,11 @@ class DebuggerTurn {
 public:
     explicit DebuggerTurn(COB_THIS* ctx)
         : ctx_(ctx), debugger_(ctx->debugger), was_busy_(std::exchange(debugger_->is_busy, true)),
-          debug_line_(ctx->debug_line), traced_line_(ctx->traced_line) {}
+          debug_line_(ctx->debug_line), reported_line_(ctx->reported_line) {}
     ~DebuggerTurn() {
         debugger_->is_busy = was_busy_;
         ctx_->debug_line = debug_line_;
-        ctx_->traced_line = traced_line_;
+        ctx_->reported_line = reported_line_;
     }
     DebuggerTurn(const DebuggerTurn&) = delete;
     DebuggerTurn& operator=(const DebuggerTurn&) = delete;
@@ -45,7 +45,7 @@ private:
     std::shared_ptr<RT_DEBUGGER> debugger_;
     bool was_busy_;
     uint32_t debug_line_;
-    uint32_t traced_line_;
+    uint32_t reported_line_;
 };
 
 // The breakpoint that stops the run at this place, its hit counted. It may lie up to the next line with code.

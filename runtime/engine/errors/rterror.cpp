@@ -158,8 +158,8 @@ uint32_t rt_raise(COB_THIS* ctx, uint32_t id, std::span<const ShrValue> values) 
 }
 
 uint32_t rt_error_using_struct(COB_THIS* ctx, const RT_ERROR_STRUCT* record, const char16_t* class_name) {
-    if (ob_trace_wants(ctx, OB_ACTIVITY_ERROR))
-        ob_trace_error(ctx, record->number, record->text.c_str());
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_ERROR))
+        ob_activity_error(ctx, record->number, record->text.c_str());
     if (ctx->mode == OB_MODE_MINIMUM || compiler_evaluates(ctx)) {
         FN_RtTerminate(ctx, 1);
         return 0;

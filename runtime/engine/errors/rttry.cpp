@@ -4,7 +4,7 @@
 #include "core/context/obmemory.h"
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtengine.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"
 
@@ -40,9 +40,9 @@ Record* of_this_level(const COB_THIS* ctx, Record* record) {
 // --- Try records -------------------------------------------------------------------------------------------
 
 bool ob_push_exception(COB_THIS* ctx, uint32_t catch_location, uint32_t finally_location) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_push_exception");
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d\n",
-             catch_location, finally_location, ctx->call_depth);
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_push_exception");
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d\n",
+           catch_location, finally_location, ctx->call_depth);
     RT_TRY_RECORD* record = push(ctx, &ctx->try_stack);
     if (record) {
         record->catch_location = catch_location;
@@ -53,12 +53,12 @@ bool ob_push_exception(COB_THIS* ctx, uint32_t catch_location, uint32_t finally_
 }
 
 RT_TRY_RECORD* ob_pop_exception(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_exception");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_pop_exception");
     const RT_TRY_RECORD* record = ctx->try_stack;
     if (!record)
         return nullptr;
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping catchLoc = %x, finallyLoc = %04x, routine_level = %d\n",
-             record->catch_location, record->finally_location, record->level);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"Popping catchLoc = %x, finallyLoc = %04x, routine_level = %d\n",
+           record->catch_location, record->finally_location, record->level);
     if (ctx->saved_exception)
         ctx->pending_exception = std::exchange(ctx->saved_exception, nullptr);
     return pop(ctx, &ctx->try_stack);
@@ -83,9 +83,9 @@ void rt_unpark_saved_exception(COB_THIS* ctx, OB_OBJECT** holder) {
 }
 
 bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_push_gosub");
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Pushing returnLoc = %x, routine_level = %d\n", return_location,
-             ctx->call_depth);
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_push_gosub");
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"Pushing returnLoc = %x, routine_level = %d\n", return_location,
+           ctx->call_depth);
     RT_GOSUB_RECORD* record = push(ctx, &ctx->gosub_stack);
     if (record) {
         record->return_location = return_location;
@@ -96,12 +96,12 @@ bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {
 }
 
 RT_GOSUB_RECORD* ob_pop_gosub(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_pop_gosub");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_pop_gosub");
     RT_GOSUB_RECORD* record = ctx->gosub_stack;
     if (!record)
         return nullptr;
-    kx_trace(ctx, OB_TRACE_DECLARATIONS, u"Popping gosub stack returnLoc = %x, routine_level = %d\n",
-             record->return_location, record->level);
+    kx_log(ctx, OB_LOG_DECLARATIONS, u"Popping gosub stack returnLoc = %x, routine_level = %d\n",
+           record->return_location, record->level);
     rt_unpark_saved_exception(ctx, &record->saved_exception);
     return pop(ctx, &ctx->gosub_stack);
 }

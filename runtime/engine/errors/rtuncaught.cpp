@@ -9,7 +9,7 @@
 #include "groups/loading/obcollect.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/slots.h"
 #include "numbers/texts.h"
 #include "shr/services/shr_service.h"
@@ -46,7 +46,7 @@ bool server_hides_errors(COB_THIS* ctx) {
 }
 
 void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
-    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", record.text.c_str());
+    kx_log(ctx, OB_LOG_ERRORS, u"%s\n", record.text.c_str());
     if (ctx->unattended || ctx->frame_flags & NO_BOXES)
         return;
     const ShrValue number = record.number;
@@ -101,10 +101,10 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u1
         show_error(ctx, record, description);
 
     if (!in_host_call)
-        kx_trace(ctx, OB_TRACE_INVOKE, u"Initiating shutdown code\n");
+        kx_log(ctx, OB_LOG_INVOKE, u"Initiating shutdown code\n");
     if (!stays_for_debugger) {
         FN_RtTerminate(ctx, 1);
-        kx_trace(ctx, OB_TRACE_INVOKE, u"Terminating shutdown code\n");
+        kx_log(ctx, OB_LOG_INVOKE, u"Terminating shutdown code\n");
     }
     if (!in_host_call)
         ctx->stop = 1;
@@ -119,8 +119,8 @@ uint32_t rt_call_error_callback(COB_THIS* ctx, const RT_ERROR_STRUCT* record, bo
 }
 
 uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool signal) {
-    if (ob_trace_wants(ctx, OB_ACTIVITY_ERROR))
-        ob_trace_error(ctx, number, text);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_ERROR))
+        ob_activity_error(ctx, number, text);
     RT_ERROR_STRUCT record;
     const bool is_unheard = signal && !has_system_error_script(ctx);
     if (is_unheard) {

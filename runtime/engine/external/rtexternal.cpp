@@ -228,7 +228,7 @@ private:
         const std::optional<OsFault> fault = os_call(function, cells_, parameters_.fixed_count(), &result);
         if (!fault)
             return store_result(result, result_type);
-        shr_trace_select(ctx_->trace);
+        shr_log_select(ctx_->log);
         shr_report_exception(*fault, u"ot_run_dllfunccall");
         return fail(errors::dll_call_failed);
     }

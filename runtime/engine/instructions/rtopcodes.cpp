@@ -1,6 +1,6 @@
 #include "engine/instructions/rtopcodes.h"
 
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <algorithm>
 #include <iterator>

@@ -9,7 +9,7 @@
 #include "engine/instructions/sfhandler.h"
 #include "engine/instructions/sfpush.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
 
@@ -117,7 +117,7 @@ uint32_t sf_class_call(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* s
 }
 
 uint32_t sf_eventcall(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT* scratch) {
-    const TraceScope trace(ctx, OB_TRACE_INVOKE, "sf_eventcall");
+    const LogScope log(ctx, OB_LOG_INVOKE, "sf_eventcall");
     return ot_process_eventcall(ctx, operands[0], operands[1], operands[2], sf_long_operand(operands + 3)) &&
            sf_take_result(ctx, scratch, OB_ANY);
 }

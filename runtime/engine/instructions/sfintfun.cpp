@@ -6,7 +6,7 @@
 #include "engine/instructions/sfnumber.h"
 #include "engine/loop/rtengine.h"
 #include "engine/operators/otmath.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/values/shr_scan.h"
 
 namespace {

@@ -81,8 +81,8 @@ private:
     }
 
     void record(OB_ACTIVITY_SIDE side, uint32_t opcode) const {
-        if (ob_trace_wants(ctx_, OB_ACTIVITY_SQL))
-            ob_trace_sql(ctx_, side, opcode);
+        if (ob_activity_wanted(ctx_, OB_ACTIVITY_SQL))
+            ob_activity_sql(ctx_, side, opcode);
     }
 
     COB_THIS* ctx_;

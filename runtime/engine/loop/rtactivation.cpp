@@ -708,8 +708,8 @@ uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
     const int32_t status = rt_end_run(ctx, &call->own_run, flow);
     rt_close_script(ctx, depth, step->call_site.count);
     rt_end_call(ctx, &call->instance);
-    if (ob_trace_wants(ctx, OB_ACTIVITY_CALL)) // the script has begun the trace
-        ob_trace_call(ctx, OB_ACTIVITY_EXIT, call->called, call->vtable_id, call->serial);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL)) // the script has begun the log
+        ob_activity_call(ctx, OB_ACTIVITY_EXIT, call->called, call->vtable_id, call->serial);
     if (ctx->call_sites->takes_back(call)) {
         call->is_entered = false;
         make_variables(ctx, call, call->callee->entry);

@@ -61,7 +61,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     OB_OBJECT* made; // The one instance that an unseen call can hold. One of its variables refers to it.
 
     // Once it is entered.
-    OB_CLASS_KEY called; // these three for the execution trace
+    OB_CLASS_KEY called; // these three for the recording
     uint32_t vtable_id;
     uint32_t serial;
     RT_RUN own_run;

@@ -9,7 +9,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtrun.h"
 #include "kx_group.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "os/os_thread.h"
 
@@ -48,7 +48,7 @@ bool needs_slow_copy(const COB_THIS* ctx, const RT_PROGRAM* program) {
         ctx->curr_frame && ctx->curr_routine && ctx->curr_routine->variables.lookup->used >= program->locals;
     return !has_locals || ctx->mode == OB_MODE_MINIMUM || ctx->mode == OB_MODE_EVALUATE ||
            rt_is_debugged(ctx) ||
-           ((ctx->trace_on || shr_trace_wanted(ctx->trace)) && rt_traces_instructions(ctx));
+           ((ctx->records_activities || shr_log_wanted(ctx->log)) && rt_reports_instructions(ctx));
 }
 
 uint32_t depth_of(const COB_THIS* ctx, const OB_VALUE_SLOT* slot) {
@@ -90,7 +90,7 @@ bool rt_dispatch_exception(COB_THIS* ctx, const RT_RUN* run) {
     statement->state = in_try ? RT_IN_CATCH : RT_IN_FINALLY;
     rt_cut_eval_stack(ctx, statement->depth);
     ctx->pc = in_try ? statement->catch_location : statement->finally_location;
-    kx_trace(ctx, OB_TRACE_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
+    kx_log(ctx, OB_LOG_CALLS, in_try ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
     ctx->saved_exception = std::exchange(ctx->pending_exception, nullptr);
     return true;
 }
@@ -109,7 +109,7 @@ void drop_records(COB_THIS* ctx, const RT_RUN* run, RT_FLOW flow) {
 // What a block leaves that ends well, such as the value of an expression, moves down over the scratch slot.
 void leave_extra_slots(COB_THIS* ctx, const RT_RUN* run, RT_FLOW flow) {
     if (flow == RT_FLOW::Ended)
-        kx_trace(ctx, OB_TRACE_CALLS, u"stack size changed during a routine call\n");
+        kx_log(ctx, OB_LOG_CALLS, u"stack size changed during a routine call\n");
     if (flow == RT_FLOW::Failed || ctx->pending_exception)
         rt_cut_eval_stack(ctx, depth_of(ctx, run->scratch + 1));
     for (OB_VALUE_SLOT* slot = run->scratch; slot + 1 < ctx->stack_top; ++slot)
@@ -157,7 +157,7 @@ bool rt_begin_run(COB_THIS* ctx, RT_RUN* run, const OB_TYPE_DESCRIPT* descriptor
     run->saved_exception = nullptr;
     if (ctx->saved_exception) [[unlikely]]
         rt_park_saved_exception(ctx, &run->saved_exception);
-    ctx->debug_line = ctx->traced_line = NO_LINE;
+    ctx->debug_line = ctx->reported_line = NO_LINE;
     ctx->line_index = 0;
     ctx->pending_jump = -1;
     ctx->return_flag = 0;
@@ -177,7 +177,7 @@ int32_t rt_end_run(COB_THIS* ctx, RT_RUN* run, RT_FLOW flow) {
     ctx->pc = run->pc;
     ctx->exec_class = run->exec_class;
     ctx->pcode_block = run->block;
-    ctx->traced_line = NO_LINE; // The caller's next line may have the number of this block's last one.
+    ctx->reported_line = NO_LINE; // The caller's next line may have the number of this block's last one.
     if (ctx->deferred) [[unlikely]]
         ot_release_deferred(ctx);
     return flow == RT_FLOW::Failed ? OB_ENDED_BY_ERROR : KX_OK;

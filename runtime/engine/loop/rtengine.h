@@ -1,7 +1,7 @@
 // The interpreter: runs one block of p-code on the context's evaluation stack.
 //
 // A block is verified and translated when it first runs. The loop exists twice: the fast copy runs the
-// translation, the slow one the instructions as they are stored, for the trace and the debugger. Both leave
+// translation, the slow one the instructions as they are stored, for the log and the debugger. Both leave
 // the same behind.
 #pragma once
 

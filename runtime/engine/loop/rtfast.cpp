@@ -772,7 +772,7 @@ struct Machine {
     }
 
     RT_INLINE bool is_watched() const {
-        return ctx->trace_on || rt_is_debugged(ctx) || shr_trace_wanted(ctx->trace);
+        return ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
     }
 
     // It is rt_set_variables for a callee that has only numbers.

@@ -49,4 +49,4 @@ inline RT_FLOW rt_run_instruction(COB_THIS* ctx, const RT_RUN* run) {
 // From the context's pc to the block's end.
 RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run);
 RT_FLOW rt_run_slow(COB_THIS* ctx, const RT_RUN* run);
-bool rt_traces_instructions(const COB_THIS* ctx);
+bool rt_reports_instructions(const COB_THIS* ctx);

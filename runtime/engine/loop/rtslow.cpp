@@ -1,20 +1,20 @@
-// The slow copy of the loop: runs the instructions as they are stored, and shows each to the trace and to the
+// The slow copy of the loop: runs the instructions as they are stored, and shows each to the log and to the
 // debugger first.
 #include "engine/debugger/rtdbging.h"
 #include "engine/loop/rtengine.h"
 #include "engine/loop/rtrun.h"
 #include "h/obactivity.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <utility>
 
 namespace {
 
-constexpr uint32_t TRACE_LINES = 31;
-constexpr uint32_t TRACE_INSTRUCTIONS = 34;
+constexpr uint32_t LOG_LINES = 31;
+constexpr uint32_t LOG_INSTRUCTIONS = 34;
 
-bool is_traced(const COB_THIS* ctx, uint32_t category) {
-    return shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, category);
+bool is_logged(const COB_THIS* ctx, uint32_t category) {
+    return shr_log_wanted(ctx->log) && shr_log_category_on(ctx->log, category);
 }
 
 void write_instruction(COB_THIS* ctx, const uint16_t* word, uint32_t line) {
@@ -31,20 +31,20 @@ void write_instruction(COB_THIS* ctx, const uint16_t* word, uint32_t line) {
     for (uint32_t n = 1; n <= operands; ++n)
         values.emplace_back(uint32_t{word[n]});
     values.emplace_back(line);
-    shr_trace_select(ctx->trace);
-    shr_trace_write(TRACE_INSTRUCTIONS, FORMATS[operands], values);
+    shr_log_select(ctx->log);
+    shr_log_write(LOG_INSTRUCTIONS, FORMATS[operands], values);
 }
 
-void rt_trace_instruction(COB_THIS* ctx) {
+void rt_report_instruction(COB_THIS* ctx) {
     const uint32_t line = rt_get_current_line(ctx);
-    if (is_traced(ctx, TRACE_INSTRUCTIONS)) {
+    if (is_logged(ctx, LOG_INSTRUCTIONS)) {
         write_instruction(ctx, ctx->pcode_block->code + ctx->pc / 2, line);
-    } else if (line != ctx->traced_line) {
-        kx_trace(ctx, TRACE_LINES, u"Executing instruction at line %d\n", line);
-        if (ob_trace_wants(ctx, OB_ACTIVITY_LINE))
-            ob_trace_line(ctx, line);
+    } else if (line != ctx->reported_line) {
+        kx_log(ctx, LOG_LINES, u"Executing instruction at line %d\n", line);
+        if (ob_activity_wanted(ctx, OB_ACTIVITY_LINE))
+            ob_activity_line(ctx, line);
     }
-    ctx->traced_line = line;
+    ctx->reported_line = line;
 }
 
 bool is_shown_to_debugger(const COB_THIS* ctx) {
@@ -65,18 +65,18 @@ bool jump_for_debugger(COB_THIS* ctx, const RT_RUN* run, uint32_t from) {
 
 } // namespace
 
-bool rt_traces_instructions(const COB_THIS* ctx) {
-    return is_traced(ctx, TRACE_LINES) || is_traced(ctx, TRACE_INSTRUCTIONS) ||
-           ob_trace_wants(ctx, OB_ACTIVITY_LINE);
+bool rt_reports_instructions(const COB_THIS* ctx) {
+    return is_logged(ctx, LOG_LINES) || is_logged(ctx, LOG_INSTRUCTIONS) ||
+           ob_activity_wanted(ctx, OB_ACTIVITY_LINE);
 }
 
 RT_FLOW rt_run_slow(COB_THIS* ctx, const RT_RUN* run) {
-    const bool traces = rt_traces_instructions(ctx);
+    const bool logs = rt_reports_instructions(ctx);
     RT_FLOW flow = RT_FLOW::GoesOn;
     while (flow == RT_FLOW::GoesOn && ctx->pc < ctx->pcode_block->code_size) {
         const uint32_t pc = ctx->pc;
-        if (traces)
-            rt_trace_instruction(ctx);
+        if (logs)
+            rt_report_instruction(ctx);
         if (is_shown_to_debugger(ctx) && !rt_debug_line_hook(ctx))
             return RT_FLOW::Failed;
         if (ctx->pending_jump != -1) {

@@ -4,7 +4,7 @@
 #include "core/arrays/otarray.h"
 #include "core/values/ottext.h"
 #include "engine/operators/otanynumber.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 
 namespace {

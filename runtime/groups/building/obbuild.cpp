@@ -9,7 +9,7 @@
 #include "groups/loading/oblink.h"
 #include "groups/loading/obprepare.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "os/os_thread.h"
 #include "shr/files/shr_library.h"
@@ -19,24 +19,24 @@
 #include <utility>
 
 COB_THIS* ob_open_build_session() {
-    ShrTrace* trace = shr_trace_create();
+    ShrLog* log = shr_log_create();
     ShrHeap* heap = shr_heap_create(0);
-    COB_THIS* ctx = heap ? ob_mgr_init(trace, heap) : nullptr;
+    COB_THIS* ctx = heap ? ob_mgr_init(log, heap) : nullptr;
     if (ctx && ob_open_typedef_group(rt_init(ctx), u"kxvm126.dll", u"_typedef.grp", 0))
         return ctx;
     if (ctx)
         ob_mgr_terminate(ctx);
     shr_heap_destroy(heap);
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
     return nullptr;
 }
 
 void ob_close_build_session(COB_THIS* ctx) {
-    ShrTrace* trace = ctx->trace;
+    ShrLog* log = ctx->log;
     ShrHeap* heap = ctx->heap;
     ob_mgr_terminate(ctx);
     shr_heap_destroy(heap);
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
 }
 
 // --- Messages ----------------------------------------------------------------------------------------------
@@ -74,9 +74,9 @@ bool ob_tell_progress(OB_BUILD_RECORD* build, OB_PROGRESS kind, const char16_t* 
     return !build->progress || build->progress(build);
 }
 
-void ob_trace_build_step(const COB_THIS* ctx, const char16_t* step) {
-    constexpr uint32_t TRACE_BUILD_STEPS = 91;
-    kx_trace(ctx, TRACE_BUILD_STEPS, u"%ld '%s'\n", os_tick_ms(), step);
+void ob_log_build_step(const COB_THIS* ctx, const char16_t* step) {
+    constexpr uint32_t LOG_BUILD_STEPS = 91;
+    kx_log(ctx, LOG_BUILD_STEPS, u"%ld '%s'\n", os_tick_ms(), step);
 }
 
 // --- Steps -------------------------------------------------------------------------------------------------
@@ -110,15 +110,15 @@ BuildMode::~BuildMode() {
 }
 
 LeakReport::LeakReport(const COB_THIS* ctx) {
-    if (shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_GENERATIONS)) {
-        trace_ = ctx->trace;
+    if (shr_log_wanted(ctx->log) && shr_log_category_on(ctx->log, OB_LOG_GENERATIONS)) {
+        log_ = ctx->log;
         generation_ = shr_memory_next_generation();
     }
 }
 
 LeakReport::~LeakReport() {
-    if (trace_) {
-        shr_trace_select(trace_);
+    if (log_) {
+        shr_log_select(log_);
         shr_memory_report_since(generation_);
     }
 }

@@ -74,7 +74,7 @@ bool ob_check_entry_points(COB_THIS* ctx, std::span<const std::u16string> entrie
 // False when the build is cancelled.
 bool ob_tell_progress(OB_BUILD_RECORD* build, OB_PROGRESS kind, const char16_t* entry = nullptr,
                       const char16_t* library = nullptr);
-void ob_trace_build_step(const COB_THIS* ctx, const char16_t* step);
+void ob_log_build_step(const COB_THIS* ctx, const char16_t* step);
 
 // Loads the application, makes its class the context's and links it; OB_NO_GROUP when that fails.
 uint32_t ob_link_application(COB_THIS* ctx);
@@ -95,7 +95,7 @@ private:
     const ShrList* outer_libraries_;
 };
 
-// Tells the trace which blocks were made and not freed meanwhile, when it asks for that.
+// Tells the log which blocks were made and not freed meanwhile, when it asks for that.
 class LeakReport {
 public:
     explicit LeakReport(const COB_THIS* ctx);
@@ -104,6 +104,6 @@ public:
     LeakReport& operator=(const LeakReport&) = delete;
 
 private:
-    ShrTrace* trace_ = nullptr;
+    ShrLog* log_ = nullptr;
     uint32_t generation_ = 0;
 };

@@ -12,7 +12,7 @@
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
@@ -25,8 +25,8 @@
 
 namespace {
 
-constexpr uint32_t TRACE_LISTS = 52;
-constexpr uint32_t TRACE_REASONS = 53;
+constexpr uint32_t LOG_LISTS = 52;
+constexpr uint32_t LOG_REASONS = 53;
 
 using Names = std::vector<std::u16string>;
 
@@ -207,9 +207,9 @@ public:
         for (const Node* node : order_) {
             const bool wanted = node->reason < OB_CMP_DONTCOMPILE;
             const std::u16string entry = wanted ? ob_source_entry_of(node->entry) : node->entry;
-            kx_trace(ctx_, TRACE_LISTS,
-                     wanted ? u"Compile: %s in %s type %s\n" : u"Don't Compile: %s in %s type %s\n",
-                     entry.c_str(), node->library.c_str(), REASON_NAMES[node->reason]);
+            kx_log(ctx_, LOG_LISTS,
+                   wanted ? u"Compile: %s in %s type %s\n" : u"Don't Compile: %s in %s type %s\n",
+                   entry.c_str(), node->library.c_str(), REASON_NAMES[node->reason]);
             if (wanted)
                 items_.add(node->library, entry);
             if (node->reason == OB_CMP_VERSION)
@@ -218,11 +218,11 @@ public:
                 *inconsistencies |= OB_INCONSISTENT_BUILD;
         }
         if (*inconsistencies & OB_INCONSISTENT_BUILD)
-            kx_trace(ctx_, TRACE_LISTS, u"Compile Inconsistencies.\n");
+            kx_log(ctx_, LOG_LISTS, u"Compile Inconsistencies.\n");
         if (*inconsistencies & OB_INCONSISTENT_VERSION)
-            kx_trace(ctx_, TRACE_LISTS, u"Version Inconsistencies.\n");
+            kx_log(ctx_, LOG_LISTS, u"Version Inconsistencies.\n");
         if (!*inconsistencies)
-            kx_trace(ctx_, TRACE_LISTS, u"No Inconsistencies.\n");
+            kx_log(ctx_, LOG_LISTS, u"No Inconsistencies.\n");
         return items_.take(count);
     }
 
@@ -232,7 +232,7 @@ private:
     void process(Node* node, bool with_references) {
         const char16_t* library = node->library.c_str();
         const char16_t* entry = node->entry.c_str();
-        kx_trace(ctx_, TRACE_REASONS, u"Processing: %s in %s\n", entry, library);
+        kx_log(ctx_, LOG_REASONS, u"Processing: %s in %s\n", entry, library);
         OB_GROUP_HEADER header;
         const bool readable = ob_group_read_header(ctx_, library, entry, &header) == OB_ERROR_NONE;
         const OB_GROUP* group = readable ? ob_group_open_by_name(ctx_, library, entry) : nullptr;
@@ -251,8 +251,8 @@ private:
         node->reason = reason;
         place(node);
         if (reason < OB_CMP_DONTCOMPILE)
-            kx_trace(ctx_, TRACE_REASONS, u"Adding: %s in %s type %d\n", node->entry.c_str(),
-                     node->library.c_str(), reason);
+            kx_log(ctx_, LOG_REASONS, u"Adding: %s in %s type %d\n", node->entry.c_str(),
+                   node->library.c_str(), reason);
     }
 
     void place(Node* node) {
@@ -421,7 +421,7 @@ const char16_t* extension_start(uint32_t system_class) {
 
 OB_CMPLIST_ITEM* ob_build_ordered_compile_list(COB_THIS* ctx, uint32_t build_kind, uint32_t* count,
                                                uint32_t* inconsistencies) {
-    const TraceScope trace(ctx, TRACE_LISTS, "ob_build_ordered_compile_list");
+    const LogScope log(ctx, LOG_LISTS, "ob_build_ordered_compile_list");
     const ListMode mode(ctx);
     OB_CMPLIST list(ctx, build_kind == OB_BUILD_FULL);
     const Names libraries = source_libraries(ctx);
@@ -465,7 +465,7 @@ void ob_free_ordered_compile_list(COB_THIS* ctx, OB_CMPLIST_ITEM* items, uint32_
 }
 
 OB_HIERLIST_ITEM* ob_build_hierarchy_list(COB_THIS* ctx, uint32_t* count, uint32_t system_class) {
-    const TraceScope trace(ctx, TRACE_LISTS, "ob_build_hierarchy_list");
+    const LogScope log(ctx, LOG_LISTS, "ob_build_hierarchy_list");
     const ListMode mode(ctx);
     Hierarchy hierarchy(ctx);
     const char16_t* start = extension_start(system_class);

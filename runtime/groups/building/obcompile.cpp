@@ -13,7 +13,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
@@ -27,7 +27,7 @@
 
 namespace {
 
-constexpr uint32_t TRACE_BLOCKS = 56;
+constexpr uint32_t LOG_BLOCKS = 56;
 
 struct Request {
     const char16_t* library;
@@ -84,7 +84,7 @@ private:
         group_ = ob_new_group(ctx_, request_.library, request_.entry, OB_LOCK_NONE,
                               request_.pass == OB_PASS_DECLARATIONS ? OB_LOAD_PARTIAL : OB_LOAD_FULL);
         if (!group_) {
-            kx_trace(ctx_, OB_TRACE_ERRORS, u"Internal Overflow\n");
+            kx_log(ctx_, OB_LOG_ERRORS, u"Internal Overflow\n");
             return fail(OB_CM_NO_GROUP, nullptr);
         }
         group_->ancestor_time = group_->modified_time; // now
@@ -96,9 +96,9 @@ private:
     OB_COMPILE_RESULT compile() {
         const OB_SCANNED_SOURCE source = ob_scan_source_blocks(ctx_, text_);
         const auto count = static_cast<uint32_t>(source.blocks.size());
-        kx_trace(ctx_, TRACE_BLOCKS, u"Found %d source blocks for %s.\n", count, request_.entry);
+        kx_log(ctx_, LOG_BLOCKS, u"Found %d source blocks for %s.\n", count, request_.entry);
         if (!count) {
-            kx_trace(ctx_, OB_TRACE_ERRORS, u"Error %d scanning source\n", OB_WRONG_SOURCES);
+            kx_log(ctx_, OB_LOG_ERRORS, u"Error %d scanning source\n", OB_WRONG_SOURCES);
             return fail(OB_CM_NO_BLOCKS, std::u16string(ob_object_name_of(request_.entry)).c_str());
         }
         std::vector<const char16_t*> texts;

@@ -1,7 +1,7 @@
 #include "groups/building/obcompiler.h"
 
 #include "core/context/obcontext.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
@@ -46,7 +46,7 @@ public:
             address_ = reinterpret_cast<Function*>(os_module_symbol(library, name_));
         if (!address_) {
             const std::u16string text = u"Cannot find " + shr_from_utf8(name_) + u" in " + COMPILER_LIBRARY;
-            kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
+            kx_log(ctx, OB_LOG_ERRORS, u"%s\n", text.c_str());
             provide_compiler(ctx)->errors.push_back({OB_CM_NO_COMPILER, 0, 0, text});
         }
         return address_;
@@ -135,7 +135,7 @@ uint32_t ob_cm_is_word_reserved(COB_THIS* ctx, const char16_t* name) {
 OB_SCANNER* ob_cm_scn_init(COB_THIS* ctx) {
     OB_COMPILER* compiler = provide_compiler(ctx);
     if (!compiler->scanner)
-        compiler->scanner.reset(entry::scn_init(ctx, ctx->trace, ctx->heap));
+        compiler->scanner.reset(entry::scn_init(ctx, ctx->log, ctx->heap));
     return compiler->scanner.get();
 }
 

@@ -127,7 +127,7 @@ KX_API OB_COMPILER* cm_get_curr_this(COB_THIS* ctx);
 KX_API void cm_free_error_list(OB_COMPILER* compiler);
 KX_API uint32_t cm_is_word_reserved(OB_COMPILER* compiler, const char16_t* name);
 
-KX_API OB_SCANNER* scn_init(ShrTrace* trace, ShrHeap* heap); // made with new
+KX_API OB_SCANNER* scn_init(ShrLog* log, ShrHeap* heap); // made with new
 // 1: scanned. A scanner has no error list, so lines that make no sense go into a block all the same, and the
 // compiler reports them.
 KX_API uint32_t scn_source(OB_SCANNER* scanner, OB_SOURCE_READER next);

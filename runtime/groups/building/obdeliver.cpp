@@ -94,10 +94,10 @@ bool generate_groups(COB_THIS* ctx, OB_BUILD_RECORD* build, const Entries& group
 
 bool generate_machine_code(COB_THIS* ctx, OB_BUILD_RECORD* build, Entries entries) {
     std::erase_if(entries, std::not_fn(is_group));
-    ob_trace_build_step(ctx, u"Starting .dll generation");
+    ob_log_build_step(ctx, u"Starting .dll generation");
     build->compiler_output = build->output_file;
     const bool generated = ob_check_entry_points(ctx, entries) && generate_groups(ctx, build, entries);
-    ob_trace_build_step(ctx, u"Finished .dll generation");
+    ob_log_build_step(ctx, u"Finished .dll generation");
     return generated;
 }
 
@@ -232,7 +232,7 @@ private:
         };
         const BuildMode mode(ctx_, OB_MODE_BUILD, libraries);
         const ResourceSet resources(ctx_);
-        ob_trace_build_step(ctx_, u"Before doing link");
+        ob_log_build_step(ctx_, u"Before doing link");
         return ob_link_application(ctx_) != OB_NO_GROUP &&
                std::ranges::all_of(wanted_.objects, link_object) && ob_collect_linked_resources(ctx_) &&
                all_libraries(&Consolidation::copy_linked) && resources.store(wanted_.output_file);

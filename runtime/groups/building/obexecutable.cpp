@@ -34,20 +34,20 @@ public:
           machine_code_(build->machine_code && !objects), draft_(build->output_file) {}
 
     bool run() {
-        trace(u"Starting .exe generation");
+        log(u"Starting .exe generation");
         if (!objects_ && !ob_tell_progress(build_, OB_PROGRESS_START))
             return false;
         bool built = write_output();
-        trace(u"Before finishing up");
+        log(u"Before finishing up");
         if (machine_code_)
             built &= ob_check_compiler(ctx_, build_, ob_cm_gen_finish_up(ctx_, build_, !built, flags_));
         build_->compiler_output = nullptr;
-        trace(u"Before writing out binaries");
+        log(u"Before writing out binaries");
         built = built &&
                 ((copy_binaries() && copy_pipelines() && store_icon()) ||
                  fail(errors::object_information_not_written)) &&
                 (draft_.complete() || ob_fail_build(ctx_, errors::executable_not_made));
-        trace(u"Finished .exe generation");
+        log(u"Finished .exe generation");
         ob_loader_release_slots(ctx_, application_, false);
         return built;
     }
@@ -59,9 +59,9 @@ private:
         std::u16string library;
     };
 
-    void trace(const char16_t* step) const {
+    void log(const char16_t* step) const {
         if (!objects_)
-            ob_trace_build_step(ctx_, step);
+            ob_log_build_step(ctx_, step);
     }
 
     // Always false. A launcher has no messages of its own.
@@ -73,7 +73,7 @@ private:
         const bool written = open_output() && link() &&
                              (write_contents(resources) || fail(errors::object_information_not_written));
         ob_close_build_output(ctx_);
-        trace(u"Before deleting groups");
+        log(u"Before deleting groups");
         return written;
     }
 
@@ -93,13 +93,13 @@ private:
     bool link() {
         ob_clear_unlocked_groups(ctx_);
         ob_loader_release_slots(ctx_, OB_NO_GROUP, false);
-        trace(u"Before doing link");
+        log(u"Before doing link");
         application_ = ob_link_application(ctx_);
         bool found = application_ != OB_NO_GROUP && link_more_entries() && link_objects();
-        trace(u"After doing link");
+        log(u"After doing link");
         if (!found && (application_ == OB_NO_GROUP || !build_->problems))
             return false;
-        trace(u"Before resolving resources");
+        log(u"Before resolving resources");
         found &= ob_collect_linked_resources(ctx_);
         for (const char16_t* file : build_->more_files)
             found &= ob_include_file(ctx_, file);
@@ -162,14 +162,14 @@ private:
     bool write_contents(const ResourceSet& resources) {
         const LibraryAside aside(ctx_);
         ctx_->open_lib = ctx_->build_output;
-        trace(u"Before writing ob.exe");
+        log(u"Before writing ob.exe");
         if (!write_info())
             return fail(errors::resources_not_extracted);
-        trace(u"Before writing out all groups");
+        log(u"Before writing out all groups");
         const bool written = has_entry_points() &&
                              std::ranges::all_of(shipped_, [this](auto& group) { return write(group); }) &&
                              resources.store(draft_.path());
-        trace(u"After writing out all groups");
+        log(u"After writing out all groups");
         return written;
     }
 
@@ -187,7 +187,7 @@ private:
 
     bool write_info() const {
         const std::u16string stored = ob_store_exe_info(
-            {!(ctx_->flags & OB_FLAG_NO_TRACE), ctx_->appl_name, dynamic_libraries(), names_by_id_});
+            {!(ctx_->flags & OB_FLAG_NO_ACTIVITIES), ctx_->appl_name, dynamic_libraries(), names_by_id_});
         if (ob_open_entry_for_write(ctx_, OB_EXE_INFO_ENTRY, nullptr) != OB_ERROR_NONE)
             return false;
         ob_write(ctx_, stored.data(), static_cast<uint32_t>(stored.size() * sizeof(char16_t)));

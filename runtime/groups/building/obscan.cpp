@@ -2,7 +2,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "classes/sources/obscript.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -72,7 +72,7 @@ OB_SCANNED_SOURCE ob_scan_source_blocks(COB_THIS* ctx, std::u16string_view text)
     const bool scanned = scanner && ob_cm_scn_source(ctx, scanner, ob_source_getch) == 1;
     unscanned = {};
     if (!scanned) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error scanning object source\n");
+        kx_log(ctx, OB_LOG_ERRORS, u"Error scanning object source\n");
         return {};
     }
     OB_SCANNED_SOURCE source = {scanner->blocks, {}};

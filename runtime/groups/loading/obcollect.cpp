@@ -10,7 +10,7 @@
 #include "h/kxmethod.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_thread.h"
 
 #include <span>
@@ -36,16 +36,16 @@ void for_each_group(COB_THIS* ctx, Visit visit) {
     }
 }
 
-void trace_instance(COB_THIS* ctx, uint32_t category, const char16_t* format, OB_OBJECT* instance) {
-    if (shr_trace_wanted(ctx->trace)) [[unlikely]] {
+void log_instance(COB_THIS* ctx, uint32_t category, const char16_t* format, OB_OBJECT* instance) {
+    if (shr_log_wanted(ctx->log)) [[unlikely]] {
         const char16_t* name = nullptr;
         instance->getClassName(&name);
-        kx_trace(ctx, category, format, instance, name);
+        kx_log(ctx, category, format, instance, name);
     }
 }
 
-void destroy(COB_THIS* ctx, OB_OBJECT* instance, const char16_t* trace) {
-    trace_instance(ctx, OB_TRACE_COLLECTED, trace, instance);
+void destroy(COB_THIS* ctx, OB_OBJECT* instance, const char16_t* log) {
+    log_instance(ctx, OB_LOG_COLLECTED, log, instance);
     instance->destroy(true, true);
 }
 
@@ -68,8 +68,8 @@ void destroy_unheld(COB_THIS* ctx) {
 void clear_marks(COB_THIS* ctx) {
     ctx->marked = nullptr;
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP* group) {
-        const TraceScope trace(ctx, OB_TRACE_COLLECTOR, "ob_mark_group_instances_as_unused");
-        kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s", group->name_text());
+        const LogScope log(ctx, OB_LOG_COLLECTOR, "ob_mark_group_instances_as_unused");
+        kx_log(ctx, OB_LOG_COLLECTOR, u"For Group: %s", group->name_text());
         slot->used = 0;
         uint32_t index = 0;
         while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index))
@@ -83,17 +83,17 @@ std::span<OB_LOOKUP_ENTRY> shared_variables(const OB_GROUP_SLOT* slot) {
 }
 
 void ob_mark_used_group_instances(COB_THIS* ctx, const OB_GROUP_SLOT* slot, const OB_GROUP* group) {
-    const TraceScope trace(ctx, OB_TRACE_COLLECTOR, "ob_mark_used_group_instances");
-    kx_trace(ctx, OB_TRACE_COLLECTOR, u"For Group: %s", group->name_text());
+    const LogScope log(ctx, OB_LOG_COLLECTOR, "ob_mark_used_group_instances");
+    kx_log(ctx, OB_LOG_COLLECTOR, u"For Group: %s", group->name_text());
     uint32_t index = 0;
     while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {
         if (instance->isUsed())
             continue;
-        trace_instance(ctx, OB_TRACE_COLLECTOR,
-                       u"Checking object for external references: %#08lX of class %s", instance);
+        log_instance(ctx, OB_LOG_COLLECTOR, u"Checking object for external references: %#08lX of class %s",
+                     instance);
         instance->markUsedIfCounted();
     }
-    kx_trace(ctx, OB_TRACE_COLLECTOR, u"Marking shared variables");
+    kx_log(ctx, OB_LOG_COLLECTOR, u"Marking shared variables");
     for (const OB_LOOKUP_ENTRY& variable : shared_variables(slot)) {
         if (variable.is_defined())
             ob_mark_value_references(ctx, &variable.node);
@@ -167,7 +167,7 @@ void remove_groups(COB_THIS* ctx) {
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP* group) {
         if (slot->used)
             return;
-        kx_trace(ctx, OB_TRACE_COLLECTED, u"Collecting unused group: %s", slot->entry_name);
+        kx_log(ctx, OB_LOG_COLLECTED, u"Collecting unused group: %s", slot->entry_name);
         ob_remove_group(ctx, group);
     });
 }
@@ -181,10 +181,10 @@ uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced) {
         return 0;
 
     ctx->gc_running = 1;
-    if (ob_trace_wants(ctx, OB_ACTIVITY_COLLECT))
-        ob_trace_collect(ctx, OB_ACTIVITY_ENTRY);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_COLLECT))
+        ob_activity_collect(ctx, OB_ACTIVITY_ENTRY);
     {
-        const TraceScope trace(ctx, OB_TRACE_COLLECTED, "ob_run_garbage_collection");
+        const LogScope log(ctx, OB_LOG_COLLECTED, "ob_run_garbage_collection");
         // The arguments of a call that is being left still count.
         const uint32_t release_skip = std::exchange(ctx->release_skip, 0);
         destroy_unheld(ctx);
@@ -194,8 +194,8 @@ uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced) {
         remove_groups(ctx);
         ctx->release_skip = release_skip;
     }
-    if (ob_trace_wants(ctx, OB_ACTIVITY_COLLECT))
-        ob_trace_collect(ctx, OB_ACTIVITY_EXIT);
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_COLLECT))
+        ob_activity_collect(ctx, OB_ACTIVITY_EXIT);
     ctx->gc_last_tick = os_tick_ms();
     ctx->gc_running = 0;
     return 0;

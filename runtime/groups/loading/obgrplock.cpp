@@ -14,7 +14,7 @@
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
 #include "groups/loading/obownclasses.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <span>
 
@@ -24,8 +24,8 @@ constexpr char16_t LOCKING[] = u"Group ID : %d";
 constexpr char16_t UNLOCKING[] = u"Group ID: %d";
 
 // The slot for a lock to work on; null for a group that can't be locked.
-OB_GROUP_SLOT* lockable(COB_THIS* ctx, uint32_t id, const char16_t* trace) {
-    kx_trace(ctx, OB_TRACE_GROUPS, trace, id);
+OB_GROUP_SLOT* lockable(COB_THIS* ctx, uint32_t id, const char16_t* log) {
+    kx_log(ctx, OB_LOG_GROUPS, log, id);
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     return slot && slot->lock_state != OB_LOCK_SYSTEM ? slot : nullptr;
 }
@@ -116,7 +116,7 @@ uint32_t ob_is_group_write_locked(COB_THIS* ctx, uint32_t id) {
 // --- Runs --------------------------------------------------------------------------------------------------
 
 void ob_clear_unlocked_groups(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_GROUPS, "ob_clear_unlocked_groups");
+    const LogScope log(ctx, OB_LOG_GROUPS, "ob_clear_unlocked_groups");
     for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
         if (slot->lock_state != OB_LOCK_NONE)

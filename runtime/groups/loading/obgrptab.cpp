@@ -14,7 +14,7 @@
 #include "groups/loading/obloader.h"
 #include "groups/loading/obownclasses.h"
 #include "groups/storage/obgroupops.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
@@ -179,7 +179,7 @@ void ob_free_slot_variables(COB_THIS* ctx, OB_GROUP_SLOT* slot) {
 }
 
 void ob_remove_group(COB_THIS* ctx, OB_GROUP* group) {
-    kx_trace(ctx, OB_TRACE_LISTS, u"*** Removing Group : %s OBTHIS : %x", group->name_text(), ctx);
+    kx_log(ctx, OB_LOG_LISTS, u"*** Removing Group : %s OBTHIS : %x", group->name_text(), ctx);
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     if (!slot || ctx->group_slots->borrowers || ob_is_group_running(ctx, group->id) ||
         !ob_destroy_group_instances(ctx, slot))
@@ -221,8 +221,8 @@ OB_GROUP* ob_create_group_structure(COB_THIS* ctx, const char16_t* name) {
     const ShrSubpool subpool = shr_subpool_create(heap);
     if (subpool == SHR_BASE_POOL)
         return nullptr;
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
-    kx_trace(ctx, OB_TRACE_MEMORY, u"GetSubPool  : SP = %4ld\n", subpool);
+    kx_log(ctx, OB_LOG_MEMORY, u"Object group subpool:\n");
+    kx_log(ctx, OB_LOG_MEMORY, u"GetSubPool  : SP = %4ld\n", subpool);
     shr_subpool_set_label(heap, subpool, name);
 
     auto* group = shr_new_record<OB_GROUP>(heap, subpool);
@@ -243,8 +243,8 @@ OB_GROUP* ob_create_group_structure(COB_THIS* ctx, const char16_t* name) {
 }
 
 void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
-    kx_trace(ctx, OB_TRACE_LISTS, u"Delete Group: %s (0x%08x) ObThis: 0x%08x ID: %d", group->name_text(),
-             group, ctx, group->id);
+    kx_log(ctx, OB_LOG_LISTS, u"Delete Group: %s (0x%08x) ObThis: 0x%08x ID: %d", group->name_text(), group,
+           ctx, group->id);
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     if (slot && slot->reference && slot->reference->group == group)
         ob_free_slot_variables(ctx, slot);
@@ -293,13 +293,13 @@ const char16_t* ob_get_group_name(COB_THIS* ctx, uint32_t id) {
 }
 
 const char16_t* ob_get_group_lib(COB_THIS* ctx, uint32_t id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_get_group_lib");
+    kx_log(ctx, OB_LOG_GROUPS, u"In ob_get_group_lib");
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
     return slot && slot->library ? slot->library->name : nullptr;
 }
 
 uint32_t ob_is_group_in_memory(COB_THIS* ctx, const char16_t* library, const char16_t* entry) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"In ob_is_group_in_memory : %s", entry);
+    kx_log(ctx, OB_LOG_GROUPS, u"In ob_is_group_in_memory : %s", entry);
     const OB_LIBRARY* record = ob_liblist_find(library, ctx->lib_list);
     for (const ShrListNode* node = record ? record->ids->first : nullptr; node; node = node->next) {
         const auto id = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(node->element) - 1);

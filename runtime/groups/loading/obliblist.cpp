@@ -7,7 +7,7 @@
 #include "core/context/obmemory.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_application.h"
 #include "shr/text/shr_text.h"
 
@@ -130,7 +130,7 @@ bool take_in(ShrList* list, OB_LIBRARY* library) {
 } // namespace
 
 uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count, bool new_loader) {
-    const TraceScope trace(ctx, OB_TRACE_LISTS, "ob_set_liblist");
+    const LogScope log(ctx, OB_LOG_LISTS, "ob_set_liblist");
     OB_GROUP_TABLE* table = ctx->group_slots;
     if (ctx->borrowed_tables || table->borrowers || table->list_changes)
         return 0;
@@ -161,7 +161,7 @@ uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t co
 }
 
 int32_t ob_add_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count) {
-    const TraceScope trace(ctx, OB_TRACE_LISTS, "ob_add_liblist");
+    const LogScope log(ctx, OB_LOG_LISTS, "ob_add_liblist");
     if (!names || !count || !ctx->lib_list)
         return REFUSED;
     for (const char16_t* name : Names(names, count)) {

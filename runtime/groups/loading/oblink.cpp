@@ -10,7 +10,7 @@
 #include "groups/building/obbuild.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
@@ -56,7 +56,7 @@ void list_message(COB_THIS* ctx, uint32_t message, const OB_GROUP* from, const c
     std::u16string text = message_with(message, argument);
     if (from && message < errors::executable_not_made)
         text += message_with(errors::referenced_from, from->entry_name);
-    kx_trace(ctx, OB_TRACE_ERRORS, u"%s\n", text.c_str());
+    kx_log(ctx, OB_LOG_ERRORS, u"%s\n", text.c_str());
     char16_t* copy = ob_dup_string_in_subpool(ctx, text.c_str(), ctx->session_subpool);
     if (!ctx->link_errors)
         ctx->link_errors = shr_list_create(ctx->heap, ctx->session_subpool);

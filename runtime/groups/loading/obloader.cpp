@@ -17,7 +17,7 @@
 #include "groups/loading/obversions.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obstorable.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
@@ -102,10 +102,10 @@ void copy_variables(COB_THIS* ctx, const OB_GROUP* group, bool initialise) {
     OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     if (!slot || (slot->shared && slot->shared->lookup))
         return;
-    kx_trace(ctx, OB_TRACE_LISTS,
-             u"Copying shared symbol table Group : %s\n"
-             u"                 GroupPtr:0x%08x ObThis:0x%08x Group ID : %d\n",
-             group->name_text(), group, ctx, group->id);
+    kx_log(ctx, OB_LOG_LISTS,
+           u"Copying shared symbol table Group : %s\n"
+           u"                 GroupPtr:0x%08x ObThis:0x%08x Group ID : %d\n",
+           group->name_text(), group, ctx, group->id);
     if (!slot->shared)
         slot->shared = shr_new_record<LookSymTable>(ctx->heap, table->subpool);
     LookSymTable* shared = slot->shared;
@@ -182,10 +182,10 @@ void ob_bind_group_slot(COB_THIS* ctx, OB_GroupReference* reference, OB_LOCK_STA
         ob_set_slot_reference(slot, reference);
     }
     slot->sources_loaded = reference->sources_loaded;
-    kx_trace(ctx, OB_TRACE_LISTS,
-             u"%s Group : %s (%s)\n                 GroupPtr:0x%08x ObThis:0x%08x Group ID : %d\n",
-             is_new ? u"Adding" : u"Update", place.entry.c_str(), place.library.c_str(), group, ctx,
-             reference->id);
+    kx_log(ctx, OB_LOG_LISTS,
+           u"%s Group : %s (%s)\n                 GroupPtr:0x%08x ObThis:0x%08x Group ID : %d\n",
+           is_new ? u"Adding" : u"Update", place.entry.c_str(), place.library.c_str(), group, ctx,
+           reference->id);
 }
 
 // What a session has only the names of is its own: the others would come by the whole group without its
@@ -231,7 +231,7 @@ void add_library(const COB_THIS* ctx, OB_GroupLoader* loader, const std::u16stri
         return;
     loader->libraries.push_back(name);
     loader->files.push_back(shr_lib_state(name.c_str()));
-    kx_trace(ctx, OB_TRACE_LISTS, u"Library Added (0x%08x) %s\n", loader, name.c_str());
+    kx_log(ctx, OB_LOG_LISTS, u"Library Added (0x%08x) %s\n", loader, name.c_str());
 }
 
 // The engine's own module goes by this name whatever file it is.
@@ -346,8 +346,8 @@ OB_GROUP* read_group(COB_THIS* ctx, uint32_t id, OB_LOCK_STATE lock_state, bool 
     if (refused && refused->group) // Another session is just building it.
         return not_there(ctx, OB_ERROR_PARTIAL);
     const GroupPlace place = *ctx->group_loader->ids->at(id); // a copy: other groups are loaded meanwhile
-    kx_trace(ctx, OB_TRACE_LISTS, u"Loading Group: Loader: 0x%08x ObThis: 0x%08x  Group ID: %d\n",
-             ctx->group_loader, ctx, id);
+    kx_log(ctx, OB_LOG_LISTS, u"Loading Group: Loader: 0x%08x ObThis: 0x%08x  Group ID: %d\n",
+           ctx->group_loader, ctx, id);
     return (whole ? read_whole : read_names)(ctx, id, lock_state, place);
 }
 
@@ -458,10 +458,10 @@ OB_GroupLoader* make_loader(const COB_THIS* ctx, const std::vector<std::u16strin
     auto* loader = new OB_GroupLoader{libraries, ctx->code_kind,           open_to_others, std::move(ids),
                                       0,         files_of(libraries, kept)};
     factory.loaders.push_back(loader);
-    kx_trace(ctx, OB_TRACE_LISTS, u"GroupLoader Created : 0x%08x NumLibs : %d ObThis : 0x%08x\n", loader,
-             loader->libraries.size(), ctx);
+    kx_log(ctx, OB_LOG_LISTS, u"GroupLoader Created : 0x%08x NumLibs : %d ObThis : 0x%08x\n", loader,
+           loader->libraries.size(), ctx);
     for (const std::u16string& library : loader->libraries)
-        kx_trace(ctx, OB_TRACE_LISTS, u"Library Added (0x%08x) %s\n", loader, library.c_str());
+        kx_log(ctx, OB_LOG_LISTS, u"Library Added (0x%08x) %s\n", loader, library.c_str());
     return loader;
 }
 
@@ -586,8 +586,8 @@ void ob_use_loader(COB_THIS* ctx, const char16_t* const* names, uint32_t count, 
         old->open_to_others = false;
     }
     note_versions(ctx);
-    kx_trace(ctx, OB_TRACE_LISTS, u"SetLibList:Loader-New 0x%08x Old 0x%08x ObThis 0x%08x\n",
-             ctx->group_loader, old, ctx);
+    kx_log(ctx, OB_LOG_LISTS, u"SetLibList:Loader-New 0x%08x Old 0x%08x ObThis 0x%08x\n", ctx->group_loader,
+           old, ctx);
     if (keep_groups)
         take_groups_along(ctx, ctx->group_loader);
     const OB_GROUP_SLOT* system = ob_group_slot(ctx, OB_SYSTEM_GROUP);

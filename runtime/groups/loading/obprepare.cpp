@@ -50,8 +50,7 @@ uint32_t prepare_classes(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry, 
 uint32_t ob_prepare_loaded_group(COB_THIS* ctx, OB_GROUP* group, const char16_t* entry,
                                  const char16_t* library, bool skip) {
     const uint32_t result = skip ? 1 : prepare_classes(ctx, group, entry, library);
-    if (result == 1 && shr_trace_wanted(ctx->trace) &&
-        shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_LOADED))
+    if (result == 1 && shr_log_wanted(ctx->log) && shr_log_category_on(ctx->log, OB_LOG_DUMP_LOADED))
         ob_dump_group(ctx, group);
     return result;
 }

@@ -5,12 +5,12 @@
 #include "core/context/obcontext.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <string>
 
 uint32_t ob_open_typedef_group(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "ob_open_typedef_group");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "ob_open_typedef_group");
     return ob_loader_open_typedef(ctx, library, entry);
 }
 

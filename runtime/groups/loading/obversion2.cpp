@@ -3,7 +3,7 @@
 #include "core/context/obentryname.h"
 #include "groups/storage/obgroupio.h"
 #include "groups/storage/obsource.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ uint32_t ob_convert_to_ver2_source(COB_THIS* ctx, const char16_t* library, const
     if (text.find(u"forward prototypes") != text.npos) // the header stays old until the entry is compiled
         return 1;
     if (!ob_insert_prototype_section(&text)) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error converting function source\n");
+        kx_log(ctx, OB_LOG_ERRORS, u"Error converting function source\n");
         return 0;
     }
     return ob_import_source(ctx, library, entry, text) == OB_ERROR_NONE;

@@ -5,7 +5,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
 #include "engine/instructions/rtopcodes.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <iterator>
@@ -19,8 +19,8 @@ constexpr char16_t NONE[] = u"<none>";
 
 class Indented {
 public:
-    Indented() { shr_trace_indent(); }
-    ~Indented() { shr_trace_outdent(); }
+    Indented() { shr_log_indent(); }
+    ~Indented() { shr_log_outdent(); }
     Indented(const Indented&) = delete;
     Indented& operator=(const Indented&) = delete;
 };
@@ -123,7 +123,7 @@ public:
             if (!type->decl->in_use())
                 continue;
             if (type->decl->kind() == OB_TYPE_CLASS)
-                GroupDump(ctx_, group_, OB_TRACE_DUMP_CLASSES).class_details(type);
+                GroupDump(ctx_, group_, OB_LOG_DUMP_CLASSES).class_details(type);
             else
                 line(u"%s %s", type_kind(type->decl), name_of_type(type));
         }
@@ -160,7 +160,7 @@ public:
 
     template <class... Values>
     void line(const char16_t* format, Values... values) {
-        kx_trace(ctx_, category_, format, values...);
+        kx_log(ctx_, category_, format, values...);
     }
 
 private:
@@ -305,8 +305,8 @@ private:
             const OB_PROTOTYPE* prototype = has_prototype ? &type->prototypes[index] : nullptr;
             line(u"%s routId(%d) protoId(%d) modId(%d)", prototype ? name_of_prototype(prototype) : u"", i,
                  index, prototype ? prototype->module : OB_NO_ID);
-            if (shr_trace_category_on(ctx_->trace, OB_TRACE_DUMP_ROUTINES))
-                GroupDump(ctx_, group_, OB_TRACE_DUMP_ROUTINES).routine_text(routine);
+            if (shr_log_category_on(ctx_->log, OB_LOG_DUMP_ROUTINES))
+                GroupDump(ctx_, group_, OB_LOG_DUMP_ROUTINES).routine_text(routine);
         }
     }
 
@@ -351,14 +351,14 @@ private:
 } // namespace
 
 void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group) {
-    if (!shr_trace_wanted(ctx->trace))
+    if (!shr_log_wanted(ctx->log))
         return;
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
     const char16_t* entry = slot && slot->entry_name ? slot->entry_name : group->entry_name;
-    GroupDump dump(ctx, group, OB_TRACE_DUMP_GROUP);
+    GroupDump dump(ctx, group, OB_LOG_DUMP_GROUP);
     dump.line(u"Group %s(%s): %d", entry, slot && slot->library ? slot->library->name : nullptr, group->id);
     const Indented indented;
-    if (!group->types || !shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_CLASSES))
+    if (!group->types || !shr_log_category_on(ctx->log, OB_LOG_DUMP_CLASSES))
         return;
     dump.globals();
     dump.symbols(u"Shared Symbol Table", group->shared, u"Shared symbel table constant pool");

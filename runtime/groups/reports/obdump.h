@@ -1,19 +1,19 @@
-// Groups written to the session's trace in readable form, for the engine's developers: their names,
+// Groups written to the session's log in readable form, for the engine's developers: their names,
 // constants, types and classes, and the code of their routines.
 //
-// Each detail has a trace category of its own and is left out while that is off. Damaged groups can be dumped
+// Each detail has a log category of its own and is left out while that is off. Damaged groups can be dumped
 // too.
 #pragma once
 
 #include "kx_export.h"
 #include "kx_group.h"
 
-enum OB_DUMP_TRACE : uint32_t {
-    OB_TRACE_DUMP_GROUP = 43,
-    OB_TRACE_DUMP_CLASSES = 44,
-    OB_TRACE_DUMP_ROUTINES = 45,
-    OB_TRACE_DUMP_LOADED = 46, // each group is dumped after it was loaded
-    OB_TRACE_DUMP_SAVED = 47,  // ... after it was written
+enum OB_DUMP_LOG : uint32_t {
+    OB_LOG_DUMP_GROUP = 43,
+    OB_LOG_DUMP_CLASSES = 44,
+    OB_LOG_DUMP_ROUTINES = 45,
+    OB_LOG_DUMP_LOADED = 46, // each group is dumped after it was loaded
+    OB_LOG_DUMP_SAVED = 47,  // ... after it was written
 };
 
 KX_API void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group);

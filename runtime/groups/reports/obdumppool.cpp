@@ -1,8 +1,8 @@
-// Constant pools in the trace: item by item, then byte by byte.
+// Constant pools in the log: item by item, then byte by byte.
 #include "groups/reports/obdump.h"
 
 #include "core/symbols/obconst.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -69,7 +69,7 @@ public:
 private:
     template <class... Values>
     void line(const char16_t* format, Values... values) {
-        kx_trace(ctx_, category_, format, values...);
+        kx_log(ctx_, category_, format, values...);
     }
 
     static uint32_t item_size(uint32_t kind, uint32_t advance) {
@@ -174,7 +174,7 @@ private:
 } // namespace
 
 void ob_dump_pool(COB_THIS* ctx, const OB_CONPOOL* pool, const char16_t* title, uint32_t category) {
-    kx_trace(ctx, category, u"****** %s ******", title);
+    kx_log(ctx, category, u"****** %s ******", title);
     if (!pool)
         return;
     PoolDump dump(ctx, pool, category);

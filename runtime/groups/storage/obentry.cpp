@@ -1,6 +1,6 @@
 #include "groups/storage/obentry.h"
 
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/files/shr_library.h"
 
 #include <algorithm>
@@ -10,10 +10,10 @@
 namespace {
 
 uint32_t open_library(COB_THIS* ctx, const char16_t* name, ShrLibMode mode) {
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Library: %s\n", name);
+    kx_log(ctx, OB_LOG_ENTRIES, u"Library: %s\n", name);
     ShrLibrary* library = shr_lib_open(name, mode);
     if (!library) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure opening library %s\n", name);
+        kx_log(ctx, OB_LOG_ERRORS, u"Failure opening library %s\n", name);
         return OB_ERROR_OPEN;
     }
     ctx->open_lib = library;
@@ -26,13 +26,13 @@ void clear_buffer(COB_THIS* ctx) {
 }
 
 uint32_t open_for_read(COB_THIS* ctx, const char16_t* entry) {
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    kx_log(ctx, OB_LOG_ENTRIES, u"Entry: %s\n", entry);
     clear_buffer(ctx);
     const int32_t result = shr_lib_open_entry(ctx->open_lib, entry, ShrLibMode::Read, nullptr);
     if (result == SHR_LIB_NO_ENTRY)
         return OB_ERROR_NO_ENTRY;
     if (result != 0) {
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure opening library entry for read\n");
+        kx_log(ctx, OB_LOG_ENTRIES, u"Failure opening library entry for read\n");
         return OB_ERROR_OPEN;
     }
     return OB_ERROR_NONE;
@@ -43,7 +43,7 @@ uint32_t read_first(COB_THIS* ctx, uint8_t* buffer, uint64_t bytes) {
     if (shr_lib_read(ctx->open_lib, buffer, bytes) == bytes)
         return OB_ERROR_NONE;
     shr_lib_abandon_entry(ctx->open_lib);
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure on pre-read of opened library entry\n");
+    kx_log(ctx, OB_LOG_ENTRIES, u"Failure on pre-read of opened library entry\n");
     return OB_ERROR_OPEN;
 }
 
@@ -77,17 +77,17 @@ constexpr struct {
 // --- Libraries --------------------------------------------------------------------------------------------
 
 uint32_t ob_open_lib_for_read(COB_THIS* ctx, const char16_t* library) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_lib_for_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_lib_for_read");
     return open_library(ctx, library, ShrLibMode::Read);
 }
 
 uint32_t ob_open_lib_for_write(COB_THIS* ctx, const char16_t* library) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_lib_for_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_lib_for_write");
     return open_library(ctx, library, ShrLibMode::Update);
 }
 
 void ob_close_lib(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_lib");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_close_lib");
     clear_buffer(ctx); // it is the library's
     shr_lib_close(std::exchange(ctx->open_lib, nullptr));
 }
@@ -108,7 +108,7 @@ LibraryAside::~LibraryAside() {
 // --- Entries ----------------------------------------------------------------------------------------------
 
 uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_for_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_entry_for_read");
     if (const uint32_t error = open_for_read(ctx, entry))
         return error;
     const std::span<uint8_t> bytes = shr_lib_entry_bytes(ctx->open_lib);
@@ -118,39 +118,39 @@ uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry) {
 }
 
 uint32_t ob_open_entry_header_for_read(COB_THIS* ctx, const char16_t* entry, uint8_t header[8]) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_header_for_read");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_entry_header_for_read");
     const uint32_t error = open_for_read(ctx, entry);
     return error ? error : read_first(ctx, header, 8);
 }
 
 uint32_t ob_open_entry_for_write(COB_THIS* ctx, const char16_t* entry, const char16_t* comment) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_open_entry_for_write");
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_entry_for_write");
+    kx_log(ctx, OB_LOG_ENTRIES, u"Entry: %s\n", entry);
     if (shr_lib_open_entry(ctx->open_lib, entry, ShrLibMode::Update, comment) != 0) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure opening library entry for write\n");
+        kx_log(ctx, OB_LOG_ERRORS, u"Failure opening library entry for write\n");
         return OB_ERROR_OPEN;
     }
     return OB_ERROR_NONE;
 }
 
 uint32_t ob_close_entry(COB_THIS* ctx) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_close_entry");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_close_entry");
     clear_buffer(ctx);
     return shr_lib_close_entry(ctx->open_lib) == 0 ? OB_ERROR_NONE : OB_ERROR_WRITE;
 }
 
 uint32_t ob_write(COB_THIS* ctx, const void* record, uint32_t length) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_write");
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Record length = %ld\n", length);
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_write");
+    kx_log(ctx, OB_LOG_ENTRIES, u"Record length = %ld\n", length);
     if (shr_lib_write(ctx->open_lib, record, length) != length) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Failure writing library entry\n");
+        kx_log(ctx, OB_LOG_ERRORS, u"Failure writing library entry\n");
         return OB_ERROR_WRITE;
     }
     return OB_ERROR_NONE;
 }
 
 uint32_t ob_refuse_write(COB_THIS* ctx) {
-    kx_trace(ctx, OB_TRACE_ERRORS, u"Failure writing library entry\n");
+    kx_log(ctx, OB_LOG_ERRORS, u"Failure writing library entry\n");
     shr_lib_abandon_entry(ctx->open_lib);
     return OB_ERROR_WRITE;
 }
@@ -168,10 +168,10 @@ const uint8_t* ob_entry_take(COB_THIS* ctx, uint64_t bytes, OB_SECTION section) 
 // --- Whole objects ----------------------------------------------------------------------------------------
 
 uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_lib_entry_delete");
-    kx_trace(ctx, OB_TRACE_ENTRIES, u"Entry: %s\n", entry);
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_lib_entry_delete");
+    kx_log(ctx, OB_LOG_ENTRIES, u"Entry: %s\n", entry);
     if (shr_lib_delete_entry(ctx->open_lib, entry) != 0) {
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Failure deleting library entry %s\n", entry);
+        kx_log(ctx, OB_LOG_ENTRIES, u"Failure deleting library entry %s\n", entry);
         return 0;
     }
     return 1;
@@ -180,7 +180,7 @@ uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry) {
 // --- Statistics -------------------------------------------------------------------------------------------
 
 bool ob_io_stat_wanted(const COB_THIS* ctx) {
-    return shr_trace_wanted(ctx->trace) && shr_trace_category_on(ctx->trace, OB_TRACE_ENTRY_BYTES);
+    return shr_log_wanted(ctx->log) && shr_log_category_on(ctx->log, OB_LOG_ENTRY_BYTES);
 }
 
 void ob_io_stat_reset() {
@@ -203,13 +203,13 @@ void ob_io_stat_dump(COB_THIS* ctx) {
         reads += count.reads;
         bytes += count.bytes;
     }
-    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"IO Source           Count   Size           PCT\n\n");
+    kx_log(ctx, OB_LOG_ENTRY_BYTES, u"IO Source           Count   Size           PCT\n\n");
     for (const auto& line : SECTION_LINES) {
         const SectionCount& count = section_counts[line.section];
         const uint64_t part = count.bytes;
-        kx_trace(ctx, OB_TRACE_ENTRY_BYTES, line.format, count.reads.load(), part,
-                 bytes ? part * 100 / bytes : 0);
+        kx_log(ctx, OB_LOG_ENTRY_BYTES, line.format, count.reads.load(), part,
+               bytes ? part * 100 / bytes : 0);
     }
-    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"\n");
-    kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"Total               %6lu  %12lu\n\n\n", reads, bytes);
+    kx_log(ctx, OB_LOG_ENTRY_BYTES, u"\n");
+    kx_log(ctx, OB_LOG_ENTRY_BYTES, u"Total               %6lu  %12lu\n\n\n", reads, bytes);
 }

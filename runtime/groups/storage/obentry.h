@@ -108,7 +108,7 @@ T* ob_entry_read_array(COB_THIS* ctx, uint32_t count, ShrSubpool subpool, OB_SEC
 
 KX_API uint32_t ob_lib_entry_delete(COB_THIS* ctx, const char16_t* entry);
 
-bool ob_io_stat_wanted(const COB_THIS* ctx); // whether the trace asks for them
+bool ob_io_stat_wanted(const COB_THIS* ctx); // whether the log asks for them
 void ob_io_stat_reset();
 uint32_t ob_io_stat_add(OB_SECTION section, uint32_t bytes);
 void ob_io_stat_dump(COB_THIS* ctx);

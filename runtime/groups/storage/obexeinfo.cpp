@@ -127,7 +127,7 @@ OB_CLASS_KEY find_application(COB_THIS* ctx, const std::u16string& entry) {
 } // namespace
 
 std::u16string ob_store_exe_info(const OB_EXE_INFO& info) {
-    std::u16string stored = static_cast<char16_t>(info.may_trace) + info.application + u'\0';
+    std::u16string stored = static_cast<char16_t>(info.may_record) + info.application + u'\0';
     store_texts(stored, info.dynamic_libraries);
     store_texts(stored, info.groups);
     return stored;
@@ -144,8 +144,8 @@ OB_CLASS_KEY ob_init_executable(COB_THIS* ctx, const char16_t* path) {
     const std::optional<OB_EXE_INFO> info = read_info(ctx, path);
     if (!info || !set_libraries(ctx, path, *info))
         return refuse(ctx, errors::no_application);
-    if (!info->may_trace)
-        ctx->flags |= OB_FLAG_NO_TRACE;
+    if (!info->may_record)
+        ctx->flags |= OB_FLAG_NO_ACTIVITIES;
     ob_loader_init_session_table(ctx, pointers_to(info->groups).data(),
                                  static_cast<uint32_t>(info->groups.size()));
     if (!open_system_types(ctx, *info))

@@ -13,7 +13,7 @@ constexpr char16_t OB_EXE_INFO_ENTRY[] = u"ob.exe";
 
 // Stored in this order as 16-bit units: the texts with their terminators, each list behind its count.
 struct OB_EXE_INFO {
-    bool may_trace;
+    bool may_record;
     std::u16string application;                    // its entry
     std::vector<std::u16string> dynamic_libraries; // file names
     // Entries by group id. The executable's groups refer to each other by these ids.

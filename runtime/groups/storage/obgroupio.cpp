@@ -15,7 +15,7 @@
 #include "groups/loading/obproject.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obstorable.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -45,9 +45,9 @@ OB_GROUP* read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* 
     const EntryReader reader(ctx, library, entry);
     *error = reader.entry_error;
     if (reader.library_error)
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d opening library %s\n", *error, library);
+        kx_log(ctx, OB_LOG_ERRORS, u"Error %d opening library %s\n", *error, library);
     else if (reader.entry_error)
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening object entry %s\n", *error, entry);
+        kx_log(ctx, OB_LOG_ENTRIES, u"Error %d opening object entry %s\n", *error, entry);
     return *error ? nullptr : read();
 }
 
@@ -96,7 +96,7 @@ OB_GROUP* begin_group(COB_THIS* ctx, const OB_STORED_PREAMBLE& preamble, const O
     const ShrSubpool subpool = shr_subpool_create(heap);
     if (subpool == SHR_BASE_POOL)
         return nullptr;
-    kx_trace(ctx, OB_TRACE_MEMORY, u"GetSubPool  : SP = %4ld\n", subpool);
+    kx_log(ctx, OB_LOG_MEMORY, u"GetSubPool  : SP = %4ld\n", subpool);
     shr_subpool_set_growth(heap, subpool, growth);
     auto* group = shr_new_record<OB_GROUP>(heap, subpool);
     if (!group) {
@@ -203,11 +203,11 @@ OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* li
                         uint32_t* error) {
     constexpr uint32_t SYSTEM_GROUP_GROWTH = 65535;
     constexpr uint32_t GROWTH = 8192;
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_read");
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_group_read");
+    kx_log(ctx, OB_LOG_MEMORY, u"Object group subpool:\n");
     const bool counts = ob_io_stat_wanted(ctx);
     if (counts) {
-        kx_trace(ctx, OB_TRACE_ENTRY_BYTES, u"Reading Object Group: %s\n\n", entry);
+        kx_log(ctx, OB_LOG_ENTRY_BYTES, u"Reading Object Group: %s\n\n", entry);
         ob_io_stat_reset();
     }
 
@@ -254,8 +254,8 @@ OB_GROUP* ob_group_read_from_lib(COB_THIS* ctx, const char16_t* library, const c
 
 OB_GROUP* ob_group_glbsym_read(COB_THIS* ctx, uint32_t* error) {
     constexpr uint32_t GROWTH = 0; // as the heap sees fit
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_glbsym_read");
-    kx_trace(ctx, OB_TRACE_MEMORY, u"Object group subpool:\n");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_group_glbsym_read");
+    kx_log(ctx, OB_LOG_MEMORY, u"Object group subpool:\n");
     OB_STORED_PREAMBLE preamble;
     if (!ob_entry_read(ctx, &preamble, OB_SECTION_GROUP)) {
         *error = OB_ERROR_SECTION;
@@ -309,7 +309,7 @@ static void take_over(COB_THIS* ctx, OB_GROUP* group, LookSymTable* own, OB_LOOK
 }
 
 uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_group_write");
     if (!group->types)
         return ob_refuse_write(ctx); // only its names were read
     if (ctx->mode != OB_MODE_BUILD)

@@ -6,7 +6,7 @@
 #include "groups/loading/obliblist.h"
 #include "groups/loading/obloader.h"
 #include "groups/storage/obsource.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <string>
 #include <utility>
@@ -35,7 +35,7 @@ OB_GROUP* ob_new_group(COB_THIS* ctx, const char16_t* library, const char16_t* e
 }
 
 uint32_t ob_group_reference(COB_THIS* ctx, const char16_t* library, const char16_t* name, uint32_t class_id) {
-    kx_trace(ctx, OB_TRACE_GROUPS, u"Group : %s (%s) OBThis : %x", name, library ? library : u"???", ctx);
+    kx_log(ctx, OB_LOG_GROUPS, u"Group : %s (%s) OBThis : %x", name, library ? library : u"???", ctx);
     const std::u16string entry = qualified(ctx, name, class_id);
     if (!library)
         library = ob_first_library_with(ctx, entry.c_str());

@@ -15,7 +15,7 @@
 #include "groups/reports/obdump.h"
 #include "groups/storage/obentry.h"
 #include "groups/storage/obgroupio.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/slots.h"
 #include "shr/text/shr_text.h"
@@ -160,7 +160,7 @@ uint32_t write_entry(COB_THIS* ctx, const char16_t* what, const std::u16string& 
                      const char16_t* comment, Write write) {
     uint32_t error = ob_open_entry_for_write(ctx, entry.c_str(), comment);
     if (error) {
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d opening %s entry %s\n", error, what, entry.c_str());
+        kx_log(ctx, OB_LOG_ERRORS, u"Error %d opening %s entry %s\n", error, what, entry.c_str());
         return error;
     }
     error = write();
@@ -168,7 +168,7 @@ uint32_t write_entry(COB_THIS* ctx, const char16_t* what, const std::u16string& 
     if (!error)
         error = closed;
     if (error)
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d writing %s entry %s\n", error, what, entry.c_str());
+        kx_log(ctx, OB_LOG_ERRORS, u"Error %d writing %s entry %s\n", error, what, entry.c_str());
     return error;
 }
 
@@ -194,7 +194,7 @@ bool settle_sources(COB_THIS* ctx, OB_GROUP* group, const std::vector<OB_SOURCE_
 }
 
 uint32_t ob_group_src_write(COB_THIS* ctx, const std::vector<OB_SOURCE_PLACE>& places) {
-    const TraceScope trace(ctx, OB_TRACE_ENTRIES, "ob_group_src_write");
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_group_src_write");
     std::u16string text;
     for (const OB_SOURCE_PLACE& place : places) {
         if (!place.text().empty())
@@ -272,13 +272,13 @@ uint32_t ob_export_source(COB_THIS* ctx, const char16_t* library, const char16_t
     const EntryReader reader(ctx, library, name.c_str());
     const uint32_t error = reader.entry_error;
     if (reader.library_error)
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening lib %s for source entry %s\n", error, library,
-                 name.c_str());
+        kx_log(ctx, OB_LOG_ENTRIES, u"Error %d opening lib %s for source entry %s\n", error, library,
+               name.c_str());
     else if (error == OB_ERROR_NO_ENTRY)
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d accessing info on source entry %s\n", error, name.c_str());
+        kx_log(ctx, OB_LOG_ENTRIES, u"Error %d accessing info on source entry %s\n", error, name.c_str());
     else if (error) // Opening an entry reads all of it.
-        kx_trace(ctx, OB_TRACE_ENTRIES, u"Error %d opening source entry %s\nError %d reading source\n", error,
-                 name.c_str(), error);
+        kx_log(ctx, OB_LOG_ENTRIES, u"Error %d opening source entry %s\nError %d reading source\n", error,
+               name.c_str(), error);
     text->resize(error ? 0 : ctx->io_size / sizeof(char16_t));
     if (const size_t bytes = text->size() * sizeof(char16_t))
         __builtin_memcpy(text->data(), ob_entry_take(ctx, bytes, OB_SECTION_NONE), bytes);
@@ -290,7 +290,7 @@ uint32_t ob_group_read_source(COB_THIS* ctx, const char16_t* library, const char
     std::u16string text;
     const uint32_t error = library ? ob_export_source(ctx, library, entry, &text) : OB_ERROR_OPEN;
     if (error == OB_ERROR_OPEN)
-        kx_trace(ctx, OB_TRACE_ERRORS, u"Error %d opening library %s\n", error, library ? library : u"");
+        kx_log(ctx, OB_LOG_ERRORS, u"Error %d opening library %s\n", error, library ? library : u"");
     if (error)
         return error == OB_ERROR_NO_ENTRY ? OB_NO_SOURCES : error;
     if (text.empty()) // of a group that was saved without having any
@@ -331,7 +331,7 @@ uint32_t ob_group_write_entry(COB_THIS* ctx, const char16_t* library, uint32_t i
         ob_close_lib(ctx);
         ob_liblist_clear_dirs(ctx);
     }
-    if (!error && shr_trace_category_on(ctx->trace, OB_TRACE_DUMP_SAVED))
+    if (!error && shr_log_category_on(ctx->log, OB_LOG_DUMP_SAVED))
         ob_dump_group(ctx, group);
     return error;
 }

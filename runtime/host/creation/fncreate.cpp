@@ -6,7 +6,7 @@
 #include "host/run/fnsession.h"
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/fields.h"
 #include "uis/uis_dock.h"
 #include "ws/ws_screen.h"
@@ -70,7 +70,7 @@ WsWindow create_window_object(FN_CTLDATA& ctl, WsCreation creation) {
     creation.rect =
         WsRect::at({ctl.x, ctl.y}, FN_RealWindowSize({ctl.width, ctl.height}, creation.style,
                                                      creation.ex_style, !window.menu_name.empty()));
-    return docks(window.type) ? uis_dock_op_1(creation, docking_appearance(ctl.fields()))
+    return docks(window.type) ? uis_dock_create_frame(creation, docking_appearance(ctl.fields()))
                               : ws_create_window(creation);
 }
 
@@ -148,8 +148,8 @@ std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, W
         if (ctl)
             controls.push_back(ctl);
         if (!ctl || !create_listed(*ctl, parent)) {
-            kx_trace(ctx, OB_TRACE_ERRORS, u"A control of the window class \"%s\" can't be created",
-                     ctl ? ctl->className.c_str() : u"");
+            kx_log(ctx, OB_LOG_ERRORS, u"A control of the window class \"%s\" can't be created",
+                   ctl ? ctl->className.c_str() : u"");
             FN_CtlFreeAll(std::move(controls));
             return std::nullopt;
         }

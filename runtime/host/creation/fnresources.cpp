@@ -68,7 +68,7 @@ WsBrush background(FN_CTLDATA& ctl, const FN_CTLDATA& source, WsDc dc) {
     const WsColor color = FN_ResMapColor(source.backColor);
     ws_set_back_color(dc, color);
     if (ctl.is(editmask))
-        shr_ctl_color_op_646(ctl.hwnd, color);
+        shr_ctl_set_back_color(ctl.hwnd, color);
     if (source.backBrush) // The patterns of neighbours line up.
         ws_set_brush_origin(dc, ws_client_to_screen(ctl.hwnd, {}));
     return source.backBrush;

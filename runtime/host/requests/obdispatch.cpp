@@ -6,7 +6,7 @@
 #include "groups/loading/obcollect.h"
 #include "host/run/fnrun.h"
 #include "host/run/fnruntime.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "ole/kxroi.h"
 #include "os/os_thread.h"
 #include "shr/services/shr_process.h"
@@ -38,8 +38,8 @@ public:
     bool wait();
 
     template <class... Values>
-    void trace(const char16_t* format, Values... values) const {
-        kx_trace(ctx_, OB_TRACE_REQUESTS, format, queue->traceId(), values...);
+    void log(const char16_t* format, Values... values) const {
+        kx_log(ctx_, OB_LOG_REQUESTS, format, queue->logId(), values...);
     }
 
     const Counted<OB_REQUEST_QUEUE> queue;
@@ -65,7 +65,7 @@ private:
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
     const int32_t result = request.execute(ctx_);
-    trace(u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)\n", &request, result);
+    log(u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)\n", &request, result);
     return result;
 }
 
@@ -76,14 +76,14 @@ int32_t Dispatcher::execute_or_abort(OB_REQUEST& request) {
         return execute(request);
     } catch (...) {
         shr_report_exception("executeOneRequest 1");
-        trace(u"Queue(%08X) Request Aborted: (%08X)\n", &request);
+        log(u"Queue(%08X) Request Aborted: (%08X)\n", &request);
         ctx_->call_depth = call_depth;
     }
     try {
         return request.abort(ctx_);
     } catch (...) {
         shr_report_exception("executeOneRequest 2");
-        trace(u"Queue(%08X) ABORT Aborted: (%08X)\n", &request);
+        log(u"Queue(%08X) ABORT Aborted: (%08X)\n", &request);
         return KX_FAIL;
     }
 }
@@ -181,15 +181,15 @@ int32_t ob_run_dispatch_loop(COB_THIS* ctx, uint32_t local_only, uint32_t exit_w
     Dispatcher loop(ctx, mode_of(local_only));
     if (!loop.may_run())
         return KX_FAIL;
-    loop.trace(u"Queue(%08X) ob_run_dispatch_loop: \n");
+    loop.log(u"Queue(%08X) ob_run_dispatch_loop: \n");
     const bool was_looping = loop.queue->setLooping(true);
     int32_t result;
     do
         result = loop.executeOneRequest(true);
     while (loop.more || (!loop.exit && !exit_when_idle && loop.wait()));
-    loop.trace(u"Queue(%08X) exiting ob_run_dispatch_loop: bExitLoop(%d), bExitOnIdle(%d), bWaitResult(%d) "
-               u"result(%08X)\n",
-               int{loop.exit}, exit_when_idle, int{loop.waited_well}, result);
+    loop.log(u"Queue(%08X) exiting ob_run_dispatch_loop: bExitLoop(%d), bExitOnIdle(%d), bWaitResult(%d) "
+             u"result(%08X)\n",
+             int{loop.exit}, exit_when_idle, int{loop.waited_well}, result);
     loop.queue->setLooping(was_looping);
     return result;
 }
@@ -207,7 +207,7 @@ int32_t ob_wait_for_reply(COB_THIS* ctx, Counted<OB_REQUEST>* reply) {
     const std::optional<uint32_t> awaited = loop.may_run() ? loop.queue->awaitedReply() : std::nullopt;
     if (!awaited)
         return KX_FAIL;
-    loop.trace(u"Queue(%08X) ob_wait_for_reply: \n");
+    loop.log(u"Queue(%08X) ob_wait_for_reply: \n");
     int32_t result;
     while ((result = loop.queue->takeReply(reply)) == KX_FAIL) {
         if (loop.more) {
@@ -220,7 +220,7 @@ int32_t ob_wait_for_reply(COB_THIS* ctx, Counted<OB_REQUEST>* reply) {
             break;
         }
     }
-    loop.trace(
+    loop.log(
         u"Queue(%08X) exiting ob_wait_for_reply: reply(%08X) bExitLoop(%d), bWaitResult(%d) result(%08X)\n",
         reply->get(), int{loop.exit}, int{loop.waited_well}, result);
     return result;
@@ -246,17 +246,17 @@ void serve_until_closed(COB_THIS* ctx, OB_REQUEST_QUEUE& queue) try {
 // that is the last thing said.
 void ob_start_of_seperate_thread(COB_THIS* ctx) {
     { const SessionLock wait_for_creator(ctx); }
-    kx_trace(ctx, OB_TRACE_REQUESTS, u"Activating Session: obthis(%08X)\n", ctx);
+    kx_log(ctx, OB_LOG_REQUESTS, u"Activating Session: obthis(%08X)\n", ctx);
     const OleThreadScope ole;
     rt_move_thread(ctx);
     const Counted queue(ctx->request_queue);
     serve_until_closed(ctx, *queue);
 
-    kx_trace(ctx, OB_TRACE_REQUESTS, u"Dectivating Session: obthis(%08X)\n", ctx);
+    kx_log(ctx, OB_LOG_REQUESTS, u"Dectivating Session: obthis(%08X)\n", ctx);
     ctx->session_active = 0;
     ctx->owner_thread = OS_NO_THREAD;
     if (queue->signalShutDownDone()) {
-        kx_trace(ctx, OB_TRACE_REQUESTS, u"Deferred Delete of session: obthis(%08X)\n", ctx);
+        kx_log(ctx, OB_LOG_REQUESTS, u"Deferred Delete of session: obthis(%08X)\n", ctx);
         FN_RuntimeDestroy(ctx);
     }
     rt_clear_thread();

@@ -1,7 +1,7 @@
 #include "host/requests/obqueue.h"
 
 #include "host/requests/obdispatch.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "os/os_thread.h"
 #include "shr/services/shr_process.h"
 #include "shr/text/shr_text.h"
@@ -52,16 +52,15 @@ int32_t OB_REQUEST_QUEUE::add(OB_REQUEST* request) {
     std::unique_lock guard(lock_);
     if (closing_) {
         if (session_)
-            kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Ignoring Request: (%08X)\n", traceId(),
-                     request);
+            kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Ignoring Request: (%08X)\n", logId(), request);
         return KX_FAIL;
     }
     if (request->kind == OB_REQUEST::REPLY)
         return deliver(held);
 
     const List list = listFor(*request);
-    kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Add %s Request: (%08X)\n", traceId(),
-             LIST_NAMES[list], request);
+    kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Add %s Request: (%08X)\n", logId(), LIST_NAMES[list],
+           request);
     if (list == SYNCHRONOUS && isOwnerThread()) {
         COB_THIS* session = session_;
         guard.unlock();
@@ -106,8 +105,8 @@ Counted<OB_REQUEST> OB_REQUEST_QUEUE::next(OB_DISPATCH_MODE mode) {
         return nullptr;
     Counted<OB_REQUEST> request = std::move(lists_[list].front());
     lists_[list].pop_front();
-    kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Returning %s request: (%08X)\n", traceId(),
-             LIST_NAMES[list], request.get());
+    kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Returning %s request: (%08X)\n", logId(),
+           LIST_NAMES[list], request.get());
     return request;
 }
 
@@ -135,9 +134,9 @@ bool OB_REQUEST_QUEUE::waitForWork(OB_DISPATCH_MODE mode, WsWake wake) {
     if (woken != WsWoken::Failed)
         return true;
     const int error = errno;
-    kx_trace(session_, OB_TRACE_REQUESTS, u"%s WAIT_FAILED - GetLastError() returned: %d, %s",
-             mode == OB_DISPATCH_NESTED ? u"WaitForSingleObject" : u"MsgWaitForMultipleObjects", error,
-             shr_from_utf8(std::system_category().message(error)).c_str());
+    kx_log(session_, OB_LOG_REQUESTS, u"%s WAIT_FAILED - GetLastError() returned: %d, %s",
+           mode == OB_DISPATCH_NESTED ? u"WaitForSingleObject" : u"MsgWaitForMultipleObjects", error,
+           shr_from_utf8(std::system_category().message(error)).c_str());
     return false;
 }
 
@@ -155,8 +154,8 @@ void OB_REQUEST_QUEUE::expectReply(uint32_t sequence_number) {
 
 // `reply` becomes what is to be released.
 int32_t OB_REQUEST_QUEUE::deliver(Counted<OB_REQUEST>& reply) {
-    kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Got Reply: (%08X) sequenceNo(%ld)\n", traceId(),
-             reply.get(), reply->sequence_number);
+    kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Got Reply: (%08X) sequenceNo(%ld)\n", logId(),
+           reply.get(), reply->sequence_number);
     signal();
     const auto wait = std::ranges::find(waits_.rbegin(), waits_.rend(), reply->sequence_number,
                                         &ReplyWait::sequence_number);
@@ -276,7 +275,7 @@ int32_t OB_REQUEST_QUEUE::shutDown(bool end_session) {
     std::unique_lock guard(lock_);
     if (closing_)
         return KX_FAIL;
-    kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Shutting Down...\n", traceId());
+    kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Shutting Down...\n", logId());
     closing_ = true;
     ends_session_ = end_session;
     signal();
@@ -296,8 +295,7 @@ bool OB_REQUEST_QUEUE::signalShutDownDone() {
 
 void OB_REQUEST_QUEUE::cancelAll() {
     while (const Counted<OB_REQUEST> request = next(OB_DISPATCH_ALL)) {
-        kx_trace(session_, OB_TRACE_REQUESTS, u"Queue(%08X) Cancel Request: (%08X)\n", traceId(),
-                 request.get());
+        kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Cancel Request: (%08X)\n", logId(), request.get());
         request->cancel(session_);
     }
 }

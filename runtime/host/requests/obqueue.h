@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-constexpr uint32_t OB_TRACE_REQUESTS = 38;
+constexpr uint32_t OB_LOG_REQUESTS = 38;
 
 enum OB_DISPATCH_MODE : uint32_t {
     OB_DISPATCH_ALL = 0,
@@ -40,7 +40,7 @@ public:
     // --- While the session lives ---
 
     bool isOwnerThread() const; // any thread is, as long as the session has none
-    uint32_t traceId() const { return own_id_.data1; }
+    uint32_t logId() const { return own_id_.data1; }
 
     // --- For the session's thread ---
 

@@ -4,7 +4,7 @@
 #include "core/context/objapi.h"
 #include "engine/calls/rtargs.h"
 #include "host/requests/obrequest.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 
 #include <new>
 #include <span>
@@ -28,7 +28,7 @@ public:
     // the application has been halted.
     int32_t execute(COB_THIS* ctx) override {
         const uint32_t outer = std::exchange(ctx->posted_call_busy, 1);
-        kx_trace(ctx, OB_TRACE_CALLS, u"Starting posted function or event\n");
+        kx_log(ctx, OB_LOG_CALLS, u"Starting posted function or event\n");
         uint32_t result = RT_NOT_OPENED;
         if ((!had_instance_ || call_.target.instance) && !(ctx->stop && FN_RtSuspended(ctx))) {
             result = rtRoutineExec(ctx, &call_.target, prepared_.arguments, call_.count, call_.vtable_id,

@@ -24,7 +24,7 @@
 
 namespace {
 
-// --- The debug trace ---------------------------------------------------------------------------------------
+// --- The log -----------------------------------------------------------------------------------------------
 
 // The category that "/KXDEBUG" or "/DEBUG=n" asks for, 0 for the usual ones; nothing without a switch.
 std::optional<uint32_t> debug_category(std::u16string_view rest) {
@@ -42,21 +42,21 @@ std::optional<uint32_t> debug_category(std::u16string_view rest) {
         if (take_switch(u"DEBUG=")) {
             category = 0;
             for (; !rest.empty() && rest[0] >= u'0' && rest[0] <= u'9'; rest.remove_prefix(1))
-                category = std::min<uint32_t>(*category * 10 + (rest[0] - u'0'), SHR_TRACE_CATEGORIES);
+                category = std::min<uint32_t>(*category * 10 + (rest[0] - u'0'), SHR_LOG_CATEGORIES);
         }
         rest.remove_prefix(!rest.empty());
     }
     return category;
 }
 
-void open_debug_trace(ShrTrace* trace, const std::u16string& executable, uint32_t category) {
+void open_log(ShrLog* log, const std::u16string& executable, uint32_t category) {
     constexpr uint32_t CALLS = 30;
     constexpr uint32_t LINES = 31;
     const auto file = std::filesystem::path(shr_to_utf8(executable)).replace_extension("dbg");
     // The application runs all the same where the file can't be made.
-    std::ignore = shr_trace_open(trace, shr_from_utf8(file.native()).c_str());
-    shr_trace_set_category(trace, category ? category : CALLS, true);
-    shr_trace_set_category(trace, category ? category : LINES, true);
+    std::ignore = shr_log_open(log, shr_from_utf8(file.native()).c_str());
+    shr_log_set_category(log, category ? category : CALLS, true);
+    shr_log_set_category(log, category ? category : LINES, true);
 }
 
 // --- The run -----------------------------------------------------------------------------------------------
@@ -99,9 +99,9 @@ int32_t report_failed_start(COB_THIS* ctx) {
     return FAILED_RUN;
 }
 
-int32_t run_session(ShrTrace* trace, ShrHeap* heap, const std::u16string& executable,
-                    const FN_RUNEXEINFO& info, FN_SESSION_END& session_end) {
-    COB_THIS* ctx = ob_mgr_init(trace, heap);
+int32_t run_session(ShrLog* log, ShrHeap* heap, const std::u16string& executable, const FN_RUNEXEINFO& info,
+                    FN_SESSION_END& session_end) {
+    COB_THIS* ctx = ob_mgr_init(log, heap);
     if (!ctx)
         return FAILED_RUN;
     ob_set_mode(ctx, OB_MODE_DEPLOYED);
@@ -146,14 +146,14 @@ int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {
         return FAILED_RUN;
     shr_heap_set_label(heap, u"Executable RTE/RTF");
     const std::u16string executable = info->file ? info->file : os_module_path(info->instance);
-    ShrTrace* trace = shr_trace_create();
+    ShrLog* log = shr_log_create();
     if (const auto category = debug_category(info->command_line ? info->command_line : u""))
-        open_debug_trace(trace, executable, *category);
+        open_log(log, executable, *category);
 
     FN_SESSION_END session_end;
     const OleThreadScope ole;
-    const int32_t exit_code = run_session(trace, heap, executable, *info, session_end);
-    shr_trace_destroy(trace);
+    const int32_t exit_code = run_session(log, heap, executable, *info, session_end);
+    shr_log_destroy(log);
     shr_heap_destroy(heap);
     KXROI_EndMasterRuntimes();
     ob_destroy_group_loader_factory();

@@ -76,11 +76,11 @@ COB_THIS* FN_CreateRuntime(const FN_RUNTIME& settings) {
         return nullptr;
     shr_heap_set_label(settings.heap,
                        settings.is_minimum ? u"RuntimeCreateMinimum RTE/RTF" : u"RuntimeCreate RTE/RTF");
-    ShrTrace* trace = settings.sharing && !settings.is_minimum ? shr_trace_share(settings.sharing->trace)
-                                                               : shr_trace_create();
-    COB_THIS* ctx = ob_mgr_init(trace, settings.heap);
+    ShrLog* log =
+        settings.sharing && !settings.is_minimum ? shr_log_share(settings.sharing->log) : shr_log_create();
+    COB_THIS* ctx = ob_mgr_init(log, settings.heap);
     if (!ctx) {
-        shr_trace_destroy(trace);
+        shr_log_destroy(log);
         return nullptr;
     }
     start_run(ctx, settings);
@@ -93,7 +93,7 @@ COB_THIS* FN_CreateRuntime(const FN_RUNTIME& settings) {
 }
 
 uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
-    ShrTrace* trace = ctx->borrowed_tables ? nullptr : ctx->trace;
+    ShrLog* log = ctx->borrowed_tables ? nullptr : ctx->log;
     const Counted session(ob_find_local_session(ctx)); // the heap may be its own
     rt_add_task(ctx);
     FN_DestroyAllWindows(ctx);
@@ -104,7 +104,7 @@ uint32_t FN_RuntimeDestroy(COB_THIS* ctx) {
     ob_unshare_typedef_group(ctx);
     FN_Uninit(ctx);
     ob_mgr_terminate(ctx);
-    shr_trace_destroy(trace);
+    shr_log_destroy(log);
     rt_add_task(session && session->parent ? session->parent->getContext() : nullptr);
     return 1;
 }

@@ -16,11 +16,11 @@ struct FN_RUNTIME {
     ShrHeap* heap = nullptr; // It stays the caller's.
     uint32_t machine_code = 0;
     COB_THIS* sharing = nullptr;
-    bool is_minimum = false; // without window state and application object, and with a trace of its own
+    bool is_minimum = false; // without window state and application object, and with a log of its own
 };
 
 // Null, with nothing left behind, when it can't be made. The session that shares lends its system types and
-// its trace, and is the parent of the new one; either may end first. The calling thread is bound to the new
+// its log, and is the parent of the new one; either may end first. The calling thread is bound to the new
 // session.
 [[nodiscard]] COB_THIS* FN_CreateRuntime(const FN_RUNTIME& runtime);
 

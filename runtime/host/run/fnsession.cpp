@@ -13,7 +13,7 @@
 #include "host/windows/fnactobj.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnwindow.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "ole/kxroi.h"
 #include "ole/testing/kxtestserver.h"
 #include "ws/draw/ws_icon.h"

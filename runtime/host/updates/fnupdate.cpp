@@ -162,7 +162,7 @@ void FN_FieldUpdateTransparency(FN_CTLDATA& ctl) {
 }
 
 void FN_FieldUpdateBorder(FN_CTLDATA& ctl) {
-    shr_ctl_op_630(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
+    shr_ctl_set_border(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
     if (ctl.is(classes::picture, classes::picturehyperlink))
         FN_OwnerResize(ctl);
     ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME); // Two kinds may have the same bits and another look.
@@ -224,7 +224,7 @@ void FN_FieldUpdateText(FN_CTLDATA& ctl) {
     if (FN_IsDropDown(ctl) && !target)
         return FN_DropDownSelect(ctl, text);
     if (ctl.is(classes::editmask)) {
-        shr_editmask_op_653(target, text.c_str());
+        shr_editmask_set_value(target, text.c_str());
         return;
     }
     ws_set_window_text(target, text);

@@ -217,7 +217,7 @@ WsWindow create_mdi_client(FN_CTLDATA& ctl, WsCreation creation) {
     const FN_CTLREF frame = FN_RtActive(ctl.context) ? FN_ActObjFromHwnd(creation.parent) : nullptr;
     if (frame && frame->is(classes::window)) {
         if (FN_WindowInfo(*frame)->kind == FN_WNDKIND::DockingFrame)
-            return uis_dock_op_3(creation.parent);
+            return uis_dock_get_client(creation.parent);
         record.window_menu = FN_WindowInfo(*frame)->window_list_menu;
         creation.style |= frame->style & (WS_HSCROLL | WS_VSCROLL);
         if (creation.style & WS_VSCROLL && frame->fields().flag(fields::window::righttoleft))

@@ -8,7 +8,7 @@
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "groups/loading/obgrptab.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "native/clients/kximembers.h"
 #include "native/values/kxiruntime.h"
 #include "native/values/kxiutilities.h"

@@ -10,7 +10,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttry.h"
 #include "h/obactivity.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "native/extensions/kxnativecall.h"
 #include "native/extensions/kxtext.h"
 #include "numbers/classes.h"
@@ -19,14 +19,14 @@
 // --- Its life ----------------------------------------------------------------------------------------------
 
 int32_t OB_OBJECT_PROXY::create(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT** out) {
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_PROXY::create");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_PROXY::create");
     *out = nullptr;
     if (!type)
         return KX_FAIL;
     auto* proxy = new OB_OBJECT_PROXY(ctx, type);
     const auto record = [&](OB_ACTIVITY_SIDE side) {
-        if (ob_trace_wants(ctx, OB_ACTIVITY_CREATE))
-            ob_trace_create(ctx, side, ob_class_key(type->group->id, type->handle), proxy->serial);
+        if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+            ob_activity_create(ctx, side, ob_class_key(type->group->id, type->handle), proxy->serial);
     };
     record(OB_ACTIVITY_ENTRY);
     ob_push_current_group(ctx, type->group);
@@ -51,9 +51,9 @@ bool OB_OBJECT_PROXY::initialize() {
         if (!ob_init_field(session, class_->group, class_->image[i], &fields_[i]))
             return false;
     }
-    kx_trace(session, OB_TRACE_CLASSES,
-             u"In OB_OBJECT_PROXY::initialize, Class:  %s\n%I                       Obinst id: %#08lX\n",
-             class_->name, this);
+    kx_log(session, OB_LOG_CLASSES,
+           u"In OB_OBJECT_PROXY::initialize, Class:  %s\n%I                       Obinst id: %#08lX\n",
+           class_->name, this);
     return ob_add_to_instance_list(session, class_->group, this);
 }
 
@@ -70,17 +70,17 @@ int32_t OB_OBJECT_PROXY::destroy(bool, bool) {
     if (std::exchange(ending_, true))
         return KX_OK;
     COB_THIS* ctx = session;
-    const TraceScope trace(ctx, OB_TRACE_INSTANCES, "OB_OBJECT_PROXY::deinitialize");
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_PROXY::deinitialize");
     const auto record = [&](OB_ACTIVITY_SIDE side) {
-        if (ob_trace_wants(ctx, OB_ACTIVITY_DESTROY))
-            ob_trace_destroy(ctx, side, ob_class_key(class_->group->id, class_->handle), serial);
+        if (ob_activity_wanted(ctx, OB_ACTIVITY_DESTROY))
+            ob_activity_destroy(ctx, side, ob_class_key(class_->group->id, class_->handle), serial);
     };
     rt_nested(ctx, [&] {
         record(OB_ACTIVITY_ENTRY);
         marshaler_.reset();
         releaseHolders();
-        kx_trace(
-            ctx, OB_TRACE_CLASSES,
+        kx_log(
+            ctx, OB_LOG_CLASSES,
             u"In OB_OBJECT_PROXY::deinitialize, Class:     %s\n%I                      Obinst id: %#08lX\n",
             class_->name, this);
         ob_forget_rtinst_in_stack(ctx, this);
@@ -253,7 +253,7 @@ int32_t OB_OBJECT_PROXY::invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, 
 
 int32_t OB_OBJECT_PROXY::invokeStaticAsync(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count,
                                            OBDATA* arguments) {
-    const TraceScope trace(session, OB_TRACE_INVOKE, "OB_OBJECT_PROXY::invokeAsync");
+    const LogScope log(session, OB_LOG_INVOKE, "OB_OBJECT_PROXY::invokeAsync");
     COB_THIS* ctx = session;
     OB_RUNTIME_CLASS* called = as ? as : class_;
     RT_ROUTINE routine;

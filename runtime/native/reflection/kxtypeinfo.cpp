@@ -49,7 +49,7 @@ COB_THIS* create_reading_runtime(COB_THIS* owner, const KXLibraryList& libraries
         return nullptr;
     }
     shr_heap_set_label(heap, label);
-    runtime->trace = shr_trace_share(owner->trace);
+    runtime->log = shr_log_share(owner->log);
     ob_set_mode(runtime, OB_MODE_DEPLOYED);
     runtime->flags |= OB_FLAGS_FROM_EXECUTABLE;
     rt_init(runtime);

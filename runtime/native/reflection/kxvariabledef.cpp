@@ -10,7 +10,7 @@
 #include "core/arrays/obarray.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "native/reflection/kxcardinality.h"
 #include "native/reflection/kxtypedef.h"
 #include "native/values/kxiruntime.h"
@@ -281,7 +281,7 @@ std::u16string redeclared_name(const char16_t* name) {
 }
 
 std::vector<Found> type_field_info(COB_THIS* ctx, const OB_CLASS_REF& type) {
-    const TraceScope trace(ctx, OB_TRACE_DECLARATIONS, "KXClassDefLocal::type_field_info");
+    const LogScope log(ctx, OB_LOG_DECLARATIONS, "KXClassDefLocal::type_field_info");
     std::vector<Found> fields;
     std::unordered_map<std::u16string, size_t> positions;
     const auto add = [&](Found field) {

@@ -9,7 +9,7 @@
 #include "ole/kxroi.h"
 #include "os/os_module.h"
 #include "os/os_path.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/buttons/ws_static.h"
@@ -351,8 +351,7 @@ private:
 bool KXROI_UIInsertObject(const KXROI_UIINSERTOBJECT& request, KXROI_INSERTCHOICE* choice) {
     if (!KXROI_IsServerHosted())
         return InsertDialog(request, *choice).ask();
-    shr_trace_printf(SHR_TRACE_ALL, u"%s: a server shows no dialog\r\n",
-                     kx_message(texts::ole_insert_caption));
+    shr_log_printf(SHR_LOG_ALL, u"%s: a server shows no dialog\r\n", kx_message(texts::ole_insert_caption));
     return false;
 }
 

@@ -3,7 +3,7 @@
 #include "com/com_classes.h"
 #include "numbers/texts.h"
 #include "ole/kxroi.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 #include "ws/dialogs/ws_message_box.h"
 #include "ws/ws_input.h"
 
@@ -22,7 +22,7 @@ const char16_t* control_storage_name() {
 
 int32_t complain(uint32_t text, int32_t code) {
     if (KXROI_IsServerHosted())
-        shr_trace_printf(0, u"%s", kx_message(text));
+        shr_log_printf(0, u"%s", kx_message(text));
     else
         ws_message_box(ws_active_window(), kx_message(text), kx_message(texts::ole_insert_control_caption),
                        MB_OK);

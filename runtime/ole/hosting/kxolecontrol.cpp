@@ -9,7 +9,7 @@
 #include "ole/floor/kxoleservices.h"
 #include "ole/hosting/kxolecontainer.h"
 #include "ole/hosting/kxolecontroldialogs.h"
-#include "shr/services/shr_trace.h"
+#include "shr/services/shr_log.h"
 
 #include <cmath>
 
@@ -333,7 +333,7 @@ void KXOLECONTROL::tear_down() {
 // Nobody can be asked any more what to do when the object can't be saved.
 void KXOLECONTROL::end_object() {
     if (save_changes())
-        shr_trace_printf(SHR_TRACE_ALL, u"%s: the last changes are not saved\r\n", place_.name.c_str());
+        shr_log_printf(SHR_LOG_ALL, u"%s: the last changes are not saved\r\n", place_.name.c_str());
     tear_down();
 }
 

@@ -86,7 +86,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     }
     if (area)
         rtdb_describe_outputs(ctx, description, connection->description);
-    shr_dbi_op_753(connection);
+    shr_dbi_end_description(connection);
     run->report(status);
     return rtdb_result(ctx);
 }

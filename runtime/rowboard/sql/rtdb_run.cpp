@@ -66,7 +66,7 @@ bool RTDB_RUN::fail(uint32_t message) {
 }
 
 bool RTDB_RUN::report(DBI_CONNECTION* from) {
-    return report(from->status, shr_dbi_op_742(from));
+    return report(from->status, shr_dbi_row_count(from));
 }
 
 bool RTDB_RUN::report(const DBI_STATUS& status, int64_t rows) {
@@ -112,11 +112,11 @@ bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bo
     const bool binds = style != DBI_LITERALS && !values.empty();
     const bool prepares = binds || (!direct && traits().execute_on_open);
     if (binds)
-        shr_dbi_op_817(to, *syntax, std::move(values), {});
+        shr_dbi_prepare_with(to, *syntax, std::move(values), {});
     else if (prepares)
-        shr_dbi_op_727(to, *syntax);
+        shr_dbi_prepare(to, *syntax);
     else
-        shr_dbi_op_762(to, {}, is_procedure(), *syntax);
+        shr_dbi_execute(to, {}, is_procedure(), *syntax);
     if (prepares && to->status.succeeded())
         shr_dbi_dispatch(to, DBI_RUN);
     rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);
@@ -137,13 +137,13 @@ void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& 
     DBI_CONNECTION* main = connection();
     if (!send(main, source, std::move(values), false))
         return;
-    if (shr_dbi_op_739(main) != outputs.size()) {
+    if (shr_dbi_column_count(main) != outputs.size()) {
         shr_dbi_end_statement(main);
         fail(errors::column_count_differs);
         return;
     }
     BorrowedRow row(*trans_, outputs);
-    shr_dbi_op_741(main, row.items);
+    shr_dbi_bind_columns(main, row.items);
     shr_dbi_fetch_next(main);
     const bool found = main->status.succeeded();
     if (found)
@@ -185,11 +185,11 @@ bool RTDB_RUN::find_open(const RTDB_DECLARATION& declaration, uint32_t message) 
 
 // Where there are no columns, the types stay those of the last set of rows.
 void RTDB_RUN::rtdb_describe_and_bind() {
-    DBI_COLUMNS columns(shr_dbi_op_739(statement_->own.get()));
+    DBI_COLUMNS columns(shr_dbi_column_count(statement_->own.get()));
     statement_->has_columns = !columns.empty();
     if (columns.empty())
         return;
-    shr_dbi_op_740(statement_->own.get(), columns);
+    shr_dbi_column_types(statement_->own.get(), columns);
     statement_->types.clear();
     for (const DBI_COLUMN& column : columns)
         statement_->types.push_back(column.type);
@@ -203,7 +203,7 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, R
     statement_->kind = kind;
     statement_->name = declaration.name;
     statement_->identity = declaration.identity;
-    statement_->own = shr_dbi_op_738(connection());
+    statement_->own = shr_dbi_open_statement(connection());
     if (kind == RTDB_STMT::Cursor) {
         statement_->own->statement_name = declaration.name;
         statement_->own->only_read = declaration.only_read;
@@ -236,11 +236,11 @@ bool RTDB_RUN::can_fetch(RT_FETCH_DIRECTION direction) {
 
 bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row) {
     DBI_CONNECTION* own = statement_->own.get();
-    shr_dbi_op_741(own, row);
+    shr_dbi_bind_columns(own, row);
     switch (direction) {
-    case RT_FETCH_FIRST: shr_dbi_op_786(own); break;
-    case RT_FETCH_LAST: shr_dbi_op_787(own); break;
-    case RT_FETCH_PRIOR: shr_dbi_op_790(own); break;
+    case RT_FETCH_FIRST: shr_dbi_fetch_first(own); break;
+    case RT_FETCH_LAST: shr_dbi_fetch_last(own); break;
+    case RT_FETCH_PRIOR: shr_dbi_fetch_prior(own); break;
     default: shr_dbi_fetch_next(own);
     }
     if (own->status.failed())
@@ -268,7 +268,8 @@ void RTDB_RUN::fetch(const RTDB_INTO& into) {
 }
 
 void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS values) {
-    const DbiConnectionPtr beside = traits().cursor_connection_ok ? nullptr : shr_dbi_op_738(connection());
+    const DbiConnectionPtr beside =
+        traits().cursor_connection_ok ? nullptr : shr_dbi_open_statement(connection());
     rtdb_exec_text(beside ? beside.get() : statement_->own.get(), source, std::move(values), true);
 }
 

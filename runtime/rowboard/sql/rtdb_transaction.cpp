@@ -4,7 +4,7 @@
 #include "h/rtdb.h"
 #include "host/run/fnsession.h"
 #include "host/windows/fnactobj.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "rowboard/sql/rtdb_pool.h"
@@ -54,7 +54,7 @@ DbiConnectionPtr log_in(const DBI_LOGIN& login) {
     DbiConnectionPtr connection =
         shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm, login.flags);
     if (connection->status.succeeded())
-        shr_dbi_op_720(connection.get(), login.database, login.userid, login.dbpass, login.lock);
+        shr_dbi_log_in(connection.get(), login.database, login.userid, login.dbpass, login.lock);
     if (connection->status.succeeded())
         shr_dbi_dispatch(connection.get(), DBI_CONNECTED);
     return connection;
@@ -66,7 +66,7 @@ Connection connection_for(COB_THIS* ctx, OB_OBJECT* transaction) {
     if (const std::shared_ptr<RTDB_TRANS_POOL> pool = rtdb_root_pool(ctx))
         return pool->rtdb_pool_take(login, log_in);
     if (const uintptr_t handle = ob_get_longptr_field(ctx, transaction, field::adoconnectionhandle))
-        return shr_dbi_op_1174(login.dbms, login.dbparm, handle, login.flags);
+        return shr_dbi_attach(login.dbms, login.dbparm, handle, login.flags);
     return log_in(login);
 }
 
@@ -74,7 +74,8 @@ DBI_STATUS connect(COB_THIS* ctx, OB_OBJECT* transaction) {
     const Connection connection = connection_for(ctx, transaction);
     if (!connection)
         return {DBI_OWN_ERROR, DBI_FAILED, rt_format_message(errors::transaction_pool_exhausted, {})};
-    const bool autocommit = is_true(ctx, transaction, field::autocommit) && !shr_dbi_op_865(connection.get());
+    const bool autocommit =
+        is_true(ctx, transaction, field::autocommit) && !shr_dbi_refuses_autocommit(connection.get());
     if (connection->status.succeeded() && !autocommit)
         shr_dbi_begin_transaction(connection.get());
     if (connection->status.succeeded()) {
@@ -122,7 +123,7 @@ DBI_STATUS disconnect(COB_THIS* ctx, const std::shared_ptr<RTDB_TRANS>& trans) {
             FN_RtBroadcast(ctx, receivers, RTDB_DISCONNECT_NOTICE, 0, reinterpret_cast<intptr_t>(connection));
     }
     if (!trans->borrowed) {
-        shr_dbi_op_838(connection);
+        shr_dbi_disconnect(connection);
         rtdb_set_text_field(ctx, trans->object.get(), field::sqlreturndata, connection->return_data);
     }
     connection->callback = nullptr;
@@ -147,13 +148,14 @@ void refuse_autocommit(COB_THIS* ctx, OB_OBJECT* transaction) {
 
 bool is_in_component_transaction(DBI_CONNECTION* connection) {
     ShrComponentService* server = shr_get_component_service(SHR_SERVICE_STATE);
-    return server && server->state() > 0 && shr_dbi_op_1000(connection) && shr_dbi_op_866(connection);
+    return server && server->state() > 0 && shr_dbi_can_join_transaction(connection) &&
+           shr_dbi_has_joined_transaction(connection);
 }
 
 void update_dbparm(COB_THIS* ctx, RTDB_TRANS& trans) {
     DBI_CONNECTION* connection = trans.connection.get();
     DbSecret dbparm = rtdb_text_field(ctx, trans.object.get(), field::dbparm);
-    shr_dbi_op_791(connection, dbparm);
+    shr_dbi_set_dbparm(connection, dbparm);
     const DBI_BIND_STYLE bind_style = std::exchange(trans.traits, traits_of(connection)).bind_style;
     std::ranges::transform(dbparm, dbparm.begin(), shr_lower_ascii);
     if (dbparm.find(u"disablebind") == dbparm.npos)
@@ -192,7 +194,7 @@ void update_dbparm(COB_THIS* ctx, RTDB_TRANS& trans) {
 
 // --- For the engine ----------------------------------------------------------------------------------------
 
-// No script runs any more, so only the trace hears of a last commit that fails.
+// No script runs any more, so only the log hears of a last commit that fails.
 void rtdb_disconnect_all(COB_THIS* ctx) {
     if (!ctx->sql)
         return;
@@ -203,7 +205,7 @@ void rtdb_disconnect_all(COB_THIS* ctx) {
         if (trans->borrowed)
             trans->connection->callback = callback;
         if (status.failed())
-            kx_trace(ctx, OB_TRACE_ERRORS, u"The last transaction failed: %s\n", status.text.c_str());
+            kx_log(ctx, OB_LOG_ERRORS, u"The last transaction failed: %s\n", status.text.c_str());
     }
     const SessionLock lock(ctx);
     if (const std::shared_ptr<RTDB_TRANS_POOL> pool = std::exchange(ctx->sql->pool, nullptr))
@@ -242,7 +244,8 @@ void rtdb_set_transaction(COB_THIS* ctx, OB_OBJECT* transaction, DBI_CONNECTION*
 
 void rtdb_reset_autocommit(COB_THIS* ctx, OB_OBJECT* transaction, bool autocommit) {
     const std::shared_ptr<RTDB_TRANS> trans = rtdb_find_shared(ctx, transaction);
-    if (!trans || trans->autocommit == autocommit || (autocommit && shr_dbi_op_865(trans->connection.get())))
+    if (!trans || trans->autocommit == autocommit ||
+        (autocommit && shr_dbi_refuses_autocommit(trans->connection.get())))
         return;
     DBI_STATUS status;
     if (autocommit)

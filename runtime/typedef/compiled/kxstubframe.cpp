@@ -6,7 +6,7 @@
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obprepare.h"
-#include "kx_trace.h"
+#include "kx_log.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
@@ -83,7 +83,7 @@ OB_OBJECT* StatementFrame::instance() const {
 }
 
 bool StatementFrame::invoke(uint32_t slot, std::span<OBDATA> arguments, OB_RUNTIME_CLASS* as) {
-    constexpr uint32_t TRACE_MACHINE_CODE = 31;
+    constexpr uint32_t LOG_MACHINE_CODE = 31;
     OB_OBJECT* target = instance();
     if (!target)
         return false;
@@ -92,7 +92,7 @@ bool StatementFrame::invoke(uint32_t slot, std::span<OBDATA> arguments, OB_RUNTI
     std::swap(result(), answer);
     free_cell(answer);
     if (status < 0 && !ctx->pending_exception)
-        kx_trace(ctx, TRACE_MACHINE_CODE, u"*** WE HAVE A PROBLEM HERE. Error = 198 ***");
+        kx_log(ctx, LOG_MACHINE_CODE, u"*** WE HAVE A PROBLEM HERE. Error = 198 ***");
     return status >= 0 && !ctx->pending_exception;
 }
 

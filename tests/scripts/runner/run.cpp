@@ -137,11 +137,11 @@ class Run : public RunningSession {
 public:
     Run(const Libraries& libraries, const std::u16string& application, bool slow)
         : RunningSession(libraries) {
-        if (slow) { // a trace of lines is written by the slow loop alone
+        if (slow) { // a log of lines is written by the slow loop alone
             constexpr uint32_t LINES = 31;
-            shr_trace_open_writer(
-                trace, [](uint32_t, const char16_t*, void*) {}, nullptr);
-            shr_trace_set_category(trace, LINES, true);
+            shr_log_open_writer(
+                log, [](uint32_t, const char16_t*, void*) {}, nullptr);
+            shr_log_set_category(log, LINES, true);
         }
         start_application(application.c_str());
         FN_ProcessRegisterMain(ctx);

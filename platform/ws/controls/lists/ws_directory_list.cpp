@@ -128,13 +128,13 @@ WsWindow label_of(WsWindow parent, uint16_t id) {
 
 } // namespace
 
-bool shr_dirlist_op_105(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,
-                        uint32_t kinds) {
+bool shr_dirlist_fill_list(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,
+                           uint32_t kinds) {
     return fill(OF_LIST, ws_child_by_id(parent, list_id), label_of(parent, label_id), spec, kinds);
 }
 
-bool shr_dirlist_op_107(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,
-                        uint32_t kinds) {
+bool shr_dirlist_fill_combo(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,
+                            uint32_t kinds) {
     return fill(OF_COMBO, ws_child_by_id(parent, list_id), label_of(parent, label_id), spec, kinds);
 }
 

@@ -424,58 +424,58 @@ bool shr_editmask_set_mask(WsWindow window, const char16_t* mask, uint32_t kind)
     return field && field->set_mask(or_empty(mask), kind);
 }
 
-uint32_t shr_editmask_op_654(WsWindow window) {
+uint32_t shr_editmask_kind(WsWindow window) {
     const auto field = WsControl::of<EditMask>(window);
     return field ? field->kind() : WS_MASK_NONE;
 }
 
-std::optional<WsMaskValue> shr_editmask_op_650(WsWindow window) {
+std::optional<WsMaskValue> shr_editmask_value(WsWindow window) {
     const auto field = WsControl::of<EditMask>(window);
     return field ? field->value() : std::nullopt;
 }
 
-bool shr_editmask_op_653(WsWindow window, const char16_t* text) {
+bool shr_editmask_set_value(WsWindow window, const char16_t* text) {
     return with_field(window, [&](EditMask& field) { field.set_text(or_empty(text)); });
 }
 
-bool shr_editmask_op_656(WsWindow window, bool auto_skip) {
+bool shr_editmask_set_auto_skip(WsWindow window, bool auto_skip) {
     return set_flag(window, WS_MASK_AUTO_SKIP, auto_skip);
 }
 
 // It is called while the field paints, and so makes nothing invalid.
-bool shr_ctl_color_op_646(WsWindow window, WsColor back) {
+bool shr_ctl_set_back_color(WsWindow window, WsColor back) {
     return with_field(window, [&](EditMask& field) { field.back_color = back; });
 }
 
-bool shr_editmask_op_641(WsWindow window) {
+bool shr_editmask_add_spin(WsWindow window) {
     return set_flag(window, WS_MASK_SPIN, true);
 }
 
-bool shr_editmask_op_643(WsWindow window) {
+bool shr_editmask_remove_spin(WsWindow window) {
     return set_flag(window, WS_MASK_SPIN, false);
 }
 
-bool shr_editmask_op_642(WsWindow window, double increment, const char16_t* range, const char16_t* code_table,
-                         uint32_t flags) {
+bool shr_editmask_set_spin_range(WsWindow window, double increment, const char16_t* range,
+                                 const char16_t* code_table, uint32_t flags) {
     return with_field(window, [&](EditMask& field) {
         field.set_spinning(increment, or_empty(range),
                            flags & WS_SPIN_BY_CODE_TABLE ? or_empty(code_table) : u"");
     });
 }
 
-bool shr_editmask_op_1029(WsWindow window) {
+bool shr_editmask_add_calendar(WsWindow window) {
     return set_flag(window, WS_MASK_CALENDAR, true);
 }
 
-bool shr_editmask_op_1030(WsWindow window) {
+bool shr_editmask_remove_calendar(WsWindow window) {
     return set_flag(window, WS_MASK_CALENDAR, false);
 }
 
-bool shr_editmask_op_1049(WsWindow window, bool align_right) {
+bool shr_editmask_align_calendar(WsWindow window, bool align_right) {
     return with_field(window, [&](EditMask& field) { field.chooser.align_right = align_right; });
 }
 
-bool shr_editmask_op_1050(WsWindow window, WsColor color, uint32_t index) {
+bool shr_editmask_set_calendar_color(WsWindow window, WsColor color, uint32_t index) {
     static constexpr WsCalendarColor OF_CALENDAR[WS_MASK_CALENDAR_COLORS] = {
         MCSC_TEXT, MCSC_TITLETEXT, MCSC_TRAILINGTEXT, MCSC_MONTHBK, MCSC_TITLEBK};
     return index < WS_MASK_CALENDAR_COLORS &&

@@ -55,20 +55,22 @@ constexpr uint32_t WS_SPIN_BY_CODE_TABLE = 0x8000000;
 // The value is kept as far as the new mask can show it. A mask that is refused changes nothing.
 bool shr_editmask_set_mask(WsWindow window, const char16_t* mask, uint32_t kind);
 
-uint32_t shr_editmask_op_654(WsWindow window);                   // It gives the WsMaskKind.
-std::optional<WsMaskValue> shr_editmask_op_650(WsWindow window); // A date that doesn't exist is no value.
-bool shr_editmask_op_653(WsWindow window, const char16_t* text); // It sets the value, without WM_SETTEXT.
-bool shr_editmask_op_656(WsWindow window, bool auto_skip);
-bool shr_ctl_color_op_646(WsWindow window, WsColor back); // It holds where the parent answers with no brush.
+uint32_t shr_editmask_kind(WsWindow window);                        // It gives the WsMaskKind.
+std::optional<WsMaskValue> shr_editmask_value(WsWindow window);     // A date that doesn't exist is no value.
+bool shr_editmask_set_value(WsWindow window, const char16_t* text); // It sets the value, without WM_SETTEXT.
+bool shr_editmask_set_auto_skip(WsWindow window, bool auto_skip);
+bool shr_ctl_set_back_color(WsWindow window,
+                            WsColor back); // It holds where the parent answers with no brush.
 
 // Spin buttons: the first switches them on, the second off, and the third says what they step through.
-bool shr_editmask_op_641(WsWindow window);
-bool shr_editmask_op_643(WsWindow window);
-bool shr_editmask_op_642(WsWindow window, double increment, const char16_t* range, const char16_t* code_table,
-                         uint32_t flags);
+bool shr_editmask_add_spin(WsWindow window);
+bool shr_editmask_remove_spin(WsWindow window);
+bool shr_editmask_set_spin_range(WsWindow window, double increment, const char16_t* range,
+                                 const char16_t* code_table, uint32_t flags);
 
 // The calendar: the first switches it on, the second off.
-bool shr_editmask_op_1029(WsWindow window);
-bool shr_editmask_op_1030(WsWindow window);
-bool shr_editmask_op_1049(WsWindow window, bool align_right);
-bool shr_editmask_op_1050(WsWindow window, WsColor color, uint32_t index); // by WsMaskCalendarColor
+bool shr_editmask_add_calendar(WsWindow window);
+bool shr_editmask_remove_calendar(WsWindow window);
+bool shr_editmask_align_calendar(WsWindow window, bool align_right);
+bool shr_editmask_set_calendar_color(WsWindow window, WsColor color,
+                                     uint32_t index); // by WsMaskCalendarColor

@@ -203,7 +203,7 @@ void give_to_client(const fn_toolbar& record, const WsRect& area) {
     if (info && info->kind == FN_WNDKIND::DockingFrame) {
         uis_dock_move(record.frame, area.origin());
         uis_dock_resize(record.frame, area.size());
-        uis_dock_op_7(record.frame);
+        uis_dock_repaint(record.frame);
     } else if (record.client != record.frame) {
         tell_host(record, area);
         fit_client(record.client, area);
