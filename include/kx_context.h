@@ -127,7 +127,7 @@ struct COB_THIS final : ob_this {
     uint32_t line_index = 0;
     uint32_t dbg_saved_word = 0;
     uint32_t debug_line = 0xFFFF;    // where the debugger hook last ran
-    uint32_t reported_line = 0xFFFF; // last reported by the instruction log
+    uint32_t reported_line = 0xFFFF; // last told to the log or a recording
     uint32_t frame_words[2] = {};
     int32_t pending_jump = -1;
     uint32_t halt_close_depth = 0;
@@ -206,7 +206,7 @@ struct COB_THIS final : ob_this {
     uint32_t error_flags = 0; // single bits belong to single functions
     uint32_t link_in_progress = 0;
     ShrList* shared_obj_list = nullptr;
-    struct OB_ACTIVITY_RECORDER* activity_recorder = nullptr; // of the recording
+    struct OB_ACTIVITY_RECORDER* activity_recorder = nullptr; // while a recording is open
     uint32_t records_activities = 0;
     ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
     ShrList* dbg_stack_records = nullptr;

@@ -5,7 +5,7 @@
 
 #include <source_location>
 
-// Trace categories.
+// Categories of the log.
 enum OB_LOG : uint32_t {
     OB_LOG_ERRORS = 0,
     OB_LOG_MEMORY = 3,
@@ -36,7 +36,7 @@ void kx_log(const COB_THIS* ctx, uint32_t category, const char16_t* format, Valu
     }
 }
 
-// Lines at a function's entry and exit, with what is traced in between indented.
+// Lines at a function's entry and exit, with what is written in between indented.
 class LogScope {
 public:
     LogScope(const COB_THIS* ctx, uint32_t category, const char* function) {
@@ -63,6 +63,6 @@ private:
     uint32_t category_ = 0;
 };
 
-// A state that the engine's own logic excludes: traced, reported, and the run goes on.
+// A state that the engine's own logic excludes: logged, reported, and the run goes on.
 void kx_internal_error(const COB_THIS* ctx, const char16_t* message,
                        std::source_location where = std::source_location::current());

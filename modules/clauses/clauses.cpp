@@ -2,7 +2,7 @@
 
 #include "db/db_sqltext.h"
 #include "db/db_value.h"
-#include "shr/text/shr_text.h"
+#include "shr/text/shr_names.h"
 #include "shr/values/shr_scan.h"
 
 #include <algorithm>
@@ -23,15 +23,13 @@ Text lowered(TextView text) {
 }
 
 TextView trimmed(TextView text) {
-    constexpr TextView BLANKS = u" \t\r\n";
-    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
-    return text.substr(0, text.find_last_not_of(BLANKS) + 1);
-}
-
-bool is_name_unit(char16_t unit) {
-    const char16_t letter = shr_lower_ascii(unit);
-    return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
-           unit > 0x7F;
+    const auto is_blank = [](char16_t unit) {
+        return shr_is_blank(unit) || unit == u'\n';
+    };
+    text.remove_prefix(std::ranges::find_if_not(text, is_blank) - text.begin());
+    while (!text.empty() && is_blank(text.back()))
+        text.remove_suffix(1);
+    return text;
 }
 
 Text in_quotes(TextView text) {
@@ -43,7 +41,7 @@ Text in_quotes(TextView text) {
 TextView Clauses::next_piece() {
     rest_ = trimmed(rest_);
     const auto end =
-        std::ranges::find_if(rest_, [](char16_t unit) { return !is_name_unit(unit) && unit != u'.'; });
+        std::ranges::find_if(rest_, [](char16_t unit) { return !shr_is_name_unit(unit) && unit != u'.'; });
     return rest_.substr(0, std::max<size_t>(end - rest_.begin(), 1));
 }
 
@@ -52,7 +50,7 @@ bool Clauses::at_end() {
 }
 
 bool Clauses::at_word() {
-    return !at_end() && is_name_unit(rest_[0]);
+    return !at_end() && shr_is_name_unit(rest_[0]);
 }
 
 bool Clauses::skip(TextView wanted) {

@@ -17,7 +17,6 @@ Text number_text(int64_t number);
 Text lowered(TextView text); // ASCII letters only
 TextView trimmed(TextView text);
 Text in_quotes(TextView text);
-bool is_name_unit(char16_t unit);
 
 // Whatever reads or changes a definition throws this.
 struct Mistake {

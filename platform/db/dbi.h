@@ -156,10 +156,10 @@ DbiConnectionPtr shr_dbi_open_statement(DBI_CONNECTION* connection);
 // Is the last call before the connection is released or pooled, and ends all its statements.
 void shr_dbi_disconnect(DBI_CONNECTION* connection);
 
-bool shr_dbi_refuses_autocommit(DBI_CONNECTION* connection); // Tells whether it refuses AutoCommit.
-bool shr_dbi_can_join_transaction(
-    DBI_CONNECTION* connection); // Tells whether it can join a component's transaction.
-bool shr_dbi_has_joined_transaction(DBI_CONNECTION* connection); // Tells whether it has joined one.
+bool shr_dbi_refuses_autocommit(DBI_CONNECTION* connection);
+// The transaction is a component's.
+bool shr_dbi_can_join_transaction(DBI_CONNECTION* connection);
+bool shr_dbi_has_joined_transaction(DBI_CONNECTION* connection);
 
 enum DBI_HANDLE_KIND : uint32_t { DBI_CONNECTION_HANDLE = 0, DBI_ENVIRONMENT_HANDLE = 1 };
 uintptr_t shr_db_handle(DBI_CONNECTION* connection, uint32_t kind); // It is 0 where there is none.
@@ -201,11 +201,10 @@ void shr_dbi_rollback(DBI_CONNECTION* connection);
 // A new statement ends the connection's last one, unless it works at a cursor's row. "execute NAME arguments"
 // calls a procedure. A name that isn't empty becomes the statement's.
 
-// Prepares the statement; the second also binds its parameters. DBI_RUN runs it.
+// DBI_RUN runs what was prepared. `parameters` are bound at once.
 void shr_dbi_prepare(DBI_CONNECTION* connection, std::u16string_view text);
 void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters,
                           std::u16string_view name);
-// Prepares and runs it.
 void shr_dbi_execute(DBI_CONNECTION* connection, std::u16string_view name, bool is_procedure,
                      std::u16string_view text);
 void shr_dbi_end_statement(DBI_CONNECTION* connection);
@@ -220,11 +219,11 @@ void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> item
 void shr_dbi_bind_columns(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
 
 void shr_dbi_fetch_next(DBI_CONNECTION* connection);
-void shr_dbi_fetch_first(DBI_CONNECTION* connection); // Fetches the first row.
-void shr_dbi_fetch_last(DBI_CONNECTION* connection);  // Fetches the last row.
-void shr_dbi_fetch_prior(DBI_CONNECTION* connection); // Fetches the row before.
+void shr_dbi_fetch_first(DBI_CONNECTION* connection);
+void shr_dbi_fetch_last(DBI_CONNECTION* connection);
+void shr_dbi_fetch_prior(DBI_CONNECTION* connection);
 
-// Describes the result of a statement without running it, and frees that description.
+// Describes the result of a statement without running it.
 void shr_dbi_describe(DBI_CONNECTION* connection, std::u16string_view text);
 void shr_dbi_end_description(DBI_CONNECTION* connection);
 

@@ -1,5 +1,6 @@
 // Connections, their commands and their transactions.
 #include "db/db_channel.h"
+#include "kx_settings.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
@@ -12,8 +13,6 @@
 namespace {
 
 using Text = std::u16string_view;
-
-constexpr Text INTERFACES_KEY = u"HKEY_CURRENT_USER\\Software\\Vantrel\\Korvex\\12.6\\Database Interfaces";
 
 // --- Drivers -----------------------------------------------------------------------------------------------
 
@@ -45,7 +44,7 @@ DbDriver driver_for(Text dbms) {
     const std::u16string name = first_word(dbms);
     if (const DbDriver driver = registered_driver(name))
         return driver;
-    const std::optional<ShrSetting> setting = shr_settings_get(INTERFACES_KEY, name);
+    const std::optional<ShrSetting> setting = shr_settings_get(settings::database_interfaces.place, name);
     const bool is_mapped = setting && setting->type == ShrSettingType::Text && !setting->bytes.empty();
     return is_mapped ? registered_driver(first_word(shr_from_utf8(setting->bytes))) : nullptr;
 }

@@ -1,4 +1,5 @@
 // The mail system: a profile in the settings store, a Maildir to read, and a server to send to.
+#include "kx_settings.h"
 #include "mail/mail_addresses.h"
 #include "mail/mail_folder.h"
 #include "mail/mail_module.h"
@@ -43,19 +44,21 @@ struct Profile {
     MailAddressBook addresses;
 
     static std::optional<Profile> named(Text name) {
-        const std::u16string key = u"Mail\\" + std::u16string(name.empty() ? DEFAULT_PROFILE : name);
-        const auto value = [&](Text setting) {
-            return shr_settings_text(key, setting).value_or(u"");
+        const std::u16string key =
+            std::u16string(settings::mail_folder.place).append(name.empty() ? DEFAULT_PROFILE : name);
+        const auto value = [&](const KxSettingName& setting) {
+            return shr_settings_text(key, setting.name).value_or(u"");
         };
         const std::optional<MailFolder> folder =
-            value(u"Maildir").empty() ? std::nullopt
-                                      : MailFolder::at(os_full_path(shr_to_utf8(value(u"Maildir"))));
+            value(settings::mail_folder).empty()
+                ? std::nullopt
+                : MailFolder::at(os_full_path(shr_to_utf8(value(settings::mail_folder))));
         if (!folder)
             return std::nullopt;
         return Profile{*folder,
-                       {MailRecipient::Originator, value(u"Name"), value(u"Address")},
-                       shr_to_utf8(value(u"Server")),
-                       shr_to_utf8(value(u"User")),
+                       {MailRecipient::Originator, value(settings::mail_name), value(settings::mail_address)},
+                       shr_to_utf8(value(settings::mail_server)),
+                       shr_to_utf8(value(settings::mail_user)),
                        MailAddressBook(key)};
     }
 };

@@ -126,8 +126,8 @@ inline MailResult MailSession::FindNext(Text, Text, uint32_t, std::u16string&) {
     return MailResult::Failure;
 }
 
-bool shr_mail_is_there(); // Whether there is a mail system. Asking loads its module.
-std::shared_ptr<MailSession> shr_mail_open_session(); // A new session, which is yet to log on.
+bool shr_mail_is_there();                             // Asking loads the mail system's module.
+std::shared_ptr<MailSession> shr_mail_open_session(); // The session is yet to log on.
 
 // Whether the process runs as a service, which has no mail of its own. None does here.
 constexpr bool shr_mail_runs_as_service() {

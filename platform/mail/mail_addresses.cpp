@@ -1,5 +1,6 @@
 #include "mail/mail_addresses.h"
 
+#include "kx_settings.h"
 #include "shr/files/shr_library.h"
 #include "shr/files/shr_settings.h"
 #include "shr/text/shr_text.h"
@@ -73,7 +74,7 @@ bool mail_is_address(Text text) {
 }
 
 MailAddressBook::MailAddressBook(const std::u16string& profile_key) {
-    const std::u16string key = profile_key + u"\\Addresses";
+    const std::u16string key = profile_key + u'\\' + std::u16string(settings::mail_addresses.name);
     for (const std::u16string& name : shr_settings_values(key).value_or(std::vector<std::u16string>())) {
         if (const std::optional<std::u16string> address = shr_settings_text(key, name))
             entries_.push_back({MailRecipient::To, name, *address});

@@ -1,5 +1,6 @@
 #include "os/os_path.h"
 
+#include "kx_settings.h"
 #include "os/os_module.h"
 #include "os/os_process.h"
 
@@ -27,7 +28,7 @@ bool has_drive(std::string_view path) {
 std::string without_drive(const std::string& path) {
     const char drive = upper(path[0]);
     const std::string folder =
-        os_environment(std::string("KX_DRIVE_") + drive).value_or(drive == 'C' ? "/" : "");
+        os_environment(settings::drive + std::string(1, drive)).value_or(drive == 'C' ? "/" : "");
     return folder.empty() ? "" : fs::path(folder) / fs::path(path.substr(2)).relative_path();
 }
 
@@ -93,7 +94,7 @@ std::string os_search_path(const std::string& path) {
     if (path.empty() || says_where(path))
         return {};
     std::string folder = fs::path(os_program_file()).parent_path();
-    std::istringstream others(os_environment("PATH").value_or(""));
+    std::istringstream others(os_environment(settings::search_path).value_or(""));
     do {
         const std::string there = folder.starts_with('/') ? os_path_in(folder, path) : "";
         if (is_there(there))

@@ -15,15 +15,13 @@
 constexpr uint32_t UIS_FIRST_APPEARANCE_FIELD = 51;
 using UisAppearance = std::array<uint32_t, 42>;
 
-WsWindow uis_dock_create_frame(const WsCreation& frame,
-                               const UisAppearance& appearance); // It creates a frame.
-WsWindow uis_dock_get_client(WsWindow frame); // It gives the frame's client, which the first call makes.
+WsWindow uis_dock_create_frame(const WsCreation& frame, const UisAppearance& appearance);
+WsWindow uis_dock_get_client(WsWindow frame); // The first call makes it.
 
 void uis_dockframe_set_field(WsWindow frame, uint32_t field, uint32_t value);
 
-// The first says whether a window is a docking frame. The second puts one of its controls above the client.
 bool uis_dock_is_frame(WsWindow window);
-void uis_dock_place_control(WsWindow frame, WsWindow control, WsPoint place);
+void uis_dock_place_control(WsWindow frame, WsWindow control, WsPoint place); // above the client
 
 // Moving and sizing place the client anew; what comes after them repaints it.
 void uis_dock_move(WsWindow frame, WsPoint to);

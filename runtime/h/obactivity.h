@@ -1,4 +1,4 @@
-// The recording: a record of what a session's scripts do, for the profiler.
+// A recording: what a session's scripts do, activity by activity, for the profiler.
 #pragma once
 
 #include "kx_context.h"

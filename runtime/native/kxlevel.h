@@ -1,5 +1,5 @@
-// Level objects are native objects that scripts see as instances of a system class: definitions, trace files,
-// the nodes of trace trees and profiles. The instance has the object's address in its field 0.
+// Level objects are native objects that scripts see as instances of a system class: definitions, recordings,
+// the nodes of their trees and profiles. The instance has the object's address in its field 0.
 //
 // Object and instance are always bound to each other both ways, or not at all. Either may end first, and the
 // other one is then left without a partner. Being bound never ends an object: that is for its owner, be it a

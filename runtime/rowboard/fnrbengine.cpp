@@ -23,7 +23,7 @@ struct RowboardEngineBinding {
 
 void FN_ReadDataStoreUseHwnd() {
     const std::u16string setting =
-        shr_profile_get_string({u"DataStore Behavior", u"UseHwnd"}, KXROI_IsServerHosted() ? u"NO" : u"YES");
+        shr_profile_get_string(settings::data_store_windows, KXROI_IsServerHosted() ? u"NO" : u"YES");
     binding.data_store_windows = shr_names_equal(setting, u"YES");
 }
 

@@ -68,9 +68,7 @@ uint32_t fnrbCrosstabDialog(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnSetRowFocusIndicator(COB_THIS* ctx, uint32_t count) {
     return fn_rb_call(ctx, -1, [&](RbHandle object, FnValue indicator, int32_t x, int32_t y) -> int16_t {
-        const uint32_t offsets = count < 2 ? RB_NO_OFFSETS
-                                           : ws_pack(FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS),
-                                                     FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS));
+        const uint32_t offsets = count < 2 ? RB_NO_OFFSETS : ws_pack(fn_pixels_across(x), fn_pixels_down(y));
         return own_window(ctx) ? fn_rb_sign(fn_rb(rbpos::set_row_indicator, object,
                                                   indicator_of(ctx, indicator), offsets))
                                : -1;

@@ -100,6 +100,8 @@ TEST_F(Direct, Questions) {
     EXPECT_EQ(call(fnIsNull, 0), "false");
     EXPECT_EQ(call(fnIsNumber, u"-1.5") + call(fnIsNumber, u"1x"), "truefalse");
     EXPECT_EQ(call(fnIsDate, u"2004-02-29") + call(fnIsDate, u"2005-02-29"), "truefalse");
+    EXPECT_EQ(call(fnIsDate, u"31-Jan-2024") + call(fnIsTime, u"1 PM"), "truetrue")
+        << "as Date and Time read";
     EXPECT_EQ(call(fnIsTime, u"23:59") + call(fnIsTime, u"24:00"), "truefalse");
 }
 

@@ -44,7 +44,7 @@ protected:
     }
 };
 
-// In place, and by the road that traced calls take.
+// In place, and by the road that logged calls take.
 TEST_F(Calls, ConsumeValuesAndBorrowTheRest) {
     share("string kept");
     built_in(*app, "length(string) long", length);

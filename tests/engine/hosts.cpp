@@ -1,4 +1,4 @@
-// Compiled classes as hosts see them: described, called, posted to, traced and kept.
+// Compiled classes as hosts see them: described, called, posted to, logged and kept.
 #include "api/kxmodules.h"
 #include "engine/calls/rthost.h"
 

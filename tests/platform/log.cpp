@@ -83,7 +83,7 @@ TEST(Format, ReadsNoFurtherThanThePrecision) {
 class Log : public testing::Test {
 protected:
     ShrLog* log = shr_log_create();
-    const std::string path = testing::TempDir() + "trace" + std::to_string(getpid());
+    const std::string path = testing::TempDir() + "log" + std::to_string(getpid());
     std::vector<std::u16string> lines;
 
     ~Log() override {
@@ -129,7 +129,7 @@ TEST_F(Log, FileLinesHaveCategoryAndIndentation) {
                            "   3  blank line\n"
                            "   3  \n");
 
-    EXPECT_FALSE(shr_log_open(log, u"/no/such/folder/trace"));
+    EXPECT_FALSE(shr_log_open(log, u"/no/such/folder/log"));
     EXPECT_TRUE(shr_log_wanted(log)) << "what can't be opened replaces nothing";
     ASSERT_TRUE(shr_log_open(log, wide_path().c_str()));
     EXPECT_EQ(file_text(), "");
@@ -172,13 +172,13 @@ TEST_F(Log, WithoutALogLinesGoNowhereUnlessTheProcessLogs) {
     shr_log_printf(500, u"to standard error");
     keep_lines();
     shr_log_select(log);
-    shr_log_printf(0, u"to the trace");
+    shr_log_printf(0, u"to the log");
     shr_log_switch = 0;
     const std::string report =
         "Internal error: Bad state (log.cpp, line " + std::to_string(__LINE__ + 1) + ")";
     shr_report_internal_error(u"Bad state");
     EXPECT_EQ(testing::internal::GetCapturedStderr(), " 500  to standard error\n" + report + "\n");
-    EXPECT_EQ(lines, (std::vector<std::u16string>{u"to the trace", {report.begin(), report.end()}}));
+    EXPECT_EQ(lines, (std::vector<std::u16string>{u"to the log", {report.begin(), report.end()}}));
 }
 
 } // namespace

@@ -189,7 +189,7 @@ TEST(MemoryThreads, TablesCanBeSearchedByAll) {
 }
 
 TEST(MemoryThreads, LogLinesStayWhole) {
-    const std::string path = testing::TempDir() + "trace_threads" + std::to_string(getpid());
+    const std::string path = testing::TempDir() + "log_threads" + std::to_string(getpid());
     ShrLog* log = shr_log_create();
     ASSERT_TRUE(shr_log_open(log, std::u16string(path.begin(), path.end()).c_str()));
     shr_log_set_category(log, 30, true);

@@ -118,8 +118,8 @@ TEST_F(Firing, RecordsAndBuffersGoBackToTheirSender) {
     list.send(GET_ITEM_RECT, 0, &rect);
     EXPECT_EQ(rect.left, 20);
     EXPECT_EQ(rect.right, 60);
-    EXPECT_NEAR(rect.top, 9 + FN_ConvertUnits(80, FN_Y_UNITS_TO_PIXELS), 1);
-    EXPECT_NEAR(rect.bottom, 90 + FN_ConvertUnits(160, FN_Y_UNITS_TO_PIXELS), 1);
+    EXPECT_NEAR(rect.top, 9 + fn_pixels_down(80), 1);
+    EXPECT_NEAR(rect.bottom, 90 + fn_pixels_down(160), 1);
     EXPECT_EQ(list.send(GET_ITEM_RECT, 0, intptr_t{12345}), 1) << "a number is no rectangle";
 
     std::u16string buffer = u"........";

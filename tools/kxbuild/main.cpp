@@ -18,7 +18,7 @@
 #include "os/os_process.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_build.h"
-#include "shr/text/shr_text.h"
+#include "shr/text/shr_names.h"
 
 #include <algorithm>
 #include <cstring>
@@ -307,7 +307,7 @@ void check_application(COB_THIS* ctx, const Project& project) {
 // Where the text has the name as a word, if it can in a line that has the field too: ":LINE:COLUMN".
 std::string place_in(std::u16string text, const OB_RESOURCE_PROBLEM& problem) {
     const auto is_part_of_name = [&](size_t at) {
-        return at < text.size() && (text[at] > 0x7F || std::isalnum(text[at]) || text[at] == u'_');
+        return at < text.size() && shr_is_script_name_unit(text[at]);
     };
     text = ob_lowered(text);
     const std::u16string name = ob_lowered(problem.name);

@@ -3,6 +3,8 @@
 // database's.
 #include "compiler/syntax/cm_parser.h"
 
+#include "shr/text/shr_names.h"
+
 #include <algorithm>
 #include <span>
 
@@ -29,11 +31,11 @@ using Pieces = std::span<const Piece>;
 
 // ":name", with its fields and subscripts.
 size_t host_variable_length(TextView text) {
-    if (text.size() < 2 || text[0] != u':' || !is_letter(text[1]))
+    if (text.size() < 2 || text[0] != u':' || !shr_begins_script_name(text[1]))
         return 0;
     size_t at = 1 + word_length(text.substr(1));
     for (size_t open = 0; at < text.size();) {
-        if (text[at] == u'.' && at + 1 < text.size() && is_letter(text[at + 1])) {
+        if (text[at] == u'.' && at + 1 < text.size() && shr_begins_script_name(text[at + 1])) {
             at += 1 + word_length(text.substr(at + 1));
         } else if (open || text[at] == u'[') {
             open += (text[at] == u'[') - (text[at] == u']');
@@ -57,7 +59,7 @@ std::vector<Piece> cut(TextView text, Position at) {
     int32_t depth = 0;
     while (!text.empty()) {
         const size_t blank =
-            is_blank(text[0]) || text[0] == u'\n' || joins_lines(text) ? 1 : sql_comment_length(text);
+            shr_is_blank(text[0]) || text[0] == u'\n' || joins_lines(text) ? 1 : sql_comment_length(text);
         const size_t length = blank
                                   ? blank
                                   : std::max({sql_quote_length(text), host_variable_length(text),

@@ -1,7 +1,7 @@
 #include "compiler/syntax/cm_scanner.h"
 
 #include "db/db_sqltext.h"
-#include "shr/text/shr_text.h"
+#include "shr/text/shr_names.h"
 
 #include <algorithm>
 
@@ -38,23 +38,8 @@ void spoil(Token& token, Text why) {
 
 } // namespace
 
-bool is_blank(char16_t unit) {
-    return TextView(u" \t\r\f\v\u00A0\u3000\uFEFF").find(unit) != TextView::npos;
-}
-
-bool is_digit(char16_t unit) {
-    return unit >= u'0' && unit <= u'9';
-}
-
-bool is_letter(char16_t unit) {
-    const char16_t lower = shr_lower_ascii(unit);
-    return (lower >= u'a' && lower <= u'z') || unit == u'_' || unit == u'#' || unit == u'%' || unit == u'$' ||
-           (unit >= 0x80 && !is_blank(unit));
-}
-
 size_t word_length(TextView text) {
-    return std::ranges::find_if_not(text, [](char16_t unit) { return is_letter(unit) || is_digit(unit); }) -
-           text.begin();
+    return std::ranges::find_if_not(text, shr_is_script_name_unit) - text.begin();
 }
 
 bool Token::is_any(std::initializer_list<TextView> spellings) const {
@@ -100,11 +85,11 @@ Token Scanner::next() {
     } else if (first == u'\n') {
         token.kind = Token::LineEnd;
         advance();
-    } else if (is_letter(first)) {
+    } else if (shr_begins_script_name(first)) {
         word(token);
         if (mode_ == Script && at_statement_ && token.kind == Token::Word && begins_sql(token.text))
             sql(token);
-    } else if (is_digit(first) || match(".9")) {
+    } else if (shr_is_digit(first) || match(".9")) {
         number(token);
     } else if (first == u'"' || first == u'\'') {
         string(token);
@@ -125,7 +110,7 @@ void Scanner::advance() {
 
 // The comment that ends a line is passed over too.
 void Scanner::skip_blanks() {
-    while (is_blank(peek()) || (mode_ == InsideSql && peek() == u'\n'))
+    while (shr_is_blank(peek()) || (mode_ == InsideSql && peek() == u'\n'))
         advance();
     if (match("//"))
         at_ = std::min(text_.find(u'\n', at_), text_.size());
@@ -160,14 +145,14 @@ bool Scanner::skip_line_joint() {
 // The length of the pattern when the text goes on like it, '9' standing for any digit; else 0.
 size_t Scanner::match(std::string_view pattern) const {
     for (size_t i = 0; i < pattern.size(); ++i) {
-        if (pattern[i] == '9' ? !is_digit(peek(i)) : peek(i) != pattern[i])
+        if (pattern[i] == '9' ? !shr_is_digit(peek(i)) : peek(i) != pattern[i])
             return 0;
     }
     return pattern.size();
 }
 
 void Scanner::skip_digits() {
-    while (is_digit(peek()))
+    while (shr_is_digit(peek()))
         ++at_;
 }
 
@@ -176,10 +161,10 @@ void Scanner::skip_digits() {
 void Scanner::word(Token& token) {
     const size_t start = at_;
     const auto has_sign = [&] {
-        return peek() == u'-' && (is_letter(peek(1)) || is_digit(peek(1)) ||
+        return peek() == u'-' && (shr_is_script_name_unit(peek(1)) ||
                                   (at_ > start && text_[at_ - 1] == u'_' && peek(1) != u'-'));
     };
-    while (is_letter(peek()) || is_digit(peek()) || has_sign())
+    while (shr_is_script_name_unit(peek()) || has_sign())
         ++at_;
     token.kind = Token::Word;
     token.text = lower_case(text_.substr(start, at_ - start));
@@ -206,7 +191,7 @@ void Scanner::number(Token& token) {
             skip_digits();
         }
         const size_t sign = peek(1) == u'+' || peek(1) == u'-';
-        if (!time && shr_lower_ascii(peek()) == u'e' && is_digit(peek(1 + sign))) {
+        if (!time && shr_lower_ascii(peek()) == u'e' && shr_is_digit(peek(1 + sign))) {
             at_ += 1 + sign;
             skip_digits();
         }
@@ -270,7 +255,7 @@ bool Scanner::begins_sql(TextView word) const {
     if (std::ranges::find(SQL_WORDS, word) == std::end(SQL_WORDS))
         return false;
     size_t ahead = 0;
-    while (is_blank(peek(ahead)))
+    while (shr_is_blank(peek(ahead)))
         ++ahead;
     const TextView rest = text_.substr(at_ + ahead);
     if (rest.empty() || rest[0] == u'=' || rest.substr(1).starts_with(u'='))

@@ -33,11 +33,7 @@ struct Token {
 bool is_reserved(TextView word); // in lower case
 Text lower_case(TextView text);
 
-bool is_blank(char16_t unit); // but no line end
-bool is_digit(char16_t unit);
-bool is_letter(char16_t unit);
-
-size_t word_length(TextView text); // of letters and digits
+size_t word_length(TextView text); // as names of scripts have letters and digits
 
 // The length of the comment or of the quoted text with which this piece of SQL begins; 0 when it is something
 // else.

@@ -1,6 +1,6 @@
 // From the text of an expression to its tree.
 #include "rbe/definition/rbe_expression.h"
-#include "shr/text/shr_text.h"
+#include "shr/text/shr_names.h"
 
 #include <algorithm>
 
@@ -21,10 +21,6 @@ constexpr Special SPECIALS[] = {
     {u"count", Node::Count, 1}, {u"min", Node::Min, 1},          {u"max", Node::Max, 1},
     {u"avg", Node::Average, 1},
 };
-
-bool is_digit(char16_t unit) {
-    return unit >= u'0' && unit <= u'9';
-}
 
 void add_operand(Node& node, Node operand) {
     node.height = std::max(node.height, operand.height + 1);
@@ -71,9 +67,10 @@ private:
             if (rest_.starts_with(sign))
                 return sign;
         }
-        const bool is_number = !rest_.empty() && (is_digit(rest_[0]) || rest_[0] == u'.');
+        const bool is_number = !rest_.empty() && (shr_is_digit(rest_[0]) || rest_[0] == u'.');
         size_t length = 0;
-        while (length < rest_.size() && (is_name_unit(rest_[length]) || (is_number && rest_[length] == u'.')))
+        while (length < rest_.size() &&
+               (shr_is_name_unit(rest_[length]) || (is_number && rest_[length] == u'.')))
             ++length;
         return rest_.substr(0, std::max<size_t>(length, 1));
     }
@@ -166,10 +163,10 @@ private:
             return {Node::Literal, text_until(quote->front())};
         const bool is_parameter = skip(u":");
         const Text word = lowered(peek());
-        if (word.empty() || (!is_name_unit(word[0]) && word[0] != u'.'))
+        if (word.empty() || (!shr_is_name_unit(word[0]) && word[0] != u'.'))
             throw Mistake{u"expected a value in an expression"};
         rest_.remove_prefix(word.size());
-        if (is_digit(word[0]) || word[0] == u'.')
+        if (shr_is_digit(word[0]) || word[0] == u'.')
             return {Node::Literal, number(word)};
         return skip(u"(") ? function(word) : named(word, is_parameter);
     }
@@ -190,7 +187,7 @@ private:
 
     static Value number(const Text& digits) {
         Value value = digits;
-        const bool is_whole = std::ranges::all_of(digits, is_digit);
+        const bool is_whole = std::ranges::all_of(digits, shr_is_digit);
         if (!(is_whole && db_convert(value, DBI_LONGLONG)) && !db_convert(value, DBI_DECIMAL))
             throw Mistake{u"'" + digits + u"' is no number"};
         return value;

@@ -1,6 +1,8 @@
 // A definition read from its text and written back, and its paths.
 #include "rbe/definition/rbe_words.h"
 
+#include "shr/text/shr_names.h"
+
 #include <algorithm>
 #include <functional>
 
@@ -193,7 +195,7 @@ Item& add_field(Definition& definition, TextView title, RbType type) {
         throw Mistake{u"too many items"};
     const RbColumn number = ++definition.field_count;
     Text name = lowered(title);
-    std::ranges::replace_if(name, std::not_fn(is_name_unit), u'_');
+    std::ranges::replace_if(name, std::not_fn(shr_is_name_unit), u'_');
     if (name.empty() || name[0] <= u'9')
         name.insert(0, u"c");
     while (definition.number_of(name))

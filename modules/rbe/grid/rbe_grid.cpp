@@ -348,8 +348,7 @@ void Grid::on_resize(WsSize size) {
     const int32_t kind = ws_is_minimized(window())   ? SIZE_MINIMIZED
                          : ws_is_maximized(window()) ? SIZE_MAXIMIZED
                                                      : SIZE_RESTORED;
-    object_.notify(RbEvent::Resize, {kind, FN_ConvertUnits(size.width, FN_X_PIXELS_TO_UNITS),
-                                     FN_ConvertUnits(size.height, FN_Y_PIXELS_TO_UNITS)});
+    object_.notify(RbEvent::Resize, {kind, fn_units_across(size.width), fn_units_down(size.height)});
 }
 
 // --- Painting ----------------------------------------------------------------------------------------------

@@ -37,7 +37,7 @@ int32_t usual_digits(const Item& item) {
 
 int32_t width_of(const Item& item) {
     if (item.width)
-        return std::clamp(FN_ConvertUnits(item.width, FN_X_UNITS_TO_PIXELS), 1, WIDEST_COLUMN);
+        return std::clamp(fn_pixels_across(item.width), 1, WIDEST_COLUMN);
     const int32_t title = ws_text_extent(ws_bold_font(), item.title).width + 2 * CELL_PADDING;
     const int32_t value = usual_digits(item) * ws_text_extent(0, u"0").width;
     return std::min(std::max(title, value) + 2 * CELL_PADDING, WIDEST_COLUMN);

@@ -67,9 +67,8 @@ WsCursor Grid::cursor_at(WsPoint point) const {
 }
 
 int32_t Grid::report(RbEvent event, WsPoint point, const Hit& hit) {
-    return object_.notify(event, {FN_ConvertUnits(point.x, FN_X_PIXELS_TO_UNITS),
-                                  FN_ConvertUnits(point.y, FN_Y_PIXELS_TO_UNITS), hit.event_row(),
-                                  Member{hit.event_item()}});
+    return object_.notify(
+        event, {fn_units_across(point.x), fn_units_down(point.y), hit.event_row(), Member{hit.event_item()}});
 }
 
 // --- Pressing ----------------------------------------------------------------------------------------------

@@ -188,7 +188,7 @@ int32_t op::set_detail_height(Object& object, int32_t first, int32_t last, int32
     Presentation& looks = presentation(object);
     if (std::exchange(looks.heights_epoch, rows.epoch()) != rows.epoch())
         looks.heights.clear();
-    const int32_t pixels = FN_ConvertUnits(height, FN_Y_UNITS_TO_PIXELS);
+    const int32_t pixels = fn_pixels_down(height);
     for (int32_t row = first; row <= last; ++row)
         looks.heights[rows.id(rows.slot(row))] = pixels;
     show_change(object);

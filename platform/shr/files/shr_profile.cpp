@@ -41,13 +41,13 @@ Place find_place(std::string_view content, ShrProfileKey name) {
         if (line.starts_with(u'[')) {
             if (place.has_section)
                 break;
-            place.has_section = is_same_trimmed(line.substr(1, line.find(u']') - 1), name.section);
+            place.has_section = is_same_trimmed(line.substr(1, line.find(u']') - 1), name.place);
         }
         if (!place.has_section || line.empty() || line[0] == u';')
             continue;
         place.begin = place.end = end.offset;
         const size_t equals = line.find(u'=');
-        if (line[0] != u'[' && equals != line.npos && is_same_trimmed(line.substr(0, equals), name.key)) {
+        if (line[0] != u'[' && equals != line.npos && is_same_trimmed(line.substr(0, equals), name.name)) {
             const size_t key_units = encoding.decode(bytes).find(u'=') + 1;
             place.begin = start + encoding.prefix(bytes, bytes.size(), key_units).size();
             place.value = trimmed(line.substr(equals + 1));
@@ -63,13 +63,13 @@ std::u16string insertion(std::string_view content, const Place& place, ShrProfil
     if (place.value)
         return std::u16string(value);
     const std::u16string line_end = place.ends_lines_with_lf ? u"\n" : u"\r\n";
-    const std::u16string entry = line_end + trimmed(name.key) + u'=' + std::u16string(value);
+    const std::u16string entry = line_end + trimmed(name.name) + u'=' + std::u16string(value);
     if (place.has_section)
         return entry;
     const ShrEncoding encoding = ShrEncoding::marked_in(content);
     const bool at_line_start =
         encoding.without_mark(content).empty() || content.ends_with(encoding.encode(u"\n"));
-    return (at_line_start ? u"" : line_end) + u'[' + trimmed(name.section) + u']' + entry + line_end;
+    return (at_line_start ? u"" : line_end) + u'[' + trimmed(name.place) + u']' + entry + line_end;
 }
 
 } // namespace

@@ -3,14 +3,13 @@
 // text is ANSI unless it has a byte-order mark. Paths are the system's own.
 #pragma once
 
+#include "kx_settings.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
 
-struct ShrProfileKey {
-    std::u16string_view section;
-    std::u16string_view key;
-};
+using ShrProfileKey = KxSettingName; // a section and a key in it
 
 // Without one pair of quotes around it. Nothing when the key isn't there or the file can't be read.
 std::optional<std::u16string> shr_profile_read(const std::string& path, ShrProfileKey name);

@@ -2,6 +2,7 @@
 // would confuse that is escaped with "%".
 #include "shr/files/shr_settings.h"
 
+#include "kx_settings.h"
 #include "os/os_file.h"
 #include "os/os_process.h"
 #include "shr/text/shr_encoding.h"
@@ -145,8 +146,9 @@ std::string Store::text() const {
 
 // Empty for a user without a home.
 std::filesystem::path store_path() {
-    const std::pair<const char*, const char*> PLACES[] = {
-        {"KX_SETTINGS", ""}, {"XDG_CONFIG_HOME", "/kx/settings"}, {"HOME", "/.config/kx/settings"}};
+    const std::pair<const char*, const char*> PLACES[] = {{settings::store_file, ""},
+                                                          {settings::configuration_folder, "/kx/settings"},
+                                                          {settings::home, "/.config/kx/settings"}};
     for (const auto& [variable, rest] : PLACES) {
         if (const std::string start = os_environment(variable).value_or(""); !start.empty())
             return start + rest;

@@ -1,6 +1,7 @@
 // Printers and papers, the process's choice among them with its two dialogs, and the printer "PDF".
 #include "shr/printing/shr_printers.h"
 
+#include "kx_settings.h"
 #include "os/os_file.h"
 #include "os/os_path.h"
 #include "shr/files/shr_settings.h"
@@ -134,7 +135,8 @@ std::string file_stem(std::u16string_view document) {
 }
 
 bool store_file(std::u16string_view document, std::string_view bytes) {
-    const std::u16string folder = shr_settings_text(u"Printing", u"Folder").value_or(u"");
+    const std::u16string folder =
+        shr_settings_text(settings::print_folder.place, settings::print_folder.name).value_or(u"");
     const std::string stem = (folder.empty() ? "." : shr_to_utf8(folder)) + '/' + file_stem(document);
     for (uint32_t number = 1;; ++number) {
         const std::string path =

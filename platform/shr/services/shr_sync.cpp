@@ -1,5 +1,6 @@
 #include "shr/services/shr_sync.h"
 
+#include "kx_settings.h"
 #include "os/os_child.h"
 #include "os/os_module.h"
 #include "os/os_process.h"
@@ -229,7 +230,7 @@ std::u16string SyncEngine::BuildCommandLine() const {
 // The working folder is left out, also when the search path names it: the client is given the passwords.
 std::u16string SyncEngine::GetClientPath() {
     const std::string beside_engine = shr_to_utf8(shr_folder_of(shr_from_utf8(os_engine_library())));
-    std::istringstream folders(beside_engine + ':' + os_environment("PATH").value_or(""));
+    std::istringstream folders(beside_engine + ':' + os_environment(settings::search_path).value_or(""));
     for (std::string folder; std::getline(folders, folder, ':');) {
         const std::string path = folder + (folder.ends_with('/') ? "" : "/") + "dbtwsync";
         if (folder.starts_with('/') && access(path.c_str(), X_OK) == 0)

@@ -37,3 +37,9 @@ enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 //   time       1 PM, 13時5分9秒
 // A date or a time is also taken out of a date-time.
 [[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse_ex(std::u16string_view text, ShrMomentKind kind);
+
+// What IsDate and IsTime say: whether the lenient reading, which is also that of Date and Time, gives a
+// value.
+[[nodiscard]] inline bool shr_is_moment_text(std::u16string_view text, ShrMomentKind kind) {
+    return shr_datetime_parse_ex(text, kind).has_value();
+}

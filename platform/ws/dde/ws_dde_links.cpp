@@ -1,5 +1,6 @@
 #include "ws/dde/ws_dde_links.h"
 
+#include "kx_settings.h"
 #include "os/os_process.h"
 #include "shr/text/shr_encoding.h"
 #include "ws/ws_byte_reader.h"
@@ -270,7 +271,7 @@ std::optional<WsDdeMessage> ws_dde_receive_frame(OsSocket& socket) {
 
 std::string ws_dde_folder() {
     std::error_code error;
-    const std::string runtime = os_environment("XDG_RUNTIME_DIR").value_or("");
+    const std::string runtime = os_environment(settings::runtime_folder).value_or("");
     const fs::path base = runtime.starts_with('/') ? fs::path(runtime) : fs::temp_directory_path(error);
     const std::string folder = base / ("kx-dde-" + std::to_string(os_own_user()));
     mkdir(folder.c_str(), S_IRWXU);

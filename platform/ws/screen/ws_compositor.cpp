@@ -1,5 +1,6 @@
 #include "ws/screen/ws_compositor.h"
 
+#include "kx_settings.h"
 #include "ws/core/ws_core.h"
 #include "ws/frame/ws_frame_border.h"
 #include "ws/graphics/ws_graphics.h"
@@ -38,7 +39,7 @@ Screen& screen() {
 }
 
 bool names_a_desktop() {
-    const char* name = std::getenv("DISPLAY");
+    const char* name = std::getenv(settings::display);
     return name && *name;
 }
 

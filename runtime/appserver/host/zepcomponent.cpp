@@ -8,6 +8,7 @@
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
 #include "host/services/observices.h"
+#include "kx_settings.h"
 #include "numbers/fields.h"
 #include "numbers/slots.h"
 #include "os/os_file.h"
@@ -100,7 +101,7 @@ bool CKX_Component::find_libraries(const std::u16string& full_name) {
     const long cookie = std::strtol(shr_to_utf8(setting(u"cookie").value_or(u"-1")).c_str(), nullptr, 10);
     std::u16string path = full_name;
     std::ranges::replace(path, u'/', u'\\');
-    const std::u16string folder = shr_from_utf8(os_environment("ZEPHRA").value_or("")) +
+    const std::u16string folder = shr_from_utf8(os_environment(settings::component_home).value_or("")) +
                                   shr_format(u"\\Repository\\Component\\%s\\C%d\\", path.c_str(), cookie);
     const std::u16string list = setting(u"librarylist").value_or(u"");
     for (const auto part : list | std::views::split(u';')) {

@@ -1,5 +1,6 @@
 #include "appserver/host/zeplog.h"
 
+#include "kx_settings.h"
 #include "os/os_process.h"
 #include "shr/services/shr_service.h"
 #include "shr/text/shr_format_arguments.h"
@@ -13,7 +14,7 @@ namespace {
 constexpr size_t LONGEST_LINE = 511;
 constexpr int EXIT_SHUT_DOWN = 0, EXIT_TO_RESTART = 2;
 
-const bool logs_details = os_environment("ZEP_LOGFILE").has_value();
+const bool logs_details = os_environment(settings::component_log).has_value();
 
 std::u16string setting(const char* name) {
     return shr_from_utf8(os_environment(name).value_or(""));
@@ -43,7 +44,7 @@ bool zep_logs_details() {
 }
 
 void zep_roll_back_after_error() {
-    static const bool is_wanted = [value = setting("KXRollbackOnRTError")] {
+    static const bool is_wanted = [value = setting(settings::component_rollback)] {
         return !shr_names_equal(value, u"false") && !shr_names_equal(value, u"no") &&
                !shr_names_equal(value, u"n");
     }();
@@ -54,7 +55,7 @@ void zep_roll_back_after_error() {
 // The server's other threads are still at work, so no destructors run at the exit. One of them may be
 // reading, and would keep a flush of all streams waiting.
 void zepFatalError() {
-    static const std::u16string policy = setting("KXOnFatalError");
+    static const std::u16string policy = setting(settings::component_failure);
     roll_back();
     if (shr_names_equal(policy, u"continue"))
         return zep_log(u"Fatal Error Occurs in KX Component, Transaction Rollbacked.");

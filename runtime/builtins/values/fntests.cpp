@@ -14,11 +14,11 @@ uint32_t fnIsNumber(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnIsDate(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text) { return shr_datetime_parse(text, SHR_DATE).has_value(); });
+    return fn_call(ctx, [](FnText text) { return shr_is_moment_text(text, SHR_DATE); });
 }
 
 uint32_t fnIsTime(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text) { return shr_datetime_parse(text, SHR_TIME).has_value(); });
+    return fn_call(ctx, [](FnText text) { return shr_is_moment_text(text, SHR_TIME); });
 }
 
 uint32_t fnRgb(COB_THIS* ctx, uint32_t) {

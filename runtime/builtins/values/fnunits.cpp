@@ -3,8 +3,6 @@
 #include "engine/calls/fncall.h"
 #include "ws/ws_screen.h"
 
-#include <algorithm>
-
 static int32_t scaled(int64_t value, int32_t times, int32_t over) {
     return static_cast<int32_t>((2 * value * times + (value < 0 ? -over : over)) / (2 * over));
 }
@@ -19,15 +17,10 @@ int32_t FN_ConvertUnits(int32_t value, FN_CONVERSION direction) {
     return 0;
 }
 
-int16_t FN_ScriptUnits(int32_t pixels, FN_CONVERSION direction) {
-    return static_cast<int16_t>(
-        std::clamp<int32_t>(FN_ConvertUnits(pixels, direction), INT16_MIN, INT16_MAX));
-}
-
 // Under either name the second argument alone says which way it goes.
 uint32_t fnPixelsToUnits(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [](int16_t value, FN_CONVERSION direction) {
-        return static_cast<int16_t>(FN_ConvertUnits(value, direction));
+        return fn_script_integer(FN_ConvertUnits(value, direction));
     });
 }
 [[gnu::alias("fnPixelsToUnits")]] uint32_t fnUnitsToPixels(COB_THIS*, uint32_t);

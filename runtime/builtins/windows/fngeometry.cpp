@@ -23,8 +23,7 @@ bool is_docking_client(const FN_CTLDATA& ctl) {
 // --- Place and size ----------------------------------------------------------------------------------------
 
 int16_t move(FN_CTLDATA& ctl, int16_t x, int16_t y) {
-    const WsPoint place = {FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS),
-                           FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS)};
+    const WsPoint place = {fn_pixels_across(x), fn_pixels_down(y)};
     if (FN_IsDrawObject(ctl)) {
         FN_DrawObjMove(ctl, place, true);
     } else if (is_docking_client(ctl)) {
@@ -62,8 +61,7 @@ int16_t resize(FN_CTLDATA& ctl, int16_t width, int16_t height) {
         ctl.fields().set_integer(fields::dropdownlistbox::width, width);
         ctl.fields().set_integer(fields::dropdownlistbox::height, height);
     }
-    const WsSize size = {FN_ConvertUnits(width, FN_X_UNITS_TO_PIXELS),
-                         FN_ConvertUnits(height, FN_Y_UNITS_TO_PIXELS)};
+    const WsSize size = {fn_pixels_across(width), fn_pixels_down(height)};
     if (FN_IsDrawObject(ctl))
         FN_DrawObjResize(ctl, size, true);
     else if (is_docking_client(ctl))
@@ -128,33 +126,26 @@ uint32_t fnSetPosition(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnPointerX(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(
-        ctx, [](FN_CTLDATA& ctl) { return FN_ScriptUnits(pointer_in(ctl).x, FN_X_PIXELS_TO_UNITS); });
+    return fn_call_control(ctx, [](FN_CTLDATA& ctl) { return fn_units_across(pointer_in(ctl).x); });
 }
 
 uint32_t fnPointerY(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(
-        ctx, [](FN_CTLDATA& ctl) { return FN_ScriptUnits(pointer_in(ctl).y, FN_Y_PIXELS_TO_UNITS); });
+    return fn_call_control(ctx, [](FN_CTLDATA& ctl) { return fn_units_down(pointer_in(ctl).y); });
 }
 
 uint32_t fnWorkSpaceX(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(
-        ctx, [](FN_CTLDATA& window) { return FN_ScriptUnits(workspace(window).left, FN_X_PIXELS_TO_UNITS); });
+    return fn_call_control(ctx, [](FN_CTLDATA& window) { return fn_units_across(workspace(window).left); });
 }
 
 uint32_t fnWorkSpaceY(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(
-        ctx, [](FN_CTLDATA& window) { return FN_ScriptUnits(workspace(window).top, FN_Y_PIXELS_TO_UNITS); });
+    return fn_call_control(ctx, [](FN_CTLDATA& window) { return fn_units_down(workspace(window).top); });
 }
 
 uint32_t fnWorkSpaceWidth(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) {
-        return FN_ScriptUnits(workspace(window).width(), FN_X_PIXELS_TO_UNITS);
-    });
+    return fn_call_control(ctx,
+                           [](FN_CTLDATA& window) { return fn_units_across(workspace(window).width()); });
 }
 
 uint32_t fnWorkSpaceHeight(COB_THIS* ctx, uint32_t) {
-    return fn_call_control(ctx, [](FN_CTLDATA& window) {
-        return FN_ScriptUnits(workspace(window).height(), FN_Y_PIXELS_TO_UNITS);
-    });
+    return fn_call_control(ctx, [](FN_CTLDATA& window) { return fn_units_down(workspace(window).height()); });
 }

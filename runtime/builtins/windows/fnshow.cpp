@@ -105,8 +105,7 @@ FnObject<classes::window> parent_window(FN_CTLDATA& window) {
 
 // It leaves an image of the control on its parent, until that is painted again.
 int16_t draw(FN_CTLDATA& ctl, int16_t x, int16_t y) {
-    const WsPoint place = {FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS),
-                           FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS)};
+    const WsPoint place = {fn_pixels_across(x), fn_pixels_down(y)};
     const WsOwned dc = ws_client_dc(ws_parent(ctl.hwnd));
     FN_OwnerDraw(ctl, {.dc = dc, .rect = WsRect::at(place, ws_client_rect(ctl.hwnd).size())});
     return 1;

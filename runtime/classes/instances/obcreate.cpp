@@ -27,6 +27,7 @@
 #include "numbers/errors.h"
 #include "numbers/fields.h"
 #include "numbers/slots.h"
+#include "shr/text/shr_names.h"
 
 #include <algorithm>
 #include <cstring>
@@ -374,19 +375,5 @@ uint32_t ob_destroy_obinst(COB_THIS* ctx, OB_OBJECT* instance) {
 // --- Classes -----------------------------------------------------------------------------------------------
 
 uint32_t ob_is_ident_start_char(uint32_t character) {
-    // Beyond Latin-1 all units are letters but those of these blocks: signs, and their full-width forms.
-    struct Block {
-        uint32_t first;
-        uint32_t last;
-    };
-    constexpr Block SIGNS[] = {{0x2000, 0x2BFF}, {0x3000, 0x3004}, {0x3008, 0x3020}, {0xE000, 0xF8FF},
-                               {0xFF00, 0xFF20}, {0xFF3B, 0xFF40}, {0xFF5B, 0xFF65}, {0xFFE0, 0xFFFF}};
-    const auto is_within = [character](const Block& block) {
-        return character >= block.first && character <= block.last;
-    };
-    if (character >= 0x80)
-        return std::ranges::none_of(SIGNS, is_within);
-    const bool letter = (character >= 'a' && character <= 'z') || (character >= 'A' && character <= 'Z');
-    return letter || character == '_' || character == '#' || character == '%' || character == '$' ||
-           character == 1;
+    return character <= UINT16_MAX && shr_begins_script_name(static_cast<char16_t>(character));
 }

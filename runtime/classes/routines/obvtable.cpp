@@ -7,6 +7,7 @@
 #include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
 #include "groups/building/obcompiler.h"
+#include "kx_settings.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -74,7 +75,7 @@ bool find_ancestors(COB_THIS* ctx, OB_GROUP* group, const OB_TYPE_DESCRIPT* type
 // --- From prototypes ---------------------------------------------------------------------------------------
 
 bool warns_of_missing_declarations() {
-    const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
+    const char* setting = std::getenv(settings::missing_declarations);
     const auto is_setting = [&](const char16_t* value) {
         return shr_names_equal(shr_from_utf8(setting), value);
     };

@@ -26,8 +26,8 @@ uint32_t size_field(const FN_CTLDATA& ctl) {
 }
 
 WsPoint read_pixels(const FN_CTLDATA& ctl, uint32_t first_field) {
-    return {FN_ConvertUnits(ctl.fields().integer(first_field), FN_X_UNITS_TO_PIXELS),
-            FN_ConvertUnits(ctl.fields().integer(first_field + 1), FN_Y_UNITS_TO_PIXELS)};
+    return {fn_pixels_across(ctl.fields().integer(first_field)),
+            fn_pixels_down(ctl.fields().integer(first_field + 1))};
 }
 
 // --- Painting ----------------------------------------------------------------------------------------------
@@ -215,7 +215,7 @@ FN_DRAWING_DATA& fill_drawing(FN_CTLDATA& ctl, uint32_t place) {
     FN_FieldGetPosition(ctl, place);
     ctl.style = in.flag(Class::visible) ? WS_VISIBLE : 0;
     auto& drawing = FN_ClassData(ctl).get<FN_DRAWING_DATA>();
-    drawing.line_thickness = FN_ConvertUnits(in.integer(Class::linethickness), FN_Y_UNITS_TO_PIXELS);
+    drawing.line_thickness = fn_pixels_down(in.integer(Class::linethickness));
     drawing.line_style = in.choice<enums::linestyle>(Class::linestyle);
     drawing.line_color = in.color(Class::linecolor);
     return drawing;
@@ -244,8 +244,8 @@ void FN_FieldGetRectangle(FN_CTLDATA& ctl) {
 void FN_FieldGetRoundRectangle(FN_CTLDATA& ctl) {
     using Class = fields::roundrectangle;
     const FN_FIELDS in = ctl.fields();
-    fill_shape<Class>(ctl).corner = {FN_ConvertUnits(in.integer(Class::cornerwidth), FN_X_UNITS_TO_PIXELS),
-                                     FN_ConvertUnits(in.integer(Class::cornerheight), FN_Y_UNITS_TO_PIXELS)};
+    fill_shape<Class>(ctl).corner = {fn_pixels_across(in.integer(Class::cornerwidth)),
+                                     fn_pixels_down(in.integer(Class::cornerheight))};
 }
 
 void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field) {

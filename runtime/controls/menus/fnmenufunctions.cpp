@@ -77,7 +77,7 @@ int16_t pop_menu(COB_THIS* ctx, FnThis menu, int16_t x, int16_t y) {
         renderer->SetTitleBarText(title);
 
     // The command runs before the function returns, while the records are still there.
-    const WsPoint at = {FN_ConvertUnits(x, FN_X_UNITS_TO_PIXELS), FN_ConvertUnits(y, FN_Y_UNITS_TO_PIXELS)};
+    const WsPoint at = {fn_pixels_across(x), fn_pixels_down(y)};
     const uint32_t flags = TPM_RETURNCMD | TPM_RIGHTBUTTON | (right_to_left ? TPM_RIGHTALIGN : 0);
     if (const auto command = ws_track_popup_menu(popup, owner, ws_client_to_screen(owner, at), flags))
         ws_send(owner, WM_COMMAND, *command);

@@ -90,8 +90,8 @@ void keep_thickness(FN_CTLDATA& ctl, uint32_t field) {
     const uint32_t thickness = lies ? fields::hscrollbar::height : fields::vscrollbar::width;
     if (ctl.data<FN_SCROLL_BAR_DATA>().standard_size && field != thickness) {
         const WsRect rect = ws_rect_in_parent(ctl.hwnd);
-        ctl.fields().set_integer(thickness, lies ? FN_ConvertUnits(rect.height(), FN_Y_PIXELS_TO_UNITS)
-                                                 : FN_ConvertUnits(rect.width(), FN_X_PIXELS_TO_UNITS));
+        ctl.fields().set_integer(thickness,
+                                 lies ? fn_units_down(rect.height()) : fn_units_across(rect.width()));
     }
 }
 

@@ -22,8 +22,8 @@ bool open_control(FN_CTLDATA& parent, OB_OBJECT* instance, WsPoint place, FN_WIT
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance) ? nullptr : FN_FieldGetCtl(ctx, instance);
     if (!ctl || !can_be_opened(*ctl))
         return false;
-    ctl->x = FN_ConvertUnits(place.x, FN_X_UNITS_TO_PIXELS);
-    ctl->y = FN_ConvertUnits(place.y, FN_Y_UNITS_TO_PIXELS);
+    ctl->x = fn_pixels_across(place.x);
+    ctl->y = fn_pixels_down(place.y);
     const uint32_t style = std::exchange(ctl->style, ctl->style & ~WS_VISIBLE);
     if (!FN_CtlCreate(*ctl, parent.hwnd))
         return false;

@@ -28,8 +28,8 @@ FN_LIST_VIEW_ENTRY FN_ListViewStructToItem(const FN_FIELDS& structure) {
             FN_ItemStateFromFields(structure, LIST_ITEM_STATES) |
                 ws_overlay_bits(structure.integer(ListItem::overlaypictureindex)) |
                 ws_state_image_bits(structure.integer(ListItem::statepictureindex)),
-            {FN_ConvertUnits(structure.integer(ListItem::itemx), FN_X_UNITS_TO_PIXELS),
-             FN_ConvertUnits(structure.integer(ListItem::itemy), FN_Y_UNITS_TO_PIXELS)},
+            {fn_pixels_across(structure.integer(ListItem::itemx)),
+             fn_pixels_down(structure.integer(ListItem::itemy))},
             {structure, ListItem::data}};
 }
 
@@ -40,8 +40,8 @@ void FN_ListViewItemToStruct(const FN_FIELDS& structure, const WsListItem& item,
     structure.set_integer(ListItem::pictureindex, item.image + 1);
     structure.set_integer(ListItem::overlaypictureindex, ws_overlay_of(item.state));
     structure.set_integer(ListItem::statepictureindex, ws_state_image_of(item.state));
-    structure.set_integer(ListItem::itemx, FN_ConvertUnits(position.x, FN_X_PIXELS_TO_UNITS));
-    structure.set_integer(ListItem::itemy, FN_ConvertUnits(position.y, FN_Y_PIXELS_TO_UNITS));
+    structure.set_integer(ListItem::itemx, fn_units_across(position.x));
+    structure.set_integer(ListItem::itemy, fn_units_down(position.y));
     record.data.copy_to(structure, ListItem::data);
 }
 
@@ -147,8 +147,8 @@ int16_t get_origin(FN_CTLDATA& view, FnRef x, FnRef y) {
     WsPoint origin;
     if (!view.send(LVM_GETORIGIN, 0, &origin))
         return FN_FAILED;
-    x.set(static_cast<int16_t>(FN_ConvertUnits(origin.x, FN_X_PIXELS_TO_UNITS)));
-    y.set(static_cast<int16_t>(FN_ConvertUnits(origin.y, FN_Y_PIXELS_TO_UNITS)));
+    x.set(fn_units_across(origin.x));
+    y.set(fn_units_down(origin.y));
     return fn_status(true);
 }
 
@@ -175,7 +175,7 @@ intptr_t send_column(FN_CTLDATA& view, uint32_t message, int32_t index, const st
     const WsListColumn column = {
         WHOLE_COLUMN,
         alignment <= enums::alignment::right ? FORMATS[static_cast<size_t>(alignment)] : LVCFMT_LEFT,
-        FN_ConvertUnits(width, FN_X_UNITS_TO_PIXELS), WsTextBuffer::to_set(label.c_str())};
+        fn_pixels_across(width), WsTextBuffer::to_set(label.c_str())};
     return view.send(message, index, &column);
 }
 
@@ -228,7 +228,7 @@ int16_t get_column(FN_CTLDATA& view, int16_t index, FnRef label, FnRef alignment
         return FN_FAILED;
     label.set(*title);
     alignment.set(static_cast<enums::alignment>(std::ranges::find(FORMATS, column.format) - FORMATS));
-    width.set(static_cast<int16_t>(FN_ConvertUnits(column.width, FN_X_PIXELS_TO_UNITS)));
+    width.set(fn_units_across(column.width));
     return fn_status(true);
 }
 

@@ -292,10 +292,9 @@ void FN_TreeViewInit(FN_CTLDATA& ctl) {
     }
 
     if (tree.indent > 0)
-        ctl.send(TVM_SETINDENT, FN_ConvertUnits(tree.indent, FN_X_UNITS_TO_PIXELS));
+        ctl.send(TVM_SETINDENT, fn_pixels_across(tree.indent));
     else
-        ctl.fields().set_integer(Class::indent,
-                                 FN_ConvertUnits(ctl.send(TVM_GETINDENT), FN_X_PIXELS_TO_UNITS));
+        ctl.fields().set_integer(Class::indent, fn_units_across(ctl.send(TVM_GETINDENT)));
     FN_TreeViewApplyColors(ctl);
 
     const auto tips = static_cast<WsWindow>(ctl.send(TVM_GETTOOLTIPS));
@@ -304,7 +303,7 @@ void FN_TreeViewInit(FN_CTLDATA& ctl) {
 }
 
 void apply_indent(FN_CTLDATA& ctl) {
-    ctl.send(TVM_SETINDENT, FN_ConvertUnits(ctl.data<FN_TREE_DATA>().indent, FN_X_UNITS_TO_PIXELS));
+    ctl.send(TVM_SETINDENT, fn_pixels_across(ctl.data<FN_TREE_DATA>().indent));
 }
 
 // The boxes that a tree has made by itself stay its own to destroy.

@@ -71,7 +71,7 @@ uint32_t ot_is_node_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b) {
 
 // Nothing for a type that has no equality.
 static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDATA* b, uint32_t* null) {
-    *null = a->is_null() || b->is_null();
+    *null = ot_either_null(*a, *b);
     if (*null)
         return false;
     if (a->is_array() && b->is_array())

@@ -6,6 +6,12 @@
 #include "kx_export.h"
 #include "kx_object.h"
 
+// How a null compares: with nothing, not even with another null. The result is null too, which a condition
+// takes for false. The other operators on two values have the same rule, but for "or".
+constexpr bool ot_either_null(const OBDATA& a, const OBDATA& b) {
+    return (a.flags | b.flags) & OB_NULL;
+}
+
 // 1 or 0; `null` receives 1 when a null value was met, and then the result means nothing.
 // Null elements in arrays of ANY are compared like the others, and don't count for that.
 KX_API uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b,

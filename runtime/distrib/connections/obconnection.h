@@ -22,7 +22,7 @@ public:
 
     virtual int32_t getErrorNumber() = 0; // that scripts see; 0 when there is no error
     virtual std::u16string getErrorText() = 0;
-    // These record the code, journal a failure, and give the code back.
+    // These record the code, tell the journal of a failure, and give the code back.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {

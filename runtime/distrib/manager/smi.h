@@ -52,7 +52,7 @@ public:
         return value > 0 ? std::optional<uint32_t>(value) : std::nullopt;
     }
 
-    // Records and journals the error, and gives its code.
+    // Records the error, tells the journal of it, and gives its code.
     virtual int32_t reportDriverError(SMI_IDRIVER_OBJECT& driver, uint32_t kind, SMI_ARGUMENTS arguments) = 0;
 
 protected:
@@ -67,8 +67,8 @@ public:
     int32_t openJournal(const char16_t* options) { return getJournal().open(options); }
     std::optional<std::u16string> getJournalOptions() { return getJournal().getOptions(); }
 
-    // These record the code, journal a failure, and give the code back. SMI_ERROR says what the record is
-    // good for.
+    // These record the code, tell the journal of a failure, and give the code back. SMI_ERROR says what the
+    // record is good for.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {

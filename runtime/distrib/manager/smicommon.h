@@ -156,6 +156,6 @@ private:
     SMI_STATISTICS statistics_;
     IOB_ConnectionContext* context_ = nullptr;
     std::atomic<SMI_JOURNAL*> journal_;
-    std::vector<Counted<SMI_JOURNAL>>
-        journals_; // also the earlier ones, to which a thread may still be writing
+    // A thread may still be writing to an earlier one.
+    std::vector<Counted<SMI_JOURNAL>> journals_;
 };

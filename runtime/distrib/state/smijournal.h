@@ -1,5 +1,5 @@
-// The log of the distributed objects: lines under categories that an options text switches on, written to a
-// file in UTF-16LE and, on request, to standard error. It has nothing to do with the engine's other journals.
+// The journal of the distributed objects: lines under categories that an options text switches on, written to
+// a file in UTF-16LE and, on request, to standard error. It has nothing to do with the session's log.
 //
 // Any thread may write, and a line or a dump is never torn apart. Every writer tests its category itself.
 // Lines bring their own ends, and name objects by their ids.

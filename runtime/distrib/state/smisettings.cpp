@@ -1,17 +1,14 @@
 #include "distrib/state/smisettings.h"
 
+#include "shr/text/shr_names.h"
+
 #include <algorithm>
 #include <optional>
 
 namespace {
 
-bool starts_name(char16_t unit) {
-    return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || unit == u'_' || unit > 0x7F;
-}
-
 bool is_in_word(char16_t unit) {
-    return starts_name(unit) ||
-           std::u16string_view(u"0123456789./\\:-").find(unit) != std::u16string_view::npos;
+    return shr_is_name_unit(unit) || std::u16string_view(u"./\\:-").find(unit) != std::u16string_view::npos;
 }
 
 // Each function takes its kind of item when that is the next one.
@@ -29,7 +26,7 @@ public:
     }
 
     std::optional<std::u16string> name() {
-        return !at_end() && starts_name(rest_.front()) ? word() : std::nullopt;
+        return !at_end() && shr_is_name_letter(rest_.front()) ? word() : std::nullopt;
     }
 
     std::optional<std::u16string> value() {

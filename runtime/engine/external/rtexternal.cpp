@@ -1,6 +1,7 @@
 // The call of a function that a script has declared.
 #include "engine/external/rtexternal.h"
 #include "core/context/obroutine.h"
+#include "kx_settings.h"
 
 #include "classes/routines/obproto.h"
 #include "core/arrays/obarray.h"
@@ -65,7 +66,7 @@ private:
 };
 
 bool replaces_bad_bytes() {
-    const char* setting = std::getenv("KX_REPLACE_ERRCHAR");
+    const char* setting = std::getenv(settings::replace_bad_bytes);
     return setting && (*setting == 't' || *setting == 'T');
 }
 

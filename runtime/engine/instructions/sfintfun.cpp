@@ -150,7 +150,7 @@ uint32_t make_blob(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 
 template <ShrMomentKind KIND>
 bool is_moment(std::u16string_view text) {
-    return shr_datetime_parse_ex(text, KIND).has_value();
+    return shr_is_moment_text(text, KIND);
 }
 
 template <bool (*TEST)(std::u16string_view)>

@@ -1,6 +1,7 @@
 // Typed values in the slots of the evaluation stack: what the handlers of operators have in common.
 #pragma once
 
+#include "core/values/otquery.h"
 #include "engine/errors/rterror.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/operators/otoperator.h"
@@ -57,7 +58,7 @@ inline void sf_set_truth(OB_VALUE_SLOT* slot, bool truth, bool null) {
 }
 
 inline bool sf_either_null(const OB_VALUE_SLOT* a, const OB_VALUE_SLOT* b) {
-    return (a->node.flags | b->node.flags) & OB_NULL;
+    return ot_either_null(a->node, b->node);
 }
 
 // Whether the slot is a single text, blob, or date or time of any kind. Only the run can tell it of some

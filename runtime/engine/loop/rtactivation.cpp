@@ -708,7 +708,7 @@ uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
     const int32_t status = rt_end_run(ctx, &call->own_run, flow);
     rt_close_script(ctx, depth, step->call_site.count);
     rt_end_call(ctx, &call->instance);
-    if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL)) // the script has begun the log
+    if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL)) // the script has begun the recording
         ob_activity_call(ctx, OB_ACTIVITY_EXIT, call->called, call->vtable_id, call->serial);
     if (ctx->call_sites->takes_back(call)) {
         call->is_entered = false;

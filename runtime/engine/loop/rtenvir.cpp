@@ -7,6 +7,7 @@
 #include "engine/external/rtexternal.h"
 #include "h/obhost.h"
 #include "h/rtdb.h"
+#include "kx_settings.h"
 #include "shr/text/shr_text.h"
 
 #include <cstdlib>
@@ -15,7 +16,7 @@
 
 COB_THIS* rt_init(COB_THIS* ctx) {
     constexpr uint32_t JAPANESE = 932;
-    const char* locale = std::getenv("KX_DEFAULT_LOCALE");
+    const char* locale = std::getenv(settings::default_locale);
     const bool is_system = locale && shr_names_equal(shr_from_utf8(locale), u"system");
     const uint32_t code_page = is_system ? SHR_UTF8 : JAPANESE;
     if (code_page != shr_code_page()) // other sessions may be running

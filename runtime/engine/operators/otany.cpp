@@ -2,6 +2,7 @@
 #include "engine/operators/otany.h"
 
 #include "core/arrays/otarray.h"
+#include "core/values/otquery.h"
 #include "core/values/ottext.h"
 #include "engine/operators/otanynumber.h"
 #include "kx_log.h"
@@ -69,7 +70,7 @@ void* joined(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
 
 uint32_t join(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
     const uint16_t type = is_text(left) ? OB_STRING : OB_BINARY;
-    const bool null = left->is_null() || right->is_null();
+    const bool null = ot_either_null(*left, *right);
     void* data = null ? nullptr : joined(ctx, left, right);
     for (OBDATA* operand : {left, right}) {
         ot_free_val_ptr(ctx, operand);
@@ -198,7 +199,7 @@ uint32_t ot_and_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) 
         return rt_error(ctx, errors::any_is_array);
     if (left->type != OB_BOOL || right->type != OB_BOOL)
         return ot_any_unfit_pair(ctx, left, right);
-    return ot_put_truth(result, is_true(left) && is_true(right), left->is_null() || right->is_null());
+    return ot_put_truth(result, is_true(left) && is_true(right), ot_either_null(*left, *right));
 }
 
 uint32_t ot_or_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {

@@ -43,7 +43,7 @@ uint32_t compare_characters_with_text(COB_THIS* ctx, OBDATA* result, OBDATA* lef
 
 template <OT_RELATION RELATION>
 uint32_t compare_arrays(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
-    if (left->is_null() || right->is_null()) {
+    if (ot_either_null(*left, *right)) {
         for (OBDATA* operand : {left, right}) {
             if (is_string(operand))
                 ot_free_val_ptr(ctx, operand);
@@ -141,7 +141,7 @@ template <OT_RELATION RELATION>
     if (is_order(RELATION) && !is_ordered)
         return ot_any_unfit_operand(ctx, left);
 
-    uint32_t null = left->is_null() || right->is_null();
+    uint32_t null = ot_either_null(*left, *right);
     if (left->is_object() && right->is_object()) {
         const bool equal = !null && ot_is_value_eq(ctx, left, right, &null);
         return ot_put_truth(result, equal == (RELATION == OT_EQ), null);
@@ -156,14 +156,14 @@ template <OT_RELATION RELATION>
 
 template <OT_RELATION RELATION>
 uint32_t compare(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
-    const uint16_t flags = left->flags | right->flags;
     const uint16_t common = ot_common_type<OT_COMPARE>(left, right);
-    if (!common || flags & OB_IS_ARRAY)
+    if (!common || left->is_array() || right->is_array())
         return compare_others<RELATION>(ctx, result, left, right);
+    const bool null = ot_either_null(*left, *right);
     const bool truth = ot_with_common_type(common, [&]<OB_VALUE_TYPE TYPE>() {
         return ot_holds<RELATION>(ot_any_number<TYPE>(ctx, left), ot_any_number<TYPE>(ctx, right));
     });
-    return ot_put_truth(result, truth, flags & OB_NULL);
+    return ot_put_truth(result, truth, null);
 }
 
 } // namespace
@@ -190,7 +190,7 @@ uint32_t ot_le_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right) {
 uint32_t ot_choose_any(COB_THIS* ctx, OBDATA* result, OBDATA* left, OBDATA* right, bool greater) {
     if (!are_comparable(ctx, greater ? OT_GT : OT_LT, left, right) || !has_order(left))
         return ot_any_unfit_pair(ctx, left, right);
-    const bool null = left->is_null() || right->is_null();
+    const bool null = ot_either_null(*left, *right);
     const bool takes_left =
         !null && (greater ? holds<OT_GT>(ctx, left, right) : holds<OT_LT>(ctx, left, right));
     OBDATA* chosen = takes_left ? left : right;

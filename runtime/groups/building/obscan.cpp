@@ -3,7 +3,7 @@
 #include "classes/instances/obcreate.h"
 #include "classes/sources/obscript.h"
 #include "kx_log.h"
-#include "shr/text/shr_text.h"
+#include "shr/text/shr_names.h"
 
 #include <algorithm>
 
@@ -136,7 +136,7 @@ char16_t ob_skip_blanks(std::u16string_view text, size_t* position) {
 }
 
 bool ob_is_ident_char(char16_t character) {
-    return ob_is_ident_start_char(character) || (character >= u'0' && character <= u'9') || character == u'-';
+    return shr_is_script_name_unit(character) || character == u'-';
 }
 
 void ob_scan_identifier(std::u16string_view text, size_t* position) {

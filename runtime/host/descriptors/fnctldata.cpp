@@ -16,11 +16,11 @@ namespace {
 enum FontField : uint32_t { SIZE, WEIGHT, CHARSET, PITCH, FAMILY, FACE, ITALIC, UNDERLINE };
 
 // The field is left with the units that its pixels give.
-int32_t read_pixels(const FN_FIELDS& fields, uint32_t field, FN_CONVERSION there, FN_CONVERSION back) {
+int32_t read_pixels(const FN_FIELDS& fields, uint32_t field, int32_t (*pixels_of)(int32_t),
+                    int16_t (*units_of)(int32_t)) {
     const int32_t units = fields.integer(field);
-    const int32_t pixels = FN_ConvertUnits(units, there);
-    const int32_t rounded = std::clamp<int32_t>(FN_ConvertUnits(pixels, back), INT16_MIN, INT16_MAX);
-    if (rounded != units)
+    const int32_t pixels = pixels_of(units);
+    if (const int32_t rounded = units_of(pixels); rounded != units)
         fields.set_integer(field, rounded);
     return pixels;
 }
@@ -64,10 +64,10 @@ void FN_CtlDataFree(FN_CTLDATA& ctl) {
 
 void FN_FieldGetPosition(FN_CTLDATA& ctl, uint32_t x) {
     const FN_FIELDS fields = ctl.fields();
-    ctl.x = read_pixels(fields, x, FN_X_UNITS_TO_PIXELS, FN_X_PIXELS_TO_UNITS);
-    ctl.y = read_pixels(fields, x + 1, FN_Y_UNITS_TO_PIXELS, FN_Y_PIXELS_TO_UNITS);
-    ctl.width = read_pixels(fields, x + 2, FN_X_UNITS_TO_PIXELS, FN_X_PIXELS_TO_UNITS);
-    ctl.height = read_pixels(fields, x + 3, FN_Y_UNITS_TO_PIXELS, FN_Y_PIXELS_TO_UNITS);
+    ctl.x = read_pixels(fields, x, fn_pixels_across, fn_units_across);
+    ctl.y = read_pixels(fields, x + 1, fn_pixels_down, fn_units_down);
+    ctl.width = read_pixels(fields, x + 2, fn_pixels_across, fn_units_across);
+    ctl.height = read_pixels(fields, x + 3, fn_pixels_down, fn_units_down);
 }
 
 void FN_FieldGetColors(FN_CTLDATA& ctl, uint32_t text_color) {

@@ -22,6 +22,7 @@ using Source = FN_EVENT_PARAMETERS::Source;
 
 namespace {
 
+// The sides of rectangles are of the type LONG, and aren't cut.
 int32_t units_x(int32_t pixels) {
     return FN_ConvertUnits(static_cast<int16_t>(pixels), FN_X_PIXELS_TO_UNITS);
 }
@@ -188,7 +189,7 @@ void FN_EVENT_ARGUMENTS::fill() {
         put(word);
         [[fallthrough]];
     case kxm_move: case kxm_nchittest: case kxm_contextmenu: case kxm_help:
-        return put({units_x(ws_low(value)), units_y(ws_high(value))});
+        return put({fn_units_across(ws_unpack_point(value).x), fn_units_down(ws_unpack_point(value).y)});
 
     case kxm_cbdir: case kxm_cbfindstring: case kxm_cbfindstringexact: case kxm_cbinsertstring:
     case kxm_cbselectstring: case kxm_lbdir: case kxm_lbfindstring: case kxm_lbfindstringexact:
@@ -385,12 +386,12 @@ void FN_EVENT_ARGUMENTS::write_back() {
         return FnValue(ctx_, variable(index));
     };
     const auto write_rect = [&](uint32_t first) {
-        const auto pixels = [&](uint32_t side, FN_CONVERSION direction) {
-            return FN_ConvertUnits(result(first + side).as<int32_t>(), direction);
+        const auto units = [&](uint32_t side) {
+            return result(first + side).as<int32_t>();
         };
         if (WsRect* rect = variable(first) ? record<WsRect>() : nullptr) {
-            *rect = {pixels(0, FN_X_UNITS_TO_PIXELS), pixels(1, FN_Y_UNITS_TO_PIXELS),
-                     pixels(2, FN_X_UNITS_TO_PIXELS), pixels(3, FN_Y_UNITS_TO_PIXELS)};
+            *rect = {fn_pixels_across(units(0)), fn_pixels_down(units(1)), fn_pixels_across(units(2)),
+                     fn_pixels_down(units(3))};
         }
     };
     switch (event_) {

@@ -12,8 +12,8 @@
 #include "ws/ws_position.h"
 
 void FN_CtlStorePixels(FN_CTLDATA& ctl, uint32_t first_field, int32_t across, int32_t down) {
-    ctl.fields().set_integer(first_field, FN_ScriptUnits(across, FN_X_PIXELS_TO_UNITS));
-    ctl.fields().set_integer(first_field + 1, FN_ScriptUnits(down, FN_Y_PIXELS_TO_UNITS));
+    ctl.fields().set_integer(first_field, fn_units_across(across));
+    ctl.fields().set_integer(first_field + 1, fn_units_down(down));
 }
 
 // A field that is null stays so while the control is empty.

@@ -141,7 +141,7 @@ private:
 uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     constexpr uint32_t TAKES_MESSAGES = 0x1; // in `flags`
     static const bool single =
-        shr_profile_get_int({u"kx", u"YieldSingle"}, 0); // what the messages post is left for later
+        shr_profile_get_int(settings::single_yield, 0); // what the messages post is left for later
     const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
     const YieldLevel level(ctx);
     size_t requests = level.requests(ctx->request_queue ? ctx->request_queue->requestCount() : 0);

@@ -12,6 +12,7 @@
 #include "host/run/fntask.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnactobj.h"
+#include "kx_settings.h"
 #include "numbers/errors.h"
 #include "ole/kxroi.h"
 #include "os/os_module.h"
@@ -37,9 +38,9 @@ std::optional<uint32_t> debug_category(std::u16string_view rest) {
     };
     std::optional<uint32_t> category;
     while (!rest.empty()) {
-        if (take_switch(u"KXDEBUG"))
+        if (take_switch(settings::log))
             return category.value_or(0);
-        if (take_switch(u"DEBUG=")) {
+        if (take_switch(settings::log_category)) {
             category = 0;
             for (; !rest.empty() && rest[0] >= u'0' && rest[0] <= u'9'; rest.remove_prefix(1))
                 category = std::min<uint32_t>(*category * 10 + (rest[0] - u'0'), SHR_LOG_CATEGORIES);

@@ -51,7 +51,7 @@ void FN_AccessibleAnnotate(WsWindow window, intptr_t object) {
 }
 
 intptr_t FN_RowboardAccessible(WsWindow window, intptr_t object) {
-    static const bool on = shr_profile_get_int({u"Row Board", u"ACCESSIBILITY"}, 1);
+    static const bool on = shr_profile_get_int(settings::accessible_rowboards, 1);
     if (!on)
         return 0;
     FN_AccessibleAnnotate(window, object);

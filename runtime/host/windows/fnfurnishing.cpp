@@ -32,7 +32,7 @@ constexpr uint16_t FIRST_CONTROL_ID = 1000;
 
 // Otherwise a tab learns that its window is complete when that has been shown.
 bool tabs_are_told_early() {
-    static const bool early = shr_profile_get_int({u"kx", u"UseTabInitEvent"}, 0);
+    static const bool early = shr_profile_get_int(settings::early_tabs, 0);
     return early;
 }
 

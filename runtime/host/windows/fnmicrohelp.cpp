@@ -83,8 +83,7 @@ void FN_MicroHelpCreate(FN_CTLDATA& frame) {
     Bar& bar = frame.state<Bar>();
     bar.font = WsOwned(ws_create_font(description));
     bar.height = ws_font_metrics(bar.font).height + ROOM_ROUND_TEXT;
-    client_fields(frame).set_integer(fields::mdiclient::microhelpheight,
-                                     FN_ConvertUnits(bar.height, FN_Y_PIXELS_TO_UNITS));
+    client_fields(frame).set_integer(fields::mdiclient::microhelpheight, fn_units_down(bar.height));
     bar.window = ws_create_window({.class_name = FN_MICROHELP_CLASS,
                                    .style = WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS | WS_CLIPCHILDREN,
                                    .parent = frame.hwnd});
@@ -99,8 +98,7 @@ int32_t FN_MicroHelpHeight(const FN_CTLDATA& frame) {
 int32_t FN_FrameBottomReserve(const FN_CTLDATA& frame) {
     if (const int32_t height = FN_MicroHelpHeight(frame))
         return height;
-    return FN_ConvertUnits(client_fields(frame).integer(fields::mdiclient::microhelpheight),
-                           FN_Y_UNITS_TO_PIXELS);
+    return fn_pixels_down(client_fields(frame).integer(fields::mdiclient::microhelpheight));
 }
 
 bool FN_SetMicroHelp(WsWindow window, std::u16string_view text) {

@@ -41,8 +41,8 @@ struct Measures {
     int32_t longest_range = INT32_MAX;
 };
 
-std::optional<int32_t> step_in_pixels(int32_t units, FN_CONVERSION conversion) {
-    return units ? std::optional(FN_ConvertUnits(units, conversion)) : std::nullopt;
+std::optional<int32_t> step_in_pixels(int32_t units, int32_t (*pixels_of)(int32_t)) {
+    return units ? std::optional(pixels_of(units)) : std::nullopt;
 }
 
 void scroll_to(FN_CTLDATA& ctl, WsBar bar, int32_t position) {
@@ -113,14 +113,13 @@ void FN_SetScrollRanges(WsWindow window) {
         info && info->kind == FN_WNDKIND::Sheet && !ctl->data<FN_WINDOW_DATA>().menu_name.empty();
     if (ws_style(window) & WS_HSCROLL)
         set_range(*ctl, WsBar::Horizontal,
-                  {step_in_pixels(steps.units_per_column, FN_X_UNITS_TO_PIXELS), steps.columns_per_page,
+                  {step_in_pixels(steps.units_per_column, fn_pixels_across), steps.columns_per_page,
                    client.width, content.width - in_sight.width, 0,
                    is_read_from_right(window) ? way_to_last_column(*ctl) : INT32_MAX});
     if (ws_style(window) & WS_VSCROLL)
         set_range(*ctl, WsBar::Vertical,
-                  {step_in_pixels(steps.units_per_line, FN_Y_UNITS_TO_PIXELS), steps.lines_per_page,
-                   client.height, content.height - in_sight.height,
-                   menu_is_elsewhere ? WS_MENU_BAR_HEIGHT : 0});
+                  {step_in_pixels(steps.units_per_line, fn_pixels_down), steps.lines_per_page, client.height,
+                   content.height - in_sight.height, menu_is_elsewhere ? WS_MENU_BAR_HEIGHT : 0});
 }
 
 void FN_WindowScroll(WsWindow window, WsBar bar, uintptr_t wparam) {

@@ -89,13 +89,13 @@ void FN_FieldUpdateWindowGeometry(FN_CTLDATA& ctl, uint32_t field) {
         return FN_CtlStoreSize(ctl, Window::width);
 
     const WsRect now = ws_rect_in_parent(ctl.hwnd);
-    const auto pixels = [&](uint32_t which, FN_CONVERSION conversion, int32_t live) {
-        return which == field ? FN_ConvertUnits(ctl.fields().integer(field), conversion) : live;
+    const auto pixels = [&](uint32_t which, int32_t (*pixels_of)(int32_t), int32_t live) {
+        return which == field ? pixels_of(ctl.fields().integer(field)) : live;
     };
-    ctl.x = pixels(Window::x, FN_X_UNITS_TO_PIXELS, now.left);
-    ctl.y = pixels(Window::y, FN_Y_UNITS_TO_PIXELS, now.top);
-    ctl.width = pixels(Window::width, FN_X_UNITS_TO_PIXELS, now.width());
-    ctl.height = pixels(Window::height, FN_Y_UNITS_TO_PIXELS, now.height());
+    ctl.x = pixels(Window::x, fn_pixels_across, now.left);
+    ctl.y = pixels(Window::y, fn_pixels_down, now.top);
+    ctl.width = pixels(Window::width, fn_pixels_across, now.width());
+    ctl.height = pixels(Window::height, fn_pixels_down, now.height());
     if (ctl.rect() != now)
         ws_set_window_pos(ctl.hwnd, 0, ctl.rect(),
                           SWP_NOZORDER | SWP_NOACTIVATE | (moves ? SWP_NOSIZE : SWP_NOMOVE));

@@ -51,7 +51,7 @@ constexpr uintptr_t SHOW_FOCUS_CUES = 0x10002;
 // --- Settings ----------------------------------------------------------------------------------------------
 
 bool always_shows_focus_cues() {
-    static const bool on = shr_profile_get_int({u"kx", u"UseVer5Control"}, 0);
+    static const bool on = shr_profile_get_int(settings::focus_cues, 0);
     return on;
 }
 
@@ -60,7 +60,7 @@ bool yields_to_disabled_windows() {
     static const bool on = [] {
         std::filesystem::path file = os_program_file();
         return file.has_extension() &&
-               ws_low(shr_profile_read_int(file.replace_extension("ini"), {u"KXWnd", u"KX_ACTIVATE_WND"}, 0));
+               ws_low(shr_profile_read_int(file.replace_extension("ini"), settings::disabled_activation, 0));
     }();
     return on;
 }

@@ -3,6 +3,7 @@
 
 #include "classes/instances/obcreate.h"
 #include "com/com_classes.h"
+#include "kx_settings.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/floor/kxoledata.h"
@@ -251,7 +252,7 @@ void KXOLECONTROL::set_up() {
         connect_events();
         SetUpOCXProperties();
     }
-    if (std::getenv("KXPreLoadControl"))
+    if (std::getenv(settings::preloaded_controls))
         com_run(object);
     if (content_.object != object)
         return;

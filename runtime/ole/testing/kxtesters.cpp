@@ -3,6 +3,7 @@
 #include "com/com_types.h"
 #include "host/run/kxproduct.h"
 #include "host/windows/fnactobj.h"
+#include "kx_settings.h"
 #include "numbers/classes.h"
 #include "rowboard/automation/fnx.h"
 #include "rowboard/fnrbcall.h"
@@ -385,8 +386,7 @@ uint32_t offer(const KX_GUID& id) {
 // --- The server --------------------------------------------------------------------------------------------
 
 void KXTestServer::create(const FN_TASKINFO& task) {
-    const auto setting =
-        shr_settings_get(u"HKEY_CURRENT_USER\\Software\\Vantrel\\Korvex\\12.6", u"EnableTestAPI");
+    const auto setting = shr_settings_get(settings::test_server.place, settings::test_server.name);
     if (!offered.task && setting && setting->type != ShrSettingType::Text &&
         setting->bytes.size() == sizeof(uint32_t) && WsByteReader(setting->bytes).u32())
         offered = {&task,

@@ -14,7 +14,7 @@ constexpr uint32_t DDL_EXCLUSIVE = 0x8000; // Only what the other bits name is l
 
 // `spec` is a folder, a pattern with * and ?, or both. The folder becomes the working folder, its path the
 // text of the child `label_id` unless that is 0, and the pattern alone is left in `spec`. A failure changes
-// nothing. The first is for a list box, the second for a combo box.
+// nothing.
 bool shr_dirlist_fill_list(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,
                            uint32_t kinds);
 bool shr_dirlist_fill_combo(WsWindow parent, std::u16string& spec, uint16_t list_id, uint16_t label_id,

@@ -55,22 +55,21 @@ constexpr uint32_t WS_SPIN_BY_CODE_TABLE = 0x8000000;
 // The value is kept as far as the new mask can show it. A mask that is refused changes nothing.
 bool shr_editmask_set_mask(WsWindow window, const char16_t* mask, uint32_t kind);
 
-uint32_t shr_editmask_kind(WsWindow window);                        // It gives the WsMaskKind.
+uint32_t shr_editmask_kind(WsWindow window);                        // WsMaskKind
 std::optional<WsMaskValue> shr_editmask_value(WsWindow window);     // A date that doesn't exist is no value.
-bool shr_editmask_set_value(WsWindow window, const char16_t* text); // It sets the value, without WM_SETTEXT.
+bool shr_editmask_set_value(WsWindow window, const char16_t* text); // without WM_SETTEXT
 bool shr_editmask_set_auto_skip(WsWindow window, bool auto_skip);
-bool shr_ctl_set_back_color(WsWindow window,
-                            WsColor back); // It holds where the parent answers with no brush.
+// The colour holds where the parent answers with no brush.
+bool shr_ctl_set_back_color(WsWindow window, WsColor back);
 
-// Spin buttons: the first switches them on, the second off, and the third says what they step through.
+// The range is what the spin buttons step through.
 bool shr_editmask_add_spin(WsWindow window);
 bool shr_editmask_remove_spin(WsWindow window);
 bool shr_editmask_set_spin_range(WsWindow window, double increment, const char16_t* range,
                                  const char16_t* code_table, uint32_t flags);
 
-// The calendar: the first switches it on, the second off.
 bool shr_editmask_add_calendar(WsWindow window);
 bool shr_editmask_remove_calendar(WsWindow window);
 bool shr_editmask_align_calendar(WsWindow window, bool align_right);
-bool shr_editmask_set_calendar_color(WsWindow window, WsColor color,
-                                     uint32_t index); // by WsMaskCalendarColor
+// The index is a WsMaskCalendarColor.
+bool shr_editmask_set_calendar_color(WsWindow window, WsColor color, uint32_t index);

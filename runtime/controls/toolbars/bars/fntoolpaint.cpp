@@ -1,6 +1,7 @@
 // Painting bar windows and their items, in both looks.
 #include "controls/menus/fnmenuitem.h"
 #include "controls/toolbars/fntool.h"
+#include "kx_settings.h"
 #include "numbers/fields.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -34,7 +35,7 @@ uint16_t look_of_arrow(const fn_toolitem& item) {
 }
 
 bool embosses() {
-    const char* setting = std::getenv("KXTOOLBARDISABLEMODE");
+    const char* setting = std::getenv(settings::embossed_buttons);
     return setting && std::string_view(setting) == "1";
 }
 

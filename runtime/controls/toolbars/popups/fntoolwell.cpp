@@ -73,8 +73,10 @@ std::vector<Swatch> all_swatches() {
     std::vector<Swatch> all(std::begin(FIXED), std::end(FIXED));
     const std::string profile = os_search_path("kx.ini"); // The search is slow, so it is made once.
     for (int32_t number = 1; number <= CUSTOM_COLORS; number++) {
-        const std::u16string key = u"color" + shr_from_utf8(std::to_string(number));
-        all.push_back({shr_profile_read_int(profile, {u"colors", key}, WHITE) | CUSTOM, texts::color_custom});
+        const std::u16string key =
+            std::u16string(settings::custom_color.name) + shr_from_utf8(std::to_string(number));
+        all.push_back({shr_profile_read_int(profile, {settings::custom_color.place, key}, WHITE) | CUSTOM,
+                       texts::color_custom});
     }
     all.insert(all.end(), std::begin(SYMBOLIC), std::end(SYMBOLIC));
     return all;

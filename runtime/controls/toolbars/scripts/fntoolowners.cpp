@@ -69,11 +69,6 @@ FN_TOOLBARREF new_record(FN_CTLDATA& window) {
     return record;
 }
 
-WsRect converted(const WsRect& rect, FN_CONVERSION across, FN_CONVERSION down) {
-    return WsRect::at({FN_ConvertUnits(rect.left, across), FN_ConvertUnits(rect.top, down)},
-                      {FN_ConvertUnits(rect.width(), across), FN_ConvertUnits(rect.height(), down)});
-}
-
 void store_place(const FN_FIELDS& window, const fn_toolgroup& group) {
     const WsRect units = FN_ToolBarGetFloatPos(group);
     window.set_integer(Window::toolbarx, units.left);
@@ -216,7 +211,8 @@ WsRect FN_ToolBarDockThickness(const FN_CTLDATA& window) {
 // --- From the fields to the bars ---------------------------------------------------------------------------
 
 WsRect FN_ToolBarToPixels(const WsRect& units) {
-    return converted(units, FN_X_UNITS_TO_PIXELS, FN_Y_UNITS_TO_PIXELS);
+    return WsRect::at({fn_pixels_across(units.left), fn_pixels_down(units.top)},
+                      {fn_pixels_across(units.width()), fn_pixels_down(units.height())});
 }
 
 WsRect FN_ToolBarFloatRectOf(const FN_FIELDS& window) {
@@ -269,7 +265,9 @@ void FN_ToolBarSetTitle(FN_CTLDATA& window, const std::u16string& title, bool of
 // --- From the bars to the fields ---------------------------------------------------------------------------
 
 WsRect FN_ToolBarGetFloatPos(const fn_toolgroup& group) {
-    return converted(group.place->float_rect, FN_X_PIXELS_TO_UNITS, FN_Y_PIXELS_TO_UNITS);
+    const WsRect& pixels = group.place->float_rect;
+    return WsRect::at({fn_units_across(pixels.left), fn_units_down(pixels.top)},
+                      {fn_units_across(pixels.width()), fn_units_down(pixels.height())});
 }
 
 void FN_ToolBarNotifyPlacement(fn_toolbar& record, uint16_t id) {

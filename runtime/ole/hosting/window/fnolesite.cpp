@@ -166,8 +166,8 @@ private:
     }
 
     void store(uint32_t first_field, int32_t across, int32_t down) const {
-        ctl_->fields().set_integer(first_field, FN_ConvertUnits(across, FN_X_PIXELS_TO_UNITS));
-        ctl_->fields().set_integer(first_field + 1, FN_ConvertUnits(down, FN_Y_PIXELS_TO_UNITS));
+        ctl_->fields().set_integer(first_field, fn_units_across(across));
+        ctl_->fields().set_integer(first_field + 1, fn_units_down(down));
         if (ctl_->instance)
             FN_FieldUpdate(ctl_->context, ctl_->instance.get(), first_field + 1, 0);
     }
