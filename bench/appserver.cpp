@@ -71,7 +71,7 @@ constexpr char MEMBERS[] = R"(
 void run_script(benchmark::State& state, const Service& service, const char16_t* routine) {
     const CompiledClass session(MEMBERS);
     COB_THIS* ctx = session.ctx;
-    ctx->errors_to_caller = 1;
+    ctx->error_policy = RT_ERRORS_TO_CALLER;
     RootHolder client = ob_create_obinst(ctx, session.key);
     OBDATA location =
         ob_node(ob_dup_string(ctx, shr_from_utf8(service.location).c_str()), OB_NEW_POINTER, OB_STRING);

@@ -55,7 +55,7 @@ std::u16string free_name(std::u16string_view driver) {
 void call(benchmark::State& state, const char16_t* driver, const char16_t* routine) {
     const CompiledClass session(MEMBERS);
     COB_THIS* ctx = session.ctx;
-    ctx->errors_to_caller = 1;
+    ctx->error_policy = RT_ERRORS_TO_CALLER;
     FN_ProcessRegisterMain(ctx);
     const std::u16string name = free_name(driver);
     const auto server = Counted<DKX_LISTENER>::adopt(dkx_create_listener(ctx));

@@ -6,6 +6,7 @@
 // executable have a parent, share its library list and groups, and must end before it.
 #pragma once
 
+#include "kx_errorpolicy.h"
 #include "kx_tables.h"
 #include "kx_unknown.h"
 #include "shr/services/shr_log.h"
@@ -13,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 class OB_ICONTEXT;
 class OB_OBJECT_SYSTEM;
@@ -60,8 +62,7 @@ enum OB_LAST_ERROR : uint32_t {
     OB_ERROR_FORMAT = 14,     // the format flag is missing
 };
 
-// Bits of `frame_flags`, `flags` and `service_flags`.
-constexpr uint32_t OB_FRAME_IN_SESSION_LOCK = 0x2;
+// Bits of `flags` and `service_flags`.
 constexpr uint32_t OB_FLAGS_FROM_EXECUTABLE = 0x3;
 constexpr uint32_t OB_FLAG_NO_ACTIVITIES = 0x4;
 constexpr uint32_t OB_FLAG_NATIVE_INTERFACE = 0x8;
@@ -76,13 +77,6 @@ struct RT_ARGUMENTS {
     const uint16_t* groups = nullptr; // of class-typed arguments
     uint32_t next = 0;
     struct RT_CONVERTED_ARGUMENT* converted = nullptr; // made by the getters
-};
-
-// Where a message that the window system dispatched began: work nested in it ends when both are reached
-// again.
-struct OB_LEVEL_MARK {
-    uint32_t call_depth;
-    uint32_t stack_depth; // slots
 };
 
 // Runs when the context ends, while its groups and pools are still there.
@@ -103,160 +97,146 @@ struct COB_THIS final : ob_this {
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
 
-    COB_THIS* ob_self = this; // the object manager's view of the context
-    COB_THIS* rt_self = this; // the interpreter's view
     ShrLog* log = nullptr;
     ShrHeap* heap = nullptr;
 
-    // The interpreter.
+    // What running code reads and writes all the time: it lies together.
     uint32_t pc = 0; // byte offset in the code of pcode_block
     uint32_t return_flag = 0;
-    uint32_t error_suppress = 0; // run-time errors are swallowed
     std::atomic<uint32_t> stop = 0;
-    OB_CLASS_KEY appl_class = ob_class_key(0, OB_NO_CLASS);
-    OB_OBJECT* appl_instance = nullptr; // a root holder
-    uint32_t init_check_bypass = 0;     // instances may be initialised inside others of their class
-    FN_TASKINFO* taskinfo = nullptr;
-    OB_MODE mode = OB_MODE_DESIGN;
-    uint32_t clear_new_data = 1; // class data is zeroed as it is read, and ancestors are checked
+    uint32_t call_depth = 0;
     OB_PCODE_BLOCK* pcode_block = nullptr;
-    uint32_t halting = 0;
-    uint32_t error_terminates = 0; // a host's call runs: no SystemError event hears of what is uncaught
-    uint32_t errors_to_caller = 0; // an uncaught exception stays pending for the caller
-    uint32_t unattended = 0;       // texts go to the log, not to a box
-    uint32_t line_index = 0;
-    uint32_t dbg_saved_word = 0;
+    RT_RUN* run = nullptr; // of the innermost block (runtime/engine/loop/rtrun.h)
+    // The evaluation stack: its addresses stay the same as long as the context lives.
+    OB_VALUE_SLOT* stack_top = nullptr;
+    OB_VALUE_SLOT* stack_base = nullptr;
+    uint32_t stack_capacity = 0; // slots
+    OB_CLASS_KEY exec_class = 0; // of the code being executed
+    OB_GROUP* curr_group = nullptr;
+    OB_ROUTINE_ENTRY* curr_routine = nullptr; // open for declarations, or of the call in progress
+    OB_ROUTINE_FRAME* curr_frame = nullptr;
+    OB_OBJECT* curr_instance = nullptr;
+    OB_OBJECT* pending_exception = nullptr;
+    OB_OBJECT* saved_exception = nullptr;
+    std::shared_ptr<class CallSites> call_sites; // what calls have found (runtime/engine/loop/rtsites.h)
+    OB_VALUE_SLOT* return_value = nullptr;       // receives a built-in function's result
+    OB_VALUE_SLOT* call_return = nullptr;        // the result of the last routine call
+    RT_ARGUMENTS args = {};
+    OB_RTINST_STACK* rtinst_stack = nullptr;
+    ShrList* group_stack = nullptr;
+    ShrList* routines_in_use = nullptr;
+    OB_OBJECT* eval_expr_instance = nullptr;
+    RT_TRY_RECORD* try_stack = nullptr;
+    RT_GOSUB_RECORD* gosub_stack = nullptr;
+    uint32_t release_skip = 0;       // topmost stack slots that hold no instance alive
     uint32_t debug_line = 0xFFFF;    // where the debugger hook last ran
     uint32_t reported_line = 0xFFFF; // last told to the log or a recording
-    uint32_t frame_words[2] = {};
-    int32_t pending_jump = -1;
+    uint32_t records_activities = 0;
+    ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
+    OB_MODE mode = OB_MODE_DESIGN;
+    uint32_t code_kind = 0; // 1: groups compiled to machine code
+
+    // The rest of the interpreter.
+    struct RT_DEFERRED* deferred = nullptr; // data that has lost its owner while slots still borrow it
+    OB_CLASS_KEY appl_class = ob_class_key(0, OB_NO_CLASS);
+    OB_OBJECT* appl_instance = nullptr; // a root holder
+    FN_TASKINFO* taskinfo = nullptr;
+    uint32_t clear_new_data = 1; // class data is zeroed as it is read, and ancestors are checked
+    uint32_t halting = 0;
     uint32_t halt_close_depth = 0;
-    struct OB_COMPILER* compile_ctx = nullptr; // the compiler's context while it is attached
+    uint32_t line_index = 0;
+    int32_t pending_jump = -1;
+    struct OB_COMPILER* compile_ctx = nullptr;    // the compiler's context while it is attached
+    std::shared_ptr<struct RT_DEBUGGER> debugger; // while one is attached
+    ShrList* dbg_stack_records = nullptr;
+    OBDATA* native_frame = nullptr;                             // cells of the compiled stub that is running
+    uint32_t native_call_kind = 0;                              // their number
+    const struct RT_NATIVE_LOCATION* native_location = nullptr; // of machine code, for errors
+    RT_DLL_CACHE* dll_modules = nullptr;                        // of the root context
+
+    // Errors.
+    RT_ERROR_POLICY error_policy;
     // The host sets the callback (runtime/engine/errors/rterror.h); the word is its own and is never read
     // here.
     void (*error_callback)(const struct RT_ERROR_STRUCT* error, uint32_t* result, uint32_t* action) = nullptr;
     void* error_callback_data = nullptr;
-    std::shared_ptr<struct RT_DEBUGGER> debugger; // while one is attached
+    std::shared_ptr<struct RT_ERROR_STATE> errors;
+    uint32_t exit_code = 0;
 
     // Libraries and groups. A child runtime borrows them from its parent.
     ShrList* lib_list = nullptr; // of OB_LIBRARY
-    ShrList* enum_result = nullptr;
     OB_GROUP_TABLE* group_slots = nullptr;
     bool borrowed_tables = false;
-    ShrSubpool info_subpool = SHR_BASE_POOL;    // results of queries
-    ShrSubpool table_subpool = SHR_BASE_POOL;   // library list, names, group slots
-    ShrSubpool session_subpool = SHR_BASE_POOL; // the session's own records
-    ShrList* group_stack = nullptr;
-    OB_GROUP* curr_group = nullptr;
     OB_GROUP* sys_group = nullptr;
-    OB_ROUTINE_ENTRY* curr_routine = nullptr; // open for declarations, or of the call in progress
-    OB_OBJECT* curr_instance = nullptr;
+    uint16_t sys_group_id = 0;
+    OB_GroupLoader* group_loader = nullptr;
     struct ShrLibrary* open_lib = nullptr;
-    ShrList* routines_in_use = nullptr;
-    OB_RTINST_STACK* rtinst_stack = nullptr;
     char16_t* appl_name = nullptr;
     char16_t* appl_lib = nullptr;
-    uint32_t runtime_on = 0;
-    struct ShrLibrary* build_output = nullptr;
-    uint32_t build_count = 0;
-    class ResourceSet* build_names = nullptr;
-    const ShrList* build_libraries =
-        nullptr; // of OB_BUILD_LIBRARY (groups/loading/oblink.h), while a build runs
-
-    // The evaluation stack: its addresses stay the same as long as the context lives.
-    OB_VALUE_SLOT* stack_base = nullptr;
-    uint32_t stack_capacity = 0; // slots
-    OB_VALUE_SLOT* stack_top = nullptr;
-    RT_RUN* run = nullptr;                       // of the innermost block (runtime/engine/loop/rtrun.h)
-    std::shared_ptr<class CallSites> call_sites; // what calls have found (runtime/engine/loop/rtsites.h)
-    struct RT_DEFERRED* deferred = nullptr;      // data that has lost its owner while slots still borrow it
-
-    ShrList* link_errors = nullptr;
-    uint32_t link_error_flag = 0;
-    ShrSubpool lvalue_subpool = SHR_BASE_POOL; // all script values
-    uint32_t dup_sym_error = 0;
-    OB_CLASS_KEY exec_class = 0; // of the code being executed
-    OB_NARRAY* last_array_info = nullptr;
-    uint32_t last_error = OB_ERROR_NONE;
-    uint16_t sys_group_id = 0;
-    OB_ROUTINE_FRAME* curr_frame = nullptr;
-    uint32_t flags = 0;
-    uint32_t code_kind = 0; // 1: groups compiled to machine code
     char16_t* module_path = nullptr;
-    RT_ARGUMENTS args = {};
-    OB_VALUE_SLOT* return_value = nullptr; // receives a built-in function's result
-    OB_VALUE_SLOT* call_return = nullptr;  // the result of the last routine call
-    uint32_t call_depth = 0;
-    uint32_t frame_flags = 0;
+    char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
     OB_GROUP* saved_working_group = nullptr;
-    COB_THIS* parent = nullptr;
-    uint32_t check_locked_menu = 0;
+    ShrArray* mc_group_map = nullptr; // machine-code groups' numbers to group ids; of the root context
+    uint32_t last_error = OB_ERROR_NONE;
+    uint32_t flags = 0;
+    uint32_t runtime_on = 0;
+    uint32_t mode4_pending = 0;
 
     // The library entry being read, whole; readers take their bytes through runtime/groups/storage/obentry.h.
     uint8_t* io_buffer = nullptr;
-    uint8_t* io_buffer2 = nullptr;
     uint32_t io_offset = 0;
     uint32_t io_size = 0;
 
-    ShrArray* mc_group_map = nullptr; // machine-code groups' numbers to group ids; of the root context
-    // One lock for a chain of parents, ended with the last of its contexts.
-    std::shared_ptr<std::recursive_mutex> session_cs;
-    uint32_t session_cs_depth = 0;
-    void (*compile_callback)(OB_COMPILER* compiler, uint32_t message, const char16_t* name) = nullptr;
-    uint32_t error_flags = 0; // single bits belong to single functions
+    // Builds and declarations.
+    struct ShrLibrary* build_output = nullptr;
+    class ResourceSet* build_names = nullptr;
+    const ShrList* build_libraries =
+        nullptr; // of OB_BUILD_LIBRARY (groups/loading/oblink.h), while a build runs
+    ShrList* link_errors = nullptr;
+    uint32_t link_error_flag = 0;
     uint32_t link_in_progress = 0;
-    ShrList* shared_obj_list = nullptr;
-    struct OB_ACTIVITY_RECORDER* activity_recorder = nullptr; // while a recording is open
-    uint32_t records_activities = 0;
-    ShrList* watchpoints = nullptr; // of RT_WATCHPOINT; while it is there, blocks run in the slow loop
-    ShrList* dbg_stack_records = nullptr;
-    uint32_t service_flags = 0; // any bit: a protected session
-    uint32_t gc_interval = 500; // ms
-    uint32_t gc_last_tick = 0;
-    uint32_t gc_running = 0;
-    OB_REQUEST_QUEUE* request_queue = nullptr;
-    class OB_DISPATCH_HANDLER* dispatch_handler = nullptr;
-    std::atomic<uint32_t> owner_thread = 0xFFFFFFFF;
-    std::atomic<uint32_t> session_active = 0;
-    uint32_t posted_call_busy = 0;
-    class OB_ISESSION* session_object = nullptr;
-    OBDATA* native_frame = nullptr;                             // cells of the compiled stub that is running
-    uint32_t native_call_kind = 0;                              // their number
-    const struct RT_NATIVE_LOCATION* native_location = nullptr; // of machine code, for errors
-    uint32_t release_skip = 0; // topmost stack slots that hold no instance alive
-    uint32_t exit_code = 0;
-    OB_ICONTEXT* host_context = nullptr;
-    OB_ICONTEXT* default_context = nullptr;
-    char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
-    uint32_t error_hold = 0;           // the SystemError event runs
-    uint32_t mode4_pending = 0;
-    KX_UNKNOWN* session_iface = nullptr;
-    OB_GroupLoader* group_loader = nullptr;
-    RT_TRY_RECORD* try_stack = nullptr;
-    RT_GOSUB_RECORD* gosub_stack = nullptr;
-    OB_OBJECT* pending_exception = nullptr;
-    OB_OBJECT* saved_exception = nullptr;
-    std::shared_ptr<struct RT_ERROR_STATE> errors;
-    OB_LEVEL_MARK* level_marks = nullptr;
-    uint32_t level_mark_capacity = 0;
-    uint32_t level_mark_count = 0;
-    ShrList* initialising_instances = nullptr;
-    struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
-    uint32_t last_serial = 0;             // of the instances made
-    OB_OBJECT_SYSTEM* marked = nullptr;   // by the collector, with what they refer to still to be marked
-    uint32_t creation_depth = 0;
-    uint32_t restricted_menu = 0; // check_locked_menu as the outermost creation found it
-    OB_OBJECT* eval_expr_instance = nullptr;
-
-    RT_DLL_CACHE* dll_modules = nullptr; // of the root context
-    uint32_t option_flags = 0;
-    uint32_t plugin_mode = 0;
+    uint32_t dup_sym_error = 0;
+    void (*compile_callback)(OB_COMPILER* compiler, uint32_t message, const char16_t* name) = nullptr;
     OB_PROTO_WORK* proto_work = nullptr; // prototypes being declared
     ShrArray* enum_work = nullptr;       // values of the enumeration being declared
+
+    // Memory, instances and their collection.
+    static constexpr ShrSubpool info_subpool = SHR_BASE_POOL;    // results of queries
+    static constexpr ShrSubpool table_subpool = SHR_BASE_POOL;   // library list, names, group slots
+    static constexpr ShrSubpool session_subpool = SHR_BASE_POOL; // the session's own records
+    ShrSubpool lvalue_subpool = SHR_BASE_POOL;                   // all script values
+    uint32_t last_serial = 0;                                    // of the instances made
+    ShrList* initialising_instances = nullptr;
+    uint32_t creation_depth = 0;
+    uint32_t check_locked_menu = 0;
+    uint32_t restricted_menu = 0;         // check_locked_menu as the outermost creation found it
+    struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
+    OB_OBJECT_SYSTEM* marked = nullptr;   // by the collector, with what they refer to still to be marked
+    uint32_t gc_interval = 500;           // ms
+    uint32_t gc_last_tick = 0;
+    uint32_t gc_running = 0;
+
+    // The session among others.
+    COB_THIS* parent = nullptr;
+    // One lock for a chain of parents, ended with the last of its contexts.
+    std::shared_ptr<std::recursive_mutex> session_cs;
+    std::atomic<uint32_t> owner_thread = 0xFFFFFFFF;
+    std::atomic<uint32_t> session_active = 0;
+    OB_REQUEST_QUEUE* request_queue = nullptr;
+    class OB_DISPATCH_HANDLER* dispatch_handler = nullptr;
+    class OB_ISESSION* session_object = nullptr;
+    OB_ICONTEXT* host_context = nullptr;
+    OB_ICONTEXT* default_context = nullptr;
+    uint32_t service_flags = 0; // any bit: a protected session
+    uint32_t plugin_mode = 0;
+    // The call depths at which messages that the window system dispatched began: work nested in one ends when
+    // its depth is reached again.
+    std::vector<uint32_t> level_marks;
     OB_END_HOOK* end_hooks = nullptr;
 
     // Each later subsystem keeps what it has for the session in a record of its own, which it makes on first
     // use and ends itself. It adds nothing else here.
+    struct OB_ACTIVITY_RECORDER* activity_recorder = nullptr; // of the recording
     struct RTDB_SESSION* sql = nullptr;
     struct KX_EXTENSION_STATE* extensions = nullptr;
     struct KX_REFLECTION_STATE* reflection = nullptr;

@@ -81,12 +81,12 @@ std::optional<OB_REMOTE_ERROR> ob_work_for(COB_THIS* ctx, OB_CALLER caller,
                                            const std::function<void()>& work) {
     RT_HOST_FRAME frame;
     rt_host_call_begin(ctx, &frame);
-    const uint32_t errors_to_caller = std::exchange(ctx->errors_to_caller, 1);
-    const uint32_t unattended = std::exchange(ctx->unattended, 1);
-    work();
-    std::optional<OB_REMOTE_ERROR> error = take_error(ctx, caller);
-    ctx->errors_to_caller = errors_to_caller;
-    ctx->unattended = unattended;
+    std::optional<OB_REMOTE_ERROR> error;
+    {
+        const ErrorPolicyScope policy(ctx->error_policy, RT_ERRORS_TO_CALLER);
+        work();
+        error = take_error(ctx, caller);
+    }
     rt_host_call_end(ctx, &frame);
     return error;
 }

@@ -210,12 +210,9 @@ TEST_F(Frames, AllThatTheStacksReferToIsMarked) {
     slots[2].node = slots[1].node;
     slots[2].node.cell = nullptr;
     ctx->stack_top += 3;
-    OB_LEVEL_MARK mark = {ctx->call_depth, 3};
-    ctx->level_marks = &mark;
-    ctx->level_mark_count = 1;
+    ctx->level_marks = {ctx->call_depth};
     ob_mark_object_references_in_stacks(ctx);
-    ctx->level_mark_count = 0;
-    ctx->level_marks = nullptr;
+    ctx->level_marks.clear();
     EXPECT_EQ(temporary.marks, 2);
     for (const Marked* instance : {&current, &caller, &result, &variable, &native, &below})
         EXPECT_GT(instance->marks, 0);

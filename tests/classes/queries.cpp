@@ -137,7 +137,6 @@ TEST_F(Queries, TellTheFieldsOfAnInstance) {
     OB_ARRAY_INFO* array = ob_get_array_info(ctx, &grid.value);
     EXPECT_EQ(array->dimensions, 2u);
     EXPECT_EQ(array->bounds()[0].upper, 3);
-    EXPECT_EQ(ctx->last_array_info, grid.value.array);
     ob_free_memory(ctx, array);
 
     ob_set_curr_rtinst_and_return(ctx, instance);

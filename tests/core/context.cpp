@@ -166,10 +166,8 @@ TEST(Context, LevelMarksTellWhereAMessageBegan) {
     Session session;
     COB_THIS* const ctx = session.ctx;
     EXPECT_EQ(ob_is_at_marked_level(ctx), 0u);
-    for (ctx->call_depth = 0; ctx->call_depth < 11; ++ctx->call_depth) {
+    for (ctx->call_depth = 0; ctx->call_depth < 11; ++ctx->call_depth)
         ob_push_level_mark(ctx);
-        EXPECT_EQ(ctx->level_mark_capacity, ctx->call_depth < 10 ? 10u : 20u);
-    }
     EXPECT_EQ(ob_is_at_marked_level(ctx), 0u);
     while (ctx->call_depth > 0) {
         --ctx->call_depth;
@@ -177,7 +175,6 @@ TEST(Context, LevelMarksTellWhereAMessageBegan) {
         ob_pop_level_mark(ctx);
     }
     EXPECT_EQ(ob_is_at_marked_level(ctx), 0u);
-    EXPECT_EQ(ctx->level_marks, nullptr);
 }
 
 TEST(Context, EvaluationStackGrowsInPlace) {
@@ -271,9 +268,9 @@ TEST(Context, KeepsTheErrorRaisedLast) {
               u"w_main 型のオブジェクトを long 型の変数に代入できません 関数 <no rout> の 0 行目");
 
     rt_take_error(ctx);
-    ctx->error_suppress = 1;
+    ctx->error_policy = RT_ERRORS_TO_NOBODY;
     EXPECT_EQ(rt_error(ctx, 20502), 1u);
-    ctx->error_suppress = 0;
+    ctx->error_policy = RT_ERRORS_TO_APPLICATION;
     ctx->stop = 1;
     EXPECT_EQ(rt_error(ctx, 20502), 0u);
     ob_mgr_restart(ctx);

@@ -28,7 +28,6 @@ void run(COB_THIS* ctx, int& shared) {
             const SessionLock nested(ctx);
             ++shared;
         }
-        EXPECT_EQ(ctx->frame_flags & OB_FRAME_IN_SESSION_LOCK, 0u);
         ob_free_memory(ctx, name);
     }
     for (; ctx->call_depth > 0; --ctx->call_depth)

@@ -103,7 +103,6 @@ TEST(Fields, HoldArraysWhoseItemsCountFromOne) {
     uint32_t type = 0;
     OB_NARRAY* fixed = ob_get_array_field(ctx, instance, 0, &count);
     EXPECT_EQ(count, 6u);
-    EXPECT_EQ(ctx->last_array_info, fixed);
     EXPECT_EQ(static_cast<void*>(ob_array_index(ctx, fixed, 1, &type)), fixed->bounds() + 2);
     EXPECT_EQ(type, OB_LONG);
     EXPECT_NE(ob_array_item(ctx, fixed, 6), nullptr);

@@ -222,8 +222,8 @@ TEST_F(Ownership, RefusedStoresReturnWithLockAndMemoryFree) {
     };
     const auto state = [&] {
         ob_run_garbage_collection(ctx, 1); // exceptions that were taken are the collector's
-        return std::tuple(blocks(), ctx->frame_flags, ctx->call_depth, ctx->stack_top, ctx->curr_group,
-                          ctx->curr_routine, ctx->curr_instance, ctx->pending_exception, ctx->stop.load(),
+        return std::tuple(blocks(), ctx->call_depth, ctx->stack_top, ctx->curr_group, ctx->curr_routine,
+                          ctx->curr_instance, ctx->pending_exception, ctx->stop.load(),
                           unfit.instance->holderCount());
     };
     ASSERT_TRUE(refused()); // the first error makes the classes of exceptions

@@ -265,7 +265,7 @@ TEST_F(Any, OpcodesLeaveNothingBehind) {
 }
 
 TEST_F(Any, AnIgnoredConversionErrorLeavesANullOfTheDeclaredType) {
-    ctx->error_suppress = 1;
+    ctx->error_policy = RT_ERRORS_TO_NOBODY;
     const Outcome outcome = session.run(
         "string s", "PUSH_LOCAL_VAR_LV s; PUSH_CONST_LONG 77; CNV_ANY_TO_STRING 1; ASSIGN_STRING 0; RETURN");
     EXPECT_EQ(outcome["s"], "null");

@@ -178,7 +178,7 @@ TEST_F(Blocks, BothCopiesOfTheLoopAgree) {
     for (uint32_t seed = 0; seed < BLOCKS; ++seed) {
         const std::string code = Writer(seed).block();
         assemble(routine, code);
-        ctx->error_suppress = seed % 2;
+        ctx->error_policy = seed % 2 ? RT_ERRORS_TO_NOBODY : RT_ERRORS_TO_CALLER;
         run(routine); // so that both find the shared variables alike
         const Outcome slow = run_slowly(routine);
         const Outcome fast = run(routine);

@@ -45,7 +45,7 @@ protected:
     Host host;
 
     Errors() {
-        ctx->errors_to_caller = 0;
+        ctx->error_policy = RT_ERRORS_TO_APPLICATION;
         share("long heard, long later");
     }
 
@@ -113,7 +113,7 @@ TEST_F(Errors, TellTheirPlace) {
     ScriptClass& button = new_class(u"button", system_types::NONVISUALOBJECT);
     script(button, "event pressed()", "", std::string("line 3; ") + DIVIDE);
     complete(button);
-    ctx->errors_to_caller = 1;
+    ctx->error_policy = RT_ERRORS_TO_CALLER;
     const RT_CALL target = {0, create(button)};
     EXPECT_EQ(rtRoutineExecByName(ctx, u"pressed", &target, nullptr, 0, 1, 0), RT_FAILED);
     EXPECT_EQ(rt_pending_error_text(ctx),
@@ -151,22 +151,22 @@ TEST_F(Errors, WithoutAScriptAreTheHostsToJudge) {
     ctx->appl_class = ob_class_key(0, OB_NO_CLASS);
     host.listen(ctx);
     const struct {
-        uint32_t result, action, unattended;
-        bool host_call;
+        uint32_t result, action;
+        bool shows_box, host_call;
         OB_MODE mode;
         bool heard, shown, stops;
     } cases[] = {
-        {1, RT_HALT, 0, false, OB_MODE_RUN, true, true, true},
-        {0, RT_HALT, 0, false, OB_MODE_RUN, true, false, true},
-        {1, RT_HALT, 1, false, OB_MODE_RUN, true, false, true},
-        {1, RT_GO_ON, 0, false, OB_MODE_RUN, true, false, false},
-        {1, RT_HALT, 0, true, OB_MODE_RUN, true, true, true},
-        {1, RT_HALT, 0, true, OB_MODE_DESIGN, false, false, false},
+        {1, RT_HALT, true, false, OB_MODE_RUN, true, true, true},
+        {0, RT_HALT, true, false, OB_MODE_RUN, true, false, true},
+        {1, RT_HALT, false, false, OB_MODE_RUN, true, false, true},
+        {1, RT_GO_ON, true, false, OB_MODE_RUN, true, false, false},
+        {1, RT_HALT, true, true, OB_MODE_RUN, true, true, true},
+        {1, RT_HALT, true, true, OB_MODE_DESIGN, false, false, false},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         host = {row.result, row.action, {}};
-        ctx->unattended = row.unattended;
+        ctx->error_policy.shows_box = row.shows_box;
         ctx->mode = row.mode;
         self.host_call = row.host_call;
         EXPECT_EQ(shown_by(u"fail").find("実行エラー (R0001)") != std::string::npos, row.shown);
@@ -186,15 +186,16 @@ TEST_F(Errors, OfANestedLevelLeaveTheCallerAlone) {
     start();
     EXPECT_EQ(call(u"main"), "42");
     EXPECT_EQ(shared(u"heard"), "1");
+    self.host_call = true; // what the loop dispatches meanwhile isn't the host's
+    EXPECT_EQ(call(u"main"), "42");
+    EXPECT_EQ(shared(u"heard"), "2");
 }
 
 TEST_F(Errors, OfScriptsKeepTheirNumber) {
     on_system_error();
     start();
     EXPECT_EQ(_rt_get_current_error_struct(ctx), nullptr);
-    ctx->error_flags = RT_RAW_LOCATION;
     EXPECT_EQ(rt_user_error(ctx, 5, u"x", false), 1u);
-    ctx->error_flags = 0;
     RT_ERROR_STRUCT* error = _rt_get_current_error_struct(ctx);
     EXPECT_TRUE(error->number == 5 && error->text == u"x");
     rt_free_error_struct(ctx, error);

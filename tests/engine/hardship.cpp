@@ -332,7 +332,7 @@ TEST_F(Hardship, DamagedCodeNeverCrashes) {
             forget_translation(block);
             watchdog.feed();
             ctx->stop = 0;
-            ctx->error_suppress = seed % 4 == 0;
+            ctx->error_policy = seed % 4 == 0 ? RT_ERRORS_TO_NOBODY : RT_ERRORS_TO_CALLER;
             const std::string outcome = call();
             refused += outcome == "25010";
             unharmed += outcome == RESULT;

@@ -216,7 +216,7 @@ TEST_F(Hosts, InAServerShowErrorsOnlyIfItsLogSaysSo) {
         EXPECT_EQ(ctx->stop.exchange(0), 1u);
         return testing::internal::GetCapturedStderr().find("(R0001)") != std::string::npos;
     };
-    ctx->errors_to_caller = 0;
+    ctx->error_policy = RT_ERRORS_TO_APPLICATION;
     EXPECT_TRUE(shows_error());
     FN_Init(ctx, nullptr, 1)->in_component_server = true;
     EXPECT_FALSE(shows_error());

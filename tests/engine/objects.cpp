@@ -46,7 +46,7 @@ TEST(Arrays, SubscriptsBecomePositions) {
               {in_cube(1, 0, 7), "15"},
               {in_cube(1, 2, 7), "", 20503},
           });
-    session.ctx->error_suppress = 1;
+    session.ctx->error_policy = RT_ERRORS_TO_NOBODY;
     check(session, "", "", {{in_cube(1, 2, 7), "4294967295"}});
 }
 
@@ -191,7 +191,7 @@ TEST_F(Objects, FieldsAreReadAndAssigned) {
         });
     EXPECT_EQ(living(), 0u);
 
-    ctx->error_suppress = 1;
+    ctx->error_policy = RT_ERRORS_TO_NOBODY;
     check(session, "code none", "",
           {
               {of_none + "DOT_DOUBLE 0", "null"},

@@ -96,7 +96,7 @@ public:
         make_group(u"constants");
         ctx->stack_base = ctx->stack_top = stack_;
         ctx->stack_capacity = std::size(stack_);
-        ctx->errors_to_caller = 1;
+        ctx->error_policy = RT_ERRORS_TO_CALLER;
         updates = 0;
     }
     ~Machine() {

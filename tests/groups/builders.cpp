@@ -109,7 +109,7 @@ protected:
 struct Started : Session {
     Started() {
         ob_set_mode(ctx, OB_MODE_DEPLOYED);
-        rt_init(ctx)->errors_to_caller = 1;
+        rt_init(ctx)->error_policy = RT_ERRORS_TO_CALLER;
     }
     ~Started() { rt_stop_run(ctx); }
 

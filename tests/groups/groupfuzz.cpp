@@ -24,7 +24,7 @@ protected:
     Bytes sound;
 
     void SetUp() override {
-        ctx->errors_to_caller = 1;
+        ctx->error_policy = RT_ERRORS_TO_CALLER;
         OB_GROUP* group = make_window(ctx, library.path());
         id = group->id;
         group->modified_time = group->ancestor_time = 1000;

@@ -204,10 +204,8 @@ TEST_F(Link, InABuildFollowsAllReferences) {
     };
     for (int build = 0; build < 2; ++build) { // the first one leaves marks on groups that it unloads
         ob_clear_unlocked_groups(ctx);
-        ctx->build_count = 0;
         ob_free_link_error_list(ctx);
         EXPECT_EQ(ob_link_project(ctx, main), 1u);
-        EXPECT_EQ(ctx->build_count, 4u); // with the system types
         EXPECT_FALSE(session.has_loaded(near));
         EXPECT_TRUE(as_linked(u"w_main").is_resolved());
         EXPECT_FALSE(as_linked(u"w_far").is_resolved());
@@ -222,7 +220,7 @@ TEST_F(Link, FailuresOutsideAreListedOrRaised) {
     EXPECT_EQ(messages(), missing);
     EXPECT_EQ(ctx->link_error_flag, 1u);
     ob_set_runtime(ctx, 1);
-    ctx->errors_to_caller = 1;
+    ctx->error_policy = RT_ERRORS_TO_CALLER;
     EXPECT_EQ(ob_resolve_external_reference(ctx, ob_group_data(ctx, near), reference(near, u"w_none")), 0u);
     EXPECT_EQ(rt_take_error(ctx), 20507u);
 }

@@ -242,7 +242,7 @@ TEST(Loader, BindsMachineCode) {
     GroupBuilder(ctx, family.base.path(), u"w_native.win", classes::window).save();
     ob_clear_unlocked_groups(ctx);
     ctx->code_kind = 1;
-    ctx->errors_to_caller = 1;
+    ctx->error_policy = RT_ERRORS_TO_CALLER;
     ctx->module_path = ob_dup_string_in_subpool(ctx, family.base.path(), SHR_BASE_POOL);
     ob_destroy_obinst(ctx, session.create(session.load(family.base, u"w_native.win")));
     EXPECT_EQ(ctx->exit_code, 1u);

@@ -27,7 +27,7 @@ public:
         context.heap = shr_heap_create(0x10000);
         context.lvalue_subpool = shr_subpool_create(context.heap);
         context.session_cs = std::make_shared<std::recursive_mutex>();
-        context.errors_to_caller = 1;
+        context.error_policy = RT_ERRORS_TO_CALLER;
         table_.growth = 10;
         context.group_slots = &table_;
         blocks_at_start_ = live_blocks();

@@ -30,7 +30,7 @@ public:
         libraries.push_back(library());
         EXPECT_EQ(ob_set_liblist(ctx, libraries.data(), static_cast<uint32_t>(libraries.size()), false), 1u);
         rt_start_run(ctx);
-        ctx->errors_to_caller = 1;
+        ctx->error_policy = RT_ERRORS_TO_CALLER;
         EXPECT_EQ(ob_open_typedef_group(ctx, u"kxvm126.dll", u"_typedef.grp", 0), 1u);
     }
     ~RunningSession() {

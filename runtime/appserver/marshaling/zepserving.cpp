@@ -159,7 +159,7 @@ void ZEP_SERVED_CALL::hear_error(const RT_ERROR_STRUCT* record, uint32_t* result
     *action = RT_GO_ON;
     COB_THIS* ctx = record->context;
     ZEP_SERVED_CALL* call = of(ctx);
-    if (ctx->error_flags & RT_RAW_LOCATION)
+    if (record->is_populated)
         return;
     RT_ERROR_STRUCT told = *record;
     if (OB_OBJECT* global = told.text.empty() ? rt_global_error_object(ctx) : nullptr)

@@ -46,9 +46,7 @@ uint32_t fnSignalErrorMsg(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnPopulateError(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&](int16_t number, const char16_t* text) -> int16_t {
-        ctx->error_flags |= RT_RAW_LOCATION;
         rt_user_error(ctx, number, text, false);
-        ctx->error_flags &= ~RT_RAW_LOCATION;
         return 1;
     });
 }

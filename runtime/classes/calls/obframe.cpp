@@ -9,7 +9,6 @@
 #include "groups/loading/obgrptab.h"
 #include "kx_log.h"
 
-#include <algorithm>
 #include <utility>
 
 // --- Routine frames ----------------------------------------------------------------------------------------
@@ -56,7 +55,6 @@ void ob_push_call_record(COB_THIS* ctx, OB_CALL_RECORD* call) {
     frame.exec_class = ctx->exec_class;
     frame.pc = ctx->pc;
     frame.pcode_block = ctx->pcode_block ? ctx->pcode_block : frame.routine->pcode;
-    std::ranges::copy(ctx->frame_words, frame.words);
     frame.debug_line = ctx->debug_line;
     frame.reported_line = ctx->reported_line;
     add_call(ctx->routines_in_use, call);

@@ -22,7 +22,6 @@ struct OB_ROUTINE_FRAME {
     OB_CLASS_KEY exec_class;
     uint32_t pc;
     OB_PCODE_BLOCK* pcode_block; // the routine's own when no code was running
-    uint32_t words[2];
     uint32_t debug_line;
     uint32_t reported_line;
 };

@@ -66,7 +66,7 @@ private:
 };
 
 bool is_being_initialised(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
-    const ShrList* list = ctx->init_check_bypass ? nullptr : ctx->initialising_instances;
+    const ShrList* list = ctx->initialising_instances;
     const auto class_of = [ctx](const ShrListNode* node) {
         return ob_get_obinst_class_ref(ctx, static_cast<OB_OBJECT_LOCAL*>(node->element));
     };

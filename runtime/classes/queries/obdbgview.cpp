@@ -15,9 +15,8 @@ namespace {
 // What a step down changes, but for the current instance. The frames stay where they are, below those of any
 // calls that are made from the view.
 auto view_of(COB_THIS* ctx) {
-    return std::tie(ctx->curr_frame, ctx->curr_routine, ctx->call_depth, ctx->curr_group,
-                    ctx->last_array_info, ctx->args, ctx->exec_class, ctx->pc, ctx->pcode_block,
-                    ctx->return_flag, ctx->frame_words[0], ctx->frame_words[1], ctx->line_index,
+    return std::tie(ctx->curr_frame, ctx->curr_routine, ctx->call_depth, ctx->curr_group, ctx->args,
+                    ctx->exec_class, ctx->pc, ctx->pcode_block, ctx->return_flag, ctx->line_index,
                     ctx->debug_line, ctx->reported_line);
 }
 
@@ -80,8 +79,6 @@ uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx) {
     ctx->exec_class = frame->exec_class;
     ctx->pc = frame->pc;
     ctx->pcode_block = frame->pcode_block;
-    ctx->frame_words[0] = frame->words[0];
-    ctx->frame_words[1] = frame->words[1];
     ctx->debug_line = frame->debug_line;
     ctx->reported_line = frame->reported_line;
     rt_get_current_line(ctx); // sets the line index

@@ -109,7 +109,6 @@ OB_ARRAY_INFO* ob_get_array_info(COB_THIS* ctx, const OBDATA* value) {
             dynamic ? OB_BOUNDS{1, static_cast<int32_t>(array->used())} : array->bounds()[i];
         info->bounds()[i] = {bounds.upper, bounds.lower};
     }
-    ctx->last_array_info = array;
     return info;
 }
 

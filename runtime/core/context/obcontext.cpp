@@ -20,7 +20,6 @@
 #include "os/os_thread.h"
 
 #include <new>
-#include <utility>
 
 int32_t COB_THIS::QueryInterface(const KX_GUID& interface, void** out) {
     const bool known = interface == IID_IUnknown;
@@ -158,7 +157,6 @@ void free_memory(COB_THIS* ctx) {
         ob_free_rtinst_stack(ctx);
     ob_free_link_error_list(ctx);
     shr_array_destroy(ctx->mc_group_map);
-    ob_free_memory(ctx, ctx->level_marks);
     ob_free_memory(ctx, ctx->appl_name);
     ob_free_memory(ctx, ctx->appl_lib);
     ob_free_memory(ctx, ctx->module_path);
@@ -184,7 +182,6 @@ uint32_t ob_mgr_terminate(COB_THIS* ctx) {
         free_tables(ctx);
         ob_end_reflection(ctx);
         free_memory(ctx);
-        release(ctx->session_iface);
         release(ctx->default_context);
         release(ctx->host_context);
     }
@@ -285,41 +282,23 @@ void ob_free_link_error_list(COB_THIS* ctx) {
 
 void ob_enter_critical_section(COB_THIS* ctx) {
     ctx->session_cs->lock();
-    ++ctx->session_cs_depth;
-    ctx->frame_flags |= OB_FRAME_IN_SESSION_LOCK;
 }
 
 void ob_leave_critical_section(COB_THIS* ctx) {
-    if (--ctx->session_cs_depth == 0)
-        ctx->frame_flags &= ~OB_FRAME_IN_SESSION_LOCK;
     ctx->session_cs->unlock();
 }
 
 // --- Level marks -------------------------------------------------------------------------------------------
 
 void ob_push_level_mark(COB_THIS* ctx) {
-    constexpr uint32_t GROWTH = 10;
-    if (ctx->level_mark_count == ctx->level_mark_capacity) {
-        const uint32_t capacity = ctx->level_mark_capacity + GROWTH;
-        void* marks =
-            obReallocDebug(ctx, ctx->level_marks, capacity * sizeof(OB_LEVEL_MARK), ctx->session_subpool);
-        if (!marks)
-            return;
-        ctx->level_marks = static_cast<OB_LEVEL_MARK*>(marks);
-        ctx->level_mark_capacity = capacity;
-    }
-    ctx->level_marks[ctx->level_mark_count++] = {ctx->call_depth,
-                                                 static_cast<uint32_t>(ctx->stack_top - ctx->stack_base)};
+    ctx->level_marks.push_back(ctx->call_depth);
 }
 
 void ob_pop_level_mark(COB_THIS* ctx) {
-    if (ctx->level_mark_count == 0 || --ctx->level_mark_count > 0)
-        return;
-    ob_free_memory(ctx, ctx->level_marks);
-    ctx->level_marks = nullptr;
-    ctx->level_mark_capacity = 0;
+    if (!ctx->level_marks.empty())
+        ctx->level_marks.pop_back();
 }
 
 uint32_t ob_is_at_marked_level(COB_THIS* ctx) {
-    return ctx->level_mark_count && ctx->level_marks[ctx->level_mark_count - 1].call_depth == ctx->call_depth;
+    return !ctx->level_marks.empty() && ctx->level_marks.back() == ctx->call_depth;
 }

@@ -9,7 +9,6 @@
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 namespace {
@@ -151,17 +150,16 @@ uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* re
     const LibraryAside aside(ctx);
     if (ob_open_lib_for_read(ctx, library) != OB_ERROR_NONE)
         return 0;
-    ShrList* outer = std::exchange(ctx->enum_result, result);
-    const int32_t error = shr_lib_enumerate(ctx->open_lib, pattern, callback, ctx);
-    ctx->enum_result = outer;
+    OB_FOUND_ENTRIES found = {ctx, result};
+    const int32_t error = shr_lib_enumerate(ctx->open_lib, pattern, callback, &found);
     ob_close_lib(ctx);
     return error == 0;
 }
 
 bool ob_get_group_in_list(const ShrLibEntry& entry, void* data) {
-    const auto* ctx = static_cast<const COB_THIS*>(data);
+    const auto& [ctx, names] = *static_cast<const OB_FOUND_ENTRIES*>(data);
     char16_t* name = shr_str_dup(ctx->heap, entry.name.c_str(), ctx->session_subpool);
-    if (name && shr_list_add(ctx->enum_result, name))
+    if (name && shr_list_add(names, name))
         return true;
     shr_subpool_free(ctx->heap, name);
     return false;

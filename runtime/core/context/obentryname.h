@@ -39,12 +39,16 @@ KX_API char16_t* ob_get_qualified_name(COB_THIS* ctx, const char16_t* name, uint
 // --- The entries of a library ------------------------------------------------------------------------------
 
 struct ShrLibEntry;
-using OB_ENTRY_CALLBACK = bool (*)(const ShrLibEntry& entry, void* ctx);
-// Calls back for each entry whose name holds the pattern, with `result` as the context's enum_result; 0 when
-// the library can't be read.
+struct OB_FOUND_ENTRIES {
+    COB_THIS* ctx;
+    ShrList* names;
+};
+using OB_ENTRY_CALLBACK = bool (*)(const ShrLibEntry& entry, void* found); // OB_FOUND_ENTRIES
+// Calls back for each entry whose name holds the pattern, with `result` as the list of names; 0 when the
+// library can't be read.
 uint32_t ob_enum_lib_entries(COB_THIS* ctx, const char16_t* library, ShrList* result, const char16_t* pattern,
                              OB_ENTRY_CALLBACK callback);
-bool ob_get_group_in_list(const ShrLibEntry& entry, void* ctx); // adds the entry's name to enum_result
+bool ob_get_group_in_list(const ShrLibEntry& entry, void* found); // adds the entry's name
 
 // The names of the compiled objects; null when the library can't be read.
 KX_API ShrList* ob_list_lib_entries_by_type(COB_THIS* ctx, const char16_t* library, uint32_t applications,

@@ -137,11 +137,10 @@ int32_t ob_set_array_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, OB_NA
 
 // --- Arrays in fields --------------------------------------------------------------------------------------
 
-OB_NARRAY* ob_get_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t* count) {
+OB_NARRAY* ob_get_array_field(COB_THIS*, OB_OBJECT* instance, uint32_t field, uint32_t* count) {
     const OBDATA node = read_field(instance, field);
     OB_NARRAY* array = node.is_array() ? node.array : nullptr;
     *count = array ? array->used() : 0;
-    ctx->last_array_info = array;
     return array;
 }
 

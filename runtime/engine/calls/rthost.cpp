@@ -40,11 +40,8 @@ public:
     HostCall(COB_THIS* ctx, const RT_CALL* call, OBDATA* arguments, uint32_t count)
         : ctx_(ctx), call_(call), arguments_{arguments, sizeof(OBDATA), arguments ? count : 0},
           unstopped_(ctx), outer_(ctx),
-          was_host_call_(std::exchange(ctx->error_terminates, call->host_call)) {}
-    ~HostCall() {
-        ctx_->error_terminates = was_host_call_;
-        outer_.restore();
-    }
+          errors_(ctx->error_policy, call->host_call ? RT_ERRORS_TO_HOST : RT_ERRORS_TO_APPLICATION) {}
+    ~HostCall() { outer_.restore(); }
     HostCall(const HostCall&) = delete;
     HostCall& operator=(const HostCall&) = delete;
 
@@ -94,7 +91,7 @@ private:
     const RT_ARGUMENTS arguments_;
     const UnstoppedScope unstopped_;
     OuterException outer_;
-    const uint32_t was_host_call_;
+    const ErrorPolicyScope errors_;
 };
 
 } // namespace
@@ -270,13 +267,14 @@ uint32_t rtCleanupInfoAfterCall(COB_THIS* ctx, RT_ROUTINE_INFO* info) {
 
 // --- Calls that arrive in the midst of others --------------------------------------------------------------
 
-void rt_host_call_begin(COB_THIS* ctx, RT_HOST_FRAME* frame) {
+void rt_host_call_begin(COB_THIS* ctx, RT_HOST_FRAME* frame, RT_ERROR_POLICY errors) {
     frame->binding.context = rt_get_current_this();
     for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)
         frame->binding.task_info[slot] = rt_get_current_task_info(slot);
     if (frame->binding.context != ctx)
         rt_move_thread(ctx);
 
+    frame->errors.emplace(ctx->error_policy, errors);
     frame->pending.emplace(ctx);
     frame->saved_exception = std::exchange(ctx->saved_exception, nullptr);
     if (frame->saved_exception)
@@ -301,6 +299,7 @@ void rt_host_call_end(COB_THIS* ctx, RT_HOST_FRAME* frame) {
     ctx->pending_exception = nullptr;
     frame->pending->restore();
     frame->pending.reset();
+    frame->errors.reset();
 
     rt_add_task(frame->binding.context);
     for (uint32_t slot = 0; slot < RT_TASK_SLOTS; ++slot)

@@ -57,6 +57,7 @@ KX_API uint32_t rtReferenceArgFree(COB_THIS* ctx, OBDATA* argument);
 // It holds instances, so it stays where it is.
 struct RT_HOST_FRAME {
     RT_THREAD_BINDING binding;
+    std::optional<ErrorPolicyScope> errors;
     std::optional<OuterException> pending;
     OB_OBJECT* saved_exception; // a root holder
     std::optional<ArgumentScope> arguments;
@@ -65,6 +66,8 @@ struct RT_HOST_FRAME {
     uint32_t release_skip;
 };
 // Between the two the thread works for the context, on a level of its own. The end does that level's work,
-// which can run scripts, and then leaves everything as the beginning found it.
-KX_API void rt_host_call_begin(COB_THIS* ctx, RT_HOST_FRAME* frame);
+// which can run scripts, and then leaves everything as the beginning found it. What is uncaught until then
+// has the policy given.
+KX_API void rt_host_call_begin(COB_THIS* ctx, RT_HOST_FRAME* frame,
+                               RT_ERROR_POLICY errors = RT_ERRORS_TO_APPLICATION);
 KX_API void rt_host_call_end(COB_THIS* ctx, RT_HOST_FRAME* frame);

@@ -179,7 +179,7 @@ private:
         rt_close_script(ctx_, depth, stacked_);
         if (ctx_->pending_exception) [[unlikely]]
             ot_no_return_val(ctx_); // a destructor may have failed behind the return statement
-        if (closes && !ctx_->errors_to_caller)
+        if (closes)
             rt_handle_uncaught_exception(ctx_); // or the halt would discard it
         if (closes && --ctx_->halt_close_depth == 0) {
             ctx_->stop = 1;

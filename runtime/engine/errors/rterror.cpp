@@ -132,12 +132,11 @@ int32_t rt_normalize_error_id(COB_THIS*, uint32_t id) {
 
 void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text, uint32_t id) {
     const Location at = current_location(ctx);
-    const bool is_raw = ctx->error_flags & RT_RAW_LOCATION;
     set_location(ctx, record, at);
-    record->id = is_raw ? 0 : id;
-    record->number = static_cast<int16_t>(is_raw ? static_cast<int32_t>(id) : rt_normalize_error_id(ctx, id));
+    record->id = id;
+    record->number = static_cast<int16_t>(rt_normalize_error_id(ctx, id));
     record->text = text ? text : u"";
-    if (!is_raw && id < RT_FIRST_FATAL_ERROR)
+    if (id < RT_FIRST_FATAL_ERROR)
         record->text = cut(std::move(record->text)) + location_text(*record, at);
 }
 
@@ -164,7 +163,7 @@ uint32_t rt_error_using_struct(COB_THIS* ctx, const RT_ERROR_STRUCT* record, con
         FN_RtTerminate(ctx, 1);
         return 0;
     }
-    if (ctx->error_suppress)
+    if (ctx->error_policy.hearer == RT_HEARER::Nobody)
         return 1;
     if (ctx->stop)
         return 0;

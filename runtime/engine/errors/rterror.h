@@ -20,8 +20,6 @@
 constexpr uint32_t RT_FIRST_FATAL_ERROR = errors::no_application;
 // This number has no text. It stands for the exceptions of other classes than RuntimeError.
 constexpr uint32_t RT_NO_RUNTIME_ERROR = 20596;
-// With this bit in `error_flags`, records take text and number as they are given.
-constexpr uint32_t RT_RAW_LOCATION = 0x20;
 
 // --- Records -----------------------------------------------------------------------------------------------
 
@@ -34,6 +32,7 @@ struct RT_ERROR_STRUCT {
     std::u16string class_name;
     std::u16string routine_name;
     uint32_t id = 0; // of the message, when there was one: numbers don't tell fatal errors from others
+    bool is_populated = false; // by PopulateError: a script has only described it
 };
 
 // Where a routine compiled to machine code is; it keeps the context's `native_location` up to date.
@@ -128,6 +127,7 @@ KX_API uint32_t rt_call_error_callback(COB_THIS* ctx, const RT_ERROR_STRUCT* rec
 // For SignalError and, without `signal`, PopulateError. 0 when the SystemError event couldn't be run.
 KX_API uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool signal);
 
-// The work due when calls have returned. While `errors_to_caller` is set, an exception stays pending.
-void rt_hit_level_0(COB_THIS* ctx);
+// What becomes of an exception is the context's `error_policy` (kx_errorpolicy.h). For a caller who waits for
+// it, it stays pending.
 KX_API void rt_handle_uncaught_exception(COB_THIS* ctx);
+void rt_hit_level_0(COB_THIS* ctx); // the work due when calls have returned

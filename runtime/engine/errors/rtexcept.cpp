@@ -247,7 +247,7 @@ OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const 
 
 void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception) {
     ctx->pending_exception = exception;
-    if (rt_has_debugger(ctx) && !ctx->error_suppress && !ctx->stop && !ctx->error_hold &&
+    if (rt_has_debugger(ctx) && ctx->error_policy.concerns_debugger() && !ctx->stop &&
         !rt_is_making_exception(ctx))
         rt_debug_exception(ctx);
 }

@@ -8,25 +8,23 @@
 // While it lasts, an error is only noted. No script may run meanwhile.
 class Trial {
 public:
-    explicit Trial(COB_THIS* ctx) : ctx_(ctx), flags_(std::exchange(ctx->error_flags, RUNNING)) {}
-    ~Trial() { ctx_->error_flags = flags_; }
+    explicit Trial(COB_THIS* ctx)
+        : ctx_(ctx), outer_(std::exchange(ctx->error_policy.hearer, RT_HEARER::Trial)) {}
+    ~Trial() { ctx_->error_policy.hearer = outer_; }
     Trial(const Trial&) = delete;
     Trial& operator=(const Trial&) = delete;
 
-    bool has_failed() const { return ctx_->error_flags & FAILED; }
+    bool has_failed() const { return ctx_->error_policy.hearer == RT_HEARER::FailedTrial; }
 
     // False when none is running, and the error has to be raised.
     static bool note_error(COB_THIS* ctx) {
-        if (!(ctx->error_flags & RUNNING))
+        if (ctx->error_policy.hearer < RT_HEARER::Trial)
             return false;
-        ctx->error_flags |= FAILED;
+        ctx->error_policy.hearer = RT_HEARER::FailedTrial;
         return true;
     }
 
 private:
-    static constexpr uint32_t RUNNING = 0x40000000;
-    static constexpr uint32_t FAILED = 0x80000000;
-
     COB_THIS* ctx_;
-    uint32_t flags_;
+    const RT_HEARER outer_;
 };

@@ -14,12 +14,7 @@
 #include "numbers/texts.h"
 #include "shr/services/shr_service.h"
 
-#include <utility>
-
 namespace {
-
-constexpr uint32_t NO_BOXES = 0x5;  // in `frame_flags`
-constexpr uint32_t SILENT_MODE = 9; // like OB_MODE_DESIGN it drops the errors of a host's calls
 
 // --- The host ----------------------------------------------------------------------------------------------
 
@@ -47,7 +42,7 @@ bool server_hides_errors(COB_THIS* ctx) {
 
 void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
     kx_log(ctx, OB_LOG_ERRORS, u"%s\n", record.text.c_str());
-    if (ctx->unattended || ctx->frame_flags & NO_BOXES)
+    if (!ctx->error_policy.shows_box)
         return;
     const ShrValue number = record.number;
     const ShrValue text = description.c_str();
@@ -76,22 +71,23 @@ uint32_t run_system_error_event(COB_THIS* ctx) {
 }
 
 void leave_to_script(COB_THIS* ctx, const RT_ERROR_STRUCT& record) {
-    ctx->error_hold = 1;
+    RT_ERROR_POLICY policy = ctx->error_policy;
+    policy.is_in_system_error = true;
+    const ErrorPolicyScope errors(ctx->error_policy, policy);
     fill_global_error(ctx, record);
     run_system_error_event(ctx);
     ask_host(ctx, record, true);
-    ctx->error_hold = 0;
 }
 
 // Unless the host's callback wants it to go on.
 void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
-    const bool in_host_call = ctx->error_terminates;
+    const bool ends_run = ctx->error_policy.ends_run;
     const bool stays_for_debugger =
-        rt_has_debugger(ctx) && !ctx->error_suppress && !ctx->stop && !in_host_call && !ctx->error_hold;
+        ends_run && rt_has_debugger(ctx) && ctx->error_policy.concerns_debugger() && !ctx->stop;
     if (ctx->appl_instance)
         fill_global_error(ctx, record);
     const uint32_t suspended = FN_RtSuspended(ctx);
-    if (!in_host_call)
+    if (ends_run)
         FN_RtSuspend(ctx, 1);
     const Answer answer = ask_host(ctx, record, true);
     if (answer.go_on)
@@ -100,13 +96,13 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u1
     if (answer.result == 1 && !server_hides_errors(ctx))
         show_error(ctx, record, description);
 
-    if (!in_host_call)
+    if (ends_run)
         kx_log(ctx, OB_LOG_INVOKE, u"Initiating shutdown code\n");
     if (!stays_for_debugger) {
         FN_RtTerminate(ctx, 1);
         kx_log(ctx, OB_LOG_INVOKE, u"Terminating shutdown code\n");
     }
-    if (!in_host_call)
+    if (ends_run)
         ctx->stop = 1;
 }
 
@@ -131,6 +127,10 @@ uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool
     }
     record.number = static_cast<int16_t>(number); // the script's own, which is no message's
     record.id = 0;
+    if (!signal) {
+        record.is_populated = true;
+        record.text = text ? text : u"";
+    }
     if (!is_unheard)
         fill_global_error(ctx, record);
     ask_host(ctx, record, false);
@@ -138,22 +138,22 @@ uint32_t rt_user_error(COB_THIS* ctx, int32_t number, const char16_t* text, bool
 }
 
 void rt_handle_uncaught_exception(COB_THIS* ctx) {
+    const RT_ERROR_POLICY policy = ctx->error_policy;
+    if (policy.hearer >= RT_HEARER::Caller)
+        return;
     const std::u16string description = rt_describe_pending_error(ctx);
     RT_ERROR_STRUCT record;
     if (!rt_take_pending_error(ctx, &record))
         return;
-    if (ctx->error_terminates) {
-        if (ctx->mode != OB_MODE_DESIGN && ctx->mode != SILENT_MODE)
-            end_application(ctx, record, description);
-    } else if (!ctx->error_hold && ctx->appl_instance && has_system_error_script(ctx)) {
+    if (policy.hearer == RT_HEARER::Application && !policy.is_in_system_error && ctx->appl_instance &&
+        has_system_error_script(ctx))
         leave_to_script(ctx, record);
-    } else {
+    else if (policy.hearer == RT_HEARER::Application || ctx->mode != OB_MODE_DESIGN)
         end_application(ctx, record, description);
-    }
 }
 
 void rt_hit_level_0(COB_THIS* ctx) {
-    if (ctx->pending_exception && !ctx->errors_to_caller) {
+    if (ctx->pending_exception && ctx->error_policy.hearer < RT_HEARER::Caller) {
         if (ctx->stop) {
             ctx->pending_exception = nullptr;
             FN_RtTerminate(ctx, 1);

@@ -90,7 +90,7 @@ uint32_t ob_link_application(COB_THIS* ctx) {
     }
     const uint16_t id = application->id;
     ctx->appl_class = ob_class_key(id, handle);
-    ctx->build_count = ctx->link_error_flag = 0;
+    ctx->link_error_flag = 0;
     return ob_link_project(ctx, id) && !ctx->link_error_flag ? id : OB_NO_GROUP;
 }
 

@@ -54,9 +54,8 @@ std::u16string_view application_folder(const COB_THIS* ctx) {
 // What goes wrong while `work` runs is no matter for a message box.
 template <class Work>
 std::optional<RT_ERROR_STRUCT> run_time_error_in(COB_THIS* ctx, Work work) {
-    const uint32_t outer = std::exchange(ctx->errors_to_caller, 1);
+    const ErrorPolicyScope policy(ctx->error_policy, RT_ERRORS_TO_CALLER);
     work();
-    ctx->errors_to_caller = outer;
     RT_ERROR_STRUCT error;
     return rt_take_pending_error(ctx, &error) ? std::optional(error) : std::nullopt;
 }

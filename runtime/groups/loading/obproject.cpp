@@ -59,7 +59,6 @@ private:
         OB_GROUP_SLOT* slot = ob_group_slot(ctx_, group->id);
         slot->linked = 1;
         slot->ships_whole = ob_ships_whole(ctx_, slot->library);
-        ++ctx_->build_count;
         path_.push_back({group});
     }
 
@@ -98,12 +97,11 @@ private:
 
 bool link(COB_THIS* ctx, uint32_t group) {
     const OB_MODE mode = ob_get_mode(ctx);
-    const uint32_t suppressed = ctx->error_suppress;
+    const ErrorPolicyScope policy(ctx->error_policy,
+                                  mode == OB_MODE_BUILD ? RT_ERRORS_TO_NOBODY : ctx->error_policy);
     ctx->link_in_progress = 1;
     if (mode == OB_MODE_DESIGN)
         ob_set_mode(ctx, OB_MODE_RUN);
-    if (mode == OB_MODE_BUILD)
-        ctx->error_suppress = 1;
     ctx->last_error = OB_ERROR_NONE;
 
     uint32_t result = 0;
@@ -114,7 +112,6 @@ bool link(COB_THIS* ctx, uint32_t group) {
 
     ob_set_mode(ctx, mode);
     ctx->link_in_progress = 0;
-    ctx->error_suppress = suppressed;
     return result && !ctx->stop && !ctx->pending_exception;
 }
 

@@ -21,7 +21,7 @@ uint32_t open_library(COB_THIS* ctx, const char16_t* name, ShrLibMode mode) {
 }
 
 void clear_buffer(COB_THIS* ctx) {
-    ctx->io_buffer = ctx->io_buffer2 = nullptr;
+    ctx->io_buffer = nullptr;
     ctx->io_offset = ctx->io_size = 0;
 }
 

@@ -8,7 +8,6 @@
 
 #include <new>
 #include <span>
-#include <utility>
 
 namespace {
 
@@ -27,7 +26,6 @@ public:
     // Nobody reads the result. An instance that was destroyed meanwhile isn't called, nor is anything once
     // the application has been halted.
     int32_t execute(COB_THIS* ctx) override {
-        const uint32_t outer = std::exchange(ctx->posted_call_busy, 1);
         kx_log(ctx, OB_LOG_CALLS, u"Starting posted function or event\n");
         uint32_t result = RT_NOT_OPENED;
         if ((!had_instance_ || call_.target.instance) && !(ctx->stop && FN_RtSuspended(ctx))) {
@@ -35,7 +33,6 @@ public:
                                    call_.event, call_.prepare);
             rtReturnValFree(ctx);
         }
-        ctx->posted_call_busy = outer;
         return result == RT_FAILED ? KX_FAIL : KX_OK;
     }
 

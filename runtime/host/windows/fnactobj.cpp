@@ -35,7 +35,6 @@ struct FN_ACTIVE_OBJECTS {
 namespace {
 
 constexpr char16_t DESCRIPTOR_PROPERTY[] = u"CTLDATA";
-constexpr uint32_t OPTION_DISABLE_HOST_WINDOW = 0x1; // in the context's `option_flags`
 
 FN_ACTIVE_OBJECTS* objects_of(COB_THIS* ctx) {
     return ctx->taskinfo ? ctx->taskinfo->active_objects.get() : nullptr;
@@ -256,8 +255,6 @@ void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
     }
     if (below)
         return;
-    if (ctx->option_flags & OPTION_DISABLE_HOST_WINDOW)
-        ws_enable_window(ws_top_level(ws_parent(window)), enable);
     ws_enable_window(ctx->taskinfo->helper_window, enable);
 }
 

@@ -84,7 +84,7 @@ static const ShrListNode* top_of(const ShrList* stack) {
 
 OBNativeMethod::Checkpoint::Checkpoint(const OBNativeMethod& method)
     : call_depth(method.ctx_->call_depth), stack_depth(rt_stack_depth(method.ctx_)),
-      gc_running(method.ctx_->gc_running), level_marks(method.ctx_->level_mark_count),
+      gc_running(method.ctx_->gc_running), level_marks(method.ctx_->level_marks.size()),
       group(method.ctx_->curr_group), last_group(top_of(method.ctx_->group_stack)),
       frame(method.ctx_->curr_frame), return_value(method.ctx_->return_value), run(method.ctx_->run),
       arguments(method.ctx_->args) {}
@@ -99,7 +99,7 @@ void OBNativeMethod::Checkpoint::restore(OBNativeMethod& method, bool returned) 
         ctx->run = run;
         ctx->args = arguments;
         ctx->gc_running = gc_running;
-        while (ctx->level_mark_count > level_marks)
+        while (ctx->level_marks.size() > level_marks)
             ob_pop_level_mark(ctx);
         while (ctx->curr_frame && ctx->curr_frame != frame)
             ob_pop_routine(ctx);

@@ -61,7 +61,7 @@ COB_THIS* create_reading_runtime(COB_THIS* owner, const KXLibraryList& libraries
         names.push_back(library.c_str());
     ob_set_liblist(runtime, names.data(), static_cast<uint32_t>(names.size()), false);
     rt_start_run(runtime);
-    runtime->errors_to_caller = 1;
+    runtime->error_policy = RT_ERRORS_TO_CALLER;
     if (ob_share_typedef_group(runtime, owner))
         choose_default_application(runtime);
     return runtime;

@@ -35,9 +35,8 @@ void kxi_destroy_runtime(COB_THIS* runtime) {
 // --- Calls -------------------------------------------------------------------------------------------------
 
 void KXICall::begin(COB_THIS* ctx) {
-    rt_host_call_begin(ctx, &frame_);
+    rt_host_call_begin(ctx, &frame_, RT_ERRORS_TO_CALLER);
     outer_ = std::exchange(kxi_state(ctx).call, this);
-    errors_went_to_caller_ = std::exchange(ctx->errors_to_caller, 1);
 }
 
 void KXICall::end(COB_THIS* ctx) {
@@ -45,7 +44,6 @@ void KXICall::end(COB_THIS* ctx) {
         error_ = std::move(error);
     kxi_state(ctx).call = outer_;
     rt_host_call_end(ctx, &frame_);
-    ctx->errors_to_caller = errors_went_to_caller_;
 }
 
 void KXICall::recordError(const RT_ERROR_STRUCT* error, uint32_t* result, uint32_t* action) {

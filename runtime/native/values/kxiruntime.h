@@ -61,7 +61,6 @@ private:
 
     RT_HOST_FRAME frame_;
     KXICall* outer_ = nullptr;
-    uint32_t errors_went_to_caller_ = 0;
     std::optional<RT_ERROR_STRUCT> error_;
 };
 

@@ -23,9 +23,8 @@ static std::optional<uint16_t> exchange_error(std::optional<uint16_t> error) {
     return data ? std::exchange(data->pending_error, error) : std::nullopt;
 }
 
-KXOLE_CLIENT_CALL::KXOLE_CLIENT_CALL(COB_THIS* ctx)
-    : ctx_(ctx), was_host_call_(std::exchange(ctx->error_terminates, 1)), outer_error_(exchange_error({})) {
-    rt_host_call_begin(ctx, &frame_);
+KXOLE_CLIENT_CALL::KXOLE_CLIENT_CALL(COB_THIS* ctx) : ctx_(ctx), outer_error_(exchange_error({})) {
+    rt_host_call_begin(ctx, &frame_, RT_ERRORS_TO_HOST);
 }
 
 static std::u16string describe(const RT_ERROR_STRUCT& error) {
@@ -59,7 +58,6 @@ int32_t KXOLE_CLIENT_CALL::end(int32_t result) {
     if (ctx_->pending_exception && result >= 0 && !KXOLE_GetApplicationData())
         result = E_FAIL; // A thread without an application has no place for the number.
     rt_host_call_end(ctx_, &frame_);
-    ctx_->error_terminates = was_host_call_;
     const std::optional<uint16_t> error = exchange_error(outer_error_);
     return result >= 0 && error ? SCRIPT_ERROR_0 + *error : result;
 }
@@ -259,7 +257,6 @@ static std::vector<std::u16string> SplitLibraryList(std::u16string_view list) {
 }
 
 bool Session::StartRuntime() {
-    constexpr uint32_t SHOWS_NO_BOXES = 4; // in `frame_flags`
     if (runtime_)
         return GetContext();
     const KXOLE_KEPT_BINDING binding;
@@ -269,7 +266,7 @@ bool Session::StartRuntime() {
                                 master, &runtime_) < 0)
         return false;
     COB_THIS* ctx = GetContext();
-    ctx->frame_flags |= SHOWS_NO_BOXES;
+    ctx->error_policy.shows_box = false;
     ctx->error_callback = KXOLE_SessionErrorCallback;
     if (KXROI_IsServerHosted())
         ctx->taskinfo->in_component_server = true;

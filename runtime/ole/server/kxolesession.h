@@ -26,7 +26,6 @@ private:
 
     COB_THIS* const ctx_;
     RT_HOST_FRAME frame_;
-    uint32_t was_host_call_;
     std::optional<uint16_t> outer_error_;
 };
 
