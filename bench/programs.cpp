@@ -86,6 +86,16 @@ constexpr Program PROGRAMS[] = {
     {"staff", 2'000, 2e5, "employee"},
     {"tools", 200'000, 6e5, "call"},
     {"labels", 500'000, 5e5, "label"},
+    {"evaluate", 100'000, 1e5, "formula"},
+    {"routes", 300, 12e3, "town"},
+    {"life", 50, 8e4, "cell"},
+    {"ledger", 3'000, 15e4, "posting"},
+    {"words", 10'000, 22e4, "word"},
+    {"counters", 500'000, 5e5, "tick"},
+    {"machine", 200'000, 18e5, "code"},
+    {"calendar", 300'000, 3e5, "day"},
+    {"sheet", 1'000, 6e5, "cell"},
+    {"listeners", 50'000, 3e5, "listener"},
 };
 
 using Result = std::optional<int64_t>;
@@ -95,7 +105,8 @@ public:
     Engine() {
         std::vector<OB_ENTRY_SOURCE> entries;
         for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases",
-                                  KX_BENCH_FOLDER "/amounts.cases", KX_BENCH_FOLDER "/company.cases"}) {
+                                  KX_BENCH_FOLDER "/amounts.cases", KX_BENCH_FOLDER "/company.cases",
+                                  KX_BENCH_FOLDER "/projects.cases"}) {
             for (const Source& source : Table(table).sources)
                 entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
         }
@@ -127,8 +138,8 @@ Result run_lua(const Program& program) {
     const std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     lua_State* lua = state.get();
     luaL_openlibs(lua);
-    for (const char* file :
-         {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua", KX_BENCH_FOLDER "/company.lua"}) {
+    for (const char* file : {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua",
+                             KX_BENCH_FOLDER "/company.lua", KX_BENCH_FOLDER "/projects.lua"}) {
         if (luaL_dofile(lua, file))
             throw std::runtime_error(lua_tostring(lua, -1));
     }

@@ -7,6 +7,7 @@
 #include <bit>
 #include <charconv>
 #include <cmath>
+#include <type_traits>
 
 namespace {
 
@@ -316,10 +317,23 @@ bool read_number(const Char* text, Number* number) {
 // The shortest number that reads back as the same real; zero for one that is no number.
 template <class Real>
 Number shortest(Real value) {
-    char digits[32] = {};
-    std::to_chars(digits, std::end(digits) - 1, value, std::chars_format::scientific);
-    Number number;
-    return read_number(digits, &number) ? number : Number{};
+    if (!std::isfinite(value))
+        return {};
+    char text[32]; // such as "1.25e-07"
+    const char* const end =
+        std::to_chars(text, std::end(text), std::abs(value), std::chars_format::scientific).ptr;
+    std::conditional_t<std::is_same_v<Real, long double>, U128, uint64_t> magnitude = 0;
+    const char* at = text;
+    for (; *at != 'e'; ++at) {
+        if (*at != '.')
+            magnitude = magnitude * 10 + static_cast<uint32_t>(*at - '0');
+    }
+    const int places = std::max(0, static_cast<int>(at - text) - 2);
+    const bool is_small = *++at == '-';
+    int exponent = 0;
+    while (++at != end)
+        exponent = exponent * 10 + (*at - '0');
+    return {magnitude, is_small ? places + exponent : places - exponent, std::signbit(value)};
 }
 
 template <class Real>

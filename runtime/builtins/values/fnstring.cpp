@@ -184,6 +184,11 @@ uint32_t fnWordCap(COB_THIS* ctx, uint32_t) {
 
 // --- The short road ----------------------------------------------------------------------------------------
 
+// What String makes of a text, such as one that an ANY holds.
+static constexpr auto same_text = [](FnText text) {
+    return text;
+};
+
 KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function) {
     struct Entry {
         KX_BUILTIN_FUNCTION function, second_name;
@@ -197,6 +202,7 @@ KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function) {
         {fnRightTrim, fnRightTrimW, fn_short<decltype(trimmed<shr_str_trim_right>)>},
         {fnTrim, fnTrimW, fn_short<decltype(trimmed<shr_str_trim>)>},
         {fnPos, fnPosW, fn_short<decltype(position_of)>},
+        {fnString, fnString, fn_short<decltype(same_text)>},
     };
     const auto entry = std::ranges::find_if(ENTRIES, [=](const Entry& each) {
         return each.function == function || each.second_name == function;

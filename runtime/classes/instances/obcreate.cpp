@@ -331,9 +331,11 @@ static OB_CLASS_REF find_class_again(COB_THIS* ctx, OB_OBJECT* seen_from, const 
 static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT** out) {
     if (ob_handle_kind(type.handle) == OB_HANDLE_NONE || !type.group)
         return OB_UNKNOWN_NAME;
-    if (ob_is_type_enum(ctx, type.group, type.handle))
+    const OB_RUNTIME_CLASS* known = rt_known_class(ctx, type.group, type.handle);
+    const bool is_plain = known && known->ancestor && !known->is_automatic; // An enumeration has no ancestor.
+    if (!is_plain && ob_is_type_enum(ctx, type.group, type.handle))
         return OB_CLASS_IS_ENUM;
-    if (obIsClassAutoinstantiate(ctx, ob_class_key(type.group->id, type.handle)))
+    if (!is_plain && obIsClassAutoinstantiate(ctx, ob_class_key(type.group->id, type.handle)))
         return OB_CLASS_IS_AUTOMATIC;
     const int32_t result = OB_OBJECT_LOCAL::create(ctx, type.group, type.handle, nullptr, out);
     return result >= 0 || result == OB_ENDED_ITSELF ? KX_OK : OB_NOT_CREATED;

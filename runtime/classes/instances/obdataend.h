@@ -1,5 +1,5 @@
-// The short way to end a structure that is mere data (obtraits.h): no event tells of it, and what it has is
-// freed without a search for each value.
+// The short way to end an instance of which no event tells, and with which no other one ends
+// (rt_ends_quietly): what it has is freed without a search for each value.
 #pragma once
 
 #include "classes/instances/obobjloc.h"

@@ -13,6 +13,7 @@
 #include "core/values/ottools.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
+#include "engine/loop/rtinstancecells.h"
 #include "groups/loading/obgrptab.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
@@ -45,6 +46,8 @@ static uint32_t check_class(COB_THIS* ctx, uint32_t group, uint16_t type, OB_OBJ
 }
 
 OB_OBJECT* ot_value_for_class(COB_THIS* ctx, uint32_t group, uint16_t type, OB_OBJECT* instance) {
+    if (rt_is_known_as(ctx, ob_group_data(ctx, group), type, instance))
+        return instance;
     if (!check_class(ctx, group, type, instance))
         return nullptr;
     if (!obIsClassAutoinstantiate(ctx, ob_class_key(static_cast<uint16_t>(group), type)))

@@ -387,8 +387,8 @@ static void* initial_data(COB_THIS* ctx, const OBDATA* node, ShrSubpool subpool)
     case OB_STRING: return ob_dup_string_in_subpool(ctx, u"", subpool);
     case OB_DEC: {
         ShrDecimal zero = SHR_DEC_NULL;
-        const uint32_t scale = ob_subkind(node->flags);
-        shr_dec_round(&zero, scale == OB_DEC_NO_SCALE ? 2 : scale);
+        if (const uint16_t scale = ob_subkind(node->flags); scale != OB_DEC_NO_SCALE)
+            zero.scale = static_cast<uint8_t>(scale);
         return block(zero);
     }
     case OB_BINARY: {

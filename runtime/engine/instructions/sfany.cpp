@@ -7,6 +7,7 @@
 #include "classes/types/obenum.h"
 #include "core/values/ottext.h"
 #include "engine/instructions/sfvalue.h"
+#include "engine/loop/rtinstancecells.h"
 #include "numbers/errors.h"
 
 namespace {
@@ -193,6 +194,8 @@ uint32_t to_object(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     if (node.is_null() || !node.instance)
         return 1;
 
+    if (rt_is_known_as(ctx, ctx->curr_group, handle, node.instance))
+        return 1;
     OB_GROUP* group;
     const uint16_t actual = ob_get_obinst_class(ctx, node.instance, &group);
     if (ob_find_type_ancestor(ctx, ctx->curr_group, handle, group, actual) != 1)

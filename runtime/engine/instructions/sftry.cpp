@@ -5,6 +5,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttry.h"
 #include "engine/instructions/sfhandler.h"
+#include "engine/loop/rtinstancecells.h"
 #include "groups/loading/obgrptab.h"
 #include "numbers/errors.h"
 
@@ -26,10 +27,13 @@ bool catch_into(COB_THIS* ctx, OB_REFPAK* variable) {
     ctx->last_error = OB_ERROR_NONE;
     if (!variable || !ctx->saved_exception || !ob_names_class(variable->type))
         return false;
-    OB_GROUP* group = nullptr;
-    const uint16_t type = ob_get_obinst_class(ctx, ctx->saved_exception, &group);
-    if (ob_find_type_ancestor(ctx, ob_group_data(ctx, variable->group), variable->type, group, type) != 1)
-        return false;
+    OB_GROUP* const variable_group = ob_group_data(ctx, variable->group);
+    if (!rt_is_known_as(ctx, variable_group, variable->type, ctx->saved_exception)) {
+        OB_GROUP* group = nullptr;
+        const uint16_t type = ob_get_obinst_class(ctx, ctx->saved_exception, &group);
+        if (ob_find_type_ancestor(ctx, variable_group, variable->type, group, type) != 1)
+            return false;
+    }
     if (variable->kind == OB_REFPAK_CELL && !ob_subkind(variable->flags)) // its class is checked by now
         ot_assign_lvalue_obinst(ctx, variable->cell, ctx->saved_exception, 0);
     else

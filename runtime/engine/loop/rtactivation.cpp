@@ -50,10 +50,15 @@ bool needs_room(uint16_t type) {
 std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBDATA& declared) {
     const bool holds_instances =
         ob_names_class(declared.type) && (declared.is_array() || declared.is_object());
-    if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC)
-        return rt_is_quiet_structure(ctx, rt_known_class(ctx, group, declared.type))
-                   ? std::optional(Variable{Variable::Late})
-                   : std::nullopt;
+    if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC) {
+        OB_RUNTIME_CLASS* type = rt_known_class(ctx, group, declared.type);
+        if (!rt_is_quiet_structure(ctx, type))
+            return std::nullopt;
+        Variable described = {Variable::Late};
+        if (!declared.is_array() && ob_class_traits(ctx, type).is_data)
+            described.structure = type;
+        return described;
+    }
     const bool is_in_cell = !declared.is_array() && declared.storage() != OB_KIND_POINTER &&
                             declared.storage() != OB_KIND_CONSTANT;
     if (is_in_cell && declared.type != OB_BINARY && declared.type != OB_ANY)
@@ -82,8 +87,8 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         return Variable{Variable::Reference};
     if (passing == OB_VARIABLE_LIST)
         return std::nullopt;
-    if (declared.type == OB_ANY)
-        return is_read_only || declared.is_array() ? std::nullopt : std::optional(Variable{Variable::Any});
+    if (declared.type == OB_ANY && !declared.is_array())
+        return is_read_only ? std::nullopt : std::optional(Variable{Variable::Any});
     const bool is_only_read = is_read_only || (id < RT_MARKED_ARGUMENTS &&
                                                rt_only_reads(*callee.entry->pcode, *callee.program, id));
     if (declared.is_array()) {
@@ -91,8 +96,9 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         const bool has_instances = ob_is_class_type(declared.type);
         OB_RUNTIME_CLASS* type =
             has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
-        const bool can_be_passed =
-            has_instances ? type && is_only_read && can_be_own : is_read_only || can_be_own;
+        const bool can_be_passed = has_instances             ? type && is_only_read && can_be_own
+                                   : declared.type == OB_ANY ? is_only_read && can_be_own
+                                                             : is_read_only || can_be_own;
         return can_be_passed ? std::optional(Variable{Variable::Array, is_read_only, is_only_read, type})
                              : std::nullopt;
     }
@@ -101,8 +107,11 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     if (!described || !declared.is_object()) {
         if (described)
             described->is_read_only = is_read_only;
+        if (described && declared.type >= OB_DATE && declared.type <= OB_DATETIME)
+            described->kind = Variable::Moment;
         return described;
     }
+    described->structure = nullptr;
     described->type = rt_known_class(ctx, group, declared.type);
     described->is_only_read = is_only_read;
     if (described->kind == Variable::Late && is_only_read)
@@ -168,8 +177,10 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     OB_LOOKUP_ENTRY* entry = call->variables();
     for (const Variable& variable : call->callee->variables) {
         OBDATA& cell = (entry++)->node;
-        const bool is_lent = (variable.kind == Variable::Text || variable.kind == Variable::Any) &&
-                             (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED;
+        const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Moment ||
+                               variable.kind == Variable::Any) &&
+                              (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED) ||
+                             (variable.kind == Variable::Any && needs_room(cell.type)); // by the argument
         if (variable.kind == Variable::Double || variable.kind == Variable::WideNumber || is_lent)
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
@@ -197,7 +208,7 @@ void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
     }
 }
 
-bool accepts_wide_number(const OBDATA& declared, const OBDATA& argument) {
+bool accepts_data(const OBDATA& declared, const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
     return argument.type == declared.type && (argument.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) &&
            argument.data;
@@ -235,7 +246,8 @@ bool accepts_array(const Variable& parameter, const OBDATA& declared, const OBDA
         return false;
     if (parameter.type)
         return accepts_instances(parameter.type, argument);
-    if (argument.type != declared.type || ob_is_class_type(argument.type))
+    const bool may_end_instances = declared.type == OB_ANY && rt_owns_data(&argument);
+    if (argument.type != declared.type || ob_is_class_type(argument.type) || may_end_instances)
         return false;
     return parameter.is_read_only ||
            (argument.array->kind == OB_NARRAY_DYNAMIC && (parameter.is_only_read || rt_owns_data(&argument)));
@@ -248,13 +260,14 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
            !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
 }
 
-// A text, or a number that lies in its cell. An enumerated value would have to name its class first.
+// A text, or a number that lies in its cell or slot. An enumerated value would have to name its class first.
 bool accepts_any(const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_IS_ARRAY;
     const OB_STORAGE_KIND storage = argument.storage();
     return rt_holds_text(&argument) ||
            (!(argument.flags & SHAPE) && !ob_is_class_type(argument.type) && argument.type != OB_BINARY &&
-            (storage == OB_KIND_WORD || storage == OB_KIND_LONG));
+            (storage == OB_KIND_WORD || storage == OB_KIND_LONG ||
+             (needs_room(argument.type) && ot_in_own_room(&argument))));
 }
 
 bool accepts_reference(const OBDATA& argument) {
@@ -264,7 +277,8 @@ bool accepts_reference(const OBDATA& argument) {
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
                                      const OBDATA& argument) {
     switch (parameter.kind) {
-    case Variable::WideNumber: return accepts_wide_number(declared, argument);
+    case Variable::WideNumber:
+    case Variable::Moment: return accepts_data(declared, argument);
     case Variable::Object: return accepts_object(parameter.type, argument);
     case Variable::Structure: return accepts_structure(parameter.type, argument, true);
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
@@ -351,10 +365,12 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         described->flags = static_cast<uint16_t>((variable.node.flags & ~OB_NULL) |
                                                  (described->is_read_only ? OB_REF_READONLY : 0));
         callee->has_late_variables |= described->kind == Variable::Late;
+        callee->has_local_structures |= described->structure != nullptr;
         callee->has_references |= described->kind == Variable::Reference;
         callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
                                 described->kind == Variable::OwnStructure ||
-                                described->kind == Variable::Any || described->kind == Variable::Late;
+                                described->kind == Variable::Moment || described->kind == Variable::Any ||
+                                described->kind == Variable::Late;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
@@ -412,6 +428,7 @@ static void set_any(OBDATA* variable, const OBDATA& declared, OBDATA* argument) 
         variable->instance = std::exchange(argument->instance, nullptr);
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
         break;
+    case Variable::Moment: set_text_parameter(variable, declared, argument, parameter.is_read_only); break;
     case Variable::Reference: set_reference(variable, declared, *argument); break;
     case Variable::Array: {
         const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
@@ -627,11 +644,11 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
         const bool is_text =
             variable.kind == Variable::Text ||
             ((variable.kind == Variable::Any || variable.kind == Variable::Late) && rt_holds_text(cell));
-        if (is_text && rt_owns_data(cell))
-            shr_subpool_free(ctx->heap, cell->text);
+        if ((is_text || variable.kind == Variable::Moment) && rt_owns_data(cell))
+            shr_subpool_free(ctx->heap, cell->data);
         else if (variable.kind == Variable::Array && rt_owns_data(cell))
             ot_free_array(ctx, cell);
-        else if (variable.kind == Variable::OwnStructure)
+        else if (variable.kind == Variable::OwnStructure || (variable.structure && !is_late(*cell)))
             end_own_structure(ctx, call, cell);
         else if (variable.kind == Variable::Late && id < callee.parameters && !variable.is_read_only)
             rt_free_temporary(ctx, &arguments_of(call)[id]);
@@ -643,6 +660,26 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
                                                 : free_any_variables(ctx, call, result);
+}
+
+bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call) {
+    const RT_CALLEE& callee = *call->callee;
+    bool has_made = false;
+    for (uint32_t id = callee.parameters; callee.has_local_structures && id < callee.variable_count; ++id) {
+        OBDATA* variable = &call->variables()[id].node;
+        OB_RUNTIME_CLASS* type = callee.variables[id].structure;
+        if (!type || !is_late(*variable))
+            continue;
+        const Trial trial(ctx);
+        OB_OBJECT* structure = nullptr;
+        if (OB_OBJECT_LOCAL::create(ctx, type->group, type->handle, nullptr, &structure) < 0)
+            continue;
+        variable->instance = structure;
+        rt_set_flags(variable, callee.declared[id].node.flags & ~OB_NULL);
+        structure->insertReference(&variable->instance, OB_HOLDER_TRACED);
+        has_made = true;
+    }
+    return has_made;
 }
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {

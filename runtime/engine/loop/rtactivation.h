@@ -10,10 +10,11 @@
 // that is still empty has no block, and an instance is held by its argument's slot alone, or by the call that
 // has made it. Entering gives the variables what is theirs.
 //
-// Steps work on numbers, texts, references, and parameters that are arrays, by reference or of type ANY. All
-// other variables are *late*: they get their values when the call is entered. Until then they look like
-// constants, on which every step gives up, and their arguments wait in their slots. A local ANY ends to be
-// late when a number or text is assigned to it.
+// Steps work on numbers, texts, references, and parameters that are arrays, dates, by reference or of type
+// ANY. All other variables are *late*: they get their values when the call is entered. Until then they look
+// like constants, on which every step gives up, and their arguments wait in their slots. A local ANY ends to
+// be late when a number or text is assigned to it, and a local structure that is mere data when a step has
+// given up on it: the call makes it then, and is entered only if that doesn't help.
 #pragma once
 
 #include "classes/calls/obframe.h"
@@ -87,6 +88,7 @@ struct RT_CALLEE {
             Double,
             Text,
             WideNumber, // a LONGLONG or DEC
+            Moment,     // a parameter that is a date or time of any kind
             Object,
             Structure,
             OwnStructure,
@@ -98,11 +100,12 @@ struct RT_CALLEE {
         };
 
         Kind kind;
-        bool is_read_only = false;        // as declared
-        bool is_only_read = false;        // also by value, so that an array or structure can be lent
-        OB_RUNTIME_CLASS* type = nullptr; // of a parameter that is an object
-        OB_NARRAY* table = nullptr;       // which a local array is lent (rttables.h)
-        uint16_t flags = 0;               // of a text that is the variable's own
+        bool is_read_only = false;             // as declared
+        bool is_only_read = false;             // also by value, so that an array or structure can be lent
+        OB_RUNTIME_CLASS* type = nullptr;      // of a parameter that is an object
+        OB_RUNTIME_CLASS* structure = nullptr; // of a late local that is mere data (obtraits.h)
+        OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
+        uint16_t flags = 0;                    // of a text that is the variable's own
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;    // so many of them
@@ -111,9 +114,10 @@ struct RT_CALLEE {
     bool leaves_arrays_alone = false; // So it can be lent an exposed one.
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
-    bool has_only_numbers = true; // Objects that are no parameters count as such.
-    bool has_only_texts = true;   // and numbers and references, likewise
-    bool may_own_data = false;    // Some variable may have a block, an array or a structure to free.
+    bool has_local_structures = false; // that an unseen call can make
+    bool has_only_numbers = true;      // Objects that are no parameters count as such.
+    bool has_only_texts = true;        // and numbers and references, likewise
+    bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
@@ -128,6 +132,9 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result);
 // Frees the data that an unseen call has, and its caller's temporaries.
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result);
+
+// Makes the local structures of an unseen call that can be made there. False if there was nothing to make.
+bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call);
 
 RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee); // from the plain allocator, or null
 

@@ -279,12 +279,23 @@ struct Machine {
 
     // --- Values of any type, as far as they are longs and doubles ------------------------------------------
 
+    // DIV is the remainder of doubles, too.
+    template <RT_OPERATION OPERATION, class T>
+    RT_INLINE bool compute_any(T a, T b, T* result) {
+        if constexpr (OPERATION == DIV && std::is_floating_point_v<T>) {
+            *result = keeping_real([=] { return std::fmod(a, b); });
+            return mostly(b != 0);
+        } else {
+            return compute<OPERATION>(a, b, result);
+        }
+    }
+
     template <RT_OPERATION OPERATION, RT_NUMBER TYPE, bool ENDS>
     RT_INLINE bool operate_on_any(Number<TYPE> a, Number<TYPE> b) {
         Number<TYPE> result;
         if constexpr (rt_is_test(OPERATION))
             return ENDS ? branch(step, holds<OPERATION>(a, b)) : accumulate(holds<OPERATION>(a, b));
-        else if (!compute<OPERATION>(a, b, &result)) [[unlikely]]
+        else if (!compute_any<OPERATION>(a, b, &result)) [[unlikely]]
             return false;
         else if constexpr (ENDS)
             return next(write_any(cell(step->c), result));
@@ -1011,6 +1022,18 @@ struct Machine {
                step->action == RT_ACTION::ASSIGN_REFERENCE || step->action == RT_ACTION::ASSIGN_INSTANCE;
     }
 
+    // An unseen call has its structures only once a step asks for them. Then the stretch begins again.
+    RT_INLINE bool make_structures() {
+        const RT_PROGRAM* program = inner_call()->callee->program;
+        const uint32_t first = program->place(step->pc).step;
+        if (!inner_call()->callee->has_local_structures || is_watched() || first == RT_PLACE::NO_STEP ||
+            !rt_make_local_structures(ctx, inner_call()))
+            return false;
+        step = program->steps + first;
+        forget();
+        return true;
+    }
+
     RT_INLINE uint32_t call_handler() {
         ctx->pc = step->pc;
         ctx->stack_top = slots() + step->a.offset;
@@ -1101,6 +1124,8 @@ resume:
 
 REPLAY:
 replay:
+    if (!machine.block->is_entered && machine.make_structures())
+        DISPATCH;
     tries_again = !machine.block->is_entered && machine.does_more_when_entered();
     if (!machine.enter())
         goto fail;

@@ -145,7 +145,7 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
             return false;
         if (call && !is_for_another) {
             const uint32_t argument = index - (place(pc).depth - call->count);
-            if (call->flags || argument >= RT_MARKED_ARGUMENTS)
+            if (call->flags & ~RT_CALL_OPTIONAL || argument >= RT_MARKED_ARGUMENTS)
                 return false;
             uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
             exposed_[call->end] |= static_cast<uint8_t>(is_exposed << argument);

@@ -130,11 +130,18 @@ bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* object) {
     const OB_CLASS_TRAITS& traits = ob_class_traits(ctx, instance->runtimeClass());
     if (traits.is_data || !traits.is_quiet || !traits.ignores_destroy)
         return traits.is_data;
+    uint32_t references = 0, fewest_holders = UINT32_MAX;
     for (uint32_t i = 0; const OBDATA* field = instance->field(i); ++i) {
-        if (field->type == OB_ANY || ot_is_any(field) || (ob_names_class(field->type) && field->value))
+        if (field->type == OB_ANY || ot_is_any(field))
             return false;
+        if (!ob_names_class(field->type) || !field->value)
+            continue;
+        if (!field->is_object() || field->is_packet() || ob_subkind(field->flags) & OB_CLASS_AUTOMATIC)
+            return false;
+        ++references;
+        fewest_holders = std::min(fewest_holders, field->instance->holderCount());
     }
-    return true;
+    return fewest_holders > references; // Others hold all to which it refers, even if that is the same one.
 }
 
 bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances) {

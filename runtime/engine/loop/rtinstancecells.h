@@ -17,6 +17,14 @@ inline bool rt_descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* an
     return type;
 }
 
+// Whether the instance is a plain reference that may stand where one of the class is wanted, as far as that
+// is known: false also says that somebody has to look.
+inline bool rt_is_known_as(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* instance) {
+    const OB_OBJECT_LOCAL* local = ob_as_local(instance);
+    return local && group && !local->runtimeClass()->is_automatic &&
+           rt_descends(local->runtimeClass(), rt_known_class(ctx, group, handle));
+}
+
 // A reference that isn't null: to nothing, or to a local instance that somebody holds.
 inline bool rt_holds_reference(const OBDATA* cell) {
     return cell->is_object() && !cell->is_null() && !cell->is_packet() &&

@@ -110,7 +110,7 @@ enum RT_BASE : uint16_t {
 // goes into the slot c.
 #define RT_OPERATIONS(X, ...)                                                                                    \
     X(ADD, __VA_ARGS__) X(SUB, __VA_ARGS__) X(MULT, __VA_ARGS__)                                                 \
-    X(DIV, __VA_ARGS__) /* of integers, the remainder */                                                         \
+    X(DIV, __VA_ARGS__) /* of integers and ANY, the remainder */                                                 \
     X(LT, __VA_ARGS__) X(LE, __VA_ARGS__) X(EQ, __VA_ARGS__) X(NE, __VA_ARGS__)                                  \
     X(AND, __VA_ARGS__) X(OR, __VA_ARGS__)
 // clang-format on

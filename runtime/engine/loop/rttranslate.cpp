@@ -180,6 +180,7 @@ private:
         case SM_ADD_ANY: return operate_on_any(ADD);
         case SM_SUB_ANY: return operate_on_any(SUB);
         case SM_MULT_ANY: return operate_on_any(MULT);
+        case SM_MOD_ANY: return operate_on_any(DIV);
         case SM_LT_ANY: return operate_on_any(LT);
         case SM_LE_ANY: return operate_on_any(LE);
         case SM_GT_ANY: return operate_on_any(LT, SWAPPED);
