@@ -227,8 +227,9 @@ inline OBDATA ob_node(const void* data, uint16_t flags, uint16_t type) {
     return ob_node(reinterpret_cast<uint64_t>(data), flags, type);
 }
 
-// An element of the evaluation stack. Doubles, 64-bit integers, decimals and date-times live in the slot's
-// own room, to which its value then points: so slots are never copied bytewise but by ot_slot_copy.
+// An element of the evaluation stack. Doubles, 64-bit integers, decimals, date-times and packets of cells
+// live in the slot's own room, to which its value then points: so slots are never copied bytewise but by
+// ot_slot_copy.
 struct OB_VALUE_SLOT {
     OBDATA node;
     alignas(8) uint8_t room[16];
@@ -248,7 +249,7 @@ inline bool ot_in_own_room(const OBDATA* node) {
 inline void ot_slot_copy(OB_VALUE_SLOT* to, const OB_VALUE_SLOT* from) {
     to->node = from->node;
     __builtin_memcpy(to->room, from->room, sizeof to->room);
-    if (ot_in_own_room(&from->node) && from->node.storage() == OB_KIND_POINTER)
+    if (ot_in_own_room(&from->node) && (from->node.storage() == OB_KIND_POINTER || from->node.is_packet()))
         to->node.data = to->room;
 }
 
@@ -268,12 +269,11 @@ OBDATA ob_load_node(const OB_STORED_NODE& stored); // a HANDLE is sign-extended
 
 // --- Packets -----------------------------------------------------------------------------------------------
 
-enum OB_REFPAK_KIND : uint32_t { OB_REFPAK_CELL = 0, OB_REFPAK_FIELD = 1, OB_REFPAK_ITEM = 2 };
+enum OB_REFPAK_KIND : uint16_t { OB_REFPAK_CELL = 0, OB_REFPAK_FIELD = 1, OB_REFPAK_ITEM = 2 };
 
 using OB_UPDATE_CALLBACK = int32_t (*)(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
 
-// An argument passed by reference, or any other l-value that travels as a value. Packets of fields and items
-// hold their instance as root holders, through the word `instance`.
+// An argument passed by reference, or any other l-value that travels as a value.
 struct OB_REFPAK {
     OB_REFPAK_KIND kind;
     uint16_t group; // in which a class type is read, else OB_NO_GROUP
@@ -283,6 +283,11 @@ struct OB_REFPAK {
         OBDATA* cell;        // OB_REFPAK_CELL
         OB_OBJECT* instance; // the others
     };
+};
+static_assert(sizeof(OB_REFPAK) == sizeof(OB_VALUE_SLOT::room));
+
+// A packet of a field or item. It holds its instance as a root holder, through the word `instance`.
+struct OB_MEMBER_REFPAK : OB_REFPAK {
     uint32_t field;
     uint32_t item; // from 0
     OB_UPDATE_CALLBACK update;

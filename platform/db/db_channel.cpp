@@ -34,6 +34,13 @@ void check_text(Text text) {
     }
 }
 
+bool is_small(const DBI_PARAM& parameter) {
+    constexpr size_t MOST_UNITS = 256;
+    const auto* text = std::get_if<std::u16string>(&parameter.value);
+    return (!text || text->capacity() <= MOST_UNITS) && !std::holds_alternative<DbBlob>(parameter.value) &&
+           parameter.items.empty();
+}
+
 // Gives the last part of the name at the start, without its quotes.
 std::u16string table_at(DbTokens tokens) {
     const size_t length = db_name_length(tokens);
@@ -231,22 +238,27 @@ void DbChannel::run_prepared() {
     statement().run();
     state_ = State::BeforeRows;
     scrolls_ = link().options.scroll && connection_.parent;
-    if (!statement().columns().empty() && (scrolls_ || statement().is_unfinished()))
+    if (!statement().columns().empty() && (scrolls_ || statement().is_unfinished())) {
+        settle_types();
         keep_remaining_rows();
+    }
     row_count = statement().changed_rows();
     if (const std::optional<int64_t> id = statement().new_row_id())
         connection_.return_data = db_to_text(*id);
 }
 
 void DbChannel::end() noexcept {
+    next_items = {};
+    connection_.more_results = false;
+    if (state_ == State::Ended && !prepared_ && !positioned_)
+        return;
     if (prepared_)
         link().keep(std::move(prepared_));
+    spent_parameters = std::ranges::all_of(parameters_, is_small) ? std::move(parameters_) : DBI_PARAMS();
     parameters_.clear();
     positioned_.reset();
     kept_.reset();
-    next_items = {};
     state_ = State::Ended;
-    connection_.more_results = false;
 }
 
 // --- At a cursor's row -------------------------------------------------------------------------------------
@@ -322,6 +334,11 @@ std::span<const DBI_DESCRIPTION> DbChannel::columns() {
         return {};
     const std::span<const DBI_DESCRIPTION> all = statement().columns();
     return all.first(all.size() - prepared_->address_columns);
+}
+
+void DbChannel::settle_types() {
+    if (state_ == State::BeforeRows)
+        statement().settle_types();
 }
 
 DbRow DbChannel::read_row() {

@@ -21,12 +21,14 @@ public:
 
     // The client sees these; there are none while they are unknown, and after the last set of rows.
     std::span<const DBI_DESCRIPTION> columns();
+    void settle_types(); // See DbStatement.
     bool is_cursor() const { return prepared_ && prepared_->use != DbUse::Statement; }
     // Answers false at the end of the rows.
     bool fetch(DbDirection direction, std::span<DBI_COLUMN> items);
 
     std::span<DBI_COLUMN> next_items; // The next fetch fills these.
     int64_t row_count = 0;
+    DBI_PARAMS spent_parameters; // These were the last statement's, unless they are large.
 
 private:
     // A statement that works at a cursor's row, until it has run.

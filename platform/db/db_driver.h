@@ -26,6 +26,8 @@ public:
     // Describes the current set of rows; before the run it tells as much as can be known.
     virtual const DBI_DESCRIPTIONS& columns() = 0;
     virtual DBI_DESCRIPTIONS columns_with_origins() { return columns(); }
+    // Completes the types that only values tell, as long as no row has been read.
+    virtual void settle_types() {}
 
     virtual bool next_row() = 0;
     // Reads a column of the row, as db_convert takes it. Columns are read once, from left to right.

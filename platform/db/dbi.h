@@ -208,6 +208,9 @@ void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, 
 void shr_dbi_execute(DBI_CONNECTION* connection, std::u16string_view name, bool is_procedure,
                      std::u16string_view text);
 void shr_dbi_end_statement(DBI_CONNECTION* connection);
+// Gives back the parameters of the statement that has just ended, for the room of their texts. Large ones are
+// gone.
+DBI_PARAMS shr_dbi_spent_parameters(DBI_CONNECTION* connection);
 
 // Counts the rows that the last call changed or fetched.
 int64_t shr_dbi_row_count(DBI_CONNECTION* connection);

@@ -72,6 +72,10 @@ void shr_dbi_end_statement(DBI_CONNECTION* connection) {
     connection->channel->end();
 }
 
+DBI_PARAMS shr_dbi_spent_parameters(DBI_CONNECTION* connection) {
+    return std::move(connection->channel->spent_parameters);
+}
+
 int64_t shr_dbi_row_count(DBI_CONNECTION* connection) {
     return connection->channel->row_count;
 }
@@ -93,6 +97,7 @@ uint32_t shr_dbi_column_count(DBI_CONNECTION* connection) {
 }
 
 void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+    connection->channel->settle_types();
     const std::span<const DBI_DESCRIPTION> columns = known_columns(connection);
     for (size_t i = 0; i < items.size() && i < columns.size(); ++i)
         items[i].type = columns[i].type;

@@ -105,8 +105,8 @@ TEST_F(Ownership, FieldsKeepTheirDeclarations) {
 TEST_F(Ownership, AFieldPassedByReferenceIsRoundedAndToldOnce) {
     static int updates;
     const Holder item(ctx, create(u"n_item"));
-    OB_REFPAK* price =
-        ot_build_field_refpak(ctx, OB_NO_GROUP, item.instance, number(item.instance, PRICE), true);
+    auto* price = static_cast<OB_MEMBER_REFPAK*>(
+        ot_build_field_refpak(ctx, OB_NO_GROUP, item.instance, number(item.instance, PRICE), true));
     price->update = [](COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
         return ++updates;
     };
@@ -119,8 +119,8 @@ TEST_F(Ownership, AFieldPassedByReferenceIsRoundedAndToldOnce) {
 
 TEST_F(Ownership, AnInstanceMadeIntoAFieldStaysWhateverTheCallbackSays) {
     const Holder item(ctx, create(u"n_item"));
-    OB_REFPAK* next =
-        ot_build_field_refpak(ctx, group(u"n_item")->id, item.instance, number(item.instance, NEXT), true);
+    auto* next = static_cast<OB_MEMBER_REFPAK*>(
+        ot_build_field_refpak(ctx, group(u"n_item")->id, item.instance, number(item.instance, NEXT), true));
     next->update = [](COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
         return 0;
     };

@@ -14,6 +14,10 @@ int32_t count_update(COB_THIS*, OB_OBJECT*, uint32_t field, uint32_t item) {
     return static_cast<int32_t>(100 + field * 10 + item);
 }
 
+OB_UPDATE_CALLBACK& tells(OB_REFPAK* packet) {
+    return static_cast<OB_MEMBER_REFPAK*>(packet)->update;
+}
+
 class Packets : public ::testing::Test {
 protected:
     BareSession session;
@@ -91,7 +95,8 @@ TEST_F(Packets, EveryStoreReachesEveryKindOfTargetAndTellsItOnce) {
                                 ot_build_field_item_refpak(ctx, 7, instance, 1, 4)};
         const int32_t results[] = {1, 100, 114};
         for (uint32_t kind = 0; kind < 3; ++kind) {
-            packets[kind]->update = count_update;
+            if (kind)
+                tells(packets[kind]) = count_update;
             updates = 0;
             EXPECT_EQ(assign(packets[kind], 0), results[kind]) << expected;
             EXPECT_EQ(tell(*ot_packet_cell(ctx, packets[kind])), expected);
@@ -111,7 +116,7 @@ TEST_F(Packets, ConvertToTheTargetsType) {
     auto* instance = new PlainInstance(ctx, {OB_DEC});
     instance->fields[0].flags = ob_with_subkind(instance->fields[0].flags, 2);
     OB_REFPAK* packet = ot_build_field_refpak(ctx, OB_NO_GROUP, instance, 0, false);
-    EXPECT_EQ(packet->update, nullptr);
+    EXPECT_EQ(tells(packet), nullptr);
     const ShrDecimal value = shr_dec_from_double(1.005);
     EXPECT_EQ(ot_assign_ref_dec(ctx, packet, &value, 0), 1);
     EXPECT_EQ(tell(instance->fields[0]), "decimal 1.01");
@@ -127,7 +132,7 @@ TEST_F(Packets, RefuseWhatTheTargetCannotHold) {
     auto* instance = new PlainInstance(ctx, {OB_LONG, OB_DATE});
     OB_REFPAK* number = ot_build_field_refpak(ctx, OB_NO_GROUP, instance, 0, true);
     OB_REFPAK* day = ot_build_field_refpak(ctx, OB_NO_GROUP, instance, 1, true);
-    number->update = day->update = count_update;
+    tells(number) = tells(day) = count_update;
     updates = 0;
     EXPECT_EQ(ot_assign_ref_longptr(ctx, number, 0x100000000, 0), 0);
     EXPECT_EQ(rt_pending_error(ctx), 20523u);

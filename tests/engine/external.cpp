@@ -299,7 +299,8 @@ TEST_F(Structures, ANullOneKeepsItsRoomOrIsRefused) {
 
 TEST_F(Structures, TheOwnerOfAFieldIsTold) {
     const uint32_t number = ob_get_first_user_field(ctx, variable.instance) + KIND;
-    OB_REFPAK* packet = ot_build_field_refpak(ctx, group->id, variable.instance, number, true);
+    auto* packet = static_cast<OB_MEMBER_REFPAK*>(
+        ot_build_field_refpak(ctx, group->id, variable.instance, number, true));
     packet->update = [](COB_THIS*, OB_OBJECT*, uint32_t field, uint32_t) {
         return updated.push_back(field), 1;
     };

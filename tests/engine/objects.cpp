@@ -281,9 +281,9 @@ TEST_F(Objects, StoresIntoAnInstanceMadeByNameTellItsCallback) {
         ASSERT_EQ(handlers[opcode](ctx, operands, nullptr), 1u);
     };
     const auto record_instead_of = [&](OB_UPDATE_CALLBACK callback) {
-        EXPECT_EQ(sf_slot(ctx)->node.packet->update, callback);
-        sf_slot(ctx)->node.packet->update = [](COB_THIS* ctx, OB_OBJECT* instance, uint32_t field,
-                                               uint32_t item) {
+        auto* packet = static_cast<OB_MEMBER_REFPAK*>(sf_slot(ctx)->node.packet);
+        EXPECT_EQ(packet->update, callback);
+        packet->update = [](COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item) {
             told += std::to_string(item) + " of " + show(ctx, *ob_instance_lv(ctx, instance, field)) + "; ";
             return 1;
         };

@@ -226,7 +226,8 @@ private:
         if (mode_ == CELL_PACKET) {
             target = packets_.emplace_back(ot_build_simple_refpak(ctx, cell, OB_NO_GROUP));
         } else if (mode_ == FIELD_PACKET) {
-            OB_REFPAK* packet = ot_build_field_refpak(ctx, OB_NO_GROUP, instance, 0, false);
+            auto* packet =
+                static_cast<OB_MEMBER_REFPAK*>(ot_build_field_refpak(ctx, OB_NO_GROUP, instance, 0, false));
             packet->update = [](COB_THIS*, OB_OBJECT*, uint32_t, uint32_t) {
                 return ++updates;
             };

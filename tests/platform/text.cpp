@@ -141,6 +141,22 @@ TEST(Text, CodePagesConvertBothWays) {
     EXPECT_EQ(shr_to_wide(shr_to_bytes(all, 932), 932), all);
 }
 
+// Runs of ASCII are converted at once, wherever they begin and end.
+TEST(Text, Utf8KeepsTextsOfEveryLength) {
+    for (size_t length = 0; length < 20; ++length) {
+        std::u16string text;
+        for (size_t i = 0; i < length; ++i)
+            text += static_cast<char16_t>(u'a' + i);
+        EXPECT_EQ(shr_from_utf8(shr_to_utf8(text)), text);
+        EXPECT_EQ(shr_to_utf8(text), std::string(text.begin(), text.end()));
+        for (size_t i = 0; i < length; ++i) {
+            std::u16string accented = text;
+            accented[i] = u'\u00E9';
+            EXPECT_EQ(shr_from_utf8(shr_to_utf8(accented)), accented);
+        }
+    }
+}
+
 TEST(Text, WhatCantBeConvertedIsToldOrReplaced) {
     EXPECT_EQ(shr_to_bytes(u"aéb\xD83D\xDE00\xD800", 932), "a?b??");
     EXPECT_FALSE(shr_wide_to_bytes(u"aéb", 932));

@@ -262,6 +262,7 @@ public:
 
     const DBI_DESCRIPTIONS& columns() override { return columns_; }
     DBI_DESCRIPTIONS columns_with_origins() override;
+    void settle_types() override;
     bool next_row() override;
     DbValue value(size_t column) override;
     void read_value(size_t column, DbValue& into) override;
@@ -278,7 +279,6 @@ private:
     int bind_text(int number, Text text);
     bool step();
     void describe();
-    void describe_by_first_row();
 
     const Sqlite& api_ = sqlite();
     SqliteSession& session_;
@@ -320,7 +320,9 @@ void SqliteStatement::describe() {
     }
 }
 
-void SqliteStatement::describe_by_first_row() {
+void SqliteStatement::settle_types() {
+    if (rows_ != Rows::FirstWaiting)
+        return;
     for (size_t i = 0; i < columns_.size(); ++i) {
         if (openness_[i] == Openness::Settled)
             continue;
@@ -394,17 +396,15 @@ bool SqliteStatement::step() {
     return result == SQLITE_ROW;
 }
 
-// The first row is read at once, so that errors show now and columns without a type get one.
+// The first row is read at once, so that errors show now and columns without a type can get one.
 void SqliteStatement::run() {
     session_.before_statement();
     const bool found = step();
     session_.after_statement();
     if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0)
         describe();
-    if (!found)
-        return;
-    rows_ = Rows::FirstWaiting;
-    describe_by_first_row();
+    if (found)
+        rows_ = Rows::FirstWaiting;
 }
 
 void SqliteStatement::finish() noexcept {

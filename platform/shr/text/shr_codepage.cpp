@@ -4,8 +4,10 @@
 #include "shr/text/shr_utf8.h"
 
 #include <algorithm>
+#include <array>
 #include <bitset>
 #include <cerrno>
+#include <cstring>
 #include <forward_list>
 #include <iconv.h>
 
@@ -23,21 +25,40 @@ bool is_ascii(auto text) {
     return std::all_of(text.begin(), text.end(), [](auto unit) { return (unit & ~0x7F) == 0; });
 }
 
-// Copies whole runs of ASCII, and gives the number of units before the first run that has something else.
+constexpr size_t RUN = 8;
+
+// Copies so many units if all are ASCII. The processor converts them in one step.
+template <class From, class To>
+bool copy_ascii_run(const From* from, To* to) {
+    using Bytes [[gnu::vector_size(RUN)]] = uint8_t;
+    using Units [[gnu::vector_size(RUN * sizeof(char16_t))]] = uint16_t;
+    using Given = std::conditional_t<sizeof(From) == 1, Bytes, Units>;
+    using Wanted = std::conditional_t<sizeof(To) == 1, Bytes, Units>;
+    constexpr uint64_t NOT_ASCII = sizeof(From) == 1 ? 0x8080808080808080 : 0xFF80FF80FF80FF80;
+    std::array<uint64_t, sizeof(Given) / sizeof(uint64_t)> words;
+    std::memcpy(words.data(), from, sizeof words);
+    for (const uint64_t word : words) {
+        if (word & NOT_ASCII)
+            return false;
+    }
+    Given units;
+    std::memcpy(&units, from, sizeof units);
+    const Wanted copies = __builtin_convertvector(units, Wanted);
+    std::memcpy(to, &copies, sizeof copies);
+    return true;
+}
+
+// Copies whole runs of ASCII, and gives the number of units before the first run that has something else. The
+// last run may begin in the one before.
 template <class From, class To>
 size_t copy_ascii_runs(std::basic_string_view<From> text, To* to) {
-    constexpr size_t RUN = 8;
     size_t done = 0;
-    for (; done + RUN <= text.size(); done += RUN) {
-        uint32_t all = 0;
-        for (size_t i = 0; i < RUN; ++i)
-            all |= static_cast<std::make_unsigned_t<From>>(text[done + i]);
-        if (all >= 0x80)
-            break;
-        for (size_t i = 0; i < RUN; ++i)
-            to[done + i] = static_cast<To>(text[done + i]);
-    }
-    return done;
+    while (done + RUN <= text.size() && copy_ascii_run(&text[done], &to[done]))
+        done += RUN;
+    const size_t rest = text.size() - done;
+    return rest && rest < RUN && done && copy_ascii_run(&text[done + rest - RUN], &to[done + rest - RUN])
+               ? text.size()
+               : done;
 }
 
 } // namespace

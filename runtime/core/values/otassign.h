@@ -23,7 +23,10 @@ KX_API OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_O
                                              uint32_t field, uint32_t item);
 // A packet that leads to a cell of its own, which starts as the node and ends with the packet.
 OB_REFPAK* ot_build_detached_refpak(COB_THIS* ctx, const OBDATA& node, uint32_t group);
-void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet); // lets go of its instance; null is allowed
+// Lets go of its instance. Null is allowed, and one in a slot's room ends with the slot.
+void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet);
+// Has the instance's own callback run after its field or item was changed: 0 after a run-time error.
+int32_t ot_tell_update(COB_THIS* ctx, const OB_REFPAK* packet);
 
 // The cell of a field, or of an item (from 0) of an array field; null when there is none. A null instance
 // raises 20502.
@@ -36,6 +39,13 @@ KX_API OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet); // the ce
 // Whether the cell was declared ANY, whatever it holds now.
 inline bool ot_is_any(const OBDATA* cell) {
     return cell->declared == OB_DECLARED_ANY || (cell->type == OB_ANY && !cell->is_array());
+}
+
+// The packet that leads to the cell.
+inline OB_REFPAK ot_packet_to(OBDATA* cell, uint32_t group) {
+    const uint16_t type = ot_is_any(cell) ? uint16_t{OB_ANY} : cell->type;
+    const auto named_in = ob_is_class_type(type) ? static_cast<uint16_t>(group) : OB_NO_GROUP;
+    return {OB_REFPAK_CELL, named_in, type, cell->flags, {cell}};
 }
 
 // Any value into any cell, converted to the cell's type. With `check_classes` an instance must fit the cell's

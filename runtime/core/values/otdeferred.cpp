@@ -51,11 +51,14 @@ bool is_borrowed(COB_THIS* ctx, const OBDATA* node) {
     };
     if (first != ctx->stack_base && node->is_array() && any_run(node->array, may_have_target))
         first = ctx->stack_base;
+    const auto has_it = [=, value = node->value](const OB_VALUE_SLOT& slot) {
+        return slot.node.value == value && &slot.node != node;
+    };
+    if (!node->is_array())
+        return std::any_of(first, ctx->stack_top, has_it);
     return std::any_of(first, ctx->stack_top, [&](const OB_VALUE_SLOT& slot) {
-        if (slot.node.value == node->value)
-            return &slot.node != node;
-        const OBDATA* target = node->is_array() ? target_of(slot.node) : nullptr;
-        return target && has_element(node->array, target);
+        const OBDATA* target = target_of(slot.node);
+        return has_it(slot) || (target && has_element(node->array, target));
     });
 }
 
@@ -66,8 +69,7 @@ void keep(COB_THIS* ctx, RT_DEFERRED* entry) {
 
 // What a slot owns is lent only to the call that it is an argument of, and freed after that.
 bool is_temporary(const COB_THIS* ctx, const OBDATA* node) {
-    const auto* slot = reinterpret_cast<const OB_VALUE_SLOT*>(node);
-    return !node->is_array() && slot >= ctx->stack_base && slot < ctx->stack_base + ctx->stack_capacity;
+    return !node->is_array() && ot_lies_on_stack(ctx, node);
 }
 
 } // namespace

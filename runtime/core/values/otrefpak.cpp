@@ -15,33 +15,31 @@
 
 // --- Packets -----------------------------------------------------------------------------------------------
 
-struct OB_DETACHED_PACKET {
-    OB_REFPAK packet;
-    OBDATA cell;
+struct OB_DETACHED_PACKET : OB_REFPAK {
+    OBDATA own_cell;
 };
-static_assert(sizeof(OB_REFPAK) % 16, "no other cell must lie there: blocks are multiples of 16 bytes");
 
-static OBDATA* own_cell(OB_REFPAK* packet) {
-    return reinterpret_cast<OBDATA*>(packet + 1);
+// Behind any other packet lies no cell, but the head of the next block.
+static bool has_own_cell(const OB_REFPAK* packet) {
+    return packet->cell == &static_cast<const OB_DETACHED_PACKET*>(packet)->own_cell;
 }
 
 template <class Record = OB_REFPAK>
-static OB_REFPAK* build(COB_THIS* ctx, OB_REFPAK_KIND kind, const OBDATA* node, uint32_t group) {
-    auto* packet = reinterpret_cast<OB_REFPAK*>(shr_new_record<Record>(ctx->heap, ctx->lvalue_subpool));
-    if (!packet) {
+static Record* build(COB_THIS* ctx, OBDATA* node, uint32_t group) {
+    auto* packet = shr_new_record<Record>(ctx->heap, ctx->lvalue_subpool);
+    if (packet)
+        static_cast<OB_REFPAK&>(*packet) = ot_packet_to(node, group);
+    else
         rt_error(ctx, errors::out_of_memory);
-        return nullptr;
-    }
-    packet->kind = kind;
-    packet->type = ot_is_any(node) ? uint16_t{OB_ANY} : node->type;
-    packet->flags = node->flags;
-    packet->group = ob_is_class_type(packet->type) ? static_cast<uint16_t>(group) : OB_NO_GROUP;
     return packet;
 }
 
-static OB_REFPAK* refer(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* instance, uint32_t field, uint32_t item,
-                        OB_UPDATE_CALLBACK update) {
+static OB_REFPAK* build_for_member(COB_THIS* ctx, OB_REFPAK_KIND kind, OBDATA* node, uint32_t group,
+                                   OB_OBJECT* instance, uint32_t field, uint32_t item,
+                                   OB_UPDATE_CALLBACK update) {
+    auto* packet = build<OB_MEMBER_REFPAK>(ctx, node, group);
     if (packet) {
+        packet->kind = kind;
         packet->instance = instance;
         packet->field = field;
         packet->item = item;
@@ -52,16 +50,14 @@ static OB_REFPAK* refer(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* instance, u
 }
 
 OB_REFPAK* ot_build_simple_refpak(COB_THIS* ctx, OBDATA* node, uint32_t group) {
-    OB_REFPAK* packet = build(ctx, OB_REFPAK_CELL, node, group);
-    if (packet)
-        packet->cell = node;
-    return packet;
+    return build(ctx, node, group);
 }
 
 OB_REFPAK* ot_build_detached_refpak(COB_THIS* ctx, const OBDATA& node, uint32_t group) {
-    OB_REFPAK* packet = build<OB_DETACHED_PACKET>(ctx, OB_REFPAK_CELL, &node, group);
+    OBDATA cell = node;
+    auto* packet = build<OB_DETACHED_PACKET>(ctx, &cell, group);
     if (packet)
-        packet->cell = &(*own_cell(packet) = node);
+        packet->cell = &(packet->own_cell = node);
     return packet;
 }
 
@@ -74,8 +70,8 @@ OB_REFPAK* ot_build_field_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* insta
     }
     if (!ob_get_declaration(instance, field, &node))
         return nullptr;
-    return refer(ctx, build(ctx, OB_REFPAK_FIELD, &node, group), instance, field, 0,
-                 update && !ob_is_remote(instance) ? FN_FieldUpdate : nullptr);
+    return build_for_member(ctx, OB_REFPAK_FIELD, &node, group, instance, field, 0,
+                            update && !ob_is_remote(instance) ? FN_FieldUpdate : nullptr);
 }
 
 // The array of a proxy's object isn't fetched for its type.
@@ -87,26 +83,26 @@ static OB_REFPAK* build_remote_item(COB_THIS* ctx, uint32_t group, OB_OBJECT* in
     uint16_t flags = ot_type_node_flags(ctx, ob_class_key(static_cast<uint16_t>(group), array.type));
     if (array.type == OB_DEC)
         flags = ob_with_subkind(flags, ob_subkind(array.flags));
-    const OBDATA element = ob_node(uint64_t{0}, flags, array.type);
-    return refer(ctx, build(ctx, OB_REFPAK_ITEM, &element, group), instance, field, item, nullptr);
+    OBDATA element = ob_node(uint64_t{0}, flags, array.type);
+    return build_for_member(ctx, OB_REFPAK_ITEM, &element, group, instance, field, item, nullptr);
 }
 
 OB_REFPAK* ot_build_field_item_refpak(COB_THIS* ctx, uint32_t group, OB_OBJECT* instance, uint32_t field,
                                       uint32_t item) {
     if (ob_is_remote(instance))
         return build_remote_item(ctx, group, instance, field, item);
-    const OBDATA* element = ot_get_field_item_lv(ctx, instance, field, item);
-    if (!element)
-        return nullptr;
-    return refer(ctx, build(ctx, OB_REFPAK_ITEM, element, group), instance, field, item, FN_FieldItemUpdate);
+    OBDATA* element = ot_get_field_item_lv(ctx, instance, field, item);
+    return element ? build_for_member(ctx, OB_REFPAK_ITEM, element, group, instance, field, item,
+                                      FN_FieldItemUpdate)
+                   : nullptr;
 }
 
 void ot_free_refpak(COB_THIS* ctx, OB_REFPAK* packet) {
-    if (!packet)
+    if (!packet || ot_lies_on_stack(ctx, packet))
         return;
     if (packet->kind != OB_REFPAK_CELL)
         ob_clear_instance_ref(ctx, &packet->instance);
-    else if (packet->cell == own_cell(packet)) [[unlikely]]
+    else if (has_own_cell(packet)) [[unlikely]]
         ot_free_out_node(ctx, packet->cell);
     ob_free_memory(ctx, packet);
 }
@@ -138,34 +134,37 @@ OBDATA* ot_get_field_item_lv(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field,
 }
 
 OBDATA* ot_packet_cell(COB_THIS* ctx, const OB_REFPAK* packet) {
-    switch (packet->kind) {
-    case OB_REFPAK_CELL: return packet->cell;
-    case OB_REFPAK_FIELD: return ot_get_field_lv(ctx, packet->instance, packet->field);
-    default: return ot_get_field_item_lv(ctx, packet->instance, packet->field, packet->item);
-    }
+    if (packet->kind == OB_REFPAK_CELL)
+        return packet->cell;
+    const auto* member = static_cast<const OB_MEMBER_REFPAK*>(packet);
+    return packet->kind == OB_REFPAK_FIELD
+               ? ot_get_field_lv(ctx, packet->instance, member->field)
+               : ot_get_field_item_lv(ctx, packet->instance, member->field, member->item);
 }
 
 // --- Stores ------------------------------------------------------------------------------------------------
 // Every member of the family wraps its value in a node and takes the same road.
 
 static bool store_through(COB_THIS* ctx, const OB_REFPAK* packet, OBDATA* value) {
+    const auto* member = static_cast<const OB_MEMBER_REFPAK*>(packet);
     if (packet->kind == OB_REFPAK_FIELD && packet->instance)
-        return packet->instance->setProperty(packet->field, value) >= 0;
+        return packet->instance->setProperty(member->field, value) >= 0;
     if (ob_is_remote(*packet))
-        return ob_store_remote_item(packet->instance, packet->field, packet->item, value);
+        return ob_store_remote_item(packet->instance, member->field, member->item, value);
     OBDATA* cell = ot_packet_cell(ctx, packet);
     return cell && ot_set_lvalue(ctx, packet->group, cell, value, false);
 }
 
 // The store can have run a destructor that destroyed the packet's instance.
-static int32_t tell_update(COB_THIS* ctx, const OB_REFPAK* packet) {
-    if (packet->kind == OB_REFPAK_CELL || !packet->update || !packet->instance)
+int32_t ot_tell_update(COB_THIS* ctx, const OB_REFPAK* packet) {
+    const auto* member = static_cast<const OB_MEMBER_REFPAK*>(packet);
+    if (packet->kind == OB_REFPAK_CELL || !member->update || !packet->instance)
         return 1;
-    return packet->update(ctx, packet->instance, packet->field, packet->item);
+    return member->update(ctx, packet->instance, member->field, member->item);
 }
 
 int32_t ot_assign_ref_any(COB_THIS* ctx, OB_REFPAK* packet, OBDATA* value) {
-    return store_through(ctx, packet, value) ? tell_update(ctx, packet) : 0;
+    return store_through(ctx, packet, value) ? ot_tell_update(ctx, packet) : 0;
 }
 
 static int32_t assign_word(COB_THIS* ctx, OB_REFPAK* packet, uint64_t value, uint32_t null, uint16_t flags,
@@ -190,7 +189,7 @@ int32_t ot_assign_ref_obinst(COB_THIS* ctx, OB_REFPAK* packet, OB_OBJECT* value,
     OBDATA node = ob_node(null ? nullptr : value, OB_NEW_POINTER | (null ? OB_NULL : 0), type);
     if (!store_through(ctx, packet, &node))
         return 0;
-    tell_update(ctx, packet);
+    ot_tell_update(ctx, packet);
     return 1; // whatever the callback says: callers destroy an instance that wasn't stored
 }
 

@@ -70,6 +70,11 @@ KX_API uint32_t ot_init_var_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
 // --- Ownership ---------------------------------------------------------------------------------------------
 
 bool ot_owns_data(const COB_THIS* ctx, const OBDATA* node);
+// Whether it is a slot or its room. Such memory isn't allocated and never freed.
+inline bool ot_lies_on_stack(const COB_THIS* ctx, const void* address) {
+    const auto* slot = static_cast<const OB_VALUE_SLOT*>(address);
+    return slot >= ctx->stack_base && slot < ctx->stack_base + ctx->stack_capacity;
+}
 KX_API uint32_t ot_dup_node_data(COB_THIS* ctx, OBDATA* node); // gives the cell a copy of its own
 
 KX_API void ot_free_val_ptr(COB_THIS* ctx, OBDATA* node); // built-in data; clears the value word

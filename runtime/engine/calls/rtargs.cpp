@@ -272,12 +272,19 @@ uint32_t ot_own_stack_value(COB_THIS* ctx, uint32_t depth) {
     return copied;
 }
 
+template <class Packet>
+static Packet* copy_as(COB_THIS* ctx, const OB_REFPAK* packet) {
+    auto* copy = shr_new_record<Packet>(ctx->heap, ctx->lvalue_subpool);
+    if (copy)
+        *copy = *static_cast<const Packet*>(packet);
+    return copy;
+}
+
 static OB_REFPAK* copy_packet(COB_THIS* ctx, const OB_REFPAK* packet) {
-    auto* copy = packet ? shr_new_record<OB_REFPAK>(ctx->heap, ctx->lvalue_subpool) : nullptr;
-    if (!copy)
-        return nullptr;
-    *copy = *packet;
-    if (copy->kind != OB_REFPAK_CELL && copy->instance)
+    if (!packet || packet->kind == OB_REFPAK_CELL)
+        return packet ? copy_as<OB_REFPAK>(ctx, packet) : nullptr;
+    auto* copy = copy_as<OB_MEMBER_REFPAK>(ctx, packet);
+    if (copy && copy->instance)
         ob_insert_instance_ref(ctx, copy->instance, &copy->instance);
     return copy;
 }

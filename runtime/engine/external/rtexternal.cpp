@@ -333,9 +333,8 @@ private:
             }
         }
         for (const Variable& variable : variables_) {
-            const OB_REFPAK* packet = variable.argument->packet;
-            if (packet && packet->kind != OB_REFPAK_CELL && packet->instance && packet->update)
-                packet->update(ctx_, packet->instance, packet->field, packet->item);
+            if (const OB_REFPAK* packet = variable.argument->packet)
+                ot_tell_update(ctx_, packet);
         }
     }
 

@@ -20,7 +20,7 @@ OBDATA* cell_of(const OBDATA& target, uint16_t mode) {
     if (packet->kind == OB_REFPAK_CELL)
         return packet->cell;
     OB_OBJECT_LOCAL* instance = packet->kind == OB_REFPAK_FIELD ? ob_as_local(packet->instance) : nullptr;
-    return instance ? instance->quietField(packet->field) : nullptr;
+    return instance ? instance->quietField(static_cast<const OB_MEMBER_REFPAK*>(packet)->field) : nullptr;
 }
 
 bool owns_data(const OBDATA& cell, uint16_t type) {

@@ -122,8 +122,10 @@ uint32_t element_as_target(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 uint32_t element_as_packet(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const auto [cell, status] = find_element<Beyond::Grows>(ctx, errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
-    if (cell)
-        return sf_set_packet(slot, ot_build_simple_refpak(ctx, cell, element_group(slot)));
+    if (cell) {
+        sf_refer(slot, cell, element_group(slot));
+        return 1;
+    }
     if (status && !ctx->pending_exception)
         rt_error(ctx, errors::bad_subscript);
     return 0;
@@ -162,10 +164,13 @@ OB_CLASS_KEY element_type(const COB_THIS* ctx, uint16_t type) {
     return ob_class_key(ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP, type);
 }
 
-// Only the arguments of an open member are listed so. The array ends the packets that the slots owned.
-void take_packet(OBDATA* element, OB_VALUE_SLOT* slot) {
+// Only the arguments of an open member are listed so. The array ends the packets that the slots owned, and
+// gets another for one that lies in its slot.
+void take_packet(COB_THIS* ctx, OBDATA* element, OB_VALUE_SLOT* slot) {
     const OBDATA& node = slot->node;
-    element->packet = node.packet;
+    element->packet = ot_in_own_room(&node)
+                          ? ot_build_simple_refpak(ctx, node.packet->cell, node.packet->group)
+                          : node.packet;
     element->type = node.type;
     element->flags =
         node.slot.flags & OB_SLOT_OWNS_PACKET ? node.flags & ~OB_BORROWED : node.flags | OB_BORROWED;
@@ -204,7 +209,7 @@ uint32_t build(COB_THIS* ctx, const uint16_t* operands, const OT_SHAPE* shape) {
         if (i < count && type == OB_ANY) // an heir's object means a field's type in the heir's group
             ob_name_enum_class(&values[i].node, values[i].node.slot.group);
         if (i < count && values[i].node.is_packet())
-            take_packet(element, &values[i]);
+            take_packet(ctx, element, &values[i]);
         else if (i < count && !take_plain_value(ctx, element, &values[i].node))
             ot_set_lvalue(ctx, ob_key_group(key), element, &values[i].node, false);
         else if (i >= count)

@@ -87,8 +87,8 @@ bool lvalue(COB_THIS* ctx, Place variable) {
 }
 
 bool new_packet(COB_THIS* ctx, Place variable) {
-    OB_REFPAK* packet = ot_build_simple_refpak(ctx, variable.cell, variable.group);
-    return packet && sf_set_packet(sf_push(ctx), packet);
+    sf_refer(sf_push(ctx), variable.cell, variable.group);
+    return true;
 }
 
 template <Location LOCATION, Flavour FLAVOUR>

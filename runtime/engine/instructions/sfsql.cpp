@@ -1,5 +1,4 @@
 // Embedded SQL: each opcode hands its operands to the function of its name.
-#include "core/context/objapi.h"
 #include "core/values/ottools.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/loop/rtengine.h"
@@ -34,13 +33,10 @@ public:
         return is_plain(*node) && node->type == OB_STRING ? node->text : nullptr;
     }
 
+    // Its slot keeps the instance.
     OB_OBJECT* object() {
         const OBDATA* node = value();
-        if (!node->is_object() || node->is_null() || !node->instance)
-            return nullptr;
-        OB_OBJECT** holder = &objects_[object_count_++];
-        ob_insert_instance_ref(ctx_, *holder = node->instance, holder);
-        return *holder;
+        return node->is_object() && !node->is_null() ? node->instance : nullptr;
     }
 
     // The variable's own record, or a copy of a constant one.
@@ -66,8 +62,6 @@ public:
         const bool ok = lacks_cursor_ ? sf_refuse(ctx_, nullptr, nullptr) : function(ctx_, arguments...);
         record(OB_ACTIVITY_EXIT, opcode);
         rt_cut_eval_stack(ctx_, static_cast<uint32_t>(last_ - ctx_->stack_base));
-        for (OB_OBJECT*& holder : objects_)
-            ob_clear_instance_ref(ctx_, &holder);
         return ok;
     }
 
@@ -87,8 +81,6 @@ private:
 
     COB_THIS* ctx_;
     OB_VALUE_SLOT* last_;
-    OB_OBJECT* objects_[2] = {}; // root holders
-    uint32_t object_count_ = 0;
     std::optional<OB_STATEMENT> constant_cursor_;
     bool lacks_cursor_ = false;
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/arrays/otarray.h"
+#include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/operators/otany.h"
@@ -42,6 +43,14 @@ inline uint32_t sf_set_packet(OB_VALUE_SLOT* slot, OB_REFPAK* packet) {
     sf_set(slot, packet, (packet->flags & ~OB_REFERENCE) | OB_REF_PACKET, packet->type, packet->group);
     slot->node.slot.flags = OB_SLOT_LVALUE | OB_SLOT_OWNS_PACKET;
     return 1;
+}
+
+// The slot gets a packet that leads to the cell, in its own room. In an unseen call the cell may have
+// borrowed its text, but not once the call is entered.
+inline void sf_refer(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
+    auto* packet = new (slot->room) OB_REFPAK(ot_packet_to(cell, group));
+    packet->flags &= ~OB_BORROWED;
+    sf_set_packet(slot, packet);
 }
 
 // Frees the text, blob, date or array of a value, unless it is borrowed. Slots hold no instances.

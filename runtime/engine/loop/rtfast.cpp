@@ -595,8 +595,11 @@ struct Machine {
     }
     // Who stores an instance through it takes the variable for a holder.
     RT_INLINE bool push_packet() {
-        const bool is_ready = block->is_entered || !cell(step->a)->is_object();
-        return ended(is_ready && rt_make_packet(ctx, slot(step->c), cell(step->a), group(step->b)));
+        OBDATA* variable = cell(step->a);
+        if (variable->storage() == OB_KIND_CONSTANT || (!block->is_entered && variable->is_object()))
+            return false;
+        sf_refer(slot(step->c), variable, group(step->b));
+        return ended(true);
     }
     RT_INLINE bool push_same_packet() {
         const OBDATA* argument = cell(step->a);

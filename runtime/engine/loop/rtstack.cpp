@@ -36,6 +36,19 @@ bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots) {
     return true;
 }
 
+// Whether the slot has nothing that ends with it. Most have borrowed a value, or lead to a variable.
+static bool owns_nothing(const OBDATA& node) {
+    const uint8_t marks = node.slot.flags;
+    if (marks & SF_SLOT_HOLDS_INSTANCE)
+        return false;
+    if (node.is_packet())
+        return !(marks & OB_SLOT_OWNS_PACKET) || ot_in_own_room(&node);
+    if (node.is_object())
+        return marks & OB_SLOT_LVALUE || !node.instance || node.instance->holderCount();
+    return marks & OB_SLOT_LVALUE || node.flags & OB_BORROWED || node.storage() != OB_KIND_POINTER ||
+           ot_in_own_room(&node);
+}
+
 void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
     if (!slot->node.value)
         return sf_clear(slot);
@@ -55,6 +68,8 @@ void rt_discard_if_unheld(COB_THIS* ctx, OB_VALUE_SLOT* slot) {
 }
 
 void rt_cut_eval_stack(COB_THIS* ctx, uint32_t depth) {
-    while (rt_stack_depth(ctx) > depth)
-        rt_discard_slot(ctx, sf_pop(ctx));
+    for (const OB_VALUE_SLOT* end = ctx->stack_base + depth; ctx->stack_top > end;) {
+        if (OB_VALUE_SLOT* slot = sf_pop(ctx); !owns_nothing(slot->node))
+            rt_discard_slot(ctx, slot);
+    }
 }

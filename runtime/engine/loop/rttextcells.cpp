@@ -5,7 +5,6 @@
 #include "core/values/otassign.h"
 #include "core/values/ottext.h"
 #include "core/values/ottools.h"
-#include "engine/errors/rttrial.h"
 #include "engine/instructions/sfvalue.h"
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
@@ -147,16 +146,6 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     return true;
 }
 
-bool rt_make_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* variable, uint16_t group) {
-    if (variable->storage() == OB_KIND_CONSTANT)
-        return false;
-    const Trial trial(ctx);
-    OB_REFPAK* packet = ot_build_simple_refpak(ctx, variable, group);
-    if (packet)
-        packet->flags &= ~OB_BORROWED; // as the variable will be once the call is entered
-    return sf_set_packet(slot, packet);
-}
-
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
     if (!rt_holds_text(value) || !rt_can_replace_text(ctx, target, borrowers))
         return false;
@@ -254,7 +243,7 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
 void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument) {
     const OBDATA& node = argument->node;
     if (node.is_packet()) {
-        if (node.slot.flags & OB_SLOT_OWNS_PACKET)
+        if (node.slot.flags & OB_SLOT_OWNS_PACKET && !ot_in_own_room(&node))
             ot_free_refpak(ctx, node.packet);
     } else if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
                ot_owns_data(ctx, &node)) {

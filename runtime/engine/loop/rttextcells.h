@@ -51,10 +51,6 @@ bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers)
 bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers);
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text); // into one that can be replaced
 
-// A packet of the slot's own that leads to the variable. False without memory, or for a variable that has no
-// value yet.
-bool rt_make_packet(COB_THIS* ctx, OB_VALUE_SLOT* slot, OBDATA* variable, uint16_t group);
-
 // A variable of an unseen call only borrows a text that outlives the call.
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
 bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);

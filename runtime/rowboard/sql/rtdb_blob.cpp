@@ -95,7 +95,7 @@ bool update_blob(RTDB_RUN& run, RTDB_TEXT& source, const DBI_PARAMS& values, con
 [[gnu::weak]] uint32_t rtdb_selectblob(COB_THIS* ctx, uint32_t statement, uint32_t input_count,
                                        uint32_t into_count, OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* variables,
                                        OB_OBJECT* transaction) {
-    const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {variables, into_count});
+    const RTDB_INTO_PTR into = rtdb_read_into(ctx, statement, {variables, into_count});
     const RTDB_TEXT_PTR text = into ? rtdb_read_text(ctx, into->query, input_count) : nullptr;
     const std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {inputs, input_count});
     if (!text || !values)

@@ -126,7 +126,7 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
 [[gnu::weak]] uint32_t rtdb_fetchwithdesc(COB_THIS* ctx, uint32_t statement, OB_OBJECT* staging,
                                           OB_OBJECT* description, OB_STATEMENT* cursor) {
     const std::optional<RTDB_DECLARATION> declaration = rtdb_read_declaration(ctx, *cursor);
-    const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {});
+    const RTDB_INTO_PTR into = rtdb_read_into(ctx, statement, {});
     if (!declaration || !into || !is_there(ctx, description))
         return 0;
     auto run = RTDB_RUN::on_staging_area(ctx, staging);

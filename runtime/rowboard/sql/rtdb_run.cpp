@@ -13,26 +13,6 @@ bool changes_rows(sqlfunction kind) {
            kind == sqlfunction::sqldbdelete;
 }
 
-// The items for the variables of one fetch. A store can run a script that fetches again, so they are out of
-// the transaction's reach meanwhile.
-class BorrowedRow {
-public:
-    BorrowedRow(RTDB_TRANS& trans, const RTDB_OUTPUTS& outputs)
-        : items(std::exchange(trans.spare_row, {})), trans_(trans) {
-        items.resize(outputs.size());
-        for (size_t i = 0; i < items.size(); ++i)
-            items[i].type = outputs[i].type();
-    }
-    BorrowedRow(const BorrowedRow&) = delete;
-    BorrowedRow& operator=(const BorrowedRow&) = delete;
-    ~BorrowedRow() { trans_.spare_row = std::move(items); }
-
-    DBI_COLUMNS items;
-
-private:
-    RTDB_TRANS& trans_;
-};
-
 } // namespace
 
 std::optional<RTDB_RUN> RTDB_RUN::on_transaction(COB_THIS* ctx, OB_OBJECT* transaction) {
@@ -129,31 +109,35 @@ bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS 
 
 void RTDB_RUN::execute(RTDB_TEXT& source, DBI_PARAMS values) {
     rtdb_exec_text(connection(), source, std::move(values), true);
+    end_statement();
+}
+
+void RTDB_RUN::end_statement() {
     shr_dbi_end_statement(connection());
+    rtdb_session(ctx_).spent_parameters = shr_dbi_spent_parameters(connection());
 }
 
 // The statement has ended before the row is stored, since a store can run a script.
-void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs) {
+void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
     DBI_CONNECTION* main = connection();
     if (!send(main, source, std::move(values), false))
         return;
-    if (shr_dbi_column_count(main) != outputs.size()) {
-        shr_dbi_end_statement(main);
+    if (shr_dbi_column_count(main) != into.outputs.size()) {
+        end_statement();
         fail(errors::column_count_differs);
         return;
     }
-    BorrowedRow row(*trans_, outputs);
-    shr_dbi_bind_columns(main, row.items);
+    shr_dbi_bind_columns(main, into.row);
     shr_dbi_fetch_next(main);
     const bool found = main->status.succeeded();
     if (found)
         shr_dbi_fetch_next(main);
-    shr_dbi_end_statement(main);
+    end_statement();
 
     const DBI_STATUS last = main->status;
     if (found) {
         report(DBI_STATUS{}, 1);
-        if (!rtdb_store_columns(ctx_, outputs, row.items))
+        if (!rtdb_store_columns(ctx_, into.outputs, into.row))
             return;
     }
     if (!found || last.failed())
@@ -250,7 +234,7 @@ bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN
     return report(own);
 }
 
-void RTDB_RUN::fetch(const RTDB_INTO& into) {
+void RTDB_RUN::fetch(RTDB_INTO& into) {
     if (!statement_->has_columns && traits().late_binding) {
         statement_->types.assign(into.outputs.size(), DBI_CHAR);
         statement_->has_columns = !into.outputs.empty();
@@ -262,9 +246,8 @@ void RTDB_RUN::fetch(const RTDB_INTO& into) {
     }
     if (!statement_->has_columns)
         return rtdb_set_status(ctx_, trans_->object.get(), DBI_NO_MORE_ROWS, RTDB_NO_MESSAGE);
-    BorrowedRow row(*trans_, into.outputs);
-    if (rtdb_fetch_row(into.direction, row.items))
-        rtdb_store_columns(ctx_, into.outputs, row.items);
+    if (rtdb_fetch_row(into.direction, into.row))
+        rtdb_store_columns(ctx_, into.outputs, into.row);
 }
 
 void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS values) {

@@ -36,7 +36,7 @@ public:
     // --- Statements that end at once ---
 
     void execute(RTDB_TEXT& source, DBI_PARAMS values);
-    void select(RTDB_TEXT& source, DBI_PARAMS values, const RTDB_OUTPUTS& outputs);
+    void select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into);
 
     // --- Cursors and procedures ---
 
@@ -50,7 +50,7 @@ public:
     RTDB_STMT& statement() const { return *statement_; }
     // Fills the row, whose types the caller has set.
     bool rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row);
-    void fetch(const RTDB_INTO& into);
+    void fetch(RTDB_INTO& into);
     void execute_positioned(RTDB_TEXT& source, DBI_PARAMS values);
     void close();
 
@@ -65,6 +65,7 @@ private:
     std::u16string_view syntax_text() const { return syntax ? *syntax : std::u16string_view(); }
     bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }
     void rtdb_describe_and_bind();
+    void end_statement();
 
     COB_THIS* ctx_;
     std::shared_ptr<RTDB_TRANS> trans_;

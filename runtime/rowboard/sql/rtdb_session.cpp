@@ -1,6 +1,7 @@
 #include "rowboard/sql/rtdb_session.h"
 
 #include "classes/instances/obcreate.h"
+#include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obgeneration.h"
 #include "core/context/obcontext.h"
@@ -10,7 +11,7 @@
 #include "numbers/events.h"
 #include "numbers/fields.h"
 #include "rowboard/sql/rtdb_pool.h"
-#include "rowboard/sql/rtdb_values.h"
+#include "rowboard/sql/rtdb_text.h"
 
 namespace {
 
@@ -71,8 +72,9 @@ void write_status(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& statu
         {fields::transaction::sqlcode, status.sql_code},
         {fields::transaction::sqldbcode, status.db_code},
         {fields::transaction::sqlnrows, std::min<int64_t>(rows, INT32_MAX)}};
+    OB_OBJECT_LOCAL* local = ob_as_local(transaction);
     for (const auto& [field, number] : numbers) {
-        const OBDATA* cell = ob_get_field_data(ctx, transaction, field);
+        const OBDATA* cell = local ? local->field(field) : nullptr;
         if (!cell || cell->is_null() || static_cast<int32_t>(cell->value) != number)
             ob_set_long_field(ctx, transaction, field, number);
     }
@@ -221,8 +223,9 @@ void rtdb_set_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, Text 
         return;
     OBDATA* cell = ob_get_field_data(ctx, object, field);
     const FnValue present(ctx, cell);
-    if ((!present.is_null() && present.as<FnText>() == text) ||
-        (cell && rtdb_overwrite_text(ctx, cell, text)))
+    const bool is_there =
+        !present.is_null() && (text.empty() ? !*present.as<const char16_t*>() : present.as<FnText>() == text);
+    if (is_there || (cell && rtdb_overwrite_text(ctx, cell, text)))
         return;
     if (char16_t* copy = fn_join(ctx, {text}).text)
         ob_set_ptr_field(ctx, object, field, copy);

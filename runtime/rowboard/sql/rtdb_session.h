@@ -7,6 +7,7 @@
 
 class RTDB_TRANS_POOL;
 class RTDB_TEXT;
+struct RTDB_INTO;
 using RTDB_TEXT_PTR = std::shared_ptr<RTDB_TEXT>;
 
 // The texts of the statements that have run, by their records. They are good for one generation of the code.
@@ -39,6 +40,8 @@ struct RTDB_SESSION {
     std::shared_ptr<RTDB_TRANS_POOL> pool;                 // Child runtimes read it under the session lock.
     uint64_t statuses_written = 0;
     RTDB_TEXTS texts;
+    std::unique_ptr<RTDB_INTO> spare_into;
+    DBI_PARAMS spent_parameters; // The next statement uses their room.
 
     // The class that was last asked for its `sqlpreview`, and the slot of that event.
     struct {

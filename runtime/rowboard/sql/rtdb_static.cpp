@@ -65,13 +65,13 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
 [[gnu::weak]] uint32_t rtdb_select(COB_THIS* ctx, uint32_t statement, uint32_t input_count,
                                    uint32_t into_count, OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* variables,
                                    OB_OBJECT* transaction) {
-    const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {variables, into_count});
+    const RTDB_INTO_PTR into = rtdb_read_into(ctx, statement, {variables, into_count});
     const RTDB_TEXT_PTR text = into ? rtdb_read_text(ctx, into->query, input_count) : nullptr;
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {inputs, input_count});
     if (!text || !values)
         return 0;
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction))
-        run->select(*text, std::move(*values), into->outputs);
+        run->select(*text, std::move(*values), *into);
     return rtdb_result(ctx);
 }
 
@@ -96,7 +96,7 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
 [[gnu::weak]] uint32_t rtdb_fetch(COB_THIS* ctx, uint32_t statement, uint32_t count, OB_VALUE_SLOT* variables,
                                   OB_OBJECT* source, OB_STATEMENT* cursor) {
     const std::optional<RTDB_DECLARATION> declaration = rtdb_read_declaration(ctx, *cursor);
-    const std::optional<RTDB_INTO> into = rtdb_read_into(ctx, statement, {variables, count});
+    const RTDB_INTO_PTR into = rtdb_read_into(ctx, statement, {variables, count});
     if (!declaration || !into)
         return 0;
     auto run = RTDB_RUN::on_source(ctx, source, *declaration);

@@ -20,6 +20,7 @@ struct Refused {
         return std::nullopt;
     }
     operator RTDB_TEXT_PTR() const { return nullptr; }
+    operator RTDB_INTO_PTR() const { return nullptr; }
 };
 
 Refused refuse(COB_THIS* ctx) {
@@ -132,6 +133,8 @@ RTDB_SYNTAX rewritten(const RTDB_TEXT& source, auto replacement) {
 } // namespace
 
 Text rtdb_without_leading_blanks(Text text) {
+    if (!text.empty() && text.front() > u' ')
+        return text;
     return text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));
 }
 
@@ -178,27 +181,35 @@ std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_ST
                             record.access == record.ONLY_READ};
 }
 
-std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
-                                        std::span<OB_VALUE_SLOT> variables) {
+RTDB_INTO_PTR rtdb_read_into(COB_THIS* ctx, uint32_t statement, std::span<OB_VALUE_SLOT> variables) {
     const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
     if (!record)
         return refuse(ctx);
     const Words flags(rt_pool_of(ctx, record->flags), record->flags, variables.size());
-    const auto is_packet = [](const OB_VALUE_SLOT& slot) {
-        return slot.node.is_packet() && slot.node.packet;
-    };
-    if (!flags.are_whole() || !std::ranges::all_of(variables, is_packet))
+    if (!flags.are_whole())
         return refuse(ctx);
-    RTDB_INTO into = {{}, record->direction, record->inner};
-    into.outputs.reserve(variables.size());
-    for (size_t i = 0; i < variables.size(); ++i) {
-        into.outputs.push_back({variables[i].node.packet});
-        if (!(flags[i] & RT_HOST_HAS_INDICATOR))
-            continue;
-        if (++i == variables.size())
+    const auto packet_at = [&](size_t index) {
+        const OBDATA* node = index < variables.size() ? &variables[index].node : nullptr;
+        return node && node->is_packet() ? node->packet : nullptr;
+    };
+    std::unique_ptr<RTDB_INTO>& spare = rtdb_session(ctx).spare_into;
+    RTDB_INTO_PTR into(spare ? spare.release() : new RTDB_INTO, {ctx});
+    into->direction = record->direction;
+    into->query = record->inner;
+    into->outputs.resize(variables.size());
+    into->row.resize(variables.size());
+    size_t count = 0;
+    for (size_t i = 0; i < variables.size(); ++i, ++count) {
+        const bool has_indicator = flags[i] & RT_HOST_HAS_INDICATOR;
+        RTDB_OUTPUT& output = into->outputs[count];
+        output.variable = packet_at(i);
+        output.indicator = has_indicator ? packet_at(++i) : nullptr;
+        if (!output.variable || (has_indicator && !output.indicator))
             return refuse(ctx);
-        into.outputs.back().indicator = variables[i].node.packet;
+        into->row[count].type = output.type();
     }
+    into->outputs.resize(count);
+    into->row.resize(count);
     return into;
 }
 

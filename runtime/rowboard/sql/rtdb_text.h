@@ -42,18 +42,24 @@ struct RTDB_DECLARATION {
     bool only_read; // No statement works at the cursor's row.
 };
 
-// What a FETCH or a SELECT does with its row.
+// What a FETCH or a SELECT does with its row. The session lends it to one statement after the other, so that
+// the texts keep their room. A statement of a script that runs meanwhile gets one of its own.
 struct RTDB_INTO {
     RTDB_OUTPUTS outputs;
+    DBI_COLUMNS row; // There is an item for each output, of its type.
     RT_FETCH_DIRECTION direction;
     uint32_t query; // A SELECT has its text in this record.
 };
+struct RTDB_INTO_END {
+    COB_THIS* ctx = nullptr;
+    void operator()(RTDB_INTO* into) const { rtdb_session(ctx).spare_into.reset(into); }
+};
+using RTDB_INTO_PTR = std::unique_ptr<RTDB_INTO, RTDB_INTO_END>;
 
 RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs);
 RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs);
 std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration);
-std::optional<RTDB_INTO> rtdb_read_into(COB_THIS* ctx, uint32_t statement,
-                                        std::span<OB_VALUE_SLOT> variables);
+RTDB_INTO_PTR rtdb_read_into(COB_THIS* ctx, uint32_t statement, std::span<OB_VALUE_SLOT> variables);
 
 std::u16string_view rtdb_without_leading_blanks(std::u16string_view text);
 

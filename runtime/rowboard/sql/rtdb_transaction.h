@@ -41,7 +41,6 @@ struct RTDB_TRANS {
     std::shared_ptr<DBI_CONNECTION>
         connection; // Its end releases it, gives it back, or leaves it to its lender.
     std::vector<std::shared_ptr<RTDB_STMT>> statements;
-    DBI_COLUMNS spare_row; // One fetch after the other borrows it, so that its texts keep their room.
     RTDB_TRAITS traits;
     bool autocommit = false; // This is the mode in force, whatever the object's field says.
     bool borrowed = false;

@@ -4,7 +4,11 @@
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "core/values/otdeferred.h"
+#include "core/values/ottext.h"
 #include "core/values/ottools.h"
+#include "rowboard/sql/rtdb_session.h"
+
+#include <cstring>
 
 namespace {
 
@@ -59,35 +63,57 @@ bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& val
     OBDATA* cell = variable.kind == OB_REFPAK_CELL ? variable.cell : nullptr;
     if (!cell || cell->flags & (OB_IS_ARRAY | OB_REFERENCE) || ot_is_any(cell))
         return false;
-    const auto* integer = std::get_if<int64_t>(&value);
-    const auto* real = std::get_if<double>(&value);
-    const auto* text = std::get_if<std::u16string>(&value);
-    if (integer && cell->type == OB_LONG) {
-        OBDATA node = ob_node(static_cast<uint32_t>(*integer), OB_NEW_LONG, OB_LONG);
-        return ot_set_lvalue(ctx, OB_NO_GROUP, cell, &node, false);
-    }
-    return (real && cell->type == OB_DOUBLE && ot_assign_lvalue_double(ctx, cell, *real, false)) ||
-           (text && cell->type == OB_STRING && rtdb_overwrite_text(ctx, cell, *text));
-}
-
-// The same for what most variables of statements are: whole numbers, doubles and texts.
-bool read_common(const FnValue& value, DBI_PARAM& parameter) {
-    if (value.is_null())
-        return false;
-    switch (value.type()) {
+    switch (cell->type) {
     case OB_LONG:
-        parameter.type = DBI_LONG;
-        parameter.value = int64_t{value.as<int32_t>()};
-        return true;
-    case OB_DOUBLE:
-        parameter.type = DBI_DOUBLE;
-        parameter.value = value.as<double>();
-        return true;
-    case OB_STRING: // This is the type of a new parameter.
-        parameter.value.emplace<std::u16string>(value.as<FnText>());
-        return true;
+        if (const auto* integer = std::get_if<int64_t>(&value); integer && cell->storage() == OB_KIND_LONG) {
+            cell->value = static_cast<uint32_t>(*integer);
+            cell->flags &= ~OB_NULL;
+            return true;
+        }
+        return false;
+    case OB_DOUBLE: {
+        const auto* real = std::get_if<double>(&value);
+        return real && ot_assign_lvalue_double(ctx, cell, *real, false);
+    }
+    case OB_STRING: {
+        const auto* text = std::get_if<std::u16string>(&value);
+        return text && rtdb_overwrite_text(ctx, cell, *text);
+    }
     default: return false;
     }
+}
+
+// The same for what most variables of statements are: whole numbers, doubles and texts. The parameter is one
+// of an earlier statement, whose text lends its room.
+bool read_common(COB_THIS* ctx, const OBDATA& cell, DBI_PARAM& parameter) {
+    if (cell.is_null() || cell.is_array() || cell.is_packet())
+        return false;
+    switch (cell.type) {
+    case OB_LONG:
+        parameter.type = DBI_LONG;
+        parameter.value = int64_t{static_cast<int32_t>(cell.value)};
+        break;
+    case OB_DOUBLE: {
+        double number = 0;
+        if (cell.number)
+            std::memcpy(&number, cell.number, sizeof number); // Constants lie at any address.
+        parameter.type = DBI_DOUBLE;
+        parameter.value = number;
+        break;
+    }
+    case OB_STRING: {
+        const Text text = cell.text ? Text(cell.text, ot_text_length(ctx, cell.text)) : Text();
+        parameter.type = DBI_VARCHAR;
+        if (auto* present = std::get_if<std::u16string>(&parameter.value))
+            *present = text;
+        else
+            parameter.value.emplace<std::u16string>(text);
+        break;
+    }
+    default: return false;
+    }
+    parameter.boolean = false;
+    return true;
 }
 
 bool store_characters(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
@@ -103,29 +129,6 @@ bool store_characters(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) 
 }
 
 } // namespace
-
-std::optional<DBI_TYPE> rtdb_type_code(uint16_t type) {
-    switch (type) {
-    case OB_INT:
-    case OB_BOOL: return DBI_INTEGER;
-    case OB_UINT: return DBI_UINT;
-    case OB_LONG: return DBI_LONG;
-    case OB_ULONG: return DBI_ULONG;
-    case OB_BYTE: return DBI_BYTE;
-    case OB_LONGLONG:
-    case OB_HANDLE: return DBI_LONGLONG;
-    case OB_FLOAT: return DBI_REAL;
-    case OB_DOUBLE: return DBI_DOUBLE;
-    case OB_DEC: return DBI_DECIMAL;
-    case OB_DATE: return DBI_DATE;
-    case OB_TIME: return DBI_TIME;
-    case OB_DATETIME: return DBI_DATETIME;
-    case OB_BINARY: return DBI_BLOB;
-    case OB_CHAR:
-    case OB_STRING: return DBI_VARCHAR;
-    default: return std::nullopt;
-    }
-}
 
 // --- Values in ---------------------------------------------------------------------------------------------
 
@@ -163,12 +166,16 @@ DBI_PARAM rtdb_parameter(const FnValue& value, uint16_t type) {
 }
 
 std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SLOT> variables) {
-    DBI_PARAMS parameters(variables.size());
+    if (variables.empty())
+        return DBI_PARAMS();
+    DBI_PARAMS parameters = std::move(rtdb_session(ctx).spent_parameters);
+    parameters.resize(variables.size());
     for (size_t i = 0; i < variables.size(); ++i) {
+        if (read_common(ctx, variables[i].node, parameters[i]))
+            continue;
         const FnValue value(ctx, &variables[i].node);
         const uint16_t type = value.cell().type;
-        if (read_common(value, parameters[i]))
-            continue;
+        parameters[i] = {};
         if (rtdb_type_code(type) && (!value.cell().is_array() || type == OB_CHAR)) {
             parameters[i] = rtdb_parameter(value, type);
         } else if (!value.is_null() && value.type() != OB_ANY) { // An ANY that has never had a value is one.
@@ -208,7 +215,7 @@ bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
 }
 
 bool rtdb_store_in_cell(COB_THIS* ctx, OBDATA* cell, const DbValue& value) {
-    OB_REFPAK packet = {OB_REFPAK_CELL, OB_NO_GROUP, cell->type, cell->flags, {cell}, 0, 0, nullptr};
+    OB_REFPAK packet = {OB_REFPAK_CELL, OB_NO_GROUP, cell->type, cell->flags, {cell}};
     return rtdb_store(ctx, &packet, value);
 }
 
@@ -223,8 +230,7 @@ bool rtdb_store_items(COB_THIS* ctx, OB_REFPAK* array, std::span<const DbValue> 
         if (!rtdb_store_in_cell(ctx, ob_narray_cell(cell->array, i), items[i]))
             return false;
     }
-    if (array->kind != OB_REFPAK_CELL && array->update)
-        array->update(ctx, array->instance, array->field, array->item);
+    ot_tell_update(ctx, array);
     return !ctx->pending_exception;
 }
 

@@ -5,7 +5,28 @@
 #include "engine/calls/fncall.h"
 
 // Gives the type as which values of a script type travel; there is none for ANY and for classes.
-std::optional<DBI_TYPE> rtdb_type_code(uint16_t type);
+constexpr std::optional<DBI_TYPE> rtdb_type_code(uint16_t type) {
+    switch (type) {
+    case OB_INT:
+    case OB_BOOL: return DBI_INTEGER;
+    case OB_UINT: return DBI_UINT;
+    case OB_LONG: return DBI_LONG;
+    case OB_ULONG: return DBI_ULONG;
+    case OB_BYTE: return DBI_BYTE;
+    case OB_LONGLONG:
+    case OB_HANDLE: return DBI_LONGLONG;
+    case OB_FLOAT: return DBI_REAL;
+    case OB_DOUBLE: return DBI_DOUBLE;
+    case OB_DEC: return DBI_DECIMAL;
+    case OB_DATE: return DBI_DATE;
+    case OB_TIME: return DBI_TIME;
+    case OB_DATETIME: return DBI_DATETIME;
+    case OB_BINARY: return DBI_BLOB;
+    case OB_CHAR:
+    case OB_STRING: return DBI_VARCHAR;
+    default: return std::nullopt;
+    }
+}
 
 // Reads the value as one of that script type, which must have a type code.
 DbValue rtdb_read(const FnValue& value, uint16_t type);
@@ -20,7 +41,15 @@ struct RTDB_OUTPUT {
     OB_REFPAK* variable;
     OB_REFPAK* indicator = nullptr;
 
-    DBI_TYPE type() const { return rtdb_type_code(variable->type).value_or(DBI_CHAR); }
+    DBI_TYPE type() const {
+        static constexpr auto TYPES = [] {
+            std::array<DBI_TYPE, OB_VALUE_TYPES> types{};
+            for (uint16_t type = 0; type < OB_VALUE_TYPES; ++type)
+                types[type] = rtdb_type_code(type).value_or(DBI_CHAR);
+            return types;
+        }();
+        return variable->type < OB_VALUE_TYPES ? TYPES[variable->type] : DBI_CHAR;
+    }
 };
 using RTDB_OUTPUTS = std::vector<RTDB_OUTPUT>;
 
