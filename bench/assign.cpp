@@ -1,7 +1,7 @@
 // What it costs to assign a value to a variable.
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "kx_class.h"
 #include "numbers/classes.h"
 

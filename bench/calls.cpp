@@ -9,7 +9,7 @@
 #include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 
 #include <benchmark/benchmark.h>
 

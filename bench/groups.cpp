@@ -8,7 +8,7 @@
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
 #include "core/symbols/obglbsym.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "groups/building/obcmplist.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"

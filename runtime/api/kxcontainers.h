@@ -60,7 +60,7 @@ KX_API int32_t KXROI_DispatcherCallMethod(KXROIDISPATCHER* dispatcher, const KXR
 KX_API int32_t KXROI_DispatcherGetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request);
 KX_API int32_t KXROI_DispatcherSetProperty(KXROIDISPATCHER* dispatcher, const KXROI_DISPATCHPROP& request);
 
-// These fill a list with the members of the object, and with the ProgIDs of all registered classes.
+// A list is filled with the members of the object, or with the ProgIDs of all registered classes.
 KX_API int32_t KXROI_DispatcherListBox(KXROIDISPATCHER* dispatcher, const KXROI_LISTBOXINFO& request);
 KX_API int32_t KXROI_DispatcherClassNameListBox(KXROIDISPATCHER* unused, WsWindow list,
                                                 uint32_t is_combo_box);

@@ -19,7 +19,7 @@
 
 // --- Values converted --------------------------------------------------------------------------------------
 
-// These consume the cell: its data is freed.
+// Conversion consumes the cell: its data is freed.
 KX_API int32_t ot_convert_to_int(COB_THIS* ctx, OBDATA* node);
 KX_API uint32_t ot_convert_to_uint(COB_THIS* ctx, OBDATA* node);
 KX_API uint32_t ot_convert_to_byte(COB_THIS* ctx, OBDATA* node);

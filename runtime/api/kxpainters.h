@@ -17,7 +17,7 @@ KX_API void FN_ToolBarInitMenu(fn_toolbar& record, bool reset);
 
 KX_API WsWindow FN_ToolGroupFind(const fn_toolbar& record, uint16_t id);
 KX_API fn_toolgroupdef FN_ToolGroupInfo(const fn_toolbar& record, uint16_t id);
-KX_API uint16_t FN_ToolGroupFirst(fn_toolbar& record); // These two walk the active groups, and end with 0.
+KX_API uint16_t FN_ToolGroupFirst(fn_toolbar& record); // A walk over the active groups ends with 0.
 KX_API uint16_t FN_ToolGroupNext(fn_toolbar& record);
 KX_API void FN_ToolGroupSetClass(fn_toolbar& record, uint16_t id, FN_TOOLSET kind);
 KX_API void FN_ToolGroupEnable(fn_toolbar& record, uint16_t id, bool enable);
@@ -42,7 +42,7 @@ KX_API FN_TOOLITEMREF FN_ToolItemAddBitmap(fn_toolbar& record, uint16_t group, u
 KX_API FN_TOOLITEMREF FN_ToolItemAddControl(fn_toolbar& record, uint16_t group,
                                             const fn_toolitemdef& definition, const std::u16string& text);
 
-// These work on the items of a set that have the command. The first takes the set 0 for all.
+// A command's items change in one set, or for FN_ToolItemReplace in all with the set 0.
 KX_API void FN_ToolItemReplace(fn_toolbar& record, WsWindow set_id, uint16_t id, uint16_t new_id,
                                const std::u16string& text);
 KX_API bool FN_ToolItemDisabled(fn_toolbar& record, WsWindow set_id, uint16_t id);
@@ -77,8 +77,8 @@ KX_API const char16_t* FN_ResGetBitmapName(uint32_t index);
 
 KX_API FN_RESOURCE FN_ResCreateIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name);
 KX_API bool FN_ResDestroy(COB_THIS* ctx, OsHandle handle); // gives one reference back
-// These three are for the faces of buttons. In the first, light grey has become the face's colour; the second
-// shows an icon on that colour, and is never shared; the third tries both with a stock name.
+// Pictures for the faces of buttons. In a bitmap light grey has become the face's colour. What comes from an
+// icon lies on that colour, and is never shared. With a stock name both are tried.
 KX_API FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name,
                                         FN_NAMES names = FN_NAMES::All);
 KX_API FN_RESOURCE FN_ResCreateBitmapFromIcon(COB_THIS* ctx, const std::u16string& name, WsSize size,

@@ -185,7 +185,7 @@ KX_API void ob_del_funccall_info(COB_THIS* ctx, OB_FUNCCALL_INFO* info);
 
 // --- Fields described --------------------------------------------------------------------------------------
 
-// These list, with their initial values, the instance variables that the class can see, and all fields.
+// With their initial values: the instance variables that the class can see, and all its fields.
 KX_API OB_VAR_INFO* ob_get_instance_field_info(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count);
 KX_API OB_VAR_INFO* ob_get_class_field_info(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t* count);
 
@@ -452,7 +452,7 @@ KX_API uint32_t ob_move_group_with_name(COB_THIS* ctx, const char16_t* entry, co
 KX_API uint32_t ob_delete_group(COB_THIS* ctx, uint32_t id); // its entries; the group stays loaded
 KX_API uint32_t ob_delete_group_with_name(COB_THIS* ctx, const char16_t* library, const char16_t* name,
                                           uint32_t class_id);
-// These change what the session takes the group for; saving it brings that into the library.
+// Moving and renaming change what the session takes the group for; saving it brings that into the library.
 KX_API uint32_t ob_move_group(COB_THIS* ctx, uint32_t id, const char16_t* library); // one of the list
 KX_API uint32_t ob_rename_group(COB_THIS* ctx, uint32_t id, const char16_t* name);
 

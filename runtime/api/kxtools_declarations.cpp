@@ -15,7 +15,7 @@
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/storage/obgroupops.h"

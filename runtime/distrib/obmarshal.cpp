@@ -3,8 +3,8 @@
 #include "classes/queries/obclassinfo.h"
 #include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
 #include "core/values/otnesting.h"
-#include "core/values/ottools.h"
 #include "distrib/obproxy.h"
 #include "shr/text/shr_text.h"
 

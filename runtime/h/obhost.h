@@ -16,7 +16,7 @@ struct OsModule;
 // is that of the application's executable, and may be null.
 KX_API FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal);
 
-// These take a session without window state too.
+// A session without window state can be asked too.
 KX_API OsModule* FN_GetExeInstance(COB_THIS* ctx);
 KX_API uint32_t FN_RtRespCnt(COB_THIS* ctx);   // the number of response windows
 KX_API uint32_t FN_RtSuspended(COB_THIS* ctx); // 1: no events are fired
@@ -25,7 +25,7 @@ KX_API void FN_RtSuspend(COB_THIS* ctx, uint32_t suspend);
 // Stops the running scripts and closes the session's windows; with the flag, without their events.
 KX_API void FN_RtTerminate(COB_THIS* ctx, uint32_t flag);
 
-// These follow a store through a packet, and bring the new value into the live control of a system object.
+// After a store through a packet the live control of a system object gets the new value.
 KX_API int32_t FN_FieldUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
 KX_API int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, uint32_t item);
 
@@ -56,7 +56,7 @@ KX_API uint32_t FN_LookupEventDecl(uint32_t event, uint32_t* count, uint16_t* ty
 void ob_provide_request_queue(COB_THIS* ctx);
 void ob_end_request_queue(COB_THIS* ctx); // what it holds is cancelled
 
-// These do nothing while the session has no queue.
+// Without a queue there is nothing to cancel or to mark.
 void ob_cancel_requests(COB_THIS* ctx);
 void ob_mark_pending_requests(COB_THIS* ctx); // marks their instances for the collector
 

@@ -17,7 +17,7 @@ void KXROI_ControlGetIUnknown(FN_CTLDATA& ctl, KX_UNKNOWN** object);
 // since the user may have chosen another display type in a dialog.
 void FN_OleControlApplySetting(FN_CTLDATA& ctl, uint32_t field);
 
-// These are for a custom control. The last passes a field's change on as that of an ambient property.
+// What a custom control has. A field's change is passed on as that of an ambient property.
 bool KXROI_ControlGetInvisibleAtRuntime(FN_CTLDATA& ctl);
 void KXROI_ControlSetResizeFlag(FN_CTLDATA& ctl, bool resized);
 void KXROI_ControlDisplayAsDefault(FN_CTLDATA& ctl, bool is_default);

@@ -26,7 +26,8 @@ void KXROI_ProcessDetach(OsModule* module);
 // For a client of the in-process server it is the client who enters and leaves the component layer.
 enum class KXROI_CALLER { Engine, ServerClient };
 
-// These nest. The first gives 0 or a packed failure; the second 0, or the uses that remain as a code.
+// Uses nest. Beginning one gives 0 or a packed failure; ending one gives 0, or the uses that remain as a
+// code.
 KX_API int32_t KXROI_Init(); // for the engine
 int32_t KXROI_Init(KXROI_CALLER caller);
 KX_API int32_t KXROI_Term();

@@ -1,6 +1,7 @@
 #include "classes/instances/obrtclass.h"
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
+#include "core/values/otconstants.h"
 #include "engine/errors/rterror.h"
 #include "numbers/classes.h"
 #include "support/bare_session.h"

@@ -5,6 +5,7 @@
 // and pushes it as a target. A case tells what is left: the stack, the variables, and after "!" the error
 // raised.
 #include "core/arrays/otarray.h"
+#include "core/values/otconstants.h"
 #include "core/values/ottext.h"
 #include "engine/errors/rterror.h"
 #include "engine/instructions/rtrecords.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "kx_object.h"
 
 #include <functional>

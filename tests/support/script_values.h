@@ -6,8 +6,8 @@
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
 #include "core/values/otconvert.h"
-#include "core/values/ottools.h"
 #include "shr/text/shr_text.h"
 
 #include <gtest/gtest.h>

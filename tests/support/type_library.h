@@ -13,7 +13,7 @@
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obroutine.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"

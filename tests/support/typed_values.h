@@ -3,7 +3,7 @@
 
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "kx_object.h"
 #include "shr/text/shr_text.h"
 

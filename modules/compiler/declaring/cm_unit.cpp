@@ -11,7 +11,7 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/ottypes.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/rtrecords.h"
 #include "groups/loading/obgrptab.h"

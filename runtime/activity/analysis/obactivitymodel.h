@@ -56,7 +56,7 @@ public:
 protected:
     ActivityModel() : TalvicLevelObject(OB_HOLDER_WEAK) {}
 
-    static constexpr uint32_t LOG_RECORDS = 400; // These are categories of the log.
+    static constexpr uint32_t LOG_RECORDS = 400; // the categories of its lines in the log
     static constexpr uint32_t LOG_ACCUMULATION = 401;
 
     // The answer is false for an exit that doesn't fit; the model has then given up all that was open.

@@ -35,5 +35,5 @@ private:
 
     std::deque<ActivityTreeEntry> entries_;
     PointerArray<ActivityTreeEntry> top_level_;
-    PointerArray<ActivityTreeEntry> open_; // These wait for their exits, the innermost last.
+    PointerArray<ActivityTreeEntry> open_; // They wait for their exits, the innermost last.
 };

@@ -102,7 +102,7 @@ private:
     const uint16_t id_;
     std::map<uint32_t, ProfLine> lines_;
     std::map<const ProfLine*, ProfCall> calls_from_;
-    PointerArray<ProfCall> incoming_; // These two are in the order of creation.
+    PointerArray<ProfCall> incoming_; // Calls are in the order of creation.
     PointerArray<ProfCall> outgoing_;
     std::map<const ProfRoutine*, ProfCall> merged_calls_;
     std::unordered_map<const ProfRoutine*, ProfCall*>

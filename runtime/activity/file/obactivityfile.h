@@ -13,7 +13,7 @@ public:
     // There is none behind the last record, and where the file is damaged. A later call may find more then.
     std::optional<ActivityNode> nextActivity();
 
-    // These are of the last file that could be opened, also once it is closed.
+    // Name, header and tables are of the last file that could be opened, also once it is closed.
     const std::u16string& name() const { return name_; }
     const ActivityFileHeader& header() const { return header_; }
     const ActivityTables& tables() const { return tables_; }

@@ -96,7 +96,7 @@ struct ActivityNode {
     ActivityWords words = {};
     std::u16string text = {};
 
-    // These are for calls, creations and destructions.
+    // Calls, creations and destructions tell type, routine and object.
     OB_CLASS_KEY type() const { return words[0]; }
     uint16_t routine() const { return static_cast<uint16_t>(words[1]); }
     uint32_t object() const { return words[kind == OB_ACTIVITY_CALL ? 2 : 1]; }

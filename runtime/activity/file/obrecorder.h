@@ -10,7 +10,8 @@
 // The timer is a `timerkind`. At first only users' records are enabled.
 KX_API uint32_t ob_open_trace(COB_THIS* ctx, const char16_t* file_name, uint32_t timer);
 
-// These are refused within a stretch. Lines need calls: they bring them along, and go with them.
+// Within a stretch the kinds of activities stay as they are. Lines need calls: they bring them along, and go
+// with them.
 KX_API uint32_t ob_enable_event_trace(COB_THIS* ctx, uint32_t activity);
 KX_API uint32_t ob_disable_event_trace(COB_THIS* ctx, uint32_t activity);
 

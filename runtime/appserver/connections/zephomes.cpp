@@ -13,7 +13,7 @@ std::u16string without_ending(std::u16string name, std::u16string_view ending) {
     return name;
 }
 
-// These are the paths of the repository ids, in the order in which they are tried.
+// The paths of the repository ids, in the order in which they are tried.
 std::vector<std::u16string> home_paths(std::u16string class_name, std::u16string name) {
     while (std::ranges::count(name, u'/') > 1)
         name.erase(0, name.find(u'/') + 1);

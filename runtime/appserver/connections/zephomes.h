@@ -21,7 +21,7 @@ std::optional<CORBA_Object> obZepNarrowToHome(const std::u16string& class_name,
 std::u16string zep_component_of_class(const std::u16string& class_name);
 std::u16string zep_component_of_home(const std::u16string& class_name);
 
-// These are for a component that runs in the server, and acts as the user who has called it.
+// A component that runs in the server acts as the user who has called it.
 [[nodiscard]] int32_t obZepInServerCreateInstance(OB_LOCAL_SESSION& session, const std::u16string& component,
                                                   const std::u16string& class_name, OB_OBJECT** out);
 [[nodiscard]] int32_t obZepInServerLookup(OB_LOCAL_SESSION& session, const std::u16string& class_name,

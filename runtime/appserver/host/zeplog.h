@@ -12,7 +12,7 @@ void zep_log(const char16_t* format, auto... values) {
 // The same for a server's modules. The template's texts are UTF-16 (shr/text/shr_format.h).
 KX_API void KXZepLog(const char16_t* format, ...);
 
-// These lines are written only when the variable ZEP_LOGFILE exists.
+// Details are written only when the variable ZEP_LOGFILE exists.
 bool zep_logs_details();
 void zep_log_detail(const char16_t* format, auto... values) {
     if (zep_logs_details())

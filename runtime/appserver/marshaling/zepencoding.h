@@ -54,7 +54,8 @@ protected:
     const std::vector<OB_FIELD_INFO>& fields_of(OB_CLASS_KEY key);
     static bool has_indicator(const OB_MARSHALED& whole, const OB_MARSHALED& part);
 
-    // These ask a union. A value that was never set is null, and without a member its type is OB_VOID.
+    // What a union says of itself. A value that was never set is null, and without a member its type is
+    // OB_VOID.
     OB_MARSHALED ask(const RootHolder& object, const char16_t* routine,
                      const OB_MARSHALED* argument = nullptr);
     ZEP_TYPE discriminator_type(const RootHolder& object);

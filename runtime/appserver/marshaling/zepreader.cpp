@@ -3,7 +3,7 @@
 #include "appserver/marshaling/zepresultset.h"
 #include "classes/instances/obcreate.h"
 #include "core/arrays/obarray.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "shr/text/shr_text.h"

@@ -1,4 +1,4 @@
-// Nothing on a stream says which type follows, so both sides go by their declarations. These are the
+// Nothing on a stream says which type follows, so both sides go by their declarations. Here are the
 // declarations as the encoding needs them, and the names under which routines travel.
 #pragma once
 
@@ -23,7 +23,7 @@ struct ZEP_TYPE {
 enum class ZEP_FORM { Missing, Enumeration, Structure, ResultSet, ResultSets, Union, Reference };
 ZEP_FORM zep_form_of(COB_THIS* ctx, OB_CLASS_KEY key);
 
-// These are the fields that an instance has, in their order.
+// The fields that an instance has, in their order.
 std::vector<OB_FIELD_INFO> zep_fields_of(COB_THIS* ctx, OB_CLASS_KEY key);
 
 // On the stream the last subscript runs fastest, and in memory the first.

@@ -14,7 +14,7 @@ using namespace CosTransactions;
 namespace {
 
 constexpr int16_t DONE = 0, CURRENT_FAILED = -1;
-constexpr int16_t NOT_CONNECTED = -2, NO_ORB = -3, NO_SERVICE = -4, OTHER_SERVICE = -5; // These are of Init.
+constexpr int16_t NOT_CONNECTED = -2, NO_ORB = -3, NO_SERVICE = -4, OTHER_SERVICE = -5; // Init's results
 constexpr int16_t NO_TRANSACTION = -2, HEURISTIC_MIXED = -5, HEURISTIC_HAZARD = -6;
 
 // The object has it from its first Init to its end. Whoever calls the server holds it, since an SSL callback

@@ -27,7 +27,7 @@ using Decimal = OctetSeq;
 
 namespace TabularResults {
 
-// These are the type codes of ODBC.
+// The type codes are those of ODBC.
 enum class ColumnType : int32_t {
     Bit = -7,
     TinyInt = -6,

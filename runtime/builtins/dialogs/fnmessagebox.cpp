@@ -12,7 +12,7 @@ namespace {
 
 constexpr int16_t NOT_SHOWN = -1;
 
-// These follow the enumerations `icon` and `button`; other values count as the first.
+// In the order of the enumerations `icon` and `button`; other values count as the first.
 constexpr uint32_t ICONS[] = {MB_ICONINFORMATION, MB_ICONSTOP, MB_ICONEXCLAMATION, MB_ICONQUESTION, 0};
 constexpr uint32_t BUTTON_SETS[] = {MB_OK,    MB_OKCANCEL,   MB_RETRYCANCEL, MB_ABORTRETRYIGNORE,
                                     MB_YESNO, MB_YESNOCANCEL};

@@ -1,7 +1,7 @@
 #include "builtins/sync/fnsyncrun.h"
 
 #include "classes/calls/obframe.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
 #include "kx_errors.h"

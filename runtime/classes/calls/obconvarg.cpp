@@ -6,9 +6,9 @@
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
 #include "core/values/otconvert.h"
 #include "core/values/ottext.h"
-#include "core/values/ottools.h"
 #include "engine/calls/rtfind.h"
 #include "groups/loading/obgrptab.h"
 

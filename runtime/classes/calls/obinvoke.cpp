@@ -6,7 +6,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obtype.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtposted.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"

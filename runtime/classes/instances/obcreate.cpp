@@ -13,7 +13,7 @@
 #include "core/arrays/obarray.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"

@@ -2,7 +2,7 @@
 
 #include "classes/calls/obrtstack.h"
 #include "classes/instances/obtraits.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/loop/rtinstancecells.h"
 #include "numbers/slots.h"
 

@@ -70,7 +70,7 @@ public:
     int32_t getPropertyItem(uint32_t item, OBDATA* out) override; // field 0, whatever the item
     int32_t getFieldAddress(uint32_t index, OBDATA** out) override;
     int32_t setProperty(uint32_t index, OBDATA* value) override;
-    // These raise a run-time error when they fail and none is pending.
+    // A call that fails raises a run-time error when none is pending.
     int32_t invokeDynamic(OB_RUNTIME_CLASS* as, uint32_t event, const char16_t* name, uint32_t count,
                           OBDATA* arguments, OBDATA* result) override;
     int32_t invokeStatic(OB_RUNTIME_CLASS* as, uint32_t vtable_id, uint32_t count, OBDATA* arguments,

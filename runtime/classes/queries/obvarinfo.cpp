@@ -7,7 +7,8 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/context/obresult.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "engine/debugger/rtdbging.h"
 #include "groups/loading/obgrptab.h"
 

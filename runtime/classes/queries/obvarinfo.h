@@ -6,7 +6,7 @@
 
 #include "classes/types/obfield.h"
 
-// These flags stand beside the OB_FIELD_INFO_FLAGs.
+// Flags of variables, beside the OB_FIELD_INFO_FLAGs.
 constexpr uint32_t OB_VAR_SHARED_KIND = 0x40; // the value has OB_SHARED_KIND
 constexpr uint32_t OB_VAR_IS_FIELD = 0x80;
 
@@ -28,7 +28,7 @@ struct OB_VAR_INFO {
     uint32_t item; // A debugger sets it to mean one item of an array, counted from 1.
 };
 
-// These list an instance's fields with their current values; only the second one has those with internal
+// An instance's fields with their current values. Only ob_get_obinst_all_field_info lists those with internal
 // names. Constant and indirect fields come with their initial values, unless `instance_only`.
 KX_API OB_VAR_INFO* ob_get_obinst_field_info(COB_THIS* ctx, OB_OBJECT* instance, uint32_t* count,
                                              bool instance_only);

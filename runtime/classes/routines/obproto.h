@@ -64,7 +64,7 @@ struct OB_PROTO_SKIP {
 };
 uint32_t ob_type_reprocess_protos(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const OB_PROTO_SKIP* skip);
 
-// These change a class already built: the prototype's index, or OB_NO_ID with the class as it was.
+// Changes of a class already built give the prototype's index, or OB_NO_ID with the class as it was.
 KX_API uint32_t ob_type_proto_add(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
                                   const OB_PROTO_DECLARATION* declaration, uint32_t* status);
 // The target gets a prototype of its own for an event inherited in that slot, so that it can script it. The

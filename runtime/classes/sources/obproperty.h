@@ -46,7 +46,7 @@ struct OB_PROPERTY_ENTRY {
 
 // --- Asking ------------------------------------------------------------------------------------------------
 
-// These give the entry of a resolved class itself or of its member, and null when there is none.
+// The entry of a resolved class itself or of its member; null when there is none.
 struct OB_CLASS_REF;
 OB_PROPERTY_ENTRY* ob_find_class_properties(COB_THIS* ctx, const OB_CLASS_REF& type);
 OB_PROPERTY_ENTRY* ob_find_field_properties(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t field);

@@ -25,7 +25,7 @@ struct OB_NAMED_ROUTINE {
 std::vector<OB_NAMED_ROUTINE> ob_named_routines(const OB_TYPE_DESCRIPT* type);
 
 // --- For the compiler --------------------------------------------------------------------------------------
-// These copy a text as it stands, whole lines without terminator, and neither stamp nor load anything. An
+// A text is copied as it stands, whole lines without terminator; nothing is stamped or loaded. An
 // empty text empties the holder. False without memory.
 
 enum class OB_CLASS_TEXT { Source, Prototypes, InstanceVariables, ForwardPrototypes };

@@ -7,8 +7,8 @@
 #include "core/context/obcurent.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
+#include "core/values/otcells.h"
 #include "core/values/otconvert.h"
-#include "core/values/ottools.h"
 #include "kx_log.h"
 #include "numbers/classes.h"
 

@@ -10,7 +10,8 @@
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_log.h"
 

@@ -8,7 +8,7 @@
 #include "classes/types/obtype.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "groups/loading/obversions.h"
 #include "groups/storage/obentry.h"
 #include "kx_log.h"

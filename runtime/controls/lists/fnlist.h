@@ -36,7 +36,7 @@ intptr_t FN_DropDownListWnd(WsWindow window, uint32_t number, uintptr_t wparam, 
 // From characters to the steps in which lists and edits take them.
 std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
 
-// These make room for the widest item.
+// There is room for the widest item.
 void FN_DropDownSetWidth(FN_CTLDATA& list);
 void FN_ListBoxSetHorizontalExtent(FN_CTLDATA& list);
 

@@ -234,7 +234,7 @@ void FN_FieldUpdateDropDownListBox(FN_CTLDATA& ctl, uint32_t field) {
     FN_UpdateControl<Class>(ctl, field, ROWS);
 }
 
-// These keys work the list, and never reach the window.
+// Some keys work the list, and never reach the window.
 bool is_list_key(const FN_CTLMESSAGE& message) {
     if (message.number != WM_KEYDOWN && message.number != WM_SYSKEYDOWN)
         return false;

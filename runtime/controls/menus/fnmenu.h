@@ -43,7 +43,7 @@ bool FN_MenuDrawItem(WsWindow window, const struct WsDrawItem& item);
 // for an object that stands in no menu.
 WsMenu FN_MenuBarOf(COB_THIS* ctx, OB_OBJECT* object);
 
-// The next three can run scripts.
+// Updates, and showing or hiding an item, can run scripts.
 
 // Brings a field's new value to every item that stands for the menu object.
 void FN_FieldUpdateMenu(COB_THIS* ctx, OB_OBJECT* object, uint32_t field);

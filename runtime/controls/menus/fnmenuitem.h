@@ -89,6 +89,6 @@ void FN_MenuItemShow(rtmen& item, bool visible);
 bool FN_MenuItemEnable(rtmen& item, bool enabled); // False when its menu is gone.
 bool FN_MenuItemCheck(rtmen& item, bool checked);  // False unless the mark can be seen.
 
-// These two bring a field of the item's object to the renderer.
+// The renderer learns the picture and the title from the item's object.
 void FN_MenuItemLoadPicture(const rtmen& item);
 void FN_MenuItemShowTitle(const rtmen& item);

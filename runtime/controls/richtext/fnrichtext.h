@@ -21,6 +21,6 @@ const void* FN_RichTextGetEngine(WsWindow window); // null unless the window is 
 void FN_RichTextSelectBand(WsWindow window, enums::band band);
 void FN_RichTextSetState(WsWindow window, int32_t transparency);
 
-// These two serve no property, and are only exported.
+// The unit is no property, and its functions are only exported.
 KX_API uint32_t rtc_attrUnitGet(COB_THIS* ctx, uint32_t count);
 KX_API uint32_t rtc_attrUnitSet(COB_THIS* ctx, uint32_t count);

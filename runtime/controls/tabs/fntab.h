@@ -11,7 +11,7 @@ constexpr char16_t FN_ON_DEMAND_PROPERTY[] = u"CreateOnDemand";
 
 // --- Pages -------------------------------------------------------------------------------------------------
 
-// These give a new page the last tab, and take a page's tab away.
+// A new page gets the last tab. A page that goes loses its tab.
 void FN_TabInsertPage(FN_CTLDATA& page);
 void FN_TabRemovePage(FN_CTLDATA& page);
 

@@ -8,7 +8,7 @@
 // are for the first.
 void FN_ToolBarFieldChanged(FN_CTLDATA& window, uint32_t field);
 
-// The first two do nothing when the toolbars are that way already.
+// Texts and tips that are that way already cost nothing.
 void FN_ToolBarShowText(FN_CTLDATA& window, bool on);
 void FN_ToolBarShowTips(FN_CTLDATA& window, bool on);
 void FN_ToolBarSetTitle(FN_CTLDATA& window, const std::u16string& title, bool of_frame);

@@ -70,7 +70,7 @@ struct fn_toolitem : std::enable_shared_from_this<fn_toolitem> {
     uint16_t space = 0;
     bool animation = false;
 
-    // These belong to drop-downs. Both links lead to items of the same group.
+    // What drop-downs have. Both links lead to items of the same group.
     fn_toolitem* parent = nullptr;  // The item is one of that one's choices, and not on the bar itself.
     fn_toolitem* current = nullptr; // the choice that this one shows
     uint16_t dropdown_id = 0;       // the command for which it stands
@@ -79,7 +79,7 @@ struct fn_toolitem : std::enable_shared_from_this<fn_toolitem> {
     std::u16string drop_text;
     uint32_t drop_value = 0;
 
-    // These belong to controls.
+    // What controls on the bar have:
     WsWindow control = 0;
     int32_t control_y = 0;     // how far its top lies above the middle of the row
     bool natural_size = false; // It was given no size, and is stretched across the bar.

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint16_t FIRST_OPENED_ID = 2000;
 
-// These two lie in the class extension.
+// The class extension has one of both.
 struct Closing {
     bool begun = false;
 };

@@ -18,11 +18,11 @@ void FN_ListViewCatchUp(FN_CTLDATA& ctl, uint32_t message);
 
 int32_t FN_ListViewHitTestAtCursor(FN_CTLDATA& ctl); // The item from 1, or -1.
 
-// These come before the event, if there is one.
+// What the engine does before the event, if there is one:
 KX_API void FN_ListViewGetDispInfo(FN_CTLDATA& ctl, WsListItemNotify& notice);
 void FN_ListViewKeyDown(FN_CTLDATA& ctl, uint32_t key);
 void FN_ListViewDragMoveItems(FN_CTLDATA& ctl);
 
-// These come after it.
+// And after it:
 void FN_ListViewEndLabelEdit(FN_CTLDATA& ctl, const WsListItemNotify& notice);
 KX_API void FN_ListViewDeleteItem(FN_CTLDATA& ctl, const WsListNotify& notice);

@@ -16,11 +16,12 @@ void FN_TreeViewCatchUp(FN_CTLDATA& ctl, uint32_t message);
 int32_t FN_TreeViewItemHandle(FN_CTLDATA& ctl, WsTreeHandle item);
 int32_t FN_TreeViewHitTestAtCursor(FN_CTLDATA& ctl);
 
-// These come before the event, if there is one. The first gives the event, which is another for a collapse.
+// What the engine does before the event, if there is one. An expansion gives the event, which is another for
+// a collapse.
 uint32_t FN_TreeViewItemExpanding(FN_CTLDATA& ctl, const WsTreeNotify& notice, uint32_t event);
 KX_API void FN_TreeViewGetDispInfo(WsTreeItemNotify& notice);
 void FN_TreeViewKeyDown(FN_CTLDATA& ctl, uint32_t key);
 
-// These come after it.
+// And after it:
 void FN_TreeViewEndLabelEdit(FN_CTLDATA& ctl, const WsTreeItemNotify& notice);
 void FN_TreeViewDeleteItem(FN_CTLDATA& ctl, const WsTreeNotify& notice);

@@ -2,7 +2,7 @@
 
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
 #include "kx_log.h"

@@ -2,10 +2,10 @@
 
 #include "core/arrays/obarray.h"
 #include "core/context/objapi.h"
+#include "core/values/otcells.h"
 #include "core/values/otconvert.h"
 #include "core/values/otdeferred.h"
 #include "core/values/otnesting.h"
-#include "core/values/ottools.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
 #include "numbers/errors.h"

@@ -41,7 +41,7 @@ OB_NARRAY* ot_convert_bounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, OB_
 OB_NARRAY* ot_convert_unbounded_to_bounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type,
                                            const OT_SHAPE& shape);
 OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, OB_CLASS_KEY type);
-// These free the array that the ANY value holds, once it is converted or found unfit, and clear its word.
+// The array that the ANY value holds is freed once it is converted or found unfit, and its word is cleared.
 OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE& shape);
 OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type);
 // A new instance that nobody holds yet, its own fields filled from the elements in order.

@@ -30,7 +30,7 @@ inline uint32_t ob_global_symbol(const OBDATA* cell) {
     return static_cast<uint16_t>(cell->value);
 }
 
-// These find the variables of other groups by name, and leave all other references alone.
+// Variables of other groups are found by name; all other references stay as they are.
 OBDATA* ob_get_unupdated_var(COB_THIS* ctx, OB_GROUP** group, LookSymTable* table, uint32_t id);
 KX_API OBDATA* ob_get_shared_var_cell(COB_THIS* ctx, OB_GROUP** group, uint32_t id);
 KX_API OBDATA* ob_get_instance_or_shared_var_cell(COB_THIS* ctx, OB_GROUP** group, uint32_t id);
@@ -66,7 +66,7 @@ KX_API uint32_t ob_convert_vars_to_const(COB_THIS* ctx, OB_GROUP* group);
 uint32_t ob_convert_var_table_to_const(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table);
 
 // --- Initial values ----------------------------------------------------------------------------------------
-// These can make instances, and so run scripts.
+// Initialising can make instances, and so run scripts.
 
 // The variable's declared value; one that has a live value keeps it.
 void ob_init_variable(COB_THIS* ctx, OB_GROUP* group, LookSymTable* table, uint32_t id);

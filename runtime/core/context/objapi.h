@@ -46,12 +46,12 @@ KX_API int32_t ob_set_array_field(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
 // `holder` is the word that has the instance's address, or will have it when the call returns to its user;
 // the calls don't write it, but for clearing, which leaves null. Source and line are for diagnosis alone.
 
-// These two register a root holder.
+// ob_insert_instance_ref and ob_insert_inst_ref_dbg register a root holder.
 KX_API void ob_insert_instance_ref(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder);
 KX_API void ob_insert_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder,
                                    const char* source = std::source_location::current().file_name(),
                                    uint32_t line = std::source_location::current().line());
-// This one registers a traced holder, as script data has.
+// ob_insert_local_inst_ref_dbg registers a traced holder, as script data has.
 KX_API void ob_insert_local_inst_ref_dbg(COB_THIS* ctx, OB_OBJECT* instance, OB_OBJECT** holder,
                                          const char* source = std::source_location::current().file_name(),
                                          uint32_t line = std::source_location::current().line());

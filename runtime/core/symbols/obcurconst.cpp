@@ -2,7 +2,8 @@
 #include "core/arrays/obarray.h"
 #include "core/context/obcurent.h"
 #include "core/symbols/obconst.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "kx_log.h"
 
 #include <span>

@@ -2,7 +2,7 @@
 #include "core/symbols/obsymtab.h"
 
 #include "core/symbols/obconst.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtargs.h"
 #include "groups/storage/obentry.h"
 #include "kx_log.h"

@@ -3,7 +3,7 @@
 #include "core/arrays/obarray.h"
 #include "core/context/obcurent.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 
 #include <utility>
 

@@ -6,6 +6,7 @@
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
+#include "core/values/otconstants.h"
 #include "core/values/otnesting.h"
 #include "core/values/otnumber.h"
 #include "core/values/ottext.h"

@@ -3,7 +3,7 @@
 #include "classes/calls/obstackindex.h"
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 
 #include <algorithm>
 #include <utility>

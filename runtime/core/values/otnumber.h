@@ -1,8 +1,8 @@
 // Numbers as cells hold them, and how each becomes any other: what getters and conversions have in common.
 #pragma once
 
+#include "core/values/otcells.h"
 #include "core/values/otconvert.h"
-#include "core/values/ottools.h"
 
 #include <cmath>
 #include <cstring>

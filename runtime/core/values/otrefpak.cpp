@@ -5,7 +5,7 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"

@@ -3,7 +3,7 @@
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "shr/files/shr_cut.h"
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"

@@ -22,7 +22,7 @@ public:
 
     virtual int32_t getErrorNumber() = 0; // that scripts see; 0 when there is no error
     virtual std::u16string getErrorText() = 0;
-    // These record the code, tell the journal of a failure, and give the code back.
+    // Setting an error records the code, tells the journal of a failure, and gives the code back.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {
@@ -33,7 +33,7 @@ protected:
     ~IOB_ConnectionContext() = default;
 };
 
-// A failure is the negative result, and is recorded. These can run the error event, which may destroy the
+// A failure is the negative result, and is recorded. That can run the error event, which may destroy the
 // script's object: so the caller holds the connection.
 class IOB_Connection : public IOB_ConnectionContext {
 public:

@@ -26,7 +26,7 @@ enum PipeError : uint32_t {
     SETTINGS_MISSING = 1009,
 };
 
-// These numbers tell places apart in the texts.
+// Numbers tell the places of failure apart in the texts.
 constexpr int32_t LISTEN_WITHOUT_NAME = 1208;
 constexpr int32_t ENTRY_WITHOUT_OWNER = 1455;
 

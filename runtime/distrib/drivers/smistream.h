@@ -63,7 +63,7 @@ private:
     bool readAhead();
     void reportFromReader(Failure failure, int32_t system_error);
 
-    // These are set before the link opens.
+    // What is set before the link opens:
     SMI_ICONTEXT* owner_;
     Counted<SMI_IMESSAGE_HANDLER> handler_;
     OsSocket socket_;
@@ -77,7 +77,7 @@ private:
     std::atomic<uint32_t> cookie_ = 0; // of this end's close request
     bool is_writing_ = false;          // somebody has the turn to write a frame
 
-    // These belong to the reader.
+    // What belongs to the reader:
     std::vector<uint8_t> input_;
     size_t input_begin_ = 0;
     size_t input_end_ = 0;

@@ -67,8 +67,8 @@ public:
     int32_t openJournal(const char16_t* options) { return getJournal().open(options); }
     std::optional<std::u16string> getJournalOptions() { return getJournal().getOptions(); }
 
-    // These record the code, tell the journal of a failure, and give the code back. SMI_ERROR says what the
-    // record is good for.
+    // Setting an error records the code, tells the journal of a failure, and gives the code back. SMI_ERROR
+    // says what the record is good for.
     virtual int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {}) = 0;
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {

@@ -88,7 +88,7 @@ private:
     std::atomic<bool> is_serving_ = false; // a request is being handed to a service
     std::atomic<uint32_t> last_activity_;
 
-    // These are under the lock. What leaves them is released outside it.
+    // The lock guards all that follows. What leaves it is released outside the lock.
     Link link_;
     std::optional<uint32_t> telling_loss_; // the thread that has taken a lost link, until it has told of it
     std::condition_variable_any changed_;  // the link has been taken, or its loss has been told

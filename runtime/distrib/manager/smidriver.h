@@ -66,7 +66,7 @@ protected:
     }
 };
 
-// The last four may be called by several threads at once.
+// All from `connect` on may be called by several threads at once.
 class SMI_IDRIVER_CONNECTION : public SMI_IDRIVER_OBJECT {
 public:
     virtual void setOwner(SMI_ICONTEXT& owner) = 0;

@@ -33,7 +33,7 @@ private:
 
     SMI_SERVICE_MANAGER& manager_;
 
-    // These are under the lock, and the first two are null while it doesn't listen.
+    // The lock guards all that follows. Driver and shift are null while it doesn't listen.
     Counted<SMI_IDRIVER_LISTENER> driver_;
     Counted<Shift> shift_;
     std::vector<SMI_CONNECTION*> connections_; // they hold the listener, and leave in their destructors

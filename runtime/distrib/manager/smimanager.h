@@ -59,7 +59,7 @@ private:
     std::vector<Driver> drivers_;
     std::map<uint8_t, Counted<SMI_ISERVICE_FACTORY>> factories_;
     std::vector<Counted<SMI_LISTENER>> lent_listeners_; // until they are given back
-    // These are all that live, and leave in their destructors.
+    // All listeners and connections that live; they leave in their destructors.
     std::vector<SMI_LISTENER*> listeners_;
     std::vector<SMI_CONNECTION*> connections_;
 };

@@ -71,7 +71,7 @@ public:
 
     // --- The header ---
 
-    // These write the header and rewind. The sequence number 0 stands for a new one.
+    // Beginning a message writes the header and rewinds. The sequence number 0 stands for a new one.
     void initRequest(uint8_t service, uint32_t sequence_number = 0);
     void initReply(uint8_t service, bool succeeded, uint32_t sequence_number, bool more_replies = false);
 

@@ -57,7 +57,7 @@ enum DKX_PRIVILEGE : uint8_t { DKX_REFUSED = 0, DKX_USER = 1, DKX_ADMINISTRATOR 
 
 constexpr int32_t DKX_PEER_FAILED = static_cast<int32_t>(0x80042135); // the reply is an error
 constexpr int32_t DKX_NO_REPLY = static_cast<int32_t>(0x80042136);
-// These two are no failures.
+// Codes that are no failures:
 constexpr int32_t DKX_IGNORED = 0x42134; // the error event has let a failure pass, and there is no result
 constexpr int32_t DKX_LAST_REQUEST = 0x42137;
 

@@ -99,7 +99,7 @@ private:
     Counted<OB_LOCAL_SESSION> session_;
     DKX_CONNECTION_INFO info_;
 
-    // These are set before the session's thread gets its first request, and are that thread's.
+    // What is set before the session's thread gets its first request, and is that thread's:
     DKX_LOGIN login_;
     uint32_t client_session_id_ = OB_NO_SESSION;
     Counted<DKX_Connection> server_;

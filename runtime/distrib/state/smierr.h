@@ -63,7 +63,7 @@ constexpr int32_t SMI_BAD_MAGIC = static_cast<int32_t>(0x8004212E);
 constexpr int32_t SMI_NO_HEADER = static_cast<int32_t>(0x8004212F);
 constexpr int32_t SMI_ENDS_EARLY = static_cast<int32_t>(0x80042801);
 
-// These two are no failures.
+// Codes that are no failures:
 constexpr int32_t SMI_DRIVER_REPLACED = 0x42130;
 constexpr int32_t SMI_REPLY_NOT_AWAITED = 0x42133;
 
@@ -82,7 +82,7 @@ public:
     SMI_ERROR(const SMI_ERROR& other) : state_(other.state()) {}
     SMI_ERROR& operator=(const SMI_ERROR& other);
 
-    // These give the code back. One that is no failure has neither number nor text.
+    // Setting an error gives the code back. One that is no failure has neither number nor text.
     int32_t setError(int32_t code, SMI_ARGUMENTS arguments = {});
     template <class... Values>
     int32_t setErrorV(int32_t code, Values... values) {

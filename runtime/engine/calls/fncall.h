@@ -283,7 +283,7 @@ private:
         const FnValue value = next_value();
         return {value.as<T>(), value.is_null()};
     }
-    int32_t read(std::type_identity<int32_t>); // These two are the commonest, and have a short road.
+    int32_t read(std::type_identity<int32_t>); // Numbers and texts are the commonest, and have a short road.
     FnText read(std::type_identity<FnText>);
     const OBDATA* next_if(uint16_t type, uint16_t flags);
     FnRef read(std::type_identity<FnRef>) { return {ctx_, ot_arg_packet(ot_get_next_lvalue_arg(ctx_))}; }

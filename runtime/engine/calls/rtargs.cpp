@@ -4,6 +4,7 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
+#include "core/values/otconstants.h"
 #include "core/values/otconvert.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/instructions/sfpush.h"

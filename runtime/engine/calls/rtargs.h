@@ -9,7 +9,7 @@
 // except for the getters of whole cells.
 #pragma once
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 
 // --- Arguments ---------------------------------------------------------------------------------------------
 

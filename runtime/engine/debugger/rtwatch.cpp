@@ -8,9 +8,10 @@
 #include "core/context/objapi.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "core/values/otnesting.h"
 #include "core/values/otquery.h"
-#include "core/values/ottools.h"
 #include "engine/calls/fncall.h"
 #include "groups/loading/obgrptab.h"
 

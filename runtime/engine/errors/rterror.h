@@ -83,8 +83,8 @@ KX_API void rt_throw(COB_THIS* ctx, OB_OBJECT* exception);
 
 KX_API uint32_t rt_pending_error(COB_THIS* ctx); // its message id; 0 when there is none
 KX_API std::u16string rt_pending_error_text(COB_THIS* ctx);
-// These end it. The second one is false when there is none. Of an exception that is no RuntimeError the
-// record tells class, text and the place of the throw.
+// Taking an exception ends it. Without one `rt_take_pending_error` is false. Of one that is no RuntimeError
+// the record tells class, text and the place of the throw.
 KX_API uint32_t rt_take_error(COB_THIS* ctx); // as rt_pending_error
 KX_API bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record);
 

@@ -8,7 +8,7 @@
 #include "classes/types/obtype.h"
 #include "core/context/obcurent.h"
 #include "core/context/objapi.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/debugger/rtdbging.h"

@@ -6,8 +6,9 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "core/values/otconvert.h"
-#include "core/values/ottools.h"
 #include "engine/instructions/sfhandler.h"
 #include "groups/loading/obgrptab.h"
 

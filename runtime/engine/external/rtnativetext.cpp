@@ -1,7 +1,7 @@
 #include "engine/external/rtnativetext.h"
 
+#include "core/values/otcells.h"
 #include "core/values/ottext.h"
-#include "core/values/ottools.h"
 #include "os/os_guard.h"
 #include "shr/text/shr_text.h"
 

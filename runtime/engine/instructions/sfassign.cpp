@@ -4,6 +4,7 @@
 // their owner; numbers are copied.
 #include "classes/types/obenum.h"
 #include "core/values/otassign.h"
+#include "core/values/otconstants.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/sfappend.h"
 #include "engine/operators/otany.h"

@@ -25,7 +25,7 @@ OT_RESULT<double> tangent(double x) {
     return {std::tan(x)};
 }
 
-// These leave a null argument as it is.
+// A null argument stays as it is.
 template <OT_RESULT<double> (*FUNCTION)(double)>
 uint32_t apply_unless_null(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx);

@@ -1,7 +1,7 @@
 // What the handlers of pushes share with the fast copy of the loop.
 #pragma once
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/instructions/sfhandler.h"
 
 // The slot borrows the cell's data, and is marked so.

@@ -1,5 +1,6 @@
 // Embedded SQL: each opcode hands its operands to the function of its name.
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/loop/rtengine.h"
 #include "groups/loading/obgrptab.h"

@@ -3,6 +3,7 @@
 
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otconstants.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/operators/otany.h"

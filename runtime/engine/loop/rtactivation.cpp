@@ -11,7 +11,7 @@
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/context/obroutine.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtcall.h"
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"

@@ -1,6 +1,6 @@
 #include "engine/loop/rtdecimals.h"
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "shr/values/shr_small_decimal.h"
 
 #include <cmath>

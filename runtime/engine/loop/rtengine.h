@@ -26,14 +26,14 @@ bool rt_grow_eval_stack(COB_THIS* ctx, uint32_t slots);
 inline uint32_t rt_stack_depth(const COB_THIS* ctx) {
     return static_cast<uint32_t>(ctx->stack_top - ctx->stack_base);
 }
-// These end the data and packets that the slots own, and instances that nothing else holds: destructors can
-// run.
+// Discarding ends the data and packets that the slots own, and instances that nothing else holds: destructors
+// can run.
 void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot);      // it is null afterwards
 void rt_discard_if_unheld(COB_THIS* ctx, OB_VALUE_SLOT* slot); // only an instance without a holder
 void rt_cut_eval_stack(COB_THIS* ctx, uint32_t depth);         // pops those above that depth
 
 // --- Lines of the running block ----------------------------------------------------------------------------
-// The first two give 0 for code without lines, and leave the entry that they found in `line_index`.
+// Code without lines gives 0. The entry that was found stays in `line_index`.
 
 uint32_t rt_get_current_line(COB_THIS* ctx);   // of the instruction at `pc`
 uint32_t rt_get_fetched_line(COB_THIS* ctx);   // of the one before, whose handler is running

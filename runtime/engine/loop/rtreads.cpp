@@ -71,7 +71,7 @@ private:
             case SM_COPY_ARRAY_INSTANCE:
             case SM_COPY_STRUCTURE_INSTANCE:
             case SM_ASSIGN_ANCESTOR: return true;
-            case SM_INDEX: // These make an array grow.
+            case SM_INDEX: // An item that isn't there makes the array grow.
             case SM_INDEX_DOUBLE:
             case SM_INDEX_LONGLONG:
             case SM_INDEX_DEC:

@@ -1,6 +1,6 @@
 // The evaluation stack: a range of addresses that is reserved once and gets memory as it is needed.
 #include "core/values/otassign.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/instructions/sfappend.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/loop/rtengine.h"

@@ -1,7 +1,7 @@
 #include "engine/loop/rttables.h"
 
 #include "core/arrays/obarray.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/instructions/sfhandler.h"
 #include "engine/instructions/sfpush.h"
 

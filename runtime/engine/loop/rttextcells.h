@@ -2,7 +2,7 @@
 // means that nothing was changed, and that the handlers have to do it.
 #pragma once
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "kx_context.h"
 
 #include <string_view>

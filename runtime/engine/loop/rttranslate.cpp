@@ -48,7 +48,7 @@ public:
 
 private:
     // --- Instructions --------------------------------------------------------------------------------------
-    // These are false, and have added nothing that matters, when the handler has to do it.
+    // A translation is false, and has added nothing that matters, when the handler has to do it.
 
     bool translate_typed(const uint16_t* word) {
         // clang-format off
@@ -69,7 +69,7 @@ private:
         case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
         case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
         case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
-        // These have the bits of their signed neighbours, but for what depends on the sign.
+        // Unsigned numbers have the bits of signed ones, but for what depends on the sign.
 #define UNSIGNED(NAME, TYPE)                                                                                     \
         case SM_ADD_##NAME: return operate(ADD, TYPE) && retype(OB_##NAME);                                     \
         case SM_SUB_##NAME: return operate(SUB, TYPE) && retype(OB_##NAME);                                     \

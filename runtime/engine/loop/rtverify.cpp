@@ -1,7 +1,7 @@
 // The verifier follows every path through a block with a stack of what it knows about the slots.
 #include "engine/loop/rtverify.h"
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/instructions/rtopcodes.h"
 #include "engine/loop/rtsignature.h"
 

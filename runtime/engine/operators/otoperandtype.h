@@ -17,7 +17,7 @@ enum OT_OPERATOR {
     OT_MOD,
     OT_MIN,
     OT_MAX,
-    // These have one operand.
+    // with one operand:
     OT_NEGATE,
     OT_ABS,
     OT_CEILING,

@@ -34,7 +34,7 @@ struct OB_BUILD_RECORD {
     // Only executables have these.
     const ShrList* libraries = nullptr; // of OB_BUILD_LIBRARY; those not listed are built in
     const char16_t* launcher = nullptr; // null: the one beside the engine
-    // These are needed although no reference leads to them: groups, Rowboard objects and pipelines.
+    // What is needed although no reference leads to it: groups, Rowboard objects and pipelines.
     std::span<const char16_t* const> more_entries = {};
     std::span<const char16_t* const> more_files = {};     // pictures that only scripts name
     std::string_view icon = {};                           // of the application's windows; empty: none

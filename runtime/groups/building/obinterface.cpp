@@ -9,7 +9,8 @@
 #include "core/arrays/obarray.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 #include "engine/calls/rtargs.h"
 #include "groups/building/obcompile.h"
 #include "groups/loading/obgrptab.h"
@@ -104,7 +105,7 @@ public:
                routines(true) + u"end type\r\n\r\nforward prototypes\r\npublic:\r\n";
     }
 
-    // These are the prototypes that follow that head.
+    // The prototypes that follow that head.
     Text prototypes(const Text& origin) const {
         return u"   // public scripts from " + origin + u"\r\n" + routines(false) + u"end prototypes\r\n\r\n";
     }

@@ -6,7 +6,7 @@
 #include "classes/types/obtype.h"
 #include "core/context/obentryname.h"
 #include "core/context/objapi.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "engine/errors/rterror.h"
 #include "groups/building/obbuild.h"
 #include "groups/loading/obgrptab.h"

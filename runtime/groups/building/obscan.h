@@ -24,7 +24,7 @@ bool ob_build_prototype_section(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT
 // Whether a routine's text declares that name, in any case.
 bool ob_text_declares(std::u16string_view routine, std::u16string_view name);
 
-// These move the position over what they name.
+// Scanning moves the position over what the function names.
 char16_t ob_skip_blanks(std::u16string_view text, size_t* position); // the character reached; 0 at the end
 void ob_scan_identifier(std::u16string_view text, size_t* position);
 void ob_scan_qualified_name(std::u16string_view text, size_t* position); // outer`inner, with blanks around it

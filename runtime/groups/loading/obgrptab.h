@@ -43,9 +43,9 @@ inline void ob_set_slot_reference(OB_GROUP_SLOT* slot, OB_GroupReference* refere
     std::atomic_ref(slot->reference).store(reference, std::memory_order_release);
 }
 
-// These run scripts: the destructor events of the group's instances. A group that can't go yet stays as it
-// is, and the second answers false: its code is running, an instance is just being destroyed, or a child
-// runtime uses the table.
+// Removing a group runs scripts: the destructor events of its instances. A group that can't go yet stays as
+// it is, and ob_free_group_slot answers false: its code is running, an instance is just being destroyed, or a
+// child runtime uses the table.
 KX_API void ob_remove_group(COB_THIS* ctx, OB_GROUP* group);
 bool ob_free_group_slot(COB_THIS* ctx, uint32_t id);
 void ob_free_slot_variables(COB_THIS* ctx,

@@ -1,9 +1,9 @@
 // Classes in other versions than those with which code was compiled.
 //
-// Compiled code knows fields and routines by their numbers. These hold in one file, which is built at once.
-// An application of several files, as with a dynamic library or after AddToLibraryList, can have a class in
-// two versions, or a class and its heir that were built at different times. So there numbers are only a
-// guess:
+// Compiled code knows fields and routines by their numbers, which hold within one file, since it is built at
+// once. An application of several files, as with a dynamic library or after AddToLibraryList, can have a
+// class in two versions, or a class and its heir that were built at different times. So there numbers are
+// only a guess:
 // - A group whose classes have ancestors in another file gets its tables anew as it is loaded. It is refused
 //   when it has a member that doesn't go with one of an ancestor (OB_ERROR_VERSION).
 // - Code looks for a field or routine by its name the first time, and sees whether its types are the same

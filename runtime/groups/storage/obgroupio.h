@@ -27,14 +27,14 @@ inline bool ob_takes_partial_groups(const COB_THIS* ctx) {
     return ctx->mode == OB_MODE_MINIMUM || ctx->mode == OB_MODE_COMPILE_LIST;
 }
 
-// These read and write the open entry. An id of OB_NO_GROUP reserves one.
+// A group is read from and written to the open entry. An id of OB_NO_GROUP reserves one.
 OB_GROUP* ob_group_read(COB_THIS* ctx, const char16_t* entry, const char16_t* library, uint32_t id,
                         uint32_t* error);
 uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group);
 OB_GROUP* ob_group_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry, uint32_t id,
                                  uint32_t* error);
 
-// These read only header, global symbols and constants, and take entries in older formats too.
+// A `glbsym` read takes only header, global symbols and constants, also from entries in older formats.
 OB_GROUP* ob_group_glbsym_read(COB_THIS* ctx, uint32_t* error);
 OB_GROUP* ob_group_glbsym_read_from_lib(COB_THIS* ctx, const char16_t* library, const char16_t* entry,
                                         uint32_t* error);

@@ -5,7 +5,8 @@
 #include "core/arrays/otarray.h"
 #include "core/context/obcurent.h"
 #include "core/symbols/obsymtab.h"
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
+#include "core/values/otconstants.h"
 
 #include <cstring>
 #include <span>

@@ -101,7 +101,7 @@ struct FN_DROP_DOWN_PROCEDURES {
 
 // --- Life --------------------------------------------------------------------------------------------------
 
-// These put the engine's window procedure for the class in the place of the window's own, and that one back.
+// Subclassing puts the engine's procedure for the class in the place of the window's own.
 void FN_CtlSubclass(FN_CTLDATA& ctl);
 void FN_CtlUnsubclass(FN_CTLDATA& ctl);
 

@@ -254,7 +254,7 @@ struct FN_DATE_PICKER_DATA {
 
 // Rowboards and DataStores.
 struct FN_ROWBOARD_DATA {
-    static constexpr uint32_t SPLIT_SCROLLING = 0x001; // These are style bits of the engine's window class.
+    static constexpr uint32_t SPLIT_SCROLLING = 0x001; // style bits of the engine's window class
     static constexpr uint32_t LIVE_SCROLLING = 0x002;
     static constexpr uint32_t DATA_STORE = 0x400;
     static constexpr uint32_t RIGHT_TO_LEFT = 0x800;
@@ -271,12 +271,12 @@ struct FN_OLE_DATA {
     int32_t binary_index;
     std::u16string display_name;
     bool design_mode;               // The application wasn't running.
-    enums::omactivation activation; // These five are an OLE control's.
+    enums::omactivation activation; // From here to `size_mode` all is an OLE control's.
     enums::omdisplaytype display_type;
     enums::omcontentsallowed contents_allowed;
     enums::omlinkupdateoptions link_update;
     enums::sizemode size_mode;
-    enums::alignment alignment; // This one is a custom control's.
+    enums::alignment alignment; // a custom control's
 };
 
 // Ink edits and Ink pictures.
@@ -296,7 +296,7 @@ struct FN_INK_EDIT_DATA {
     bool insert_as_text;
     int32_t recognition_timer;
     bool use_mouse;
-    uint32_t edit_style; // These two are for the edit that it hosts.
+    uint32_t edit_style; // Both styles are those of the edit that it hosts.
     uint32_t edit_ex_style;
 };
 

@@ -99,8 +99,8 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     std::u16string className;
     uint32_t style = 0; // The window knows what it has for the present. Drawing objects use WS_VISIBLE alone.
     uint32_t exStyle = 0;
-    // These four are pixels in the parent. A control is made with them, and a refresh leaves them alone while
-    // it has a window, which knows its present place. A line has its two ends here.
+    // Its place, in pixels of the parent. A control is made with it, and a refresh leaves it alone while
+    // there is a window, which knows the present place. A line has its two ends here.
     int32_t x = 0;
     int32_t y = 0;
     int32_t width = 0;

@@ -19,7 +19,7 @@ uint32_t FN_NotifyEvent(uint16_t class_id, int32_t code);
 
 // The codes of WM_COMMAND that the engine makes beside those of the window layer's controls.
 enum FN_COMMAND_CODE : uint16_t {
-    FN_BN_SETFOCUS = 16, // These two serve all that use the buttons' map.
+    FN_BN_SETFOCUS = 16, // All that use the buttons' map have its focus codes.
     FN_BN_KILLFOCUS = 17,
     FN_SBN_SETFOCUS = 19,
     FN_SBN_KILLFOCUS = 20,

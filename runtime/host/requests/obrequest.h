@@ -70,7 +70,7 @@ private:
     Counted<OB_REQUEST_QUEUE> sender_;
 };
 
-// These are for the session's own thread, and fail when it has no queue.
+// Only the session's own thread waits for replies. Without a queue that fails.
 KX_API int32_t ob_get_queue_id(COB_THIS* ctx, KX_GUID* out); // of the logical thread now served
 // With the flag the thread runs a message loop of its own, in which requests are executed too.
 KX_API int32_t ob_set_external_message_loop(COB_THIS* ctx, uint32_t flag);

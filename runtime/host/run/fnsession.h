@@ -9,6 +9,6 @@ KX_API uint32_t FN_MinimumVersion(OsModule* executable); // 1: every system that
 
 KX_API void FN_Uninit(COB_THIS* ctx); // ends what FN_Init has made
 
-// These take a session without window state too.
+// A session without window state can be asked too.
 KX_API OB_OBJECT* FN_GetApplicationObInst(COB_THIS* ctx);
 KX_API uint32_t FN_RtActive(COB_THIS* ctx); // 1 while the application object is there

@@ -29,7 +29,7 @@ struct FN_TASKINFO {
     uint32_t run_flags = 0;
     int32_t show_command = -1; // for the first window
     uint32_t icon_id = 0;      // of the application's icon among the executable's resources
-    OsHandle large_icon = 0;   // These two take its place; they are the host's.
+    OsHandle large_icon = 0;   // The host's own icons take its place.
     OsHandle small_icon = 0;
     std::u16string command_line;
     uint32_t start_tick = 0;
@@ -76,7 +76,7 @@ struct FN_TASKINFO {
     OsHandle accelerators = 0;  // of the active window
     WsWindow event_window = 0;  // Functions that are called without a window take this one.
     WsWindow helper_window = 0; // the host's, in a helper application
-    uint16_t pointer_kind = 0;  // These two are what a script has set last.
+    uint16_t pointer_kind = 0;  // The pointer is what a script has set last.
     std::shared_ptr<class FN_RESOURCE> named_cursor;
     uint32_t response_windows = 0;
     std::shared_ptr<struct FN_MENUS> menus;

@@ -13,7 +13,7 @@
 
 using FN_UPDATER = void(FN_CTLDATA& ctl, uint32_t field);
 
-// These two take the FN_GRAPH_PART whose object has changed.
+// `part` is the FN_GRAPH_PART whose object has changed.
 void FN_FieldUpdateGraphAxis(FN_CTLDATA& graph, uint32_t part);
 void FN_FieldUpdateGraphDispAttr(FN_CTLDATA& graph, uint32_t part);
 
@@ -103,7 +103,7 @@ void FN_FollowExStyle(FN_CTLDATA& ctl) {
     FN_FieldUpdateExStyleBits(ctl, MASK);
 }
 
-// These two hand the field's value to the window, in the one parameter or the other.
+// The window gets the field's value in the one parameter of the message or the other.
 template <uint32_t MESSAGE>
 void FN_SendAsWparam(FN_CTLDATA& ctl, uint32_t field) {
     ctl.send(MESSAGE, ctl.fields().integer(field));

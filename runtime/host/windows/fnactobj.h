@@ -50,8 +50,9 @@ void FN_ActObjBroadcast(COB_THIS* ctx, uint16_t system_class, const WsMessage& m
 KX_API void FN_RtBroadcast(COB_THIS* ctx, uint16_t system_class, uint32_t number, uintptr_t wparam,
                            intptr_t lparam);
 
-// These go round a response window, and whatever has been opened over it. Enabling leaves out what another
-// response window still keeps from the user. The second does nothing for any other window.
+// While a response window is open, it and what has been opened over it are all that works. Enabling leaves
+// out what another response window still keeps from the user. FN_ModalDisableOthers does nothing for any
+// other window.
 void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable);
 void FN_ModalDisableOthers(WsWindow window);
 

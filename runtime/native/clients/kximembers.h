@@ -16,7 +16,7 @@ struct KXIMember {
     uint32_t id = 0; // The id of a field is its number plus 1.
     Property property = Property::None;
     bool is_method = false;
-    std::u16string getter; // These two are empty when the property lacks them.
+    std::u16string getter; // A property can lack its getter or its setter, which is then empty.
     std::u16string setter;
 
     uint32_t field() const { return id - 1; }

@@ -215,7 +215,7 @@ private:
         return expect(END_OF_LINE);
     }
 
-    // These two also read the token that follows.
+    // A parameter and what is built of it end with the token that follows.
     bool parameter(ObVexaRoutineDT* routine) {
         if (const Token passing = Line(line_).next(); passing.is(u"ref") || passing.is(u"readonly"))
             next();

@@ -3,7 +3,7 @@
 
 #include "native/extensions/kxstate.h"
 
-// These give KX_NO_INDEX when there is no such routine, and for null.
+// KX_NO_INDEX says that there is no such routine, also for null.
 uint16_t kx_find_routine(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* name, bool is_event,
                          const char16_t* signature, bool public_only);
 uint16_t kx_find_overload(COB_THIS* ctx, OB_RUNTIME_CLASS* type, const char16_t* name, bool is_event,

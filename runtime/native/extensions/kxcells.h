@@ -2,7 +2,7 @@
 // ends here, so that no wrong type can damage a variable.
 #pragma once
 
-#include "core/values/ottools.h"
+#include "core/values/otcells.h"
 #include "kxx.h"
 
 #include <type_traits>
@@ -57,7 +57,7 @@ const OB_BLOB* kx_bytes_of(kxBlob blob);
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-// These make a cell that borrows the value, for a store. A null handle gives a null value.
+// A lent cell borrows the value, for a store. A null handle gives a null value.
 OBDATA kx_lend_data(const void* data, uint16_t type);
 OBDATA kx_lend_object(OB_OBJECT* instance);
 OBDATA kx_lend_array(OB_NARRAY* array);

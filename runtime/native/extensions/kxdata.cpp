@@ -11,6 +11,7 @@
 #include "core/context/obcurent.h"
 #include "core/context/obentryname.h"
 #include "core/symbols/obsymtab.h"
+#include "core/values/otconstants.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
 #include "native/extensions/kxcalls.h"

@@ -26,7 +26,7 @@ uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 bool kx_is_field_array(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field);
 
 KXPlace kx_field(OB_OBJECT* instance, uint16_t field);
-// This one also runs the function of an indirect field, whose result then lies in the current frame.
+// Reading runs the function of an indirect field, whose result then lies in the current frame.
 KXPlace kx_read_field(KX_EXTENSION_STATE& state, OB_OBJECT* instance, uint16_t field);
 
 // --- Variables ---------------------------------------------------------------------------------------------

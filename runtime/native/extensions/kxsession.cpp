@@ -581,7 +581,7 @@ private:
         return copy ? std::strcpy(copy, bytes.c_str()) : nullptr;
     }
 
-    // These three make a value in the current frame.
+    // New values lie in the current frame.
     OBDATA& new_cell(OBDATA value) {
         CKX_DataValue& made = state_.new_value();
         made.take(&value, OB_NO_GROUP);

@@ -104,7 +104,7 @@ struct KX_EXTENSION_STATE {
     explicit KX_EXTENSION_STATE(COB_THIS* context);
     ~KX_EXTENSION_STATE();
 
-    // These values lie in the current frame.
+    // New values lie in the current frame.
     CKX_DataValue& new_value();
     CKX_Value* new_value_over(const KXPlace& place);
     OB_OBJECT* keep(OB_OBJECT* instance);
@@ -143,7 +143,7 @@ struct KX_EXTENSION_STATE {
 
 void kx_make_sessions(KX_EXTENSION_STATE& state);
 
-// These make the record on first use.
+// The record is made on first use.
 inline KX_EXTENSION_STATE& kx_extension_state(COB_THIS* ctx) {
     return ctx->extensions ? *ctx->extensions : *new KX_EXTENSION_STATE(ctx);
 }

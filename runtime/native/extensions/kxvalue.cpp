@@ -4,6 +4,7 @@
 #include "classes/types/obclass.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otconstants.h"
 #include "native/extensions/kxdata.h"
 #include "native/extensions/kxstate.h"
 #include "native/extensions/kxtext.h"

@@ -90,7 +90,7 @@ public:
     void clear() override;
     bool may_be_emptied() const override { return !own_.is_packet() && !kx_is_read_only(own_); }
 
-    // These are for a cleared value.
+    // A cleared value can be declared, prepared, or receive an argument.
     void declare(OB_GROUP* group, uint16_t type);                // It stays null.
     void prepare(OB_GROUP* group, const OB_ARGUMENT& parameter); // It gets what a new variable has.
     [[nodiscard]] bool receive(OB_GROUP* group, const OB_ARGUMENT& parameter, OBDATA* argument);

@@ -18,7 +18,7 @@
 
 struct KXTypeInformation {
     std::vector<KXSessionRef> sessions; // The context has asked for these.
-    // These are the context's own classes, by group and handle.
+    // of the context's own classes, by group and handle
     std::unordered_map<uint16_t, std::unordered_map<uint16_t, KXClassRecord>> records;
 };
 

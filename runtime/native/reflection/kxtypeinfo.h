@@ -35,7 +35,7 @@ public:
     bool is_current() const { return files_ == files(); }
     bool is_used() const { return users_ || !mirrored_.empty(); }
 
-    // These count the definitions that outside code holds. While there are any, a native session that owns
+    // The definitions that outside code holds are counted. While there are any, a native session that owns
     // the context stays alive; so the last release may destroy the context.
     void addRef();
     void release();
@@ -85,7 +85,8 @@ struct KXClassRecord {
     std::optional<KXCachedList<KXIVariableDef>> variables;
     std::optional<KXCachedList<KXIScriptDef>> scripts;
     std::optional<KXCachedList<KXIClassDef>> nested;
-    std::optional<KXCachedList<KXIClassDef>> ancestor; // These two have one member at most.
+    // Each class has one ancestor and one enclosing class at most.
+    std::optional<KXCachedList<KXIClassDef>> ancestor;
     std::optional<KXCachedList<KXIClassDef>> enclosing;
 };
 

@@ -52,7 +52,7 @@ struct IKX_ResultSet : KX_UNKNOWN {
     virtual int32_t GetDataDateTime(uint32_t row, uint32_t column, KXMomentObject** out) = 0;
     virtual int32_t GetDataDate(uint32_t row, uint32_t column, KXMomentObject** out) = 0;
     virtual int32_t GetDataTime(uint32_t row, uint32_t column, KXMomentObject** out) = 0;
-    // This one reads booleans and all numbers but decimals.
+    // `GetDataDouble` reads booleans and all numbers but decimals.
     virtual int32_t GetDataDouble(uint32_t row, uint32_t column, double* out, uint32_t* is_null) = 0;
     virtual int32_t GetDataDecimal(uint32_t row, uint32_t column, KXDecimalObject** out) = 0;
     // Only the table of a record set takes over another's rows, and has the option 1.

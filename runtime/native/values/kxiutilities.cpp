@@ -39,7 +39,7 @@ Number read_hexadecimal(Text text, size_t position) {
 KXRESULT KXUtil_NewKXIID(KXIID* out) {
     if (getentropy(out, sizeof *out) != 0)
         return kxi_refuse(out);
-    // These bits say that the id is a random one.
+    // The marked bits say that the id is a random one.
     out->data3 = (out->data3 & 0x0FFF) | 0x4000;
     out->data4[0] = (out->data4[0] & 0x3F) | 0x80;
     return KXRESULT_OK;

@@ -51,7 +51,7 @@ private:
     template <class Activate>
     int32_t connect_remotely(int32_t failure, const Activate& activate);
 
-    // These answer as the server's GetIDsOfNames does.
+    // Looking up a name answers as the server's GetIDsOfNames does.
     int32_t LookupName(const char16_t* name, Member* out);
     int32_t GetIDsOfNames(const char16_t* name, int32_t* id);
     void check_members();

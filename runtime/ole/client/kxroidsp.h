@@ -47,7 +47,7 @@ public:
 
     // Connects the control's own dispatcher, by Assign. The result is 0 or a code.
     virtual int32_t UpdateDispatcher() = 0;
-    // These two do for the control's instance what their namesakes in floor/kxroierror.h do.
+    // Exceptions and errors of the control's instance go the way of their namesakes in floor/kxroierror.h.
     virtual void FireExternalException(const KXROI_EXTERNAL_EXCEPTION& exception, KXROI_ANSWER* answer) = 0;
     virtual KXROI_HANDLING HandleRuntimeError(uint32_t error, const char16_t* member,
                                               const ComException& exception, bool result_wanted) = 0;
@@ -111,7 +111,7 @@ protected:
 
     void FireExternalException(const ComException& exception, KXROI_ANSWER* answer);
 
-    COB_THIS* const ctx_; // These two may be null.
+    COB_THIS* const ctx_; // Context and owner may be null.
     const WeakHolder owner_;
     uint32_t locale_ = COM_SYSTEM_LOCALE;
     ComException exception_; // of the last call, if that has failed

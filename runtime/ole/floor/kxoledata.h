@@ -40,7 +40,7 @@ public:
     void enter_thread();
     void leave_thread();
 
-    // These two counts don't go below 0.
+    // Locks and live objects don't go below 0.
     void CountServerLock(bool up) { count(server_locks_, up); }
     void CountLiveObject(bool up) { count(live_objects_, up); } // those that the server has made
     // Active are the connected dispatchers, open storages and streams, loaded objects and host objects.

@@ -19,7 +19,7 @@ struct KXOLECONTENT {
     bool is_control =
         false; // It has its site from the start; other objects get theirs when they are adopted.
 
-    // These give a new object a storage in memory.
+    // A new object gets a storage in memory.
     [[nodiscard]] int32_t Create(const KX_GUID& class_id);
     [[nodiscard]] int32_t CreateControl(const KX_GUID& class_id, IOleClientSite* site);
     [[nodiscard]] int32_t TakeControl(Counted<IOleObject> made, IOleClientSite* site); // It may be null.

@@ -195,7 +195,7 @@ private:
     // All that goes with the object.
     struct Held {
         uint32_t status = 0;
-        uint32_t cookie = 0; // These two are of the advise sink.
+        uint32_t cookie = 0; // The cookies are of the advise sink.
         uint32_t data_cookie = 0;
         WsRect rect; // in the control, as the object knows it
         WsSurface picture;

@@ -7,7 +7,7 @@ namespace roi {
 
 // clang-format off
 constexpr int32_t
-    // These are no failures.
+    // no failures:
     cancelled                = 1,
     drag_cancelled           = 4001,
     dropped_as_move          = 4002,

@@ -15,7 +15,7 @@ struct StoredDescriptor {
     WsSize extent;
     WsPoint position;
     uint32_t status;
-    uint32_t user_type; // These two are offsets, or 0.
+    uint32_t user_type; // Type and source are offsets, or 0.
     uint32_t source;
 };
 static_assert(sizeof(StoredDescriptor) == 52);

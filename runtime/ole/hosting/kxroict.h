@@ -22,7 +22,8 @@ KX_API int32_t KXROI_ControlSetLinkUpdateOptions(KXROICONTROL* control, enums::o
 KX_API int32_t KXROI_ControlSetSizeMode(KXROICONTROL* control, enums::sizemode mode);
 KX_API int32_t KXROI_ControlSetResizeFlag(KXROICONTROL* control, bool is_resized);
 KX_API int32_t KXROI_ControlSetIsDropTarget(KXROICONTROL* control, bool is_target);
-KX_API int32_t KXROI_ControlAttributeChanged(KXROICONTROL* control, uint32_t field); // These two are raw.
+// The object's own code comes back when it is told of attributes.
+KX_API int32_t KXROI_ControlAttributeChanged(KXROICONTROL* control, uint32_t field);
 KX_API int32_t KXROI_ControlDisplayAsDefault(KXROICONTROL* control, bool is_default);
 
 // --- Questions ---------------------------------------------------------------------------------------------

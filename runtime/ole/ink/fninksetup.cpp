@@ -55,7 +55,7 @@ void apply_shared(FN_CTLDATA& ctl, CKXInkBase& ink, uint32_t field) {
     case Class::transparency:
         ws_show_window(ink.get_hWnd(), ctl.transparency > 0 ? SW_HIDE : SW_SHOWNA);
         break;
-    case Class::backcolor: // These controls can't be seen through.
+    case Class::backcolor: // Pen controls can't be seen through.
         return ink.put_BackColor(FN_IsTransparent(ctl.backColor) ? ws_color(COLOR_WINDOW)
                                                                  : FN_ResMapColor(ctl.backColor));
     case Class::enabled: return ink.put_Enabled(!(ctl.style & WS_DISABLED));

@@ -37,7 +37,7 @@ public:
     // A new session, or for a registered class an object of it in a new session. It is null after a failure.
     static Counted<IDispatch> CreateForClass(const KX_GUID& class_id);
 
-    // These two count when the runtime starts, and for registration files.
+    // What follows counts when the runtime starts, and for registration files.
     std::u16string library_list; // with ";" between the names
     bool is_machine_code = false;
 

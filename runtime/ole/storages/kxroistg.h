@@ -142,7 +142,7 @@ public:
     ~KXROISTREAM() override = default;
 
     virtual int32_t Open(const KXROI_STREAM_OPEN& request) = 0;
-    // These need an open stream.
+    // All that follows needs an open stream.
     virtual int32_t Close() = 0;
     virtual int32_t Read(KXROI_TRANSFER* transfer) = 0;
     virtual int32_t Write(KXROI_TRANSFER* transfer) = 0;

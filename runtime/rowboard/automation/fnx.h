@@ -25,7 +25,7 @@ KX_API int32_t FNX_RowboardDescribe(WsWindow window, const char16_t* paths, char
 KX_API int32_t FNX_RowboardGetBandAtPointer(WsWindow window, char16_t* buffer, int32_t length);
 KX_API int32_t FNX_RowboardGetObjectAtPointer(WsWindow window, char16_t* buffer, int32_t length);
 
-// These four give 0 for a window that is no Rowboard.
+// A window that is no Rowboard gives 0.
 KX_API WsWindow FNX_RowboardGetChild(WsWindow window, const char16_t* column);
 KX_API int16_t FNX_RowboardGetCurrentColumn(WsWindow window);
 KX_API int32_t FNX_RowboardGetCurrentRow(WsWindow window);

@@ -8,7 +8,7 @@
 // Gives nothing when an element is missing, or a type is none.
 std::optional<DBI_PARAMS> rtdb_inputs_from_description(COB_THIS* ctx, OB_OBJECT* area);
 
-// These two are DESCRIBE's. They empty the arrays, and give them the size for so many values.
+// DESCRIBE empties the arrays, and gives them the size for so many values.
 void rtdb_describe_inputs(COB_THIS* ctx, OB_OBJECT* area, uint32_t count);
 void rtdb_describe_outputs(COB_THIS* ctx, OB_OBJECT* area, const DBI_DESCRIPTIONS& columns);
 

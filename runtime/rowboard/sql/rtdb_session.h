@@ -67,7 +67,7 @@ inline uint32_t rtdb_result(const COB_THIS* ctx) {
 }
 
 // --- Status and events -------------------------------------------------------------------------------------
-// These do nothing for a null object, and run `dberror` for a failure. The failure stays in the status fields
+// A report does nothing for a null object, and runs `dberror` for a failure. That stays in the status fields
 // whatever statements that script runs.
 
 // Reports what a connection says.

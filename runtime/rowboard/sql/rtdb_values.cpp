@@ -3,9 +3,9 @@
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otcells.h"
 #include "core/values/otdeferred.h"
 #include "core/values/ottext.h"
-#include "core/values/ottools.h"
 #include "rowboard/sql/rtdb_session.h"
 
 #include <cstring>

@@ -50,7 +50,7 @@ WsSurface numbered_image(uint16_t number) {
     return WsSurface(FN_STOCK_PICTURE_SIZE, WS_CLEAR_PIXEL);
 }
 
-// These formats say themselves what is transparent.
+// Files of some formats say themselves what is transparent.
 bool has_own_transparency(std::u16string name) {
     std::ranges::transform(name, name.begin(), shr_lower_ascii);
     return name.find(u".png") != name.npos || name.find(u".gif") != name.npos;

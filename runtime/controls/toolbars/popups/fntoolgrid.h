@@ -54,7 +54,8 @@ protected:
     virtual bool is_enabled(size_t /*cell*/) const { return true; }
     virtual void paint_cell(const WsPainter& painter, size_t cell, const WsRect& rect, WsLook look) const = 0;
 
-    // These may run scripts. The last comes also for a release beside the cells; the anchor closes after it.
+    // Presses and releases may run scripts. A release can also lie beside the cells; the anchor closes after
+    // it.
     virtual void on_press(size_t /*cell*/) {}
     virtual void on_release(std::optional<size_t> cell) = 0;
 

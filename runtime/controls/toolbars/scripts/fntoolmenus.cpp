@@ -109,7 +109,7 @@ uint16_t state_of(const rtmen& source) {
     return state;
 }
 
-// These fields decide where the item stands, and whether it does.
+// Some of the menu item's fields decide where its button stands, and whether it does.
 void read_arrangement(fn_toolitem& item) {
     const FN_FIELDS in = item.source->fields();
     item.visible = in.flag(Menu::toolbaritemvisible) && (!item.has_arrow() || in.flag(Cascade::dropdown));

@@ -25,7 +25,7 @@ void FN_ToolBarFollowActiveSheet(fn_toolbar& record);
 // Brings the place of a first bar to the fields of all windows that share it, and fires `toolbarmoved`.
 void FN_ToolBarNotifyPlacement(fn_toolbar& record, uint16_t id);
 
-// These rectangles are in units.
+// The places of floating toolbars are in units.
 WsRect FN_ToolBarGetFloatPos(const fn_toolgroup& group);
 WsRect FN_ToolBarFloatRectOf(const FN_FIELDS& window);
 WsRect FN_ToolBarToPixels(const WsRect& units);

@@ -8,7 +8,7 @@
 // It lies in the class extension.
 struct FN_OLE_STATE {
     KXROICONTROL* control = nullptr;
-    WsRect document_border; // These two are the widths that the active object has taken.
+    WsRect document_border; // Borders are the widths that the active object has taken.
     WsRect frame_border;
     bool has_focus = false; // as the script has been told
 };

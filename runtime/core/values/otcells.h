@@ -1,5 +1,4 @@
-// The cell's own operations: where its data is, what it starts with, what it owns, and its way into constant
-// pools and back.
+// The cell's own operations: where its data is, what it starts with, and what it owns.
 //
 // A cell owns the out-of-line data that it points to, unless that is the slot's own room, lies in the
 // evaluation stack, or is another's. A cell that points to a pool's or a variable's data carries OB_BORROWED
@@ -11,37 +10,9 @@
 // that make a value give 0 without memory; the cell then is null and owns nothing.
 #pragma once
 
-#include "kx_context.h"
-#include "kx_export.h"
+#include "core/values/ottypes.h"
 
 constexpr uint16_t OB_BORROWED = 0x4000;
-
-// --- Types -------------------------------------------------------------------------------------------------
-
-enum OT_TYPE_ATTR : uint32_t { OT_ATTR_OPEN = 0, OT_ATTR_NUMBER = 1, OT_ATTR_EXACT = 2, OT_ATTR_TEXT = 3 };
-
-struct OB_TYPE_INFO {
-    const char16_t* name; // in scripts; what scripts can't name begins with U+0001
-    OT_TYPE_ATTR attribute;
-    OB_STORAGE_KIND storage; // of a declared variable
-    uint32_t data_size;      // of out-of-line data; 0 when each value has its own
-    OB_CONST_KIND constant;  // which out-of-line data becomes
-
-    bool is_out_of_line() const { return storage == OB_KIND_POINTER || storage == OB_KIND_CONSTANT; }
-};
-extern const OB_TYPE_INFO ob_type_table[OB_VALUE_TYPES];
-inline const OB_TYPE_INFO& ob_type_info(uint16_t type) { // that of void for classes and unknown types
-    return ob_type_table[type < OB_VALUE_TYPES ? type : 0];
-}
-
-struct OB_TYPE_NAME {
-    const char16_t* name;
-    uint16_t type;
-};
-constexpr uint32_t OB_TYPE_KEYWORDS = 30;
-extern const OB_TYPE_NAME ob_type_keywords[OB_TYPE_KEYWORDS]; // in code-point order
-
-KX_API uint16_t ot_type_node_flags(COB_THIS* ctx, OB_CLASS_KEY type_and_group);
 
 // --- Data --------------------------------------------------------------------------------------------------
 
@@ -59,8 +30,12 @@ inline const void* ot_node_data(COB_THIS* ctx, const OBDATA* node) {
                                                : nullptr;
 }
 
+// Whether it has data that can be copied and stored as it is: no array, instance or packet.
+bool ot_has_built_in_data(const OBDATA* node);
+void* ot_copy_data(COB_THIS* ctx, uint16_t type, const void* data); // in the sub-pool of script values
+
 // --- Initial values of variables, fields and elements ------------------------------------------------------
-// These write what the cell's declaration says too, so they aren't for slots.
+// Initialising writes what the cell's declaration says too, so it isn't for slots.
 
 KX_API void ot_init_data_node(COB_THIS* ctx, OBDATA* node, uint16_t type, uint16_t flags);
 uint32_t ot_init_node_value(COB_THIS* ctx, OBDATA* node, OB_GROUP* group, ShrSubpool subpool);
@@ -80,19 +55,3 @@ KX_API uint32_t ot_dup_node_data(COB_THIS* ctx, OBDATA* node); // gives the cell
 KX_API void ot_free_val_ptr(COB_THIS* ctx, OBDATA* node); // built-in data; clears the value word
 // Whatever the cell owns; can run a destructor script.
 KX_API void ot_free_out_node(COB_THIS* ctx, OBDATA* node);
-
-// --- Constants ---------------------------------------------------------------------------------------------
-
-// A constant reference becomes an owned copy, or a borrowed pointer; the result is the data. Without the
-// constant it is null. Arrays are made by ob_array_from_const.
-KX_API void* ot_resolve_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
-KX_API void* ot_deref_const_node(COB_THIS* ctx, OB_GROUP* group, OBDATA* node);
-// The declaration that a constant of type CURSOR or PROC stands for; none when it isn't whole.
-std::optional<OB_STATEMENT> ot_constant_statement(COB_THIS* ctx, OB_GROUP* group, const OBDATA& node);
-
-// Into the current group's pool, giving the reference; `ok` is 0 when the pool refuses, with the cell as it
-// was.
-uint32_t ot_node_to_const(COB_THIS* ctx, OBDATA* node, uint32_t* ok);       // frees the block
-uint32_t ot_image_node_to_const(COB_THIS* ctx, OBDATA* node, uint32_t* ok); // leaves it to its owner
-// Makes a constant of another group's pool one that the current group can refer to.
-void ot_image_make_indirect_const(COB_THIS* ctx, OBDATA* node, uint32_t group, uint32_t* ok);
