@@ -191,7 +191,7 @@ struct COB_THIS final : ob_this {
     struct ShrLibrary* build_output = nullptr;
     class ResourceSet* build_names = nullptr;
     const ShrList* build_libraries =
-        nullptr; // of OB_BUILD_LIBRARY (groups/loading/oblink.h), while a build runs
+        nullptr; // of OB_BUILD_LIBRARY (groups/loading/obproject.h), while a build runs
     ShrList* link_errors = nullptr;
     uint32_t link_error_flag = 0;
     uint32_t link_in_progress = 0;

@@ -8,11 +8,12 @@
 //  caller                                    policy                    who hears of it      the run     box
 //  ----------------------------------------  ------------------------  -------------------  ----------  ---
 //  a window, menu or timer, a posted call,   RT_ERRORS_TO_APPLICATION  the SystemError      goes on     no
-//  the application's own events                                        event
+//  the application's own events,                                       event
+//  an expression of a Rowboard
 //    where there is no such event, and                                 `error_callback`     ends        yes
 //    for an error in that event
-//  a host program (RT_CALL::host_call),      RT_ERRORS_TO_HOST         `error_callback`;    loses its   yes
-//  an expression of a Rowboard                                         nobody without a     windows
+//  a host program (RT_CALL::host_call)       RT_ERRORS_TO_HOST         `error_callback`;    loses its   yes
+//                                                                      nobody without a     windows
 //                                                                      run (design mode)
 //  a client of an automation object          RT_ERRORS_TO_HOST         the client, by       goes on     no
 //                                                                      `error_callback`

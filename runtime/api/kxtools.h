@@ -274,7 +274,7 @@ KX_API OB_CLASS_KEY ob_class_declare_inh(COB_THIS* ctx, uint32_t group, const ch
                                          uint32_t ancestor_group, uint16_t ancestor, uint16_t enclosing);
 KX_API void ob_class_delete(COB_THIS* ctx, OB_CLASS_KEY key);
 KX_API uint32_t ob_class_rename(COB_THIS* ctx, OB_CLASS_KEY key, const char16_t* name);
-// The text of a namespace's forward declarations without a deleted class; a new text in the group's sub-pool.
+// The text of a group's forward declarations without a deleted class; a new text in the group's sub-pool.
 KX_API char16_t* ob_remove_forward_type(COB_THIS* ctx, OB_GROUP* group, const char16_t* source,
                                         const char16_t* name, uint32_t* length);
 KX_API void ob_class_delete_and_withinclass(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t flag);
@@ -435,10 +435,12 @@ KX_API uint32_t ob_is_descendent_locked(COB_THIS* ctx, uint32_t id, char16_t mod
 KX_API void ob_clear_all_other_unlocked_groups(COB_THIS* ctx, uint32_t id);
 
 // --- Groups in their libraries -----------------------------------------------------------------------------
-// 1 or 0 unless it is said otherwise; a failure changes nothing.
+// 1 or 0 unless it is said otherwise. Copying, moving or deleting can fail with some of an object's entries
+// done.
 
-KX_API uint32_t ob_group_declare(COB_THIS* ctx, const char16_t* library, const char16_t* name,
-                                 uint32_t class_id); // makes the group when there is none
+KX_API uint32_t
+ob_group_declare(COB_THIS* ctx, const char16_t* library, const char16_t* name,
+                 uint32_t class_id); // its id, or OB_NO_GROUP; makes the group when there is none
 KX_API uint32_t ob_lib_entry_copy(COB_THIS* ctx, const char16_t* entry, const char16_t* from,
                                   const char16_t* to);
 KX_API uint32_t ob_lib_entry_move(COB_THIS* ctx, const char16_t* entry, const char16_t* from,

@@ -41,7 +41,7 @@ struct ThreadState {
 
 static thread_local ThreadState thread_state;
 
-// --- Trace objects -----------------------------------------------------------------------------------------
+// --- Logs --------------------------------------------------------------------------------------------------
 
 // The sink's lock is held.
 static void update_switch(ShrLog* log) {

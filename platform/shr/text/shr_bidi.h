@@ -1,3 +1,4 @@
+// Which text is written from right to left.
 #pragma once
 
 // Whether the unit lies in one of the blocks of Hebrew and Arabic, their presentation forms included.

@@ -1,5 +1,7 @@
 #include "shr/text/shr_texts.h"
 
+#include "kx_settings.h"
+
 #include <cstdlib>
 
 namespace {
@@ -16,7 +18,7 @@ constexpr BothTexts OWN_TEXTS[] = {
 };
 
 bool locale_is_japanese() {
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", settings::language}) {
         const char* value = std::getenv(name);
         const std::string_view locale = value ? value : "";
         if (const std::string_view language = locale.substr(0, locale.find_first_of("_.@")); !locale.empty())

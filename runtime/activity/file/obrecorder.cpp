@@ -41,7 +41,7 @@ struct ActivityRecorder : OB_ACTIVITY_RECORDER {
         header.timer = timer;
     }
 
-    // It is the traced program's own time, without that of the writing.
+    // It is the recorded program's own time, without that of the writing.
     uint64_t now() const { return clock ? os_clock_read(*clock) - header.time_skew : 0; }
 
     const std::optional<OsClock> clock;

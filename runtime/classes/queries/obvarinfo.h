@@ -54,6 +54,6 @@ struct OB_ARRAY_INFO {
 
     Dimension* bounds() { return reinterpret_cast<Dimension*>(this + 1); }
 };
-// The array becomes the session's `last_array_info`. Null for any other value.
+// Null for a value that is no array.
 KX_API OB_ARRAY_INFO* ob_get_array_info(COB_THIS* ctx, const OBDATA* value);
 char16_t* ob_format_arraydef(COB_THIS* ctx, const OB_ARRAYDEF* definition); // null: unbounded

@@ -57,9 +57,9 @@ KX_API uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBD
 // for arguments that have to be copied.
 uint32_t ot_lend_value(COB_THIS* ctx, OBDATA* parameter, const OBDATA* argument);
 
-// The cell is of the value's type, or for instances and arrays also an ANY cell. Numbers
-// are copied from where they are; of the others the cell takes over what it is given. Without an array the
-// cell keeps its own one, emptied.
+// The cell is of the value's type, or for instances and arrays also an ANY cell. Numbers are copied from
+// where they are; of the others the cell takes over what it is given. Without an array the cell keeps its own
+// one, emptied.
 KX_API uint32_t ot_assign_lvalue_dec(COB_THIS* ctx, OBDATA* node, const ShrDecimal* value, uint32_t null);
 KX_API uint32_t ot_assign_lvalue_double(COB_THIS* ctx, OBDATA* node, double value, uint32_t null);
 KX_API uint32_t ot_assign_lvalue_longlong(COB_THIS* ctx, OBDATA* node, int64_t value, uint32_t null);

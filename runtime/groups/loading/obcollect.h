@@ -6,8 +6,9 @@
 
 #include "groups/loading/obgrptab.h"
 
-// Runs scripts: the destructor events of what it collects. Unforced calls act only after the context's
-// interval; while one runs, others do nothing. The result is always 0.
+// Runs scripts: the destructor events of what it collects. Unforced calls come whenever a session's calls
+// have returned to level 0, and act only after its gc_interval; while one runs, others do nothing. The result
+// is always 0.
 KX_API uint32_t ob_run_garbage_collection(COB_THIS* ctx, uint32_t forced);
 
 // Marks the group, and the loaded ones that its resolved references need.

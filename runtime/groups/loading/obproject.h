@@ -1,10 +1,9 @@
 // What a link of a whole project (ob_link_project in groups/loading/oblink.h) leaves behind and needs to
 // know.
 //
-// It resolves the references of one group; in a build also those of every group that these lead to, whose
-// number is then in build_count. Names that nobody declares don't make it fail, since the run looks for them
-// again: a build lists them in the context's link_errors as warnings, without setting link_error_flag. So a
-// builder tests the link's result.
+// It resolves the references of one group; in a build also those of every group that these lead to. Names
+// that nobody declares don't make it fail, since the run looks for them again: a build lists them in the
+// context's link_errors as warnings, without setting link_error_flag. So a builder tests the link's result.
 #pragma once
 
 #include "kx_group.h"

@@ -39,7 +39,7 @@ FN_SCROLL_DATA FN_ScrollSteps(const FN_FIELDS& in) {
 // The fields of a control, read into its descriptor.
 class FN_FILLER : public FN_FIELDS {
 public:
-    // Reads what every control has: place, drag settings, tab order, tag, visibility and transparency.
+    // Reads what every control has: place, drag settings, tab order, visibility and transparency.
     FN_FILLER(FN_CTLDATA& descriptor, const char16_t* class_name, uint32_t style);
 
     // Reads those of pointer, font, colours, text, enabled state and accelerator that the class has.

@@ -7,8 +7,8 @@
 
 #include "host/windows/fnwndinfo.h"
 
-// The control that had the focus last, else the first stop. In a frame without such a control it is the
-// client, which passes the focus on to its active sheet.
+// The control that had the focus last, else, as in a window that has just been opened, the first stop. In a
+// frame without such a control it is the client, which passes the focus on to its active sheet.
 WsWindow FN_ChooseFocus(FN_CTLDATA& window);
 
 void FN_RestoreFocus(FN_CTLDATA& window);               // gives it to that one

@@ -1,6 +1,7 @@
 // The class "KXTooltips16_100": one pop-up that shows the tips of any number of tools. A tool is a rectangle
 // of a window, or a whole window. Its tip appears when the pointer has rested on it, and goes when the
-// pointer leaves, a button is pressed, or some seconds have passed.
+// pointer leaves, a button is pressed, or some seconds have passed. The times stand at the head of
+// ws_tooltip.cpp.
 #pragma once
 
 #include "ws/ws_records.h"
