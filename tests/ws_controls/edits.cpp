@@ -176,6 +176,7 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_TIME, u"hh:mm", u"9:30", u"09:30", u"09:30"},
         {WS_MASK_NUMBER, u"¥#,##0.00", u"12345.678", u"1,234.67", u"¥1,234.67"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,5", u"7,5", u"7.50"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"1234,5", u"1,234.5", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"1,234.5", u"1,234.5", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,.5", u"7.5", u"7.50"},
         {WS_MASK_DECIMAL, u"#0.000", u"7,125", u"7.125", u"7.125"},

@@ -3,6 +3,7 @@
 #include "shr/files/shr_file.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_choosers.h"
 
 #include <algorithm>
@@ -13,9 +14,7 @@ namespace {
 constexpr TextView LINE_ENDS = u"\r\n";
 
 // In the order of FileType.
-constexpr struct {
-    TextView description, extension;
-} FILE_TYPES[] = {{u"Text with tabs", u"txt"}, {u"CSV", u"csv"}, {u"XML", u"xml"}};
+constexpr TextView EXTENSIONS[] = {u"txt", u"csv", u"xml"};
 
 void append_entry(Text& out, TextView text, const Delimiters& delimiters) {
     const auto [separator, quote, line_end] = delimiters;
@@ -38,9 +37,10 @@ void append_entry(Text& out, TextView text, const Delimiters& delimiters) {
 WsFileRequest file_request(WsWindow owner, FileType type, uint32_t options) {
     WsFileRequest request = {.owner = owner, .options = options | OFN_NOCHANGEDIR};
     const auto first = static_cast<size_t>(type);
-    request.extension = FILE_TYPES[first].extension;
-    for (const auto& [description, extension] : FILE_TYPES)
-        request.filters.push_back({Text(description), u"*." + Text(extension)});
+    request.extension = EXTENSIONS[first];
+    const Text descriptions[] = {shr_text(ShrText::TabbedText), u"CSV", u"XML"};
+    for (size_t index = 0; index < std::size(EXTENSIONS); ++index)
+        request.filters.push_back({descriptions[index], u"*." + Text(EXTENSIONS[index])});
     std::swap(request.filters.front(), request.filters[first]);
     return request;
 }
@@ -144,8 +144,8 @@ Text element_name(TextView item) {
 // --- Files -------------------------------------------------------------------------------------------------
 
 std::optional<FileType> type_by_extension(TextView name) {
-    for (size_t type = 0; type < std::size(FILE_TYPES); ++type) {
-        if (lowered(name).ends_with(u"." + Text(FILE_TYPES[type].extension)))
+    for (size_t type = 0; type < std::size(EXTENSIONS); ++type) {
+        if (lowered(name).ends_with(u"." + Text(EXTENSIONS[type])))
             return static_cast<FileType>(type);
     }
     return std::nullopt;

@@ -1,6 +1,7 @@
 #include "core/values/otconstants.h"
 
 #include "classes/types/obtype.h"
+#include "core/context/obcurent.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"

@@ -95,9 +95,9 @@ public:
     }
 
     bool type(WsMaskEntry& entry, char16_t typed) const override {
-        if (typed == GROUP_MARK && !grouped_ && places_ > 0)
-            typed = u'.';
         const bool is_at_end = entry.caret == entry.text.size();
+        if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !has_room_for_group(entry))))
+            typed = u'.';
         if (typed == GROUP_MARK ||
             (typed >= u'0' && typed <= u'9' && is_at_end && open_mark(entry.text) != entry.text.npos))
             return is_at_end && type_behind_mark(entry, typed);
@@ -166,6 +166,11 @@ public:
     }
 
 private:
+    bool has_room_for_group(const WsMaskEntry& entry) const {
+        const std::u16string number = without_marks(entry).text;
+        return point_of(number) - number.starts_with(u'-') + GROUP_SIZE <= digits_;
+    }
+
     // A typed mark that three digits don't follow was meant as a point.
     WsMaskEntry settled(WsMaskEntry entry) const {
         const size_t mark = open_mark(entry.text);
