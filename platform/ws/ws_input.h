@@ -24,6 +24,13 @@ bool ws_can_focus(WsWindow window);
 // Activates the window's top-level window first, if need be. The window must be the calling thread's; 0 takes
 // the focus away. The result is the window that had it, or 0 when the other one can't have it.
 WsWindow ws_set_focus(WsWindow window);
+
+// The same for a control that the user hasn't asked for, as the first one of a page that comes to the front:
+// a radio button that gets the focus so isn't clicked by it. The window layer passes the focus on like this
+// too.
+WsWindow ws_pass_focus(WsWindow window);
+bool ws_focus_is_passed(); // for procedures, while they serve WM_SETFOCUS
+
 bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it.
 
 // --- Keys --------------------------------------------------------------------------------------------------

@@ -21,7 +21,7 @@ void tell_captions(WsWindow inside, WsWindow outside, bool active) {
     }
 }
 
-void move_focus(WsWindow window) {
+void move_focus(WsWindow window, bool is_passed) {
     WsQueue& queue = ws_own_queue();
     const WsWindow before = ws_focus();
     if (before == window)
@@ -38,8 +38,11 @@ void move_focus(WsWindow window) {
         return;
     tell_captions(window, before, true);
     ws_invalidate_frame(window);
-    if (queue.focus == window)
+    if (queue.focus == window) {
+        const bool outer = std::exchange(queue.focus_is_passed, is_passed);
         ws_send(window, WM_SETFOCUS, before);
+        queue.focus_is_passed = outer;
+    }
 }
 
 // Who gets the focus in place of one that can't keep it, or has it in another top-level window.
@@ -199,14 +202,14 @@ void ws_settle_focus(WsWindow changed) {
     const bool stays =
         is_active ? ws_is_within(focus, changed) && ws_can_focus(focus) : !focus || ws_can_focus(focus);
     if (!stays)
-        move_focus(choose_focus(focus));
+        move_focus(choose_focus(focus), true);
 }
 
 bool ws_focus_is_within(WsWindow window) {
     return window && (ws_focus() == window || ws_is_descendant(ws_focus(), window));
 }
 
-WsWindow ws_set_focus(WsWindow window) {
+static WsWindow give_focus(WsWindow window, bool is_passed) {
     const WsWindow before = ws_focus();
     if (window && (!ws_is_own(window) || !ws_can_focus(window)))
         return 0;
@@ -216,8 +219,20 @@ WsWindow ws_set_focus(WsWindow window) {
         if (!ws_can_focus(window) || (ws_is_own(top) && ws_active_window() != top))
             return 0;
     }
-    move_focus(window);
+    move_focus(window, is_passed);
     return before;
+}
+
+WsWindow ws_set_focus(WsWindow window) {
+    return give_focus(window, false);
+}
+
+WsWindow ws_pass_focus(WsWindow window) {
+    return give_focus(window, true);
+}
+
+bool ws_focus_is_passed() {
+    return ws_own_queue().focus_is_passed;
 }
 
 void ws_set_caret_rect(WsWindow window, const WsRect& rect) {

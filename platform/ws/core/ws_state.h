@@ -127,6 +127,7 @@ struct WsQueue {
     // Only the thread itself uses the rest, without the lock. The windows may be dead.
     WsWindow active = 0;
     WsWindow focus = 0;
+    bool focus_is_passed = false; // while WM_SETFOCUS is served (ws_focus_is_passed)
     WsWindow capture = 0;
     WsWindow hovered = 0;
     WsWindow hovered_frame = 0;

@@ -8,6 +8,7 @@
 #include "ws/ws_control.h"
 #include "ws/ws_edges.h"
 #include "ws/ws_input.h"
+#include "ws/ws_mdi.h"
 #include "ws/ws_screen.h"
 
 #include <cstdlib>
@@ -65,9 +66,11 @@ private:
 
     bool is_field() const { return layout.style & WS_CHILD && layout.caption.empty(); }
 
+    // A frame without sheets leaves the focus to its client, in which nobody can type.
     bool has_focus() const {
         const WsWindow focus = ws_focus();
-        return (ws_property(focus, WS_PART_OF_FIELD) ? ws_parent(focus) : focus) == window;
+        return (ws_property(focus, WS_PART_OF_FIELD) ? ws_parent(focus) : focus) == window &&
+               !ws_is_of_class(window, WS_MDI_CLIENT_CLASS);
     }
 
     // A bar also has the pixel between it and the hairline of the edge.

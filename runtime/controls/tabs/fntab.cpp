@@ -242,7 +242,7 @@ void FN_TabSelChange(FN_CTLDATA& tab) {
     if (front) {
         show_page(*front, front->fields().flag(Page::visible));
         if (const WsWindow next = had_focus && tab.alive() ? FN_NextTabStop(tab, false) : 0)
-            ws_set_focus(next);
+            ws_pass_focus(next);
     }
     for (const FN_CTLREF& page : FN_CTLLIST(tab.children)) {
         if (page != front)

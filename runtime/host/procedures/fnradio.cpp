@@ -138,5 +138,5 @@ WsWindow FN_RadioOfGroupBox(const FN_CTLDATA& box) {
 
 void FN_GroupBoxFocusRadio(const FN_CTLDATA& box) {
     if (const WsWindow radio = FN_RadioOfGroupBox(box))
-        ws_set_focus(radio);
+        ws_focus_is_passed() ? ws_pass_focus(radio) : ws_set_focus(radio);
 }

@@ -104,7 +104,7 @@ void FN_FieldUpdateEnabled(FN_CTLDATA& ctl) {
 
 void FN_FieldUpdateTabOrder(FN_CTLDATA& ctl) {
     if (!ctl.tabOrder && ws_focus_is_within(ctl.hwnd))
-        ws_set_focus(FN_LinkControlGroup(ctl.owner));
+        ws_pass_focus(FN_LinkControlGroup(ctl.owner));
 }
 
 void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl) {

@@ -107,12 +107,12 @@ void FN_RestoreFocus(FN_CTLDATA& window) {
     if (FN_IsHosted(window.hwnd))
         ws_post(window.hwnd, FN_WM_SET_FOCUS, control);
     else
-        ws_set_focus(control);
+        ws_pass_focus(control);
 }
 
 void FN_RefocusActiveWindow(const FN_CTLDATA& closing) {
     if (ws_focus_is_within(closing.hwnd))
-        ws_set_focus(FN_LinkControlGroup(closing.context->taskinfo->active_window));
+        ws_pass_focus(FN_LinkControlGroup(closing.context->taskinfo->active_window));
 }
 
 void FN_SetRememberedControl(WsWindow control) {

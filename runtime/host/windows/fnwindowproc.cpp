@@ -178,7 +178,7 @@ private:
         case FN_WM_SHEET_ACTIVATE: FN_SheetActivate(ctl, lparam); return 0;
         case WM_CHOOSEFOCUS: return FN_ChooseFocus(ctl);
         case WM_SETFOCUS: FN_RestoreFocus(ctl); break;
-        case FN_WM_SET_FOCUS: ws_set_focus(wparam); return 0;
+        case FN_WM_SET_FOCUS: ws_pass_focus(wparam); return 0;
         case WM_INPUTLANGCHANGEREQUEST:
             if (ws_is_descendant(ws_focus(), window))
                 ws_send(ws_focus(), message.number, wparam, lparam);

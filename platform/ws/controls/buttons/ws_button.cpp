@@ -157,7 +157,8 @@ class Button : public WsControl {
             show_change(ODA_FOCUS);
         if (!gained)
             let_go(false);
-        else if (type() == BS_RADIOBUTTON && check_ == BST_UNCHECKED && holder_ != Holder::Mouse)
+        else if (type() == BS_RADIOBUTTON && check_ == BST_UNCHECKED && holder_ != Holder::Mouse &&
+                 !ws_focus_is_passed())
             command(BN_CLICKED);
     }
 
