@@ -181,6 +181,19 @@ TEST_F(Layout, AFloatingBarWrapsItsButtonsAndIsShownInsideTheFrame) {
     EXPECT_EQ(group->place->float_rect.left, 590);
 }
 
+TEST_F(Layout, AFloatingBarOfOneRowShowsItsTitle) {
+    const FN_TOOLGROUPREF group = add_group(0, {1280, 1281}, Floating);
+    const std::u16string title = u"Shapes and letters";
+    FN_ToolGroupSetCaption(bars, group->id, title);
+    settle();
+    EXPECT_GE(ws_client_rect(group->window).width(), ws_text_extent(0, title).width + WS_TOOL_CAPTION_HEIGHT);
+    EXPECT_EQ(group->items[0]->rect.top, group->items[1]->rect.top);
+
+    ws_move_window(group->window, WsRect::at({100, 100}, {5, 5}));
+    EXPECT_EQ(ws_client_rect(group->window).width(), 25);
+    EXPECT_LT(group->items[0]->rect.top, group->items[1]->rect.top);
+}
+
 TEST_F(Layout, AHostLearnsOfTheClientsArea) {
     struct Site : KX_COUNTED<IKX_ClientArea> {
         WsRect area;

@@ -114,6 +114,14 @@ TEST_F(Mdi, AMaximizedSheetLivesInTheBar) {
     EXPECT_EQ(ws_menu_item(ws_submenu(bar, 0), ws_by_position(0))->id, SC_RESTORE);
     ws_move_window(frame, {50, 50, 750, 550});
     EXPECT_EQ(ws_client_screen_rect(c), ws_client_screen_rect(frame));
+    meanwhile([&] { // The next menu of the bar is beside it.
+        look("mdi_system_menu");
+        press(VK_RIGHT);
+        EXPECT_FALSE(ws_menu_item_rect(frame, window_menu, 0).empty());
+        press(VK_ESCAPE);
+        press(VK_ESCAPE);
+    });
+    press(VK_DASH, ALT);
 
     ws_send(client, WM_MDIACTIVATE, a);
     EXPECT_TRUE(ws_is_maximized(a));
@@ -132,6 +140,37 @@ TEST_F(Mdi, AMaximizedSheetLivesInTheBar) {
     EXPECT_FALSE(ws_is_window(a));
     EXPECT_EQ(active(), c);
     EXPECT_EQ(ws_menu_count(other), 0);
+}
+
+TEST_F(Mdi, ASheetsButtonsStayTogetherAndItsMenuFollowsAMirroredBar) {
+    constexpr int32_t LESS_THAN_THREE_BUTTONS = 60;
+    ws_send(client, WM_MDIMAXIMIZE, c);
+    const auto item = [&](uint32_t position) {
+        return ws_menu_item_rect(frame, bar, position);
+    };
+    const int32_t width = item(1).right - item(0).left + LESS_THAN_THREE_BUTTONS + 2 * WS_SIZING_FRAME;
+    ws_move_window(frame, WsRect::at({300, 100}, {width, 300}));
+    EXPECT_GT(item(2).top, item(1).top);
+    EXPECT_EQ(item(2).top, item(4).top);
+
+    ws_set_menu_item(bar, ws_by_position(1), {0, u"&Window", window_menu, MF_RIGHTORDER});
+    meanwhile([&] {
+        EXPECT_LT(ws_menu_item_rect(frame, ws_system_menu(c), 0).right, item(0).right);
+        press(VK_ESCAPE);
+        press(VK_ESCAPE);
+    });
+    press(VK_DASH, ALT);
+}
+
+TEST_F(Mdi, ASecondClickOnAMaximizedSheetsIconClosesIt) {
+    ws_send(client, WM_MDIMAXIMIZE, c);
+    const WsPoint icon = ws_menu_item_rect(frame, bar, 0).center();
+    meanwhile([&] {
+        mouse_up();
+        mouse_down(0, icon);
+    });
+    mouse_down(0, icon);
+    EXPECT_FALSE(ws_is_window(c));
 }
 
 TEST_F(Mdi, TilesCoverTheClientAndTheBarsReachWhatSticksOut) {

@@ -108,6 +108,15 @@ TEST_F(Menus, TheOwnerHearsOfEachStepAndOfTheCommandLast) {
     EXPECT_EQ(log(), "w:288 w:287 w:279 w:287 w:288 w:287 w:287 w:530 w:273");
 }
 
+TEST_F(Menus, AnItemUnderThePointerIsNotLitWhileAnotherIsOpen) {
+    const WsRect item = ws_menu_item_rect(form(), bar, 1);
+    const WsPoint beside_text = {item.left + 3, item.center().y};
+    const WsColor plain = color_at(0, beside_text);
+    move_to(0, item.center());
+    EXPECT_NE(color_at(0, beside_text), plain);
+    through('F', [&] { EXPECT_EQ(color_at(0, beside_text), plain); });
+}
+
 TEST_F(Menus, TheMouseOpensSubmenusLateAndChoosesOnRelease) {
     meanwhile([&] {
         mouse_up();

@@ -1,6 +1,7 @@
 #include "rbe/graphs/rbe_picture.h"
 
 #include "controls/drawn/fntranslucent.h"
+#include "rbe/object/rbe_items.h"
 #include "ws/draw/ws_text_layout.h"
 
 #include <algorithm>
@@ -69,7 +70,8 @@ Text Lettering::spell(const Value& value, std::optional<int32_t> decimals) const
     }
     if (const auto* moment = std::get_if<ShrDateTime>(&value)) {
         const auto compiled = format.empty() ? std::nullopt : shr_format_compile_date(format);
-        return compiled ? shr_format_apply_date(*compiled, unmarked(*moment)) : db_to_text(value);
+        return compiled ? shr_format_apply_date(*compiled, unmarked(*moment))
+                        : plain_text(user_culture(), value);
     }
     if (format.empty() && decimals)
         format = *decimals ? u"#,##0." + Text(*decimals, u'0') : u"#,##0";

@@ -5,6 +5,7 @@
 #include "rbe/definition/rbe_expression.h"
 #include "rbe/rbe_operations.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 #include "shr/values/shr_scan.h"
 
 #include <algorithm>
@@ -14,6 +15,11 @@ namespace rbe {
 // --- Cultures ----------------------------------------------------------------------------------------------
 
 const Culture PLAIN_CULTURE = {u"", u'.', u',', u"yyyy-mm-dd"};
+
+const Culture& user_culture() {
+    static const Culture culture = {u"", u'.', u',', shr_text(ShrText::PickerDate)};
+    return culture;
+}
 
 namespace {
 
@@ -392,7 +398,7 @@ int32_t op::set_culture(Object& object, const char16_t* name) {
         std::ranges::find_if(CULTURES, [&](const Culture& each) { return shr_names_equal(each.name, name); });
     if (*name && found == std::end(CULTURES))
         return RB_FAILED;
-    object.culture = *name ? found : &PLAIN_CULTURE;
+    object.culture = *name ? found : &user_culture();
     if (object.view)
         object.view->definition_changed();
     return 1;

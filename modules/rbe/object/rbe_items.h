@@ -16,7 +16,8 @@ struct Culture {
     char16_t group_sign;
     TextView short_date;
 };
-extern const Culture PLAIN_CULTURE;
+extern const Culture PLAIN_CULTURE; // of files
+const Culture& user_culture();      // what people see until `SetCultureFormat` says otherwise
 
 // Of a field or a formula. It is null where there is no such row, and for a formula that fails. A formula
 // in a group counts over the group of that row, and one in the head or foot needs no row.

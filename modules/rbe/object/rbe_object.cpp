@@ -14,7 +14,7 @@ namespace rbe {
 // --- Life --------------------------------------------------------------------------------------------------
 
 Object::Object(COB_THIS* ctx, Definition definition)
-    : ctx(ctx), culture(&PLAIN_CULTURE),
+    : ctx(ctx), culture(&user_culture()),
       definition_(std::make_shared<const Definition>(std::move(definition))), cursor_{0, first_editable(
                                                                                              *definition_)},
       database_(std::make_unique<DatabaseState>()) {

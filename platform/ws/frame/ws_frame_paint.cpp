@@ -18,6 +18,8 @@ namespace {
 // What a caption shows stands this much higher than its middle, since the border above looks like part of it.
 constexpr WsPoint CAPTION_LIFT = {0, -1};
 
+constexpr int32_t LEAST_TITLE = 16; // Less room would show only a piece of a letter.
+
 WsGlyph glyph_of(uint32_t command) {
     switch (command) {
     case SC_MINIMIZE: return WsGlyph::Minimize;
@@ -124,9 +126,10 @@ private:
         if (state.maximized_sheet)
             title += u" - [" + ws_stored_text(state.maximized_sheet) + u"]";
         const bool to_right = layout.ex_style & (WS_EX_RIGHT | WS_EX_LAYOUTRTL);
-        painter.text(title, layout.title.moved(CAPTION_LIFT),
-                     ws_color(state.active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT),
-                     DT_CELL | (to_right ? DT_RIGHT : DT_LEFT));
+        if (layout.title.width() >= LEAST_TITLE)
+            painter.text(title, layout.title.moved(CAPTION_LIFT),
+                         ws_color(state.active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT),
+                         DT_CELL | (to_right ? DT_RIGHT : DT_LEFT));
         for (const WsCaptionButton& button : layout.buttons) {
             WsLook look = state.look_of({button.hit});
             look.disabled = !ws_allows_command(window, button.command);

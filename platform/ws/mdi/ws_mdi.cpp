@@ -42,6 +42,11 @@ public:
     WsWindow active() const { return ws_is_window(active_) ? active_ : 0; }
     WsWindow maximized() const { return ws_is_maximized(active_) ? active_ : 0; }
 
+    // Whether that is the frame's menu bar, led by the system menu of a maximised sheet.
+    bool leads(WsMenu bar) const {
+        return bar && maximized() && ws_submenu(bar, 0) == ws_system_menu(maximized());
+    }
+
     WsWindow sheet_with_id(uint32_t id) const {
         const auto found = std::ranges::find(sheets, id, ws_window_id);
         return found != sheets.end() && ws_is_window(*found) ? *found : 0;
@@ -355,9 +360,14 @@ intptr_t ws_default_frame_proc(WsWindow frame, WsWindow client_window, uint32_t 
             return 0;
         break;
     case WM_SYSCOMMAND:
-        // Alt and the hyphen open the active sheet's system menu.
-        if ((wparam & SC_MASK) == SC_KEYMENU && lparam == u'-' && client->active())
+        // Alt and the hyphen open the active sheet's system menu, which may stand in the frame's bar.
+        if ((wparam & SC_MASK) == SC_KEYMENU && lparam == u'-' && client->active() &&
+            !client->leads(ws_window_menu(frame)))
             return ws_send(client->active(), WM_SYSCOMMAND, SC_KEYMENU, u' ');
+        break;
+    case WM_MENUCHAR:
+        if (ws_low(wparam) == u'-' && client->leads(lparam))
+            return ws_pack(0, MNC_EXECUTE);
         break;
     case WM_NCACTIVATE: ws_send(client_window, WM_NCACTIVATE, wparam); break;
     case WM_SETFOCUS:

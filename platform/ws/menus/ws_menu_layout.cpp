@@ -88,6 +88,10 @@ std::shared_ptr<WsMenuLayout> unplaced(WsMenu menu, WsWindow owner) {
             item.state |= MF_GRAYED;
         layout->cells.push_back({std::move(item), {}});
     }
+    // What a frame's sheets add is read in the direction of the others.
+    const uint32_t direction = layout->is_mirrored() ? MF_RIGHTORDER : 0;
+    for (Cell& cell : layout->cells)
+        cell.item.type |= direction;
     return layout;
 }
 
@@ -101,11 +105,15 @@ int32_t width_in_bar(const WsMenuLayout& layout, const WsMenuItem& item) {
     return ws_is_sheet_item(item) ? BAR_BUTTON_WIDTH : Label(item).name_width() + 2 * BAR_PADDING;
 }
 
+// A sheet's buttons stay in one row.
 void place_in_rows(WsMenuLayout& layout, int32_t width) {
     WsPoint next;
+    int32_t buttons_left =
+        static_cast<int32_t>(std::ranges::count_if(layout.cells, ws_is_sheet_button, &Cell::item));
     for (Cell& cell : layout.cells) {
         const WsSize size = {width_in_bar(layout, cell.item), WS_MENU_BAR_HEIGHT};
-        if (next.x > 0 && (next.x + size.width > width || cell.item.type & BREAKS))
+        const int32_t together = ws_is_sheet_button(cell.item) ? buttons_left-- * size.width : size.width;
+        if (next.x > 0 && (next.x + together > width || cell.item.type & BREAKS))
             next = {0, next.y + size.height};
         cell.rect = WsRect::at(next, size);
         next.x += size.width;
@@ -128,16 +136,16 @@ void paint_bar_item(const WsMenuLayout& layout, const WsMenuItem& item, const Ws
                     const WsRect& rect, WsLook look) {
     if (item.type & MF_OWNERDRAW)
         return ask_to_draw(layout, item, painter.dc(), rect, look);
-    if (const WsWindow sheet = ws_system_menu_window(item.submenu))
-        return ws_paint_caption_icon(painter.dc(), sheet, rect);
     look.disabled = !ws_is_choosable(item);
-    if (ws_is_sheet_item(item)) {
+    if (ws_is_sheet_button(item)) {
         if (layout.brush) // The marks have the theme's colours, and need its ground.
             painter.rounded_box(rect.inset(1, 2), ws_color(COLOR_MENUBAR));
         return ws_paint_caption_button(painter, item.id, rect.inset(0, 1), look);
     }
     if (look.pressed || (look.hot && !look.disabled))
         painter.rounded_box(rect, ws_color(look.pressed ? COLOR_PRESSED : COLOR_MENUHILIGHT));
+    if (const WsWindow sheet = ws_system_menu_window(item.submenu))
+        return ws_paint_caption_icon(painter.dc(), sheet, rect);
     const Label label(item);
     painter.set_font(label.font);
     painter.text(label.name, rect, text_color(item), LABEL_FORMAT | DT_CENTER);

@@ -33,6 +33,11 @@ inline bool ws_is_sheet_item(const WsMenuItem& item) {
     return item.text.empty() && item.id >= SC_SIZE && item.id <= UINT16_MAX && !(item.type & MF_OWNERDRAW);
 }
 
+// Those at the bar's end. The one at its beginning is the sheet's system menu.
+inline bool ws_is_sheet_button(const WsMenuItem& item) {
+    return ws_is_sheet_item(item) && !item.submenu;
+}
+
 inline uint32_t ws_flags_of(const WsMenuItem& item) {
     return item.type | item.state | (item.submenu ? MF_POPUP : 0);
 }

@@ -49,6 +49,7 @@ public:
         ws_send(owner, WM_INITMENU, menu);
         ws_set_capture(owner);
         ws_set_cursor(ws_stock_cursor(IDC_ARROW));
+        ws_set_hot_part(owner, {}); // The menus show the selection alone.
         act(begin);
         ws_run_until([&] { return is_over(); }, [&](const WsMessage& message) { return take(message); });
 
@@ -92,6 +93,8 @@ public:
     void enter_bar_by_mouse(WsPoint point) {
         chain.emplace_back(owner);
         press(point);
+        if (!chain.empty() && chain.back().layout().system_window)
+            icon = chain.front().item_rect(chain.back().position_in_parent());
     }
 
     void open_popup(WsMenu menu, const WsMenuAnchor& anchor, int32_t position = 0) {
@@ -152,7 +155,7 @@ private:
         case WM_RBUTTONDBLCLK:
         case WM_MBUTTONDOWN:
             if (icon.contains(message.point) && message.time - began <= WS_DOUBLE_CLICK_MS)
-                return close_owner();
+                return close_by_icon();
             return press(message.point);
         case WM_LBUTTONUP: return release(message.point);
         case WM_RBUTTONUP: return right_counts ? release(message.point) : void();
@@ -244,10 +247,11 @@ private:
         end();
     }
 
-    // A second click on the caption's icon does this.
-    void close_owner() {
-        if (ws_allows_command(owner, SC_CLOSE))
-            choice = {owner, WM_SYSCOMMAND, SC_CLOSE};
+    // A second click on the icon does this.
+    void close_by_icon() {
+        const WsWindow closed = chain.back().layout().system_window;
+        if (closed && ws_allows_command(closed, SC_CLOSE))
+            choice = {closed, WM_SYSCOMMAND, SC_CLOSE};
         end();
     }
 
@@ -438,7 +442,7 @@ private:
     std::deque<WsOpenMenu> chain;
     std::optional<WsMessage> choice;
     WsPoint pointer = ws_message_position();
-    WsRect icon; // of the caption, when the system menu hangs from it
+    WsRect icon; // from which a system menu hangs, in the caption or in the bar
     uint32_t timer = 0;
     bool ended = false;
     bool busy = false;

@@ -115,7 +115,7 @@ std::optional<int32_t> WsOpenMenu::neighbour(std::optional<int32_t> from, int32_
         position = (position + step + count) % count;
         const WsMenuItem& item = layout_->cells[position].item;
         // A sheet's buttons are for the mouse; its system menu has the same commands.
-        const bool is_button = is_bar() && ws_is_sheet_item(item) && !item.submenu;
+        const bool is_button = is_bar() && ws_is_sheet_button(item);
         if (!(item.type & MF_SEPARATOR) && !is_button)
             return position;
     }

@@ -33,26 +33,30 @@ int32_t start_showing(int32_t start, int32_t room, int32_t unit, int32_t from, i
     return std::min(start, from);
 }
 
-} // namespace
-
-// --- The position ------------------------------------------------------------------------------------------
-
-WsScrollState WsScrolledControl::state_of(WsBar bar, WsPoint origin) const {
-    const WsExtent all = extent();
+WsScrollState state_in(const WsExtent& all, WsSize room, WsBar bar, WsPoint origin) {
     const int32_t unit = unit_of(bar, all);
     const int32_t length = along(bar, all.content);
     const int32_t count = std::max(units_over(length, unit), 1);
-    const int32_t last_position = units_over(length - along(bar, viewport().size()), unit);
+    const int32_t last_position = units_over(length - along(bar, room), unit);
     WsScrollState state = {.max = count - 1, .page = std::max(count - last_position, 1)};
     state.position = std::clamp(along(bar, origin) / unit, 0, state.last_position());
     return state;
 }
 
+} // namespace
+
+// --- The position ------------------------------------------------------------------------------------------
+
+WsScrollState WsScrolledControl::state_of(WsBar bar, WsPoint origin) const {
+    return state_in(extent(), viewport().size(), bar, origin);
+}
+
 bool WsScrolledControl::scroll_to(WsPoint origin) {
     const WsExtent all = extent();
+    const WsSize room = viewport().size();
     for (const WsBar bar : {WsBar::Horizontal, WsBar::Vertical})
-        along(bar, origin) = state_of(bar, origin).position * unit_of(bar, all);
-    beyond_ = std::max(all.content.width - viewport().width() - origin.x, 0);
+        along(bar, origin) = state_in(all, room, bar, origin).position * unit_of(bar, all);
+    beyond_ = std::max(all.content.width - room.width - origin.x, 0);
     if (origin == origin_)
         return false;
 
@@ -116,8 +120,10 @@ void WsScrolledControl::update_scrolling() {
             break;
     }
     updating_ = false;
-    const int32_t held_right = extent().content.width - viewport().width() - beyond_;
-    scroll_to({begins_at_right() ? held_right : origin_.x, origin_.y});
+    if (begins_at_right())
+        scroll_to({extent().content.width - viewport().width() - beyond_, origin_.y});
+    else
+        scroll_to(origin_);
 }
 
 void WsScrolledControl::on_resize(WsSize) {

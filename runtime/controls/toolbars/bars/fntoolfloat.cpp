@@ -1,9 +1,12 @@
-// The window of a floating group. It is a child of the frame, and always just as large as its rows of items.
+// The window of a floating group. It is a child of the frame, and always just as large as its rows of items,
+// but a single row is at least as long as the title.
 #include "controls/toolbars/popups/fntoolpopups.h"
+#include "ws/draw/ws_text.h"
 #include "ws/ws_edges.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
+#include "ws/ws_screen.h"
 
 namespace {
 
@@ -14,6 +17,7 @@ constexpr intptr_t HIT_GRIP = 0x1000;  // Its caption drags the group, not the w
 constexpr int32_t USUAL_COLUMNS = 6;
 constexpr int32_t MARGIN_DOWN = 3;
 constexpr int32_t ROW_GAP = 5;
+constexpr int32_t CAPTION_EXTRA = 2 * WS_SIZING_FRAME + WS_TOOL_CAPTION_HEIGHT + 8; // beside the title
 
 WsSize frame_size() {
     return ws_frame_round({}, STYLE, WS_EX_TOOLWINDOW).size();
@@ -98,6 +102,10 @@ WsSize FN_ToolBarFloatLayoutSize(const fn_toolbar& record, const fn_toolgroup& g
     for (const Cell& cell : wrap(record, group, std::max(asked, metrics.face.width))) {
         widest = std::max(widest, cell.end);
         last_row = cell.row;
+    }
+    if (!last_row) {
+        const int32_t title = ws_text_extent(0, group.place->caption).width + CAPTION_EXTRA;
+        widest = std::max(widest, std::min(title, ws_client_rect(record.frame).width()) - surroundings);
     }
     const int32_t row_height = metrics.face.height + 2 * MARGIN_DOWN;
     return {surroundings + widest,

@@ -221,6 +221,8 @@ void FN_ToolGroupSetCaption(fn_toolbar& record, uint16_t id, const std::u16strin
     if (!group)
         return;
     group->place->caption = caption;
-    if (const FN_TOOLGROUPREF shown = shown_in_place_of(record, *group); shown && shown->floats())
+    if (const FN_TOOLGROUPREF shown = shown_in_place_of(record, *group); shown && shown->floats()) {
         ws_set_window_text(shown->window, caption);
+        FN_ToolBarSizeFloat(record, shown->id);
+    }
 }

@@ -12,6 +12,7 @@
 #include "numbers/fields.h"
 #include "numbers/texts.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 namespace {
 
@@ -60,8 +61,11 @@ std::u16string caption_for(COB_THIS* ctx, bool of_frame, uint16_t slot) {
     std::u16string caption =
         application.text(of_frame ? Application::toolbarframetitle : Application::toolbarsheettitle)
             .substr(0, LONGEST_TITLE);
-    if (caption.empty())
+    if (caption.empty()) {
         caption = rt_format_message(of_frame ? texts::frame_bar : texts::sheet_bar, {});
+        if (slot && !shr_user_reads_japanese())
+            caption += u' ';
+    }
     return slot ? caption + shr_from_utf8(std::to_string(slot + 1)) : caption;
 }
 
