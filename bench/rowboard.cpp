@@ -1,5 +1,5 @@
-// DataStores of ten columns on an SQLite file: Retrieve beside the same fetch in C, the memory of the rows
-// beside their data, and then the work on them, all from scripts.
+// DataStores of ten columns on an SQLite file: Retrieve and Update beside the same statements in C, the
+// memory of the rows beside their data, and the work on them, all from scripts.
 #include "classes/instances/obrtclass.h"
 #include "groups/building/obcompile.h"
 #include "h/rtdb.h"
@@ -90,6 +90,21 @@ std::string fetch_in_c(sqlite3* database) {
     return data;
 }
 
+// The rows get the values that the table was filled with.
+void update_in_c(sqlite3* database) {
+    constexpr int64_t FACTOR = 7919, MODULUS = 1000003;
+    sqlite3_stmt* statement;
+    sqlite3_prepare_v2(database, "update t set a = ? where id = ? and a <> ?", -1, &statement, nullptr);
+    for (int32_t row = 1; row <= UPDATED_ROWS; ++row) {
+        sqlite3_bind_int64(statement, 1, row * FACTOR % MODULUS);
+        sqlite3_bind_int(statement, 2, row);
+        sqlite3_bind_int(statement, 3, 0);
+        sqlite3_step(statement);
+        sqlite3_reset(statement);
+    }
+    sqlite3_finalize(statement);
+}
+
 class Engine : public RunningSession {
 public:
     explicit Engine(int32_t rows) {
@@ -153,6 +168,7 @@ void measure(int32_t rows) {
     std::printf("%d rows\n%-14s%10.1f ms, %.2f times C\n", rows, RETRIEVE.name, retrieved, retrieved / in_c);
     std::printf("%-14s%10.2f times the data, with the room kept for more\n", "memory",
                 static_cast<double>(bytes_in_use() - before) / data);
+    update_in_c(engine.database()); // Later updates find the pages in memory.
     for (const Step& step : STEPS) {
         const double taken = engine.time(step);
         if (step.is_for_each_row)
@@ -160,6 +176,7 @@ void measure(int32_t rows) {
         else
             std::printf("%-14s%10.1f ms\n", step.name, taken);
     }
+    std::printf("%-14s%10.1f ms\n", "the same in C", milliseconds([&] { update_in_c(engine.database()); }));
 }
 
 } // namespace

@@ -416,14 +416,10 @@ bool DbChannel::fetch(DbDirection direction, std::span<DBI_COLUMN> items) {
         return false;
     }
     state_ = State::OnRow;
-    for (size_t i = 0; i < items.size(); ++i) {
-        if (kept_)
-            items[i].value = (*kept_)[position_ - 1][i];
-        else
-            statement().read_value(i, items[i].value);
-        if (!db_needs_no_conversion(items[i].value, items[i].type))
-            db_convert_column(items[i].value, items[i].type, described[i].name);
-    }
+    if (!kept_)
+        statement().read_row(items);
+    for (size_t i = 0; kept_ && i < items.size(); ++i)
+        db_set_item(items[i], (*kept_)[position_ - 1][i], described[i]);
     row_count = 1;
     return true;
 }

@@ -67,5 +67,3 @@ private:
 DBI_DESCRIPTIONS db_describe(DbSession& session, std::u16string_view text);
 // Throws unless the database can be given these values as they are.
 void db_check_parameters(const DBI_PARAMS& parameters);
-// Throws where db_convert answers false.
-void db_convert_column(DbValue& value, DBI_TYPE type, std::u16string_view name);

@@ -14,6 +14,21 @@ struct DbError {
     bool stale = false; // The statement was prepared for tables that have changed since, and did nothing.
 };
 
+// Throws where db_convert answers false.
+void db_convert_column(DbValue& value, DBI_TYPE type, std::u16string_view name);
+
+// Converts what a driver has read into the item to the type that the client wants.
+inline void db_fit_item(DBI_COLUMN& item, const DBI_DESCRIPTION& column) {
+    if (!db_needs_no_conversion(item.value, item.type))
+        db_convert_column(item.value, item.type, column.name);
+}
+
+inline void db_set_item(DBI_COLUMN& item, DbValue value, const DBI_DESCRIPTION& column) {
+    item.text = {};
+    item.value = std::move(value);
+    db_fit_item(item, column);
+}
+
 // A prepared statement, which can be bound, run and finished any number of times.
 class DbStatement {
 public:
@@ -32,8 +47,11 @@ public:
     virtual bool next_row() = 0;
     // Reads a column of the row, as db_convert takes it. Columns are read once, from left to right.
     virtual DbValue value(size_t column) = 0;
-    // Does the same, and may use the room of the text that `into` holds.
-    virtual void read_value(size_t column, DbValue& into) { into = value(column); }
+    // Reads the row's first columns as their items want them, and may use the room of the texts there.
+    virtual void read_row(std::span<DBI_COLUMN> items) {
+        for (size_t i = 0; i < items.size(); ++i)
+            db_set_item(items[i], value(i), columns()[i]);
+    }
     virtual bool next_set() { return false; }
 
     virtual int64_t changed_rows() = 0;

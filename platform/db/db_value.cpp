@@ -160,6 +160,8 @@ std::optional<ShrDecimal> to_decimal(const DbValue& value) {
         return *decimal;
     if (const auto* integer = std::get_if<int64_t>(&value))
         return shr_dec_from_longlong(*integer);
+    if (const auto* real = std::get_if<double>(&value); real && std::abs(*real) < TWO_TO_THE_63)
+        return shr_dec_from_double(*real);
     ShrDecimal decimal;
     if (std::holds_alternative<DbBlob>(value) || !shr_dec_from_text(&decimal, db_to_text(value).c_str()))
         return std::nullopt;

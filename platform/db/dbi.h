@@ -67,6 +67,11 @@ using DBI_PARAMS = std::vector<DBI_PARAM>;
 struct DBI_COLUMN {
     DBI_TYPE type = DBI_CHAR;
     DbValue value;
+
+    // A caller who `borrows` may get a text as the driver has it, in UTF-8, and then has no `value`. It is
+    // good until the next call for the connection. Without one `text` is null.
+    bool borrows = false;
+    std::string_view text = {};
 };
 using DBI_COLUMNS = std::vector<DBI_COLUMN>;
 
@@ -153,6 +158,8 @@ void shr_dbi_log_in(DBI_CONNECTION* connection, std::u16string_view database, st
 void shr_dbi_set_dbparm(DBI_CONNECTION* connection, std::u16string_view dbparm);
 // Gives a statement connection: the same database and transaction, with a statement and a status of its own.
 DbiConnectionPtr shr_dbi_open_statement(DBI_CONNECTION* connection);
+// Makes a statement connection whose statement has ended as good as a new one with the same name.
+void shr_dbi_renew_statement(DBI_CONNECTION* statement);
 // Is the last call before the connection is released or pooled, and ends all its statements.
 void shr_dbi_disconnect(DBI_CONNECTION* connection);
 
@@ -216,8 +223,7 @@ DBI_PARAMS shr_dbi_spent_parameters(DBI_CONNECTION* connection);
 int64_t shr_dbi_row_count(DBI_CONNECTION* connection);
 // Counts the result's columns. There are none after the end of its last set of rows.
 uint32_t shr_dbi_column_count(DBI_CONNECTION* connection);
-// Gives each item the type of its column.
-void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
+void shr_dbi_column_types(DBI_CONNECTION* connection, std::vector<DBI_TYPE>& types);
 // Takes the items for the next fetch: one for each column, or none to pass over the row.
 void shr_dbi_bind_columns(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items);
 

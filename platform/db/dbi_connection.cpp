@@ -151,14 +151,20 @@ void shr_dbi_set_dbparm(DBI_CONNECTION* connection, Text dbparm) {
 DbiConnectionPtr shr_dbi_open_statement(DBI_CONNECTION* connection) {
     DbiConnectionPtr child(new DBI_CONNECTION);
     child->parent = connection->parent ? connection->parent : connection;
-    child->connected = connection->connected;
-    child->owner = connection->owner;
-    child->callback = connection->callback;
-    if (connection->link) {
+    if (connection->link)
         join(child.get(), connection->link);
-        copy_traits(child.get());
-    }
+    shr_dbi_renew_statement(child.get());
     return child;
+}
+
+void shr_dbi_renew_statement(DBI_CONNECTION* statement) {
+    const DBI_CONNECTION& main = *statement->parent;
+    statement->connected = main.connected;
+    statement->owner = main.owner;
+    statement->callback = main.callback;
+    statement->return_data.clear();
+    if (statement->link)
+        copy_traits(statement);
 }
 
 void shr_dbi_disconnect(DBI_CONNECTION* connection) {

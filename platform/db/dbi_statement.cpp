@@ -96,11 +96,11 @@ uint32_t shr_dbi_column_count(DBI_CONNECTION* connection) {
     return known_columns(connection).size();
 }
 
-void shr_dbi_column_types(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {
+void shr_dbi_column_types(DBI_CONNECTION* connection, std::vector<DBI_TYPE>& types) {
     connection->channel->settle_types();
-    const std::span<const DBI_DESCRIPTION> columns = known_columns(connection);
-    for (size_t i = 0; i < items.size() && i < columns.size(); ++i)
-        items[i].type = columns[i].type;
+    types.clear();
+    for (const DBI_DESCRIPTION& column : known_columns(connection))
+        types.push_back(column.type);
 }
 
 void shr_dbi_bind_columns(DBI_CONNECTION* connection, std::span<DBI_COLUMN> items) {

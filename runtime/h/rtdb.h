@@ -51,6 +51,11 @@ using RTDB_AT_CURSOR = uint32_t(COB_THIS* ctx, uint32_t statement, uint32_t coun
                                 OB_OBJECT* source, OB_STATEMENT* cursor);
 KX_API RTDB_AT_CURSOR rtdb_fetch, rtdb_updatewithcurs, rtdb_deletewithcurs, rtdb_opendyn, rtdb_execdynproc;
 
+// Runs the FETCH before the context's pc once more, with the same cursor and local variables. The answer is
+// false, and nothing has been done, unless it ran last with these locals and on that transaction, and the
+// cursor is still open.
+bool rtdb_fetch_again(COB_THIS* ctx, const OBDATA& transaction);
+
 KX_API uint32_t rtdb_close(COB_THIS* ctx, OB_OBJECT* source, OB_STATEMENT* cursor);
 
 // --- Staging and description areas -------------------------------------------------------------------------

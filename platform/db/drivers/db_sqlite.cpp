@@ -265,7 +265,7 @@ public:
     void settle_types() override;
     bool next_row() override;
     DbValue value(size_t column) override;
-    void read_value(size_t column, DbValue& into) override;
+    void read_row(std::span<DBI_COLUMN> items) override;
 
     int64_t changed_rows() override {
         return verb_ == Verb::Other ? 0 : api_.sqlite3_changes64(session_.db());
@@ -275,6 +275,7 @@ public:
 
 private:
     sqlite3_stmt* handle() const { return handle_.get(); }
+    [[gnu::always_inline]] void read_column(size_t column, DBI_COLUMN& item);
     int bind_value(int number, const DbValue& value);
     int bind_text(int number, Text text);
     bool step();
@@ -424,40 +425,50 @@ bool SqliteStatement::next_row() {
     return true;
 }
 
-void read_stored(const Sqlite& api, sqlite3_value* stored, DbValue& into) {
-    switch (api.sqlite3_value_type(stored)) {
-    case SQLITE_INTEGER: into = int64_t{api.sqlite3_value_int64(stored)}; break;
-    case SQLITE_FLOAT: into = api.sqlite3_value_double(stored); break;
+// A text stays where it is if the item borrows.
+inline void SqliteStatement::read_column(size_t column, DBI_COLUMN& item) {
+    const std::optional<uint8_t> scale = columns_[column].scale;
+    sqlite3_value* stored = api_.sqlite3_column_value(handle(), static_cast<int>(column));
+    item.text = {};
+    switch (api_.sqlite3_value_type(stored)) {
+    case SQLITE_INTEGER: item.value = int64_t{api_.sqlite3_value_int64(stored)}; break;
+    case SQLITE_FLOAT: item.value = api_.sqlite3_value_double(stored); break;
     case SQLITE_TEXT: {
-        const auto* bytes = reinterpret_cast<const char*>(api.sqlite3_value_text(stored));
+        const auto* bytes = reinterpret_cast<const char*>(api_.sqlite3_value_text(stored));
         if (!bytes)
             throw std::bad_alloc();
-        auto* text = std::get_if<std::u16string>(&into);
-        shr_decode_utf8({bytes, static_cast<size_t>(api.sqlite3_value_bytes(stored))},
-                        text ? *text : into.emplace<std::u16string>());
+        item.text = {bytes, static_cast<size_t>(api_.sqlite3_value_bytes(stored))};
+        if (item.borrows && !scale)
+            return;
+        auto* present = std::get_if<std::u16string>(&item.value);
+        shr_decode_utf8(std::exchange(item.text, {}),
+                        present ? *present : item.value.emplace<std::u16string>());
         break;
     }
     case SQLITE_BLOB: {
-        const auto* bytes = static_cast<const char*>(api.sqlite3_value_blob(stored));
-        into = bytes ? DbBlob(bytes, api.sqlite3_value_bytes(stored)) : DbBlob();
+        const auto* bytes = static_cast<const char*>(api_.sqlite3_value_blob(stored));
+        item.value = bytes ? DbBlob(bytes, api_.sqlite3_value_bytes(stored)) : DbBlob();
         break;
     }
-    default: into = DbNull();
+    default: item.value = DbNull();
     }
+    // A decimal gets the places that its column declares, which SQLite doesn't keep.
+    if (scale && !db_is_null(item.value) && db_convert(item.value, DBI_DECIMAL))
+        shr_dec_round(&std::get<ShrDecimal>(item.value), *scale);
 }
 
-// A decimal gets the places that its column declares, which SQLite doesn't keep.
-void SqliteStatement::read_value(size_t column, DbValue& into) {
-    read_stored(api_, api_.sqlite3_column_value(handle(), static_cast<int>(column)), into);
-    const std::optional<uint8_t> scale = columns_[column].scale;
-    if (scale && !db_is_null(into) && db_convert(into, DBI_DECIMAL))
-        shr_dec_round(&std::get<ShrDecimal>(into), *scale);
+void SqliteStatement::read_row(std::span<DBI_COLUMN> items) {
+    for (size_t i = 0; i < items.size(); ++i) {
+        read_column(i, items[i]);
+        if (!items[i].text.data())
+            db_fit_item(items[i], columns_[i]);
+    }
 }
 
 DbValue SqliteStatement::value(size_t column) {
-    DbValue value;
-    read_value(column, value);
-    return value;
+    DBI_COLUMN item;
+    read_column(column, item);
+    return std::move(item.value);
 }
 
 std::optional<int64_t> SqliteStatement::new_row_id() {

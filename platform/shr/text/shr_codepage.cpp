@@ -94,11 +94,10 @@ void shr_encode_utf8(std::u16string_view text, std::string& bytes) {
 }
 
 // One U+FFFD stands for each run of bytes that could have begun a character, or for a byte that can't.
-bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
+bool shr_decode_utf8(std::string_view bytes, char16_t*& end) {
     bool damaged = false;
-    text.resize(bytes.size());
-    size_t i = copy_ascii_runs(bytes, text.data());
-    char16_t* out = text.data() + i;
+    size_t i = copy_ascii_runs(bytes, end);
+    char16_t* out = end + i;
     while (i < bytes.size()) {
         const uint8_t first = static_cast<uint8_t>(bytes[i++]);
         if (first < 0x80) {
@@ -129,8 +128,16 @@ bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
             *out++ = static_cast<char16_t>(0xDC00 | (code & 0x3FF));
         }
     }
-    text.resize(static_cast<size_t>(out - text.data()));
+    end = out;
     return !damaged;
+}
+
+bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
+    text.resize(bytes.size());
+    char16_t* end = text.data();
+    const bool is_sound = shr_decode_utf8(bytes, end);
+    text.resize(static_cast<size_t>(end - text.data()));
+    return is_sound;
 }
 
 // --- The C library's code pages ----------------------------------------------------------------------------

@@ -1,7 +1,8 @@
 // Embedded SQL: each opcode hands its operands to the function of its name.
+#include "engine/instructions/sfsql.h"
+
 #include "core/values/otcells.h"
 #include "core/values/otconstants.h"
-#include "engine/instructions/sfhandler.h"
 #include "engine/loop/rtengine.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
@@ -183,6 +184,10 @@ uint32_t sf_described(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 }
 
 } // namespace
+
+uint32_t sf_fetch_again(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
+    return !ob_activity_wanted(ctx, OB_ACTIVITY_SQL) && rtdb_fetch_again(ctx, sf_slot(ctx)->node);
+}
 
 void sf_enter_sql_handlers(RT_HANDLERS& table) {
     table[SM_DBSTART] = sf_transaction<SM_DBSTART, rtdb_start>;

@@ -2,6 +2,7 @@
 
 #include "engine/calls/rtcall.h"
 #include "engine/instructions/sfappend.h"
+#include "engine/instructions/sfsql.h"
 #include "engine/loop/rtreads.h"
 #include "engine/loop/rtsignature.h"
 #include "shr/text/shr_text.h"
@@ -92,6 +93,10 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
                            : HANDLER,
                 next_, {rt_semfun_table[word[0]], word + 1})
         .b.offset = changed;
+    if (word[0] == SM_DBFETCH && fetch_shortcut_) {
+        const size_t shortcut = *std::exchange(fetch_shortcut_, std::nullopt);
+        steps_[shortcut].b.offset = static_cast<uint16_t>(steps_.size() - shortcut - 1);
+    }
     begin_stretch(next_);
 }
 
@@ -285,4 +290,25 @@ void HandlerWriter::shorten_join() {
     shortened_until_ = behind(behind(behind(join)));
     add_handler(SHORTCUT, shortened_until_, {updates ? sf_append_to_target : sf_append_to_itself, drop})
         .b.offset = static_cast<uint16_t>(3 + updates);
+}
+
+// A FETCH in a loop has the same cursor each time and, if they are local, the same variables. So its shortcut
+// needs only the transaction.
+void HandlerWriter::shorten_fetch() {
+    uint32_t pc = pc_;
+    uint16_t variables = 0;
+    for (; joinable(pc) && instruction(pc, {SM_PUSH_LOCAL_VAR_RP}); pc = behind(pc))
+        ++variables;
+    if (!joinable(pc) || !instruction(pc, {SM_PUSH_CONST_REF}))
+        return;
+    pc = behind(pc);
+    const uint16_t* transaction = joinable(pc) ? instruction(pc, {SM_PUSH_SHARED_GLOBREF}) : nullptr;
+    const uint32_t end = transaction ? behind(pc) : block_->code_size;
+    const uint16_t* fetch = joinable(end) ? instruction(end, {SM_DBFETCH}) : nullptr;
+    if (!fetch || fetch[3] != variables || size() >= RT_FOLLOWED_SLOTS)
+        return;
+    add(FIND_GLOBAL, {0, transaction[1]}, {}, found_at(size()));
+    add(PUSH_VALUE, found_at(size()), found_at(size()), slot_at(size()));
+    fetch_shortcut_ = steps_.size();
+    ++add_handler(SHORTCUT, behind(end), {sf_fetch_again, fetch + 1}).a.offset;
 }

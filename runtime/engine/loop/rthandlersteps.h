@@ -26,6 +26,9 @@ protected:
     // target. An exposed array lies elsewhere, where nothing before the call may change one.
     bool lend_to_call(std::optional<uint32_t> variable = std::nullopt, bool is_exposed = false);
 
+    // Is called before the packet of a local variable is pushed.
+    void shorten_fetch();
+
 private:
     struct Call {
         RT_ACTION action;
@@ -46,5 +49,6 @@ private:
     void shorten_join();
 
     uint32_t shortened_until_ = 0;
+    std::optional<size_t> fetch_shortcut_;           // the step, until the FETCH has its own
     std::map<uint32_t, uint8_t> uncopied_, exposed_; // by the end of the call
 };

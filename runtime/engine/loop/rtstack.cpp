@@ -41,12 +41,13 @@ static bool owns_nothing(const OBDATA& node) {
     const uint8_t marks = node.slot.flags;
     if (marks & SF_SLOT_HOLDS_INSTANCE)
         return false;
+    if (ot_in_own_room(&node))
+        return true;
     if (node.is_packet())
-        return !(marks & OB_SLOT_OWNS_PACKET) || ot_in_own_room(&node);
+        return !(marks & OB_SLOT_OWNS_PACKET);
     if (node.is_object())
         return marks & OB_SLOT_LVALUE || !node.instance || node.instance->holderCount();
-    return marks & OB_SLOT_LVALUE || node.flags & OB_BORROWED || node.storage() != OB_KIND_POINTER ||
-           ot_in_own_room(&node);
+    return marks & OB_SLOT_LVALUE || node.flags & OB_BORROWED || node.storage() != OB_KIND_POINTER;
 }
 
 void rt_discard_slot(COB_THIS* ctx, OB_VALUE_SLOT* slot) {

@@ -344,6 +344,8 @@ private:
         if (!cell)
             return false;
         cut_here();
+        if (how == PUSH_PACKET)
+            shorten_fetch();
         add(how, *cell, *cell, slot_at(size()));
         return finish();
     }

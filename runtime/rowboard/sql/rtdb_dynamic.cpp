@@ -15,8 +15,7 @@ bool is_there(COB_THIS* ctx, const OB_OBJECT* area) {
 }
 
 RTDB_TEXT_PTR staged_text(COB_THIS* ctx, OB_OBJECT* staging) {
-    const std::u16string_view text = rtdb_text_field(ctx, staging, staging_field::command);
-    return std::make_shared<RTDB_TEXT>(text, rtdb_find_markers(text));
+    return rtdb_session(ctx).made_texts.find(rtdb_text_field(ctx, staging, staging_field::command));
 }
 
 bool fit_markers(RTDB_RUN& run, const RTDB_TEXT& text, const std::optional<DBI_PARAMS>& values) {
@@ -59,10 +58,9 @@ uint32_t open_with_description(COB_THIS* ctx, OB_OBJECT* staging, const OB_STATE
     if (!is_there(ctx, staging))
         return 0;
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction)) {
-        const std::u16string command = text ? text : u" ";
-        const size_t markers = rtdb_find_markers(command).size();
-        ob_set_int_field(ctx, staging, staging_field::numparms, static_cast<int32_t>(markers));
-        rtdb_set_text_field(ctx, staging, staging_field::command, command);
+        const RTDB_TEXT_PTR command = rtdb_session(ctx).made_texts.find(text ? text : u" ");
+        ob_set_int_field(ctx, staging, staging_field::numparms, static_cast<int32_t>(command->spans.size()));
+        rtdb_set_text_field(ctx, staging, staging_field::command, command->text);
         ob_set_obinst_field(ctx, staging, staging_field::currenttrans, transaction);
         run->succeed();
     }

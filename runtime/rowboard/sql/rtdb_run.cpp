@@ -13,6 +13,15 @@ bool changes_rows(sqlfunction kind) {
            kind == sqlfunction::sqldbdelete;
 }
 
+std::shared_ptr<RTDB_STMT> find_among(const std::vector<std::shared_ptr<RTDB_STMT>>& statements,
+                                      const RTDB_DECLARATION& declaration) {
+    for (const std::shared_ptr<RTDB_STMT>& known : statements) {
+        if (known->identity == declaration.identity && rtdb_are_same(known->name, declaration.name))
+            return known;
+    }
+    return nullptr;
+}
+
 } // namespace
 
 std::optional<RTDB_RUN> RTDB_RUN::on_transaction(COB_THIS* ctx, OB_OBJECT* transaction) {
@@ -117,7 +126,7 @@ void RTDB_RUN::end_statement() {
     rtdb_session(ctx_).spent_parameters = shr_dbi_spent_parameters(connection());
 }
 
-// The statement has ended before the row is stored, since a store can run a script.
+// The statement has ended before the row is stored if a store can run a script.
 void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
     DBI_CONNECTION* main = connection();
     if (!send(main, source, std::move(values), false))
@@ -130,6 +139,7 @@ void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
     shr_dbi_bind_columns(main, into.row);
     shr_dbi_fetch_next(main);
     const bool found = main->status.succeeded();
+    bool stored = found && into.runs_no_script && rtdb_store_columns(ctx_, into.outputs, into.row);
     if (found)
         shr_dbi_fetch_next(main);
     end_statement();
@@ -137,7 +147,9 @@ void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
     const DBI_STATUS last = main->status;
     if (found) {
         report(DBI_STATUS{}, 1);
-        if (!rtdb_store_columns(ctx_, into.outputs, into.row))
+        if (!into.runs_no_script)
+            stored = rtdb_store_columns(ctx_, into.outputs, into.row);
+        if (!stored)
             return;
     }
     if (!found || last.failed())
@@ -148,50 +160,64 @@ void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
 
 // --- Cursors and procedures --------------------------------------------------------------------------------
 
-std::shared_ptr<RTDB_STMT> RTDB_RUN::rtdb_stmt_find(const RTDB_DECLARATION& declaration) const {
-    for (const std::shared_ptr<RTDB_STMT>& open : trans_->statements) {
-        if (open->identity == declaration.identity && open->name == declaration.name)
-            return open;
-    }
-    return nullptr;
-}
-
 bool RTDB_RUN::is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind) {
-    return !rtdb_stmt_find(declaration) ||
+    return !find_among(trans_->statements, declaration) ||
            fail(kind == RTDB_STMT::Cursor ? errors::cursor_already_open
                                           : errors::procedure_already_executing);
 }
 
 bool RTDB_RUN::find_open(const RTDB_DECLARATION& declaration, uint32_t message) {
-    statement_ = rtdb_stmt_find(declaration);
+    statement_ = find_among(trans_->statements, declaration);
     return statement_ || fail(message);
+}
+
+void RTDB_RUN::remember(RTDB_INTO& into) const {
+    for (RTDB_OUTPUT& output : into.outputs) {
+        output.kept = *output.variable;
+        output.variable = &output.kept;
+    }
+    into.locals = rtdb_locals(ctx_);
+    into.trans = trans_;
+    into.cursor = statement_;
 }
 
 // Where there are no columns, the types stay those of the last set of rows.
 void RTDB_RUN::rtdb_describe_and_bind() {
-    DBI_COLUMNS columns(shr_dbi_column_count(statement_->own.get()));
-    statement_->has_columns = !columns.empty();
-    if (columns.empty())
-        return;
-    shr_dbi_column_types(statement_->own.get(), columns);
-    statement_->types.clear();
-    for (const DBI_COLUMN& column : columns)
-        statement_->types.push_back(column.type);
+    statement_->has_columns = shr_dbi_column_count(statement_->own.get()) > 0;
+    if (statement_->has_columns)
+        shr_dbi_column_types(statement_->own.get(), statement_->types);
+}
+
+// One that was open before is taken again, unless the run that it was closed in still goes on.
+std::shared_ptr<RTDB_STMT> RTDB_RUN::new_statement(const RTDB_DECLARATION& declaration,
+                                                   RTDB_STMT::Kind kind) {
+    std::shared_ptr<RTDB_STMT> statement = find_among(trans_->closed, declaration);
+    std::erase(trans_->closed, statement);
+    if (statement && statement.use_count() == 1 && statement->kind == kind) {
+        shr_dbi_renew_statement(statement->own.get());
+        statement->syntax = nullptr;
+        statement->has_columns = false;
+        statement->types.clear();
+        statement->is_open = true;
+        return statement;
+    }
+    statement = std::make_shared<RTDB_STMT>();
+    statement->kind = kind;
+    statement->name = declaration.name;
+    statement->identity = declaration.identity;
+    statement->own = shr_dbi_open_statement(connection());
+    if (kind == RTDB_STMT::Cursor) {
+        statement->own->statement_name = declaration.name;
+        statement->own->only_read = declaration.only_read;
+    }
+    return statement;
 }
 
 void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, RTDB_TEXT& source,
                     DBI_PARAMS values) {
     if (kind == RTDB_STMT::Cursor && !declaration.dynamic && !connection()->callback)
         connection()->callback = rtdb_db_callback;
-    statement_ = std::make_shared<RTDB_STMT>();
-    statement_->kind = kind;
-    statement_->name = declaration.name;
-    statement_->identity = declaration.identity;
-    statement_->own = shr_dbi_open_statement(connection());
-    if (kind == RTDB_STMT::Cursor) {
-        statement_->own->statement_name = declaration.name;
-        statement_->own->only_read = declaration.only_read;
-    }
+    statement_ = new_statement(declaration, kind);
     trans_->statements.push_back(statement_);
 
     if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))

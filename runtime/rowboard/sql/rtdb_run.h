@@ -18,6 +18,14 @@ public:
     static std::optional<RTDB_RUN> on_source(COB_THIS* ctx, OB_OBJECT* source,
                                              const RTDB_DECLARATION& declaration);
 
+    // For the FETCH that `into` remembers. It can go on if its cursor is still open on that transaction.
+    RTDB_RUN(COB_THIS* ctx, const RTDB_INTO& into)
+        : ctx_(ctx), trans_(into.trans.lock()), statement_(into.cursor.lock()) {}
+    bool can_go_on(const OBDATA& transaction) const {
+        return trans_ && trans_->is_connected && statement_ && statement_->is_open &&
+               transaction.is_object() && trans_->object == transaction.instance;
+    }
+
     DBI_CONNECTION* connection() const { return trans_->connection.get(); }
     const RTDB_TRAITS& traits() const { return trans_->traits; }
 
@@ -48,6 +56,8 @@ public:
     // The calls below this one work on what it has found. The message is that of its failure.
     bool find_open(const RTDB_DECLARATION& declaration, uint32_t message);
     RTDB_STMT& statement() const { return *statement_; }
+    // So that the FETCH can be repeated without finding its variables and its cursor anew.
+    void remember(RTDB_INTO& into) const;
     // Fills the row, whose types the caller has set.
     bool rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row);
     void fetch(RTDB_INTO& into);
@@ -61,7 +71,7 @@ private:
 
     bool send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
     bool rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
-    std::shared_ptr<RTDB_STMT> rtdb_stmt_find(const RTDB_DECLARATION& declaration) const;
+    std::shared_ptr<RTDB_STMT> new_statement(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind);
     std::u16string_view syntax_text() const { return syntax ? *syntax : std::u16string_view(); }
     bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }
     void rtdb_describe_and_bind();

@@ -5,6 +5,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obgeneration.h"
 #include "core/context/obcontext.h"
+#include "core/values/ottext.h"
 #include "engine/calls/fncall.h"
 #include "h/rtdb.h"
 #include "numbers/enums.h"
@@ -66,19 +67,42 @@ int32_t rtdb_fire_db_event(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_EVEN
 
 // --- Status fields -----------------------------------------------------------------------------------------
 
+// Most statements leave the fields as they were. The first store into an object of a group marks the group,
+// and from then on a number needs only its cell.
 void write_status(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status, int64_t rows) {
     ++rtdb_session(ctx).statuses_written;
-    const std::pair<uint32_t, int32_t> numbers[] = {
-        {fields::transaction::sqlcode, status.sql_code},
-        {fields::transaction::sqldbcode, status.db_code},
-        {fields::transaction::sqlnrows, std::min<int64_t>(rows, INT32_MAX)}};
     OB_OBJECT_LOCAL* local = ob_as_local(transaction);
-    for (const auto& [field, number] : numbers) {
-        const OBDATA* cell = local ? local->field(field) : nullptr;
-        if (!cell || cell->is_null() || static_cast<int32_t>(cell->value) != number)
+    const auto write = [&](uint32_t field, int32_t number) {
+        OBDATA* cell = local ? local->field(field) : nullptr;
+        const bool has_number = cell && !cell->is_null();
+        if (has_number && static_cast<int32_t>(cell->value) == number)
+            return;
+        if (has_number && std::atomic_ref(local->runtimeClass()->group->modified).load())
+            cell->value = static_cast<uint32_t>(number);
+        else
             ob_set_long_field(ctx, transaction, field, number);
-    }
+    };
+    write(fields::transaction::sqlcode, status.sql_code);
+    write(fields::transaction::sqldbcode, status.db_code);
+    write(fields::transaction::sqlnrows, static_cast<int32_t>(std::min<int64_t>(rows, INT32_MAX)));
     rtdb_set_text_field(ctx, transaction, fields::transaction::sqlerrtext, status.text);
+}
+
+// Gives the text that the cell has, and null for none.
+const char16_t* text_in(const OBDATA* cell) {
+    return cell && cell->storage() == OB_KIND_POINTER && !cell->is_null() ? cell->text : nullptr;
+}
+
+[[gnu::noinline]] void change_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, OBDATA* cell,
+                                         Text text) {
+    const char16_t* present = text_in(cell);
+    if ((present && rtdb_are_same({present, ot_text_length(ctx, present)}, text)) ||
+        (cell && rtdb_overwrite_text(ctx, cell, text)))
+        return;
+    if (char16_t* copy = fn_join(ctx, {text}).text)
+        ob_set_ptr_field(ctx, object, field, copy);
+    else
+        rt_error(ctx, errors::out_of_memory);
 }
 
 // The status is a copy, since the script may use the connection that it came from.
@@ -180,8 +204,13 @@ void rtdb_stmt_close(RTDB_TRANS& trans, RTDB_STMT& statement) {
     statement.is_open = false;
     shr_dbi_end_statement(statement.own.get());
     const auto listed = std::ranges::find(trans.statements, &statement, &std::shared_ptr<RTDB_STMT>::get);
-    if (listed != trans.statements.end())
-        trans.statements.erase(listed);
+    if (listed == trans.statements.end())
+        return;
+    constexpr size_t MOST_CLOSED = 8;
+    if (trans.closed.size() == MOST_CLOSED)
+        trans.closed.erase(trans.closed.begin());
+    trans.closed.push_back(std::move(*listed));
+    trans.statements.erase(listed);
 }
 
 void rtdb_close_all_statements(RTDB_TRANS& trans) {
@@ -221,14 +250,9 @@ Text rtdb_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field) {
 void rtdb_set_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, Text text) {
     if (!object)
         return;
-    OBDATA* cell = ob_get_field_data(ctx, object, field);
-    const FnValue present(ctx, cell);
-    const bool is_there =
-        !present.is_null() && (text.empty() ? !*present.as<const char16_t*>() : present.as<FnText>() == text);
-    if (is_there || (cell && rtdb_overwrite_text(ctx, cell, text)))
-        return;
-    if (char16_t* copy = fn_join(ctx, {text}).text)
-        ob_set_ptr_field(ctx, object, field, copy);
-    else
-        rt_error(ctx, errors::out_of_memory);
+    OB_OBJECT_LOCAL* local = ob_as_local(object);
+    OBDATA* cell = local ? local->field(field) : ob_get_field_data(ctx, object, field);
+    const char16_t* present = text_in(cell);
+    if (!present || !text.empty() || *present)
+        change_text_field(ctx, object, field, cell, text);
 }

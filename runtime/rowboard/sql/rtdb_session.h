@@ -35,13 +35,44 @@ private:
     uint64_t generation_ = 0;
 };
 
+// The last texts that scripts have made when they ran.
+class RTDB_MADE_TEXTS {
+public:
+    // Gives that text with its markers, and keeps it unless it is long.
+    RTDB_TEXT_PTR find(std::u16string_view text);
+
+private:
+    std::vector<RTDB_TEXT_PTR> texts_; // The one used last is at the end.
+};
+
+// The declaration of a cursor or procedure. Its name is good until a script runs.
+struct RTDB_DECLARATION {
+    std::u16string_view name;
+    std::array<uint32_t, 2> identity;
+    bool dynamic;
+    bool only_read; // No statement works at the cursor's row.
+};
+
 struct RTDB_SESSION {
     std::vector<std::shared_ptr<RTDB_TRANS>> transactions; // They stand in the order of their CONNECT.
     std::shared_ptr<RTDB_TRANS_POOL> pool;                 // Child runtimes read it under the session lock.
     uint64_t statuses_written = 0;
     RTDB_TEXTS texts;
-    std::unique_ptr<RTDB_INTO> spare_into;
+    RTDB_MADE_TEXTS made_texts;
     DBI_PARAMS spent_parameters; // The next statement uses their room.
+
+    // Instructions that share a place here take turns.
+    std::unique_ptr<RTDB_INTO>& spare_into(const uint16_t* site) {
+        constexpr size_t BYTES_OF_CODE = 32; // A statement has about as many.
+        return spare_intos_[reinterpret_cast<uintptr_t>(site) / BYTES_OF_CODE % spare_intos_.size()];
+    }
+
+    // The declaration that was read last.
+    struct {
+        uint64_t generation;
+        OB_STATEMENT record;
+        RTDB_DECLARATION read;
+    } declaration = {};
 
     // The class that was last asked for its `sqlpreview`, and the slot of that event.
     struct {
@@ -49,6 +80,9 @@ struct RTDB_SESSION {
         OB_CLASS_KEY type;
         uint32_t slot;
     } preview = {};
+
+private:
+    std::array<std::unique_ptr<RTDB_INTO>, 16> spare_intos_;
 };
 
 RTDB_SESSION& rtdb_session(COB_THIS* ctx);
@@ -80,6 +114,11 @@ constexpr uint32_t RTDB_NO_MESSAGE = 0;
 
 // Is the callback of every connection that CONNECT has made: it runs the events of its transaction object.
 int32_t rtdb_db_callback(DBI_CONNECTION* connection, const DBI_EVENT_ARGUMENTS& arguments, DBI_EVENT event);
+
+// The texts' own operator compares unit by unit, this as memory.
+inline bool rtdb_are_same(std::u16string_view a, std::u16string_view b) {
+    return std::ranges::equal(a, b);
+}
 
 // A null field reads as the empty text.
 std::u16string_view rtdb_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field);

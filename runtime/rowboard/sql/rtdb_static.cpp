@@ -66,12 +66,13 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
                                    uint32_t into_count, OB_VALUE_SLOT* inputs, OB_VALUE_SLOT* variables,
                                    OB_OBJECT* transaction) {
     const RTDB_INTO_PTR into = rtdb_read_into(ctx, statement, {variables, into_count});
-    const RTDB_TEXT_PTR text = into ? rtdb_read_text(ctx, into->query, input_count) : nullptr;
+    if (into && !into->text)
+        into->text = rtdb_read_text(ctx, into->query, input_count);
     std::optional<DBI_PARAMS> values = rtdb_inputs(ctx, {inputs, input_count});
-    if (!text || !values)
+    if (!into || !into->text || !values)
         return 0;
     if (auto run = RTDB_RUN::on_transaction(ctx, transaction))
-        run->select(*text, std::move(*values), *into);
+        run->select(*into->text, std::move(*values), *into);
     return rtdb_result(ctx);
 }
 
@@ -100,9 +101,24 @@ uint32_t rtdb_stmt_open(COB_THIS* ctx, Slots variables, OB_OBJECT* transaction, 
     if (!declaration || !into)
         return 0;
     auto run = RTDB_RUN::on_source(ctx, source, *declaration);
-    if (run && run->can_fetch(into->direction) && run->find_open(*declaration, errors::cursor_not_open))
+    if (run && run->can_fetch(into->direction) && run->find_open(*declaration, errors::cursor_not_open)) {
+        if (!declaration->dynamic && into->runs_no_script && into->outputs.size() == count)
+            run->remember(*into);
         run->fetch(*into);
+    }
     return rtdb_result(ctx);
+}
+
+bool rtdb_fetch_again(COB_THIS* ctx, const OBDATA& transaction) {
+    const RTDB_INTO_PTR into = rtdb_same_into(ctx);
+    if (!into)
+        return false;
+    RTDB_RUN run(ctx, *into);
+    if (!run.can_go_on(transaction))
+        return false;
+    if (run.can_fetch(into->direction))
+        run.fetch(*into);
+    return true;
 }
 
 [[gnu::weak]] uint32_t rtdb_updatewithcurs(COB_THIS* ctx, uint32_t statement, uint32_t count,

@@ -1,5 +1,6 @@
 #include "rowboard/sql/rtdb_text.h"
 
+#include "classes/routines/obgeneration.h"
 #include "db/db_sqltext.h"
 #include "groups/loading/obgrptab.h"
 #include "shr/text/shr_text.h"
@@ -72,6 +73,58 @@ RTDB_TEXT_PTR read_text(COB_THIS* ctx, const OB_CONPOOL* pool, const RT_STATEMEN
 const OB_CONPOOL* pool_of(COB_THIS* ctx, const OB_STATEMENT& declaration) {
     const OB_GROUP* group = ob_group_data(ctx, declaration.group);
     return group ? group->pool : nullptr;
+}
+
+// --- INTO lists --------------------------------------------------------------------------------------------
+
+const uint16_t* site_of(const COB_THIS* ctx) {
+    return ctx->pcode_block ? ctx->pcode_block->code + ctx->pc / sizeof(uint16_t) : nullptr;
+}
+
+bool is_known(const RTDB_INTO& into, const uint16_t* site) {
+    return site && into.site == site && into.generation == ob_code_generation();
+}
+
+bool find_places(COB_THIS* ctx, uint32_t statement, size_t slots, RTDB_INTO& into) {
+    const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
+    if (!record)
+        return false;
+    const Words flags(rt_pool_of(ctx, record->flags), record->flags, slots);
+    if (!flags.are_whole())
+        return false;
+    into.outputs.clear();
+    for (size_t i = 0; i < slots; ++i) {
+        const bool has_indicator = flags[i] & RT_HOST_HAS_INDICATOR;
+        into.outputs.push_back({.slot = i, .has_indicator = has_indicator});
+        i += has_indicator;
+        if (i == slots)
+            return false;
+    }
+    into.row.resize(into.outputs.size());
+    into.direction = record->direction;
+    into.query = record->inner;
+    into.text = nullptr;
+    return true;
+}
+
+OB_REFPAK* packet_in(const OB_VALUE_SLOT& slot) {
+    return slot.node.is_packet() ? slot.node.packet : nullptr;
+}
+
+bool take_variables(std::span<OB_VALUE_SLOT> variables, RTDB_INTO& into) {
+    into.runs_no_script = true;
+    for (size_t i = 0; i < into.outputs.size(); ++i) {
+        RTDB_OUTPUT& output = into.outputs[i];
+        output.variable = packet_in(variables[output.slot]);
+        output.indicator = output.has_indicator ? packet_in(variables[output.slot + 1]) : nullptr;
+        if (!output.variable || (output.has_indicator && !output.indicator))
+            return false;
+        into.row[i].type = output.type();
+        into.runs_no_script = into.runs_no_script && output.runs_no_script();
+    }
+    for (DBI_COLUMN& column : into.row)
+        column.borrows = into.runs_no_script && column.type == DBI_VARCHAR;
+    return true;
 }
 
 // --- Markers and literals ----------------------------------------------------------------------------------
@@ -159,6 +212,22 @@ RTDB_TEXT_PTR& RTDB_TEXTS::at(const Key& key) {
     return texts_[key];
 }
 
+RTDB_TEXT_PTR RTDB_MADE_TEXTS::find(Text text) {
+    constexpr size_t MOST = 16, MOST_UNITS = 4096;
+    const auto known = std::ranges::find_if(
+        texts_, [&](const RTDB_TEXT_PTR& made) { return rtdb_are_same(made->text, text); });
+    if (known != texts_.end()) {
+        std::rotate(known, known + 1, texts_.end());
+        return texts_.back();
+    }
+    auto made = std::make_shared<RTDB_TEXT>(text, rtdb_find_markers(text));
+    if (text.size() > MOST_UNITS)
+        return made;
+    if (texts_.size() == MOST)
+        texts_.erase(texts_.begin());
+    return texts_.emplace_back(std::move(made));
+}
+
 RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs) {
     const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
     return record ? read_text(ctx, rt_pool_of(ctx, record->text), *record, inputs) : refuse(ctx);
@@ -170,47 +239,41 @@ RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uin
 }
 
 std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration) {
+    auto& known = rtdb_session(ctx).declaration;
+    if (known.generation == ob_code_generation() && known.record.group == declaration.group &&
+        std::memcmp(known.record.record, declaration.record, sizeof declaration.record) == 0)
+        return known.read;
     const auto record = std::bit_cast<RT_STATEMENT_RECORD>(declaration.record);
     const OB_CONPOOL* pool = pool_of(ctx, declaration);
     const char16_t* name = pool ? ob_checked_text(pool, record.name) : nullptr;
     if (!name)
         return refuse(ctx);
-    return RTDB_DECLARATION{name,
-                            {record.identity[0], record.identity[1]},
-                            record.dynamic == record.DYNAMIC,
-                            record.access == record.ONLY_READ};
+    const RTDB_DECLARATION read = {name,
+                                   {record.identity[0], record.identity[1]},
+                                   record.dynamic == record.DYNAMIC,
+                                   record.access == record.ONLY_READ};
+    known = {ob_code_generation(), declaration, read};
+    return read;
 }
 
 RTDB_INTO_PTR rtdb_read_into(COB_THIS* ctx, uint32_t statement, std::span<OB_VALUE_SLOT> variables) {
-    const auto* record = rt_find_record<RT_STATEMENT_RECORD>(ctx, statement);
-    if (!record)
-        return refuse(ctx);
-    const Words flags(rt_pool_of(ctx, record->flags), record->flags, variables.size());
-    if (!flags.are_whole())
-        return refuse(ctx);
-    const auto packet_at = [&](size_t index) {
-        const OBDATA* node = index < variables.size() ? &variables[index].node : nullptr;
-        return node && node->is_packet() ? node->packet : nullptr;
-    };
-    std::unique_ptr<RTDB_INTO>& spare = rtdb_session(ctx).spare_into;
+    const uint16_t* site = site_of(ctx);
+    std::unique_ptr<RTDB_INTO>& spare = rtdb_session(ctx).spare_into(site);
     RTDB_INTO_PTR into(spare ? spare.release() : new RTDB_INTO, {ctx});
-    into->direction = record->direction;
-    into->query = record->inner;
-    into->outputs.resize(variables.size());
-    into->row.resize(variables.size());
-    size_t count = 0;
-    for (size_t i = 0; i < variables.size(); ++i, ++count) {
-        const bool has_indicator = flags[i] & RT_HOST_HAS_INDICATOR;
-        RTDB_OUTPUT& output = into->outputs[count];
-        output.variable = packet_at(i);
-        output.indicator = has_indicator ? packet_at(++i) : nullptr;
-        if (!output.variable || (has_indicator && !output.indicator))
-            return refuse(ctx);
-        into->row[count].type = output.type();
-    }
-    into->outputs.resize(count);
-    into->row.resize(count);
-    return into;
+    into->locals = nullptr;
+    const bool has_places = (is_known(*into, site) && into->statement == statement) ||
+                            find_places(ctx, statement, variables.size(), *into);
+    into->statement = statement;
+    into->site = has_places ? site : nullptr;
+    into->generation = ob_code_generation();
+    return has_places && take_variables(variables, *into) ? std::move(into) : refuse(ctx);
+}
+
+RTDB_INTO_PTR rtdb_same_into(COB_THIS* ctx) {
+    const uint16_t* site = site_of(ctx);
+    std::unique_ptr<RTDB_INTO>& spare = rtdb_session(ctx).spare_into(site);
+    const bool is_same = spare && is_known(*spare, site) && spare->locals == rtdb_locals(ctx);
+    return {is_same ? spare.release() : nullptr, {ctx}};
 }
 
 std::vector<RTDB_SPAN> rtdb_find_markers(Text text) {

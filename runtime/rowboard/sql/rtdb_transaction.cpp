@@ -45,6 +45,7 @@ void rtdb_trans_register(COB_THIS* ctx, Connection connection, OB_OBJECT* transa
 void rtdb_trans_unregister(COB_THIS* ctx, const std::shared_ptr<RTDB_TRANS>& trans) {
     trans->is_connected = false;
     rtdb_close_all_statements(*trans);
+    trans->closed.clear();
     std::erase(ctx->sql->transactions, trans);
 }
 

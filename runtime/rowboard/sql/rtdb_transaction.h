@@ -41,6 +41,7 @@ struct RTDB_TRANS {
     std::shared_ptr<DBI_CONNECTION>
         connection; // Its end releases it, gives it back, or leaves it to its lender.
     std::vector<std::shared_ptr<RTDB_STMT>> statements;
+    std::vector<std::shared_ptr<RTDB_STMT>> closed; // The last ones that were, to be opened again.
     RTDB_TRAITS traits;
     bool autocommit = false; // This is the mode in force, whatever the object's field says.
     bool borrowed = false;

@@ -7,6 +7,8 @@
 #include "core/values/otdeferred.h"
 #include "core/values/ottext.h"
 #include "rowboard/sql/rtdb_session.h"
+#include "shr/text/shr_text.h"
+#include "shr/text/shr_utf8.h"
 
 #include <cstring>
 
@@ -57,13 +59,49 @@ auto as_script_value(const DbValue& value, uint16_t type, auto take) {
     }
 }
 
+// Gives the block of the cell's last text or moment, if a value of up to so many bytes can take its place
+// there. The caller knows whether anything on the stack may still be reading a variable's data.
+void* block_to_overwrite(COB_THIS* ctx, OBDATA* cell, size_t bytes, bool may_be_read) {
+    constexpr size_t MOST_BYTES = 1024; // A variable shouldn't keep a large block for a short text.
+    const bool has_block = cell->storage() == OB_KIND_POINTER && !cell->is_null() && cell->data;
+    if (!has_block || cell->flags & OB_BORROWED || ot_lies_on_stack(ctx, cell->data))
+        return nullptr;
+    const size_t room = shr_block_size(cell->data);
+    if (room > MOST_BYTES || room < bytes)
+        return nullptr;
+    if (may_be_read && ot_defer_if_borrowed(ctx, cell)) {
+        cell->data = nullptr;
+        cell->flags |= OB_NULL;
+        return nullptr;
+    }
+    return cell->data;
+}
+
+char16_t* text_to_overwrite(COB_THIS* ctx, OBDATA* cell, size_t units, bool may_be_read) {
+    return static_cast<char16_t*>(block_to_overwrite(ctx, cell, (units + 1) * sizeof(char16_t), may_be_read));
+}
+
 // Most columns go into simple variables of their own type, which need neither a conversion nor new memory.
-// The answer is false when the value has to take the common road.
-bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& value) {
+// This gives the cell of such a variable, and null for all others.
+inline OBDATA* simple_cell(const OB_REFPAK& variable) {
     OBDATA* cell = variable.kind == OB_REFPAK_CELL ? variable.cell : nullptr;
-    if (!cell || cell->flags & (OB_IS_ARRAY | OB_REFERENCE) || ot_is_any(cell))
+    return !cell || cell->flags & (OB_IS_ARRAY | OB_REFERENCE) || ot_is_any(cell) ? nullptr : cell;
+}
+
+// The answer is false when the value has to take the common road.
+inline bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& value, bool may_be_read) {
+    OBDATA* cell = simple_cell(variable);
+    if (!cell)
         return false;
     switch (cell->type) {
+    case OB_INT:
+    case OB_UINT:
+        if (const auto* integer = std::get_if<int64_t>(&value); integer && cell->storage() == OB_KIND_WORD) {
+            cell->value = static_cast<uint16_t>(*integer);
+            cell->flags &= ~OB_NULL;
+            return true;
+        }
+        return false;
     case OB_LONG:
         if (const auto* integer = std::get_if<int64_t>(&value); integer && cell->storage() == OB_KIND_LONG) {
             cell->value = static_cast<uint32_t>(*integer);
@@ -75,12 +113,36 @@ bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbValue& val
         const auto* real = std::get_if<double>(&value);
         return real && ot_assign_lvalue_double(ctx, cell, *real, false);
     }
+    case OB_DEC: {
+        const auto* decimal = std::get_if<ShrDecimal>(&value);
+        return decimal && ot_assign_lvalue_dec(ctx, cell, decimal, false);
+    }
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME: {
+        const auto* moment = std::get_if<ShrDateTime>(&value);
+        void* block = moment ? block_to_overwrite(ctx, cell, sizeof *moment, may_be_read) : nullptr;
+        if (block)
+            std::memcpy(block, moment, sizeof *moment);
+        return block;
+    }
     case OB_STRING: {
         const auto* text = std::get_if<std::u16string>(&value);
         return text && rtdb_overwrite_text(ctx, cell, *text);
     }
     default: return false;
     }
+}
+
+bool store_text(COB_THIS* ctx, OB_REFPAK* variable, std::string_view text, bool may_be_read) {
+    OBDATA* cell = simple_cell(*variable);
+    char16_t* end =
+        cell && cell->type == OB_STRING ? text_to_overwrite(ctx, cell, text.size(), may_be_read) : nullptr;
+    if (!end)
+        return rtdb_store(ctx, variable, shr_from_utf8(text));
+    shr_decode_utf8(text, end);
+    *end = 0;
+    return true;
 }
 
 // The same for what most variables of statements are: whole numbers, doubles and texts. The parameter is one
@@ -189,23 +251,14 @@ std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SL
 // --- Values out --------------------------------------------------------------------------------------------
 
 bool rtdb_overwrite_text(COB_THIS* ctx, OBDATA* cell, Text text) {
-    constexpr size_t MOST_BYTES = 1024; // A variable shouldn't keep a large block for a short text.
-    if (cell->is_null() || !cell->text || !ot_owns_data(ctx, cell))
-        return false;
-    const size_t room = shr_block_size(cell->text);
-    if (room > MOST_BYTES || room < (text.size() + 1) * sizeof(char16_t))
-        return false;
-    if (ot_defer_if_borrowed(ctx, cell)) {
-        cell->text = nullptr;
-        cell->flags |= OB_NULL;
-        return false;
-    }
-    cell->text[text.copy(cell->text, text.size())] = 0;
-    return true;
+    char16_t* block = text_to_overwrite(ctx, cell, text.size(), true);
+    if (block)
+        block[text.copy(block, text.size())] = 0;
+    return block;
 }
 
 bool rtdb_store(COB_THIS* ctx, OB_REFPAK* variable, const DbValue& value) {
-    if (store_in_place(ctx, *variable, value))
+    if (store_in_place(ctx, *variable, value, true))
         return true;
     if (variable->type == OB_CHAR && variable->flags & OB_IS_ARRAY)
         return store_characters(ctx, variable, value);
@@ -236,10 +289,19 @@ bool rtdb_store_items(COB_THIS* ctx, OB_REFPAK* array, std::span<const DbValue> 
 
 bool rtdb_store_columns(COB_THIS* ctx, std::span<const RTDB_OUTPUT> outputs,
                         std::span<const DBI_COLUMN> row) {
+    const bool may_be_read = ot_may_be_borrowed(ctx);
     for (size_t i = 0; i < outputs.size(); ++i) {
-        const int64_t indicator = db_is_null(row[i].value) ? -1 : 0;
-        if (!rtdb_store(ctx, outputs[i].variable, row[i].value) ||
-            (outputs[i].indicator && !rtdb_store(ctx, outputs[i].indicator, indicator)))
+        const auto& [type, value, borrows, text] = row[i];
+        OB_REFPAK* variable = outputs[i].variable;
+        const bool is_stored = text.data() ? store_text(ctx, variable, text, may_be_read)
+                                           : store_in_place(ctx, *variable, value, may_be_read) ||
+                                                 rtdb_store(ctx, variable, value);
+        if (!is_stored)
+            return false;
+        if (!outputs[i].indicator)
+            continue;
+        const bool is_null = !text.data() && db_is_null(value);
+        if (!rtdb_store(ctx, outputs[i].indicator, int64_t{is_null ? -1 : 0}))
             return false;
     }
     return true;

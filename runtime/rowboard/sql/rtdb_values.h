@@ -36,10 +36,14 @@ DBI_PARAM rtdb_parameter(const FnValue& value, uint16_t type);
 // Gives the values of host variables, or nothing after a run-time error.
 std::optional<DBI_PARAMS> rtdb_inputs(COB_THIS* ctx, std::span<const OB_VALUE_SLOT> variables);
 
-// A variable that a column is fetched into.
+// A variable that a column is fetched into, and its place among the slots of the statement. The next slot is
+// that of the indicator.
 struct RTDB_OUTPUT {
-    OB_REFPAK* variable;
+    size_t slot = 0;
+    bool has_indicator = false;
+    OB_REFPAK* variable = nullptr;
     OB_REFPAK* indicator = nullptr;
+    OB_REFPAK kept = {}; // A FETCH that may be repeated has its packets here, since the slots go.
 
     DBI_TYPE type() const {
         static constexpr auto TYPES = [] {
@@ -49,6 +53,14 @@ struct RTDB_OUTPUT {
             return types;
         }();
         return variable->type < OB_VALUE_TYPES ? TYPES[variable->type] : DBI_CHAR;
+    }
+
+    // A field can tell its object, and an ANY can end one.
+    bool runs_no_script() const {
+        const auto is_plain = [](const OB_REFPAK* packet) {
+            return packet->kind == OB_REFPAK_CELL && packet->type < OB_VALUE_TYPES && packet->type != OB_ANY;
+        };
+        return is_plain(variable) && (!indicator || is_plain(indicator));
     }
 };
 using RTDB_OUTPUTS = std::vector<RTDB_OUTPUT>;
