@@ -96,6 +96,16 @@ constexpr Program PROGRAMS[] = {
     {"calendar", 300'000, 3e5, "day"},
     {"sheet", 1'000, 6e5, "cell"},
     {"listeners", 50'000, 3e5, "listener"},
+    {"tickets", 300'000, 3e5, "ticket"},
+    {"opening_hours", 500'000, 5e5, "moment"},
+    {"shifts", 5'000, 15e4, "day"},
+    {"undo", 10'000, 25e4, "edit"},
+    {"patterns", 500'000, 5e5, "code"},
+    {"cleanup", 200'000, 2e5, "file"},
+    {"complex", 200'000, 2e5, "product"},
+    {"small_numbers", 1'000'000, 1e6, "row"},
+    {"mixed", 300'000, 3e5, "value"},
+    {"scan", 30'000, 132e4, "letter"},
 };
 
 using Result = std::optional<int64_t>;
@@ -106,7 +116,7 @@ public:
         std::vector<OB_ENTRY_SOURCE> entries;
         for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases",
                                   KX_BENCH_FOLDER "/amounts.cases", KX_BENCH_FOLDER "/company.cases",
-                                  KX_BENCH_FOLDER "/projects.cases"}) {
+                                  KX_BENCH_FOLDER "/projects.cases", KX_BENCH_FOLDER "/office.cases"}) {
             for (const Source& source : Table(table).sources)
                 entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
         }
@@ -138,8 +148,9 @@ Result run_lua(const Program& program) {
     const std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     lua_State* lua = state.get();
     luaL_openlibs(lua);
-    for (const char* file : {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua",
-                             KX_BENCH_FOLDER "/company.lua", KX_BENCH_FOLDER "/projects.lua"}) {
+    for (const char* file :
+         {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua", KX_BENCH_FOLDER "/company.lua",
+          KX_BENCH_FOLDER "/projects.lua", KX_BENCH_FOLDER "/office.lua"}) {
         if (luaL_dofile(lua, file))
             throw std::runtime_error(lua_tostring(lua, -1));
     }

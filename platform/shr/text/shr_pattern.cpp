@@ -90,9 +90,9 @@ std::optional<ShrPattern> shr_pattern_compile(std::u16string_view pattern) {
 }
 
 bool shr_pattern_match(const char16_t* text, const ShrPattern& pattern) {
-    // reached[i]: step i may take the next unit.
+    // reached[i]: step i may take the next unit. The string holds those of most patterns in itself.
     const size_t end = pattern.steps.size();
-    std::vector<char> reached(end + 1), next(end + 1);
+    std::string reached(end + 1, 0);
     for (bool at_start = true;; at_start = false, ++text) {
         reached[0] |= at_start || !pattern.from_start;
         for (size_t i = 0; i < end; ++i)
@@ -101,14 +101,16 @@ bool shr_pattern_match(const char16_t* text, const ShrPattern& pattern) {
             return true;
         if (*text == 0)
             return false;
-        std::ranges::fill(next, 0);
-        for (size_t i = 0; i < end; ++i) {
-            if (reached[i] && takes(pattern.steps[i], *text)) {
-                next[i + 1] = 1;
-                next[i] |= pattern.steps[i].may_repeat;
-            }
+        reached[end] = 0;
+        bool goes_on = !pattern.from_start;
+        for (size_t i = end; i-- > 0;) {
+            const bool takes_unit = reached[i] && takes(pattern.steps[i], *text);
+            reached[i + 1] |= takes_unit;
+            reached[i] = takes_unit && pattern.steps[i].may_repeat;
+            goes_on |= takes_unit;
         }
-        reached.swap(next);
+        if (!goes_on)
+            return false;
     }
 }
 

@@ -34,6 +34,8 @@ bool shr_time_is_valid(uint32_t hour, uint32_t minute, uint32_t second, uint32_t
 }
 
 int32_t shr_date_days_between(const ShrDateTime& a, const ShrDateTime& b) {
+    if (a.year_from_1900 == b.year_from_1900 && a.month_from_0 == b.month_from_0)
+        return a.day - b.day;
     return static_cast<int32_t>((day_of(a) - day_of(b)).count());
 }
 

@@ -1,13 +1,13 @@
 #include "builtins/values/fnformat.h"
 
 #include "builtins/values/fnblob.h"
+#include "builtins/values/fnstring.h"
 #include "numbers/classes.h"
 #include "ole/floor/kxoleservices.h"
 #include "os/os_memory.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_display.h"
 
-#include <algorithm>
 #include <charconv>
 
 namespace {
@@ -36,26 +36,13 @@ std::u16string apply_to_number(const ShrNumberFormat& format, const FnValue& val
     }
 }
 
-// A script uses a few formats again and again, so each thread keeps those that it has compiled last.
-template <auto COMPILE>
-const auto& compiled_format(FnText format) {
-    constexpr size_t KEPT = 16;
-    thread_local std::vector<std::pair<std::u16string, decltype(COMPILE(format))>> kept;
-    const auto found = std::ranges::find(kept, format, [](const auto& entry) { return FnText(entry.first); });
-    if (found != kept.end())
-        return found->second;
-    if (kept.size() == KEPT)
-        kept.erase(kept.begin());
-    return kept.emplace_back(format, COMPILE(format)).second;
-}
-
 std::u16string format_number(const FnValue& value, FnText format) {
     static const ShrNumberFormat general = *shr_format_compile_number(u"[GENERAL]");
     if (format.empty())
         return apply_to_number(general, value);
     if (value.type() != OB_DEC && shr_names_equal(format, u"address"))
         return text_at(static_cast<uintptr_t>(value.as<FnLongPtr>()));
-    const std::optional<ShrNumberFormat>& compiled = compiled_format<shr_format_compile_number>(format);
+    const std::optional<ShrNumberFormat>& compiled = fn_compiled<shr_format_compile_number>(format);
     return compiled ? apply_to_number(*compiled, value).substr(0, LONGEST_NUMBER_OR_DATE) : u"";
 }
 
@@ -73,7 +60,7 @@ std::u16string format_moment(const FnValue& value, FnText format) {
         format = value.type() == OB_DATE   ? u"[SHORTDATE]"
                  : value.type() == OB_TIME ? u"[TIME]"
                                            : u"[SHORTDATE] [TIME]";
-    const std::optional<ShrDateFormat>& compiled = compiled_format<shr_format_compile_date>(format);
+    const std::optional<ShrDateFormat>& compiled = fn_compiled<shr_format_compile_date>(format);
     const auto moment = value.is_null() ? std::nullopt : std::optional(repaired(value.as<ShrDateTime>()));
     return compiled ? shr_format_apply_date(*compiled, moment).substr(0, LONGEST_NUMBER_OR_DATE) : u"";
 }
@@ -84,7 +71,7 @@ std::u16string format_text(const FnValue& value, FnText format) {
         text = value.as<bool>() ? u"true" : u"false";
     if (format.empty())
         return std::u16string(text.value_or(u""));
-    const std::optional<ShrTextFormat>& compiled = compiled_format<shr_format_compile_text>(format);
+    const std::optional<ShrTextFormat>& compiled = fn_compiled<shr_format_compile_text>(format);
     return compiled ? shr_format_apply_text(*compiled, text) : u"";
 }
 

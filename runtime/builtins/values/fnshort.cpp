@@ -48,11 +48,13 @@ bool convert(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE
 } // namespace
 
 KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+    const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function);
     return function == fnRound      ? cut_places<true>
            : function == fnTruncate ? cut_places<false>
            : function == fnInteger  ? convert<OB_INT>
            : function == fnLong     ? convert<OB_LONG>
            : function == fnDouble   ? convert<OB_DOUBLE>
            : function == fnDec      ? convert<OB_DEC>
-                                    : fn_short_on_texts(function);
+           : on_texts               ? on_texts
+                                    : fn_short_on_moments(function);
 }

@@ -1,8 +1,10 @@
-// The short road to the commonest functions on texts: it reads the slots that a step of the loop has filled,
-// and leaves the result in a slot. It takes the plain case only, texts and longs that aren't null; any other
-// call goes by way of engine/calls/fncall.h. Both roads share the function's body, a lambda without captures.
+// The short road to the commonest functions on texts, dates and times: it reads the slots that a step of the
+// loop has filled, and leaves the result in a slot. It takes the plain case only, where all arguments are of
+// just the declared types and none is null; any other call goes by way of engine/calls/fncall.h. Both roads
+// share the function's body, a lambda without captures.
 #pragma once
 
+#include "core/context/obmemory.h"
 #include "core/values/ottext.h"
 #include "engine/calls/fncall.h"
 #include "engine/instructions/sfnumber.h"
@@ -46,6 +48,16 @@ private:
         });
         return cell ? static_cast<int32_t>(cell->value) : 0;
     }
+    ShrDateTime read(std::type_identity<ShrDateTime>) {
+        const OBDATA* cell = take(rt_holds_moment);
+        ShrDateTime moment = {};
+        if (cell)
+            std::memcpy(&moment, cell->data, sizeof moment); // constants lie at any address
+        return moment;
+    }
+    FnNullable<ShrDateTime> read(std::type_identity<FnNullable<ShrDateTime>>) {
+        return {next<ShrDateTime>(), false};
+    }
     std::optional<int32_t> read(std::type_identity<std::optional<int32_t>>) {
         return next_ != end_ ? std::optional(next<int32_t>()) : std::nullopt;
     }
@@ -58,9 +70,24 @@ private:
     bool are_plain_ = true;
 };
 
-inline bool fn_give(COB_THIS*, OB_VALUE_SLOT* result, int32_t number) {
-    sf_set(result, sf_value_word(number), OB_NEW_LONG, OB_LONG);
+template <FnNumber Number>
+bool fn_give(COB_THIS*, OB_VALUE_SLOT* result, Number number) {
+    sf_set_number<FN_NUMBER_TYPE<Number>>(result, number, false);
     return true;
+}
+template <class Number>
+bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, FnNullable<Number> number) {
+    return !number.null && fn_give(ctx, result, number.value);
+}
+template <OB_VALUE_TYPE TYPE>
+bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, const FnMoment<TYPE>& moment) {
+    const ShrDateTime* copy = ob_dup_time(ctx, &moment);
+    sf_set(result, copy, OB_NEW_POINTER, TYPE);
+    return copy;
+}
+template <class T>
+bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, const std::optional<T>& value) {
+    return value && fn_give(ctx, result, *value);
 }
 inline bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, FnText text) {
     if (const char16_t* single = rt_single_unit(text)) {
@@ -85,4 +112,6 @@ bool fn_short(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_
     }(&Body::operator());
 }
 
-KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function); // null for the others
+// Null for the others.
+KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function);
+KX_SHORT_FUNCTION fn_short_on_moments(KX_BUILTIN_FUNCTION function);

@@ -144,7 +144,7 @@ uint32_t fnLastPos(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnMatch(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [](const char16_t* text, FnText pattern) {
-        const std::optional<ShrPattern> compiled = shr_pattern_compile(pattern);
+        const std::optional<ShrPattern>& compiled = fn_compiled<shr_pattern_compile>(pattern);
         return *text && !pattern.empty() && compiled && shr_pattern_match(text, *compiled);
     });
 }

@@ -195,14 +195,19 @@ int32_t OB_OBJECT_LOCAL::construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out) {
             return result < 0 ? result : OB_ENDED_ITSELF;
         instance->removeReference(&word);
     }
-    if (result == OB_LEFT_EXCEPTION) {
-        instance->skip_destructor_ = true;
-    } else if (result < 0) {
-        instance->destroy(false, true);
+    if (result < 0)
+        instance->failConstruction(result == OB_LEFT_EXCEPTION);
+    if (result < 0 && result != OB_LEFT_EXCEPTION)
         return result;
-    }
     *out = instance;
     return KX_OK;
+}
+
+void OB_OBJECT_LOCAL::failConstruction(bool left_exception) {
+    if (left_exception)
+        skip_destructor_ = true;
+    else
+        destroy(false, true);
 }
 
 // While the restriction holds that the outermost creation began with, menus of locked groups can't be made.
@@ -224,6 +229,15 @@ static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
            ob_class_traits(ctx, type).is_quiet;
 }
 
+OB_OBJECT_LOCAL* OB_OBJECT_LOCAL::make(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent) {
+    OB_OBJECT_LOCAL* made = allocate(ctx, type, type->field_count);
+    if (made && made->initializeFields() && made->link(parent))
+        return made;
+    if (made)
+        made->discard();
+    return nullptr;
+}
+
 int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                                 OB_OBJECT** out) {
     const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL::create");
@@ -234,14 +248,8 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
     if (!type || is_restricted(ctx, type))
         return KX_FAIL;
     if (is_made_quietly(ctx, type)) {
-        OB_OBJECT_LOCAL* made = allocate(ctx, type, type->field_count);
-        if (made && made->initializeFields() && made->link(parent)) {
-            *out = made;
-            return KX_OK;
-        }
-        if (made)
-            made->discard();
-        return KX_FAIL;
+        *out = make(ctx, type, parent);
+        return *out ? KX_OK : KX_FAIL;
     }
 
     ++ctx->creation_depth;

@@ -95,7 +95,7 @@ bool ends_silently(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
 
 bool is_data(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
     OB_RUNTIME_CLASS* type = instance->runtimeClass();
-    return type->is_structure && ob_class_traits(ctx, type).is_data && ends_silently(ctx, instance);
+    return ob_is_mere_value(type) && ob_class_traits(ctx, type).is_data && ends_silently(ctx, instance);
 }
 
 void end(COB_THIS* ctx, OB_OBJECT_LOCAL* instance);

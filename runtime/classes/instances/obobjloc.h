@@ -54,6 +54,11 @@ public:
     // exception that the event left is pending afterwards; the instance is made all the same.
     static int32_t create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                           OB_OBJECT** out);
+    // The same without the event, for a class that is filled quietly (obtraits.h). Null without memory.
+    static OB_OBJECT_LOCAL* make(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent);
+    // When the event has failed. If it has left an exception, the instance is only spared its destructor
+    // event; else it ends.
+    void failConstruction(bool left_exception);
 
     ~OB_OBJECT_LOCAL() override = default;
     static void operator delete(void* block) { shr_mem_delete(block); }

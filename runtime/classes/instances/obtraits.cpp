@@ -5,6 +5,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
+#include "numbers/classes.h"
 #include "numbers/slots.h"
 
 #include <span>
@@ -50,6 +51,16 @@ public:
         return traits;
     }
 
+    bool is_filled_quietly(OB_RUNTIME_CLASS* type) {
+        OB_CLASS_TRAITS traits;
+        traits.is_quiet = !type->is_menu && !ob_class_traits(ctx_, type).is_nested;
+        for (const OBDATA& field : std::span(type->image, type->field_count)) {
+            if (traits.is_quiet)
+                look_at(type->group, field, &traits);
+        }
+        return traits.is_quiet;
+    }
+
     bool is_settled() const { return is_settled_; }
 
 private:
@@ -88,6 +99,18 @@ private:
 };
 
 } // namespace
+
+bool ob_is_filled_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    return TraitsFinder(ctx).is_filled_quietly(type);
+}
+
+bool ob_is_mere_value(const OB_RUNTIME_CLASS* type) {
+    if (type->is_structure || !type->is_automatic)
+        return type->is_structure;
+    while (type->ancestor && ob_handle_kind(type->handle) != OB_HANDLE_SYSTEM)
+        type = type->ancestor;
+    return type->handle == classes::nonvisualobject;
+}
 
 OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     const uint32_t generation = ob_traits_generation();

@@ -15,6 +15,13 @@ inline OB_CLASS_TRAITS ob_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     return known.generation == ob_traits_generation() ? known : ob_find_class_traits(ctx, type);
 }
 
+// Whether only the create event, if there is one, can run a script when an instance is made.
+bool ob_is_filled_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
+
+// Whether the class's instances are values that are nothing but their fields: structures, and automatic
+// classes with which the system has nothing to do.
+bool ob_is_mere_value(const OB_RUNTIME_CLASS* type);
+
 // What a session remembers (engine/loop/rtsites.h) of a class whose fields are of others that aren't made
 // yet: it is good until the next one is.
 struct OB_OPEN_TRAITS {

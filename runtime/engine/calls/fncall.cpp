@@ -3,6 +3,7 @@
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "core/values/ottext.h"
+#include "engine/calls/rtcall.h"
 #include "engine/loop/rttextcells.h"
 #include "engine/operators/otanynumber.h"
 #include "h/obremote.h"
@@ -92,8 +93,7 @@ void FnOutput::put_moment(const ShrDateTime& moment, uint16_t type, bool null) {
 
 void FnOutput::return_it() {
     const OBDATA& node = slot_.node;
-    if ((node.type == OB_LONG || node.type == OB_STRING) &&
-        ctx_->return_value->node.storage() != OB_KIND_POINTER) {
+    if (rt_is_handed_on(node.type) && ctx_->return_value->node.storage() != OB_KIND_POINTER) {
         sf_set(ctx_->return_value, node.value, node.flags, node.type);
         ctx_->return_value->node.slot.flags = RT_SLOT_RETURNED;
         return;

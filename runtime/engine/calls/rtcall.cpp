@@ -276,8 +276,7 @@ bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* ar
     const Trial trial(ctx);
     const ArgumentScope scope(ctx, {&arguments->node, sizeof *arguments, count});
     bool is_done = site.pure_function(ctx, count) && !trial.has_failed();
-    const bool is_as_it_stands =
-        as == OB_VOID && (returned.node.type == OB_STRING || returned.node.type == OB_LONG);
+    const bool is_as_it_stands = as == OB_VOID && rt_is_handed_on(returned.node.type);
     if (is_done && !is_as_it_stands) {
         ctx->call_return = &returned;
         is_done = sf_take_result(ctx, &converted, as) && !trial.has_failed();

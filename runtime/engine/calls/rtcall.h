@@ -44,5 +44,14 @@ bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* ar
                       uint32_t temporaries, uint16_t as);
 
 uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status); // with the result of an invocation
+
+// Whether a result goes as it is from slot to slot: it is no instance, no wide number, and no real, which has
+// to be looked at.
+constexpr bool rt_is_handed_on(uint16_t type) {
+    constexpr uint32_t TYPES = 1u << OB_INT | 1u << OB_UINT | 1u << OB_BYTE | 1u << OB_LONG | 1u << OB_ULONG |
+                               1u << OB_BOOL | 1u << OB_CHAR | 1u << OB_STRING | 1u << OB_BINARY |
+                               1u << OB_DATE | 1u << OB_TIME | 1u << OB_DATETIME;
+    return type < OB_VALUE_TYPES && TYPES >> type & 1;
+}
 // Moves `call_return` into the slot, as the opcode with that suffix does; OB_VOID stands for none.
 uint32_t sf_take_result(COB_THIS* ctx, OB_VALUE_SLOT* scratch, uint16_t as);

@@ -2,6 +2,7 @@
 #include "core/values/ottext.h"
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfnumber.h"
+#include "engine/loop/rttextcells.h"
 #include "engine/operators/otany.h"
 #include "numbers/errors.h"
 
@@ -67,7 +68,12 @@ uint32_t string_to_character(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_S
 uint32_t character_to_string(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OB_VALUE_SLOT* slot = sf_slot(ctx, operands[0]);
     const bool null = slot->node.is_null();
-    const char16_t* text = null ? nullptr : ot_get_string_from_char(ctx, sf_number<OB_UINT>(slot));
+    const char16_t unit = sf_number<OB_UINT>(slot);
+    if (const char16_t* single = null ? nullptr : rt_single_unit({&unit, 1})) {
+        sf_set(slot, single, OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+        return 1;
+    }
+    const char16_t* text = null ? nullptr : ot_get_string_from_char(ctx, unit);
     return sf_set_new_data(ctx, slot, text, null, OB_STRING);
 }
 

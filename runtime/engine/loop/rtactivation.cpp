@@ -600,14 +600,15 @@ static void end_own_structure(COB_THIS* ctx, const RT_INNER_CALL* call, OBDATA* 
 }
 
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
-    const bool ends_instance = call->made && call->made != result && call->made->holderCount() == 1;
+    const bool ends_instance =
+        call->made && call->made != result && call->made != call->instance && call->made->holderCount() == 1;
     return !call->callee->has_late_structures && (!ends_instance || rt_ends_quietly(ctx, call->made));
 }
 
 static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     OB_OBJECT* const made = call->made;
     made->removeReference(&call->made);
-    if (made != result && !made->holderCount())
+    if (made != result && made != call->instance && !made->holderCount())
         rt_end_structure(ctx, made, call->slots());
     call->has_data = !call->callee->has_only_numbers;
 }
@@ -660,6 +661,22 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
                                                 : free_any_variables(ctx, call, result);
+}
+
+static OB_VALUE_SLOT* slot_of_constructed(const RT_INNER_CALL* call) {
+    return call->slots() - 2;
+}
+
+bool rt_construct_in(COB_THIS* ctx, RT_INNER_CALL* call, OB_RUNTIME_CLASS* type) {
+    const Trial trial(ctx);
+    OB_OBJECT* instance = OB_OBJECT_LOCAL::make(ctx, type, nullptr);
+    if (!instance)
+        return false;
+    sf_set(slot_of_constructed(call), instance, OB_NEW_POINTER, type->handle, type->group->id);
+    call->instance = call->made = instance;
+    instance->insertReference(&call->made, OB_HOLDER_ROOT);
+    call->has_data = true;
+    return true;
 }
 
 bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call) {
@@ -742,11 +759,18 @@ uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
     const RT_STEP* step = call->step;
     const auto depth = static_cast<uint32_t>(call->own_run.scratch - ctx->stack_base);
     rt_set_current_task_info(RT_RUN_TASK_SLOT, nullptr);
+    const OBDATA* constructed =
+        step->action == RT_ACTION::CONSTRUCT ? &slot_of_constructed(call)->node : nullptr;
     const int32_t status = rt_end_run(ctx, &call->own_run, flow);
     rt_close_script(ctx, depth, step->call_site.count);
     rt_end_call(ctx, &call->instance);
+    const bool has_failed = status < 0 || ctx->stop;
+    if (constructed && constructed->instance && (has_failed || ctx->pending_exception))
+        ob_as_local(constructed->instance)->failConstruction(!has_failed);
     if (ob_activity_wanted(ctx, OB_ACTIVITY_CALL)) // the script has begun the recording
         ob_activity_call(ctx, OB_ACTIVITY_EXIT, call->called, call->vtable_id, call->serial);
+    if (constructed && ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
+        ob_activity_create(ctx, OB_ACTIVITY_EXIT, call->called, call->serial);
     if (ctx->call_sites->takes_back(call)) {
         call->is_entered = false;
         make_variables(ctx, call, call->callee->entry);

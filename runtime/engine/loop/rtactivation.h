@@ -58,8 +58,10 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     RT_INNER_CALL* next; // among the callee's spare ones; while calls are being entered, the one that it made
     RT_CALLEE* callee;   // who gets the record back, if `era` still is that of the session's call sites
     uint32_t era;
-    bool has_data;   // that may have to be freed
-    OB_OBJECT* made; // The one instance that an unseen call can hold. One of its variables refers to it.
+    bool has_data; // that may have to be freed
+    // The one instance that an unseen call can hold. One of its variables refers to it, or it is `instance`,
+    // which the call constructs.
+    OB_OBJECT* made;
 
     // Once it is entered.
     OB_CLASS_KEY called; // these three for the recording
@@ -133,6 +135,9 @@ bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT
 // Frees the data that an unseen call has, and its caller's temporaries.
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result);
 
+// Gives the call of a create event its new instance, which lies in the slot below that of the call's result.
+// False with nothing changed without memory.
+bool rt_construct_in(COB_THIS* ctx, RT_INNER_CALL* call, OB_RUNTIME_CLASS* type);
 // Makes the local structures of an unseen call that can be made there. False if there was nothing to make.
 bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call);
 

@@ -419,6 +419,13 @@ struct Machine {
                accumulate(keeping_real([=] { return shr_collate(a->text, b->text); }));
     }
 
+    RT_INLINE bool load_moment_order() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        const uint16_t type = step->c.offset;
+        const int32_t order = keeping_real([=] { return rt_compare_moments(type, a, b); });
+        return mostly(order != RT_NO_MOMENTS) && accumulate(order);
+    }
+
     RT_INLINE RT_TEXT_OPERAND text_a() const { return {cell(step->a), step->store.consumes_a}; }
     RT_INLINE RT_TEXT_OPERAND text_b() const { return {cell(step->b), step->store.consumes_b}; }
     RT_INLINE bool stores_into_local() const {
@@ -512,12 +519,15 @@ struct Machine {
     RT_INLINE bool can_hold() const { return block->is_entered || !stores_into_local(); }
     RT_INLINE bool can_hold_new() const { return can_hold() || !inner_call()->made; }
     RT_INLINE bool assign_new() {
+        const uint16_t steps = step->store.steps;
         const bool is_done = !is_watched() && running_group() &&
                              rt_assign_new_instance(ctx, instance_target(),
                                                     rt_known_class(ctx, running_group(), step->a.offset));
         if (!block->is_entered && inner_call()->made)
             inner_call()->has_data = true;
-        return ended(is_done);
+        forget();
+        step += is_done ? steps : 0;
+        return is_done;
     }
 
     // --- Jumps ---------------------------------------------------------------------------------------------
@@ -841,6 +851,30 @@ struct Machine {
         return true;
     }
 
+    RT_INLINE OB_RUNTIME_CLASS* class_to_construct() const {
+        return running_group() ? rt_known_class(ctx, running_group(), step->c.offset) : nullptr;
+    }
+    RT_INLINE bool construct_unseen(const RT_CALL_SITE* site, OB_RUNTIME_CLASS* type) {
+        const RT_STEP* const at = step;
+        if (is_stopped() || ctx->initialising_instances || !call_unseen(site, nullptr))
+            return false;
+        if (rt_construct_in(ctx, inner_call(), type)) [[likely]]
+            return true;
+        rt_give_back(inner_call());
+        block = block->caller;
+        step = at;
+        return false;
+    }
+
+    // An ancestor's event that nobody has written, such as most scripts of create events call first.
+    RT_INLINE bool pass_over_silent(const RT_CALL_SITE* site) {
+        if (!site || !site->is_silent || !step->call_site.steps_taken || is_watched())
+            return false;
+        sf_set(slot(step->a), uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_VOID);
+        step += step->call_site.steps_taken;
+        return true;
+    }
+
     // Of a dynamic call, which may meet others than the routine declares.
     RT_INLINE bool fit_arguments(const RT_CALL_SITE* site) {
         const uint32_t count = step->call_site.count;
@@ -1110,6 +1144,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     uint32_t result;
     const RT_CALL_SITE* site;
     OB_OBJECT_LOCAL* receiver;
+    OB_RUNTIME_CLASS* type;
     OB_VALUE_SLOT* top;
     bool tries_again;
 
@@ -1229,7 +1264,7 @@ CALL_ANCESTOR:
     machine.forget();
     receiver = machine.running_instance();
     site = machine.find_site(nullptr);
-    if (machine.call_unseen(site, receiver)) [[likely]]
+    if (machine.call_unseen(site, receiver) || machine.pass_over_silent(site)) [[likely]]
         DISPATCH;
     goto call;
 
@@ -1265,7 +1300,24 @@ ASSIGN_NEW:
         goto fail;
     if (machine.assign_new()) [[likely]]
         DISPATCH;
-    goto replay;
+    if (!machine.block->is_entered || machine.step->store.steps == 1)
+        goto replay;
+    machine.next();
+    DISPATCH;
+
+CONSTRUCT:
+    machine.forget();
+    if (!machine.enter())
+        goto fail;
+    type = machine.class_to_construct();
+    site = type ? machine.find_site(type) : nullptr;
+    if (site && machine.construct_unseen(site, type)) [[likely]]
+        DISPATCH;
+    if (type && !site)
+        rt_remember_constructed(ctx, machine.step->call_site.behind, type);
+    machine.forget();
+    machine.next();
+    DISPATCH;
 
     STEP(TRIGGERED,     triggered())
     STEP(RETURN_CELL,   return_cell())
@@ -1332,6 +1384,7 @@ ASSIGN_NEW:
     STEP(IF_SAME_FREEING, compare_temporaries<true>())
     STEP(IF_DIFFERENT_FREEING, compare_temporaries<false>())
     STEP(LOAD_ORDER,    load_order())
+    STEP(LOAD_MOMENT_ORDER, load_moment_order())
     STEP(TAKE_FIRST_UNIT, take_first_unit())
     STEP(JOIN,          join())
     STEP(ASSIGN_TEXT,   assign_text())

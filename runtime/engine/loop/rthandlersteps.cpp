@@ -36,6 +36,8 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
         add_trigger(*call);
     else if (call)
         add_call(*call, false);
+    else if (word[0] == SM_CREATE_EXT_OBJ)
+        add_construction();
     shorten_join();
     const bool transfers = instruction(pc_, {SM_GOSUB, SM_RETURN_SUB, SM_JUMPTRUE, SM_JUMPFALSE, SM_JUMP});
     const bool is_aloof = instruction(pc_, {SM_EQ_STRING,
@@ -241,6 +243,22 @@ void HandlerWriter::add_trigger(const Call& call) {
     trigger.call_site.result = OB_ANY;
     trigger.call_site.steps = trigger.call_site.steps_taken = 1;
     steps_[first + 1].b.offset = site.steps_taken;
+}
+
+void HandlerWriter::add_construction() {
+    const uint32_t reference = sf_long_operand(block_->code + pc_ / 2 + 1);
+    const auto* record = verified_.changes_group || size() >= RT_FOLLOWED_SLOTS
+                             ? nullptr
+                             : rt_find_record<RT_CLASS_RECORD>(ctx_, reference);
+    if (!record)
+        return;
+    const RT_OPERAND result = slot_at(size() + 1);
+    RT_STEP& step = add(CONSTRUCT, result, result, {0, record->handle});
+    step.pc = static_cast<uint16_t>(next_);
+    step.call_site = {};
+    step.call_site.behind = block_->code + next_ / 2;
+    step.call_site.result = OB_ANY;
+    step.call_site.steps = step.call_site.steps_taken = 2;
 }
 
 // A dynamic call gets its variables by reference, and mostly wants their values. Where the shortcut can't

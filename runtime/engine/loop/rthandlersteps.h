@@ -44,6 +44,7 @@ private:
     void add_call(const Call& call, bool lacks_packets);
     bool triggers_event(const Call& call);
     void add_trigger(const Call& call);
+    void add_construction();
     bool pass_values_for_packets(const Call& call);
     void shorten_return();
     void shorten_join();

@@ -111,7 +111,7 @@ bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_L
 bool take_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
     OB_OBJECT_LOCAL* old = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
     if (!old || old->runtimeClass() != value->runtimeClass() || old->holderCount() != 1 ||
-        !target.is_holder || target.cell->flags & OB_REFERENCE || !value->runtimeClass()->is_structure ||
+        !target.is_holder || target.cell->flags & OB_REFERENCE || !ob_is_mere_value(value->runtimeClass()) ||
         !ob_class_traits(ctx, value->runtimeClass()).is_data ||
         rt_may_be_borrowed(ctx, old, target.borrowers))
         return false;
@@ -128,7 +128,7 @@ bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* object) {
     if (!instance)
         return false;
     const OB_CLASS_TRAITS& traits = ob_class_traits(ctx, instance->runtimeClass());
-    if (traits.is_data || !traits.is_quiet || !traits.ignores_destroy)
+    if (traits.is_data || traits.is_nested || instance->runtimeClass()->is_menu || !traits.ignores_destroy)
         return traits.is_data;
     uint32_t references = 0, fewest_holders = UINT32_MAX;
     for (uint32_t i = 0; const OBDATA* field = instance->field(i); ++i) {
@@ -163,7 +163,7 @@ void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top) {
 }
 
 bool rt_is_quiet_structure(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
-    return type && type->is_structure && begins_quietly(ctx, type);
+    return type && ob_is_mere_value(type) && begins_quietly(ctx, type);
 }
 
 bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {

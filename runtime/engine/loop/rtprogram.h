@@ -51,6 +51,8 @@ enum RT_BASE : uint16_t {
     X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
     X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
                         a up to b */                                                                             \
+    X(CONSTRUCT)     /* the same for the create event of a new instance of the class c.offset, which lies in the \
+                        slot below a */                                                                          \
     X(TRIGGER_EVENT) /* the same for a call of TriggerEvent with a literal: calls the event itself */            \
     X(TRIGGERED)     /* behind it: the call's result into a, and passes over b.offset steps */                   \
     X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of a call of the loop's own: a, the         \
@@ -87,12 +89,14 @@ enum RT_BASE : uint16_t {
     X(IF_SAME_FREEING) X(IF_DIFFERENT_FREEING) /* the same for texts of which a goes with c.base, b with         \
                         c.offset */                                                                              \
     X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
+    X(LOAD_MOMENT_ORDER) /* the same for dates or times, as those of the type c.offset */                        \
     X(TAKE_FIRST_UNIT) /* of the text a into the slot c as the type b.offset, and as `store` says */             \
     X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
     X(ASSIGN_MOMENT) /* the date or time a into c, likewise */                                                   \
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
-    X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset */                                     \
+    X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset, where that needs no script. If other  \
+                        steps for it follow, it passes over them. */                                             \
     X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
     X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
     X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \
@@ -176,6 +180,7 @@ struct RT_STEP {
         uint16_t depth;               // of the target's slot
         uint32_t locals_size;         // in bytes
         bool is_joined_again = false; // as the left text
+        uint16_t steps = 1;           // up to the one behind those of the same instructions
     };
 
     RT_ACTION action;

@@ -8,7 +8,9 @@
 #include "engine/external/rtexternal.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "groups/loading/obversions.h"
 #include "numbers/classes.h"
+#include "numbers/slots.h"
 
 #include <algorithm>
 #include <string>
@@ -38,6 +40,10 @@ void CallSites::remember(COB_THIS* ctx, RT_CALL_SITE site) {
         if (!entry || !entry->record->in_use || !entry->pcode || !translation_of(entry))
             return;
         site.callee = callee_for(ctx, routine, entry);
+    } else if (routine.entry && routine.lacks_script()) {
+        const OB_PROTOTYPE& prototype = routine.prototype();
+        site.is_silent =
+            prototype.is_event() && prototype.return_type == OB_VOID && !prototype.argument_count();
     } else if (routine.entry && routine.group == ctx->sys_group && !routine.is_script()) {
         const auto function = reinterpret_cast<OB_NATIVE_FUNCTION>(ot_bound_dll_function(ctx, routine.entry));
         if (!function)
@@ -129,6 +135,17 @@ void rt_remember_triggered(COB_THIS* ctx, const uint16_t* key, OB_OBJECT* receiv
                           rt_routine_in_slot(ctx, type, slot, &routine) && routine.is_script() &&
                           !routine.lacks_script() && !routine.prototype().argument_count() &&
                           std::ranges::count(RESULTS, routine.prototype().return_type);
+    rt_call_sites(ctx).remember(
+        ctx, {key, type, nullptr, is_plain ? routine : RT_ROUTINE{}, RT_SITE_KIND::ByDeclaration});
+} catch (const std::bad_alloc&) {
+}
+
+void rt_remember_constructed(COB_THIS* ctx, const uint16_t* key, OB_RUNTIME_CLASS* type) try {
+    RT_ROUTINE routine;
+    const bool is_plain = ctx->mode == OB_MODE_DEPLOYED && !ob_in_development(ctx) && !ctx->build_names &&
+                          ob_is_filled_quietly(ctx, type) &&
+                          rt_routine_in_slot(ctx, type, slots::korvobject::on_create, &routine) &&
+                          routine.is_script() && !routine.lacks_script();
     rt_call_sites(ctx).remember(
         ctx, {key, type, nullptr, is_plain ? routine : RT_ROUTINE{}, RT_SITE_KIND::ByDeclaration});
 } catch (const std::bad_alloc&) {

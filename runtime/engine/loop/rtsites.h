@@ -24,6 +24,7 @@ struct RT_CALL_SITE {
     RT_SITE_KIND kind;
     OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
     KX_SHORT_FUNCTION short_function = nullptr;
+    bool is_silent = false; // An event without parameters or result that nobody has written.
 };
 
 struct RT_KNOWN_CLASS {
@@ -108,3 +109,5 @@ void rt_remember_call_site(COB_THIS* ctx, const OB_RUNTIME_CLASS* receiver, cons
 // Of a call of TriggerEvent, under `key`: the script of the receiver's event of that name, if a plain call of
 // it does the same.
 void rt_remember_triggered(COB_THIS* ctx, const uint16_t* key, OB_OBJECT* receiver, const char16_t* name);
+// The same for a new instance of the class: the script of its create event, if the loop can call that itself.
+void rt_remember_constructed(COB_THIS* ctx, const uint16_t* key, OB_RUNTIME_CLASS* type);

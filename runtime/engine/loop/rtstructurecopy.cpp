@@ -68,7 +68,8 @@ public:
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
         const OB_RUNTIME_CLASS* type = value->runtimeClass();
         if (kept == value || kept->runtimeClass() != type || kept->holderCount() != 1 ||
-            parent_of(kept) != parent_of(value) || !type->is_structure || is_borrowed(kept))
+            parent_of(kept) != parent_of(value) || !ob_is_mere_value(type) || kept->underlying_object ||
+            is_borrowed(kept))
             return false;
         OBDATA* field = kept->field(0);
         const OBDATA* from = value->field(0);

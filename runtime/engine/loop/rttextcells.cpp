@@ -6,6 +6,7 @@
 #include "core/values/otcells.h"
 #include "core/values/ottext.h"
 #include "engine/instructions/sfvalue.h"
+#include "engine/operators/otoperator.h"
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 
@@ -183,15 +184,20 @@ bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
     return true;
 }
 
+int32_t rt_compare_moments(uint16_t type, const OBDATA* a, const OBDATA* b) {
+    if (!rt_holds_moment(a) || !rt_holds_moment(b))
+        return RT_NO_MOMENTS;
+    ShrDateTime left, right; // constants lie at any address
+    std::memcpy(&left, a->data, sizeof left);
+    std::memcpy(&right, b->data, sizeof right);
+    return ot_compare_moments(type, left, right);
+}
+
 bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
     constexpr uint16_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
-    const auto holds_moment = [](const OBDATA& cell) {
-        return cell.type >= OB_DATE && cell.type <= OB_DATETIME && cell.data &&
-               (cell.flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
-    };
-    if (!holds_moment(*value.cell) || value.cell->is_null() || !holds_moment(*target) ||
-        target->type != value.cell->type || target->flags & OB_BORROWED ||
-        rt_may_be_borrowed(ctx, target->data, borrowers))
+    const bool has_room = target->data && (target->flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
+    if (!rt_holds_moment(value.cell) || target->type != value.cell->type || !has_room ||
+        target->flags & OB_BORROWED || rt_may_be_borrowed(ctx, target->data, borrowers))
         return false;
     std::memcpy(target->data, value.cell->data, sizeof(ShrDateTime));
     rt_set_flags(target, target->flags & ~OB_NULL);

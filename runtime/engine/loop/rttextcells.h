@@ -17,6 +17,13 @@ inline bool rt_holds_text(const OBDATA* cell) {
     return __builtin_expect((form == PLAIN || form == (PLAIN | OB_REF_READONLY)) && cell->text, true);
 }
 
+// A date or time of any kind that isn't null, likewise.
+inline bool rt_holds_moment(const OBDATA* cell) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    return cell->type >= OB_DATE && cell->type <= OB_DATETIME &&
+           (cell->flags & SHAPE) == (OB_NEW_POINTER & SHAPE) && !cell->is_packet() && cell->data;
+}
+
 // What the flags of a variable say of its entry, whatever value it has.
 constexpr uint16_t RT_OF_THE_ENTRY = OB_DEFINED | OB_SHARED_KIND;
 
@@ -39,6 +46,10 @@ struct RT_TEXT_OPERAND {
     OBDATA* cell;
     bool is_consumed;
 };
+
+// The sign of a - b, which are compared as dates or times of the type says, unless one of them holds none.
+constexpr int32_t RT_NO_MOMENTS = INT32_MIN;
+int32_t rt_compare_moments(uint16_t type, const OBDATA* a, const OBDATA* b);
 
 // The slots that may have borrowed a target's text end here. They begin at `first` when the target is one of
 // the running routine's own variables, and else that is null.

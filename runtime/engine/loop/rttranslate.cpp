@@ -43,6 +43,8 @@ public:
             if (RT_STEP& first = steps_[place(each.pc).step]; first.action == PASS_TABLE)
                 first.b.offset = static_cast<uint16_t>(place(each.end).step - place(each.pc).step);
         }
+        for (const auto [step, end] : new_instances_)
+            steps_[step].store.steps = static_cast<uint16_t>(place(end).step - step);
         return real_packets_.size() == known_packets;
     }
 
@@ -101,6 +103,13 @@ private:
         case SM_CNV_LONG_TO_##TYPE: return convert_to_wide(word[1], LONG, TYPE);                                 \
         case SM_CNV_##TYPE##_TO_LONG: return convert_wide(word[1], TYPE, LONG);                                  \
         case SM_CNV_##TYPE##_TO_DOUBLE: return convert_wide(word[1], TYPE, DOUBLE);
+#define MOMENT(TYPE)                                                                                             \
+        case SM_EQ_##TYPE: return compare_moments(word, OB_##TYPE, EQ);                                          \
+        case SM_NE_##TYPE: return compare_moments(word, OB_##TYPE, NE);                                          \
+        case SM_LT_##TYPE: return compare_moments(word, OB_##TYPE, LT);                                          \
+        case SM_LE_##TYPE: return compare_moments(word, OB_##TYPE, LE);                                          \
+        case SM_GT_##TYPE: return compare_moments(word, OB_##TYPE, LT, SWAPPED);                                 \
+        case SM_GE_##TYPE: return compare_moments(word, OB_##TYPE, LE, SWAPPED);
 #define VARIABLE(NAME, PUSH)                                                                                     \
         case SM_PUSH_LOCAL_VAR##NAME: return push_local(word[1], PUSH);                                          \
         case SM_PUSH_SHARED_VAR##NAME: return push_found(FIND_SHARED, {0, word[1]}, PUSH);                       \
@@ -115,6 +124,9 @@ private:
         UNSIGNED(ULONG, LONG)
         WIDE(DEC)
         WIDE(LONGLONG)
+        MOMENT(DATE)
+        MOMENT(TIME)
+        MOMENT(DATETIME)
         case SM_DIV_DEC: return operate_in_slots(DIV, DEC);
         case SM_MOD_LONGLONG: return operate_in_slots(DIV, LONGLONG);
 
@@ -173,7 +185,7 @@ private:
 
         case SM_ASSIGN_OBINST: return assign_instance(ASSIGN_REFERENCE, word[1]);
         case SM_ASSIGN_ANCESTOR: return assign_instance(ASSIGN_INSTANCE, word[1]);
-        case SM_CREATE_EXT_OBJ: return create(sf_long_operand(word + 1));
+        case SM_CREATE_EXT_OBJ: return create(word);
         case SM_ISNULL: return !word[1] && ask_for_null();
         case SM_ISVALID: return examine(LOAD_IS_VALID, INT, OB_BOOL);
 
@@ -244,6 +256,7 @@ private:
         default: return index(pc_, {0, INT32_MAX, 1, false});
         }
 #undef VARIABLE
+#undef MOMENT
 #undef WIDE
 #undef UNSIGNED
 #undef TYPED
@@ -595,13 +608,12 @@ private:
 
     // The instruction's operands say which texts it frees.
     bool compare_texts(const uint16_t* word, RT_OPERATION test, bool swapped = false) {
-        const auto zero = literal(0, LONG);
-        if (!value(1).is_plain() || !value(2).is_plain() || !zero)
+        if (!value(1).is_plain() || !value(2).is_plain())
             return false;
         if (word[1] || word[2])
             return (test == EQ || test == NE) && compare_temporaries(test == EQ, word[1], word[2]);
-        free_accumulator(LONG, size() - 2, size());
         if (test == EQ || test == NE) {
+            free_accumulator(LONG, size() - 2, size());
             const bool has_literal = is_text_literal(value(1));
             add(test == EQ ? LOAD_SAME : LOAD_DIFFERENT, value(2).cell, value(1).cell);
             stack_.pop_back();
@@ -612,7 +624,21 @@ private:
             open_operation_index_ = size() - 1;
             return true;
         }
-        add(LOAD_ORDER, value(swapped ? 1 : 2).cell, value(swapped ? 2 : 1).cell);
+        return compare_order(LOAD_ORDER, OB_STRING, test, swapped);
+    }
+
+    // Dates and times that the instruction doesn't free.
+    bool compare_moments(const uint16_t* word, uint16_t type, RT_OPERATION test, bool swapped = false) {
+        return !word[1] && !word[2] && value(1).is_plain() && value(2).is_plain() &&
+               compare_order(LOAD_MOMENT_ORDER, type, test, swapped);
+    }
+
+    bool compare_order(RT_ACTION load, uint16_t type, RT_OPERATION test, bool swapped) {
+        const auto zero = literal(0, LONG);
+        if (!zero)
+            return false;
+        free_accumulator(LONG, size() - 2, size());
+        add(load, value(swapped ? 1 : 2).cell, value(swapped ? 2 : 1).cell, {0, type});
         value(2) = accumulated(LONG, OB_LONG);
         value(1) = *zero;
         return add_open_operation(test, LONG, false);
@@ -909,14 +935,22 @@ private:
         return finish();
     }
 
-    // Only together with the assignment behind it.
-    bool create(uint32_t reference) {
+    // Together with the assignment behind it. Both have their own steps, too, if the target can wait as a
+    // cell.
+    bool create(const uint16_t* word) {
+        const uint32_t reference = sf_long_operand(word + 1);
         const uint16_t* store = joinable(next_) ? instruction(next_, {SM_ASSIGN_OBINST}) : nullptr;
         const auto* record =
             may_differ(reference) ? nullptr : rt_find_record<RT_CLASS_RECORD>(ctx_, reference);
         if (!store || !record || !can_store(1, store[1], next_))
             return false;
+        const bool can_wait = value(1).mode == DIRECT || steps_.back().action == FIND_OWN_FIELD_TO_STORE;
         add_store(ASSIGN_NEW, {0, record->handle}, value(1).group, target(1).cell, size() - 1);
+        if (can_wait) {
+            new_instances_.push_back({static_cast<uint32_t>(steps_.size()) - 1, behind(next_)});
+            call_handlers(word);
+            return true;
+        }
         next_ = behind(next_);
         return finish();
     }
@@ -1195,7 +1229,13 @@ private:
         return true;
     }
 
+    struct NewInstance {
+        uint32_t step;
+        uint32_t end; // of its instructions in the code
+    };
+
     std::map<uint32_t, RT_OPERAND> local_targets_; // by the instruction that takes the l-value
+    std::vector<NewInstance> new_instances_;
     std::set<uint32_t> direct_stores_; // the assignments whose target is a cell, whatever they say
 };
 
