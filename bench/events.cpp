@@ -1,8 +1,8 @@
 // A message to a control's script and back, beside one that finds no script.
 #include "compiled_class.h"
 #include "host/creation/fncontrol.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
 
 #include <benchmark/benchmark.h>
@@ -26,7 +26,7 @@ void send_to_user_object(benchmark::State& state, uint32_t number, intptr_t expe
         benchmark::DoNotOptimize(control->send(number, 1, 2));
 
     ws_destroy_window(parent);
-    FN_ActObjRelease(control);
+    FN_CtlRelease(control);
     ctx->taskinfo->message = nullptr;
 }
 BENCHMARK_CAPTURE(send_to_user_object, with_script, WM_USER, 3);

@@ -68,6 +68,9 @@ constexpr uint32_t OB_FLAG_NO_ACTIVITIES = 0x4;
 constexpr uint32_t OB_FLAG_NATIVE_INTERFACE = 0x8;
 constexpr uint32_t OB_SERVICE_NO_INTERNET = 0x8;
 
+// Whether menus of locked groups can be made. A creation can be asked to refuse them, and does so to its end.
+enum class OB_LOCKED_MENUS : uint32_t { Allowed, RefusedByNext, Refused };
+
 // The arguments of the built-in function being called. They are the caller's own cells: `stride` bytes apart,
 // since they may be slots of the evaluation stack. Who takes an argument's data clears the cell.
 struct RT_ARGUMENTS {
@@ -146,9 +149,8 @@ struct COB_THIS final : ob_this {
     uint32_t halt_close_depth = 0;
     uint32_t line_index = 0;
     int32_t pending_jump = -1;
-    struct OB_COMPILER* compile_ctx = nullptr;    // the compiler's context while it is attached
-    std::shared_ptr<struct RT_DEBUGGER> debugger; // while one is attached
-    ShrList* dbg_stack_records = nullptr;
+    struct OB_COMPILER* compile_ctx = nullptr;                  // the compiler's context while it is attached
+    std::shared_ptr<struct RT_DEBUGGER> debugger;               // while one is attached
     OBDATA* native_frame = nullptr;                             // cells of the compiled stub that is running
     uint32_t native_call_kind = 0;                              // their number
     const struct RT_NATIVE_LOCATION* native_location = nullptr; // of machine code, for errors
@@ -175,12 +177,11 @@ struct COB_THIS final : ob_this {
     char16_t* appl_lib = nullptr;
     char16_t* module_path = nullptr;
     char16_t* engine_module = nullptr; // whose appended library holds the system types; null for the default
-    OB_GROUP* saved_working_group = nullptr;
-    ShrArray* mc_group_map = nullptr; // machine-code groups' numbers to group ids; of the root context
+    ShrArray* mc_group_map = nullptr;  // machine-code groups' numbers to group ids; of the root context
     uint32_t last_error = OB_ERROR_NONE;
     uint32_t flags = 0;
     uint32_t runtime_on = 0;
-    uint32_t mode4_pending = 0;
+    bool returns_to_evaluate = false; // The run has interrupted that mode.
 
     // The library entry being read, whole; readers take their bytes through runtime/groups/storage/obentry.h.
     uint8_t* io_buffer = nullptr;
@@ -207,9 +208,7 @@ struct COB_THIS final : ob_this {
     ShrSubpool lvalue_subpool = SHR_BASE_POOL;                   // all script values
     uint32_t last_serial = 0;                                    // of the instances made
     ShrList* initialising_instances = nullptr;
-    uint32_t creation_depth = 0;
-    uint32_t check_locked_menu = 0;
-    uint32_t restricted_menu = 0;         // check_locked_menu as the outermost creation found it
+    OB_LOCKED_MENUS locked_menus = OB_LOCKED_MENUS::Allowed;
     struct OB_RELEASE* release = nullptr; // of instances that nothing holds any more, while it is in progress
     OB_OBJECT_SYSTEM* marked = nullptr;   // by the collector, with what they refer to still to be marked
     uint32_t gc_interval = 500;           // ms

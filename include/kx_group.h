@@ -120,6 +120,7 @@ struct OB_GROUP_TABLE {
     std::atomic<uint32_t> borrowers; // child runtimes: while there are any, no group leaves the table
     bool list_changes;               // the library list is being replaced
     ShrArray uninitialised;          // ids of the groups whose shared variables wait for their initial values
+    OB_GROUP* set_aside;             // a group that a tool keeps while another one has its place
     OB_GROUP_SLOT* blocks[0x10000 / OB_SLOTS_PER_BLOCK];
 };
 

@@ -39,6 +39,9 @@ KX_API COB_THIS* FN_RuntimeCreateMinimum(OsModule* instance, const char16_t* app
 // One with the parent's application and libraries, and a heap that ends with it. Several threads may call it
 // at once, as long as the parent keeps its library list. It gives 0, or a failure below 0.
 KX_API int32_t FN_RuntimeCreateFromParent(COB_THIS* parent, COB_THIS** out);
+// One without an application object, which uses its parent's libraries and loaded groups. It must end before
+// the parent, whose library list stays as it is until then. It gives 0, or a failure below 0.
+KX_API int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out);
 
 // The close event isn't run. The result is 1.
 KX_API uint32_t FN_RuntimeDestroy(COB_THIS* ctx);

@@ -1,11 +1,11 @@
 #include "api/kxhosts.h"
 
 #include "classes/instances/obcreate.h"
-#include "controls/menus/fnmenu.h"
 #include "core/context/obcurent.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fntask.h"
+#include "host/menus/fnmenu.h"
 #include "rowboard/sql/rtdb_transaction.h"
 #include "ws/ws_position.h"
 

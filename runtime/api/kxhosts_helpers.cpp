@@ -1,8 +1,8 @@
 #include "api/kxhosts.h"
 
 #include "distrib/obsession.h"
+#include "host/descriptors/fntask.h"
 #include "host/run/fnrun.h"
-#include "host/run/fntask.h"
 #include "os/os_thread.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"

@@ -2,11 +2,11 @@
 
 #include "builtins/resources/fncache.h"
 #include "builtins/resources/stock/fnstock.h"
-#include "controls/menus/fnmenubuild.h"
-#include "controls/menus/fnmenuitem.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnevent.h"
+#include "host/menus/fnmenubuild.h"
+#include "host/menus/fnmenuitem.h"
 #include "host/updates/fnrecreate.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 

@@ -2,8 +2,8 @@
 // drawn, and which have toolbars of their own.
 #pragma once
 
-#include "controls/toolbars/fntool.h"
 #include "host/descriptors/fnctldata.h"
+#include "host/toolbars/fntool.h"
 
 // --- Toolbars: the record ----------------------------------------------------------------------------------
 

@@ -120,7 +120,7 @@ void ob_clear_shared_vars(COB_THIS* ctx, OB_GROUP* group, uint32_t which) {
 }
 
 void ob_check_for_locked_menu(COB_THIS* ctx) {
-    ctx->check_locked_menu = 1;
+    ctx->locked_menus = OB_LOCKED_MENUS::RefusedByNext;
 }
 
 uint32_t ob_var_reference(COB_THIS* ctx, LookSymTable* table, const char16_t* name, uint16_t* type,

@@ -435,16 +435,16 @@ uint32_t ob_save_working_group(COB_THIS* ctx, uint32_t id) {
     if (!group)
         return 0;
     ob_delete_working_group(ctx);
-    ctx->saved_working_group = group;
+    ctx->group_slots->set_aside = group;
     return 1;
 }
 
 uint32_t ob_restore_working_group(COB_THIS* ctx) {
-    OB_GROUP* group = ctx->saved_working_group;
+    OB_GROUP* group = ctx->group_slots->set_aside;
     const OB_GROUP_SLOT* slot = group ? ob_group_slot(ctx, group->id) : nullptr;
     if (!slot || !slot->entry_name || ob_loader_register(ctx, group, Home(slot).place(true)) == OB_NO_GROUP)
         return 0;
-    ctx->saved_working_group = nullptr;
+    ctx->group_slots->set_aside = nullptr;
     return 1;
 }
 

@@ -1,8 +1,8 @@
 #include "api/kxunbound.h"
 
 #include "builtins/libraries/fnlibrary.h"
-#include "controls/fnctlcall.h"
 #include "h/obhost.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/fields.h"
 #include "shr/files/shr_library.h"
 

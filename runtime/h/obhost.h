@@ -12,8 +12,8 @@ struct OsModule;
 
 // --- The window state --------------------------------------------------------------------------------------
 
-// Makes the session's window state (host/run/fntask.h), which ends with the session at the latest. The module
-// is that of the application's executable, and may be null.
+// Makes the session's window state (host/descriptors/fntask.h), which ends with the session at the latest.
+// The module is that of the application's executable, and may be null.
 KX_API FN_TASKINFO* FN_Init(COB_THIS* ctx, OsModule* executable, uint32_t minimal);
 
 // A session without window state can be asked too.

@@ -1,9 +1,9 @@
 // The class `pipeline`: its pipe in the pipeline engine, its definition, and the events of a run.
 #include "dpl/dpl.h"
 #include "groups/loading/obliblist.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnfire.h"
 #include "host/run/fnsession.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/fields.h"
 #include "os/os_module.h"
 #include "rowboard/fnrbcall.h"

@@ -1,6 +1,6 @@
 // The process's binding to the row engine, and the way from a script's instance to its engine object.
 #include "classes/queries/obclassinfo.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/kxroi.h"

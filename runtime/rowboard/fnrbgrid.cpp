@@ -2,7 +2,7 @@
 // row, and groups that fold.
 #include "builtins/values/fnunits.h"
 #include "controls/drawn/fnpicture.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "rowboard/fnrbcall.h"
 
 namespace {

@@ -2,9 +2,9 @@
 #include "classes/instances/obcreate.h"
 #include "groups/loading/obliblist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/run/fnsession.h"
 #include "host/updates/fnrecreate.h"
-#include "host/windows/fnactobj.h"
 #include "native/results/kxresultset.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -219,7 +219,7 @@ uint32_t fnDataStoreDestroy(COB_THIS* ctx, uint32_t) {
         ws_destroy_window(ctl->hwnd);
         if (OB_OBJECT* member = ctl->fields().object(fields::datastore::object))
             ob_destroy_obinst(ctx, member);
-        FN_ActObjRelease(ctl);
+        FN_CtlRelease(ctl);
         return 1;
     });
 }

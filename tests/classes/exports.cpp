@@ -14,6 +14,7 @@
 #include "classes/types/obvalidate.h"
 #include "core/context/objapi.h"
 #include "core/symbols/obsymtab.h"
+#include "engine/errors/rterror.h"
 #include "support/source_library.h"
 
 namespace {
@@ -133,6 +134,27 @@ TEST_F(Exports, DeletedClassesHaveNoMoreInstances) {
         EXPECT_TRUE(ob_destroy_obinst(ctx, ob_create_obinst(ctx, point)));
     ob_class_delete(ctx, point);
     EXPECT_EQ(ob_create_obinst(ctx, point), nullptr);
+}
+
+TEST_F(Exports, OneCreationCanRefuseMenusOfLockedGroups) {
+    compile({{u"m_bar.mnu", "global type m_bar from menu\nend type\n"},
+             {u"n_maker.udo",
+              "global type n_maker from nonvisualobject\nend type\n"
+              "on n_maker.create\nmenu lm_made\ncall super::create\nlm_made = create m_bar\nend on\n"}});
+    const auto makes_menu = [&] {
+        OB_OBJECT* maker = ob_create_obinst(ctx, key(u"n_maker"));
+        RT_ERROR_STRUCT error;
+        const bool refused = rt_take_pending_error(ctx, &error);
+        ob_destroy_obinst(ctx, maker);
+        return !refused;
+    };
+    ob_check_for_locked_menu(ctx);
+    EXPECT_TRUE(makes_menu());
+    ASSERT_EQ(ob_lock_group(ctx, group(u"m_bar")->id, false), 1u);
+    EXPECT_TRUE(makes_menu());
+    ob_check_for_locked_menu(ctx);
+    EXPECT_FALSE(makes_menu());
+    EXPECT_TRUE(makes_menu());
 }
 
 TEST_F(Exports, ClearingInstanceVariablesLeavesNone) {

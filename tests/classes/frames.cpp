@@ -1,5 +1,6 @@
 #include "api/kxtools.h"
 #include "classes/calls/obframe.h"
+#include "classes/calls/obrtstack.h"
 
 #include "core/context/objapi.h"
 #include "core/context/obroutine.h"
@@ -171,7 +172,7 @@ TEST_F(Frames, TheDebuggersViewLeavesTheCallsAlone) {
     EXPECT_EQ(ctx->pc, 20u);
     EXPECT_EQ(ctx->exec_class, 2u);
     EXPECT_EQ(ctx->call_depth, 3u);
-    EXPECT_EQ(ctx->dbg_stack_records, nullptr);
+    EXPECT_EQ(ctx->rtinst_stack->saved_views, nullptr);
     EXPECT_EQ(ob_dbg_pop_call_stack_ntimes(ctx, 9), 0u);
     ob_dbg_push_call_stack_ntimes(ctx, 9);
     for (uint32_t i = 3; i-- > 0;) {

@@ -116,12 +116,12 @@ TEST(Context, RunsChangeTheMode) {
         OB_MODE before;
         OB_MODE running;
         OB_MODE after;
-        uint32_t mode4_pending;
+        bool returns_to_evaluate;
     } const cases[] = {
-        {OB_MODE_DESIGN, OB_MODE_RUN, OB_MODE_DESIGN, 0},
-        {OB_MODE_DEPLOYED, OB_MODE_DEPLOYED, OB_MODE_DEPLOYED, 0},
-        {OB_MODE_MINIMUM, OB_MODE_MINIMUM, OB_MODE_DESIGN, 0},
-        {OB_MODE_EVALUATE, OB_MODE_EVALUATE, OB_MODE_DESIGN, 1},
+        {OB_MODE_DESIGN, OB_MODE_RUN, OB_MODE_DESIGN, false},
+        {OB_MODE_DEPLOYED, OB_MODE_DEPLOYED, OB_MODE_DEPLOYED, false},
+        {OB_MODE_MINIMUM, OB_MODE_MINIMUM, OB_MODE_DESIGN, false},
+        {OB_MODE_EVALUATE, OB_MODE_EVALUATE, OB_MODE_DESIGN, true},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.before);
@@ -136,7 +136,7 @@ TEST(Context, RunsChangeTheMode) {
         const Directories directories(ctx);
         ob_end_run(ctx);
         EXPECT_EQ(ctx->mode, row.after);
-        EXPECT_EQ(ctx->mode4_pending, row.mode4_pending);
+        EXPECT_EQ(ctx->returns_to_evaluate, row.returns_to_evaluate);
         EXPECT_EQ(ctx->runtime_on, 0u);
         EXPECT_EQ(ctx->group_slots->count, groups + 10);
         EXPECT_TRUE(directories.cleared());

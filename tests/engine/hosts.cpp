@@ -7,7 +7,7 @@
 #include "engine/debugger/rtdbging.h"
 #include "engine/external/rtexternal.h"
 #include "groups/loading/obcollect.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "kx_log.h"
 #include "numbers/classes.h"
 #include "shr/services/shr_service.h"

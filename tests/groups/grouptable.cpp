@@ -7,6 +7,7 @@
 #include "core/symbols/obsymtab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/loading/obloader.h"
+#include "support/group_library.h"
 #include "support/memory_groups.h"
 
 #include <string>
@@ -111,10 +112,9 @@ TEST(GroupTable, UnlockedGroupsAreCleared) {
 
 // The system type group's instances too, and those that destructors make in groups already done.
 TEST(GroupTable, EveryInstanceEndsWithTheRun) {
-    Session session;
+    GroupSession session(LIBRARY);
     COB_THIS* const ctx = session.ctx;
-    OB_GROUP* const system = ob_create_group_structure(ctx, u"_typedef");
-    ob_loader_register(ctx, system, {u"kxvm126.dll", u"_typedef.grp", OB_LOCK_SYSTEM});
+    OB_GROUP* const system = ctx->sys_group;
     OB_GROUP* const locked = add_group(ctx, LIBRARY, u"w_locked.win");
     OB_GROUP* const unlocked = add_group(ctx, LIBRARY, u"w_unlocked.win");
     ob_lock_group(ctx, locked->id, false);

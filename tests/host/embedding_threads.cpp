@@ -1,8 +1,8 @@
 // Applications that other hosts run. They tell their story by messages to the host's window.
 #include "api/kxhosts.h"
 #include "core/context/kxthread.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/run/obprocess.h"
-#include "host/windows/fnactobj.h"
 #include "os/os_thread.h"
 #include "support/source_library.h"
 #include "ws/ws_clipboard.h"

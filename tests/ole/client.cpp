@@ -2,7 +2,7 @@
 // sets.
 #include "com/com_hosting.h"
 #include "com/com_records.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/client/kxroidsp.h"

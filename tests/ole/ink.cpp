@@ -1,7 +1,7 @@
 // What no script can show of Ink: the parts that are absent here, events that are malformed, and a user who
 // is faster than the application.
 #include "com/com_classes.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "ole/ink/kxinkhost.h"

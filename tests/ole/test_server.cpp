@@ -1,7 +1,7 @@
 // The server for test tools, as a tool in this process uses it.
 #include "com/com_types.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/windows/fnwindow.h"
 #include "ole/testing/kxtestserver.h"
 #include "shr/files/shr_settings.h"

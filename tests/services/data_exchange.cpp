@@ -1,5 +1,5 @@
 // Conversations with other processes. Those inside one are in tests/scripts/services.
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "os/os_clock.h"
 #include "services/application.h"
 #include "support/script_caller.h"

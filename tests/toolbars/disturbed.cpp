@@ -1,7 +1,7 @@
 // A user who works the mouse at random, while scripts change menus and close sheets under it.
-#include "controls/toolbars/fntool.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/run/fnpump.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntool.h"
 #include "host/windows/fnwindow.h"
 #include "support/source_library.h"
 #include "ws/ws_position.h"

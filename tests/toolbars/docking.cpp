@@ -1,6 +1,6 @@
 // What scripts can't show of docking frames: layouts that come from outside, and a user who works at random.
+#include "host/descriptors/fnactobj.h"
 #include "host/run/fnpump.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "shr/files/shr_settings.h"
 #include "support/source_library.h"

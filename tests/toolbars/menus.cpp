@@ -1,7 +1,7 @@
 // Menus that hosts build without a window.
 #include "api/kxpainters.h"
-#include "controls/menus/fnmenu.h"
-#include "controls/menus/fnmenuitem.h"
+#include "host/menus/fnmenu.h"
+#include "host/menus/fnmenuitem.h"
 #include "support/source_library.h"
 #include "ws/ws_test_door.h"
 

@@ -1,6 +1,6 @@
 // The drop-down grids and the context menu, on bars without a session.
-#include "controls/toolbars/popups/fntoolgrids.h"
-#include "controls/toolbars/popups/fntoolpopups.h"
+#include "host/toolbars/popups/fntoolgrids.h"
+#include "host/toolbars/popups/fntoolpopups.h"
 #include "shr/text/shr_text.h"
 #include "toolbars/toolbar_test.h"
 #include "ws/ws_menu.h"

@@ -1,8 +1,9 @@
 // Descriptors: fields in, styles and class data out; and the controls that are made from them.
 #include "builtins/resources/fncache.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fngraphdata.h"
-#include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "support/source_library.h"
 #include "ws/controls/buttons/ws_button.h"
@@ -193,7 +194,7 @@ TEST_F(Descriptors, TheRegistryFindsAndReleases) {
     EXPECT_EQ(FN_ActObjFromInstance(ctx, line->instance.get()), line);
     EXPECT_EQ(FN_ActObjCountOwned(ctx, parent()), 2u);
 
-    EXPECT_TRUE(FN_ActObjReleaseWindow(ctx, parent()));
+    EXPECT_TRUE(FN_WindowRelease(ctx, parent()));
     EXPECT_FALSE(button->alive());
     EXPECT_FALSE(FN_ActObjFromHwnd(window));
     EXPECT_EQ(ws_window_proc(window), own);

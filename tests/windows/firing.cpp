@@ -1,9 +1,9 @@
 // Messages become events: the maps, what counts as processed, and records that native senders get back.
 #include "builtins/values/fnunits.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
 #include "host/run/fnpump.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "support/source_library.h"

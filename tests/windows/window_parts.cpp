@@ -1,7 +1,7 @@
 // What an open window has that no script can see: its tab ring, scroll bars, microhelp bar and backdrops.
 #include "host/creation/fncontrol.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"

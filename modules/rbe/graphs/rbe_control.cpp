@@ -1,5 +1,5 @@
 // The entries of the graph control. A graph is known by its window, whose number is its handle.
-#include "controls/drawn/fntranslucent.h"
+#include "host/procedures/fntranslucent.h"
 #include "rbe/graphs/rbe_graph.h"
 #include "rbe/rbe_operations.h"
 #include "ws/draw/ws_draw.h"

@@ -1,6 +1,6 @@
 #include "rbe/graphs/rbe_picture.h"
 
-#include "controls/drawn/fntranslucent.h"
+#include "host/procedures/fntranslucent.h"
 #include "rbe/object/rbe_items.h"
 #include "ws/draw/ws_text_layout.h"
 

@@ -1,7 +1,7 @@
 #include "rtc/control/rtc_control.h"
 
 #include "builtins/resources/fnresource.h"
-#include "controls/drawn/fntranslucent.h"
+#include "host/procedures/fntranslucent.h"
 
 namespace rtc {
 

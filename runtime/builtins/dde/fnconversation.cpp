@@ -1,7 +1,7 @@
 #include "builtins/dde/fnconversation.h"
 
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/errors.h"
 #include "os/os_socket.h"
 #include "shr/text/shr_text.h"

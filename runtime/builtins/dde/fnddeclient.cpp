@@ -1,6 +1,6 @@
 // The functions with which a window has a server execute, give and take, and links itself to its items.
 #include "builtins/dde/fnconversation.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 
 namespace {
 

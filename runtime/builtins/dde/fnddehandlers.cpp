@@ -1,7 +1,7 @@
 // What a window does with the messages of its partners: it keeps its conversations, and fires its events.
 #include "builtins/dde/fnconversation.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnfire.h"
-#include "host/windows/fnactobj.h"
 #include "ws/ws_atom.h"
 
 namespace {

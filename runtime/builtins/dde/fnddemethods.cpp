@@ -1,7 +1,7 @@
 // Each function of data exchange is also a function of windows, and then acts for that window.
 #include "engine/calls/fncall.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 
 static uint32_t call_for_window(COB_THIS* ctx, uint32_t count, uint32_t (*function)(COB_THIS*, uint32_t)) {
     const FN_CTLREF window = FN_ActObjFromInstance(ctx, ctx->curr_instance);

@@ -1,7 +1,7 @@
 // The functions with which a window serves a topic, and with which its events look at what has come.
 #include "builtins/dde/fnconversation.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 
 namespace {
 

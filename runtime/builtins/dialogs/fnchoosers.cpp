@@ -3,7 +3,7 @@
 #include "builtins/values/fnarrays.h"
 #include "core/arrays/otarray.h"
 #include "engine/calls/fncall.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "ws/dialogs/ws_choosers.h"
 #include "ws/ws_input.h"
 

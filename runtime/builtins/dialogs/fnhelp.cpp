@@ -1,7 +1,7 @@
 // Help. A file goes to the desktop's opener, which knows nothing of topics and keywords; a plain text is
 // shown as a tip.
-#include "controls/fnctlcall.h"
 #include "core/context/obentryname.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/windows/fnrelatives.h"
 #include "os/os_desktop.h"
 #include "shr/text/shr_text.h"

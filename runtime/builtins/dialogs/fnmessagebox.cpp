@@ -1,8 +1,8 @@
 // The message box of scripts.
 #include "builtins/values/fnformat.h"
 #include "engine/calls/fncall.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/windows/fnmessage.h"
 #include "numbers/fields.h"
 #include "ws/ws_input.h"

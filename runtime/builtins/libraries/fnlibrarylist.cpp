@@ -2,7 +2,7 @@
 #include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "groups/loading/obliblist.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "os/os_module.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // script can overwrite, so it is only ever looked up.
 #include "builtins/mail/fnmailstructures.h"
 #include "builtins/values/fnarrays.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/fields.h"
 
 // The sessions that are logged on. They log off when the application ends.

@@ -1,7 +1,7 @@
 // The print functions. Each hands its arguments to the print service, in which the jobs live.
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnfillers.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
 #include "ole/kxroi.h"
 #include "rowboard/fngraph.h"

@@ -1,6 +1,6 @@
 #include "builtins/resources/fncache.h"
 
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 
 FN_RESCACHE& FN_ResCache(COB_THIS* ctx) {
     std::shared_ptr<FN_RESCACHE>& cache = ctx->taskinfo->resources;

@@ -3,7 +3,7 @@
 #include "engine/calls/fncall.h"
 #include "engine/calls/rtroutine.h"
 #include "host/descriptors/fnfields.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "host/run/kxproduct.h"
 #include "kx_errors.h"
 #include "numbers/fields.h"

@@ -3,7 +3,7 @@
 #include "builtins/system/fnfile.h"
 
 #include "engine/calls/fncall.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/enums.h"
 #include "numbers/errors.h"
 #include "shr/files/shr_file.h"

@@ -1,7 +1,7 @@
 // The application's run: its command line, its time, and errors of its own.
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
-#include "host/run/fntask.h"
 #include "numbers/slots.h"
 #include "os/os_thread.h"
 

@@ -1,7 +1,7 @@
 // The script functions that save the layout of a docking frame and bring it back. A null text counts as an
 // empty one.
 #include "builtins/values/fnarrays.h"
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "uis/uis_dock.h"
 
 namespace {

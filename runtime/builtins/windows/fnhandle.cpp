@@ -1,8 +1,8 @@
 #include "classes/queries/obclassinfo.h"
-#include "controls/menus/fnmenu.h"
 #include "engine/calls/fncall.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
+#include "host/menus/fnmenu.h"
 #include "numbers/classes.h"
 #include "rowboard/fnrowboard.h"
 

@@ -1,7 +1,7 @@
 // Scripts that speak to the window system itself: messages, timers, keys, the pointer and the clipboard.
 #include "classes/queries/obclassinfo.h"
-#include "controls/fnctlcall.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fnctlcall.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "rowboard/fnrowboard.h"

@@ -2,7 +2,7 @@
 
 #include "builtins/values/fnformat.h"
 #include "core/values/otassign.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 

@@ -1,5 +1,5 @@
 // The script functions that arrange the sheets of a frame, and walk them.
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "uis/uis_dock.h"

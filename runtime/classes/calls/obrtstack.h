@@ -27,6 +27,7 @@ struct OB_RTINST_STACK {
     OB_RTINST_BLOCK* blocks;
     struct OB_STACK_INDEX* index; // obstackindex.h
     uint32_t index_limit;
+    struct OB_SAVED_VIEW* saved_views; // of the debugger that looks at a call below, the newest first
 };
 
 // Gives the context what the top frame has set aside, and makes the frame below the top one. Returns the

@@ -210,16 +210,11 @@ void OB_OBJECT_LOCAL::failConstruction(bool left_exception) {
         destroy(false, true);
 }
 
-// While the restriction holds that the outermost creation began with, menus of locked groups can't be made.
-static bool is_restricted(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
-    const uint32_t check_locked_menu = std::exchange(ctx->check_locked_menu, 0);
-    if (!ctx->creation_depth) {
-        ctx->restricted_menu = check_locked_menu;
+static bool is_refused(const COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
+    if (ctx->locked_menus != OB_LOCKED_MENUS::Refused || !type->is_menu)
         return false;
-    }
     const OB_GROUP_SLOT* slot = ob_group_slot(ctx, type->group->id);
-    return ctx->restricted_menu && type->is_menu && slot &&
-           (slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE);
+    return slot && (slot->lock_state == OB_LOCK_READ || slot->lock_state == OB_LOCK_WRITE);
 }
 
 // Whether nobody hears of the making of an instance, and of the structures that are made with it.
@@ -245,14 +240,16 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
     OB_RUNTIME_CLASS* type = group ? rt_known_class(ctx, group, handle) : nullptr;
     if (!type)
         type = ob_get_runtime_class(ctx, group, handle);
-    if (!type || is_restricted(ctx, type))
+    if (!type || is_refused(ctx, type))
         return KX_FAIL;
     if (is_made_quietly(ctx, type)) {
         *out = make(ctx, type, parent);
         return *out ? KX_OK : KX_FAIL;
     }
 
-    ++ctx->creation_depth;
+    const bool refuses_locked_menus = ctx->locked_menus == OB_LOCKED_MENUS::RefusedByNext;
+    if (refuses_locked_menus)
+        ctx->locked_menus = OB_LOCKED_MENUS::Refused;
     ob_push_current_group(ctx, type->group);
     OB_OBJECT_LOCAL* instance =
         ob_prepare_instance_image(ctx, type) ? allocate(ctx, type, type->field_count) : nullptr;
@@ -268,7 +265,8 @@ int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle,
         instance->discard();
     if (ob_activity_wanted(ctx, OB_ACTIVITY_CREATE))
         ob_activity_create(ctx, OB_ACTIVITY_EXIT, key, serial);
-    --ctx->creation_depth;
+    if (refuses_locked_menus)
+        ctx->locked_menus = OB_LOCKED_MENUS::Allowed;
     return result;
 }
 

@@ -25,45 +25,30 @@ std::tuple<Fields...> values_of(const std::tuple<Fields&...>& fields) {
     return fields;
 }
 
-struct SavedView {
+} // namespace
+
+struct OB_SAVED_VIEW {
+    OB_SAVED_VIEW* older;
     decltype(values_of(view_of(nullptr))) values;
     OB_RTINST_FRAME* instance; // set aside as by a call: there the collector sees it
     ShrListNode* group_place;
     void* group; // which the place had: calls made from the view use it too
 };
-static_assert(std::is_trivially_destructible_v<SavedView>);
-
-void drop_newest(COB_THIS* ctx) {
-    ShrList*& views = ctx->dbg_stack_records;
-    shr_list_first(views);
-    shr_subpool_free(ctx->heap, shr_list_remove_current(views));
-    if (!views->first) {
-        shr_list_destroy(views);
-        views = nullptr;
-    }
-}
+static_assert(std::is_trivially_destructible_v<OB_SAVED_VIEW>);
 
 // Sets the view aside; false without memory.
-bool save(COB_THIS* ctx) {
-    ShrList*& views = ctx->dbg_stack_records;
-    if (!views)
-        views = shr_list_create(ctx->heap, ctx->session_subpool);
-    void* block = shr_subpool_alloc(ctx->heap, sizeof(SavedView), ctx->session_subpool);
-    if (!block || !views || !shr_list_add_first(views, block)) {
+static bool save(COB_THIS* ctx) {
+    void* block = shr_subpool_alloc(ctx->heap, sizeof(OB_SAVED_VIEW), ctx->session_subpool);
+    if (!block || !ob_set_curr_rtinst_and_return(ctx, nullptr)) {
         shr_subpool_free(ctx->heap, block);
         return false;
     }
-    if (!ob_set_curr_rtinst_and_return(ctx, nullptr)) {
-        drop_newest(ctx);
-        return false;
-    }
+    OB_SAVED_VIEW*& newest = ctx->rtinst_stack->saved_views;
     ShrListNode* group_place = ctx->group_stack->cursor;
-    new (block)
-        SavedView{values_of(view_of(ctx)), ob_leave_rtinst_frame(ctx), group_place, group_place->element};
+    newest = new (block) OB_SAVED_VIEW{newest, values_of(view_of(ctx)), ob_leave_rtinst_frame(ctx),
+                                       group_place, group_place->element};
     return true;
 }
-
-} // namespace
 
 uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx) {
     const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
@@ -86,17 +71,17 @@ uint32_t ob_dbg_pop_call_stack(COB_THIS* ctx) {
 }
 
 uint32_t ob_dbg_push_call_stack(COB_THIS* ctx) {
-    ShrList* views = ctx->dbg_stack_records;
-    const auto* saved = views ? static_cast<SavedView*>(shr_list_first(views)) : nullptr;
+    OB_SAVED_VIEW* saved = ctx->rtinst_stack ? ctx->rtinst_stack->saved_views : nullptr;
     if (!saved)
         return 0;
+    ctx->rtinst_stack->saved_views = saved->older;
     view_of(ctx) = saved->values;
     ctx->rtinst_stack->top = saved->instance;
     ob_unset_curr_rtinst_and_return(ctx);
     ctx->call_return = nullptr;
     saved->group_place->element = saved->group;
     ctx->group_stack->cursor = saved->group_place;
-    drop_newest(ctx);
+    shr_subpool_free(ctx->heap, saved);
     return 1;
 }
 

@@ -1,7 +1,7 @@
 // The date picker: its value, its calendar, and what scripts do with it.
 #include "controls/dates/fncalendar.h"
-#include "controls/fnctlcall.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/fields.h"
 
 namespace {

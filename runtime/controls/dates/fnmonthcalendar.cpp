@@ -1,7 +1,7 @@
 // The month calendar: its bold days, its selection, and what scripts do with it. Its functions answer 0 for
 // success, and never null.
 #include "controls/dates/fncalendar.h"
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/events/fnfire.h"
 
 #include <array>

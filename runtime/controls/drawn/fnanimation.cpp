@@ -1,8 +1,8 @@
 #include "controls/drawn/fnanimation.h"
 
-#include "controls/drawn/fnowner.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/run/fnsession.h"
+#include "host/windows/fnrelatives.h"
 #include "ws/controls/animation/ws_animate.h"
 #include "ws/ws_position.h"
 

@@ -1,6 +1,6 @@
 // What scripts do with an animation. Frames count from 0.
 #include "controls/drawn/fnanimation.h"
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "ws/controls/animation/ws_animate.h"
 
 namespace {

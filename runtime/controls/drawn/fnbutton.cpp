@@ -1,9 +1,8 @@
 // Picture buttons and flat command buttons. Their faces are those of the window layer's push buttons.
-#include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fnpicture.h"
-#include "controls/drawn/fntranslucent.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/procedures/fntranslucent.h"
 #include "numbers/classes.h"
 #include "ws/draw/ws_painter.h"
 #include "ws/ws_input.h"

@@ -1,5 +1,4 @@
 // The classes of the buttons: check boxes, radio buttons, group boxes, command buttons and picture buttons.
-#include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fnpicture.h"
 #include "host/creation/fncontrol.h"
@@ -298,6 +297,7 @@ const FN_CONTROL_CLASS picture_button_class({
     .load = FN_PictureLoad,
     .unload = FN_PictureFree,
     .draw = FN_Paint<FN_DrawButton>,
+    .paint_with_container = FN_PictureFollowContainer,
     .procedure = FN_CommandButtonWnd,
     .commands = {FN_BUTTON_CODES},
 });

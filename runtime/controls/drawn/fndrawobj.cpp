@@ -1,14 +1,14 @@
 #include "controls/drawn/fndrawobj.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/drawn/fnpicture.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/events/fnstore.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "ws/draw/ws_draw.h"
 #include "ws/ws_paint.h"
 
 namespace {
@@ -68,11 +68,6 @@ void FN_SetDCBackground(WsDc dc, const FN_DRAWING_DATA& drawing) {
     ws_set_back_color(dc, FN_ResMapColor(drawing.fill_color));
 }
 
-bool shows_its_container(const FN_CTLDATA& ctl) {
-    const auto* state = ctl.classExt.find<FN_PICTURE_STATE>();
-    return state && state->image && state->image->has_transparency();
-}
-
 // --- Changing ----------------------------------------------------------------------------------------------
 
 void change(FN_CTLDATA& ctl, auto how) {
@@ -100,28 +95,6 @@ void FN_FieldUpdateDrawAttrs(FN_CTLDATA& ctl) {
 }
 
 } // namespace
-
-bool FN_IsDrawObject(const FN_CTLDATA& ctl) {
-    return ctl.is(classes::line, classes::oval, classes::rectangle, classes::roundrectangle);
-}
-
-void FN_PaintDrawObjects(WsWindow container, WsDc dc) {
-    const FN_CTLREF owner = FN_ActObjFromHwnd(container);
-    if (!owner)
-        return;
-    // A control that asks for its background has another DC, and mustn't be sent round again by that.
-    const bool on_screen = ws_dc_window(dc) == container;
-    for (const FN_CTLREF& ctl : owner->children) {
-        if (!ctl->alive() || !(ctl->style & WS_VISIBLE))
-            continue;
-        if (is_line(*ctl))
-            FN_DrawLine(*ctl, dc);
-        else if (FN_IsDrawObject(*ctl))
-            FN_DrawRectangle(*ctl, dc);
-        else if (on_screen && shows_its_container(*ctl))
-            ws_invalidate(ctl->hwnd, WsErase::No);
-    }
-}
 
 void FN_DrawLine(FN_CTLDATA& ctl, WsDc dc) {
     const WsSavedDc saved(dc);
@@ -186,28 +159,21 @@ void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields) {
     });
 }
 
-// Hidden objects go along, so that they are in their place when they are shown.
-void FN_DrawObjScroll(WsWindow container, WsPoint by) {
-    const FN_CTLREF owner = FN_ActObjFromHwnd(container);
-    if (!owner)
-        return;
-    for (const FN_CTLREF& ctl : owner->children) {
-        if (!FN_IsDrawObject(*ctl))
-            continue;
-        FN_DrawObjInvalidate(*ctl);
-        ctl->x += by.x;
-        ctl->y += by.y;
-        if (is_line(*ctl)) {
-            ctl->width += by.x;
-            ctl->height += by.y;
-        }
-        FN_DrawObjInvalidate(*ctl);
-    }
-}
-
 // --- Their classes -----------------------------------------------------------------------------------------
 
 namespace {
+
+// Hidden objects go along, so that they are in their place when they are shown. Their fields stay.
+void scroll_along(FN_CTLDATA& ctl, WsPoint by) {
+    FN_DrawObjInvalidate(ctl);
+    ctl.x += by.x;
+    ctl.y += by.y;
+    if (is_line(ctl)) {
+        ctl.width += by.x;
+        ctl.height += by.y;
+    }
+    FN_DrawObjInvalidate(ctl);
+}
 
 FN_DRAWING_DATA& fill_drawing(FN_CTLDATA& ctl, uint32_t place) {
     using Class = fields::drawobject;
@@ -267,7 +233,12 @@ void FN_FieldUpdateDrawObject(FN_CTLDATA& ctl, uint32_t field) {
 }
 
 constexpr FN_CTLCLASS drawing_class(uint16_t id, void (*fill)(FN_CTLDATA&)) {
-    return {.ids = {id}, .kind = FN_CTLKIND::Drawing, .fill = fill, .update = FN_FieldUpdateDrawObject};
+    return {.ids = {id},
+            .kind = FN_CTLKIND::Drawing,
+            .fill = fill,
+            .update = FN_FieldUpdateDrawObject,
+            .paint_with_container = id == classes::line ? FN_DrawLine : FN_DrawRectangle,
+            .scroll_with_container = scroll_along};
 }
 
 const FN_CONTROL_CLASS line_class(drawing_class(classes::line, FN_FieldGetLine));

@@ -4,9 +4,6 @@
 
 #include "host/descriptors/fnctldata.h"
 
-bool FN_IsDrawObject(const FN_CTLDATA& ctl);
-
-void FN_PaintDrawObjects(WsWindow container, WsDc dc);
 KX_API void FN_DrawLine(FN_CTLDATA& ctl, WsDc dc);
 KX_API void FN_DrawRectangle(FN_CTLDATA& ctl, WsDc dc); // also ovals and round rectangles
 
@@ -18,6 +15,3 @@ void FN_DrawObjShow(FN_CTLDATA& ctl, bool write_field);
 void FN_DrawObjHide(FN_CTLDATA& ctl, bool write_field);
 void FN_DrawObjMove(FN_CTLDATA& ctl, WsPoint place, bool write_fields);
 void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields);
-
-// The objects follow their container's scrolling; their fields don't.
-void FN_DrawObjScroll(WsWindow container, WsPoint by);

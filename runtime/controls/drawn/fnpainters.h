@@ -10,6 +10,12 @@ void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item);
 
+// Adds the coloured border after default processing of WM_NCPAINT.
+KX_API void FN_StaticTextNCPaint(FN_CTLDATA& ctl);
+
+// For WM_MOUSEMOVE and WM_MOUSELEAVE of a command or picture button. It asks for the latter by itself.
+void FN_ButtonSetHot(FN_CTLDATA& ctl, bool hot);
+
 template <void (*PAINTER)(FN_CTLDATA&, const WsDrawItem&)>
 bool FN_Paint(FN_CTLDATA& ctl, const WsDrawItem& item) {
     PAINTER(ctl, item);

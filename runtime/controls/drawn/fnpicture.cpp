@@ -1,13 +1,14 @@
 #include "controls/drawn/fnpicture.h"
 
 #include "builtins/resources/stock/fnstock.h"
-#include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
-#include "controls/drawn/fntranslucent.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/events/fnstore.h"
 #include "host/procedures/fnroad.h"
+#include "host/procedures/fntranslucent.h"
 #include "host/run/fnsession.h"
 #include "host/updates/fnupdaters.h"
+#include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "shr/text/shr_text.h"
@@ -93,6 +94,13 @@ void FN_PictureLoad(FN_CTLDATA& ctl) {
 void FN_PictureFree(FN_CTLDATA& ctl) {
     if (std::exchange(ctl.state<FN_PICTURE_STATE>(), {}).image)
         ws_timer_kill(ctl.hwnd, FN_PICTURE_TIMER);
+}
+
+// A control that asks for its background has another DC, and mustn't be sent round again by that.
+void FN_PictureFollowContainer(FN_CTLDATA& ctl, WsDc dc) {
+    const std::optional<WsPicture>& image = ctl.state<FN_PICTURE_STATE>().image;
+    if (image && image->has_transparency() && ws_dc_window(dc) == ws_parent(ctl.hwnd))
+        ws_invalidate(ctl.hwnd, WsErase::No);
 }
 
 FN_ANSWER FN_PictureNextFrame(const FN_CTLMESSAGE& message) {

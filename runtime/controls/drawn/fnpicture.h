@@ -21,6 +21,9 @@ const std::u16string& FN_PictureName(const FN_CTLDATA& ctl);
 void FN_PictureLoad(FN_CTLDATA& ctl);
 void FN_PictureFree(FN_CTLDATA& ctl);
 
+// Shows anew what its container has painted behind the clear parts of the image.
+void FN_PictureFollowContainer(FN_CTLDATA& ctl, WsDc dc);
+
 // Answers the timer, by showing the next frame. Other messages go on.
 std::optional<intptr_t> FN_PictureNextFrame(const struct FN_CTLMESSAGE& message);
 

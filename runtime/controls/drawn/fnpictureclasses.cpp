@@ -1,6 +1,5 @@
 // The classes of static texts, pictures, their hyperlinks, and animations.
 #include "controls/drawn/fnanimation.h"
-#include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
 #include "controls/drawn/fnpicture.h"
 #include "host/creation/fncontrol.h"
@@ -172,6 +171,7 @@ const FN_CONTROL_CLASS picture_class({
     .load = FN_PictureLoad,
     .unload = FN_PictureFree,
     .draw = FN_PaintUnlessPressed<FN_DrawPicture>,
+    .paint_with_container = FN_PictureFollowContainer,
     .procedure = FN_PictureWnd,
     .commands = {FN_BUTTON_CODES},
     .after_command = open_clicked_link,

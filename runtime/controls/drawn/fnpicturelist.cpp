@@ -1,9 +1,9 @@
 // The items of picture list boxes and their drop-down kin. An item's data is the number of its picture,
 // from 1. All pictures come from the image list, which keeps their alpha.
 #include "controls/drawn/fnpainters.h"
-#include "controls/drawn/fntranslucent.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/procedures/fntranslucent.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"

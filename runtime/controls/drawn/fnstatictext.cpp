@@ -1,7 +1,6 @@
 // Static texts and static hyperlinks.
-#include "controls/drawn/fnowner.h"
 #include "controls/drawn/fnpainters.h"
-#include "controls/drawn/fntranslucent.h"
+#include "host/procedures/fntranslucent.h"
 #include "host/windows/fnbackground.h"
 #include "ws/draw/ws_painter.h"
 #include "ws/ws_paint.h"

@@ -2,9 +2,9 @@
 // count from 1 in scripts.
 #include "controls/edits/fnedit.h"
 
-#include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/events/fnstore.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"

@@ -1,7 +1,7 @@
 // The mode of the input method, by a window's handle and as the property `imemode`. Mode 0 leaves the
 // window's input method as it is.
 #include "controls/edits/fnedit.h"
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/descriptors/fnctlclass.h"
 #include "ws/ws_stored_state.h"
 

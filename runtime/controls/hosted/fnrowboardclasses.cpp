@@ -1,6 +1,7 @@
 // The classes of Rowboards and DataStores, which the row engine works.
 #include "classes/instances/obcreate.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
@@ -8,7 +9,6 @@
 #include "host/procedures/fnkeys.h"
 #include "host/procedures/fnroad.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnbackground.h"
 #include "ole/fnolewindow.h"
@@ -262,6 +262,7 @@ const FN_CONTROL_CLASS data_store_class({
     .create = create_rowboard,
     .update = FN_FieldUpdateDataStore,
     .procedure = FN_DataStoreWnd,
+    .receive = FN_RowboardDataStoreMessage,
     .commands = {ROWBOARD_CODES},
     .serve_command = serve_rowboard,
     .after_command = answer_engine,

@@ -1,6 +1,7 @@
 #include "controls/lists/fnlist.h"
 
 #include "host/creation/fncontrol.h"
+#include "host/events/fnstore.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ws/controls/common/ws_tab_stops.h"
@@ -43,10 +44,6 @@ int32_t widest_item(FN_CTLDATA& list, const WsLayoutOptions& options) {
 
 } // namespace
 
-bool FN_IsDropDown(const FN_CTLDATA& ctl) {
-    return ctl.is(classes::dropdownlistbox, classes::dropdownpicturelistbox);
-}
-
 const FN_LIST_MESSAGES& FN_ListMessages(const FN_CTLDATA& list) {
     return FN_IsDropDown(list) ? OF_DROP_DOWN : OF_LIST_BOX;
 }
@@ -56,6 +53,11 @@ std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item) {
     std::u16string text(std::max<intptr_t>(list.ask(messages.text_length, item), 0), u'\0');
     list.ask(messages.text, item, ws_address(text));
     return text;
+}
+
+void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index) {
+    if (index >= 0 && index < ctl.ask(CB_GETCOUNT))
+        FN_CtlStoreText(ctl, FN_ListItemText(ctl, index));
 }
 
 void FN_ListFitPictures(FN_CTLDATA& list) {
@@ -68,13 +70,6 @@ void FN_ListFitPictures(FN_CTLDATA& list) {
     list.send(messages.set_height, 0, height);
     if (FN_IsDropDown(list))
         list.send(CB_SETITEMHEIGHT, FIELD, height + FIELD_MARGINS);
-}
-
-std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops) {
-    constexpr int32_t STEPS_PER_CHARACTER = 4;
-    for (int32_t& stop : stops)
-        stop *= STEPS_PER_CHARACTER;
-    return stops;
 }
 
 void FN_DropDownSetWidth(FN_CTLDATA& list) {

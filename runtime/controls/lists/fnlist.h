@@ -1,7 +1,7 @@
 // List boxes and drop-down lists, with and without pictures. Items count from 0 here, and from 1 in scripts.
 #pragma once
 
-#include "host/descriptors/fnctldata.h"
+#include "host/descriptors/fnctlclass.h"
 
 // What the two families do alike, each under numbers of its own.
 struct FN_LIST_MESSAGES {
@@ -22,9 +22,10 @@ struct FN_LIST_MESSAGES {
 };
 const FN_LIST_MESSAGES& FN_ListMessages(const FN_CTLDATA& list);
 
-bool FN_IsDropDown(const FN_CTLDATA& ctl);
-
 std::u16string FN_ListItemText(const FN_CTLDATA& list, intptr_t item); // It is empty for a wrong item.
+
+// A drop-down list's item becomes its text. An index that isn't there changes nothing.
+void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index);
 
 // Makes the items, and a drop-down list's field, high enough for the pictures.
 void FN_ListFitPictures(FN_CTLDATA& list);
@@ -32,9 +33,6 @@ void FN_ListFitPictures(FN_CTLDATA& list);
 // The procedures of a drop-down list's parts.
 intptr_t FN_DropDownEditWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
 intptr_t FN_DropDownListWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t lparam);
-
-// From characters to the steps in which lists and edits take them.
-std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
 
 // There is room for the widest item.
 void FN_DropDownSetWidth(FN_CTLDATA& list);

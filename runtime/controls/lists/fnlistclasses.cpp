@@ -1,16 +1,16 @@
 // The classes of list boxes and drop-down lists, with and without pictures.
 #include "controls/drawn/fnpainters.h"
-#include "controls/drawn/fntranslucent.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/events/fnnotify.h"
 #include "host/events/fnstore.h"
 #include "host/procedures/fnroad.h"
+#include "host/procedures/fntranslucent.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnfocus.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -145,6 +145,7 @@ void apply_list_bars(FN_CTLDATA& ctl) {
 void FN_FieldUpdateListBox(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::listbox;
     static constexpr FN_UPDATE_ROW ROWS[] = {
+        {FN_FONT_FIELDS<Class>, {FN_FieldUpdateFont, FN_ListMeasure}},
         {{Class::hscrollbar, Class::vscrollbar}, {FN_FieldUpdateStyles, apply_list_bars}},
         {{Class::sorted, Class::multiselect, Class::tabstop, Class::extendedselect, Class::disablenoscroll,
           Class::righttoleft},
@@ -187,6 +188,7 @@ const FN_CONTROL_CLASS list_box_class({
     .update = FN_FieldUpdateListBox,
     .draw = draw_item,
     .procedure = FN_ListBoxWnd,
+    .item_at_pointer = FN_ListBoxHitTestAtCursor,
     .commands = {LIST_BOX_CODES},
     .coloring = FN_COLORING::Text,
 });
@@ -225,6 +227,7 @@ void update_drop_down_border_style(FN_CTLDATA& ctl) {
 void FN_FieldUpdateDropDownListBox(FN_CTLDATA& ctl, uint32_t field) {
     using Class = fields::dropdownlistbox;
     static constexpr FN_UPDATE_ROW ROWS[] = {
+        {FN_FONT_FIELDS<Class>, {FN_FieldUpdateFont, FN_ListMeasure}},
         {{Class::allowedit, Class::autohscroll, Class::sorted, Class::showlist, Class::hscrollbar,
           Class::vscrollbar, Class::righttoleft},
          {FN_CtlRecreateControl}},
@@ -329,6 +332,8 @@ const FN_CONTROL_CLASS drop_down_class({
     .update = FN_FieldUpdateDropDownListBox,
     .draw = draw_item,
     .procedure = FN_DropDownMainWnd,
+    .edit_procedure = FN_DropDownEditWnd,
+    .list_procedure = FN_DropDownListWnd,
     .commands = {DROP_DOWN_CODES},
     .before_command = store_drop_down,
     .after_command = tell_modified,

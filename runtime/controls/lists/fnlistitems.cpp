@@ -1,8 +1,8 @@
 // What scripts do with the items and pictures of lists. The field of a drop-down list is served with the
 // edits.
-#include "controls/fnctlcall.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlcall.h"
 #include "host/events/fnstore.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/lists/ws_directory_list.h"

@@ -1,5 +1,5 @@
 // What scripts do with progress bars and track bars.
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/fields.h"
 #include "ws/controls/ranges/ws_progress_bar.h"
 #include "ws/controls/ranges/ws_track_bar.h"

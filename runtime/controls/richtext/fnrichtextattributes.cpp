@@ -2,7 +2,7 @@
 // assigned waits in a field of the object, and what is read is 0, false or empty.
 #include "controls/richtext/fnrichtextcall.h"
 #include "host/creation/fncontrol.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "numbers/fields.h"
 
 namespace {

@@ -2,13 +2,13 @@
 #include "controls/edits/fnedit.h"
 #include "controls/richtext/fnrichtext.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/events/fnnotify.h"
 #include "host/procedures/fnroad.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnassist.h"
 
 using namespace events;

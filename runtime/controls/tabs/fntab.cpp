@@ -2,12 +2,14 @@
 
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnfire.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
+#include "shr/text/shr_text.h"
 #include "ws/controls/tabs/ws_tab.h"
+#include "ws/draw/ws_text.h"
 #include "ws/ws_input.h"
 
 namespace {
@@ -266,4 +268,39 @@ bool FN_TabSetCurSel(FN_CTLDATA& tab, int32_t index) {
     notice.head.code = TCN_SELCHANGE;
     tell_parent();
     return true;
+}
+
+static bool is_choosable(const FN_CTLDATA& tab, int32_t index) {
+    const WsTabItem item = read_item(tab.hwnd, index, TCIF_VISIBLE | TCIF_DISABLED);
+    return item.visible && !item.disabled;
+}
+
+bool FN_TabTurnPage(FN_CTLDATA& tab, bool backwards) {
+    const int32_t count = tab.ask(TCM_GETITEMCOUNT);
+    if (count < 2)
+        return false;
+    int32_t index = selection(tab);
+    for (int32_t steps = 0; steps < count; ++steps) {
+        index = backwards ? (index > 0 ? index : count) - 1 : (index + 1) % count;
+        if (is_choosable(tab, index)) {
+            FN_TabSetCurSel(tab, index);
+            break;
+        }
+    }
+    return true;
+}
+
+bool FN_TabTakeLetter(FN_CTLDATA& tab, char16_t letter) {
+    const int32_t count = tab.ask(TCM_GETITEMCOUNT);
+    for (int32_t index = 0; index < count; ++index) {
+        const FN_CTLREF page = FN_TabPageAt(tab, index);
+        if (!page || shr_lower_unit(ws_mnemonic(page->text)) != letter || !is_choosable(tab, index))
+            continue;
+        if (!ws_is_descendant(ws_focus(), tab.hwnd))
+            ws_set_focus(tab.hwnd);
+        if (tab.alive() && selection(tab) != index)
+            FN_TabSetCurSel(tab, index);
+        return true;
+    }
+    return false;
 }

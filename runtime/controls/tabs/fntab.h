@@ -45,3 +45,9 @@ void FN_TabSelChange(FN_CTLDATA& tab);          // It shows the selected page, a
 
 // Selects the tab with the events of a change, also when it is selected already. False when that is refused.
 KX_API bool FN_TabSetCurSel(FN_CTLDATA& tab, int32_t index);
+
+// Selects the next or the previous tab that can be chosen. False when there is no other.
+bool FN_TabTurnPage(FN_CTLDATA& tab, bool backwards);
+
+// Selects the tab that marks the letter. The focus goes to the control, or from page to page.
+bool FN_TabTakeLetter(FN_CTLDATA& tab, char16_t letter);

@@ -1,10 +1,10 @@
 // The class of the tab. What the controls on its pages report goes up to the window, which fires the events.
-#include "controls/drag/fndrag.h"
 #include "controls/tabs/fntab.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/drag/fndrag.h"
 #include "host/events/fnstore.h"
 #include "host/procedures/fnroad.h"
 #include "host/run/fnsession.h"
@@ -174,6 +174,10 @@ const FN_CONTROL_CLASS tab_class({
     .set_up = FN_TabInit,
     .update = FN_FieldUpdateTab,
     .procedure = FN_TabControlWnd,
+    .item_at_pointer = FN_TabHitTestAtCursor,
+    .lay_out_pages = FN_TabResize,
+    .turn_page = FN_TabTurnPage,
+    .take_page_letter = FN_TabTakeLetter,
     .commands = {TAB_CODES},
     .notices = TAB_NOTICES,
     .before_notice = prepare_tab,

@@ -1,10 +1,10 @@
 // What scripts do with the pages of a tab. They count them from 1.
 #include "builtins/windows/fnopener.h"
 #include "classes/queries/obclassinfo.h"
-#include "controls/fnctlcall.h"
 #include "controls/tabs/fntab.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/tabs/ws_tab.h"

@@ -5,9 +5,9 @@
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnfire.h"
 #include "host/procedures/fnradio.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
@@ -46,7 +46,7 @@ void FN_CtlFreeChildren(const std::vector<Inmate>& inmates) {
     for (const auto& [ctl, instance] : inmates) {
         if (ctl->openedByScript && instance)
             ob_destroy_obinst(ctl->context, instance.get());
-        FN_ActObjRelease(ctl);
+        FN_CtlRelease(ctl);
     }
 }
 
@@ -107,7 +107,7 @@ bool FN_UserObjectClose(FN_CTLDATA& ctl) {
     if (ctl.instance)
         ob_destroy_obinst(ctl.context, ctl.instance.get());
     FN_CtlFreeChildren(inmates);
-    FN_ActObjRelease(ctl.shared_from_this());
+    FN_CtlRelease(ctl.shared_from_this());
     return true;
 }
 

@@ -1,8 +1,8 @@
 // The class of user objects. What the controls in one report goes up to the window, which fires the events.
-#include "controls/drawn/fndrawobj.h"
 #include "controls/tabs/fntab.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
@@ -10,7 +10,6 @@
 #include "host/procedures/fnroad.h"
 #include "host/run/fnsession.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnbackground.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"

@@ -1,11 +1,11 @@
 // The functions by which scripts open and close controls, and those that user objects once had.
 #include "builtins/values/fnunits.h"
 #include "builtins/windows/fnopener.h"
-#include "controls/drawn/fndrawobj.h"
-#include "controls/fnctlcall.h"
 #include "controls/tabs/fntab.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlcall.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"

@@ -1,8 +1,8 @@
 // The records of a list view's items, and what the control's notifications do with them.
 #include "controls/views/fnlistviewitem.h"
 
-#include "controls/drag/fndrag.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/drag/fndrag.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
 

@@ -1,6 +1,6 @@
 // What scripts do with the items of a tree.
-#include "controls/fnctlcall.h"
 #include "controls/views/fntreeviewitem.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/fields.h"
 #include "ws/ws_input.h"
 

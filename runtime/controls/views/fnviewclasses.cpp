@@ -1,15 +1,15 @@
 // The classes of list views and trees.
 #include "builtins/values/fnunits.h"
-#include "controls/drag/fndrag.h"
-#include "controls/drawn/fntranslucent.h"
 #include "controls/views/fnlistview.h"
 #include "controls/views/fntreeview.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/drag/fndrag.h"
 #include "host/events/fnnotify.h"
 #include "host/procedures/fnroad.h"
+#include "host/procedures/fntranslucent.h"
 #include "host/updates/fnupdaters.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/ws_input.h"
@@ -234,6 +234,7 @@ const FN_CONTROL_CLASS list_view_class({
     .set_up = FN_ListViewInit,
     .update = FN_FieldUpdateListView,
     .procedure = FN_ListViewWnd,
+    .item_at_pointer = FN_ListViewHitTestAtCursor,
     .commands = {LIST_VIEW_CODES},
     .notices = LIST_VIEW_NOTICES,
     .serve_command = move_dropped_items,
@@ -421,6 +422,8 @@ const FN_CONTROL_CLASS tree_view_class({
     .set_up = FN_TreeViewInit,
     .update = FN_FieldUpdateTreeView,
     .procedure = FN_TreeViewWnd,
+    .item_at_pointer = FN_TreeViewHitTestAtCursor,
+    .number_of_item = FN_TreeViewItemHandle,
     .commands = {TREE_VIEW_CODES},
     .notices = TREE_VIEW_NOTICES,
     .before_notice = prepare_tree_view,

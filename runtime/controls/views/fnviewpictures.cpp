@@ -1,6 +1,6 @@
 // What scripts do with the pictures of list views and trees. They count them from 1.
-#include "controls/fnctlcall.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/fields.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/controls/views/ws_tree_view.h"

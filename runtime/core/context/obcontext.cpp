@@ -226,12 +226,12 @@ void ob_set_runtime(COB_THIS* ctx, uint32_t on) {
     if (!ctx->runtime_on) {
         if (on && ctx->mode == OB_MODE_DESIGN)
             ctx->mode = OB_MODE_RUN;
-    } else if (ctx->mode == OB_MODE_DESIGN && ctx->mode4_pending) {
+    } else if (ctx->mode == OB_MODE_DESIGN && ctx->returns_to_evaluate) {
         ctx->mode = OB_MODE_EVALUATE;
-        ctx->mode4_pending = 0;
+        ctx->returns_to_evaluate = false;
     } else {
         if (ctx->mode == OB_MODE_EVALUATE)
-            ctx->mode4_pending = 1;
+            ctx->returns_to_evaluate = true;
         clear_directories(ctx);
         if (ctx->mode != OB_MODE_DEPLOYED)
             ctx->mode = OB_MODE_DESIGN;

@@ -9,8 +9,7 @@
 // the system types.
 KX_API COB_THIS* ob_mgr_init(ShrLog* log, ShrHeap* heap);
 KX_API COB_THIS* ob_mgr_init_ex(ShrLog* log, ShrHeap* heap, const char16_t* engine_module);
-// For a runtime started from an executable's: shares the parent's libraries, groups and lock, and has a heap
-// that ends with it. It must end before the parent, whose library list stays as it is until then.
+// Shares the parent's libraries, groups and lock, and has a heap that ends with it (api/kxhosts.h).
 KX_API int32_t ob_create_child_runtime(COB_THIS* parent, COB_THIS** out);
 // Leaves the thread as it was, or without a context when it was bound to this one.
 KX_API uint32_t ob_mgr_terminate(COB_THIS* ctx);

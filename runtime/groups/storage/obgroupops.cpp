@@ -83,6 +83,6 @@ uint32_t ob_reload_group_source(COB_THIS* ctx, uint32_t id) {
 }
 
 void ob_delete_working_group(COB_THIS* ctx) {
-    if (OB_GROUP* group = std::exchange(ctx->saved_working_group, nullptr))
+    if (OB_GROUP* group = std::exchange(ctx->group_slots->set_aside, nullptr))
         ob_del_group_structure(ctx, group);
 }

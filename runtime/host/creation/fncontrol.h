@@ -63,6 +63,9 @@ KX_API void FN_CtlResFree(FN_CTLDATA& ctl);
 void FN_CtlApplyLimit(FN_CTLDATA& ctl);
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl);
 
+// From characters to the steps in which lists and edits take them.
+std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops);
+
 // Selects the item with that text, or else the first that begins with it. An empty text takes the selection
 // away unless it is an item's.
 void FN_DropDownSelect(FN_CTLDATA& ctl, const std::u16string& text);
@@ -105,8 +108,12 @@ struct FN_DROP_DOWN_PROCEDURES {
 void FN_CtlSubclass(FN_CTLDATA& ctl);
 void FN_CtlUnsubclass(FN_CTLDATA& ctl);
 
-// Ends what a descriptor has, but not its window. A listed one goes through FN_ActObjRelease instead.
+// Ends what a descriptor has, but not its window.
 KX_API void FN_CtlFree(FN_CTLDATA& ctl);
+
+// Does that with one that is listed in the registry, if it still is. Its instance may end, which runs
+// scripts.
+void FN_CtlRelease(FN_CTLREF ctl);
 
 // Destroys the windows of controls that aren't listed, and frees them and their children.
 KX_API void FN_CtlFreeAll(FN_CTLLIST controls);

@@ -1,8 +1,7 @@
 // The brush, cursor, font and icons of a control, and the colours with which it paints.
-#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/tabs/ws_tab.h"

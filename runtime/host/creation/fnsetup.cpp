@@ -1,5 +1,4 @@
 // The steps by which the classes set up a new control.
-#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlclass.h"
 #include "ws/controls/lists/ws_combo_box.h"
@@ -38,10 +37,17 @@ void FN_LoadPictures(FN_CTLDATA& ctl, const FN_PICTURE_SET& set, uint32_t width_
 void FN_CtlApplyLimit(FN_CTLDATA& ctl) {
     constexpr uint16_t MOST_IN_EDITS = 32768;
     const auto limit = static_cast<uint16_t>(ctl.data<FN_EDIT_DATA>().limit);
-    if (ctl.is(classes::dropdownlistbox, classes::dropdownpicturelistbox))
+    if (FN_IsDropDown(ctl))
         ctl.send(CB_LIMITTEXT, limit);
     else
         ctl.send(EM_LIMITTEXT, std::min(limit, MOST_IN_EDITS));
+}
+
+std::vector<int32_t> FN_MakeTabStops(std::vector<int32_t> stops) {
+    constexpr int32_t STEPS_PER_CHARACTER = 4;
+    for (int32_t& stop : stops)
+        stop *= STEPS_PER_CHARACTER;
+    return stops;
 }
 
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl) {

@@ -1,8 +1,8 @@
 // Handing controls to the engine's window procedures, and ending them.
-#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
-#include "host/windows/fnwndinfo.h"
+#include "host/descriptors/fnwndinfo.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/ws_numbers.h"
@@ -23,9 +23,10 @@ void FN_CtlSubclass(FN_CTLDATA& ctl) {
     if (!procedure || !ctl.hwnd || ws_window_proc(ctl.hwnd) == procedure)
         return;
     ctl.savedWndProc = ws_set_window_proc(ctl.hwnd, procedure);
-    if (const std::optional<WsComboParts> parts = ws_combo_parts(ctl.hwnd)) {
-        ctl.state<FN_DROP_DOWN_PROCEDURES>() = {ws_set_window_proc(parts->edit, FN_DropDownEditWnd),
-                                                ws_set_window_proc(parts->list, FN_DropDownListWnd)};
+    if (const std::optional<WsComboParts> parts = ws_combo_parts(ctl.hwnd)) { // It may be a user object's.
+        const FN_CTLCLASS& drop_down = FN_ClassOf(classes::dropdownlistbox);
+        ctl.state<FN_DROP_DOWN_PROCEDURES>() = {ws_set_window_proc(parts->edit, drop_down.edit_procedure),
+                                                ws_set_window_proc(parts->list, drop_down.list_procedure)};
     }
 }
 
@@ -47,6 +48,14 @@ void FN_CtlFree(FN_CTLDATA& ctl) {
     ctl.children.clear();
     ctl.instance.reset();
     ctl.hwnd = 0;
+}
+
+void FN_CtlRelease(FN_CTLREF ctl) {
+    if (!FN_ActObjIsListed(*ctl))
+        return;
+    RootHolder kept = FN_ActObjUnregister(*ctl);
+    FN_CtlFree(*ctl);
+    kept.release(ctl->context);
 }
 
 void FN_CtlFreeAll(FN_CTLLIST controls) {

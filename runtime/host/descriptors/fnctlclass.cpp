@@ -1,6 +1,7 @@
 #include "host/descriptors/fnctlclass.h"
 
 #include "os/os_assert.h"
+#include "ws/draw/ws_dc.h"
 
 namespace {
 
@@ -28,4 +29,20 @@ const FN_CTLCLASS& FN_ClassOf(uint16_t class_id) {
     const size_t place = place_of(class_id);
     const FN_CTLCLASS* row = place < MOST_SYSTEM_CLASSES ? rows[place] : nullptr;
     return row ? *row : NO_CONTROL;
+}
+
+void FN_OwnerInit(FN_CTLDATA& ctl) {
+    if (const auto load = FN_ClassOf(ctl).load)
+        load(ctl);
+}
+
+void FN_OwnerFree(FN_CTLDATA& ctl) {
+    if (const auto unload = FN_ClassOf(ctl).unload)
+        unload(ctl);
+}
+
+bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item) {
+    const auto draw = FN_ClassOf(ctl).draw;
+    const WsSavedDc saved(item.dc);
+    return draw && draw(ctl, item);
 }

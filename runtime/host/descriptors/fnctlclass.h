@@ -55,15 +55,41 @@ struct FN_CTLCLASS {
     // Brings the live control into line after an assignment to that field (host/updates/fnupdaters.h).
     void (*update)(FN_CTLDATA& ctl, uint32_t field) = nullptr;
 
-    // These are for the controls that the engine draws itself, or that host another one (fnowner.h).
+    // What a control shows that the engine draws itself, or that hosts another one: called by FN_OwnerInit,
+    // FN_OwnerFree and FN_OwnerDraw.
     void (*load)(FN_CTLDATA& ctl) = nullptr;
     void (*unload)(FN_CTLDATA& ctl) = nullptr;
     bool (*draw)(FN_CTLDATA& ctl, const WsDrawItem& item) = nullptr;
 
-    // The procedure that takes the place of the window's own (host/procedures/fnroad.h). The second chooses
-    // it where the controls of one class have several, and gives null to leave the window its own.
+    // The part of an object in its container's painting into that DC, and in its scrolling. Drawing objects
+    // have no window that would do it.
+    void (*paint_with_container)(FN_CTLDATA& ctl, WsDc dc) = nullptr;
+    void (*scroll_with_container)(FN_CTLDATA& ctl, WsPoint by) = nullptr;
+
+    // The procedure that takes the place of the window's own (host/procedures/fnroad.h). Where the controls
+    // of one class have several, `choose_procedure` gives it, or null to leave the window its own.
     WsWindowProc procedure = nullptr;
     WsWindowProc (*choose_procedure)(FN_CTLDATA& ctl) = nullptr;
+
+    // The same for the two parts of a drop-down list.
+    WsWindowProc edit_procedure = nullptr;
+    WsWindowProc list_procedure = nullptr;
+
+    // Takes a message for an object that has no window.
+    void (*receive)(FN_CTLDATA& ctl, const WsMessage& message) = nullptr;
+
+    // The item on which the pointer was at the last message, by its number in scripts; -1 without one.
+    int32_t (*item_at_pointer)(FN_CTLDATA& ctl) = nullptr;
+
+    // That number of an item that a notice tells of. Without it the items are counted.
+    int32_t (*number_of_item)(FN_CTLDATA& ctl, uint32_t item) = nullptr;
+
+    // For a control with pages. `lay_out_pages` moves them into its room, `turn_page` brings the next or the
+    // previous one to the front, and `take_page_letter` the one whose tab marks the letter. These two are
+    // false when there is no other page, and no such letter.
+    void (*lay_out_pages)(FN_CTLDATA& ctl) = nullptr;
+    bool (*turn_page)(FN_CTLDATA& ctl, bool backwards) = nullptr;
+    bool (*take_page_letter)(FN_CTLDATA& ctl, char16_t letter) = nullptr;
 
     // The events of the codes that the control reports by WM_COMMAND or a scroll message, and by WM_NOTIFY.
     FN_EVENT_ROWS commands[2] = {};
@@ -105,3 +131,21 @@ const FN_CTLCLASS& FN_ClassOf(uint16_t class_id);
 inline const FN_CTLCLASS& FN_ClassOf(const FN_CTLDATA& ctl) {
     return FN_ClassOf(ctl.classId);
 }
+
+inline bool FN_IsDropDown(const FN_CTLDATA& ctl) {
+    return FN_ClassOf(ctl).kind == FN_CTLKIND::DropDown;
+}
+inline bool FN_IsDrawObject(const FN_CTLDATA& ctl) {
+    return FN_ClassOf(ctl).kind == FN_CTLKIND::Drawing;
+}
+
+// --- What the engine draws itself --------------------------------------------------------------------------
+// Other classes are left alone.
+
+// Loads what the control shows, and again whenever that or its size changes.
+KX_API void FN_OwnerInit(FN_CTLDATA& ctl);
+void FN_OwnerFree(FN_CTLDATA& ctl);
+
+// Draws the control, or one of its items, into the item's rectangle. False when it is not the engine's to
+// draw.
+KX_API bool FN_OwnerDraw(FN_CTLDATA& ctl, const WsDrawItem& item);

@@ -4,7 +4,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "shr/files/shr_cut.h"
 #include "ws/ws_border.h"
 
@@ -56,8 +56,7 @@ bool FN_FieldGetRefresh(FN_CTLDATA& ctl) {
 }
 
 void FN_CtlDataFree(FN_CTLDATA& ctl) {
-    if (const auto unload = FN_ClassOf(ctl).unload)
-        unload(ctl);
+    FN_OwnerFree(ctl);
     ctl.classExt.renew();
     FN_ClassData(ctl).renew();
 }

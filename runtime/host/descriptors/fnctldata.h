@@ -1,6 +1,6 @@
 // The control descriptor: what the window system knows of a window, a control, a drawing object or a
 // DataStore. It is filled from the object's fields, becomes a window, and is then the object's record in the
-// session's registry (host/windows/fnactobj.h).
+// session's registry (host/descriptors/fnactobj.h).
 //
 // Any event can destroy any control. So whoever sends a message or fires an event holds an FN_CTLREF: the
 // descriptor and all its records then stay where they are. After such a call he asks `alive()`, since a

@@ -1,19 +1,18 @@
 #include "host/events/fnarguments.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/drag/fndrag.h"
-#include "controls/lists/fnlist.h"
-#include "controls/richtext/fnrichtext.h"
-#include "controls/tabs/fntab.h"
-#include "controls/views/fnlistview.h"
-#include "controls/views/fntreeview.h"
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnctlclass.h"
+#include "host/drag/fndrag.h"
 #include "numbers/classes.h"
 #include "rowboard/fnrowboard.h"
+#include "rtc/rtc.h"
 #include "ws/controls/dates/ws_date_picker.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/tabs/ws_tab.h"
+#include "ws/controls/views/ws_list_view.h"
+#include "ws/controls/views/ws_tree_view.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
 
@@ -272,6 +271,11 @@ void FN_EVENT_ARGUMENTS::fill_from_engine(uintptr_t record) {
     }
 }
 
+void FN_EVENT_ARGUMENTS::put_item_at_pointer() {
+    const auto find = ctl_ ? FN_ClassOf(*ctl_).item_at_pointer : nullptr;
+    put(find ? find(*ctl_) : -1);
+}
+
 void FN_EVENT_ARGUMENTS::fill_drag() {
     const FN_CTLREF source = FN_DragSource(ctx_);
     put_object(source ? source->instance.get() : nullptr);
@@ -279,10 +283,9 @@ void FN_EVENT_ARGUMENTS::fill_drag() {
         return;
     switch (event_) {
     // clang-format off
-    case kxm_lbndragdrop: case kxm_lbndragwithin: return put(FN_ListBoxHitTestAtCursor(*ctl_));
-    case kxm_lvndragdrop: case kxm_lvndragwithin: return put(FN_ListViewHitTestAtCursor(*ctl_));
-    case kxm_tcndragdrop: case kxm_tcndragwithin: return put(FN_TabHitTestAtCursor(*ctl_));
-    case kxm_tvndragdrop: case kxm_tvndragwithin: return put(FN_TreeViewHitTestAtCursor(*ctl_));
+    case kxm_lbndragdrop: case kxm_lbndragwithin: case kxm_lvndragdrop: case kxm_lvndragwithin:
+    case kxm_tcndragdrop: case kxm_tcndragwithin: case kxm_tvndragdrop: case kxm_tvndragwithin:
+        return put_item_at_pointer();
     case kxm_rbndragdrop: case kxm_rbndragwithin: // clang-format on
         put(FN_RowboardGetPointerRowObject(*ctl_, &pointed_at_));
         return put_object(pointed_at_.get());
@@ -294,7 +297,7 @@ void FN_EVENT_ARGUMENTS::fill_list_view() {
     // clang-format off
     case kxm_lvnclicked: case kxm_lvndoubleclicked: case kxm_lvnrclicked: case kxm_lvnrdoubleclicked:
     case kxm_lvnitemactivate: // clang-format on
-        return put(ctl_ ? FN_ListViewHitTestAtCursor(*ctl_) : -1);
+        return put_item_at_pointer();
     case kxm_lvnsort:
         return put({ws_low(parameters_.lparam), ws_high(parameters_.lparam), ws_low(parameters_.wparam)});
     case kxm_lvnkeydown:
@@ -324,13 +327,14 @@ void FN_EVENT_ARGUMENTS::fill_tree_view() {
     if (!ctl_)
         return;
     const auto put_item = [&](const WsTreeItem& item) {
-        put(FN_TreeViewItemHandle(*ctl_, item.item));
+        const auto number_of = FN_ClassOf(*ctl_).number_of_item;
+        put(number_of ? number_of(*ctl_, item.item) : 0);
     };
     switch (event_) {
     case kxm_tvnclicked:
     case kxm_tvndoubleclicked:
     case kxm_tvnrclicked:
-    case kxm_tvnrdoubleclicked: return put(FN_TreeViewHitTestAtCursor(*ctl_));
+    case kxm_tvnrdoubleclicked: return put_item_at_pointer();
     case kxm_tvnkeydown:
         if (const auto* notice = record<WsKeyNotify>())
             fill_key(notice->key);
@@ -361,7 +365,7 @@ void FN_EVENT_ARGUMENTS::fill_tab() {
         if (const auto* notice = record<WsTabNotify>())
             put({from_one(notice->current), from_one(notice->requested)});
     } else {
-        put(ctl_ ? FN_TabHitTestAtCursor(*ctl_) : -1);
+        put_item_at_pointer();
     }
 }
 

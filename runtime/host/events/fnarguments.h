@@ -37,6 +37,7 @@ private:
     OBDATA* next();
     OBDATA* variable(uint32_t index) const;
     void put(int64_t number);
+    void put_item_at_pointer();
     void put(std::initializer_list<int64_t> numbers);
     void put_text(std::u16string_view text); // one without data is none
     void put_object(OB_OBJECT* instance);

@@ -1,11 +1,11 @@
 #include "host/events/fnnotify.h"
 
-#include "controls/toolbars/fntoolbar.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/events/fnfire.h"
 #include "host/run/fnsession.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntoolbar.h"
 #include "native/extensions/kxvisual.h"
 #include "numbers/classes.h"
 #include "ws/controls/text/ws_edit.h"

@@ -1,9 +1,8 @@
 #include "host/events/fnstore.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/lists/fnlist.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "uis/uis_dock.h"
@@ -47,11 +46,6 @@ void FN_CtlStoreText(FN_CTLDATA& ctl, const std::u16string& text) {
 void FN_CtlStoreTextField(FN_CTLDATA& ctl, uint32_t field, std::u16string text) {
     ctl.text = std::move(text);
     store_text(ctl, field, ctl.text);
-}
-
-void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index) {
-    if (index >= 0 && index < ctl.ask(CB_GETCOUNT))
-        FN_CtlStoreText(ctl, FN_ListItemText(ctl, index));
 }
 
 void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible) {

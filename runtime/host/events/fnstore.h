@@ -10,9 +10,6 @@ void FN_CtlStoreChecked(FN_CTLDATA& ctl, uintptr_t state);
 void FN_CtlStoreText(FN_CTLDATA& ctl, const std::u16string& text);
 void FN_CtlStoreTextField(FN_CTLDATA& ctl, uint32_t field, std::u16string text);
 
-// A drop-down list's item becomes its text. An index that isn't there changes nothing.
-void FN_CtlStoreItemText(FN_CTLDATA& ctl, intptr_t index);
-
 void FN_CtlStoreVisible(FN_CTLDATA& ctl, bool visible);
 void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type); // SIZE_...
 

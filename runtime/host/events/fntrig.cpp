@@ -5,12 +5,12 @@
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obenum.h"
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
 #include "host/requests/obrequest.h"
 #include "host/run/fnsession.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 
 #include <mutex>

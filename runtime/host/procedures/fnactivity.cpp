@@ -1,6 +1,6 @@
 #include "host/procedures/fnactivity.h"
 
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "ws/ws_position.h"
 
 static bool is_real_move(const WsMessage& move, WsPoint on_screen, std::optional<WsPoint>* last) {

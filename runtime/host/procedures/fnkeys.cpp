@@ -1,10 +1,10 @@
 #include "host/procedures/fnkeys.h"
 
-#include "controls/tabs/fntab.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
 #include "host/events/fntrig.h"
 #include "host/procedures/fnradio.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -15,7 +15,6 @@
 #include "shr/text/shr_text.h"
 #include "ws/controls/buttons/ws_button.h"
 #include "ws/controls/lists/ws_combo_box.h"
-#include "ws/controls/tabs/ws_tab.h"
 #include "ws/draw/ws_text.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
@@ -61,11 +60,6 @@ FN_CTLREF tab_round(FN_CTLDATA& ctl) {
     return at && at->is(window) ? FN_FindFirstTab(*at) : at;
 }
 
-bool is_choosable(const FN_CTLDATA& tabs, int32_t index) {
-    WsTabItem item = {.mask = TCIF_VISIBLE | TCIF_DISABLED};
-    return tabs.send(TCM_GETITEM, index, &item) && item.visible && !item.disabled;
-}
-
 // --- Mnemonics ---------------------------------------------------------------------------------------------
 
 // Offers the character to each control that can be used, until `take` or a Rowboard takes it.
@@ -103,21 +97,9 @@ bool take_mnemonic(FN_CTLDATA& ctl, char16_t character) {
     return true;
 }
 
-// The character that its tab marks brings a page to the front. The focus goes to the tab, or from page to
-// page.
-bool take_page_mnemonic(FN_CTLDATA& ctl, char16_t character) {
-    const int32_t count = ctl.is(tab) ? ctl.ask(TCM_GETITEMCOUNT) : 0;
-    for (int32_t index = 0; index < count; ++index) {
-        const FN_CTLREF page = FN_TabPageAt(ctl, index);
-        if (!page || shr_lower_unit(ws_mnemonic(page->text)) != character || !is_choosable(ctl, index))
-            continue;
-        if (!ws_is_descendant(ws_focus(), ctl.hwnd))
-            ws_set_focus(ctl.hwnd);
-        if (ctl.alive() && ctl.send(TCM_GETCURSEL) != index)
-            FN_TabSetCurSel(ctl, index);
-        return true;
-    }
-    return false;
+bool take_page_letter(FN_CTLDATA& ctl, char16_t character) {
+    const auto take = FN_ClassOf(ctl).take_page_letter;
+    return take && take(ctl, character);
 }
 
 // --- Default buttons ---------------------------------------------------------------------------------------
@@ -191,19 +173,7 @@ bool FN_KeyOut(FN_CTLDATA& ctl, const WsMessage& message) {
 
 bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
     const FN_CTLREF tabs = tab_round(ctl);
-    const int32_t count = tabs ? tabs->ask(TCM_GETITEMCOUNT) : 0;
-    if (count < 2)
-        return false;
-    const bool backwards = ws_key_is_down(VK_SHIFT);
-    int32_t index = tabs->send(TCM_GETCURSEL);
-    for (int32_t steps = 0; steps < count; ++steps) {
-        index = backwards ? (index > 0 ? index : count) - 1 : (index + 1) % count;
-        if (is_choosable(*tabs, index)) {
-            FN_TabSetCurSel(*tabs, index);
-            break;
-        }
-    }
-    return true;
+    return tabs && FN_ClassOf(*tabs).turn_page(*tabs, ws_key_is_down(VK_SHIFT));
 }
 
 bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
@@ -211,7 +181,7 @@ bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
     const char16_t lower = shr_lower_unit(character);
     return owner && lower > u' ' && // A blank after an ampersand isn't marked by it.
            (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic) ||
-            offer(*owner, lower, take_page_mnemonic));
+            offer(*owner, lower, take_page_letter));
 }
 
 bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {

@@ -1,7 +1,7 @@
 // The keyboard in a window's controls: the Tab key, mnemonics, and the default and cancel buttons.
 #pragma once
 
-#include "host/windows/fnwndinfo.h"
+#include "host/descriptors/fnwndinfo.h"
 
 // Tab, the arrows of radio buttons, and whatever the parent takes. True when the key is used up.
 bool FN_CtlKeyDown(FN_CTLDATA& ctl, const WsMessage& message);

@@ -1,6 +1,6 @@
 #include "host/procedures/fnradio.h"
 
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ws/controls/buttons/ws_button.h"

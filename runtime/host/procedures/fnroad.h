@@ -11,8 +11,8 @@
 // window and no instance, and all that is done with it does nothing.
 #pragma once
 
+#include "host/descriptors/fnwndinfo.h"
 #include "host/events/fnfire.h"
-#include "host/windows/fnwndinfo.h"
 
 using FN_PROCEDURE = std::remove_pointer_t<WsWindowProc>;
 using FN_ANSWER = std::optional<intptr_t>; // Without one the message goes on along the road.

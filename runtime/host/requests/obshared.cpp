@@ -11,7 +11,7 @@
 #include "engine/calls/rthost.h"
 #include "groups/loading/obliblist.h"
 #include "h/kxbuiltins.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "host/run/obprocess.h"
 #include "numbers/enums.h"
 #include "shr/text/shr_text.h"

@@ -2,8 +2,8 @@
 
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
-#include "host/run/fntask.h"
 #include "numbers/slots.h"
 
 #include <unordered_map>

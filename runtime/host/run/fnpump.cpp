@@ -1,9 +1,9 @@
 #include "host/run/fnpump.h"
 
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/procedures/fnactivity.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/errors.h"
 #include "ole/fnolewindow.h"
 #include "shr/files/shr_profile.h"

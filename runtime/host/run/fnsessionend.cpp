@@ -2,7 +2,7 @@
 
 #include "core/context/obcontext.h"
 #include "h/rtdb.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "rowboard/sql/rtdb_session.h"
 #include "ws/ws_screen.h"
 

@@ -2,14 +2,14 @@
 
 #include "classes/queries/obclassinfo.h"
 #include "classes/queries/obvarinfo.h"
-#include "controls/drag/fndrag.h"
-#include "controls/drawn/fnowner.h"
-#include "controls/lists/fnlist.h"
 #include "engine/errors/rterror.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
+#include "host/drag/fndrag.h"
 #include "host/procedures/fnkeys.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnfocus.h"
+#include "host/windows/fnrelatives.h"
 #include "numbers/errors.h"
 #include "ole/fnolesettings.h"
 #include "rowboard/fngraph.h"
@@ -38,9 +38,7 @@ constexpr uint32_t with_bits(uint32_t word, uint32_t bits, uint32_t mask) {
 }
 
 void fit_contents(FN_CTLDATA& ctl) {
-    if (ctl.is(classes::picture, classes::picturehyperlink))
-        FN_OwnerResize(ctl);
-    else if (ctl.is(classes::picturebutton))
+    if (ctl.is(classes::picture, classes::picturehyperlink, classes::picturebutton))
         FN_OwnerInit(ctl);
     else if (ctl.is(classes::olecustomcontrol))
         KXROI_ControlSetResizeFlag(ctl, true);
@@ -126,8 +124,6 @@ void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
 
 void FN_FieldUpdateFont(FN_CTLDATA& ctl) {
     FN_CtlResCreateFont(ctl, true);
-    if (FN_IsDropDown(ctl) || ctl.is(classes::listbox, classes::picturelistbox))
-        FN_ListMeasure(ctl);
 }
 
 void FN_FieldUpdatePointer(FN_CTLDATA& ctl) {
@@ -164,7 +160,7 @@ void FN_FieldUpdateTransparency(FN_CTLDATA& ctl) {
 void FN_FieldUpdateBorder(FN_CTLDATA& ctl) {
     shr_ctl_set_border(ctl.hwnd, static_cast<uint32_t>(ctl.borderKind));
     if (ctl.is(classes::picture, classes::picturehyperlink))
-        FN_OwnerResize(ctl);
+        FN_OwnerInit(ctl);
     ws_redraw_window(ctl.hwnd, REDRAW_WITH_FRAME); // Two kinds may have the same bits and another look.
 }
 

@@ -1,8 +1,8 @@
 // The updater of the application.
-#include "controls/toolbars/fntoolbarsettings.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
+#include "host/toolbars/fntoolbarsettings.h"
 #include "host/updates/fnupdaters.h"
-#include "host/windows/fnactobj.h"
 
 // The application's settings are for its frames, and without any for its main windows.
 template <class Action>

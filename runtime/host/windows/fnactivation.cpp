@@ -1,9 +1,12 @@
-// What follows the active window and the active sheet: the shortcuts, the frame's menu and toolbars.
-#include "controls/toolbars/fntoolbar.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+// What follows the active window and the active sheet: the shortcuts, the frame's menu and toolbars, and
+// which windows the user can work in.
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
+#include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
 #include "ole/fninplace.h"
 
 namespace {
@@ -16,6 +19,25 @@ void show_menu_of(FN_CTLDATA& chosen, FN_CTLDATA& sheet, WsWindow client) {
     else
         ws_post(client, WM_MDISETMENU, shown.menu, shown.window_list_menu);
     ws_post(ws_parent(client), FN_WM_DESTROY_MENU_BAR);
+}
+
+// True for the response window itself, and for what it or one of these has opened over it.
+bool belongs_to(WsWindow window, WsWindow response) {
+    while (window && window != response)
+        window = ws_parent(window);
+    return window;
+}
+
+// The response window that still keeps the user from the others when one has closed, or 0.
+WsWindow response_window_below(COB_THIS* ctx, WsWindow closing) {
+    WsWindow latest = 0;
+    for (const FN_CTLREF& ctl : FN_ActObjListClass(ctx, classes::window)) {
+        const FN_WNDINFO& info = *FN_WindowInfo(*ctl);
+        if (info.kind == FN_WNDKIND::Response && !info.destroying && ctl->hwnd != closing &&
+            ws_is_visible(ctl->hwnd))
+            latest = ctl->hwnd;
+    }
+    return latest;
 }
 
 } // namespace
@@ -49,4 +71,24 @@ void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated) {
     }
     if (wins)
         FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Document, true);
+}
+
+void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
+    const WsWindow below = enable ? response_window_below(ctx, window) : 0;
+    for (const FN_CTLREF& other : FN_ActObjListClass(ctx, classes::window)) {
+        if (!other->instance || belongs_to(other->hwnd, window) ||
+            FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet || (below && !belongs_to(other->hwnd, below)))
+            continue;
+        if (!enable || other->fields().flag(fields::window::enabled))
+            ws_enable_window(other->hwnd, enable);
+    }
+    if (below)
+        return;
+    ws_enable_window(ctx->taskinfo->helper_window, enable);
+}
+
+void FN_ModalDisableOthers(WsWindow window) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    if (info && info->kind == FN_WNDKIND::Response)
+        FN_EnableOtherWindows(FN_ActObjContext(window), window, false);
 }

@@ -1,7 +1,7 @@
 #include "host/windows/fnassist.h"
 
 #include "host/creation/fncontrol.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "shr/files/shr_profile.h"

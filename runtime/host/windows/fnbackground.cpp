@@ -1,9 +1,8 @@
 #include "host/windows/fnbackground.h"
 
-#include "controls/drawn/fndrawobj.h"
-#include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/draw/ws_draw.h"
@@ -77,6 +76,17 @@ bool FN_WindowSetCursor(WsWindow window, intptr_t lparam) {
         return false;
     ws_set_cursor(ctl->cursor ? ctl->cursor : ws_window_class(ctl->hwnd)->cursor);
     return true;
+}
+
+void FN_PaintDrawObjects(WsWindow container, WsDc dc) {
+    const FN_CTLREF owner = FN_ActObjFromHwnd(container);
+    if (!owner)
+        return;
+    for (const FN_CTLREF& ctl : owner->children) {
+        const auto paint = FN_ClassOf(*ctl).paint_with_container;
+        if (paint && ctl->alive() && ctl->style & WS_VISIBLE)
+            paint(*ctl, dc);
+    }
 }
 
 // A pop-up, such as a dropped list, isn't among the container's children, and so has them all behind it.

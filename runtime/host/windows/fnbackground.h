@@ -12,6 +12,9 @@ void FN_PaintIconic(WsWindow window, WsDc dc);
 // The answer to WM_SETCURSOR; false leaves it to default processing.
 bool FN_WindowSetCursor(WsWindow window, intptr_t lparam);
 
+// Draws the container's drawing objects. Its painting ends with that.
+void FN_PaintDrawObjects(WsWindow container, WsDc dc);
+
 // The answer to FN_WM_PAINT_BACKGROUND: draws what lies behind a control into a DC that counts from the
 // control's client area.
 void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc);

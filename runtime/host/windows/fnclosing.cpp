@@ -2,12 +2,14 @@
 // freed.
 #include "builtins/dde/fndde.h"
 #include "classes/instances/obcreate.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "engine/calls/rtroutine.h"
 #include "h/obhost.h"
+#include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/menus/fnmenu.h"
+#include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
@@ -17,6 +19,7 @@
 #include "ws/ws_menu.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -192,7 +195,7 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
         ob_destroy_obinst(ctx, window.instance.get());
     free_menu(window); // The scripts that have just run may have given it another.
 
-    const bool was_last = FN_ActObjReleaseWindow(ctx, handle);
+    const bool was_last = FN_WindowRelease(ctx, handle);
     const bool ends_its_loop = last_state.kind == Response;
     if (task.loop_nesting && last_state.open_complete && (was_last || ends_its_loop)) {
         task.pending_exits += ends_its_loop;
@@ -200,4 +203,45 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
         ws_post(0, WM_NULL);
     }
     return was_last;
+}
+
+bool FN_WindowRelease(COB_THIS* ctx, WsWindow window) {
+    FN_MenuReleaseWindowItems(ctx, window);
+    for (const FN_CTLREF& ctl : FN_ActObjListOwned(ctx, window)) {
+        if (ctl->openedByScript && ctl->instance)
+            ob_destroy_obinst(ctx, ctl->instance.get());
+        FN_CtlRelease(ctl);
+    }
+    if (const FN_CTLREF own = FN_ActObjFindByHwnd(ctx, window))
+        FN_CtlRelease(own);
+    return !FN_ActObjCountWindows(ctx);
+}
+
+// --- All of them -------------------------------------------------------------------------------------------
+
+void FN_CloseAllWindows(COB_THIS* ctx, bool silently) {
+    ctx->stop = 1;
+    if (FN_TASKINFO* task = ctx->taskinfo) {
+        task->running &= !silently;
+        task->suspended = silently;
+    }
+    const FN_CTLLIST windows = FN_ActObjListClass(ctx, classes::window);
+    for (const FN_CTLREF& ctl : windows | std::views::reverse) {
+        FN_WindowInfo(*ctl)->open_complete = true;
+        ws_post(ctl->hwnd, WM_CLOSE);
+    }
+}
+
+void FN_DestroyAllWindows(COB_THIS* ctx) {
+    if (!ctx->taskinfo)
+        return;
+    const bool was_suspended = std::exchange(ctx->taskinfo->suspended, true);
+    const std::vector<WsWindow> windows = FN_CollectWindows(ctx);
+    for (const WsWindow window : windows | std::views::reverse)
+        ws_destroy_window(window);
+    for (const FN_CTLREF& ctl : FN_ActObjList(ctx)) {
+        ws_destroy_window(ctl->hwnd);
+        FN_CtlRelease(ctl);
+    }
+    ctx->taskinfo->suspended = was_suspended;
 }

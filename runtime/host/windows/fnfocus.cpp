@@ -1,10 +1,10 @@
 #include "host/windows/fnfocus.h"
 
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fntask.h"
 #include "host/procedures/fnradio.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "ole/fninplace.h"

@@ -5,7 +5,7 @@
 // that matters.
 #pragma once
 
-#include "host/windows/fnwndinfo.h"
+#include "host/descriptors/fnwndinfo.h"
 
 // The control that had the focus last, else, as in a window that has just been opened, the first stop. In a
 // frame without such a control it is the client, which passes the focus on to its active sheet.

@@ -1,14 +1,14 @@
 // What a new window gets before any of its scripts runs: its place in the registry, its controls, its
 // toolbars and its menu.
-#include "controls/menus/fnmenu.h"
-#include "controls/tabs/fntab.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fntrig.h"
+#include "host/menus/fnmenu.h"
 #include "host/procedures/fnkeys.h"
 #include "host/procedures/fnradio.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnscrolling.h"
@@ -180,7 +180,7 @@ void FN_WindowInitControl(FN_CTLDATA& window, FN_CTLDATA& ctl) {
     case classes::picturebutton: give_button_roles(*FN_WindowInfo(window), ctl); break;
     case classes::tab:
         FN_WindowInitControls(window, ctl);
-        FN_TabResize(ctl);
+        FN_ClassOf(ctl).lay_out_pages(ctl);
         if (tabs_are_told_early())
             FN_PostToWindowThread(ctl.hwnd, FN_WM_TAB_INIT);
         break;

@@ -1,7 +1,7 @@
 #include "host/windows/fngraphaccess.h"
 
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fngraphdata.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 
 WsWindow GR_GetHandle(COB_THIS* ctx, OB_OBJECT* instance) {

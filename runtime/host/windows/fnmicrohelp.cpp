@@ -1,10 +1,10 @@
 #include "host/windows/fnmicrohelp.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "engine/errors/rterror.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/fields.h"
 #include "numbers/texts.h"

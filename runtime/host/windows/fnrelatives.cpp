@@ -1,8 +1,11 @@
 #include "host/windows/fnrelatives.h"
 
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/run/fnsession.h"
+#include "numbers/classes.h"
 #include "uis/uis_dock.h"
 #include "ws/controls/tips/ws_tooltip.h"
+#include "ws/ws_position.h"
 #include "ws/ws_screen.h"
 
 WsWindow FN_FindFrameWindow(WsWindow window) {
@@ -66,4 +69,22 @@ WsWindow FN_GetTooltipWindow(WsWindow window) {
         ws_send(info->tooltip, TTM_SETMAXTIPWIDTH, 0, ws_work_area().width());
     }
     return info ? info->tooltip : 0;
+}
+
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text) {
+    if (!FN_RtActive(ctl.context))
+        return;
+    const WsWindow frame = FN_FindFrameWindow(ctl.hwnd);
+    // The component of an Ink picture covers it.
+    const WsWindow touched = ctl.is(classes::inkpicture) ? ws_first_child(ctl.hwnd) : ctl.hwnd;
+    const WsToolInfo tool = {TTF_IDISHWND | TTF_SUBCLASS, frame, touched, ws_client_rect(ctl.hwnd),
+                             text.c_str()};
+    if (text.empty()) {
+        if (const FN_WNDINFO* info = FN_ActObjWindowInfo(frame))
+            ws_send(info->tooltip, TTM_DELTOOL, 0, ws_address(&tool));
+        return;
+    }
+    const WsWindow tips = FN_GetTooltipWindow(frame);
+    if (!ws_send(tips, TTM_UPDATETIPTEXT, 0, ws_address(&tool))) // It changes a tip that is being shown, too.
+        ws_send(tips, TTM_ADDTOOL, 0, ws_address(&tool));
 }

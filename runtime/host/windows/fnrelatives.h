@@ -1,7 +1,7 @@
 // The windows round a window: its frame, its sheets, its descendants and its tooltip.
 #pragma once
 
-#include "host/windows/fnwndinfo.h"
+#include "host/descriptors/fnwndinfo.h"
 
 // The nearest window object above a window; 0 when there is none.
 WsWindow FN_FindFrameWindow(WsWindow window);
@@ -23,3 +23,6 @@ void FN_SendToSheets(WsWindow client, const WsMessage& message);
 
 // The tooltip of a window object, which its controls share. It is made on first use.
 WsWindow FN_GetTooltipWindow(WsWindow window);
+
+// Gives the control a tip there, or changes its text. An empty text removes it.
+void FN_CtlSetTip(FN_CTLDATA& ctl, const std::u16string& text);

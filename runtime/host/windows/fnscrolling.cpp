@@ -1,9 +1,9 @@
 #include "host/windows/fnscrolling.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/drawn/fndrawobj.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/windows/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
 #include "numbers/classes.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -50,7 +50,10 @@ void scroll_to(FN_CTLDATA& ctl, WsBar bar, int32_t position) {
     if (!distance)
         return;
     const WsPoint by = bar == WsBar::Horizontal ? WsPoint{distance, 0} : WsPoint{0, distance};
-    FN_DrawObjScroll(ctl.hwnd, by);
+    for (const FN_CTLREF& child : ctl.children) {
+        if (const auto scroll = FN_ClassOf(*child).scroll_with_container)
+            scroll(*child, by);
+    }
     ws_scroll_window(ctl.hwnd, by);
     ws_set_scroll_position(ctl.hwnd, bar, position);
 }

@@ -1,7 +1,7 @@
 // The life of window objects: they are opened, activated and closed here. README.md tells the road.
 #pragma once
 
-#include "host/windows/fnwndinfo.h"
+#include "host/descriptors/fnwndinfo.h"
 #include "uis/uis_dock.h"
 #include "ws/ws_position.h"
 
@@ -56,6 +56,12 @@ void FN_WindowActivated(FN_CTLDATA& window); // Its keys are the task's from now
 // active sheet. It is called for the sheet that wins and for the one that loses.
 void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated);
 
+// While a response window is open, it and what has been opened over it are all that works. Enabling leaves
+// out what another response window still keeps from the user. FN_ModalDisableOthers does nothing for any
+// other window.
+void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable);
+void FN_ModalDisableOthers(WsWindow window);
+
 // --- Closing -----------------------------------------------------------------------------------------------
 
 // Asks the window's script, its Rowboards and its child windows. True when one of them refuses.
@@ -71,3 +77,13 @@ void FN_WindowEndSession(FN_CTLDATA& window);
 
 // Frees all that a destroyed window had, and ends the loop that waited for it. True when it was the last one.
 bool FN_WindowOnNcDestroy(FN_CTLDATA& window);
+
+// Takes a window object and all that it owns off the registry, and frees their descriptors. True when only
+// DataStores are left there.
+bool FN_WindowRelease(COB_THIS* ctx, WsWindow window);
+
+// Stops the running scripts and has the windows close themselves; `silently`: no event is fired from now on.
+void FN_CloseAllWindows(COB_THIS* ctx, bool silently);
+
+// Ends all active objects at once and without events, as the session is ending.
+void FN_DestroyAllWindows(COB_THIS* ctx);

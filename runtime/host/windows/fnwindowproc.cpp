@@ -1,21 +1,20 @@
 // The window procedure of window objects. A handler that gives an answer ends the message; any other message
 // goes on to the script's event for it, and from there to default processing.
 #include "builtins/dde/fndde.h"
-#include "controls/drag/fndrag.h"
-#include "controls/drawn/fndrawobj.h"
-#include "controls/drawn/fnowner.h"
-#include "controls/menus/fnmenu.h"
-#include "controls/toolbars/fntoolbar.h"
 #include "core/context/obcontext.h"
 #include "host/creation/fncontrol.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnctlclass.h"
+#include "host/drag/fndrag.h"
 #include "host/events/fnfire.h"
 #include "host/events/fnnotify.h"
 #include "host/events/fnstore.h"
 #include "host/events/fntrig.h"
+#include "host/menus/fnmenu.h"
 #include "host/procedures/fnactivity.h"
 #include "host/procedures/fnkeys.h"
 #include "host/run/fnpump.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnassist.h"
 #include "host/windows/fnbackground.h"
 #include "host/windows/fnfocus.h"
@@ -84,6 +83,31 @@ void create(WsWindow window, const WsCreation& creation) {
     ws_send(window, WM_CHANGEUISTATE, INITIALIZE_CUES);
     if (always_shows_focus_cues())
         ws_send(window, WM_CHANGEUISTATE, SHOW_FOCUS_CUES);
+}
+
+// --- What is drawn for others ------------------------------------------------------------------------------
+// The answers to WM_DRAWITEM, WM_MEASUREITEM and WM_DELETEITEM, for controls and menus alike. False leaves
+// the message to default processing.
+
+bool FN_WindowDrawItem(WsWindow window, const WsDrawItem& item) {
+    if (item.type == ODT_MENU)
+        return (!item.control_id || ws_is_menu(item.source)) && FN_MenuDrawItem(window, item);
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(item.source);
+    return ctl && FN_OwnerDraw(*ctl, item);
+}
+
+bool is_picture_list(const FN_CTLREF& ctl) {
+    return ctl && ctl->is(classes::picturelistbox, classes::dropdownpicturelistbox);
+}
+
+bool FN_WindowMeasureItem(WsWindow window, WsMeasureItem& item) {
+    if (item.type == ODT_MENU)
+        return FN_MenuMeasureItem(window, item);
+    return is_picture_list(FN_ActObjFromHwnd(ws_child_by_id(window, item.control_id)));
+}
+
+bool FN_WindowDeleteItem(WsWindow, const WsDeleteItem& item) {
+    return is_picture_list(FN_ActObjFromHwnd(item.source));
 }
 
 // --- One message of a registered window --------------------------------------------------------------------

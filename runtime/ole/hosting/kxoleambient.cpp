@@ -1,8 +1,8 @@
 // What a custom control learns of its surroundings: the ambient properties, and those of its extender.
 #include "classes/queries/obclassinfo.h"
 #include "h/obhost.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnfields.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/hosting/kxolecontrol.h"

@@ -1,6 +1,6 @@
 #include "ole/hosting/kxroict.h"
 
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "ole/hosting/kxroiperform.h"
 
 namespace {

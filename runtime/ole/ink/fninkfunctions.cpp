@@ -1,5 +1,5 @@
 // The script functions of Ink edits and Ink pictures.
-#include "controls/fnctlcall.h"
+#include "host/descriptors/fnctlcall.h"
 #include "numbers/classes.h"
 #include "ole/ink/kxinkhost.h"
 

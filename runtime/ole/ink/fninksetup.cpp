@@ -1,9 +1,9 @@
 #include "ole/fnink.h"
 
-#include "controls/drawn/fnowner.h"
-#include "controls/drawn/fntranslucent.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/procedures/fntranslucent.h"
 #include "host/run/fnsession.h"
+#include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/ink/kxinkhost.h"

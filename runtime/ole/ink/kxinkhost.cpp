@@ -3,9 +3,9 @@
 #include "com/com_classes.h"
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/events/fnmaps.h"
 #include "host/run/fnsession.h"
-#include "host/windows/fnactobj.h"
 #include "numbers/slots.h"
 #include "ws/controls/text/ws_edit.h"
 

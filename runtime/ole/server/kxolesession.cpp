@@ -1,8 +1,8 @@
 #include "ole/server/kxolesession.h"
 
 #include "classes/instances/obcreate.h"
+#include "host/descriptors/fntask.h"
 #include "host/requests/obrequest.h"
-#include "host/run/fntask.h"
 #include "host/run/kxproduct.h"
 #include "host/run/obicontext.h"
 #include "numbers/texts.h"

@@ -1,8 +1,8 @@
 #include "ole/testing/kxtestserver.h"
 
 #include "com/com_types.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/run/kxproduct.h"
-#include "host/windows/fnactobj.h"
 #include "kx_settings.h"
 #include "numbers/classes.h"
 #include "rowboard/automation/fnx.h"

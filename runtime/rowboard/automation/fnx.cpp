@@ -1,9 +1,9 @@
 #include "rowboard/automation/fnx.h"
 
 #include "classes/queries/obclassinfo.h"
-#include "controls/menus/fnmenuitem.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/windows/fnactobj.h"
+#include "host/menus/fnmenuitem.h"
 #include "numbers/classes.h"
 #include "ole/fnolesettings.h"
 #include "os/os_thread.h"

@@ -3,7 +3,7 @@
 #include "classes/instances/obrtclass.h"
 #include "engine/calls/rtargs.h"
 #include "host/run/fnpump.h"
-#include "host/windows/fnactobj.h"
+#include "host/windows/fnwindow.h"
 #include "shr/text/shr_text.h"
 #include "support/running_session.h"
 #include "support/window_test.h"

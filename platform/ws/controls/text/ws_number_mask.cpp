@@ -1,5 +1,6 @@
 #include "ws/controls/text/ws_mask.h"
 
+#include "shr/text/shr_names.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_display.h"
 
@@ -47,7 +48,7 @@ std::optional<ShrDecimal> read_number(std::u16string_view text) {
         return number;
     std::u16string plain = text.find_first_of(u"-(") != text.npos ? u"-" : u"";
     std::ranges::copy_if(text, std::back_inserter(plain),
-                         [](char16_t unit) { return unit == u'.' || (unit >= u'0' && unit <= u'9'); });
+                         [](char16_t unit) { return unit == u'.' || shr_is_digit(unit); });
     if (text.find(u'%') != text.npos)
         plain += u"e-2";
     return shr_dec_from_text(&number, plain.c_str()) ? std::optional(number) : std::nullopt;
@@ -99,7 +100,7 @@ public:
         if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !has_room_for_group(entry))))
             typed = u'.';
         if (typed == GROUP_MARK ||
-            (typed >= u'0' && typed <= u'9' && is_at_end && open_mark(entry.text) != entry.text.npos))
+            (shr_is_digit(typed) && is_at_end && open_mark(entry.text) != entry.text.npos))
             return is_at_end && type_behind_mark(entry, typed);
         WsMaskEntry plain = without_marks(settled(entry));
         const bool negative = plain.text.starts_with(u'-');

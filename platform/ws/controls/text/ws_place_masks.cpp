@@ -1,6 +1,7 @@
 // The masks whose entries have a fixed length: those of texts, and those of dates and times.
 #include "ws/controls/text/ws_mask.h"
 
+#include "shr/text/shr_names.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_display.h"
 #include "shr/values/shr_scan.h"
@@ -13,10 +14,6 @@ constexpr char16_t LITERAL = 0;
 constexpr char16_t DIGIT = u'#';
 constexpr std::u16string_view PLACE_SYMBOLS = u"#aAxX!^";
 
-bool is_digit(char16_t unit) {
-    return unit >= u'0' && unit <= u'9';
-}
-
 bool is_letter(char16_t unit) {
     return shr_lower_unit(unit) != shr_upper_unit(unit) || (unit >= u'ぁ' && unit <= u'\u9FFF') ||
            (unit >= u'ｦ' && unit <= u'ﾟ');
@@ -27,7 +24,7 @@ std::optional<char16_t> as_placed(char16_t symbol, char16_t typed) {
     if (typed < u' ' || ws_is_high_surrogate(typed) || ws_is_low_surrogate(typed))
         return std::nullopt;
     switch (symbol) {
-    case DIGIT: return is_digit(typed) ? std::optional(typed) : std::nullopt;
+    case DIGIT: return shr_is_digit(typed) ? std::optional(typed) : std::nullopt;
     case u'a': return is_letter(typed) ? std::optional(typed) : std::nullopt;
     case u'!': return shr_upper_unit(typed);
     case u'^': return shr_lower_unit(typed);
@@ -126,7 +123,8 @@ private:
 
     // A digit of a bare value is not taken for a literal that happens to be the same.
     bool fits_next(size_t place, char16_t unit) const {
-        return is_digit(unit) && next_place(place) < size() && as_placed(symbols_[next_place(place)], unit);
+        return shr_is_digit(unit) && next_place(place) < size() &&
+               as_placed(symbols_[next_place(place)], unit);
     }
 
     std::u16string symbols_;

@@ -1,11 +1,11 @@
 // The object that has its menus and tools in the frame, and the keys and clicks of custom controls.
 #include "ole/fninplace.h"
 
-#include "controls/toolbars/fntool.h"
+#include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
 #include "host/procedures/fnkeys.h"
-#include "host/run/fntask.h"
-#include "host/windows/fnactobj.h"
+#include "host/toolbars/fntool.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"

@@ -2,7 +2,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "core/arrays/otarray.h"
 #include "engine/calls/fncall.h"
-#include "host/run/fntask.h"
+#include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
 #include "ole/client/fnoleobject.h"
 #include "ole/hosting/window/fnolesite.h"

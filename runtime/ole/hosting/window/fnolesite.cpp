@@ -1,10 +1,10 @@
 #include "ole/hosting/window/fnolesite.h"
 
 #include "builtins/values/fnunits.h"
-#include "controls/menus/fnmenuitem.h"
 #include "h/obhost.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
-#include "host/windows/fnactobj.h"
+#include "host/menus/fnmenuitem.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/classes.h"
