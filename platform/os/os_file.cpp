@@ -183,12 +183,14 @@ bool OsFile::read_some(std::string& bytes, size_t most) {
 }
 
 bool OsFile::read(std::string& bytes, size_t most) {
-    constexpr size_t STEP = 1 << 16;
+    constexpr size_t LARGEST_STEP = 1 << 16;
+    size_t step = 1 << 12; // Most files are small, and the room for a step is cleared before it is read.
     for (size_t count = 1; count && most; most -= count) {
         const size_t had = bytes.size();
-        if (!read_some(bytes, std::min(most, STEP)))
+        if (!read_some(bytes, std::min(most, step)))
             return false;
         count = bytes.size() - had;
+        step = std::min(2 * step, LARGEST_STEP);
     }
     return true;
 }

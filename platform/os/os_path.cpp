@@ -5,7 +5,9 @@
 #include "os/os_process.h"
 
 #include <algorithm>
+#include <dirent.h>
 #include <filesystem>
+#include <memory>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -35,10 +37,11 @@ std::string without_drive(const std::string& path) {
 // Of several spellings the first in byte order; empty when there is none.
 std::string present_spelling(const fs::path& folder, const fs::path& name) {
     std::string found;
-    std::error_code error;
-    for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string present = at->path().filename();
+    // Some folders of the search path have thousands of files, so none gets a path object of its own.
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.empty() ? "." : folder.c_str()),
+                                                      closedir);
+    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
+        const std::string_view present = entry->d_name;
         if (std::ranges::equal(present, name.native(), {}, upper, upper) &&
             (found.empty() || present < found))
             found = present;

@@ -21,19 +21,29 @@ OsTermination::OsTermination(std::function<void()> notice, std::chrono::millisec
     if (action.sa_handler != SIG_DFL || (wake_ = eventfd(0, EFD_CLOEXEC)) < 0)
         return;
     news = wake_;
-    watcher_ = std::thread(&OsTermination::watch, this);
+    // An std::thread frees memory when it ends. The C library would make a heap for it, at the end of every
+    // run.
+    const auto run = [](void* self) -> void* {
+        static_cast<OsTermination*>(self)->watch();
+        return nullptr;
+    };
+    if (pthread_create(&watcher_, nullptr, run, this) != 0) {
+        watcher_ = 0;
+        close(wake_);
+        return;
+    }
     action.sa_handler = on_signal;
     action.sa_flags = SA_RESTART;
     sigaction(SIGTERM, &action, nullptr);
 }
 
 OsTermination::~OsTermination() {
-    if (!watcher_.joinable())
+    if (!watcher_)
         return;
     std::signal(SIGTERM, SIG_DFL);
     is_over_ = true;
     eventfd_write(wake_, 1);
-    watcher_.join();
+    pthread_join(watcher_, nullptr);
     close(wake_);
 }
 

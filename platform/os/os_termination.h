@@ -4,7 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
-#include <thread>
+#include <pthread.h>
 
 // One at a time. A process that was started with the signal ignored goes on ignoring it.
 class OsTermination {
@@ -24,5 +24,5 @@ private:
     const std::chrono::milliseconds limit_;
     int wake_ = -1;
     std::atomic<bool> is_over_ = false;
-    std::thread watcher_;
+    pthread_t watcher_ = 0;
 };

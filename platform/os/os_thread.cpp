@@ -4,12 +4,16 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstring>
 #include <cxxabi.h>
 #include <list>
 #include <mutex>
 #include <pthread.h>
+#include <sys/auxv.h>
+#include <sys/resource.h>
 #include <system_error>
 #include <thread>
+#include <unistd.h>
 
 extern "C" void* __dso_handle;
 
@@ -123,8 +127,22 @@ bool os_run_with_stack(size_t bytes, std::function<void()> body) {
     return started && pthread_join(thread, nullptr) == 0;
 }
 
+// How far down the first thread's stack can grow, from the name that the program was started by, with which
+// it begins. For that the C library reads the list of all mappings. Null where only that tells: the system
+// keeps no more room than this free for the stack.
+static const char* first_stack_end(size_t limit) {
+    constexpr size_t ROOM = 128 << 20;
+    const auto* name = reinterpret_cast<const char*>(getauxval(AT_EXECFN));
+    return name && limit <= ROOM ? name + std::strlen(name) - limit : nullptr;
+}
+
 static uintptr_t low_stack_mark() {
     constexpr size_t RESERVE = 512 * 1024;
+    rlimit limit;
+    if (gettid() == getpid() && getrlimit(RLIMIT_STACK, &limit) == 0) {
+        if (const char* end = first_stack_end(limit.rlim_cur))
+            return reinterpret_cast<uintptr_t>(end) + std::min<size_t>(RESERVE, limit.rlim_cur / 4);
+    }
     pthread_attr_t attributes;
     if (pthread_getattr_np(pthread_self(), &attributes) != 0)
         return 0;

@@ -165,3 +165,30 @@ TEST(SharedGroups, AreFirstRunByAllSessionsAtOnce) {
             threads.emplace_back(session, number);
     }
 }
+
+// The parts of a system class are read when somebody first asks for it.
+TEST(SharedGroups, SystemClassesAreWholeForWhoeverAsksFirst) {
+    std::barrier together(THREADS);
+    const auto run = [&] {
+        RunningSession session;
+        const OB_GROUP* types = session.ctx->sys_group;
+        together.arrive_and_wait();
+        uint32_t classes = 0;
+        for (uint32_t index = 0; index < types->types->classes.lookup->used; ++index) {
+            const OB_TYPE_DESCRIPT* type =
+                ob_declared_descriptor(types, ob_make_handle(OB_HANDLE_SYSTEM, index));
+            if (!type || !type->class_decl)
+                continue;
+            ++classes;
+            EXPECT_TRUE(type->routines && type->fields.lookup && type->vtable);
+            EXPECT_TRUE(type->proto_entries || !type->class_decl->prototypes);
+        }
+        EXPECT_GT(classes, 100u);
+        together.arrive_and_wait();
+    };
+    std::vector<std::thread> threads;
+    for (int number = 0; number < THREADS; ++number)
+        threads.emplace_back(run);
+    for (std::thread& thread : threads)
+        thread.join();
+}

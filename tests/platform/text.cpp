@@ -141,6 +141,18 @@ TEST(Text, CodePagesConvertBothWays) {
     EXPECT_EQ(shr_to_wide(shr_to_bytes(all, 932), 932), all);
 }
 
+// Some pages are known to have ASCII in them, and convert that without the C library.
+TEST(Text, AsciiIsTheSameWithAndWithoutAConverter) {
+    std::u16string wide;
+    for (char16_t unit = 0; unit < 0x80; ++unit)
+        wide += unit;
+    for (const uint32_t page : {932, 1250, 1251, 1252, 1253, 1254, 1255, 1256, 1257, 1258, 500}) {
+        const std::string bytes = shr_wide_to_bytes(wide, page).value_or("");
+        EXPECT_EQ(shr_to_bytes(wide, page), bytes) << page;
+        EXPECT_EQ(shr_to_wide(bytes, page), wide) << page;
+    }
+}
+
 // Runs of ASCII are converted at once, wherever they begin and end.
 TEST(Text, Utf8KeepsTextsOfEveryLength) {
     for (size_t length = 0; length < 20; ++length) {

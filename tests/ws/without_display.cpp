@@ -1,5 +1,7 @@
 // What a process does that has neither a display nor a test door. Each test runs in a process of its own.
+#include "ws/draw/ws_draw.h"
 #include "ws/draw/ws_icon.h"
+#include "ws/draw/ws_painter.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -36,15 +38,40 @@ TEST_F(WithoutDisplay, AMessageWindowLoadsNothing) {
     EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "^$");
 }
 
-TEST_F(WithoutDisplay, WindowsPaintWarnOnceAndWaitForNobody) {
+TEST_F(WithoutDisplay, WindowsWarnOnceAndWaitForNobody) {
     const auto run = [] {
         create(WS_POPUP | WS_VISIBLE, {0, 0, 10, 10});
-        const WsWindow window = create(WS_POPUP | WS_VISIBLE, {0, 0, 10, 10});
-        return !ws_run_until([] { return false; }) &&
-               ws_get_pixel(ws_client_dc(window), {}) == ws_color(COLOR_WINDOW);
+        create(WS_POPUP | WS_VISIBLE, {0, 0, 10, 10});
+        return !ws_run_until([] { return false; });
     };
     EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true),
                 "^There is no display, so windows aren't visible.\n$");
+}
+
+// They are asked to paint, but what they draw goes nowhere, and loads nothing. Whoever prints them gets their
+// picture.
+TEST_F(WithoutDisplay, WindowsPaintForNobodyAndPrint) {
+    static int paints = 0;
+    const auto procedure = [](WsWindow window, uint32_t message, uintptr_t first, intptr_t second) {
+        if (message == WM_PAINT) {
+            const WsPaint paint(window);
+            WsPainter(paint.dc()).text(u"unseen", paint.rect(), ws_rgb(0, 0, 0), 0);
+            ++paints;
+        }
+        return ws_default_proc(window, message, first, second);
+    };
+    const auto run = [&] {
+        unsetenv("DISPLAY");
+        ws_register_class({u"painting", procedure, 0, 0, 0, ws_system_brush(COLOR_WINDOW)});
+        const WsWindow window =
+            ws_create_window({u"painting", u"", nullptr, WS_POPUP | WS_VISIBLE, 0, {0, 0, 90, 20}});
+        ws_update_window(window);
+        const bool is_unseen = paints == 1 && !maps_graphics();
+        const WsOffscreen picture({90, 20});
+        ws_print_window(window, picture.dc(), PRF_CLIENT | PRF_ERASEBKGND);
+        return is_unseen && ws_get_pixel(picture.dc(), {89, 19}) == ws_color(COLOR_WINDOW);
+    };
+    EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "");
 }
 
 } // namespace

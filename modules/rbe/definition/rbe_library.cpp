@@ -25,7 +25,7 @@ std::optional<Definition> load(const char16_t* path, TextView name) {
     const Library library = open_library(path, ShrLibMode::Read);
     if (!library || shr_lib_open_entry(library.get(), entry_for(name).c_str(), ShrLibMode::Read, nullptr) < 0)
         return std::nullopt;
-    const std::span<uint8_t> bytes = shr_lib_entry_bytes(library.get());
+    const std::span<const uint8_t> bytes = shr_lib_entry_bytes(library.get());
     const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     try {
         if (content.starts_with(ENTRY_TAG))

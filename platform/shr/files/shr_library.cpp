@@ -19,11 +19,12 @@ namespace fs = std::filesystem;
 struct ShrLibrary {
     enum class State { Idle, Reading, Writing };
 
-    std::unique_ptr<ShrLibFile> file;
+    std::shared_ptr<ShrLibFile> file;
     State state = State::Idle;
-    ShrLibEntry entry = {};        // the open one
-    std::unique_ptr<char[]> bytes; // of the entry being read
-    uint64_t position = 0;         // in them
+    ShrLibEntry entry = {};           // the open one
+    const char* bytes = nullptr;      // of the entry being read
+    std::unique_ptr<char[]> own_copy; // where they lie, unless the library is a lasting one
+    uint64_t position = 0;            // in them
     std::string written;
     bool write_failed = false;
 };
@@ -45,8 +46,35 @@ std::string readable_path(const char16_t* path) {
     return os_program_path() == path ? OS_RUNNING_PROGRAM : native_path(path);
 }
 
-int32_t open_file(const char16_t* path, bool for_writing, std::unique_ptr<ShrLibFile>& file) {
-    return ShrLibFile::open(for_writing ? native_path(path) : readable_path(path), for_writing, file);
+// The engine's library and the program's own are what they were when the process began, whatever becomes of
+// their files. So each is opened once, and then stays open.
+class LastingFile {
+public:
+    int32_t open(const std::string& path, std::shared_ptr<ShrLibFile>& file) {
+        const std::lock_guard lock(mutex_);
+        const int32_t error = file_ ? 0 : ShrLibFile::open_lasting(path, file_);
+        file = file_;
+        return error;
+    }
+
+private:
+    std::mutex mutex_;
+    std::shared_ptr<ShrLibFile> file_;
+};
+LastingFile& engines_file = *new LastingFile; // Other threads may be at work when the process ends.
+LastingFile& programs_file = *new LastingFile;
+
+int32_t open_file(const char16_t* path, bool for_writing, std::shared_ptr<ShrLibFile>& file) {
+    if (!for_writing && os_is_engine_module(path)) {
+        return engines_file.open(os_engine_library(), file);
+    }
+    if (!for_writing && os_program_path() == path) {
+        return programs_file.open(OS_RUNNING_PROGRAM, file);
+    }
+    std::unique_ptr<ShrLibFile> opened;
+    const int32_t error = ShrLibFile::open(native_path(path), for_writing, opened);
+    file = std::move(opened);
+    return error;
 }
 
 std::u16string text_or_none(const char16_t* text) {
@@ -54,7 +82,7 @@ std::u16string text_or_none(const char16_t* text) {
 }
 
 int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_t* to, bool move) {
-    std::unique_ptr<ShrLibFile> source, target;
+    std::shared_ptr<ShrLibFile> source, target;
     if (const int32_t error = open_file(from, move, source)) {
         return error;
     }
@@ -96,7 +124,7 @@ int32_t shr_lib_delete_file(const char16_t* path) {
 }
 
 bool shr_lib_exists(const char16_t* path) {
-    std::unique_ptr<ShrLibFile> file;
+    std::shared_ptr<ShrLibFile> file;
     return open_file(path, false, file) == 0;
 }
 
@@ -110,7 +138,7 @@ ShrLibState shr_lib_state(const char16_t* path) {
 }
 
 ShrLibForm shr_lib_form(const char16_t* path) {
-    std::unique_ptr<ShrLibFile> file;
+    std::shared_ptr<ShrLibFile> file;
     if (open_file(path, false, file) != 0)
         return ShrLibForm::None;
     return file->stands_alone() ? ShrLibForm::Unicode : ShrLibForm::InProgram;
@@ -121,7 +149,7 @@ int32_t shr_lib_append(const char16_t* path, const char16_t* comment) {
 }
 
 ShrLibrary* shr_lib_open(const char16_t* path, ShrLibMode mode) {
-    std::unique_ptr<ShrLibFile> file;
+    std::shared_ptr<ShrLibFile> file;
     if (open_file(path, mode != ShrLibMode::Read, file) != 0) {
         return nullptr;
     }
@@ -162,8 +190,14 @@ int32_t shr_lib_open_entry(ShrLibrary* library, const char16_t* name, ShrLibMode
         return SHR_LIB_FAILED;
     }
     if (mode == ShrLibMode::Read) {
-        if (const int32_t error = library->file->read_entry(name, library->entry, library->bytes)) {
+        const bool is_lasting = library->file->is_lasting();
+        const int32_t error = is_lasting ? library->file->view_entry(name, library->entry, library->bytes)
+                                         : library->file->read_entry(name, library->entry, library->own_copy);
+        if (error) {
             return error;
+        }
+        if (!is_lasting) {
+            library->bytes = library->own_copy.get();
         }
         library->position = 0;
         library->state = ShrLibrary::State::Reading;
@@ -183,13 +217,17 @@ uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes) {
         return 0;
     }
     const uint64_t given = std::min(bytes, library->entry.size - library->position);
-    std::copy_n(library->bytes.get() + library->position, given, static_cast<char*>(buffer));
+    std::copy_n(library->bytes + library->position, given, static_cast<char*>(buffer));
     library->position += given;
     return given;
 }
 
-std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library) {
-    return {reinterpret_cast<uint8_t*>(library->bytes.get()), library->bytes ? library->entry.size : 0};
+std::span<const uint8_t> shr_lib_entry_bytes(const ShrLibrary* library) {
+    return {reinterpret_cast<const uint8_t*>(library->bytes), library->bytes ? library->entry.size : 0};
+}
+
+bool shr_lib_entry_stays(const ShrLibrary* library) {
+    return library->file->is_lasting();
 }
 
 uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes) {
@@ -218,6 +256,7 @@ int32_t shr_lib_close_entry(ShrLibrary* library) {
 void shr_lib_abandon_entry(ShrLibrary* library) {
     library->state = ShrLibrary::State::Idle;
     library->bytes = nullptr;
+    library->own_copy = nullptr;
     library->written.clear();
     library->write_failed = false;
 }

@@ -77,7 +77,10 @@ std::u16string shr_lib_comment(ShrLibrary* library);
 uint64_t shr_lib_read(ShrLibrary* library, void* buffer, uint64_t bytes);        // the number of bytes read
 uint64_t shr_lib_write(ShrLibrary* library, const void* buffer, uint64_t bytes); // fewer than asked: failure
 // The whole of the entry being read, where it lies until the entry is closed.
-std::span<uint8_t> shr_lib_entry_bytes(ShrLibrary* library);
+std::span<const uint8_t> shr_lib_entry_bytes(const ShrLibrary* library);
+// Whether it lies there as long as the process lives. That is so in the engine's library and in the running
+// program's own, which nobody writes to.
+bool shr_lib_entry_stays(const ShrLibrary* library);
 // For an entry being written this is the moment at which it takes effect; a failed write fails here at last.
 [[nodiscard]] int32_t shr_lib_close_entry(ShrLibrary* library);
 void shr_lib_abandon_entry(ShrLibrary* library); // forgets what was written

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <new>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -23,6 +24,7 @@ constexpr uint64_t PAGE = 4096;
 constexpr uint64_t DATA_START = 2 * PAGE; // each root has a page of its own
 constexpr uint64_t GRAIN = 64;            // entries and directories begin on a multiple of it
 constexpr uint64_t MOST_DIRECTORY_BYTES = 1 << 30;
+constexpr uint64_t MIN_POPULATED = 16 * PAGE; // as many as the system maps by itself when one is touched
 
 constexpr char ROOT_MARK[8] = {'k', 'x', 'l', 'r', 'o', 'o', 't', '1'};
 constexpr char END_MARK[8] = {'k', 'x', 'l', 'e', 'n', 'd', '0', '1'};
@@ -588,6 +590,21 @@ int32_t ShrLibFile::open(const std::string& path, bool writable, std::unique_ptr
     return error;
 }
 
+int32_t ShrLibFile::open_lasting(const std::string& path, std::shared_ptr<ShrLibFile>& out) {
+    std::unique_ptr<ShrLibFile> library;
+    if (const int32_t error = open(path, false, library)) {
+        return error;
+    }
+    const ShrLibPlace& place = library->place_;
+    void* file = mmap(nullptr, place.start + place.size, PROT_READ, MAP_PRIVATE, library->file_, 0);
+    if (file == MAP_FAILED) {
+        return SHR_LIB_FAILED;
+    }
+    library->mapped_ = static_cast<const char*>(file) + place.start;
+    out = std::move(library);
+    return 0;
+}
+
 bool ShrLibFile::is_same_file(const ShrLibFile& other) const {
     struct stat mine, theirs;
     return fstat(file_, &mine) == 0 && fstat(other.file_, &theirs) == 0 && mine.st_dev == theirs.st_dev &&
@@ -630,6 +647,20 @@ int32_t ShrLibFile::read_entry(const char16_t* name, ShrLibEntry& entry, std::un
     return read_bytes(file_, place_.start, *found, bytes);
 }
 
+int32_t ShrLibFile::view_entry(const char16_t* name, ShrLibEntry& entry, const char*& bytes) const {
+    const ShrLibStoredEntry* found = directory_->find(name);
+    if (!found) {
+        return SHR_LIB_NO_ENTRY;
+    }
+    entry = *found;
+    bytes = mapped_ + found->offset;
+    if (found->size >= MIN_POPULATED) { // All of it is read at once.
+        const uint64_t begin = (place_.start + found->offset) % PAGE;
+        madvise(const_cast<char*>(bytes) - begin, found->size + begin, MADV_POPULATE_READ);
+    }
+    return checksum_of({bytes, found->size}) == found->checksum ? 0 : SHR_LIB_DAMAGED;
+}
+
 int32_t ShrLibFile::write_entry(const ShrLibEntry& entry, std::string_view bytes) {
     if (draft_) {
         return draft_->write_entry(file_, entry, bytes);
@@ -662,6 +693,9 @@ int32_t ShrLibFile::delete_entry(const char16_t* name) {
 
 // Finds out what the library holds now.
 int32_t ShrLibFile::refresh(const ShrFileLock& lock) {
+    if (is_lasting()) {
+        return 0;
+    }
     if (!lock.held()) {
         return SHR_LIB_FAILED;
     }

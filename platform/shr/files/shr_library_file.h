@@ -82,8 +82,12 @@ public:
     static int32_t create(const std::string& path, std::u16string_view comment);
     static int32_t append(const std::string& path, std::u16string_view comment);
     static int32_t open(const std::string& path, bool writable, std::unique_ptr<ShrLibFile>& out);
+    // Opens a library that nobody writes to, for reading by any threads, and to be kept for good: its file is
+    // mapped.
+    static int32_t open_lasting(const std::string& path, std::shared_ptr<ShrLibFile>& out);
 
     bool writable() const { return writable_; }
+    bool is_lasting() const { return mapped_; }
     bool stands_alone() const { return place_.start == 0; }
     bool is_same_file(const ShrLibFile& other) const;
 
@@ -95,6 +99,8 @@ public:
 
     // An entry and its bytes.
     int32_t read_entry(const char16_t* name, ShrLibEntry& entry, std::unique_ptr<char[]>& bytes);
+    // Only of a lasting library. The bytes stay where they are.
+    int32_t view_entry(const char16_t* name, ShrLibEntry& entry, const char*& bytes) const;
 
     // Takes the place of the entry with that name, if there is one. The entry's size is that of the bytes.
     int32_t write_entry(const ShrLibEntry& entry, std::string_view bytes);
@@ -116,4 +122,5 @@ private:
     ShrLibRoot root_ = {};
     ShrLibRoot old_root_ = {}; // of the state before; all zero without one
     std::shared_ptr<const ShrLibDirectory> directory_;
+    const char* mapped_ = nullptr; // the library, if it is a lasting one; then nothing here changes
 };

@@ -56,7 +56,7 @@ std::u16string_view parent_of(std::u16string_view path) {
 
 class Store {
 public:
-    bool parse(const std::string& content);
+    bool parse(std::string_view content);
     std::string text() const;
 
     Key* find(ShrSettingsKey key) {
@@ -112,9 +112,10 @@ std::string escaped(const ShrSetting& setting) {
     return shr_percent_encode(setting.bytes, [](uint8_t byte) { return byte < ' '; });
 }
 
-bool Store::parse(const std::string& content) {
-    std::istringstream lines(content);
-    for (std::string line; std::getline(lines, line);) {
+bool Store::parse(std::string_view content) {
+    for (std::string_view line; !content.empty();
+         content.remove_prefix(std::min(line.size() + 1, content.size()))) {
+        line = content.substr(0, content.find('\n'));
         if (line.starts_with('[') && line.ends_with(']')) {
             keys_.push_back({normal(unescaped_name(line.substr(1, line.size() - 2))), {}});
         } else if (!line.empty()) {

@@ -261,6 +261,11 @@ const CodePage* find_code_page(uint32_t number) {
     return nullptr;
 }
 
+// For these an ASCII text needs no converter, which the C library would have to load.
+bool extends_ascii(uint32_t code_page) {
+    return code_page == 932 || (code_page >= 1250 && code_page <= 1257);
+}
+
 uint32_t current_code_page = 932;
 
 } // namespace
@@ -315,6 +320,10 @@ std::string shr_to_bytes(std::u16string_view text, uint32_t code_page) {
         shr_encode_utf8(text, bytes);
         return bytes;
     }
+    if (extends_ascii(code_page) && is_ascii(text)) {
+        convert_ascii(text, bytes);
+        return bytes;
+    }
     const CodePage* page = find_code_page(code_page);
     if (!page) { // only ASCII is common to all of them
         for (char16_t unit : text) {
@@ -335,6 +344,10 @@ std::u16string shr_to_wide(std::string_view bytes, uint32_t code_page) {
     std::u16string text;
     if (code_page == SHR_UTF8) {
         shr_decode_utf8(bytes, text);
+        return text;
+    }
+    if (extends_ascii(code_page) && is_ascii(bytes)) {
+        convert_ascii(bytes, text);
         return text;
     }
     const CodePage* page = find_code_page(code_page);

@@ -1,6 +1,7 @@
 // Update regions, the order of painting, and the DCs of windows. Regions here are on the screen, unless a
 // record keeps them.
 #include "ws/core/ws_core.h"
+#include "ws/screen/ws_compositor.h"
 
 namespace {
 
@@ -50,7 +51,8 @@ WsRegion visible_part(const Record& window, WsRegion region, Clip clip = Clip::B
 WsDcTarget dc_target(Record& window, WsPoint origin, const WsRegion& area) {
     const Record& top = ws_root(window);
     const WsPoint corner = top.rect.origin();
-    return {top.surface, origin - corner, visible_part(window, area).moved(-corner), window.handle};
+    return {ws_is_seen() ? top.surface : nullptr, origin - corner, visible_part(window, area).moved(-corner),
+            window.handle};
 }
 
 WsDcTarget invalid_target(Record& window) {

@@ -109,6 +109,11 @@ WsDisplayWindow state_of(const Record& window) {
 
 // Gives whether all must be painted anew, because other dots show the same pixels.
 bool fit_surface(Record& window, WsSize size) {
+    if (!ws_is_seen()) {
+        if (!window.surface)
+            window.surface = std::make_shared<WsSurface>();
+        return false;
+    }
     const WsPixel blank = ws_pixel(ws_color(COLOR_BTNFACE));
     const WsPixelLock pixels;
     if (!window.surface)
@@ -176,7 +181,7 @@ void present(const Record& window, const WsRect& part) {
 
 // Whoever sits at a desktop would wait for the window for ever. Elsewhere an application may do without.
 void warn_once_if_unseen() {
-    if (screen().substitute || screen().is_desktop || std::exchange(screen().has_warned, true))
+    if (ws_is_seen() || std::exchange(screen().has_warned, true))
         return;
     if (screen().lacks_graphics) {
         std::fputs("Windows can't be shown, so the application ends.\n", stderr);
@@ -198,6 +203,10 @@ void ws_open_display() {
 
 WsDisplay* ws_display() {
     return screen().current().get();
+}
+
+bool ws_is_seen() {
+    return screen().substitute || screen().is_desktop;
 }
 
 WsScale ws_display_scale() {
@@ -262,7 +271,7 @@ void ws_tell_display_icon(const Record& window) {
     const WsIcon icon = window.big_icon     ? window.big_icon
                         : window.small_icon ? window.small_icon
                                             : window.type->icon;
-    if (icon && window.displayed)
+    if (icon && window.displayed && ws_is_seen())
         ws_display()->set_icon(window.handle, ws_icon_image(icon, screen().scale.to_dots(WS_ICON_SIZE)));
 }
 
@@ -339,7 +348,7 @@ WsRect ws_work_area() {
 
 bool ws_user_is_present() {
     const auto lock = lock_display();
-    return screen().substitute || screen().is_desktop;
+    return ws_is_seen();
 }
 
 void ws_beep() {

@@ -8,7 +8,10 @@
 void ws_open_display();
 
 // The rest of this group needs the lock.
-WsDisplay* ws_display();                      // null until it is open
+WsDisplay* ws_display(); // null until it is open
+// Whether there is anybody to see the windows: a user or a test. For others nothing is drawn, but all
+// messages come as ever.
+bool ws_is_seen();
 WsScale ws_display_scale();                   // what makes pixels of its dots, and dots of pixels
 void ws_tell_display(WsWindowRecord& window); // of whatever has changed; nothing for a child
 void ws_fit_picture(WsWindowRecord& window);  // The desktop may show more or fewer dots of the same pixels.

@@ -130,3 +130,11 @@ OB_PCODE_BLOCK* ob_pcode_read(COB_THIS* ctx, uint32_t code_growth, uint32_t line
     }
     return block;
 }
+
+bool ob_pcode_skip(COB_THIS* ctx) {
+    StoredHeader header;
+    if (!ob_entry_read(ctx, &header, OB_SECTION_PCODE))
+        return false;
+    const uint32_t lines = header.code_size ? header.line_count : 0;
+    return ob_entry_take(ctx, header.code_size + lines * sizeof(OB_PCODE_LINE), OB_SECTION_PCODE);
+}

@@ -122,3 +122,4 @@ void ob_clear_pcode_blk(COB_THIS* ctx, OB_PCODE_BLOCK* block);
 bool ob_pcode_has_stored_form(const OB_PCODE_BLOCK* block);          // its sizes have 16 bits there
 uint32_t ob_pcode_write(COB_THIS* ctx, const OB_PCODE_BLOCK* block); // 0 or an OB_LAST_ERROR
 OB_PCODE_BLOCK* ob_pcode_read(COB_THIS* ctx, uint32_t code_growth, uint32_t line_growth, ShrSubpool subpool);
+bool ob_pcode_skip(COB_THIS* ctx); // false when the entry is cut short

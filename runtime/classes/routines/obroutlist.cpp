@@ -206,6 +206,20 @@ OB_ROUTINE_LIST* ob_routlist_read(COB_THIS* ctx, uint32_t growth, ShrSubpool sub
     return list;
 }
 
+bool ob_routlist_skip(COB_THIS* ctx) {
+    uint16_t count;
+    if (!ob_entry_read(ctx, &count, OB_SECTION_ROUTINE))
+        return false;
+    const uint8_t* records = ob_entry_take(ctx, count * sizeof(OB_ROUTINE_RECORD), OB_SECTION_ROUTINE);
+    for (uint32_t i = 0; records && i < count; ++i) {
+        OB_ROUTINE_RECORD record;
+        std::memcpy(&record, records + i * sizeof record, sizeof record);
+        if (record.in_use && !(ob_pcode_skip(ctx) && ob_looksym_skip(ctx) && ob_const_skip(ctx)))
+            return false;
+    }
+    return records;
+}
+
 // --- A call's own copy -------------------------------------------------------------------------------------
 
 namespace {

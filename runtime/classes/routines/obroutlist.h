@@ -32,6 +32,7 @@ uint32_t ob_routlist_clear_pcode(COB_THIS* ctx, OB_ROUTINE_LIST* list);
 
 uint32_t ob_routlist_write(COB_THIS* ctx, const OB_ROUTINE_LIST* list); // 0 or an OB_LAST_ERROR
 OB_ROUTINE_LIST* ob_routlist_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // null when damaged
+bool ob_routlist_skip(COB_THIS* ctx); // false when the entry is cut short
 
 // --- A call's own copy -------------------------------------------------------------------------------------
 // Code, names and constants are shared with the routine; the variables are as declared, still without their

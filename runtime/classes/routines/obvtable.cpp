@@ -6,6 +6,7 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obstatus.h"
 #include "classes/types/obtype.h"
+#include "classes/types/obtypeio.h"
 #include "groups/building/obcompiler.h"
 #include "kx_settings.h"
 #include "shr/text/shr_text.h"
@@ -265,7 +266,7 @@ uint32_t ob_build_class_vtables(COB_THIS* ctx, OB_GROUP* group, bool free_list) 
     const OB_TYPE_DESCRIPT_TABLE* types = group->types->types;
     bool built = true;
     for (OB_TYPE_DESCRIPT* type : std::span(types->descriptors, types->used)) {
-        if (!type->decl->in_use() || type->decl->kind() != OB_TYPE_CLASS)
+        if (!type->decl->in_use() || type->decl->kind() != OB_TYPE_CLASS || ob_is_unread(type))
             continue;
         if (!type->vtable)
             built &= ob_build_class_vtable(ctx, group, type, free_list) != 0;

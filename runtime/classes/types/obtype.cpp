@@ -7,6 +7,7 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obfield.h"
+#include "classes/types/obtypeio.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
@@ -15,6 +16,7 @@
 #include "kx_log.h"
 
 #include <algorithm>
+#include <mutex>
 #include <span>
 #include <utility>
 
@@ -29,6 +31,8 @@ struct Slot {
     OB_TYPE_DESCRIPT descriptor;
     OB_TYPE_DECL decl;
     OB_CLASS_DECL class_decl;
+    std::atomic<const uint8_t*> unread; // the stored parts of a class that nobody has asked for yet
+    uint32_t unread_size;               // 0 while they are being read
 };
 
 bool init_class_symbols(COB_THIS* ctx, LookSymTable* table, ShrSubpool subpool) {
@@ -201,7 +205,32 @@ std::unique_lock<std::mutex> ob_lock_first_use(COB_THIS* ctx, OB_GROUP* group) {
 
 // --- From handles to descriptors ---------------------------------------------------------------------------
 
-OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t handle) {
+namespace {
+
+// Classes lead to their ancestors, so one thread reads several at once.
+std::recursive_mutex reading;
+
+// False when they are unsound. Then the class isn't there.
+bool read_parts(const OB_GROUP* group, Slot* slot) {
+    const std::lock_guard lock(reading);
+    const uint8_t* parts = slot->unread.load(std::memory_order_relaxed);
+    const uint32_t size = std::exchange(slot->unread_size, 0);
+    if (!parts || !size)
+        return slot->decl.in_use();
+    const bool sound = ob_read_class(const_cast<OB_GROUP*>(group), &slot->descriptor, {parts, size});
+    if (!sound)
+        slot->decl.flags &= ~OB_DECL_IN_USE;
+    slot->unread.store(nullptr, std::memory_order_release);
+    return sound;
+}
+
+bool is_whole(const OB_GROUP* group, OB_TYPE_DESCRIPT* type) {
+    auto* slot = reinterpret_cast<Slot*>(type);
+    return !slot->unread.load(std::memory_order_acquire) || read_parts(group, slot);
+}
+
+// Null for a handle that names no type of the group's own.
+OB_TYPE_DESCRIPT* find_slot(const OB_GROUP* group, uint16_t handle) {
     const OB_LOOKUP_ENTRY* entry = ob_class_table_entry(group, handle);
     if (!entry || entry->node.storage() != OB_KIND_TABLE ||
         (entry->node.flags & OB_ENTRY_KIND) == OB_ENTRY_EXTERNAL)
@@ -210,6 +239,33 @@ OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t handle)
     const auto slot = static_cast<uint16_t>(entry->node.value);
     return slot < types->used && types->descriptors[slot]->decl->in_use() ? types->descriptors[slot]
                                                                           : nullptr;
+}
+
+} // namespace
+
+void ob_leave_unread(OB_TYPE_DESCRIPT* type, std::span<const uint8_t> parts) {
+    auto* slot = reinterpret_cast<Slot*>(type);
+    slot->unread_size = static_cast<uint32_t>(parts.size());
+    slot->unread.store(parts.data(), std::memory_order_relaxed);
+}
+
+bool ob_is_unread(const OB_TYPE_DESCRIPT* type) {
+    return reinterpret_cast<const Slot*>(type)->unread.load(std::memory_order_relaxed);
+}
+
+void ob_read_all_classes(const OB_GROUP* group) {
+    for (OB_TYPE_DESCRIPT* type : std::span(group->types->types->descriptors, group->types->types->used))
+        is_whole(group, type);
+}
+
+const OB_TYPE_DECL* ob_type_declaration(const OB_GROUP* group, uint16_t handle) {
+    const OB_TYPE_DESCRIPT* type = find_slot(group, handle);
+    return type ? type->decl : nullptr;
+}
+
+OB_TYPE_DESCRIPT* ob_declared_descriptor(const OB_GROUP* group, uint16_t handle) {
+    OB_TYPE_DESCRIPT* type = find_slot(group, handle);
+    return type && is_whole(group, type) ? type : nullptr;
 }
 
 const char16_t* ob_declared_name(const OB_GROUP* group, uint16_t handle) {

@@ -9,6 +9,9 @@
 #include "core/symbols/obconst.h"
 #include "core/symbols/obsymtab.h"
 #include "core/values/otcells.h"
+#include "engine/calls/rtargs.h"
+#include "groups/loading/obgroupids.h"
+#include "groups/loading/obloader.h"
 #include "groups/loading/obversions.h"
 #include "groups/storage/obentry.h"
 #include "kx_log.h"
@@ -184,6 +187,19 @@ private:
     const uint32_t texts_end_;
 };
 
+bool has_constant_form(const OBDATA& cell) {
+    return !ob_is_class_type(cell.type) && ot_type_loc(&cell);
+}
+
+// Only the arguments of routines are packets.
+bool is_sound_cell(const OBDATA& cell) {
+    if ((cell.flags & OB_REFERENCE) != OB_REF_PLAIN)
+        return (cell.flags & OB_REFERENCE) == OB_REF_GLOBAL;
+    const bool constant = cell.storage() == OB_KIND_CONSTANT;
+    return cell.is_array() ? constant || cell.storage() == OB_KIND_POINTER
+                           : !constant || has_constant_form(cell);
+}
+
 class ClassCheck {
 public:
     explicit ClassCheck(const OB_TYPEDEF_TABLE* table)
@@ -228,9 +244,12 @@ private:
                                    }) &&
                std::ranges::all_of(events,
                                    [&](const OB_EVENT_SLOT& event) { return event.slot < decl.slots; }) &&
-               std::ranges::all_of(image, [](const OBDATA& cell) {
-                   return !cell.is_array() || cell.storage() == OB_KIND_CONSTANT;
-               });
+               std::ranges::all_of(image,
+                                   [](const OBDATA& cell) {
+                                       return is_sound_cell(cell) &&
+                                              (!cell.is_array() || cell.storage() == OB_KIND_CONSTANT);
+                                   }) &&
+               ob_has_sound_cells(type->fields);
     }
 
     bool is_sound(const OB_PROTOTYPE& prototype, const OB_TYPE_DESCRIPT* type) const {
@@ -266,14 +285,14 @@ class Reader {
 public:
     Reader(COB_THIS* ctx, ShrSubpool subpool) : ctx_(ctx), subpool_(subpool) {}
 
-    // What was read stays in the table, also after a failure.
-    bool read(OB_TYPEDEF_TABLE* table) {
+    // What was read stays in the table, also after a failure. The classes' parts may be left for later.
+    bool read(OB_TYPEDEF_TABLE* table, bool leaves_classes) {
         constexpr uint32_t POOL_GROWTH = 100;
         StoredHeader header;
         if (!ob_entry_read(ctx_, &header, OB_SECTION_TYPEDEF))
             return false;
-        table->pool = ob_const_read(ctx_, POOL_GROWTH, subpool_);
-        table->argument_pool = table->pool ? ob_const_read(ctx_, POOL_GROWTH, subpool_) : nullptr;
+        table->pool = ob_const_view(ctx_, POOL_GROWTH, subpool_);
+        table->argument_pool = table->pool ? ob_const_view(ctx_, POOL_GROWTH, subpool_) : nullptr;
         if (!table->argument_pool || ob_looksym_read(ctx_, &table->classes, subpool_) != 0 ||
             ob_looksym_read(ctx_, &table->enum_values, subpool_) != 0 || !read_slots(table->types, header))
             return false;
@@ -283,13 +302,19 @@ public:
         for (OB_TYPE_DESCRIPT* type : slots_of(table)) {
             if (type->decl->in_use()) {
                 kx_log(ctx_, OB_LOG_ENTRIES, u"Class slot = %d", slot);
-                if (!read_body(type) || !check.is_sound(type))
+                if (!(leaves_classes && is_class(type) ? leave_class(type) : read_type(type, check)))
                     return false;
-                if (is_class(type))
-                    ob_forget_lost_prototypes(type);
             }
             ++slot;
         }
+        return true;
+    }
+
+    bool read_type(OB_TYPE_DESCRIPT* type, const ClassCheck& check) {
+        if (!read_body(type) || !check.is_sound(type))
+            return false;
+        if (is_class(type))
+            ob_forget_lost_prototypes(type);
         return true;
     }
 
@@ -333,6 +358,23 @@ private:
                ob_protolist_read(ctx_, type, subpool_) == 1;
     }
 
+    // Goes past what read_body takes.
+    bool leave_class(OB_TYPE_DESCRIPT* type) {
+        const OB_CLASS_DECL& decl = *type->class_decl;
+        const uint8_t* begin = ob_entry_take(ctx_, 0, OB_SECTION_CLASS);
+        const bool whole =
+            ob_routlist_skip(ctx_) &&
+            ob_entry_take(ctx_, decl.overrides * sizeof(OB_OVERRIDE), OB_SECTION_VTABLE) &&
+            ob_entry_take(ctx_, decl.event_map_entries * sizeof(OB_EVENT_SLOT), OB_SECTION_EVENTS) &&
+            ob_looksym_skip(ctx_) && ob_looksym_skip(ctx_) &&
+            ob_entry_take(ctx_, decl.image_fields * sizeof(OB_STORED_NODE), OB_SECTION_IMAGE) &&
+            ob_entry_take(ctx_, decl.indirect_functions * sizeof(OB_INDIRECT_FUNCTION), OB_SECTION_CLASS) &&
+            ob_entry_take(ctx_, decl.prototypes * sizeof(OB_PROTOTYPE), OB_SECTION_CLASS);
+        if (whole)
+            ob_leave_unread(type, {begin, ob_entry_take(ctx_, 0, OB_SECTION_CLASS)});
+        return whole;
+    }
+
     bool read_image(OB_TYPE_DESCRIPT* type) {
         const uint32_t count = type->class_decl->image_fields;
         const uint8_t* bytes =
@@ -361,12 +403,31 @@ OB_TYPEDEF_TABLE* ob_typedef_read(COB_THIS* ctx, uint32_t growth, OB_GROUP* grou
     if (!table)
         return nullptr;
     table->types = ob_init_type_descript(ctx, growth, subpool);
-    if (!table->types || !Reader(ctx, subpool).read(table)) {
+    const bool leaves_classes = group->id == OB_SYSTEM_GROUP && ob_entry_stays(ctx);
+    if (!table->types || !Reader(ctx, subpool).read(table, leaves_classes)) {
         ob_del_typedef(ctx, table);
         return nullptr;
     }
     group->types = table;
     return table;
+}
+
+bool ob_has_sound_cells(const LookSymTable& table) {
+    return std::ranges::all_of(std::span(table.lookup->entries, table.lookup->used),
+                               [](const OB_LOOKUP_ENTRY& entry) {
+                                   return entry.declaration & OB_FIELD_INDIRECT || is_sound_cell(entry.node);
+                               });
+}
+
+// No session reads it for itself, so the context is one that has just what readers need.
+bool ob_read_class(OB_GROUP* group, OB_TYPE_DESCRIPT* type, std::span<const uint8_t> parts) {
+    COB_THIS ctx;
+    ctx.heap = ob_group_heap();
+    ctx.sys_group = group;
+    ctx.io_buffer = const_cast<uint8_t*>(parts.data()); // which nobody writes to
+    ctx.io_size = static_cast<uint32_t>(parts.size());
+    return Reader(&ctx, group->subpool).read_type(type, ClassCheck(group->types)) &&
+           ob_build_class_vtable(&ctx, group, type, true) != 0;
 }
 
 // --- After an ancestor changed -----------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/oblowername.h"
 #include "classes/types/obtype.h"
+#include "classes/types/obtypeio.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
 #include "core/symbols/obsymtab.h"
@@ -57,9 +58,9 @@ const char16_t* ob_get_next_type(COB_THIS*, OB_GROUP* group, uint32_t* position,
         return nullptr;
     while (*position < group->types->classes.lookup->used) {
         const uint16_t index = ob_make_handle(OB_HANDLE_GROUP, (*position)++);
-        if (const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, index)) {
-            *handle = type->decl->handle;
-            *kind = type->decl->kind();
+        if (const OB_TYPE_DECL* type = ob_type_declaration(group, index)) {
+            *handle = type->handle;
+            *kind = type->kind();
             return ob_declared_name(group, index);
         }
     }

@@ -49,6 +49,11 @@ OB_CONPOOL* new_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
     return pool;
 }
 
+// Else it has none yet, or it reads the constants where they lie in their library.
+bool has_own_data(const OB_CONPOOL* pool) {
+    return pool->reserved;
+}
+
 // Room for data up to `capacity`. The memory grows at least twofold, so that the blocks kept for readers
 // never add up to more than the present one.
 bool reserve_data(COB_THIS* ctx, OB_CONPOOL* pool, uint64_t capacity) {
@@ -62,9 +67,11 @@ bool reserve_data(COB_THIS* ctx, OB_CONPOOL* pool, uint64_t capacity) {
             return false;
         if (uint8_t* data = pool->data.load(std::memory_order_relaxed)) {
             std::copy_n(data, pool->used, block->data());
-            DataBlock* old = DataBlock::of(data);
-            old->older = static_cast<DataBlock*>(pool->outgrown);
-            pool->outgrown = old;
+            if (has_own_data(pool)) {
+                DataBlock* old = DataBlock::of(data);
+                old->older = static_cast<DataBlock*>(pool->outgrown);
+                pool->outgrown = old;
+            }
         }
         pool->data.store(block->data(), std::memory_order_release);
         pool->reserved = static_cast<uint32_t>(size);
@@ -97,17 +104,31 @@ bool grow_mapping(COB_THIS* ctx, OB_CONPOOL* pool) {
     return true;
 }
 
-// A pool with the next `size` bytes of the entry as its data.
-OB_CONPOOL* read_data(COB_THIS* ctx, uint32_t size, uint32_t growth, ShrSubpool subpool) {
+// A pool that has the next `size` bytes of the entry as its data where they lie, until it reserves some.
+OB_CONPOOL* view_data(COB_THIS* ctx, uint32_t size, uint32_t growth, ShrSubpool subpool) {
     const uint8_t* bytes = ob_entry_take(ctx, size, OB_SECTION_CONPOOL);
     OB_CONPOOL* pool = bytes ? new_pool(ctx, growth, subpool) : nullptr;
-    if (!pool || !reserve_data(ctx, pool, size)) {
-        ob_del_conpool(ctx, pool);
-        return nullptr;
+    if (pool && size) {
+        pool->data.store(const_cast<uint8_t*>(bytes), std::memory_order_relaxed); // which nobody writes to
+        pool->capacity = pool->used = size;
     }
-    std::copy_n(bytes, size, pool->data.load(std::memory_order_relaxed));
-    pool->used = size;
     return pool;
+}
+
+// Gives the pool a copy of the data that it has from the entry. It is deleted when there is no memory.
+OB_CONPOOL* copy_data(COB_THIS* ctx, OB_CONPOOL* pool) {
+    if (!pool || reserve_data(ctx, pool, pool->used))
+        return pool;
+    ob_del_conpool(ctx, pool);
+    return nullptr;
+}
+
+bool is_aligned(const OB_CONPOOL* pool) {
+    uintptr_t alignment = ALIGNMENT[OB_CONST_TEXT];
+    for (const OB_CONST_MAPPING& constants :
+         std::span(pool->mapping, pool->mapping_used / sizeof(OB_CONST_MAPPING)))
+        alignment = std::max<uintptr_t>(alignment, ALIGNMENT[constants.kind % OB_CONST_KINDS]);
+    return reinterpret_cast<uintptr_t>(pool->data.load(std::memory_order_relaxed)) % alignment == 0;
 }
 
 struct StoredPoolHeader {
@@ -123,21 +144,25 @@ struct [[gnu::packed]] OlderMapping {
 };
 static_assert(sizeof(OlderMapping) == sizeof(OB_CONST_MAPPING));
 
-OB_CONPOOL* read_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
+OB_CONPOOL* view_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
     StoredPoolHeader header;
     if (!ob_entry_read(ctx, &header, OB_SECTION_CONPOOL) || header.mapping % sizeof(OB_CONST_MAPPING) != 0)
         return nullptr;
-    OB_CONPOOL* pool = read_data(ctx, header.data, growth, subpool);
-    if (!pool || header.mapping == 0)
-        return pool;
-    pool->mapping = ob_entry_read_array<OB_CONST_MAPPING>(ctx, header.mapping / sizeof(OB_CONST_MAPPING),
-                                                          subpool, OB_SECTION_CONPOOL);
-    if (!pool->mapping) {
-        ob_del_conpool(ctx, pool);
-        return nullptr;
+    OB_CONPOOL* pool = view_data(ctx, header.data, growth, subpool);
+    if (pool && header.mapping) {
+        pool->mapping = ob_entry_read_array<OB_CONST_MAPPING>(ctx, header.mapping / sizeof(OB_CONST_MAPPING),
+                                                              subpool, OB_SECTION_CONPOOL);
+        if (!pool->mapping) {
+            ob_del_conpool(ctx, pool);
+            return nullptr;
+        }
+        pool->mapping_used = pool->mapping_capacity = header.mapping;
     }
-    pool->mapping_used = pool->mapping_capacity = header.mapping;
     return pool;
+}
+
+OB_CONPOOL* read_pool(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
+    return copy_data(ctx, view_pool(ctx, growth, subpool));
 }
 
 } // namespace
@@ -160,8 +185,8 @@ void ob_del_conpool(COB_THIS* ctx, OB_CONPOOL* pool) {
         return;
     if (pool->untyped)
         shr_hash_destroy(pool->untyped);
-    if (uint8_t* data = pool->data.load(std::memory_order_relaxed))
-        shr_subpool_free(ctx->heap, DataBlock::of(data));
+    if (has_own_data(pool))
+        shr_subpool_free(ctx->heap, DataBlock::of(pool->data.load(std::memory_order_relaxed)));
     for (auto* block = static_cast<DataBlock*>(pool->outgrown); block;) {
         DataBlock* older = block->older;
         shr_subpool_free(ctx->heap, block);
@@ -244,6 +269,18 @@ OB_CONPOOL* ob_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
     return read_pool(ctx, growth, subpool);
 }
 
+OB_CONPOOL* ob_const_view(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
+    const LogScope log(ctx, OB_LOG_ENTRIES, "ob_const_view");
+    OB_CONPOOL* pool = view_pool(ctx, growth, subpool);
+    return pool && ob_entry_stays(ctx) && is_aligned(pool) ? pool : copy_data(ctx, pool);
+}
+
+bool ob_const_skip(COB_THIS* ctx) {
+    StoredPoolHeader header;
+    return ob_entry_read(ctx, &header, OB_SECTION_CONPOOL) &&
+           ob_entry_take(ctx, uint64_t{header.data} + header.mapping, OB_SECTION_CONPOOL);
+}
+
 OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
     const LogScope log(ctx, OB_LOG_ENTRIES, "ob_const_read_chg");
     OB_CONPOOL* pool = read_pool(ctx, growth, subpool);
@@ -260,5 +297,7 @@ OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool
 OB_CONPOOL* ob_old_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool) {
     const LogScope log(ctx, OB_LOG_ENTRIES, "ob_old_const_read");
     uint32_t size;
-    return ob_entry_read(ctx, &size, OB_SECTION_CONPOOL) ? read_data(ctx, size, growth, subpool) : nullptr;
+    return ob_entry_read(ctx, &size, OB_SECTION_CONPOOL)
+               ? copy_data(ctx, view_data(ctx, size, growth, subpool))
+               : nullptr;
 }

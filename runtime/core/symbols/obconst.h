@@ -26,5 +26,9 @@ uint32_t ob_texts_end(const OB_CONPOOL* pool);
 // the entry is cut short or damaged.
 uint32_t ob_const_write(COB_THIS* ctx, const OB_CONPOOL* pool);
 OB_CONPOOL* ob_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool);
+// The same for constants that running code never changes. Those of an entry that stays in memory aren't
+// copied before one is added.
+OB_CONPOOL* ob_const_view(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool);
+bool ob_const_skip(COB_THIS* ctx); // false when the entry is cut short
 OB_CONPOOL* ob_const_read_chg(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // mapping of older entries
 OB_CONPOOL* ob_old_const_read(COB_THIS* ctx, uint32_t growth, ShrSubpool subpool); // data alone

@@ -196,6 +196,12 @@ uint32_t ob_looksym_read(COB_THIS* ctx, LookSymTable* table, ShrSubpool subpool)
     return 1;
 }
 
+bool ob_looksym_skip(COB_THIS* ctx) {
+    uint16_t size;
+    return ob_entry_take(ctx, sizeof(StoredHeader), OB_SECTION_SYMBOLS) && ob_const_skip(ctx) &&
+           ob_entry_read(ctx, &size, OB_SECTION_SYMBOLS) && ob_entry_take(ctx, size, OB_SECTION_SYMBOLS);
+}
+
 void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table) {
     const LogScope log(ctx, OB_LOG_TABLES, "ob_looksym_free_var_data");
     if (!table->lookup)

@@ -41,6 +41,7 @@ void ob_looksym_delete(COB_THIS* ctx, LookSymTable* table, uint32_t id);
 uint32_t ob_looksym_write(COB_THIS* ctx, const LookSymTable* table);
 // 0, or 1 for a damaged entry, with the record empty.
 uint32_t ob_looksym_read(COB_THIS* ctx, LookSymTable* table, ShrSubpool subpool);
+bool ob_looksym_skip(COB_THIS* ctx);                               // false when the entry is cut short
 void ob_looksym_free_var_data(COB_THIS* ctx, LookSymTable* table); // what the cells own
 
 // --- Variables in such a table -----------------------------------------------------------------------------

@@ -13,11 +13,11 @@ using Name = std::u16string_view;
 using enum RT_FAMILY;
 using enum RT_FORM;
 
-bool is_one_of(Name word, std::initializer_list<Name> words) {
+constexpr bool is_one_of(Name word, std::initializer_list<Name> words) {
     return std::ranges::find(words, word) != words.end();
 }
 
-RT_FAMILY family_named(Name type) {
+constexpr RT_FAMILY family_named(Name type) {
     if (is_one_of(type, {u"INT", u"UINT", u"BYTE", u"LONG", u"ULONG", u"FLOAT", u"BOOL", u"CHAR", u"ENUM",
                          u"LONGPTR", u"HANDLE", u"REF"}))
         return Word;
@@ -32,7 +32,7 @@ RT_FAMILY family_named(Name type) {
                                                                   : Unknown;
 }
 
-RT_SIGNATURE of_reader(RT_FORM form, Name flavour) {
+constexpr RT_SIGNATURE of_reader(RT_FORM form, Name flavour) {
     const RT_ROLE role = flavour == u"LV"   ? RT_ROLE::LValue
                          : flavour == u"RP" ? RT_ROLE::Packet
                                             : RT_ROLE::Value;
@@ -40,7 +40,7 @@ RT_SIGNATURE of_reader(RT_FORM form, Name flavour) {
     return {form, Unknown, gives, role, role == RT_ROLE::Value && gives == Unknown && flavour != u"ANY"};
 }
 
-RT_SIGNATURE by_name(Name name) {
+constexpr RT_SIGNATURE by_name(Name name) {
     const Name first = name.substr(0, name.find(u'_'));
     const Name last = name.substr(name.rfind(u'_') + 1);
     const RT_FAMILY family = family_named(last);
@@ -72,10 +72,12 @@ RT_SIGNATURE by_name(Name name) {
     return {name.starts_with(u"DB") ? Queries : Computes};
 }
 
-std::array<RT_SIGNATURE, RT_OPCODES> all_signatures() {
-    std::array<RT_SIGNATURE, RT_OPCODES> all;
-    for (uint32_t opcode = 0; opcode < RT_OPCODES; ++opcode)
-        all[opcode] = by_name(rt_pcode_name_index(opcode) + Name(u"SM_").size());
+constexpr std::array<RT_SIGNATURE, RT_OPCODES> all_signatures() {
+    std::array<RT_SIGNATURE, RT_OPCODES> all = {
+#define RT_OPCODE(number, name, operands, effect) by_name(Name(u"" #name).substr(Name(u"SM_").size())),
+#include "engine/instructions/rtopcodes.inc"
+#undef RT_OPCODE
+    };
     const auto set = [&](std::initializer_list<RT_OPCODE> opcodes, RT_SIGNATURE signature) {
         for (const RT_OPCODE opcode : opcodes)
             all[opcode] = signature;
@@ -124,6 +126,6 @@ std::array<RT_SIGNATURE, RT_OPCODES> all_signatures() {
 } // namespace
 
 const RT_SIGNATURE& rt_signature(uint16_t opcode) {
-    static const auto signatures = all_signatures();
-    return signatures[opcode];
+    static constexpr auto SIGNATURES = all_signatures();
+    return SIGNATURES[opcode];
 }

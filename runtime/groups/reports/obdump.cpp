@@ -1,6 +1,7 @@
 #include "groups/reports/obdump.h"
 
 #include "classes/types/obtype.h"
+#include "classes/types/obtypeio.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
@@ -360,6 +361,7 @@ void ob_dump_group(COB_THIS* ctx, const OB_GROUP* group) {
     const Indented indented;
     if (!group->types || !shr_log_category_on(ctx->log, OB_LOG_DUMP_CLASSES))
         return;
+    ob_read_all_classes(group);
     dump.globals();
     dump.symbols(u"Shared Symbol Table", group->shared, u"Shared symbel table constant pool");
     dump.pool(group->pool, u"group constant pool");

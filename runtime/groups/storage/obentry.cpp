@@ -111,8 +111,8 @@ uint32_t ob_open_entry_for_read(COB_THIS* ctx, const char16_t* entry) {
     const LogScope log(ctx, OB_LOG_ENTRIES, "ob_open_entry_for_read");
     if (const uint32_t error = open_for_read(ctx, entry))
         return error;
-    const std::span<uint8_t> bytes = shr_lib_entry_bytes(ctx->open_lib);
-    ctx->io_buffer = bytes.data();
+    const std::span<const uint8_t> bytes = shr_lib_entry_bytes(ctx->open_lib);
+    ctx->io_buffer = const_cast<uint8_t*>(bytes.data()); // which nobody writes to
     ctx->io_size = static_cast<uint32_t>(bytes.size());
     return OB_ERROR_NONE;
 }
@@ -153,6 +153,10 @@ uint32_t ob_refuse_write(COB_THIS* ctx) {
     kx_log(ctx, OB_LOG_ERRORS, u"Failure writing library entry\n");
     shr_lib_abandon_entry(ctx->open_lib);
     return OB_ERROR_WRITE;
+}
+
+bool ob_entry_stays(const COB_THIS* ctx) {
+    return ctx->open_lib && shr_lib_entry_stays(ctx->open_lib);
 }
 
 const uint8_t* ob_entry_take(COB_THIS* ctx, uint64_t bytes, OB_SECTION section) {

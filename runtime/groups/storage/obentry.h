@@ -84,6 +84,8 @@ enum OB_SECTION : uint32_t {
 
 // The next `bytes` of the entry, of any alignment, or null when fewer are left. They belong to the buffer.
 const uint8_t* ob_entry_take(COB_THIS* ctx, uint64_t bytes, OB_SECTION section);
+// Whether what is taken stays where it is as long as the process lives.
+bool ob_entry_stays(const COB_THIS* ctx);
 // The same copied into a record.
 template <class T>
 bool ob_entry_read(COB_THIS* ctx, T* record, OB_SECTION section) {

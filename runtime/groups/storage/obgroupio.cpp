@@ -121,34 +121,6 @@ bool read_names(OB_GROUP* group, OB_GLBSYM_TABLE* globals, OB_CONPOOL* pool) {
     return globals && pool && ob_checked_text(pool, group->name);
 }
 
-bool has_constant_form(const OBDATA& cell) {
-    return !ob_is_class_type(cell.type) && ot_type_loc(&cell);
-}
-
-// Whether a value can be made from the cell, and freed again. Only the arguments of routines are packets.
-bool is_sound(const OBDATA& cell) {
-    if ((cell.flags & OB_REFERENCE) != OB_REF_PLAIN)
-        return (cell.flags & OB_REFERENCE) == OB_REF_GLOBAL;
-    const bool constant = cell.storage() == OB_KIND_CONSTANT;
-    return cell.is_array() ? constant || cell.storage() == OB_KIND_POINTER
-                           : !constant || has_constant_form(cell);
-}
-
-bool has_sound_cells(const LookSymTable& table) {
-    return std::ranges::all_of(std::span(table.lookup->entries, table.lookup->used),
-                               [](const OB_LOOKUP_ENTRY& entry) {
-                                   return entry.declaration & OB_FIELD_INDIRECT || is_sound(entry.node);
-                               });
-}
-
-bool has_sound_values(const OB_GROUP* group) {
-    return has_sound_cells(group->shared) &&
-           std::ranges::all_of(ob_own_classes(group), [](const OB_TYPE_DESCRIPT* type) {
-               return has_sound_cells(type->fields) &&
-                      std::ranges::all_of(std::span(type->image, type->class_decl->image_fields), is_sound);
-           });
-}
-
 bool read_sections(COB_THIS* ctx, OB_GROUP* group) {
     const ShrSubpool subpool = group->subpool;
     OB_GLBSYM_TABLE* globals = ob_glbsym_read(ctx, GLOBALS_GROWTH, subpool);
@@ -156,7 +128,7 @@ bool read_sections(COB_THIS* ctx, OB_GROUP* group) {
         ob_looksym_read(ctx, &group->shared, subpool) != 0)
         return false;
     group->types = ob_typedef_read(ctx, TYPES_GROWTH, group, subpool);
-    return group->types && has_sound_values(group);
+    return group->types && ob_has_sound_cells(group->shared);
 }
 
 // The name is byte text in the first `stored` bytes of the pool; it gets a wide copy behind them.
@@ -312,6 +284,7 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
     const LogScope log(ctx, OB_LOG_ENTRIES, "ob_group_write");
     if (!group->types)
         return ob_refuse_write(ctx); // only its names were read
+    ob_read_all_classes(group);
     if (ctx->mode != OB_MODE_BUILD)
         ob_forget_resolutions(ctx, group);
     for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
@@ -351,6 +324,7 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
 }
 
 void ob_group_clear_pcode(COB_THIS* ctx, OB_GROUP* group) {
+    ob_read_all_classes(group);
     for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
         ob_routlist_clear_pcode(ctx, type->routines);
 }

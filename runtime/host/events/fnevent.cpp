@@ -3,11 +3,12 @@
 #include "kx_types.h"
 #include "numbers/classes.h"
 #include "numbers/enums.h"
-#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <span>
+#include <string_view>
 
 namespace {
 
@@ -43,33 +44,24 @@ constexpr auto FIRST_ROWS = [] {
     return rows;
 }();
 
-const char16_t* name_of(uint16_t event) {
+constexpr const char16_t* name_of(uint16_t event) {
     return ROWS[FIRST_ROWS[event]].name;
 }
 
-using Order = std::array<uint16_t, FN_SYSTEM_EVENTS>;
-const Order& events_by_name() {
-    static const Order order = [] {
-        Order events;
-        for (uint16_t i = 0; i < events.size(); ++i)
-            events[i] = i;
-        std::ranges::sort(
-            events, [](const char16_t* a, const char16_t* b) { return shr_compare_units(a, b) < 0; },
-            name_of);
-        return events;
-    }();
-    return order;
-}
+constexpr auto BY_NAME = [] {
+    std::array<uint16_t, FN_SYSTEM_EVENTS> events{};
+    std::iota(events.begin(), events.end(), uint16_t{0});
+    std::ranges::sort(events, {}, [](uint16_t event) { return std::u16string_view(name_of(event)); });
+    return events;
+}();
 
 } // namespace
 
 uint32_t FN_SysEvtSrch(const char16_t* name) {
-    const Order& events = events_by_name();
-    const auto before = [](const char16_t* a, const char16_t* b) {
-        return shr_compare_units(a, b) < 0;
-    };
-    const auto found = std::ranges::lower_bound(events, name, before, name_of);
-    return found != events.end() && shr_compare_units(name_of(*found), name) == 0 ? *found : FN_NO_EVENT;
+    const auto found = std::ranges::lower_bound(BY_NAME, std::u16string_view(name), {}, [](uint16_t event) {
+        return std::u16string_view(name_of(event));
+    });
+    return found != BY_NAME.end() && name_of(*found) == std::u16string_view(name) ? *found : FN_NO_EVENT;
 }
 
 const char16_t* FN_SysEvtName(uint32_t event) {
@@ -77,7 +69,7 @@ const char16_t* FN_SysEvtName(uint32_t event) {
 }
 
 const char16_t* FN_SysEvtNameSorted(uint32_t position) {
-    return position < FN_SYSTEM_EVENTS ? name_of(events_by_name()[position]) : nullptr;
+    return position < FN_SYSTEM_EVENTS ? name_of(BY_NAME[position]) : nullptr;
 }
 
 uint32_t FN_LookupEventDecl(uint32_t event, uint32_t* count, uint16_t* type, const char16_t** name,
