@@ -83,6 +83,22 @@ TEST_F(SmallDecimals, RoundAsLongOnesDo) {
     }
 }
 
+TEST_F(SmallDecimals, BecomeOtherNumbersAsLongOnesDo) {
+    for (int i = 0; i < 200'000 && !HasFatalFailure(); ++i) {
+        const ShrDecimal value = number();
+        ShrSmallDecimal small;
+        double real;
+        ++tried;
+        if (!small.load(&value))
+            continue;
+        ASSERT_EQ(small.whole(), shr_dec_to_longlong(value));
+        if (small.read_as_double(&real)) {
+            ++certain;
+            ASSERT_EQ(real, shr_dec_to_double(value));
+        }
+    }
+}
+
 // Many of them close to the middle of two results, or written with few digits.
 TEST_F(SmallDecimals, RoundDoublesByTheirShortestDecimal) {
     for (int i = 0; i < 200'000 && !HasFatalFailure(); ++i) {

@@ -226,9 +226,22 @@ std::optional<ShrDateTime> parse(Text text, ShrMomentKind kind, bool lenient) {
 
 } // namespace
 
+std::optional<int32_t> shr_small_whole(Text text) {
+    constexpr size_t MOST_DIGITS = 9;
+    if (text.empty() || text.size() > MOST_DIGITS)
+        return std::nullopt;
+    int32_t number = 0;
+    for (const char16_t unit : text) {
+        if (unit < u'0' || unit > u'9')
+            return std::nullopt;
+        number = number * 10 + (unit - u'0');
+    }
+    return number;
+}
+
 bool shr_is_number_text(Text text) {
     Scanner in(text);
-    return take_numeral(in).has_digits() && in.ends();
+    return shr_small_whole(text) || (take_numeral(in).has_digits() && in.ends());
 }
 
 double shr_text_to_double(Text text) {

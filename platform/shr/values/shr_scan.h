@@ -12,6 +12,8 @@
 // That is what shr_dec_from_text reads too, so a text that passes the test needs no rewriting.
 
 bool shr_is_number_text(std::u16string_view text);
+// Most are short and have nothing but digits; nothing for any other text.
+std::optional<int32_t> shr_small_whole(std::u16string_view text);
 
 // As much is read as is a number, and nothing gives 0. A double out of range is infinite or 0; an
 // integer ends before a point or an exponent, and stays at the end of its range.

@@ -6,6 +6,7 @@
 #include "shr/values/shr_decimal.h"
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -17,11 +18,12 @@ public:
     // The halves are read and written one by one: the processor waits before it reads in one piece what it
     // has just stored in two.
     [[gnu::always_inline]] bool load(const void* decimal) {
+        constexpr uint64_t SIGN = uint64_t{0xFF} << NEGATIVE_BIT;
         const uint64_t low = half(decimal, 0), high = half(decimal, 1);
-        const uint64_t negative = high >> NEGATIVE_BIT & 0xFF;
-        scale_ = static_cast<uint32_t>(high >> SCALE_BIT);
-        units_ = static_cast<int64_t>(negative ? 0 - low : low);
-        return (high & UPPER_DIGITS) == 0 && low < LIMIT && scale_ <= SHR_DEC_MAX_SCALE;
+        const uint64_t upper_digits_and_scale = std::rotl(high & ~SIGN, 64 - SCALE_BIT);
+        scale_ = static_cast<uint32_t>(upper_digits_and_scale);
+        units_ = static_cast<int64_t>(high & SIGN ? 0 - low : low);
+        return upper_digits_and_scale <= SHR_DEC_MAX_SCALE && low < LIMIT;
     }
     [[gnu::always_inline]] void store(void* decimal) const {
         const uint64_t high = static_cast<uint64_t>(scale_) << SCALE_BIT | static_cast<uint64_t>(units_ < 0)
@@ -74,7 +76,9 @@ public:
 
     // Half away from zero.
     [[gnu::always_inline]] bool round(uint32_t places) {
-        if (places >= scale_) {
+        if (places == scale_) [[likely]]
+            return true;
+        if (places > scale_) {
             ShrSmallDecimal goal;
             goal.scale_ = places;
             return places <= SHR_DEC_MAX_SCALE && align(&goal);
@@ -113,10 +117,20 @@ public:
         return set(value < 0 ? -rounded : rounded, places);
     }
 
+    int64_t whole() const { return scale_ < POWERS_OF_TEN.size() ? units_ / POWERS_OF_TEN[scale_] : 0; }
+
+    // The nearest one: both are exact as doubles, so that one division rounds right.
+    bool read_as_double(double* real) const {
+        constexpr uint64_t MOST_EXACT = uint64_t{1} << 53;
+        if (magnitude() > MOST_EXACT || scale_ >= POWERS_OF_TEN.size())
+            return false;
+        *real = static_cast<double>(units_) / static_cast<double>(POWERS_OF_TEN[scale_]);
+        return true;
+    }
+
 private:
     static constexpr uint64_t LIMIT = 1'000'000'000'000'000'000; // of the magnitude: two can be added
-    static constexpr uint64_t UPPER_DIGITS = 0xFFFF'FFFF'FFFF;
-    static constexpr int NEGATIVE_BIT = 48, SCALE_BIT = 56; // in the upper half
+    static constexpr int NEGATIVE_BIT = 48, SCALE_BIT = 56;      // in the upper half
     static constexpr std::array<int64_t, 18> POWERS_OF_TEN = [] {
         std::array<int64_t, 18> powers{1};
         for (size_t i = 1; i < powers.size(); ++i)

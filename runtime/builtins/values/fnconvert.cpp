@@ -16,24 +16,10 @@ static std::optional<T> from_raw_bytes(FnBytes bytes) {
     return value;
 }
 
-// Of a text that has nothing but a few digits.
-static std::optional<int32_t> small_whole(FnText text) {
-    constexpr size_t MOST_DIGITS = 9;
-    if (text.empty() || text.size() > MOST_DIGITS)
-        return std::nullopt;
-    int32_t number = 0;
-    for (const char16_t unit : text) {
-        if (unit < u'0' || unit > u'9')
-            return std::nullopt;
-        number = number * 10 + (unit - u'0');
-    }
-    return number;
-}
-
 template <class Number>
 static Number from_text(FnText text) {
     if constexpr (!ot_is_decimal<Number>) {
-        if (const std::optional<int32_t> whole = small_whole(text))
+        if (const std::optional<int32_t> whole = shr_small_whole(text))
             return ot_convert_number<Number>(static_cast<double>(*whole));
     }
     constexpr size_t LONGEST = 100;

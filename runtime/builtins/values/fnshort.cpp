@@ -1,6 +1,7 @@
 // The functions on numbers that have a short road: those that amounts and counts go through most.
 #include "builtins/values/fnshort.h"
 
+#include "shr/values/shr_scan.h"
 #include "shr/values/shr_small_decimal.h"
 
 namespace {
@@ -28,7 +29,14 @@ bool cut_places(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VA
 }
 
 template <OB_VALUE_TYPE TO>
-bool convert(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+bool convert(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const OBDATA& first = arguments->node;
+    if (count == 1 && rt_holds_text(&first)) {
+        const std::optional<int32_t> whole = shr_small_whole({first.text, ot_text_length(ctx, first.text)});
+        if (whole)
+            sf_set_number<TO>(result, ot_convert_number<OT_NUMBER<TO>>(static_cast<double>(*whole)), false);
+        return whole.has_value();
+    }
     const auto convert_from = [&]<OB_VALUE_TYPE FROM>() {
         if (!holds<FROM>(*arguments))
             return false;

@@ -276,24 +276,13 @@ int32_t OB_OBJECT_LOCAL::getFieldLvalue(uint32_t index, OBDATA** out) {
     return *out != nullptr;
 }
 
-// Sessions share the group: it is written only once.
-static void set_modified(OB_GROUP* group) {
-    std::atomic_ref modified(group->modified);
-    if (!modified.load(std::memory_order_relaxed))
-        modified.store(true, std::memory_order_relaxed);
-}
-
 int32_t OB_OBJECT_LOCAL::setProperty(uint32_t index, OBDATA* value) {
     if (index >= field_count_)
         return KX_FAIL;
     OBDATA* field = &fields()[index];
     if (field->is_array() && !ot_is_any(field) && !value->is_array() && !value->is_null())
         return KX_FAIL;
-    OB_GROUP* group = class_->group; // what the field held may end this instance
-    if (!ot_set_lvalue(session, group->id, field, value, false))
-        return KX_FAIL;
-    set_modified(group);
-    return KX_OK;
+    return ot_set_lvalue(session, class_->group->id, field, value, false) ? KX_OK : KX_FAIL;
 }
 
 void OB_OBJECT_LOCAL::markReferences() {

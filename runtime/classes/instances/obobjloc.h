@@ -90,13 +90,8 @@ public:
 
     OB_RUNTIME_CLASS* runtimeClass() const { return class_; }
     OBDATA* field(uint32_t index) { return index < field_count_ ? fields() + index : nullptr; }
-    // The same, if a store needs to be told to nobody: controls hear of the system's fields alone, and the
-    // first store marks the group as modified, unless it goes to an array's element.
-    OBDATA* quietField(uint32_t index) {
-        OBDATA* cell = index >= base_field_count_ ? field(index) : nullptr;
-        const bool is_marked = std::atomic_ref(class_->group->modified).load(std::memory_order_relaxed);
-        return cell && (is_marked || cell->is_array()) ? cell : nullptr;
-    }
+    // The same, if a store needs to be told to nobody: controls hear of the system's fields alone.
+    OBDATA* quietField(uint32_t index) { return index >= base_field_count_ ? field(index) : nullptr; }
 
     // The last container of the instance within the group of its class; and for a menu its owner instead.
     static OB_OBJECT* outerContainer(OB_OBJECT* instance);

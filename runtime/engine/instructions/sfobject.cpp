@@ -14,6 +14,7 @@
 #include "core/values/otassign.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfarray.h"
+#include "engine/instructions/sfpush.h"
 #include "engine/instructions/sfvalue.h"
 #include "groups/loading/obversions.h"
 #include "h/obremote.h"
@@ -252,6 +253,17 @@ uint32_t destroy(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 }
 
 } // namespace
+
+uint32_t sf_settled_field(COB_THIS* ctx, uint32_t reference, OB_CLASS_REF type) {
+    const auto name = [&] {
+        return std::atomic_ref(rt_find_record<RT_FIELD_RECORD>(ctx, reference)->name)
+            .load(std::memory_order_acquire);
+    };
+    if (ctx->clear_new_data && name() != OB_NO_CONST &&
+        (current_number(ctx, reference, name(), type) == OB_NO_ID || name() != OB_NO_CONST))
+        return OB_NO_ID;
+    return compiled_number(rt_find_record<RT_FIELD_RECORD>(ctx, reference));
+}
 
 void sf_enter_object_handlers(RT_HANDLERS& table) {
     table[SM_DOT] = read_field<OB_VOID>;

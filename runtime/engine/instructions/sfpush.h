@@ -19,6 +19,9 @@ inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
 // The literal in the pool of the open routine or of the current group; null unless it lies there whole.
 const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);
 
+// The number of the class's field, if no other version of the class can give it another one; else OB_NO_ID.
+uint32_t sf_settled_field(COB_THIS* ctx, uint32_t reference, OB_CLASS_REF type);
+
 // As ot_slot_copy, but quick for a slot that was just written: the processor waits before it reads in one
 // piece what it has stored in several.
 inline void sf_move(OB_VALUE_SLOT* to, const OB_VALUE_SLOT* from) {

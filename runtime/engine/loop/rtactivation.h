@@ -18,6 +18,7 @@
 #pragma once
 
 #include "classes/calls/obframe.h"
+#include "classes/instances/obobjloc.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtrun.h"
 
@@ -37,6 +38,18 @@ inline void rt_set_bases(RT_BASE_TABLE* bases, const OB_ROUTINE_ENTRY* routine, 
     bases->group[RT_LOCALS] = group;
     bases->address[RT_LITERALS] = reinterpret_cast<uint8_t*>(const_cast<OB_VALUE_SLOT*>(program->literals));
     bases->group[RT_LITERALS] = OB_NO_GROUP;
+}
+
+// False when the instance, which the block is to run for, hasn't the fields that the steps work on.
+inline bool rt_set_fields(RT_BASE_TABLE* bases, OB_OBJECT* running, const RT_PROGRAM* program) {
+    if (!program->fields)
+        return true;
+    OB_OBJECT_LOCAL* instance = ob_as_local(running);
+    if (!instance || !instance->field(program->fields - 1))
+        return false;
+    bases->address[RT_FIELDS] = reinterpret_cast<uint8_t*>(instance->field(0));
+    bases->group[RT_FIELDS] = instance->runtimeClass()->group->id;
+    return true;
 }
 
 // A block that the loop runs: the one it was given, or an RT_INNER_CALL.

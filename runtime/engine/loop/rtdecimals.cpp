@@ -15,9 +15,10 @@ constexpr uint32_t form(uint16_t type, uint16_t flags) {
     return static_cast<uint32_t>(type) << 16 | (flags & SHAPE);
 }
 
-bool is_own_decimal(const OBDATA* cell) {
-    return form(cell->type, cell->flags) == form(OB_DEC, OB_NEW_POINTER) && cell->data &&
-           !(cell->flags & OB_BORROWED);
+uint32_t form_of(const OBDATA* cell) {
+    uint32_t flags_and_type; // are read at once
+    std::memcpy(&flags_and_type, &cell->flags, sizeof flags_and_type);
+    return flags_and_type & (0xFFFF0000 | SHAPE);
 }
 
 ShrDecimal load(const void* data) { // constants lie at any address
@@ -28,7 +29,7 @@ ShrDecimal load(const void* data) { // constants lie at any address
 
 // Inlined with all that computes on small numbers, so that their parts never leave the registers.
 RT_INLINE bool load_small(const OBDATA* cell, ShrSmallDecimal* number) {
-    const uint32_t kind = form(cell->type, cell->flags);
+    const uint32_t kind = form_of(cell);
     if (kind == form(OB_DEC, OB_NEW_POINTER)) [[likely]]
         return cell->data && number->load(cell->data);
     const bool is_long = kind == form(OB_LONG, OB_NEW_LONG);
@@ -38,7 +39,10 @@ RT_INLINE bool load_small(const OBDATA* cell, ShrSmallDecimal* number) {
 }
 
 bool holds_decimal(const OBDATA* cell) {
-    return form(cell->type, cell->flags) == form(OB_DEC, OB_NEW_POINTER) && cell->data;
+    return form_of(cell) == form(OB_DEC, OB_NEW_POINTER) && cell->data;
+}
+bool is_own_decimal(const OBDATA* cell) {
+    return holds_decimal(cell) && !(cell->flags & OB_BORROWED);
 }
 
 // Half by half, for the reason that shr_small_decimal.h tells.
@@ -81,16 +85,41 @@ RT_INLINE bool store_small(OBDATA* cell, ShrSmallDecimal number) {
     return true;
 }
 
+// Without the double's shortest decimal.
+bool round_double(const OBDATA* from, uint32_t places, ShrSmallDecimal* number) {
+    return form_of(from) == form(OB_DOUBLE, OB_NEW_POINTER) && from->data &&
+           number->round_double(*from->number, places);
+}
+
 void store(OBDATA* cell, ShrDecimal number) {
     if (places_of(cell) != OB_DEC_NO_SCALE)
         shr_dec_round(&number, places_of(cell));
     std::memcpy(cell->data, &number, sizeof number);
 }
 
+// These two stand apart, so that those for small numbers need no room on the processor's stack.
+template <OT_OPERATOR OP>
+[[gnu::noinline]] bool compute_large(OB_VALUE_SLOT* slot, const OBDATA* a, const OBDATA* b) {
+    ShrDecimal result;
+    if (!compute<OP>(a, b, &result))
+        return false;
+    std::memcpy(slot->room, &result, sizeof result);
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+template <OT_OPERATOR OP>
+[[gnu::noinline]] bool assign_large(OBDATA* cell, const OBDATA* a, const OBDATA* b) {
+    ShrDecimal result;
+    if (!compute<OP>(a, b, &result))
+        return false;
+    store(cell, result);
+    return true;
+}
+
 } // namespace
 
 bool rt_read_decimal(const OBDATA* cell, ShrDecimal* number) {
-    switch (form(cell->type, cell->flags)) {
+    switch (form_of(cell)) {
     case form(OB_DEC, OB_NEW_POINTER):
         if (!cell->data) [[unlikely]]
             return false;
@@ -122,11 +151,18 @@ bool rt_read_decimal(const OBDATA* cell, ShrDecimal* number) {
 }
 
 int64_t rt_decimal_as_long(const OBDATA* cell) {
+    ShrSmallDecimal small;
+    if (load_small(cell, &small)) [[likely]]
+        return static_cast<int32_t>(small.whole());
     ShrDecimal number;
     return rt_read_decimal(cell, &number) ? ot_cast<OB_LONG, OB_DEC>(number) : RT_NO_LONG;
 }
 
 double rt_decimal_as_double(const OBDATA* cell) {
+    ShrSmallDecimal small;
+    double real;
+    if (load_small(cell, &small) && small.read_as_double(&real)) [[likely]]
+        return real;
     ShrDecimal number;
     return rt_read_decimal(cell, &number) ? shr_dec_to_double(number)
                                           : std::numeric_limits<double>::quiet_NaN();
@@ -142,9 +178,7 @@ bool rt_move_decimal(OBDATA* cell, const OBDATA* from) {
     ShrSmallDecimal small;
     if (load_small(from, &small) && store_small(cell, small)) [[likely]]
         return true;
-    const bool is_double = form(from->type, from->flags) == form(OB_DOUBLE, OB_NEW_POINTER) && from->data;
-    if (is_double && places_of(cell) != OB_DEC_NO_SCALE &&
-        small.round_double(*from->number, places_of(cell))) {
+    if (places_of(cell) != OB_DEC_NO_SCALE && round_double(from, places_of(cell), &small)) {
         small.store(cell->data);
         return true;
     }
@@ -180,14 +214,9 @@ bool rt_push_decimal(OB_VALUE_SLOT* slot, const OBDATA* from) {
 template <OT_OPERATOR OP>
 bool rt_compute_decimal(OB_VALUE_SLOT* slot, const OBDATA* a, const OBDATA* b) {
     ShrSmallDecimal small;
-    if (compute_small<OP>(a, b, &small)) [[likely]] {
-        small.store(slot->room);
-    } else {
-        ShrDecimal result;
-        if (!compute<OP>(a, b, &result))
-            return false;
-        std::memcpy(slot->room, &result, sizeof result);
-    }
+    if (!compute_small<OP>(a, b, &small)) [[unlikely]]
+        return compute_large<OP>(slot, a, b);
+    small.store(slot->room);
     sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
     return true;
 }
@@ -207,11 +236,7 @@ bool rt_assign_computed_decimal(OBDATA* cell, const OBDATA* a, const OBDATA* b) 
             return true;
         }
     }
-    ShrDecimal result;
-    if (!compute<OP>(a, b, &result))
-        return false;
-    store(cell, result);
-    return true;
+    return assign_large<OP>(cell, a, b);
 }
 
 #define INSTANTIATE(OP)                                                                                      \
@@ -232,6 +257,23 @@ bool rt_square_decimal(OB_VALUE_SLOT* slot, const OBDATA* from) {
         if (!rt_read_decimal(from, &base) || !shr_dec_power(&result, base, shr_dec_from_longlong(2)))
             return false;
         std::memcpy(slot->room, &result, sizeof result);
+    }
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+bool rt_round_decimal(OB_VALUE_SLOT* slot, const OBDATA* from, int16_t places) {
+    ShrSmallDecimal small;
+    if (places < 0)
+        return false;
+    if ((load_small(from, &small) && small.round(places)) || round_double(from, places, &small)) [[likely]] {
+        small.store(slot->room);
+    } else {
+        ShrDecimal number;
+        if (!rt_read_decimal(from, &number))
+            return false;
+        shr_dec_round(&number, places);
+        std::memcpy(slot->room, &number, sizeof number);
     }
     sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
     return true;

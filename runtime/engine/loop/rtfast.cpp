@@ -490,6 +490,13 @@ struct Machine {
         OB_VALUE_SLOT* to = slot(step->c);
         return next(keeping_real([=] { return rt_square_decimal(to, from); }));
     }
+    RT_INLINE bool round() {
+        const OBDATA* from = cell(step->a);
+        OB_VALUE_SLOT* to = slot(step->c);
+        int16_t places;
+        return !is_watched() && read<INT>(cell(step->b), &places) &&
+               next(keeping_real([=] { return rt_round_decimal(to, from, places); }));
+    }
     RT_INLINE bool move_decimal() { return ended(rt_move_decimal(cell(step->c), cell(step->a))); }
     RT_INLINE bool load_decimal_as_long() {
         const OBDATA* from = cell(step->a);
@@ -718,9 +725,16 @@ struct Machine {
         return STORES ? instance->quietField(number) : instance->field(number);
     }
     template <bool STORES>
-    RT_INLINE bool find_field(OB_OBJECT_LOCAL* instance) {
+    RT_INLINE bool find_field() {
+        OB_OBJECT_LOCAL* instance = local_instance(cell(step->a));
         OBDATA* field = field_of<STORES>(instance);
         return mostly(field) && found(field, instance->runtimeClass()->group->id);
+    }
+    // A handler may have ended the running instance, or left another one for the next that reads a field to
+    // end.
+    template <bool STORES>
+    RT_INLINE bool see_fields() {
+        return next((!block->is_entered || ctx->curr_instance) && (STORES || !ctx->eval_expr_instance));
     }
 
     RT_INLINE bool load_upper_bound() {
@@ -825,7 +839,8 @@ struct Machine {
         RT_CALLEE* callee = site ? site->callee : nullptr;
         if (!callee || !step->call_site.steps_taken || is_watched() ||
             (step->call_site.frees_receiver && !instance->holderCount()) ||
-            (!callee->spare && !ctx->call_sites->add_spare(ctx, callee))) [[unlikely]]
+            (!callee->spare && !ctx->call_sites->add_spare(ctx, callee)) ||
+            !rt_set_fields(&callee->spare->bases, instance, callee->program)) [[unlikely]]
             return false;
         RT_INNER_CALL* call = callee->spare;
         OB_VALUE_SLOT* scratch = slot(step->b);
@@ -1135,6 +1150,8 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
         VARIANTS_OF_DEC(VARIANT_LABEL) VARIANTS_OF_LONGLONG(VARIANT_LABEL)};
 
     RT_ACTIVATION given;
+    if (!rt_set_fields(&given.bases, ctx->curr_instance, run->program))
+        return rt_run_slow(ctx, run);
     rt_set_bases(&given.bases, ctx->curr_routine, ctx->curr_frame->group, run->program);
     given.is_entered = true;
     given.caller = nullptr;
@@ -1371,6 +1388,7 @@ CONSTRUCT:
     STEP(SQUARE_ROOT,   square_root())
     STEP(SQUARE,        square())
     STEP(SQUARE_DECIMAL, square_decimal())
+    STEP(ROUND,         round())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())
@@ -1400,10 +1418,10 @@ CONSTRUCT:
     STEP(FIND_GLOBAL,   find_global())
     STEP(FIND_ARGUMENT, find_argument())
     STEP(FIND_TARGET,   find_target())
-    STEP(FIND_FIELD,    find_field<false>(local_instance(machine.cell(machine.step->a))))
-    STEP(FIND_FIELD_TO_STORE, find_field<true>(local_instance(machine.cell(machine.step->a))))
-    STEP(FIND_OWN_FIELD, find_field<false>(machine.running_instance()))
-    STEP(FIND_OWN_FIELD_TO_STORE, find_field<true>(machine.running_instance()))
+    STEP(FIND_FIELD,    find_field<false>())
+    STEP(FIND_FIELD_TO_STORE, find_field<true>())
+    STEP(SEE_FIELDS,    see_fields<false>())
+    STEP(SEE_FIELDS_TO_STORE, see_fields<true>())
     STEP(FIND_ITEM,     find_item())
     STEP(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))
     STEP(FIND_DECIMAL,  find_decimal())

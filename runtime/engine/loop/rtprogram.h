@@ -37,6 +37,7 @@ enum RT_BASE : uint16_t {
     RT_LOCALS,
     RT_SLOTS,
     RT_LITERALS,
+    RT_FIELDS, // of the running instance
     RT_FOUND,
     RT_BASES = RT_FOUND + RT_FOLLOWED_SLOTS
 };
@@ -82,7 +83,7 @@ enum RT_BASE : uint16_t {
     X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
     X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
-    X(SQUARE_DECIMAL) /* of a, into the slot c */                                                                \
+    X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
@@ -103,8 +104,8 @@ enum RT_BASE : uint16_t {
     X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
     X(FIND_ARGUMENT) /* what the packet in a refers to, as c */                                                  \
     X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
-    X(FIND_FIELD) X(FIND_FIELD_TO_STORE)         /* the `field` of the instance in a, as c */                    \
-    X(FIND_OWN_FIELD) X(FIND_OWN_FIELD_TO_STORE) /* of the current one */                                        \
+    X(FIND_FIELD) X(FIND_FIELD_TO_STORE) /* the `field` of the instance in a, as c */                            \
+    X(SEE_FIELDS) X(SEE_FIELDS_TO_STORE) /* that steps behind may read, or only change, the running instance's */ \
     X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */   \
     X(FIND_DECIMAL) X(FIND_DECIMAL_AT_ACCUMULATOR) /* the same for a target, which takes the array's scale */
 
@@ -197,13 +198,15 @@ struct RT_STEP {
 };
 static_assert(sizeof(RT_STEP) == 32);
 
-// One block of memory, which never changes once it is the `prepared` of its p-code: sessions share it.
-struct RT_PROGRAM {
+// One block of memory, which never changes once it is the `prepared` of its p-code: sessions share it. What
+// it points to lies behind it.
+struct alignas(std::max_align_t) RT_PROGRAM {
     const RT_STEP* steps;
     const OB_VALUE_SLOT* literals;
     const RT_PLACE* places; // by the word
     uint32_t max_stack;
     uint32_t locals;
+    uint32_t fields; // that its steps expect the running instance to have, counted from the first
     std::span<const RT_TABLE> tables = {};
 
     const RT_PLACE& place(uint32_t pc) const { return places[pc / 2]; }

@@ -166,6 +166,7 @@ protected:
     std::vector<RT_STEP> steps_;
     std::vector<OBDATA> literals_;
     std::vector<Jump> jumps_;
+    uint32_t fields_ = 0; // of the running instance, up to the last one that a step works on
     const std::vector<RT_LITERAL_LIST> lists_; // in their order in the code
 
     uint32_t pc_ = 0;    // of the instruction being translated

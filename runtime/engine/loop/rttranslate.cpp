@@ -1,4 +1,5 @@
 // From p-code to steps: what each instruction becomes.
+#include "classes/instances/obobjloc.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/loop/rthandlersteps.h"
@@ -220,7 +221,7 @@ private:
         case SM_PUSH_LOCAL_ARGREF_LONGLONG: return push_argument(word[1], PUSH_LONGLONG);
         case SM_PUSH_LOCAL_ARGREF_LV:
             return push_referenced(word[1]);
-        case SM_PUSH_FUNC_CLASS: return word[2] == classes::systemfunctions && take_whole_part();
+        case SM_PUSH_FUNC_CLASS: return word[2] == classes::systemfunctions && (take_whole_part() || round());
         case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
@@ -541,19 +542,37 @@ private:
         return true;
     }
 
-    // A call of Int, with the instruction that puts its result in the argument's place.
+    // Behind the next instruction, if that calls the built-in function, and the one that puts the result in
+    // the arguments' place; else 0.
+    uint32_t behind_call(RT_OPCODE opcode, uint16_t function, uint16_t count) {
+        const uint32_t taking = behind(next_);
+        const uint16_t* call = joinable(next_) ? instruction(next_, {opcode}) : nullptr;
+        const bool is_called = call && call[1] == function && call[2] == count && !call[3];
+        return is_called && joinable(taking) && instruction(taking, {SM_POP_N_TIMES}) ? behind(taking) : 0;
+    }
+
     bool take_whole_part() {
-        const uint32_t call = next_, taking = behind(call);
-        const uint16_t* operands = joinable(call) ? instruction(call, {SM_CLASS_CALL}) : nullptr;
-        if (!operands || operands[1] != slots::systemfunctions::int_ || operands[2] != 1 || operands[3] ||
-            !joinable(taking) || !instruction(taking, {SM_POP_N_TIMES}) || !is_a(value(1), DOUBLE))
+        const uint32_t end = behind_call(SM_CLASS_CALL, slots::systemfunctions::int_, 1);
+        if (!end || !is_a(value(1), DOUBLE))
             return false;
         free_accumulator(DOUBLE, size() - 1, size());
         load(value(1), DOUBLE);
         add(TAKE_WHOLE_PART);
         value(1) = accumulated(INT, OB_INT);
-        next_ = behind(taking);
+        next_ = end;
         return true;
+    }
+
+    bool round() {
+        const uint32_t end = behind_call(SM_CLASS_CALL_DEC, slots::systemfunctions::round, 2);
+        const uint32_t index = size() - 2;
+        if (!end || !is_a(value(2), DEC) || !is_a(value(1), INT) || value(1).where == Value::ACCUMULATED)
+            return false;
+        if (index < start_depth_) // as for compute_in_slot
+            cut_here();
+        add(ROUND, value(2).cell, value(1).cell, slot_at(index));
+        next_ = end;
+        return leave_in_slot(index);
     }
 
     bool is_two(const Value& exponent) const {
@@ -584,9 +603,7 @@ private:
         if (index < start_depth_) // as for compute_in_slot
             cut_here();
         add(SQUARE_DECIMAL, value(2).cell, {}, slot_at(index));
-        stack_.pop_back();
-        value(1) = {Value::STACKED, slot_at(index)};
-        return index >= start_depth_ || finish();
+        return leave_in_slot(index);
     }
 
     // A number that a step tells of the topmost value takes its place.
@@ -698,7 +715,7 @@ private:
     // The same for an array of a field, a global variable or a caller's variable.
     bool spare_exposed_copy() {
         const Value& copied = value(1);
-        return copied.is_plain() && copied.where == Value::IN_CELL && copied.cell.base >= RT_FOUND &&
+        return copied.is_plain() && copied.where == Value::IN_CELL && copied.cell.base >= RT_FIELDS &&
                lend_to_call(std::nullopt, true);
     }
 
@@ -826,9 +843,14 @@ private:
         }
         add(rt_action(operation, type, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell,
             slot_at(left));
+        return leave_in_slot(left);
+    }
+
+    // The last step's result, in place of the two topmost values.
+    bool leave_in_slot(uint32_t index) {
         stack_.pop_back();
-        value(1) = {Value::STACKED, slot_at(left)};
-        return left >= start_depth_ || finish();
+        value(1) = {Value::STACKED, slot_at(index)};
+        return index >= start_depth_ || finish();
     }
 
     bool convert_any(uint32_t below_top, RT_NUMBER to) {
@@ -1044,31 +1066,56 @@ private:
 
     // Of the instance at `index`, with the reference of the field's record above it. Up to the top all gives
     // way.
-    bool find_field(uint32_t index, bool stores) {
+    std::optional<RT_OPERAND> find_field(uint32_t index, bool stores) {
         const Value &instance = stack_[index], &name = stack_[index + 1];
         const bool is_own = instance.is_promised(PUSH_THIS);
         if (!name.is_promised(PUSH_REFERENCE) || !(is_own || instance.is_plain()))
-            return false;
+            return std::nullopt;
         const auto reference =
             static_cast<uint32_t>(literals_[name.cell.offset / sizeof(OB_VALUE_SLOT)].value);
         auto* record = may_differ(reference) ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
-        if (!record)
-            return false;
+        const auto own = record && is_own ? own_field(reference, stores) : std::nullopt;
+        if (!record || own.has_value() != is_own)
+            return std::nullopt;
         make_way(index, size());
-        const RT_ACTION of_own = stores ? FIND_OWN_FIELD_TO_STORE : FIND_OWN_FIELD;
-        add(is_own   ? of_own
-            : stores ? FIND_FIELD_TO_STORE
-                     : FIND_FIELD,
-            instance.cell, {}, found_at(index))
-            .field = record;
-        return true;
+        if (is_own) {
+            see_fields(stores);
+            return own;
+        }
+        add(stores ? FIND_FIELD_TO_STORE : FIND_FIELD, instance.cell, {}, found_at(index)).field = record;
+        return found_at(index);
+    }
+
+    // The running instance's fields always lie at the same places in it.
+    std::optional<RT_OPERAND> own_field(uint32_t reference, bool stores) {
+        OB_OBJECT_LOCAL* instance = ob_as_local(ctx_->curr_instance);
+        const uint32_t number =
+            instance ? sf_settled_field(ctx_, reference, *instance->runtimeClass()) : OB_NO_ID;
+        if (number >= MAX_OFFSET / sizeof(OBDATA) ||
+            !(stores ? instance->quietField(number) : instance->field(number)))
+            return std::nullopt;
+        fields_ = std::max(fields_, number + 1);
+        return RT_OPERAND{RT_FIELDS, static_cast<uint16_t>(number * sizeof(OBDATA))};
+    }
+
+    // Once in a stretch.
+    void see_fields(bool stores) {
+        const auto seen =
+            std::find_if(steps_.begin() + place(start_).step, steps_.end(), [](const RT_STEP& step) {
+                return step.action == SEE_FIELDS || step.action == SEE_FIELDS_TO_STORE;
+            });
+        if (seen == steps_.end())
+            add(stores ? SEE_FIELDS_TO_STORE : SEE_FIELDS);
+        else if (!stores)
+            seen->action = SEE_FIELDS;
     }
 
     bool field(RT_ACTION how) {
-        if (!find_field(size() - 2, how == PUSH_LVALUE))
+        const auto cell = find_field(size() - 2, how == PUSH_LVALUE);
+        if (!cell)
             return false;
         stack_.pop_back();
-        value(1) = {Value::IN_CELL, found_at(size() - 1), how};
+        value(1) = {Value::IN_CELL, *cell, how};
         return true;
     }
 
@@ -1178,13 +1225,18 @@ private:
         }
         const uint32_t waits_for =
             is_of_field && !may_promise_packet() ? item_can_wait_for(first, behind(pc)) : block_->code_size;
-        if (!is_a(value(1), LONG) ||
-            !(is_of_field ? (may_promise_packet() || waits_for < block_->code_size) && find_field(first, true)
-                          : value(2).is_plain()))
+        if (!is_a(value(1), LONG))
             return false;
-        make_way(first, size());
-        const Value array = is_of_field ? Value{Value::IN_CELL, found_at(first)} : stack_[first];
-        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, array.cell,
+        std::optional<RT_OPERAND> array;
+        if (!is_of_field && value(2).is_plain()) {
+            make_way(first, size()); // It can put the array into its slot.
+            array = value(2).cell;
+        } else if (is_of_field && (may_promise_packet() || waits_for < block_->code_size)) {
+            array = find_field(first, true);
+        }
+        if (!array)
+            return false;
+        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, *array,
             value(1).cell, found_at(first))
             .range = subscripts;
         stack_.resize(first + 1);
