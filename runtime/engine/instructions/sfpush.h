@@ -6,9 +6,15 @@
 
 // The slot borrows the cell's data, and is marked so.
 inline void sf_load(OB_VALUE_SLOT* slot, const OBDATA* cell, uint16_t group) {
-    const bool has_data =
-        cell->storage() == OB_KIND_POINTER && (!ob_is_class_type(cell->type) || cell->is_array());
-    sf_set(slot, cell->value, has_data ? cell->flags | OB_BORROWED : cell->flags, cell->type, group);
+    constexpr uint32_t POINTER = OB_NEW_POINTER & OB_STORAGE;
+    uint32_t form; // the flags, and above them the type
+    __builtin_memcpy(&form, &cell->flags, sizeof form);
+    const bool is_instance = ob_is_class_type(static_cast<uint16_t>(form >> 16)) && !(form & OB_IS_ARRAY);
+    if ((form & OB_STORAGE) == POINTER && !is_instance)
+        form |= OB_BORROWED;
+    const uint64_t rest = form | uint64_t{group} << 32; // as sf_set
+    slot->node.value = cell->value;
+    __builtin_memcpy(&slot->node.flags, &rest, sizeof rest);
 }
 
 inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {

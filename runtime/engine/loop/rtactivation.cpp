@@ -84,7 +84,7 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     const OBDATA& declared = callee.declared[id].node;
     const bool is_read_only = passing == OB_READ_ONLY;
     if (passing == OB_BY_REFERENCE)
-        return Variable{Variable::Reference};
+        return id < RT_FOLLOWED_REFERENCES ? std::optional(Variable{Variable::Reference}) : std::nullopt;
     if (passing == OB_VARIABLE_LIST)
         return std::nullopt;
     if (declared.type == OB_ANY && !declared.is_array())
@@ -148,8 +148,8 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
 }
 
 // The flags of a parameter that has taken over the argument's value.
+constexpr uint16_t OF_THE_VALUE = OB_REFERENCE | OB_STORAGE | OB_BORROWED | OB_NULL;
 uint16_t taken_flags(const OBDATA& declared, uint16_t argument) {
-    constexpr uint16_t OF_THE_VALUE = OB_REFERENCE | OB_STORAGE | OB_BORROWED | OB_NULL;
     return static_cast<uint16_t>((declared.flags & ~OF_THE_VALUE) | (argument & OF_THE_VALUE & ~OB_NULL));
 }
 
@@ -271,7 +271,8 @@ bool accepts_any(const OBDATA& argument) {
 }
 
 bool accepts_reference(const OBDATA& argument) {
-    return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL;
+    return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL &&
+           argument.packet->cell;
 }
 
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
@@ -331,7 +332,34 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
     return true;
 }
 
+// The arguments that the script might change through its references. One to a number changes no text.
+uint32_t changed_through_references(const RT_CALLEE& callee) {
+    bool reaches_texts = false;
+    uint32_t texts = 0;
+    for (uint32_t id = 0; id < callee.parameters; ++id) {
+        const OBDATA& declared = callee.declared[id].node;
+        if (callee.variables[id].kind == Variable::Reference)
+            reaches_texts |= declared.is_array() || declared.type == OB_STRING || declared.type == OB_ANY ||
+                             ob_is_class_type(declared.type);
+        else if (callee.variables[id].kind == Variable::Text && id < RT_MARKED_ARGUMENTS)
+            texts |= 1u << id;
+    }
+    return !callee.has_references ? 0 : reaches_texts ? ~0u : ~texts;
+}
+
 } // namespace
+
+void rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
+    static OBDATA unknown = ob_node(uint64_t{0}, ob_with_storage(OB_NULL, OB_KIND_CONSTANT), OB_VOID);
+    const auto* variables = reinterpret_cast<const OB_LOOKUP_ENTRY*>(bases->address[RT_LOCALS]);
+    for (uint32_t id = 0; id < program.references; ++id) {
+        const OBDATA& variable = variables[id].node;
+        if (accepts_reference(variable))
+            rt_set_reference(bases, id, variable.packet->cell, variable.packet->group);
+        else // Every step gives up on this one.
+            rt_set_reference(bases, id, &unknown, OB_NO_GROUP);
+    }
+}
 
 // The application's events of these names have rules of their own.
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
@@ -359,11 +387,13 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
             described = describe_table(*callee, id).value_or(*described);
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
-        callee->has_only_texts &= described->kind <= Variable::Text ||
-                                  described->kind == Variable::Reference ||
-                                  (described->kind == Variable::Object && !is_parameter);
-        described->flags = static_cast<uint16_t>((variable.node.flags & ~OB_NULL) |
-                                                 (described->is_read_only ? OB_REF_READONLY : 0));
+        callee->has_only_texts &=
+            described->kind <= Variable::WideNumber || described->kind == Variable::Reference ||
+            described->kind == Variable::Any || (described->kind == Variable::Object && !is_parameter);
+        const bool is_reference = described->kind == Variable::Reference;
+        described->form = (variable.node.flags & ~(is_reference ? OF_THE_VALUE : OB_NULL)) |
+                          (described->is_read_only ? OB_REF_READONLY : 0) |
+                          uint32_t{variable.node.type} << 16;
         callee->has_late_variables |= described->kind == Variable::Late;
         callee->has_local_structures |= described->structure != nullptr;
         callee->has_references |= described->kind == Variable::Reference;
@@ -376,8 +406,11 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         if (is_late_structure || described->kind == Variable::OwnStructure ||
             (described->kind == Variable::Array && !described->is_only_read))
             callee->own_arguments |= 1u << id;
+        const bool can_be_text = described->kind == Variable::Text || described->kind == Variable::Any;
+        callee->stores_texts |= can_be_text && rt_stores_into(*callee->entry->pcode, *callee->program, id);
         callee->variables.push_back(*described);
     }
+    callee->unsure_arguments = callee->own_arguments | changed_through_references(*callee);
     const bool takes_array =
         std::ranges::any_of(std::span(callee->variables).first(count), [](const Variable& variable) {
             return variable.kind == Variable::Array && variable.is_only_read;
@@ -397,21 +430,28 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
         set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
 }
 
-static void set_reference(OBDATA* variable, const OBDATA& declared, const OBDATA& argument) {
-    variable->packet = argument.packet;
-    rt_set_flags(variable, taken_flags(declared, argument.flags));
+// As rt_set_flags.
+static void set_form(OBDATA* variable, uint32_t flags_and_type) {
+    std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
 }
 
-static void set_any(OBDATA* variable, const OBDATA& declared, OBDATA* argument) {
+static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& parameter, OBDATA* variable,
+                          const OBDATA& argument) {
+    variable->packet = argument.packet;
+    set_form(variable, parameter.form | (argument.flags & OF_THE_VALUE & ~OB_NULL));
+    rt_set_reference(&call->bases, id, argument.packet->cell, argument.packet->group);
+}
+
+// True when the argument's text is the variable's now, and the argument has to forget it.
+static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argument) {
     make_late(variable, declared, false);
-    variable->type = argument->type;
-    variable->value = argument->value;
-    const bool is_lent = argument->type == OB_STRING && !rt_owns_data(argument);
-    if (argument->type == OB_STRING && !is_lent)
-        argument->text = nullptr;
+    variable->type = argument.type;
+    variable->value = argument.value;
+    const bool is_text = argument.type == OB_STRING, is_lent = is_text && !rt_owns_data(&argument);
     rt_set_flags(variable, (declared.flags & RT_OF_THE_ENTRY) |
-                               (argument->flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
+                               (argument.flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
                                (is_lent ? OB_BORROWED : 0));
+    return is_text && !is_lent;
 }
 
 [[gnu::noinline]] static void set_other_parameter(const Variable& parameter, OBDATA* variable,
@@ -429,14 +469,16 @@ static void set_any(OBDATA* variable, const OBDATA& declared, OBDATA* argument) 
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
         break;
     case Variable::Moment: set_text_parameter(variable, declared, argument, parameter.is_read_only); break;
-    case Variable::Reference: set_reference(variable, declared, *argument); break;
     case Variable::Array: {
         const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
         variable->array = is_lent ? argument->array : std::exchange(argument->array, nullptr);
         variable->flags = taken_flags(declared, argument->flags | (is_lent ? OB_REF_READONLY : 0));
         break;
     }
-    case Variable::Any: set_any(variable, declared, argument); break;
+    case Variable::Any:
+        if (set_any(variable, declared, *argument))
+            argument->text = nullptr;
+        break;
     case Variable::Late: make_late(variable, declared, true); break;
     default: variable->value = argument->value;
     }
@@ -451,61 +493,68 @@ static void clear_wide_number(OBDATA* variable) {
 
 static char16_t empty[] = u"";
 
-static void set_text_variable(OBDATA* variable, char16_t* text, uint32_t flags) {
-    constexpr uint32_t TYPE = uint32_t{OB_STRING} << 16;
-    variable->text = text;
-    const uint32_t flags_and_type = flags | TYPE; // as rt_set_flags
-    std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
-}
-
-// rt_set_variables for a callee that has only texts, numbers and references. No text is taken from its
-// argument before all have been accepted.
-static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables,
-                                  OB_VALUE_SLOT* arguments) {
+// rt_set_variables for a callee that has nothing else than texts, numbers, references and ANY. No text is
+// taken from its argument before all have been accepted.
+static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+    const RT_CALLEE& callee = *call->callee;
     const Variable* described = callee.variables.data();
-    const OB_LOOKUP_ENTRY* declared = callee.declared;
-    OB_LOOKUP_ENTRY* variable = variables;
-    bool takes_texts = false;
+    OB_LOOKUP_ENTRY* variable = call->variables();
+    bool takes_texts = false, owns_packets = false;
     OB_VALUE_SLOT* const end = arguments + callee.parameters;
-    for (OB_VALUE_SLOT* argument = arguments; argument != end;
-         ++argument, ++described, ++declared, ++variable) {
+    for (OB_VALUE_SLOT* argument = arguments; argument != end; ++argument, ++described, ++variable) {
         if (described->kind == Variable::Text) {
             if (!rt_holds_text(&argument->node)) [[unlikely]]
                 return false;
-            const bool is_own = rt_owns_data(&argument->node);
-            set_text_variable(&variable->node, argument->node.text,
-                              described->flags | (is_own ? 0 : OB_BORROWED));
-            takes_texts |= is_own;
+            const uint16_t others = argument->node.flags & (OB_BORROWED | OB_REFERENCE);
+            variable->node.text = argument->node.text;
+            set_form(&variable->node, described->form | (others ? OB_BORROWED : 0));
+            takes_texts |= !others;
         } else if (described->kind == Variable::Reference) {
             if (!accepts_reference(argument->node)) [[unlikely]]
                 return false;
-            set_reference(&variable->node, declared->node, argument->node);
-        } else if (!accepts(*described, declared->node, argument->node)) {
-            return false;
-        } else if (described->kind == Variable::Double) {
-            *variable->node.number = *argument->node.number;
+            set_reference(call, static_cast<uint32_t>(argument - arguments), *described, &variable->node,
+                          argument->node);
+            owns_packets |= rt_owns_packet(&argument->node);
+        } else if (described->kind <= Variable::Double) {
+            if (!rt_take_number(&variable->node, argument->node)) [[unlikely]]
+                return false;
         } else {
-            variable->node.value = argument->node.value;
+            const OBDATA& wanted = callee.declared[argument - arguments].node;
+            if (!accepts_other(*described, wanted, argument->node)) [[unlikely]]
+                return false;
+            if (described->kind == Variable::Any)
+                takes_texts |= set_any(&variable->node, wanted, argument->node);
+            else
+                set_other_parameter(*described, &variable->node, wanted, &argument->node);
         }
     }
-    for (const OB_LOOKUP_ENTRY* last = variables + callee.variable_count; variable != last;
+    const OB_LOOKUP_ENTRY* declared = callee.declared + callee.parameters;
+    for (const OB_LOOKUP_ENTRY* last = call->variables() + callee.variable_count; variable != last;
          ++described, ++declared, ++variable) {
-        if (described->kind == Variable::Text)
-            set_text_variable(&variable->node, empty, described->flags | OB_BORROWED);
-        else if (described->kind == Variable::Double)
+        if (described->kind == Variable::Text) {
+            variable->node.text = empty;
+            set_form(&variable->node, described->form | OB_BORROWED);
+        } else if (described->kind == Variable::Double) {
             *variable->node.number = 0;
-        else
+        } else if (described->kind == Variable::WideNumber) {
+            clear_wide_number(&variable->node);
+        } else {
             variable->node.value = declared->node.value;
+        }
     }
     for (uint32_t id = 0; takes_texts && id < callee.parameters; ++id) {
-        if (callee.variables[id].kind == Variable::Text && rt_owns_data(&variables[id].node))
+        const OBDATA& taken = call->variables()[id].node;
+        if (taken.type == OB_STRING && callee.variables[id].kind != Variable::Reference &&
+            rt_owns_data(&taken))
             arguments[id].node.text = nullptr;
     }
+    call->has_data = takes_texts || owns_packets || callee.stores_texts;
     return true;
 }
 
-[[gnu::noinline]] static bool set_any_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables,
-                                                OB_VALUE_SLOT* arguments) {
+[[gnu::noinline]] static bool set_any_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+    const RT_CALLEE& callee = *call->callee;
+    OB_LOOKUP_ENTRY* const variables = call->variables();
     const Variable* const described = callee.variables.data();
     for (size_t id = 0; id < callee.parameters; ++id) {
         if (!accepts(described[id], callee.declared[id].node, arguments[id].node))
@@ -519,6 +568,8 @@ static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* vari
             set_text_parameter(variable, declared, argument, described[id].is_read_only);
         else if (described[id].kind == Variable::Word)
             variable->value = argument->value;
+        else if (described[id].kind == Variable::Reference)
+            set_reference(call, static_cast<uint32_t>(id), described[id], variable, *argument);
         else
             set_other_parameter(described[id], variable, declared, argument);
     }
@@ -541,9 +592,9 @@ static bool set_texts_and_numbers(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* vari
     return true;
 }
 
-bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments) {
-    return callee.has_only_texts ? set_texts_and_numbers(callee, variables, arguments)
-                                 : set_any_variables(callee, variables, arguments);
+bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+    return call->callee->has_only_texts ? set_texts_and_numbers(call, arguments)
+                                        : set_any_variables(call, arguments);
 }
 
 // Whether the callee might change, through one of its references, what is lent to it by the arguments in the
@@ -613,7 +664,7 @@ static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* 
     call->has_data = !call->callee->has_only_numbers;
 }
 
-// Of a call that has only texts, numbers and references.
+// Of a call whose callee has_only_texts.
 static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
     constexpr uint32_t KIND = 0xFFFF0000 | OB_BORROWED | OB_REFERENCE;
     constexpr uint32_t OWN_TEXT = uint32_t{OB_STRING} << 16;

@@ -19,6 +19,7 @@
 
 #include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
+#include "core/values/otcells.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtrun.h"
 
@@ -51,6 +52,14 @@ inline bool rt_set_fields(RT_BASE_TABLE* bases, OB_OBJECT* running, const RT_PRO
     bases->group[RT_FIELDS] = instance->runtimeClass()->group->id;
     return true;
 }
+
+// What a parameter by reference leads to.
+inline void rt_set_reference(RT_BASE_TABLE* bases, uint32_t parameter, OBDATA* cell, uint16_t group) {
+    bases->address[RT_REFERRED + parameter] = reinterpret_cast<uint8_t*>(cell);
+    bases->group[RT_REFERRED + parameter] = group;
+}
+// Does that for all parameters of a block that has its variables, as far as the translation uses them.
+void rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program);
 
 // A block that the loop runs: the one it was given, or an RT_INNER_CALL.
 struct RT_ACTIVATION {
@@ -120,26 +129,46 @@ struct RT_CALLEE {
         OB_RUNTIME_CLASS* type = nullptr;      // of a parameter that is an object
         OB_RUNTIME_CLASS* structure = nullptr; // of a late local that is mere data (obtraits.h)
         OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
-        uint16_t flags = 0;                    // of a text that is the variable's own
+        uint32_t form = 0; // The flags and type that it has with a text of its own, or with any reference.
     };
     std::vector<Variable> variables = {};
-    uint32_t parameters = 0;    // so many of them
-    uint32_t own_arguments = 0; // a bit for each array or structure that the script may change
+    uint32_t parameters = 0;       // so many of them
+    uint32_t own_arguments = 0;    // a bit for each array or structure that the script may change
+    uint32_t unsure_arguments = 0; // The same with what it might change through its references.
     bool has_references = false;
     bool leaves_arrays_alone = false; // So it can be lent an exposed one.
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_local_structures = false; // that an unseen call can make
     bool has_only_numbers = true;      // Objects that are no parameters count as such.
-    bool has_only_texts = true;        // and numbers and references, likewise
+    bool has_only_texts = true;        // and numbers, references and parameters of type ANY, likewise
     bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
+    bool stores_texts = false;         // into its variables, which then may have some of their own
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
 
+// A number that is of just the parameter's type, and isn't null. Else false.
+[[gnu::always_inline]] inline bool rt_take_number(OBDATA* parameter, const OBDATA& argument) {
+    constexpr uint32_t FORM =
+        0xFFFF0000 | OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED; // and the type
+    uint32_t wanted, given;
+    __builtin_memcpy(&wanted, &parameter->flags, sizeof wanted);
+    __builtin_memcpy(&given, &argument.flags, sizeof given);
+    if ((wanted ^ given) & FORM) [[unlikely]]
+        return false;
+    if (parameter->type != OB_DOUBLE) [[likely]]
+        parameter->value = argument.value;
+    else if (argument.number) [[likely]]
+        *parameter->number = *argument.number;
+    else
+        return false;
+    return true;
+}
+
 // Gives the variables of a call their first values, whatever the callee's are. False, with no change to the
 // arguments, unless they are of just their parameters' types and none is null.
-bool rt_set_variables(const RT_CALLEE& callee, OB_LOOKUP_ENTRY* variables, OB_VALUE_SLOT* arguments);
+bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments);
 // Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
 // without memory.
 bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller, const RT_STEP* step);

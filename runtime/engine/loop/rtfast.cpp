@@ -317,6 +317,11 @@ struct Machine {
     RT_INLINE bool load_any_as_long() { return holds_long(cell(step->a)) && load<LONG>(); }
     RT_INLINE bool load_any_as_double() { return next(read_as_double(cell(step->a), &real)); }
 
+    // Others are the handler's to convert or to refuse.
+    RT_INLINE bool expect_type() {
+        return next(cell(step->a)->type == step->b.offset && !cell(step->a)->is_array());
+    }
+
     RT_INLINE bool move_any() {
         const OBDATA* from = cell(step->a);
         OBDATA* to = cell(step->c);
@@ -580,7 +585,7 @@ struct Machine {
     // --- Slots ---------------------------------------------------------------------------------------------
 
     RT_INLINE bool push_value() {
-        if (cell(step->a)->storage() == OB_KIND_CONSTANT) [[unlikely]]
+        if ((form_of(cell(step->a)) & OB_STORAGE) == (OB_KIND_CONSTANT << 10)) [[unlikely]]
             return false;
         sf_load(slot(step->c), cell(step->a), group(step->b));
         return next();
@@ -702,12 +707,6 @@ struct Machine {
         return state.is_resolved() && state.kind() == OB_GLBSYM_VAR && find_shared(symbol->group, symbol->id);
     }
 
-    RT_INLINE bool find_argument() {
-        const OBDATA* argument = cell(step->a);
-        const OB_REFPAK* packet = argument->is_packet() ? argument->packet : nullptr;
-        return packet && packet->kind == OB_REFPAK_CELL && found(packet->cell, packet->group);
-    }
-
     RT_INLINE bool find_target() {
         return !cell(step->a)->is_packet() && found(cell(step->a)->cell, OB_NO_GROUP);
     }
@@ -818,11 +817,7 @@ struct Machine {
                                         const OB_VALUE_SLOT* argument, uint32_t count) {
         const OB_LOOKUP_ENTRY* const end = variable + callee->variable_count;
         for (const OB_VALUE_SLOT* last = argument + count; argument != last; ++argument, ++variable) {
-            if (form_of(&argument->node) != form_of(&variable->node)) [[unlikely]]
-                return false;
-            if (variable->node.type != OB_DOUBLE)
-                variable->node.value = argument->node.value;
-            else if (!read<DOUBLE>(&argument->node, variable->node.number)) [[unlikely]]
+            if (!rt_take_number(&variable->node, argument->node)) [[unlikely]]
                 return false;
         }
         for (const OB_LOOKUP_ENTRY* declared = callee->declared + count; variable != end;
@@ -845,14 +840,13 @@ struct Machine {
         RT_INNER_CALL* call = callee->spare;
         OB_VALUE_SLOT* scratch = slot(step->b);
         const uint32_t count = step->call_site.count;
-        if (step->call_site.uncopied &&
-            (callee->own_arguments || callee->has_references || step->call_site.exposed) &&
+        if ((step->call_site.uncopied & callee->unsure_arguments || step->call_site.exposed) &&
             !rt_copy_unlent(ctx, *callee, block, step)) [[unlikely]]
             return false;
         if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
             !(mostly(callee->has_only_numbers)
                   ? set_variables(call->variables(), callee, scratch - count, count)
-                  : rt_set_variables(*callee, call->variables(), scratch - count))) [[unlikely]]
+                  : rt_set_variables(call, scratch - count))) [[unlikely]]
             return false;
         forget();
         sf_set(scratch, uint64_t{0}, OB_NULL, OB_VOID); // Others may look at all slots below the top.
@@ -1153,6 +1147,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     if (!rt_set_fields(&given.bases, ctx->curr_instance, run->program))
         return rt_run_slow(ctx, run);
     rt_set_bases(&given.bases, ctx->curr_routine, ctx->curr_frame->group, run->program);
+    rt_find_references(&given.bases, *run->program);
     given.is_entered = true;
     given.caller = nullptr;
     given.run = run;
@@ -1389,6 +1384,7 @@ CONSTRUCT:
     STEP(SQUARE,        square())
     STEP(SQUARE_DECIMAL, square_decimal())
     STEP(ROUND,         round())
+    STEP(EXPECT_TYPE,   expect_type())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())
@@ -1416,7 +1412,6 @@ CONSTRUCT:
     STEP(ADD_DIMENSION_TO_CELL, dimension(machine.whole, static_cast<uint32_t>(machine.cell(machine.step->b)->value)))
     STEP(FIND_SHARED,   find_shared())
     STEP(FIND_GLOBAL,   find_global())
-    STEP(FIND_ARGUMENT, find_argument())
     STEP(FIND_TARGET,   find_target())
     STEP(FIND_FIELD,    find_field<false>())
     STEP(FIND_FIELD_TO_STORE, find_field<true>())

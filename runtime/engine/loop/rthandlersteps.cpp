@@ -86,6 +86,8 @@ void HandlerWriter::call_handlers(const uint16_t* word) {
                                             SM_MIN_DOUBLE,
                                             SM_MAX_DOUBLE,
                                             SM_ABS_DOUBLE,
+                                            SM_ABS_DEC,
+                                            SM_CEILING,
                                             SM_RAND_LONG,
                                             SM_INT});
     const uint16_t changed = number_changed_by(word);

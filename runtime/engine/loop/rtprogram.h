@@ -21,6 +21,7 @@
 #include "engine/loop/rttables.h"
 #include "engine/loop/rtverify.h"
 
+#include <cstddef>
 #include <span>
 
 // A cell, as an offset in bytes from one of the machine's bases.
@@ -33,13 +34,17 @@ struct RT_OPERAND {
 
 // Steps that find a cell put it into the base that belongs to the slot in which p-code would have it.
 constexpr uint32_t RT_FOLLOWED_SLOTS = 16;
+// What a parameter by reference leads to stays the same as long as the call lasts, and so is a base by
+// itself.
+constexpr uint32_t RT_FOLLOWED_REFERENCES = 16;
 enum RT_BASE : uint16_t {
     RT_LOCALS,
     RT_SLOTS,
     RT_LITERALS,
     RT_FIELDS, // of the running instance
     RT_FOUND,
-    RT_BASES = RT_FOUND + RT_FOLLOWED_SLOTS
+    RT_REFERRED = RT_FOUND + RT_FOLLOWED_SLOTS, // by the parameter's number
+    RT_BASES = RT_REFERRED + RT_FOLLOWED_REFERENCES
 };
 
 // clang-format off
@@ -84,6 +89,7 @@ enum RT_BASE : uint16_t {
     X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
+    X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
@@ -102,7 +108,6 @@ enum RT_BASE : uint16_t {
     X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
     X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \
     X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
-    X(FIND_ARGUMENT) /* what the packet in a refers to, as c */                                                  \
     X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
     X(FIND_FIELD) X(FIND_FIELD_TO_STORE) /* the `field` of the instance in a, as c */                            \
     X(SEE_FIELDS) X(SEE_FIELDS_TO_STORE) /* that steps behind may read, or only change, the running instance's */ \
@@ -206,7 +211,8 @@ struct alignas(std::max_align_t) RT_PROGRAM {
     const RT_PLACE* places; // by the word
     uint32_t max_stack;
     uint32_t locals;
-    uint32_t fields; // that its steps expect the running instance to have, counted from the first
+    uint32_t fields;     // that its steps expect the running instance to have, counted from the first
+    uint32_t references; // Among so many first variables are those whose bases it uses.
     std::span<const RT_TABLE> tables = {};
 
     const RT_PLACE& place(uint32_t pc) const { return places[pc / 2]; }

@@ -27,6 +27,16 @@ public:
         return true;
     }
 
+    bool stores_into(uint32_t variable) const {
+        for (uint32_t pc = 0; pc < block_.code_size; pc = behind(pc)) {
+            const uint16_t* word = instruction(pc);
+            const bool is_target = word[0] == SM_PUSH_LOCAL_VAR_LV || word[0] == SM_PUSH_LOCAL_VAR_RP;
+            if (is_target && word[1] == variable && program_.place(pc).is_reached)
+                return true;
+        }
+        return false;
+    }
+
 private:
     const uint16_t* instruction(uint32_t pc) const { return block_.code + pc / 2; }
     uint32_t behind(uint32_t pc) const { return pc + 2 + 2 * rt_semfun_args_index(*instruction(pc)); }
@@ -95,6 +105,10 @@ private:
 bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable,
                    std::optional<uint32_t> filled_at) {
     return Reader(block, program).only_reads(variable, filled_at);
+}
+
+bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable) {
+    return Reader(block, program).stores_into(variable);
 }
 
 // Who lets go of an instance may run its destructor.

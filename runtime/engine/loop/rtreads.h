@@ -7,6 +7,9 @@
 bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable,
                    std::optional<uint32_t> filled_at = std::nullopt);
 
+// Whether the script has the variable as a target, or passes it by reference.
+bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable);
+
 // Whether an array that others than the script can reach stays as it is, too, while the script runs: it
 // changes no element of any array, and calls no other script.
 bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);

@@ -60,6 +60,12 @@ RT_PROGRAM* StretchWriter::assemble() {
         else
             sf_set(&literals[i], node.value, node.flags, node.type);
     }
-    return new (program) RT_PROGRAM{
-        steps, literals, places, verified_.max_stack, verified_.locals, fields_, {tables, lists_.size()}};
+    return new (program) RT_PROGRAM{steps,
+                                    literals,
+                                    places,
+                                    verified_.max_stack,
+                                    verified_.locals,
+                                    fields_,
+                                    references_,
+                                    {tables, lists_.size()}};
 }

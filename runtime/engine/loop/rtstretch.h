@@ -173,6 +173,7 @@ protected:
     uint32_t next_ = 0;  // behind it, and behind those that are joined with it
     uint32_t start_ = 0; // of the stretch
     uint32_t start_depth_ = 0;
+    uint32_t references_ = 0; // as the program's
     std::vector<Value> stack_;
     std::optional<OpenOperation>
         open_operation_;                // the last step, while it could still be made to end the stretch

@@ -249,7 +249,7 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
 void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument) {
     const OBDATA& node = argument->node;
     if (node.is_packet()) {
-        if (node.slot.flags & OB_SLOT_OWNS_PACKET && !ot_in_own_room(&node))
+        if (rt_owns_packet(&node))
             ot_free_refpak(ctx, node.packet);
     } else if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
                ot_owns_data(ctx, &node)) {

@@ -79,6 +79,11 @@ bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, R
 bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
                       RT_BORROWERS borrowers);
 
+// Whether a packet has to be ended with its argument.
+inline bool rt_owns_packet(const OBDATA* argument) {
+    return argument->slot.flags & OB_SLOT_OWNS_PACKET && !ot_in_own_room(argument);
+}
+
 // Frees what the arguments of a call still own, for each bit of the set. They are no arrays, an instance
 // among them has a holder, and a packet leads to a cell.
 void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument);

@@ -204,6 +204,10 @@ private:
         case SM_CNV_ANY_TO_LONG: return convert_any(word[1], LONG);
         case SM_CNV_ANY_TO_DOUBLE: return convert_any(word[1], DOUBLE);
         case SM_CNV_ANY_TO_BOOL: return value(word[1]).type == OB_BOOL;
+        case SM_CNV_ANY_TO_STRING: return expect_type(word[1], OB_STRING);
+        case SM_CNV_ANY_TO_DATE: return expect_type(word[1], OB_DATE);
+        case SM_CNV_ANY_TO_TIME: return expect_type(word[1], OB_TIME);
+        case SM_CNV_ANY_TO_DATETIME: return expect_type(word[1], OB_DATETIME);
 
         VARIABLE(, PUSH_VALUE)
         VARIABLE(_ANY, PUSH_ANY)
@@ -280,11 +284,16 @@ private:
         return RT_OPERAND{RT_LOCALS, static_cast<uint16_t>(offset)};
     }
 
+    // One whose place stays the same.
+    bool push_variable(RT_OPERAND cell, RT_ACTION how) {
+        if (how == PUSH_LVALUE)
+            known_targets_[taker_of(size())] = cell;
+        return push({Value::IN_CELL, cell, how});
+    }
+
     bool push_local(uint32_t id, RT_ACTION how) {
         const auto cell = local(id);
-        if (cell && how == PUSH_LVALUE)
-            local_targets_[taker_of(size())] = *cell;
-        return cell && push({Value::IN_CELL, *cell, how});
+        return cell && push_variable(*cell, how);
     }
 
     bool push_found(RT_ACTION find, RT_OPERAND from, RT_ACTION how) {
@@ -294,8 +303,10 @@ private:
     }
 
     bool push_argument(uint32_t id, RT_ACTION how) {
-        const auto cell = local(id);
-        return cell && push_found(FIND_ARGUMENT, *cell, how);
+        if (!local(id) || id >= RT_FOLLOWED_REFERENCES)
+            return false;
+        references_ = std::max(references_, id + 1);
+        return push_variable({static_cast<uint16_t>(RT_REFERRED + id), 0}, how);
     }
 
     // A double's value word has its bits, until the program is assembled.
@@ -862,6 +873,12 @@ private:
         return true;
     }
 
+    bool expect_type(uint32_t below_top, uint16_t type) {
+        cut_here();
+        add(EXPECT_TYPE, value(below_top).cell, {0, type});
+        return finish();
+    }
+
     bool assign_any(uint16_t mode) {
         give_cell(size() - 1);
         if (!can_store(2, mode))
@@ -933,8 +950,8 @@ private:
     }
     Value target(uint32_t below_top, uint32_t pc) {
         Value lvalue = value(below_top);
-        if (const auto known = local_targets_.find(pc);
-            lvalue.where == Value::STACKED && known != local_targets_.end()) {
+        if (const auto known = known_targets_.find(pc);
+            lvalue.where == Value::STACKED && known != known_targets_.end()) {
             lvalue.cell = known->second;
         } else if (lvalue.where == Value::STACKED) {
             add(FIND_TARGET, lvalue.cell, {}, found_at(size() - below_top));
@@ -966,7 +983,7 @@ private:
             may_differ(reference) ? nullptr : rt_find_record<RT_CLASS_RECORD>(ctx_, reference);
         if (!store || !record || !can_store(1, store[1], next_))
             return false;
-        const bool can_wait = value(1).mode == DIRECT || steps_.back().action == FIND_OWN_FIELD_TO_STORE;
+        const bool can_wait = value(1).mode == DIRECT || value(1).cell.base == RT_FIELDS;
         add_store(ASSIGN_NEW, {0, record->handle}, value(1).group, target(1).cell, size() - 1);
         if (can_wait) {
             new_instances_.push_back({static_cast<uint32_t>(steps_.size()) - 1, behind(next_)});
@@ -1286,7 +1303,7 @@ private:
         uint32_t end; // of its instructions in the code
     };
 
-    std::map<uint32_t, RT_OPERAND> local_targets_; // by the instruction that takes the l-value
+    std::map<uint32_t, RT_OPERAND> known_targets_; // by the instruction that takes the l-value
     std::vector<NewInstance> new_instances_;
     std::set<uint32_t> direct_stores_; // the assignments whose target is a cell, whatever they say
 };
