@@ -3,6 +3,7 @@
 #include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obspares.h"
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
@@ -19,6 +20,7 @@
 #include "engine/errors/rterror.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
+#include "engine/loop/rtstructurecopy.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
 #include "h/obactivity.h"
@@ -146,10 +148,25 @@ bool OB_OBJECT_LOCAL::initializeFields() {
                                      (initial.is_array() || ob_subkind(initial.flags) == OB_CLASS_AUTOMATIC);
         if (makes_instances && !initialising && !initialising.emplace(session, this).isListed())
             return false;
+        ob_free_block(session, &fields()[i]);
         if (!ob_init_field(session, class_->group, initial, &fields()[i]))
             return false;
     }
     return true;
+}
+
+bool OB_OBJECT_LOCAL::copyFirstFields() {
+    for (uint32_t i = 0;; ++i) {
+        const OBDATA* first = ob_first_fields(session, class_);
+        if (!first)
+            return false;
+        i = rt_copy_plain_fields(session, fields(), first, i, field_count_);
+        if (i == field_count_)
+            return true;
+        ob_free_block(session, &fields()[i]);
+        if (!ob_init_field(session, class_->group, class_->image[i], &fields()[i]))
+            return false;
+    }
 }
 
 // --- Creation ----------------------------------------------------------------------------------------------
@@ -226,27 +243,31 @@ static bool is_made_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
 
 OB_OBJECT_LOCAL* OB_OBJECT_LOCAL::make(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent) {
     OB_OBJECT_LOCAL* made = allocate(ctx, type, type->field_count);
-    if (made && made->initializeFields() && made->link(parent))
+    if (!made || (made->copyFirstFields() && made->link(parent)))
         return made;
-    if (made)
-        made->discard();
+    made->discard();
     return nullptr;
 }
 
 int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                                 OB_OBJECT** out) {
-    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL::create");
-    *out = nullptr;
     OB_RUNTIME_CLASS* type = group ? rt_known_class(ctx, group, handle) : nullptr;
     if (!type)
         type = ob_get_runtime_class(ctx, group, handle);
-    if (!type || is_refused(ctx, type))
+    *out = nullptr;
+    return type ? create(ctx, type, parent, out) : KX_FAIL;
+}
+
+int32_t OB_OBJECT_LOCAL::create(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent, OB_OBJECT** out) {
+    *out = nullptr;
+    if (is_refused(ctx, type))
         return KX_FAIL;
     if (is_made_quietly(ctx, type)) {
         *out = make(ctx, type, parent);
         return *out ? KX_OK : KX_FAIL;
     }
 
+    const LogScope log(ctx, OB_LOG_INSTANCES, "OB_OBJECT_LOCAL::create");
     const bool refuses_locked_menus = ctx->locked_menus == OB_LOCKED_MENUS::RefusedByNext;
     if (refuses_locked_menus)
         ctx->locked_menus = OB_LOCKED_MENUS::Refused;

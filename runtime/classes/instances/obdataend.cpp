@@ -1,10 +1,13 @@
 #include "classes/instances/obdataend.h"
 
 #include "classes/calls/obrtstack.h"
+#include "classes/instances/obspares.h"
 #include "classes/instances/obtraits.h"
+#include "core/arrays/obarray.h"
 #include "core/values/otcells.h"
+#include "engine/calls/rtroutine.h"
 #include "engine/loop/rtinstancecells.h"
-#include "numbers/slots.h"
+#include "kx_log.h"
 
 namespace {
 
@@ -15,23 +18,8 @@ OB_OBJECT_LOCAL* part_in(const OBDATA& field) {
     return has_part ? ob_as_local(field.instance) : nullptr;
 }
 
-// Whether the value may be the instance or something that it has. A slot can be out of date, so that what it
-// has is only compared.
-bool may_have(OB_OBJECT_LOCAL* instance, const OBDATA& value) {
-    if (!value.value || value.instance == instance)
-        return value.value;
-    for (uint32_t i = 0; const OBDATA* field = instance->field(i); ++i) {
-        if (field->storage() != OB_KIND_POINTER || !field->data)
-            continue;
-        OB_OBJECT_LOCAL* part = part_in(*field);
-        const bool is_own = part || !ob_names_class(field->type);
-        if (field->is_array() || (is_own && field->data == value.data) || (part && may_have(part, value)))
-            return true;
-    }
-    return false;
-}
 bool may_have_result(OB_OBJECT_LOCAL* instance, const OB_VALUE_SLOT& result) {
-    return ob_names_class(result.node.type) && may_have(instance, result.node);
+    return ob_names_class(result.node.type) && ob_may_have(instance, result.node);
 }
 
 // Whether the cell may be one of the instance's, or of what it has.
@@ -56,7 +44,7 @@ bool may_refer(const OBDATA& node, OB_OBJECT_LOCAL* instance) {
     }
     if (node.slot.flags & OB_SLOT_LVALUE)
         return may_have_cell(instance, node.cell);
-    return (node.flags & OB_BORROWED || ob_names_class(node.type)) && may_have(instance, node);
+    return (node.flags & OB_BORROWED || ob_names_class(node.type)) && ob_may_have(instance, node);
 }
 
 // The same for all slots and results. Among many the ordinary way finds each value by their index.
@@ -86,51 +74,80 @@ bool stacks_may_refer(const COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
     return false;
 }
 
-bool ends_silently(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
-    OB_OBJECT* parent = nullptr;
-    instance->getParent(&parent);
-    return !parent && !instance->underlying_object &&
-           instance->runtimeClass()->ignoresEvent(ctx, slots::korvobject::on_destroy);
-}
-
-bool is_data(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
-    OB_RUNTIME_CLASS* type = instance->runtimeClass();
-    return ob_is_mere_value(type) && ob_class_traits(ctx, type).is_data && ends_silently(ctx, instance);
+bool ends_silently(OB_OBJECT_LOCAL* instance) {
+    return !instance->parent() && !instance->underlying_object;
 }
 
 void end(COB_THIS* ctx, OB_OBJECT_LOCAL* instance);
+void free_value(COB_THIS* ctx, OBDATA* cell);
 
-void end_field(COB_THIS* ctx, OBDATA* field) {
-    if (field->storage() != OB_KIND_POINTER || !field->data)
+void free_array(COB_THIS* ctx, OB_NARRAY* array) {
+    for (uint32_t i = 0; array->owns_values && !ob_has_word_elements(array) && i < array->used(); ++i)
+        free_value(ctx, ob_narray_cell(array, i));
+    ob_narray_free(ctx, array);
+}
+
+// Of a field, or an element of one.
+void free_value(COB_THIS* ctx, OBDATA* cell) {
+    if (cell->storage() != OB_KIND_POINTER || !cell->data)
         return;
-    const bool is_plain = !field->is_array() && !(field->flags & (OB_REFERENCE | OB_BORROWED | OB_NULL));
-    OB_OBJECT_LOCAL* part = is_plain && ob_names_class(field->type) ? ob_as_local(field->instance) : nullptr;
-    if (part && is_data(ctx, part)) {
-        part->removeReference(&field->instance);
-        if (!part->holderCount())
-            end(ctx, part);
-    } else if (is_plain && !ob_is_class_type(field->type)) {
-        shr_subpool_free(ctx->heap, field->data);
-    } else {
-        ot_free_out_node(ctx, field);
-    }
+    if (cell->flags & (OB_REFERENCE | OB_BORROWED | OB_NULL))
+        return ot_free_out_node(ctx, cell);
+    if (cell->is_array())
+        return free_array(ctx, std::exchange(cell->array, nullptr));
+    if (!ob_names_class(cell->type))
+        return ob_free_block(ctx, cell);
+    OB_OBJECT_LOCAL* part = ob_as_local(cell->instance);
+    if (!part || !ob_is_mere_value(part->runtimeClass()) || !ends_silently(part) ||
+        !ob_class_traits(ctx, part->runtimeClass()).is_data)
+        return ot_free_out_node(ctx, cell);
+    part->removeReference(&cell->instance);
+    if (!part->holderCount())
+        end(ctx, part);
+}
+
+// A short block stays for the next instance.
+bool can_stay(const OBDATA& field) {
+    constexpr size_t SHORT_BLOCK = 64;
+    constexpr uint16_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED | OB_NULL;
+    return (field.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) && field.type < OB_VALUE_TYPES &&
+           field.type != OB_BINARY && field.data && shr_block_size(field.data) <= SHORT_BLOCK;
 }
 
 // Weak holders read null from now on.
 void end(COB_THIS* ctx, OB_OBJECT_LOCAL* instance) {
     instance->releaseHolders();
     ob_remove_from_instance_list(ctx, instance->runtimeClass()->group, instance);
-    for (uint32_t i = 0; OBDATA* field = instance->field(i); ++i)
-        end_field(ctx, field);
-    delete instance;
+    for (OBDATA& field : instance->allFields()) {
+        if (!can_stay(field))
+            free_value(ctx, &field);
+    }
+    instance->recycle();
 }
 
 } // namespace
 
-bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance) {
+// A slot can be out of date, so that what it has is only compared.
+bool ob_may_have(OB_OBJECT_LOCAL* instance, const OBDATA& value) {
+    if (!value.value || value.instance == instance)
+        return value.value;
+    for (const OBDATA& field : instance->allFields()) {
+        if (field.storage() != OB_KIND_POINTER || !field.data)
+            continue;
+        OB_OBJECT_LOCAL* part = part_in(field);
+        const bool is_own = part || !ob_names_class(field.type);
+        if (field.is_array() || (is_own && field.data == value.data) || (part && ob_may_have(part, value)))
+            return true;
+    }
+    return false;
+}
+
+bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance, bool is_on_no_stack) {
+    const bool is_noticed =
+        ctx->code_kind == RT_MACHINE_CODE || ctx->records_activities || shr_log_wanted(ctx->log);
     OB_OBJECT_LOCAL* local = ob_as_local(instance);
-    if (!local || local->holderCount() || !ends_silently(ctx, local) || !rt_ends_quietly(ctx, local) ||
-        stacks_may_refer(ctx, local))
+    if (!local || local->holderCount() || is_noticed || !ends_silently(local) ||
+        !rt_ends_quietly(ctx, local) || (!is_on_no_stack && stacks_may_refer(ctx, local)))
         return false;
     end(ctx, local);
     return true;

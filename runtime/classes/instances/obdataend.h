@@ -4,6 +4,9 @@
 
 #include "classes/instances/obobjloc.h"
 
-// Does so to an instance whose last holder has gone, if the stacks refer to nothing that it might have. False
-// with nothing done when it has to end as every instance does.
-bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance);
+// Does so to an instance whose last holder has gone, if the stacks refer to nothing that it might have; who
+// knows that they don't says so. False with nothing done when it has to end as every instance does.
+bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance, bool is_on_no_stack = false);
+
+// Whether the value, which isn't an l-value, may be the instance or something that it has.
+bool ob_may_have(OB_OBJECT_LOCAL* instance, const OBDATA& value);

@@ -22,7 +22,7 @@ OB_INSTANCE_LIST* list_of(const COB_THIS* ctx, const OB_GROUP* group) {
 }
 
 uintptr_t* entry_at(const OB_INSTANCE_LIST* list, uint32_t index) {
-    return static_cast<uintptr_t*>(shr_array_at(&list->entries, index));
+    return reinterpret_cast<uintptr_t*>(list->entries.data) + index;
 }
 
 // Child runtimes, which can be at work on other threads, have their instances in the same lists.

@@ -51,7 +51,12 @@ bool OB_HOLDERS::resize(uint32_t bits) {
     return true;
 }
 
+// The record's own cells are filled from the first on.
 bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
+    if (table_ == own_ && used_ + 1 < capacity()) [[likely]] {
+        own_[used_++] = reinterpret_cast<uintptr_t>(word) | kind;
+        return true;
+    }
     const bool crowded = used_ + 1 > capacity() - capacity() / 4;
     if (crowded && !resize(bits_ + 2) && used_ + 1 == capacity())
         return false;
@@ -61,6 +66,17 @@ bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
 }
 
 bool OB_HOLDERS::remove(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
+    if (table_ == own_) [[likely]] {
+        uint32_t place = 0;
+        while (place < used_ && holder_word(own_[place]) != word)
+            ++place;
+        if (place == used_)
+            return false;
+        *kind = holder_kind(own_[place]);
+        own_[place] = own_[--used_];
+        own_[used_] = 0;
+        return true;
+    }
     const uint32_t mask = capacity() - 1;
     uint32_t hole = home(reinterpret_cast<uintptr_t>(word));
     while (holder_word(table_[hole]) != word) {
@@ -87,15 +103,17 @@ bool OB_HOLDERS::remove(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
 void OB_HOLDERS::clear() {
     if (table_ != own_)
         shr_mem_delete(table_);
+    else
+        std::fill_n(own_, used_, 0);
     table_ = own_;
-    std::fill(std::begin(own_), std::end(own_), 0);
     bits_ = OWN_BITS;
     used_ = 0;
 }
 
 template <class Visit>
 void OB_HOLDERS::for_each(Visit visit) const {
-    for (uint32_t i = 0; i < capacity(); ++i) {
+    const uint32_t end = table_ == own_ ? used_ : capacity();
+    for (uint32_t i = 0; i < end; ++i) {
         if (table_[i])
             visit(holder_word(table_[i]), holder_kind(table_[i]));
     }

@@ -3,6 +3,7 @@
 #include "classes/calls/obframe.h"
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obspares.h"
 #include "classes/instances/obtraits.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
@@ -14,6 +15,7 @@
 #include "core/values/otdeferred.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
+#include "engine/loop/rtstructurecopy.h"
 #include "groups/loading/obgrptab.h"
 #include "h/kxmethod.h"
 #include "h/obactivity.h"
@@ -34,12 +36,26 @@ OB_OBJECT_LOCAL::OB_OBJECT_LOCAL(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t
     : OB_OBJECT_SYSTEM(ctx), class_(type), field_count_(field_count) {
     is_local = true;
     base_field_count_ = ob_class_traits(ctx, type).base_fields;
-    std::fill_n(fields(), field_count, ob_node(uint64_t{0}, 0, OB_VOID));
 }
 
 OB_OBJECT_LOCAL* OB_OBJECT_LOCAL::allocate(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count) {
+    void* spare = field_count == type->field_count ? ob_take_spare(ctx, type) : nullptr;
+    if (spare)
+        return new (spare) OB_OBJECT_LOCAL(ctx, type, field_count);
     void* block = shr_mem_new(sizeof(OB_OBJECT_LOCAL) + size_t{field_count} * sizeof(OBDATA));
-    return block ? new (block) OB_OBJECT_LOCAL(ctx, type, field_count) : nullptr;
+    if (!block)
+        return nullptr;
+    auto* instance = new (block) OB_OBJECT_LOCAL(ctx, type, field_count);
+    std::ranges::fill(instance->allFields(), ob_node(uint64_t{0}, 0, OB_VOID));
+    return instance;
+}
+
+void OB_OBJECT_LOCAL::recycle() {
+    COB_THIS* ctx = session;
+    const OB_RUNTIME_CLASS* type = class_;
+    const std::span<OBDATA> kept = allFields();
+    this->~OB_OBJECT_LOCAL();
+    ob_keep_spare(ctx, type, this, kept);
 }
 
 bool OB_OBJECT_LOCAL::link(OB_OBJECT* parent) {
@@ -86,9 +102,14 @@ int32_t OB_OBJECT_LOCAL::clone(OB_OBJECT** out) {
         return KX_OUT_OF_MEMORY;
     copy->skip_destructor_ = skip_destructor_;
     bool complete = copy->link(parent_);
-    for (uint32_t i = 0; complete && i < field_count_; ++i) {
-        OBDATA& field = copy->fields()[i] = fields()[i];
-        complete = ot_dup_node_value(session, class_->group->id, &field, true, OT_TRACED_HOLDER);
+    for (uint32_t i = 0; complete; ++i) {
+        i = rt_copy_plain_fields(session, copy->fields(), fields(), i, field_count_);
+        if (i == field_count_)
+            break;
+        OBDATA* field = &copy->fields()[i];
+        ob_free_block(session, field);
+        *field = fields()[i];
+        complete = ot_dup_node_value(session, class_->group->id, field, true, OT_TRACED_HOLDER);
     }
     if (complete && underlying_object && class_->extension_class)
         complete = ob_create_native_object(session, class_, copy) >= 0;

@@ -54,6 +54,7 @@ public:
     // exception that the event left is pending afterwards; the instance is made all the same.
     static int32_t create(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_OBJECT* parent,
                           OB_OBJECT** out);
+    static int32_t create(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent, OB_OBJECT** out);
     // The same without the event, for a class that is filled quietly (obtraits.h). Null without memory.
     static OB_OBJECT_LOCAL* make(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* parent);
     // When the event has failed. If it has left an exception, the instance is only spared its destructor
@@ -62,6 +63,7 @@ public:
 
     ~OB_OBJECT_LOCAL() override = default;
     static void operator delete(void* block) { shr_mem_delete(block); }
+    void recycle(); // in place of `delete`, when the fields have nothing but short blocks (obspares.h)
 
     // While the instance is ending, another call does nothing and answers 0. One whose destructor event
     // failed has no fields any more; unless forced, its memory stays until the session ends.
@@ -89,8 +91,10 @@ public:
     int32_t getFieldLvalue(uint32_t index, OBDATA** out) override;
 
     OB_RUNTIME_CLASS* runtimeClass() const { return class_; }
+    OB_OBJECT* parent() const { return parent_; }
     OBDATA* field(uint32_t index) { return index < field_count_ ? fields() + index : nullptr; }
-    // The same, if a store needs to be told to nobody: controls hear of the system's fields alone.
+    std::span<OBDATA> allFields() { return {fields(), field_count_}; }
+    // As `field`, if a store needs to be told to nobody: controls hear of the system's fields alone.
     OBDATA* quietField(uint32_t index) { return index >= base_field_count_ ? field(index) : nullptr; }
 
     // The last container of the instance within the group of its class; and for a menu its owner instead.
@@ -99,13 +103,14 @@ public:
 
 private:
     OB_OBJECT_LOCAL(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count);
-    // The fields lie behind the instance, in the same block; they are still empty. Null without memory.
+    // The fields lie behind the instance, in the same block. They have no values yet. Null without memory.
     static OB_OBJECT_LOCAL* allocate(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count);
     OBDATA* fields() { return reinterpret_cast<OBDATA*>(this + 1); }
 
     int32_t initialize(OB_OBJECT* parent);
     bool initializeFields();
-    void setOwner(); // of a menu
+    bool copyFirstFields(); // the same for an instance that begins without a script
+    void setOwner();        // of a menu
     static int32_t construct(OB_OBJECT_LOCAL* instance, OB_OBJECT** out);
 
     int32_t deinitialize();

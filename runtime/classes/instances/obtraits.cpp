@@ -114,10 +114,10 @@ bool ob_is_mere_value(const OB_RUNTIME_CLASS* type) {
 
 OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     const uint32_t generation = ob_traits_generation();
-    const uint64_t classes_made = ob_runtime_classes_made.load(std::memory_order_relaxed);
+    const uint64_t classes_found = ob_classes_found.load(std::memory_order_relaxed);
     auto& open = rt_call_sites(ctx).open_traits;
     OB_OPEN_TRAITS& place = open[reinterpret_cast<uintptr_t>(type) / 32 % std::size(open)];
-    if (place.type == type && place.classes_made == classes_made && place.traits.generation == generation)
+    if (place.type == type && place.classes_found == classes_found && place.traits.generation == generation)
         return place.traits;
     TraitsFinder finder(ctx);
     OB_CLASS_TRAITS traits = finder.find(type); // which can look at other classes
@@ -125,6 +125,6 @@ OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     if (finder.is_settled())
         type->traits.store(traits, std::memory_order_relaxed);
     else
-        place = {type, classes_made, traits};
+        place = {type, classes_found, traits};
     return traits;
 }

@@ -26,6 +26,6 @@ bool ob_is_mere_value(const OB_RUNTIME_CLASS* type);
 // yet: it is good until the next one is.
 struct OB_OPEN_TRAITS {
     const OB_RUNTIME_CLASS* type;
-    uint64_t classes_made;
+    uint64_t classes_found;
     OB_CLASS_TRAITS traits;
 };

@@ -14,9 +14,9 @@ inline void ob_next_code_generation() {
     ob_generation_count.fetch_add(1, std::memory_order_relaxed);
 }
 
-// Runtime classes are made on first use. What has been found of a class while it refers to others that aren't
-// made yet is good until the next one is.
-inline std::atomic<uint64_t> ob_runtime_classes_made = 0;
+// Runtime classes are made, and references to classes resolved, on first use. What has been found of a class
+// while it refers to others that aren't known yet is good until the next one is.
+inline std::atomic<uint64_t> ob_classes_found = 0;
 
 // Which class a name means depends on the directories of the libraries too. A session reads them once; this
 // counts how often one has let go of them.

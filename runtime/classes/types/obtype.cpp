@@ -309,7 +309,7 @@ OB_RUNTIME_CLASS* ob_get_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t 
     OB_RUNTIME_CLASS* made =
         ob_new_runtime_class(ctx, group, handle, type->class_decl->ancestor, group->subpool);
     if (!made || type->runtime_class.compare_exchange_strong(known, made, std::memory_order_acq_rel)) {
-        ob_runtime_classes_made.fetch_add(1, std::memory_order_relaxed);
+        ob_classes_found.fetch_add(1, std::memory_order_relaxed);
         return made;
     }
     shr_subpool_free(ctx->heap, made);

@@ -1,6 +1,7 @@
 #include "core/context/obcontext.h"
 
 #include "classes/calls/obframe.h"
+#include "classes/instances/obspares.h"
 #include "classes/types/obancest.h"
 #include "core/context/kxthread.h"
 #include "core/context/objapi.h"
@@ -162,6 +163,7 @@ void free_memory(COB_THIS* ctx) {
     ob_free_memory(ctx, ctx->module_path);
     ob_free_memory(ctx, ctx->engine_module);
     ot_free_eval_stack(ctx);
+    ob_free_spares(ctx);
     obFreeSubpoolDebug(ctx, ctx->lvalue_subpool);
 }
 

@@ -641,13 +641,26 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
     return is_done;
 }
 
+// The slots of the callers are older than the structure.
 static void end_own_structure(COB_THIS* ctx, const RT_INNER_CALL* call, OBDATA* variable) {
     OB_OBJECT* structure = variable->instance;
     if (!structure) // It has been returned.
         return;
     structure->removeReference(&variable->instance);
     if (!structure->holderCount())
-        rt_end_structure(ctx, structure, call->slots());
+        rt_end_structure(ctx, structure, call->slots(), true);
+}
+
+OB_VALUE_SLOT* rt_find_first_borrower(const COB_THIS* ctx, RT_ACTIVATION* block) {
+    const RT_ACTIVATION* known = block;
+    while (!known->first_borrower && known->caller)
+        known = known->caller;
+    OB_VALUE_SLOT* first = known->first_borrower ? known->first_borrower : ctx->stack_base;
+    first = std::find_if(first, block->slots(),
+                         [](const OB_VALUE_SLOT& slot) { return rt_may_be_lent(slot.node); });
+    for (RT_ACTIVATION* at = block; at && !at->first_borrower; at = at->caller)
+        at->first_borrower = std::min(first, at->slots());
+    return first;
 }
 
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
@@ -740,7 +753,7 @@ bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call) {
             continue;
         const Trial trial(ctx);
         OB_OBJECT* structure = nullptr;
-        if (OB_OBJECT_LOCAL::create(ctx, type->group, type->handle, nullptr, &structure) < 0)
+        if (OB_OBJECT_LOCAL::create(ctx, type, nullptr, &structure) < 0)
             continue;
         variable->instance = structure;
         rt_set_flags(variable, callee.declared[id].node.flags & ~OB_NULL);

@@ -67,6 +67,7 @@ struct RT_ACTIVATION {
     bool is_entered;
     RT_ACTIVATION* caller; // null for the block that the loop was given
     const RT_RUN* run;
+    OB_VALUE_SLOT* first_borrower; // null until it has been asked for
 
     OB_VALUE_SLOT* slots() const { return reinterpret_cast<OB_VALUE_SLOT*>(bases.address[RT_SLOTS]); }
 };
@@ -172,6 +173,10 @@ bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments);
 // Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
 // without memory.
 bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller, const RT_STEP* step);
+// Among the slots of its callers, which don't change while the block runs, the first that may have data of
+// some variable. Its own slots when there is none.
+OB_VALUE_SLOT* rt_find_first_borrower(const COB_THIS* ctx, RT_ACTIVATION* block);
+
 // Whether an unseen call that gives this result, or none, can end without a script.
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result);
 // Frees the data that an unseen call has, and its caller's temporaries.

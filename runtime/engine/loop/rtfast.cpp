@@ -19,6 +19,7 @@
 #include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
+#include "engine/loop/rtstructurecopy.h"
 #include "h/obhost.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_short_text.h"
@@ -438,7 +439,11 @@ struct Machine {
         return static_cast<size_t>(target - block->bases.address[RT_LOCALS]) < step->store.locals_size;
     }
     RT_INLINE RT_BORROWERS borrowers() const {
-        return {stores_into_local() ? slots() : nullptr, slots() + step->store.depth};
+        const bool is_local = stores_into_local();
+        OB_VALUE_SLOT* const first = is_local                ? slots()
+                                     : block->first_borrower ? block->first_borrower
+                                                             : rt_find_first_borrower(ctx, block);
+        return {first, slots() + step->store.depth, is_local};
     }
     RT_INLINE bool ended(bool done) {
         forget();
@@ -520,12 +525,17 @@ struct Machine {
         return {cell(step->c),
                 group(step->b),
                 is_holder,
-                borrowers(),
+                slots() + step->store.depth,
                 is_holder ? nullptr : &inner_call()->made,
                 block->is_entered};
     }
-    RT_INLINE bool assign_instance(bool copies) {
-        return ended(!is_watched() && rt_assign_instance(ctx, instance_target(), cell(step->a), copies));
+    RT_INLINE bool assign_reference() {
+        return ended(!is_watched() && rt_assign_reference(ctx, instance_target(), cell(step->a)));
+    }
+    RT_INLINE bool assign_instance() {
+        const bool is_done =
+            !is_watched() && rt_assign_structure(ctx, cell(step->c), cell(step->a), borrowers());
+        return is_done ? ended(true) : assign_reference();
     }
     // A new instance needs a holder at once, which the variable of an unseen call isn't.
     RT_INLINE bool can_hold() const { return block->is_entered || !stores_into_local(); }
@@ -855,6 +865,7 @@ struct Machine {
         call->caller = block;
         call->step = step;
         call->instance = instance;
+        call->first_borrower = nullptr;
         block = call;
         step = callee->program->steps;
         return true;
@@ -1150,6 +1161,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     rt_find_references(&given.bases, *run->program);
     given.is_entered = true;
     given.caller = nullptr;
+    given.first_borrower = nullptr;
     given.run = run;
     Machine machine = {ctx, &given};
     RT_FLOW flow;
@@ -1404,8 +1416,8 @@ CONSTRUCT:
     STEP(ASSIGN_TEXT,   assign_text())
     STEP(ASSIGN_JOINED, assign_joined())
     STEP(ASSIGN_MOMENT, assign_moment())
-    STEP(ASSIGN_REFERENCE, assign_instance(false))
-    STEP(ASSIGN_INSTANCE, assign_instance(true))
+    STEP(ASSIGN_REFERENCE, assign_reference())
+    STEP(ASSIGN_INSTANCE, assign_instance())
     STEP(DIMENSION,     dimension(machine.whole, 0))
     STEP(LOAD_DIMENSION, dimension_of_cell(0))
     STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))

@@ -13,7 +13,6 @@
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
 #include "engine/loop/rtsites.h"
-#include "engine/loop/rtstructurecopy.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
@@ -80,7 +79,7 @@ void refer(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* instance)
     if (*word && target.is_holder && (*word)->holderCount() > 1) {
         (*word)->removeReference(word);
     } else if (*word && target.is_holder) {
-        OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.borrowers.end);
+        OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.slots_end);
         ob_clear_instance_ref(ctx, word);
         ctx->stack_top = outer;
     }
@@ -97,28 +96,6 @@ bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
 bool is_unheld(const OBDATA* value) {
     return value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
            !value->instance->holderCount();
-}
-
-// --- Structures --------------------------------------------------------------------------------------------
-
-bool copy_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
-    OB_OBJECT_LOCAL* kept = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
-    return kept && target.is_holder && !(target.cell->flags & OB_REFERENCE) && !ob_in_development(ctx) &&
-           rt_overwrite_structure(ctx, kept, value, target.borrowers);
-}
-
-// A structure that only the slot has needn't be copied: it takes the place of the old one.
-bool take_structure(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT_LOCAL* value) {
-    OB_OBJECT_LOCAL* old = rt_holds_reference(target.cell) ? ob_as_local(target.cell->instance) : nullptr;
-    if (!old || old->runtimeClass() != value->runtimeClass() || old->holderCount() != 1 ||
-        !target.is_holder || target.cell->flags & OB_REFERENCE || !ob_is_mere_value(value->runtimeClass()) ||
-        !ob_class_traits(ctx, value->runtimeClass()).is_data ||
-        rt_may_be_borrowed(ctx, old, target.borrowers))
-        return false;
-    target.cell->instance->removeReference(&target.cell->instance);
-    refer(ctx, target, value);
-    rt_end_structure(ctx, old, target.borrowers.end);
-    return true;
 }
 
 } // namespace
@@ -155,9 +132,9 @@ bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool m
     return ob_dynarray_grow(ctx, array->dynamic, count, true) && !trial.has_failed();
 }
 
-void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top) {
+void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top, bool is_on_no_stack) {
     OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, top);
-    if (!ob_end_data(ctx, structure))
+    if (!ob_end_data(ctx, structure, is_on_no_stack))
         structure->destroy(true, true);
     ctx->stack_top = outer;
 }
@@ -185,17 +162,13 @@ bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
     return true;
 }
 
-bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value, bool copies) {
-    if (copies && value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
-        !value->instance->holderCount())
-        return take_structure(ctx, target, ob_as_local(value->instance));
+bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value) {
     if (!rt_holds_reference(value) && !(target.can_end && is_unheld(value)))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
-    if (instance && instance->runtimeClass()->is_automatic)
-        return copies && copy_structure(ctx, target, instance);
-    if (!can_let_go(ctx, target) || (instance && !accepts(ctx, target, instance->runtimeClass())) ||
-        (value->instance == target.cell->instance && value->instance))
+    if (!can_let_go(ctx, target) || (value->instance == target.cell->instance && value->instance) ||
+        (instance &&
+         (instance->runtimeClass()->is_automatic || !accepts(ctx, target, instance->runtimeClass()))))
         return false;
     refer(ctx, target, instance);
     return true;
@@ -207,7 +180,7 @@ bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_
         return false;
     const Trial trial(ctx);
     OB_OBJECT* instance = nullptr;
-    if (OB_OBJECT_LOCAL::create(ctx, type->group, type->handle, nullptr, &instance) < 0)
+    if (OB_OBJECT_LOCAL::create(ctx, type, nullptr, &instance) < 0)
         return false;
     refer(ctx, target, instance);
     if (!target.is_holder) {

@@ -37,8 +37,9 @@ bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* instance);
 // To so many elements, if new ones need no script. New instances may be made only while nobody records that.
 bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances);
 
-// Ends a structure that is mere data and that nobody holds any more, while the slots end at `top`.
-void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top);
+// Ends a structure that is mere data and that nobody holds any more, while the slots end at `top`. Who knows
+// that none of them has anything of it says so.
+void rt_end_structure(COB_THIS* ctx, OB_OBJECT* structure, OB_VALUE_SLOT* top, bool is_on_no_stack = false);
 
 // Gives the arguments of the set values of their own, where the code would have copied them. False after an
 // error, without memory.
@@ -48,12 +49,11 @@ struct RT_INSTANCE_TARGET {
     OBDATA* cell;
     uint16_t group; // in which its class is read
     bool is_holder; // The variables of an unseen call aren't.
-    RT_BORROWERS borrowers;
+    OB_VALUE_SLOT* slots_end;
     OB_OBJECT** made; // by the unseen call whose variable it is: the one instance that such a call can hold
     bool can_end;     // the instance that the target has held, if it ends quietly; so while no call is unseen
 };
 
-// Stores a reference. A structure is copied into the one that the target has, if `copies` allows it.
-bool rt_assign_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value, bool copies);
+bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
 // An unseen call that has made an instance already can't make another.
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type);

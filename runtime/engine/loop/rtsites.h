@@ -2,6 +2,7 @@
 // between sessions and never change; this is the session's own, and good for one generation of the code.
 #pragma once
 
+#include "classes/instances/obspares.h"
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
 #include "engine/loop/rtactivation.h"
@@ -69,6 +70,8 @@ public:
     OB_OPEN_TRAITS open_traits[32] = {};
     RT_KNOWN_CLASS classes[64] = {};
     RT_NAMED_CLASS named_classes[32] = {};
+
+    OB_CLASS_SPARES spares[256] = {};
 
 private:
     static constexpr uint32_t PLACES = 256;

@@ -1,5 +1,6 @@
 #include "engine/loop/rtstructurecopy.h"
 
+#include "classes/instances/obdataend.h"
 #include "classes/instances/obtraits.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
@@ -7,80 +8,66 @@
 #include "engine/errors/rttrial.h"
 #include "engine/loop/rtinstancecells.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 
-#include <cstddef>
+#include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 namespace {
 
-// Such as the receivers of the calls in progress. No slot gets at a structure through them.
-bool is_no_structure(const OBDATA& node) {
-    const bool is_target = node.slot.flags & OB_SLOT_LVALUE;
-    const OB_OBJECT_LOCAL* instance = node.is_object() && !is_target ? ob_as_local(node.instance) : nullptr;
-    return instance && !instance->runtimeClass()->is_automatic;
-}
-
-// What a look at all slots tells. It has a branch for none but instances, since a recursion leaves many.
-struct SlotSurvey {
-    static constexpr uint64_t CLASS_BITS = uint64_t{0xC000} << 16;
-
-    uint64_t all = 0;    // the flags, types and marks
-    uint64_t values = 0; // those of no packets
-
-    void add(const OBDATA& node) {
-        uint64_t form;
-        std::memcpy(&form, &node.flags, sizeof form);
-        all |= form;
-        const bool has_instance = form & CLASS_BITS && !(form & OB_REF_PACKET);
-        values |= form & OB_REF_PACKET || (has_instance && is_no_structure(node)) ? 0 : form;
-    }
-
-    // Perhaps a slot has borrowed a value or has an instance. OB_REF_READONLY has the bit of packets too.
-    bool may_refer_to_data() const {
-        constexpr uint64_t LENT = OB_BORROWED | (OB_REF_READONLY & ~OB_REF_PACKET);
-        return all & LENT || values & CLASS_BITS;
-    }
-    bool has_marks() const { return all >> 48 & 0xFF; }
-};
-static_assert(offsetof(OBDATA, type) == offsetof(OBDATA, flags) + 2 &&
-              offsetof(OBDATA, slot.flags) == offsetof(OBDATA, flags) + 6);
-
-OB_OBJECT* parent_of(OB_OBJECT_LOCAL* instance) {
-    OB_OBJECT* parent = nullptr;
-    instance->getParent(&parent);
-    return parent;
+// The type, and the flags that tell how the value is kept.
+uint32_t form_of(const OBDATA& cell) {
+    constexpr uint32_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY | OB_BORROWED;
+    uint32_t flags_and_type;
+    std::memcpy(&flags_and_type, &cell.flags, sizeof flags_and_type);
+    return flags_and_type & (0xFFFF0000 | SHAPE);
 }
 
 class StructureCopy {
 public:
-    StructureCopy(COB_THIS* ctx, RT_BORROWERS borrowers) : ctx_(ctx), borrowers_(borrowers) {
-        OB_VALUE_SLOT* first = borrowers.first ? borrowers.first : ctx->stack_base;
-        constexpr ptrdiff_t FEW_SLOTS = 128;
-        const bool are_many = borrowers.end - first > FEW_SLOTS;
-        SlotSurvey survey;
-        for (; first < borrowers.end && !are_many; ++first)
-            survey.add(first->node);
-        is_watched_ = are_many || survey.may_refer_to_data();
-        has_targets_ = is_watched_ || survey.has_marks();
-    }
+    StructureCopy(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, RT_BORROWERS borrowers)
+        : ctx_(ctx), borrowers_(borrowers), is_watched_(may_be_borrowed(kept)) {}
 
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
         const OB_RUNTIME_CLASS* type = value->runtimeClass();
-        if (kept == value || kept->runtimeClass() != type || kept->holderCount() != 1 ||
-            parent_of(kept) != parent_of(value) || !ob_is_mere_value(type) || kept->underlying_object ||
-            is_borrowed(kept))
+        if (kept->runtimeClass() != type || kept->holderCount() != 1 || kept->parent() != value->parent() ||
+            kept->underlying_object || is_borrowed(kept))
             return false;
-        OBDATA* field = kept->field(0);
-        const OBDATA* from = value->field(0);
-        for (uint32_t i = 0; kept->field(i); ++i) {
-            if (!value->field(i) || !overwrite(field + i, from + i))
+        const std::span<OBDATA> to = kept->allFields(), from = value->allFields();
+        for (uint32_t i = 0; to.size() == from.size(); ++i) {
+            if (!is_watched_)
+                i = rt_copy_plain_fields(ctx_, to.data(), from.data(), i, static_cast<uint32_t>(to.size()));
+            if (i == to.size())
+                return true;
+            if (!overwrite(&to[i], &from[i]))
                 return false;
         }
-        return true;
+        return false;
     }
 
 private:
+    // Among many slots it isn't looked for.
+    bool may_be_borrowed(OB_OBJECT_LOCAL* kept) const {
+        constexpr ptrdiff_t FEW_SLOTS = 128;
+        const OB_VALUE_SLOT* slot = borrowers_.first;
+        const bool are_few = borrowers_.end - slot <= FEW_SLOTS;
+        while (are_few && slot < borrowers_.end &&
+               !(rt_may_be_lent(slot->node) && ob_may_have(kept, slot->node)))
+            ++slot;
+        return slot < borrowers_.end;
+    }
+
+    // Something may be about to be assigned to.
+    bool has_targets() const {
+        constexpr ptrdiff_t FEW_SLOTS = 128;
+        const OB_VALUE_SLOT* first = borrowers_.is_local ? borrowers_.first : ctx_->stack_base;
+        return borrowers_.end - first > FEW_SLOTS ||
+               std::any_of(first, static_cast<const OB_VALUE_SLOT*>(borrowers_.end),
+                           [](const OB_VALUE_SLOT& slot) { return slot.node.slot.flags; });
+    }
+
     bool is_borrowed(const void* data) const {
         return is_watched_ && rt_may_be_borrowed(ctx_, data, borrowers_);
     }
@@ -137,7 +124,7 @@ private:
             !field->array || !value->array || !ends_silently(*field->array))
             return false;
         if (field->array->used() == value->array->used() && field->array->kind == value->array->kind &&
-            !is_watched_ && !has_targets_)
+            !is_watched_ && !has_targets())
             return overwrite_elements(field->array, value->array);
         const Trial trial(ctx_);
         OB_NARRAY* copy = ot_copy_array(ctx_, value->array);
@@ -162,13 +149,89 @@ private:
 
     COB_THIS* const ctx_;
     const RT_BORROWERS borrowers_;
-    bool is_watched_;  // Something of the target may be on the stack,
-    bool has_targets_; // and be assigned to.
+    const bool is_watched_; // Something of the target may be on the stack.
 };
+
+template <class Number>
+bool copy_number(COB_THIS* ctx, OBDATA* to, const OBDATA& from) {
+    if (!to->data && !(to->data = shr_subpool_alloc(ctx->heap, sizeof(Number), ctx->lvalue_subpool)))
+        return false;
+    std::memcpy(to->data, from.data, sizeof(Number));
+    return true;
+}
+
+bool copy_data(COB_THIS* ctx, OBDATA* to, const OBDATA& from) {
+    switch (from.type) {
+    case OB_STRING: return rt_copy_text(ctx, to, from.text);
+    case OB_DOUBLE:
+    case OB_LONGLONG: return copy_number<int64_t>(ctx, to, from);
+    case OB_DEC: return copy_number<ShrDecimal>(ctx, to, from);
+    case OB_DATE:
+    case OB_TIME:
+    case OB_DATETIME: return copy_number<ShrDateTime>(ctx, to, from);
+    default: return false;
+    }
+}
 
 } // namespace
 
-bool rt_overwrite_structure(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value,
-                            RT_BORROWERS borrowers) {
-    return StructureCopy(ctx, borrowers).overwrite(kept, value);
+uint32_t rt_copy_plain_fields(COB_THIS* ctx, OBDATA* to, const OBDATA* from, uint32_t first, uint32_t count) {
+    constexpr uint32_t HOW = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    constexpr uint32_t IN_CELL =
+        1u << OB_KIND_WORD | 1u << OB_KIND_REAL | 1u << OB_KIND_HANDLE | 1u << OB_KIND_LONG;
+    to += first;
+    from += first;
+    for (; first < count; ++first, ++to, ++from) {
+        if (form_of(*to) != form_of(*from)) {
+            if (form_of(*to)) // It isn't new.
+                break;
+            *to = *from;
+            to->value = 0;
+        }
+        const uint32_t how = form_of(*from) & HOW;
+        const bool is_pointer = how == (OB_NEW_POINTER & HOW);
+        if (is_pointer && from->data && !from->is_null()) {
+            if (from->flags & OB_BORROWED || !copy_data(ctx, to, *from))
+                break;
+            rt_set_flags(to, from->flags);
+        } else if (is_pointer
+                       ? !from->data && !to->data
+                       : !(how & ~OB_STORAGE) && IN_CELL >> from->storage() & 1 && from->type != OB_BINARY) {
+            *to = *from;
+        } else {
+            break;
+        }
+    }
+    return first;
+}
+
+// Null when the cell has none.
+static OB_OBJECT_LOCAL* structure_in(const OBDATA* cell) {
+    constexpr uint16_t HOW = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    const bool is_object =
+        (cell->flags & HOW) == (OB_NEW_POINTER & HOW) && !cell->is_packet() && ob_names_class(cell->type);
+    OB_OBJECT_LOCAL* instance = is_object ? ob_as_local(cell->instance) : nullptr;
+    return instance && ob_is_mere_value(instance->runtimeClass()) ? instance : nullptr;
+}
+
+static bool take_structure(COB_THIS* ctx, OBDATA* target, OB_OBJECT_LOCAL* value, RT_BORROWERS borrowers) {
+    OB_OBJECT_LOCAL* old = ob_as_local(target->instance);
+    if (old->runtimeClass() != value->runtimeClass() || old->holderCount() != 1 ||
+        !ob_class_traits(ctx, value->runtimeClass()).is_data || rt_may_be_borrowed(ctx, old, borrowers) ||
+        old->removeReference(&target->instance) != KX_OK)
+        return false;
+    target->instance = value;
+    value->insertReference(&target->instance, OB_HOLDER_TRACED);
+    rt_end_structure(ctx, old, borrowers.end);
+    return true;
+}
+
+bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
+    OB_OBJECT_LOCAL* from = structure_in(value);
+    OB_OBJECT_LOCAL* kept = structure_in(target);
+    if (!from || !kept || target->flags & OB_REFERENCE || ob_in_development(ctx))
+        return false;
+    if (!from->holderCount())
+        return take_structure(ctx, target, from, borrowers);
+    return kept == from || StructureCopy(ctx, kept, borrowers).overwrite(kept, from);
 }

@@ -4,7 +4,12 @@
 #include "classes/instances/obobjloc.h"
 #include "engine/loop/rttextcells.h"
 
-// Nobody can tell that the target has kept its instance, which nobody else may refer to. False when a handler
-// has to assign the structure; some fields may have their new values then.
-bool rt_overwrite_structure(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value,
-                            RT_BORROWERS borrowers);
+// Nobody can tell that the target has kept its instance, which nobody else may refer to. A structure that
+// only the slot has takes its place. False when the value is no structure, or a handler has to assign it;
+// some fields may have their new values then.
+bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
+
+// Copies values between instances of one class, from the field `first` on, into the blocks that the target's
+// fields have. Gives the index of the first field that it leaves to the caller: it is neither a text, number
+// or date nor a reference to nothing.
+uint32_t rt_copy_plain_fields(COB_THIS* ctx, OBDATA* to, const OBDATA* from, uint32_t first, uint32_t count);

@@ -1,6 +1,7 @@
 #include "engine/loop/rttextcells.h"
 
 #include "classes/calls/obstackindex.h"
+#include "classes/instances/obobjloc.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "core/values/otcells.h"
@@ -110,10 +111,17 @@ const char16_t* rt_single_unit(std::u16string_view text) {
     return text.size() <= 1 && unit < TEXTS.size() ? TEXTS[unit].data() : nullptr;
 }
 
+bool rt_may_be_structure(const OBDATA& node) {
+    const OB_OBJECT_LOCAL* instance = node.slot.flags & OB_SLOT_LVALUE ? nullptr : ob_as_local(node.instance);
+    return !instance || instance->runtimeClass()->is_automatic;
+}
+
 // Among too many slots it isn't looked for: the handlers enter the calls in progress, and those get indexed.
 bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers) {
     constexpr ptrdiff_t MOST_SLOTS = 256;
-    OB_VALUE_SLOT* first = borrowers.first ? borrowers.first : ob_search_stacks(ctx, data).slot;
+    OB_VALUE_SLOT* first = borrowers.first;
+    if (borrowers.end - first > MOST_SLOTS)
+        first = std::max(first, ob_search_stacks(ctx, data).slot);
     return borrowers.end - first > MOST_SLOTS ||
            std::any_of(first, borrowers.end,
                        [=](const OB_VALUE_SLOT& slot) { return slot.node.data == data; });
@@ -127,15 +135,12 @@ bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borro
 }
 
 // A short block is used again. A long one would keep too much.
-bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
-    const size_t room = target->text && rt_owns_data(target) ? shr_block_size(target->text) : 0;
-    if (room <= SHORT_BLOCK && shr_copy_short_text(target->text, room, text)) {
-        rt_set_flags(target, target->flags & ~OB_NULL);
-        return true;
-    }
+[[gnu::noinline]] static bool copy_long_text(COB_THIS* ctx, OBDATA* target, const char16_t* text,
+                                             size_t room) {
     const size_t size = (shr_str_length(text) + 1) * sizeof *text;
     if (size > room || room > SHORT_BLOCK) {
-        void* block = shr_subpool_alloc(ctx->heap, size, ctx->lvalue_subpool);
+        constexpr size_t STEP = 16; // The blocks have no other sizes, and the next text may be a bit longer.
+        void* block = shr_subpool_alloc(ctx->heap, (size + STEP - 1) / STEP * STEP, ctx->lvalue_subpool);
         if (!block)
             return false;
         replace(ctx, target, static_cast<char16_t*>(block));
@@ -143,6 +148,14 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
         *length = 0;
     }
     std::memcpy(target->text, text, size);
+    rt_set_flags(target, target->flags & ~OB_NULL);
+    return true;
+}
+
+bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
+    const size_t room = target->text && rt_owns_data(target) ? shr_block_size(target->text) : 0;
+    if (room > SHORT_BLOCK || !shr_copy_short_text(target->text, room, text))
+        return copy_long_text(ctx, target, text, room);
     rt_set_flags(target, target->flags & ~OB_NULL);
     return true;
 }

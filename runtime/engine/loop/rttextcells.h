@@ -51,13 +51,20 @@ struct RT_TEXT_OPERAND {
 constexpr int32_t RT_NO_MOMENTS = INT32_MIN;
 int32_t rt_compare_moments(uint16_t type, const OBDATA* a, const OBDATA* b);
 
-// The slots that may have borrowed a target's text end here. They begin at `first` when the target is one of
-// the running routine's own variables, and else that is null.
+// The slots that may have borrowed a target's text.
 struct RT_BORROWERS {
     OB_VALUE_SLOT* first;
     OB_VALUE_SLOT* end;
+    bool is_local; // The target is one of the running routine's own variables.
 };
 
+// Whether the slot may have data of a variable, or a structure. Other instances, such as the receivers of the
+// calls in progress, are never overwritten.
+bool rt_may_be_structure(const OBDATA& instance);
+inline bool rt_may_be_lent(const OBDATA& node) {
+    constexpr uint16_t LENT = OB_BORROWED | (OB_REF_READONLY & ~OB_REF_PACKET);
+    return node.flags & LENT || (node.is_object() && rt_may_be_structure(node));
+}
 bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers);
 bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers);
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text); // into one that can be replaced

@@ -1,5 +1,6 @@
 #include "groups/loading/oblink.h"
 
+#include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obdigest.h"
 #include "classes/types/obtype.h"
@@ -93,8 +94,10 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
             update(&entry->type, found.type);
         update(&entry->flags, (entry->flags & ~OB_GLBSYM_RESOLUTION) | (resolved ? OB_GLBSYM_RESOLVED : 0));
     }
-    if (resolved)
+    if (resolved) {
+        ob_classes_found.fetch_add(1, std::memory_order_relaxed);
         return 1;
+    }
     if (kind > OB_GLBSYM_FUNC)
         return 0;
     if (ctx->link_in_progress && ctx->mode == OB_MODE_BUILD)
