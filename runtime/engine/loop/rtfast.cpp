@@ -58,6 +58,9 @@ RT_INLINE uint32_t form_of(const OBDATA* cell) {
 RT_INLINE bool holds_double(const OBDATA* cell) {
     return mostly(form_of(cell) == (OB_DOUBLE << 16 | (OB_NEW_POINTER & SHAPE))) && mostly(cell->data);
 }
+RT_INLINE bool holds_float(const OBDATA* cell) {
+    return mostly(form_of(cell) == (OB_FLOAT << 16 | (OB_NEW_REAL & SHAPE)));
+}
 RT_INLINE bool holds_long(const OBDATA* cell) {
     return mostly(form_of(cell) == (OB_LONG << 16 | (OB_NEW_LONG & SHAPE)));
 }
@@ -78,6 +81,8 @@ RT_INLINE bool read_as_longlong(const OBDATA* cell, int64_t* number) {
         *number = static_cast<uint32_t>(cell->value);
     else if (form == (OB_INT << 16 | (OB_NEW_WORD & SHAPE)))
         *number = static_cast<int16_t>(cell->value);
+    else if (form == (OB_UINT << 16 | (OB_NEW_WORD & SHAPE)))
+        *number = static_cast<uint16_t>(cell->value);
     else if (form == (OB_DOUBLE << 16 | (OB_NEW_POINTER & SHAPE)) && mostly(cell->data))
         *number = ot_truncate(*cell->number);
     else
@@ -153,8 +158,9 @@ RT_INLINE bool write_any(OBDATA* cell, int32_t number) {
     return true;
 }
 
-RT_INLINE bool is_in_range(double number) {
-    return mostly(__builtin_fabs(number) < std::numeric_limits<double>::max());
+template <class Real>
+RT_INLINE bool is_in_range(Real number) {
+    return mostly(std::fabs(number) < std::numeric_limits<Real>::max());
 }
 
 template <RT_OPERATION OPERATION, class T>
@@ -339,6 +345,46 @@ struct Machine {
         to->flags = static_cast<uint16_t>((from->flags & ~RT_OF_THE_ENTRY) | (to->flags & RT_OF_THE_ENTRY));
         to->type = from->type;
         return next();
+    }
+
+    // --- Numbers of single precision -----------------------------------------------------------------------
+
+    RT_INLINE bool write_float(float number) {
+        OBDATA* target = cell(step->c);
+        if (!holds_float(target)) [[unlikely]]
+            return false;
+        target->value = sf_value_word(number);
+        return next();
+    }
+    RT_INLINE bool spill_float(float number) {
+        sf_set_number<OB_FLOAT>(slot(step->c), number, false);
+        return next();
+    }
+    RT_INLINE bool load_float() {
+        const OBDATA* from = cell(step->a);
+        return holds_float(from) && accumulate(double{from->real()});
+    }
+    RT_INLINE bool to_float() {
+        const auto rounded = static_cast<float>(real);
+        return is_in_range(rounded) && accumulate(double{rounded});
+    }
+    RT_INLINE bool store_float() {
+        const auto rounded = static_cast<float>(real);
+        return is_in_range(rounded) && write_float(rounded);
+    }
+    template <RT_OPERATION OPERATION, bool ENDS>
+    RT_INLINE bool operate_on_floats() {
+        const OBDATA *left = cell(step->a), *right = cell(step->b);
+        if (!holds_float(left) || !holds_float(right)) [[unlikely]]
+            return false;
+        const float a = left->real(), b = right->real();
+        float result;
+        if constexpr (rt_is_test(OPERATION))
+            return ENDS ? branch(step, holds<OPERATION>(a, b)) : accumulate(holds<OPERATION>(a, b));
+        else if (!compute<OPERATION>(a, b, &result)) [[unlikely]]
+            return false;
+        else
+            return ENDS ? write_float(result) : spill_float(result);
     }
 
     // --- Whole numbers of 64 bits --------------------------------------------------------------------------
@@ -1125,6 +1171,7 @@ struct Machine {
 #define VARIANTS_OF_ANY(X) RT_OPERATIONS(X, ANY, CELLS, 0) RT_OPERATIONS(X, ANY, CELLS, 1)
 #define VARIANTS_OF_DEC(X) RT_OPERATIONS(X, DEC, CELLS, 0) RT_OPERATIONS(X, DEC, CELLS, 1)
 #define VARIANTS_OF_LONGLONG(X) RT_OPERATIONS(X, LONGLONG, CELLS, 0) RT_OPERATIONS(X, LONGLONG, CELLS, 1)
+#define VARIANTS_OF_FLOAT(X) RT_OPERATIONS(X, FLOAT, CELLS, 0) RT_OPERATIONS(X, FLOAT, CELLS, 1)
 
 #define SIMPLE_LABEL(name) &&name,
 #define VARIANT_LABEL(name, TYPE, SOURCES, ENDS) &&name##_##TYPE##_##SOURCES##_##ENDS,
@@ -1136,6 +1183,7 @@ struct Machine {
 #define DEC_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_DEC_CELLS_##ENDS, operate_on_decimals<name, ENDS>())
 #define LONGLONG_STEP(name, TYPE, SOURCES, ENDS) \
     STEP(name##_LONGLONG_CELLS_##ENDS, operate_on_longlongs<name, ENDS>())
+#define FLOAT_STEP(name, TYPE, SOURCES, ENDS) STEP(name##_FLOAT_CELLS_##ENDS, operate_on_floats<name, ENDS>())
 
 // A label in capitals is a step of the translation, and DISPATCH jumps to that of the machine's next step. The
 // labels in small letters are the roads between the steps and the handlers. Steps keep the place and the stack's
@@ -1152,7 +1200,7 @@ struct Machine {
 RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     static const void* const LABELS[] = {
         RT_SIMPLE_STEPS(SIMPLE_LABEL) VARIANTS(VARIANT_LABEL) VARIANTS_OF_ANY(VARIANT_LABEL)
-        VARIANTS_OF_DEC(VARIANT_LABEL) VARIANTS_OF_LONGLONG(VARIANT_LABEL)};
+        VARIANTS_OF_DEC(VARIANT_LABEL) VARIANTS_OF_LONGLONG(VARIANT_LABEL) VARIANTS_OF_FLOAT(VARIANT_LABEL)};
 
     RT_ACTIVATION given;
     if (!rt_set_fields(&given.bases, ctx->curr_instance, run->program))
@@ -1374,6 +1422,9 @@ CONSTRUCT:
     STEP(SPILL_INT,     spill<INT>())
     STEP(SPILL_LONG,    spill<LONG>())
     STEP(SPILL_DOUBLE,  spill<DOUBLE>())
+    STEP(SPILL_FLOAT,   spill_float(static_cast<float>(machine.real)))
+    STEP(LOAD_FLOAT,    load_float())
+    STEP(STORE_FLOAT,   store_float())
     STEP(LOAD_INT,      load<INT>())
     STEP(LOAD_LONG,     load<LONG>())
     STEP(LOAD_DOUBLE,   load<DOUBLE>())
@@ -1391,6 +1442,8 @@ CONSTRUCT:
     STEP(NARROW,        accumulate(static_cast<int16_t>(machine.whole)))
     STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
     STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
+    STEP(MASK,          accumulate(machine.whole & machine.step->b.offset))
+    STEP(TO_FLOAT,      to_float())
     STEP(TAKE_WHOLE_PART, take_whole_part())
     STEP(SQUARE_ROOT,   square_root())
     STEP(SQUARE,        square())
@@ -1437,5 +1490,6 @@ CONSTRUCT:
     VARIANTS_OF_ANY(ANY_STEP)
     VARIANTS_OF_DEC(DEC_STEP)
     VARIANTS_OF_LONGLONG(LONGLONG_STEP)
+    VARIANTS_OF_FLOAT(FLOAT_STEP)
 }
 // clang-format on

@@ -80,12 +80,15 @@ enum RT_BASE : uint16_t {
     X(MOVE_DECIMAL)  /* the same into c */                                                                       \
     X(LOAD_DECIMAL_AS_LONG) X(LOAD_DECIMAL_AS_DOUBLE) /* the same into the accumulator */                        \
     X(PUSH_LONGLONG) X(MOVE_LONGLONG) X(LOAD_LONGLONG_AS_LONG) X(LOAD_LONGLONG_AS_DOUBLE) /* as a LONGLONG */    \
+    X(SPILL_FLOAT) X(LOAD_FLOAT) X(STORE_FLOAT) /* the same for a FLOAT, which the accumulator has as a DOUBLE */\
     X(SPILL_INT) X(SPILL_LONG) X(SPILL_DOUBLE) /* the accumulator into the slot c, with the type b.offset */     \
     X(LOAD_INT) X(LOAD_LONG) X(LOAD_DOUBLE)    /* a into the accumulator */                                      \
     X(LOAD_LONG_AS_DOUBLE) X(LOAD_ANY_AS_LONG) X(LOAD_ANY_AS_DOUBLE) X(LOAD_UPPER_BOUND)                         \
     X(STORE_INT) X(STORE_LONG) X(STORE_DOUBLE) /* the accumulator into c */                                      \
     X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
     X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
+    X(MASK)          /* its lowest bits, which b.offset has */                                                   \
+    X(TO_FLOAT)      /* rounds the one for DOUBLE */                                                             \
     X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
@@ -116,8 +119,8 @@ enum RT_BASE : uint16_t {
 
 // An operation exists for each type, each source of its operands a and b, and two ends: its result stays in the
 // accumulator, or it ends the stretch. Then a number goes into c, and a truth value chooses `yes` or `no`.
-// ANY, DEC and LONGLONG have no accumulator: their operands are cells, and a number that doesn't end the stretch
-// goes into the slot c.
+// Those of ANY, DEC, LONGLONG and FLOAT use no accumulator: their operands are cells, and a number that doesn't
+// end the stretch goes into the slot c.
 #define RT_OPERATIONS(X, ...)                                                                                    \
     X(ADD, __VA_ARGS__) X(SUB, __VA_ARGS__) X(MULT, __VA_ARGS__)                                                 \
     X(DIV, __VA_ARGS__) /* of integers and ANY, the remainder */                                                 \
@@ -130,7 +133,7 @@ enum class RT_OPERATION : uint16_t { RT_OPERATIONS(RT_ENUMERATOR, ) COUNT };
 enum class RT_ACTION : uint16_t { RT_SIMPLE_STEPS(RT_ENUMERATOR) FIRST_OPERATION };
 #undef RT_ENUMERATOR
 
-enum class RT_NUMBER : uint16_t { INT, LONG, DOUBLE, ANY, DEC, LONGLONG };
+enum class RT_NUMBER : uint16_t { INT, LONG, DOUBLE, ANY, DEC, LONGLONG, FLOAT };
 enum class RT_SOURCES : uint16_t { CELLS, ACCUMULATOR_AND_CELL, CELL_AND_ACCUMULATOR };
 
 constexpr bool rt_is_test(RT_OPERATION operation) {

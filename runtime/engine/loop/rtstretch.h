@@ -42,7 +42,7 @@ protected:
         Mode mode = DIRECT;          // otherwise a packet is promised, by the instruction at `pc`
         uint32_t pc = 0;
 
-        bool is_double() const { return push == PUSH_DOUBLE || push == SPILL_DOUBLE; }
+        bool is_double() const { return push == PUSH_DOUBLE || push == SPILL_DOUBLE || push == SPILL_FLOAT; }
         bool is_promised(RT_ACTION action) const { return where != STACKED && push == action; }
         bool is_plain() const {
             return where != ACCUMULATED && push == PUSH_VALUE;

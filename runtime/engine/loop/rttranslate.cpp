@@ -79,11 +79,22 @@ private:
         case SM_MULT_##NAME: return operate(MULT, TYPE) && retype(OB_##NAME);                                   \
         case SM_EQ_##NAME: return operate(EQ, TYPE);                                                             \
         case SM_NE_##NAME: return operate(NE, TYPE);                                                             \
+        case SM_LT_##NAME: return compare_unsigned(LT, TYPE);                                                    \
+        case SM_LE_##NAME: return compare_unsigned(LE, TYPE);                                                    \
+        case SM_GT_##NAME: return compare_unsigned(LT, TYPE, SWAPPED);                                           \
+        case SM_GE_##NAME: return compare_unsigned(LE, TYPE, SWAPPED);                                           \
         case SM_ASSIGN_##NAME: return assign(TYPE, word[1]);                                                     \
         case SM_ADDASSIGN_##NAME: return update(ADD, TYPE, word[1]);                                             \
         case SM_SUBASSIGN_##NAME: return update(SUB, TYPE, word[1]);                                             \
+        case SM_MULTASSIGN_##NAME: return update(MULT, TYPE, word[1]);                                           \
         case SM_INCR_##NAME: return count(1, TYPE, word[1]);                                                     \
         case SM_DECR_##NAME: return count(-1, TYPE, word[1]);
+#define RESIZED(FROM, TO) case SM_CNV_##FROM##_TO_##TO: return resize(word[1], OB_##FROM, OB_##TO);
+#define SHORT(NAME)                                                                                              \
+        case SM_CNV_FLOAT_TO_##NAME: return make_whole(word[1], FLOAT, OB_##NAME);                               \
+        case SM_CNV_DOUBLE_TO_##NAME: return make_whole(word[1], DOUBLE, OB_##NAME);                             \
+        case SM_CNV_DEC_TO_##NAME: return make_whole(word[1], DEC, OB_##NAME);                                   \
+        case SM_CNV_LONGLONG_TO_##NAME: return make_whole(word[1], LONGLONG, OB_##NAME);
 #define WIDE(TYPE)                                                                                               \
         case SM_ADD_##TYPE: return operate_in_slots(ADD, TYPE);                                                  \
         case SM_SUB_##TYPE: return operate_in_slots(SUB, TYPE);                                                  \
@@ -123,27 +134,59 @@ private:
         TYPED(DOUBLE, DOUBLE)
         UNSIGNED(UINT, INT)
         UNSIGNED(ULONG, LONG)
+        SHORT(INT)
+        SHORT(UINT)
+        SHORT(BYTE)
+        // A BYTE is computed as an INT, and then made to fit.
+        case SM_ADD_BYTE: return operate(ADD, INT) && resize(1, OB_INT, OB_BYTE);
+        case SM_SUB_BYTE: return operate(SUB, INT) && resize(1, OB_INT, OB_BYTE);
+        case SM_MULT_BYTE: return operate(MULT, INT) && resize(1, OB_INT, OB_BYTE);
+        case SM_LT_BYTE: return operate(LT, INT);
+        case SM_LE_BYTE: return operate(LE, INT);
+        case SM_GT_BYTE: return operate(LT, INT, SWAPPED);
+        case SM_GE_BYTE: return operate(LE, INT, SWAPPED);
+        case SM_EQ_BYTE: return operate(EQ, INT);
+        case SM_NE_BYTE: return operate(NE, INT);
+        case SM_ASSIGN_BYTE: return assign(INT, word[1]);
+        case SM_ADDASSIGN_BYTE: return update_byte(ADD, word[1]);
+        case SM_SUBASSIGN_BYTE: return update_byte(SUB, word[1]);
+        case SM_MULTASSIGN_BYTE: return update_byte(MULT, word[1]);
+        case SM_INCR_BYTE: return count_byte(1, word[1]);
+        case SM_DECR_BYTE: return count_byte(-1, word[1]);
         WIDE(DEC)
         WIDE(LONGLONG)
+        WIDE(FLOAT)
         MOMENT(DATE)
         MOMENT(TIME)
         MOMENT(DATETIME)
         case SM_DIV_DEC: return operate_in_slots(DIV, DEC);
         case SM_MOD_LONGLONG: return operate_in_slots(DIV, LONGLONG);
 
-        case SM_LT_ULONG: return compare_unsigned(LT);
-        case SM_LE_ULONG: return compare_unsigned(LE);
-        case SM_GT_ULONG: return compare_unsigned(LT, SWAPPED);
-        case SM_GE_ULONG: return compare_unsigned(LE, SWAPPED);
         case SM_MOD_ULONG: return take_unsigned_remainder();
-        case SM_CNV_INT_TO_ULONG:
-            return value(word[1]).where != Value::LITERAL && convert(word[1], INT, LONG) && retype(OB_ULONG, word[1]);
+        RESIZED(INT, UINT) RESIZED(INT, ULONG) RESIZED(INT, BYTE)
+        RESIZED(UINT, INT) RESIZED(UINT, LONG) RESIZED(UINT, ULONG) RESIZED(UINT, BYTE)
+        RESIZED(BYTE, INT) RESIZED(BYTE, UINT) RESIZED(BYTE, LONG) RESIZED(BYTE, ULONG)
+        RESIZED(LONG, UINT) RESIZED(LONG, ULONG) RESIZED(LONG, BYTE)
+        RESIZED(ULONG, INT) RESIZED(ULONG, UINT) RESIZED(ULONG, LONG) RESIZED(ULONG, BYTE)
+        case SM_CNV_UINT_TO_DOUBLE: return make_double(word[1], OB_UINT);
+        case SM_CNV_BYTE_TO_DOUBLE: return make_double(word[1], OB_BYTE);
+        case SM_CNV_ULONG_TO_DOUBLE: return make_double(word[1], OB_ULONG);
+        case SM_CNV_UINT_TO_FLOAT: return make_double(word[1], OB_UINT) && convert_to_wide(word[1], DOUBLE, FLOAT);
+        case SM_CNV_BYTE_TO_FLOAT: return make_double(word[1], OB_BYTE) && convert_to_wide(word[1], DOUBLE, FLOAT);
+        case SM_CNV_ULONG_TO_FLOAT: return make_double(word[1], OB_ULONG) && convert_to_wide(word[1], DOUBLE, FLOAT);
+        case SM_CNV_DOUBLE_TO_FLOAT: return convert_to_wide(word[1], DOUBLE, FLOAT);
+        case SM_CNV_DOUBLE_TO_ULONG:
+            return convert_to_wide(word[1], DOUBLE, LONGLONG) && convert_wide(word[1], LONGLONG, LONG) &&
+                   retype(OB_ULONG, word[1]);
+        case SM_CNV_UINT_TO_LONGLONG: return convert_to_wide(word[1], INT, LONGLONG);
+        case SM_CNV_BYTE_TO_LONGLONG: return resize(word[1], OB_BYTE, OB_INT) && convert_to_wide(word[1], INT, LONGLONG);
+        case SM_CNV_UINT_TO_DEC: return resize(word[1], OB_UINT, OB_LONG) && convert_to_wide(word[1], LONG, DEC);
+        case SM_CNV_BYTE_TO_DEC: return resize(word[1], OB_BYTE, OB_INT) && convert_to_wide(word[1], INT, DEC);
         case SM_CNV_ULONG_TO_LONGLONG: return convert_to_wide(word[1], LONG, LONGLONG);
         case SM_CNV_LONGLONG_TO_ULONG: return convert_wide(word[1], LONGLONG, LONG) && retype(OB_ULONG, word[1]);
-        case SM_CNV_LONG_TO_ULONG: return reinterpret(word[1], OB_ULONG);
-        case SM_CNV_ULONG_TO_LONG: return reinterpret(word[1], OB_LONG);
 
         case SM_DIV_DOUBLE: return operate(DIV, DOUBLE);
+        case SM_DIV_FLOAT: return operate_in_slots(DIV, FLOAT);
         case SM_MOD_LONG: return operate(DIV, LONG);
         case SM_EQ_BOOL: case SM_EQ_CHAR: case SM_EQ_ENUM: return operate(EQ, INT);
         case SM_NE_BOOL: case SM_NE_CHAR: case SM_NE_ENUM: return operate(NE, INT);
@@ -234,6 +277,8 @@ private:
         case SM_PUSH_CONST_LONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_LONG);
         case SM_PUSH_CONST_UINT: return push_literal(word[1], OB_NEW_WORD, OB_UINT);
         case SM_PUSH_CONST_ULONG: return push_literal(sf_long_operand(word + 1), OB_NEW_LONG, OB_ULONG);
+        case SM_PUSH_CONST_BYTE: return push_literal(static_cast<uint8_t>(word[1]), OB_NEW_WORD, OB_BYTE);
+        case SM_PUSH_CONST_FLOAT: return push_literal(sf_long_operand(word + 1), OB_NEW_REAL, OB_FLOAT);
         case SM_PUSH_CONST_DOUBLE: return push_pooled(sf_long_operand(word + 1), OB_DOUBLE);
         case SM_PUSH_CONST_DEC: return push_pooled(sf_long_operand(word + 1), OB_DEC);
         case SM_PUSH_CONST_LONGLONG: return push_pooled(sf_long_operand(word + 1), OB_LONGLONG);
@@ -263,6 +308,8 @@ private:
 #undef VARIABLE
 #undef MOMENT
 #undef WIDE
+#undef SHORT
+#undef RESIZED
 #undef UNSIGNED
 #undef TYPED
         // clang-format on
@@ -322,6 +369,8 @@ private:
     std::optional<Value> literal(int32_t number, RT_NUMBER type) {
         if (type == DOUBLE)
             return literal(std::bit_cast<uint64_t>(static_cast<double>(number)), OB_NEW_POINTER, OB_DOUBLE);
+        if (type == FLOAT)
+            return literal(sf_value_word(static_cast<float>(number)), OB_NEW_REAL, OB_FLOAT);
         return type == INT ? literal(static_cast<uint16_t>(number), OB_NEW_WORD, OB_INT)
                            : literal(static_cast<uint32_t>(number), OB_NEW_LONG, OB_LONG);
     }
@@ -418,7 +467,7 @@ private:
     }
     static bool is_a(const Value& value, RT_NUMBER type) {
         if (value.where == Value::ACCUMULATED)
-            return value.push == rt_action(SPILL_INT, type);
+            return value.push == (type == FLOAT ? SPILL_FLOAT : rt_action(SPILL_INT, type));
         return value.where == Value::STACKED || value.push == push_of(type);
     }
     static Value accumulated(RT_NUMBER type, uint16_t code) {
@@ -502,20 +551,42 @@ private:
         return true;
     }
 
-    bool reinterpret(uint32_t below_top, uint16_t code) {
+    // Between whole numbers of up to 32 bits, signed or not.
+    bool resize(uint32_t below_top, uint16_t from, uint16_t to) {
+        const auto number = [](uint16_t code) {
+            return code == OB_LONG || code == OB_ULONG ? LONG : INT;
+        };
         const uint32_t index = size() - below_top;
-        if (!is_a(stack_[index], LONG))
+        if (!is_a(stack_[index], number(from)))
             return false;
         free_accumulator(LONG, index, index + 1);
-        load(stack_[index], LONG);
+        load(stack_[index], number(from));
+        if (to == OB_BYTE)
+            add(MASK, {}, {0, UINT8_MAX});
+        else if (from == OB_UINT && number(to) == LONG)
+            add(MASK, {}, {0, UINT16_MAX});
+        else if (number(from) == LONG && number(to) == INT)
+            add(NARROW);
         open_operation_.reset();
-        stack_[index] = accumulated(LONG, code);
+        stack_[index] = accumulated(number(to), to);
         return true;
     }
 
+    // Of such a number. A ULONG passes through 64 bits.
+    bool make_double(uint32_t below_top, uint16_t from) {
+        return from == OB_ULONG
+                   ? convert_to_wide(below_top, LONG, LONGLONG) && convert_wide(below_top, LONGLONG, DOUBLE)
+                   : resize(below_top, from, OB_LONG) && convert(below_top, LONG, DOUBLE);
+    }
+
+    bool make_whole(uint32_t below_top, RT_NUMBER from, uint16_t to) {
+        return (from == DOUBLE ? convert(below_top, DOUBLE, LONG) : convert_wide(below_top, from, LONG)) &&
+               resize(below_top, OB_LONG, to);
+    }
+
     // As whole numbers of 64 bits, which the steps make of what they read.
-    bool compare_unsigned(RT_OPERATION test, bool swapped = false) {
-        if (!is_a(value(1), LONG) || !is_a(value(2), LONG))
+    bool compare_unsigned(RT_OPERATION test, RT_NUMBER type, bool swapped = false) {
+        if (!is_a(value(1), type) || !is_a(value(2), type))
             return false;
         give_cell(size() - 1);
         give_cell(size() - 2);
@@ -530,6 +601,20 @@ private:
         give_cell(size() - 2);
         return size() - 2 >= start_depth_ && compute_in_slot(DIV, LONGLONG, SM_NOOP) &&
                convert_wide(1, LONGLONG, LONG) && retype(OB_ULONG);
+    }
+
+    bool update_byte(RT_OPERATION operation, const Value& cell, const Value& operand) {
+        add_operation(operation, INT, cell, operand);
+        add(MASK, {}, {0, UINT8_MAX});
+        add(STORE_INT, {}, {}, cell.cell);
+        return finish();
+    }
+    bool update_byte(RT_OPERATION operation, uint16_t mode) {
+        return can_store(2, mode) && is_a(value(1), INT) && update_byte(operation, target(2), value(1));
+    }
+    bool count_byte(int32_t by, uint16_t mode) {
+        const auto operand = can_store(1, mode) ? literal(by, INT) : std::nullopt;
+        return operand && update_byte(ADD, target(1), *operand);
     }
 
     // Any cell tells whether it is null.
@@ -888,19 +973,38 @@ private:
         return finish();
     }
 
-    // --- Decimals, and whole numbers of 64 bits ------------------------------------------------------------
+    // --- Decimals, whole numbers of 64 bits, and reals of single precision ---------------------------------
+    // Of these a FLOAT alone may be accumulated, as a conversion leaves it.
 
     bool operate_in_slots(RT_OPERATION operation, RT_NUMBER type, bool swapped = false) {
         if (!is_a(value(1), type) || !is_a(value(2), type))
             return false;
-        return rt_is_test(operation)
-                   ? add_open_operation(operation, type, swapped)
-                   : compute_in_slot(operation, type, type == DEC ? SM_ASSIGN_DEC : SM_ASSIGN_LONGLONG);
+        if (type == FLOAT) {
+            give_cell(size() - 1);
+            give_cell(size() - 2);
+        }
+        return rt_is_test(operation) ? add_open_operation(operation, type, swapped)
+                                     : compute_in_slot(operation, type,
+                                                       type == DEC     ? SM_ASSIGN_DEC
+                                                       : type == FLOAT ? SM_ASSIGN_FLOAT
+                                                                       : SM_ASSIGN_LONGLONG);
+    }
+
+    // A double becomes one in the accumulator.
+    bool round_to_float(uint32_t index) {
+        free_accumulator(DOUBLE, index, index + 1);
+        load(stack_[index], DOUBLE);
+        add(TO_FLOAT);
+        stack_[index] = {Value::ACCUMULATED, {}, SPILL_FLOAT, OB_FLOAT};
+        return true;
     }
 
     // The steps convert what they read.
     bool convert_to_wide(uint32_t below_top, RT_NUMBER from, RT_NUMBER to) {
         const uint32_t index = size() - below_top;
+        if (to == FLOAT)
+            return (from == DOUBLE ? is_a(stack_[index], DOUBLE) : convert(below_top, from, DOUBLE)) &&
+                   round_to_float(index);
         if (!is_a(stack_[index], from))
             return false;
         if (stack_[index].where == Value::ACCUMULATED && index < start_depth_)
@@ -916,6 +1020,13 @@ private:
         const uint32_t index = size() - below_top;
         if (!is_a(stack_[index], from))
             return false;
+        if (from == FLOAT) {
+            free_accumulator(DOUBLE, index, index + 1);
+            if (stack_[index].where != Value::ACCUMULATED)
+                add(LOAD_FLOAT, stack_[index].cell);
+            stack_[index] = accumulated(DOUBLE, OB_DOUBLE);
+            return to == DOUBLE || convert(below_top, DOUBLE, to);
+        }
         free_accumulator(to, index, index + 1);
         add(from == DEC  ? to == LONG ? LOAD_DECIMAL_AS_LONG : LOAD_DECIMAL_AS_DOUBLE
             : to == LONG ? LOAD_LONGLONG_AS_LONG
@@ -928,7 +1039,14 @@ private:
     bool assign_wide(RT_NUMBER type, uint16_t mode) {
         if (!is_a(value(1), type) || !can_store(2, mode))
             return false;
-        add(type == DEC ? MOVE_DECIMAL : MOVE_LONGLONG, value(1).cell, {}, target(2).cell);
+        if (type == FLOAT && value(1).where != Value::ACCUMULATED)
+            add(LOAD_FLOAT, value(1).cell);
+        else if (type == FLOAT && steps_.back().action == TO_FLOAT)
+            steps_.pop_back(); // storing rounds, too
+        add(type == DEC     ? MOVE_DECIMAL
+            : type == FLOAT ? STORE_FLOAT
+                            : MOVE_LONGLONG,
+            value(1).cell, {}, target(2).cell);
         return finish();
     }
 
@@ -1014,6 +1132,8 @@ private:
     }
 
     bool update(RT_OPERATION operation, RT_NUMBER type, uint16_t mode) {
+        if (type == FLOAT) // as operate_in_slots
+            give_cell(size() - 1);
         return can_store(2, mode) && is_a(value(1), type) && update(operation, type, target(2), value(1));
     }
 
@@ -1154,9 +1274,11 @@ private:
 
     bool stores_plainly(uint32_t pc) const {
         return instruction(pc,
-                           {SM_ASSIGN_STRING, SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_DOUBLE,
-                            SM_ADDASSIGN_INT, SM_ADDASSIGN_LONG, SM_ADDASSIGN_DOUBLE, SM_ASSIGN_DEC,
-                            SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC, SM_ASSIGN_LONGLONG, SM_ADDASSIGN_LONGLONG});
+                           {SM_ASSIGN_STRING,  SM_ASSIGN_INT,      SM_ASSIGN_LONG,      SM_ASSIGN_DOUBLE,
+                            SM_ADDASSIGN_INT,  SM_ADDASSIGN_LONG,  SM_ADDASSIGN_DOUBLE, SM_ASSIGN_DEC,
+                            SM_ADDASSIGN_DEC,  SM_SUBASSIGN_DEC,   SM_ASSIGN_LONGLONG,  SM_ADDASSIGN_LONGLONG,
+                            SM_ASSIGN_UINT,    SM_ASSIGN_ULONG,    SM_ASSIGN_BYTE,      SM_ASSIGN_FLOAT,
+                            SM_ADDASSIGN_UINT, SM_ADDASSIGN_ULONG, SM_ADDASSIGN_BYTE,   SM_ADDASSIGN_FLOAT});
     }
 
     // The handler does what the packet would: it checks the class, and copies a structure.
