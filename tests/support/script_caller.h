@@ -2,6 +2,7 @@
 #pragma once
 
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obspares.h"
 #include "engine/calls/rtargs.h"
 #include "engine/errors/rterror.h"
 #include "groups/loading/obcollect.h"
@@ -40,6 +41,7 @@ protected:
         rtReturnValFree(ctx);
         rt_hit_level_0(ctx);
         ob_run_garbage_collection(ctx, 1);
+        ob_free_spares(ctx);
         return outcome;
     }
 
