@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int32_t UPDATED_ROWS = 10'000;
+constexpr int64_t FACTOR = 7919, OTHER_FACTOR = 7907;
 
 constexpr char16_t TABLE[] =
     u"create table t (id integer primary key, a integer, b integer, x double, y double, price decimal(9,2), "
@@ -90,13 +91,13 @@ std::string fetch_in_c(sqlite3* database) {
     return data;
 }
 
-// The rows get the values that the table was filled with.
-void update_in_c(sqlite3* database) {
-    constexpr int64_t FACTOR = 7919, MODULUS = 1000003;
+// With the factor of the filling the rows get the values that they had at first.
+void update_in_c(sqlite3* database, int64_t factor) {
+    constexpr int64_t MODULUS = 1000003;
     sqlite3_stmt* statement;
     sqlite3_prepare_v2(database, "update t set a = ? where id = ? and a <> ?", -1, &statement, nullptr);
     for (int32_t row = 1; row <= UPDATED_ROWS; ++row) {
-        sqlite3_bind_int64(statement, 1, row * FACTOR % MODULUS);
+        sqlite3_bind_int64(statement, 1, row * factor % MODULUS);
         sqlite3_bind_int(statement, 2, row);
         sqlite3_bind_int(statement, 3, 0);
         sqlite3_step(statement);
@@ -168,7 +169,8 @@ void measure(int32_t rows) {
     std::printf("%d rows\n%-14s%10.1f ms, %.2f times C\n", rows, RETRIEVE.name, retrieved, retrieved / in_c);
     std::printf("%-14s%10.2f times the data, with the room kept for more\n", "memory",
                 static_cast<double>(bytes_in_use() - before) / data);
-    update_in_c(engine.database()); // Later updates find the pages in memory.
+    for (const int64_t factor : {OTHER_FACTOR, FACTOR}) // Later updates find the pages in memory and journal.
+        update_in_c(engine.database(), factor);
     for (const Step& step : STEPS) {
         const double taken = engine.time(step);
         if (step.is_for_each_row)
@@ -176,7 +178,8 @@ void measure(int32_t rows) {
         else
             std::printf("%-14s%10.1f ms\n", step.name, taken);
     }
-    std::printf("%-14s%10.1f ms\n", "the same in C", milliseconds([&] { update_in_c(engine.database()); }));
+    std::printf("%-14s%10.1f ms\n", "the same in C",
+                milliseconds([&] { update_in_c(engine.database(), FACTOR); }));
 }
 
 } // namespace

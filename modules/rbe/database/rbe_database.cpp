@@ -11,13 +11,18 @@ namespace rbe {
 
 // --- Statements --------------------------------------------------------------------------------------------
 
-void Statement::add(Value value, RbType type, bool is_boolean) {
-    text += u'?';
-    DBI_PARAM& parameter = parameters.emplace_back();
+// Gives a parameter that has its value the form in which the database gets it.
+static void fit(DBI_PARAM& parameter, RbType type, bool is_boolean) {
     parameter.type = is_boolean ? DBI_INTEGER : database_type(type);
     parameter.boolean = is_boolean;
-    parameter.value =
-        is_boolean && !is_null(value) ? int64_t{compare(value, int64_t{0}) != 0} : std::move(value);
+    if (is_boolean && !is_null(parameter.value))
+        parameter.value = int64_t{compare(parameter.value, int64_t{0}) != 0};
+}
+
+void Statement::add(Value value, RbType type, bool is_boolean) {
+    text += u'?';
+    parameters.emplace_back().value = std::move(value);
+    fit(parameters.back(), type, is_boolean);
 }
 
 // A whole number is written as one, so that it suits integer columns too.
@@ -27,25 +32,48 @@ static Text digits_of(const Value& number) {
     return db_to_text(is_whole ? whole : number);
 }
 
-void add_where(Statement& statement, const DBI_CONNECTION* connection, const Definition& definition,
-               const Rows& rows, Slot slot, Check check) {
-    const bool texts_are_typed = db_types_texts_by_column(connection);
-    TextView joint = u" where ";
+void add_conditions(Shape& shape, const Definition& definition, const Rows& rows, Slot slot, Check check) {
     for (RbColumn number = 1; definition.has_field(number); ++number) {
-        const Item& field = definition.item(number);
         const Column& column = rows.column(number);
         const bool is_checked = check == Check::All || (check == Check::Changed && column.is_changed(slot));
-        if (field.stored.empty() || (!is_checked && !std::ranges::count(definition.key, number)))
-            continue;
-        statement.text.append(std::exchange(joint, u" and ")).append(db_quote_name(field.stored));
-        const Value retrieved = column.value(slot, true);
-        const bool is_real = field.type == RbType::Number || field.type == RbType::Real;
-        statement.text += is_null(retrieved) ? u" is null" : u" = ";
-        if (is_real && texts_are_typed && !is_null(retrieved))
-            statement.add(digits_of(retrieved), RbType::String);
-        else if (!is_null(retrieved))
-            statement.add(retrieved, field.type, field.is_boolean);
+        if (!definition.item(number).stored.empty() &&
+            (is_checked || std::ranges::count(definition.key, number)))
+            shape.push_back({column.is_null(slot, true) ? Mention::WasNull : Mention::WasValue, number});
     }
+}
+
+Text where_clause(const Shape& shape, const Definition& definition) {
+    Text text;
+    for (const auto& [role, field] : shape) {
+        if (role != Mention::WasNull && role != Mention::WasValue)
+            continue;
+        text.append(text.empty() ? u" where " : u" and ")
+            .append(db_quote_name(definition.item(field).stored));
+        text += role == Mention::WasNull ? u" is null" : u" = ?";
+    }
+    return text;
+}
+
+DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Definition& definition,
+                      const Rows& rows, Slot slot) {
+    const bool texts_are_typed = db_types_texts_by_column(connection);
+    DBI_PARAMS parameters = shr_dbi_spent_parameters(connection);
+    size_t count = 0;
+    for (const auto& [role, number] : shape) {
+        if (role == Mention::Generated || role == Mention::WasNull)
+            continue;
+        const Item& field = definition.item(number);
+        DBI_PARAM& parameter = count < parameters.size() ? parameters[count] : parameters.emplace_back();
+        ++count;
+        rows.column(number).read(slot, role == Mention::WasValue, parameter.value);
+        const bool is_real = field.type == RbType::Number || field.type == RbType::Real;
+        const bool is_text = is_real && texts_are_typed && role == Mention::WasValue;
+        if (is_text)
+            parameter.value = digits_of(parameter.value);
+        fit(parameter, is_text ? RbType::String : field.type, field.is_boolean && !is_text);
+    }
+    parameters.resize(count);
+    return parameters;
 }
 
 // --- One call's work ---------------------------------------------------------------------------------------
@@ -112,21 +140,21 @@ Work::Outcome Work::preview(Statement& statement) {
     constexpr int32_t STOP = 1, SKIP = 2;
     state_.preview = statement.text;
     state_.is_previewing = true;
+    state_.was_changed = false;
     const int32_t answer = object_.notify(
         RbEvent::SqlPreview, {purpose_, statement.kind, statement.text, state_.buffer, state_.row});
     state_.is_previewing = false;
     if (answer == STOP || !can_go_on())
         return Outcome::Stopped;
-    if (state_.preview != statement.text) { // The script's text gets as many of the values as it has markers.
-        statement.text = state_.preview;
-        const size_t markers = std::ranges::count(db_scan(statement.text), u"?", &DbToken::text);
+    if (state_.was_changed) { // The script's text gets as many of the values as it has markers.
+        const size_t markers = std::ranges::count(db_scan(state_.preview), u"?", &DbToken::text);
         statement.parameters.resize(std::min(markers, statement.parameters.size()));
     }
     return answer == SKIP ? Outcome::Skipped : Outcome::Done;
 }
 
-Work::Outcome Work::run(Statement statement) {
-    shr_dbi_prepare_with(connection(), statement.text, std::move(statement.parameters), {});
+Work::Outcome Work::run(Statement& statement) {
+    shr_dbi_prepare_with(connection(), state_.preview, std::move(statement.parameters), {});
     if (!connection()->status.failed())
         shr_dbi_dispatch(connection(), DBI_RUN);
     return connection()->status.failed() ? fail(connection()->status) : Outcome::Done;
@@ -223,9 +251,12 @@ const char16_t* op::preview(Object& object) {
 }
 
 int32_t op::set_preview(Object& object, const char16_t* sql) {
-    if (object.database().is_previewing)
-        object.database().preview = sql;
-    return outcome(object.database().is_previewing);
+    DatabaseState& state = object.database();
+    if (state.is_previewing) {
+        state.preview = sql;
+        state.was_changed = true;
+    }
+    return outcome(state.is_previewing);
 }
 
 void op::updating(Object& object, int32_t* row, int32_t* buffer) {

@@ -16,6 +16,7 @@ struct DatabaseState {
     Text preview; // the statement that runs, or ran last
     bool is_busy = false;
     bool is_previewing = false;
+    bool was_changed = false; // the preview, by the script
     bool is_cancelled = false;
     bool was_retrieved = false; // or at least asked for
     int32_t row = 0;            // that is being written
@@ -31,7 +32,7 @@ void retrieve_choices_for_new_rows(Object& object);
 
 struct Statement {
     // `Kind` has the values of the scripts' `sqlpreviewtype`.
-    enum Kind { Select, Insert, Delete, Update };
+    enum Kind : uint8_t { Select, Insert, Delete, Update };
 
     Kind kind;
     Text text;
@@ -40,9 +41,30 @@ struct Statement {
     void add(Value value, RbType type, bool is_boolean = false); // a marker with its value
 };
 
-// The statement that finds a row as it was retrieved gets its WHERE.
-void add_where(Statement& statement, const DBI_CONNECTION* connection, const Definition& definition,
-               const Rows& rows, Slot slot, Check check);
+// What a row's statement says of one of the stored fields.
+struct Mention {
+    enum Role : uint8_t {
+        Written,   // It gets its value.
+        Generated, // The database gives its value to a new row.
+        WasNull,   // The row is found by what was retrieved.
+        WasValue,
+    };
+
+    Role role;
+    RbColumn field;
+
+    bool operator==(const Mention&) const = default;
+};
+
+// All that a row's statement says. Rows of one shape have the same text, and differ in its parameters.
+using Shape = std::vector<Mention>;
+
+// The row will be found as it was retrieved, by these conditions.
+void add_conditions(Shape& shape, const Definition& definition, const Rows& rows, Slot slot, Check check);
+Text where_clause(const Shape& shape, const Definition& definition);
+// The room of the values that the connection has no more use for is used again.
+DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Definition& definition,
+                      const Rows& rows, Slot slot);
 
 // One Retrieve, Update or ReselectRow. The object is busy meanwhile.
 class Work {
@@ -67,11 +89,11 @@ public:
     bool can_go_on() const; // The object lives, and still has this connection.
     DBI_CONNECTION* connection() const { return statement_.get(); }
 
-    // The row, if there is one, is what the events are told. `preview` lets the script see and change a
-    // statement before it is run.
+    // The row, if there is one, is what the events are told. `preview` lets the script see and change the
+    // text that `run` then sends with the statement's parameters, which it takes.
     void at_row(int32_t row, RbBuffer buffer);
     Outcome preview(Statement& statement);
-    Outcome run(Statement statement);
+    Outcome run(Statement& statement);
     // False at the end of the rows, and after an error, which the connection's status tells.
     bool fetch(std::span<DBI_COLUMN> row);
 

@@ -174,7 +174,7 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
     }
     if (const Outcome previewed = work.preview(select); previewed != Outcome::Done)
         return previewed == Outcome::Skipped;
-    if (work.run(std::move(select)) != Outcome::Done)
+    if (work.run(select) != Outcome::Done)
         return false;
     if (shr_dbi_column_count(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
         work.fail(shr_text(ShrText::ColumnsDiffer));
@@ -241,8 +241,12 @@ int32_t op::reselect_row(Object& object, int32_t row) {
     work.at_row(row, RbBuffer::Current);
     if (!work.connect())
         return RB_FAILED;
-    add_where(select, work.connection(), *definition, object.rows(), object.rows().slot(row), Check::Key);
-    if (work.preview(select) != Outcome::Done || work.run(std::move(select)) != Outcome::Done)
+    Shape key;
+    add_conditions(key, *definition, object.rows(), object.rows().slot(row), Check::Key);
+    select.text += where_clause(key, *definition);
+    select.parameters =
+        values_for(key, work.connection(), *definition, object.rows(), object.rows().slot(row));
+    if (work.preview(select) != Outcome::Done || work.run(select) != Outcome::Done)
         return RB_FAILED;
     if (!work.fetch(items)) {
         const DBI_STATUS& status = work.connection()->status;

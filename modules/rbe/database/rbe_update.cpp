@@ -15,23 +15,29 @@ using Outcome = Work::Outcome;
 
 // What is to be done for one row.
 struct Step {
-    Statement::Kind kind;
-    RbBuffer buffer;
     RowMark mark;
-    std::vector<std::pair<RbColumn, Value>> generated = {};
+    RbBuffer buffer;
+    Statement::Kind kind;
     bool is_done = false;
+};
+
+// A value for a new row's field. It is null where the database hasn't told it.
+struct Generated {
+    const Step* step;
+    RbColumn field;
+    Value value;
 };
 
 std::vector<Step> plan(const Rows& rows) {
     std::vector<Step> steps;
     for (int32_t row = 1; row <= rows.count(RbBuffer::Deleted); ++row)
-        steps.push_back({Statement::Delete, RbBuffer::Deleted, rows.mark(row, RbBuffer::Deleted)});
+        steps.push_back({rows.mark(row, RbBuffer::Deleted), RbBuffer::Deleted, Statement::Delete});
     for (const RbState wanted : {RbState::Modified, RbState::NewModified}) {
         for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
             for (int32_t row = 1; row <= rows.count(buffer); ++row) {
                 if (rows.state(rows.slot(row, buffer)) == wanted)
-                    steps.push_back({is_new(wanted) ? Statement::Insert : Statement::Update, buffer,
-                                     rows.mark(row, buffer)});
+                    steps.push_back({rows.mark(row, buffer), buffer,
+                                     is_new(wanted) ? Statement::Insert : Statement::Update});
             }
         }
     }
@@ -48,12 +54,12 @@ public:
         if (!row)
             return false;
         work_.at_row(row, step.buffer);
-        std::optional<Statement> statement = statement_for(step, object_.rows().slot(row, step.buffer));
-        Outcome outcome = statement ? work_.preview(*statement) : Outcome::Skipped;
+        const bool has_statement = put_together(step, object_.rows().slot(row, step.buffer));
+        Outcome outcome = has_statement ? work_.preview(statement_) : Outcome::Skipped;
         if (outcome != Outcome::Stopped && !object_.rows().find(step.mark, step.buffer))
             return false;
         if (outcome == Outcome::Done)
-            outcome = work_.run(std::move(*statement));
+            outcome = work_.run(statement_);
         if (outcome == Outcome::Done)
             outcome = take_result(step);
         written[step.kind] += outcome == Outcome::Done;
@@ -62,78 +68,82 @@ public:
     }
 
     std::array<int32_t, Statement::Update + 1> written = {};
+    std::vector<Generated> generated;
 
 private:
-    // There is none for a row of which the database has to hear nothing.
-    std::optional<Statement> statement_for(Step& step, Slot slot) const {
-        const Text table = db_quote_table(definition_->table);
-        if (step.kind == Statement::Insert)
-            return insert(step, slot, table);
-        if (step.kind == Statement::Update)
-            return update(slot, table);
-        if (is_new(object_.rows().state(slot)))
-            return std::nullopt;
-        Statement statement = {Statement::Delete, u"delete from " + table};
-        add_where(statement, work_.connection(), *definition_, object_.rows(), slot, definition_->check);
-        return statement;
-    }
-
-    std::optional<Statement> update(Slot slot, const Text& table) const {
-        Statement statement = {Statement::Update, u"update " + table + u" set "};
-        for (RbColumn number = 1; definition_->has_field(number); ++number) {
-            const Item& field = definition_->item(number);
-            const Column& column = object_.rows().column(number);
-            if (field.stored.empty() || !column.is_changed(slot))
-                continue;
-            statement.text +=
-                (statement.parameters.empty() ? u"" : u", ") + db_quote_name(field.stored) + u" = ";
-            statement.add(column.value(slot), field.type, field.is_boolean);
+    // There is no statement for a row of which the database has to hear nothing.
+    bool put_together(const Step& step, Slot slot) {
+        const Rows& rows = object_.rows();
+        next_shape_.clear();
+        if (step.kind == Statement::Delete ? is_new(rows.state(slot)) : !mention_fields(step, slot))
+            return false;
+        if (step.kind != Statement::Insert)
+            add_conditions(next_shape_, *definition_, rows, slot, definition_->check);
+        if (step.kind != statement_.kind || next_shape_ != shape_) {
+            std::swap(shape_, next_shape_);
+            statement_.kind = step.kind;
+            statement_.text = text();
         }
-        if (statement.parameters.empty())
-            return std::nullopt;
-        add_where(statement, work_.connection(), *definition_, object_.rows(), slot, definition_->check);
-        return statement;
+        statement_.parameters = values_for(shape_, work_.connection(), *definition_, rows, slot);
+        return true;
     }
 
     // A generated field is left to the database, unless it has been given a value.
-    Statement insert(Step& step, Slot slot, const Text& table) const {
-        Statement statement = {Statement::Insert, {}};
-        Text names, returned;
+    bool mention_fields(const Step& step, Slot slot) {
+        const bool is_insert = step.kind == Statement::Insert;
         for (RbColumn number = 1; definition_->has_field(number); ++number) {
             const Item& field = definition_->item(number);
             const Column& column = object_.rows().column(number);
-            if (field.stored.empty())
+            if (field.stored.empty() || !(is_insert || column.is_changed(slot)))
                 continue;
-            if (field.generated && (column.is_null(slot) || !column.is_changed(slot))) {
-                returned += (returned.empty() ? u" returning " : u", ") + db_quote_name(field.stored);
-                step.generated.emplace_back(number, Value());
-                continue;
-            }
-            statement.text += names.empty() ? u"" : u", ";
-            statement.add(column.value(slot), field.type, field.is_boolean);
-            names += (names.empty() ? u"" : u", ") + db_quote_name(field.stored);
+            const bool is_generated =
+                is_insert && field.generated && (column.is_null(slot) || !column.is_changed(slot));
+            next_shape_.push_back({is_generated ? Mention::Generated : Mention::Written, number});
+            if (is_generated)
+                generated.push_back({&step, number, Value()});
         }
-        statement.text =
-            u"insert into " + table +
-            (names.empty() ? u" default values" : u" (" + names + u") values (" + statement.text + u")") +
-            (db_can_return(work_.connection()) ? returned : u"");
-        return statement;
+        return is_insert || !next_shape_.empty();
     }
 
-    Outcome take_result(Step& step) {
+    Text text() const {
+        const Text table = db_quote_table(definition_->table);
+        if (statement_.kind == Statement::Delete)
+            return u"delete from " + table + where_clause(shape_, *definition_);
+        Text names, changes, markers, returned;
+        for (const auto& [role, field] : shape_) {
+            const Text name = db_quote_name(definition_->item(field).stored);
+            if (role == Mention::Generated)
+                returned += (returned.empty() ? u" returning " : u", ") + name;
+            if (role != Mention::Written)
+                continue;
+            const TextView joint = names.empty() ? u"" : u", ";
+            names.append(joint).append(name);
+            changes.append(joint).append(name).append(u" = ?");
+            markers.append(joint).append(u"?");
+        }
+        if (statement_.kind == Statement::Update)
+            return u"update " + table + u" set " + changes + where_clause(shape_, *definition_);
+        return u"insert into " + table +
+               (names.empty() ? u" default values" : u" (" + names + u") values (" + markers + u")") +
+               (db_can_return(work_.connection()) ? returned : u"");
+    }
+
+    Outcome take_result(const Step& step) {
         DBI_CONNECTION* connection = work_.connection();
         if (step.kind != Statement::Insert)
             return shr_dbi_row_count(connection) == 0 ? work_.fail(shr_text(ShrText::RowChanged))
                                                       : Outcome::Done;
-        if (step.generated.empty() || shr_dbi_column_count(connection) != step.generated.size())
+        const size_t count = std::ranges::count(shape_, Mention::Generated, &Mention::role);
+        if (count == 0 || shr_dbi_column_count(connection) != count)
             return Outcome::Done;
+        const std::span<Generated> wanted = std::span(generated).last(count);
         DBI_COLUMNS items;
-        for (const auto& [number, value] : step.generated)
-            items.push_back({database_type(definition_->item(number).type), {}});
+        for (const Generated& each : wanted)
+            items.push_back({database_type(definition_->item(each.field).type), {}});
         if (!work_.fetch(items))
             return connection->status.failed() ? work_.fail(connection->status) : Outcome::Done;
-        for (size_t index = 0; index < items.size(); ++index)
-            step.generated[index].second = std::move(items[index].value);
+        for (size_t index = 0; index < count; ++index)
+            wanted[index].value = std::move(items[index].value);
         shr_dbi_end_statement(connection);
         return Outcome::Done;
     }
@@ -141,17 +151,21 @@ private:
     Object& object_;
     const DefinitionPtr definition_;
     Work& work_;
+    Statement statement_ = {Statement::Select, {}}; // It is none yet.
+    Shape shape_, next_shape_;                      // The first is the statement's.
 };
 
 // From the end, so that the deleted rows still stand where they stood.
-void finish(Rows& rows, std::span<const Step> steps, bool keep_states) {
+void finish(Rows& rows, std::span<const Step> steps, std::span<const Generated> generated, bool keep_states) {
+    for (const auto& [step, field, value] : generated) {
+        if (const int32_t row = step->is_done ? rows.find(step->mark, step->buffer) : 0)
+            rows.load_item(rows.slot(row, step->buffer), field, value, value, false);
+    }
     for (const Step& step : steps | std::views::reverse) {
         const int32_t row = step.is_done ? rows.find(step.mark, step.buffer) : 0;
         if (!row)
             continue;
         const Slot slot = rows.slot(row, step.buffer);
-        for (const auto& [number, value] : step.generated)
-            rows.load_item(slot, number, value, value, false);
         if (!keep_states && step.kind == Statement::Delete)
             rows.drop(rows.take(row, row, step.buffer));
         else if (!keep_states)
@@ -178,7 +192,7 @@ int32_t op::update(Object& object, bool no_accept, bool keep_states) {
     Writer writer(object, work);
     if (!std::ranges::all_of(steps, [&](Step& step) { return writer.write(step); }) || !work.commit())
         return RB_FAILED;
-    finish(object.rows(), steps, keep_states);
+    finish(object.rows(), steps, writer.generated, keep_states);
     work.at_row(0, RbBuffer::Current);
 
     const int32_t inserted = writer.written[Statement::Insert], updated = writer.written[Statement::Update];

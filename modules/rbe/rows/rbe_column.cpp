@@ -25,18 +25,25 @@ uint64_t rank_of(double number) {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
-Value Column::value(Slot slot, bool retrieved) const {
-    if (is_null(slot, retrieved))
-        return {};
+void Column::read(Slot slot, bool retrieved, Value& into) const {
+    if (is_null(slot, retrieved)) {
+        into = Value();
+        return;
+    }
     const uint64_t* words = words_of(slot, retrieved);
     switch (type) {
-    case RbType::String: return Text(text_at(*words));
-    case RbType::Number: return std::bit_cast<double>(*words);
-    case RbType::Real: return static_cast<float>(std::bit_cast<double>(*words));
-    case RbType::Decimal: return decimal_at(words);
+    case RbType::String:
+        if (auto* present = std::get_if<Text>(&into))
+            *present = text_at(*words);
+        else
+            into.emplace<Text>(text_at(*words));
+        break;
+    case RbType::Number: into = std::bit_cast<double>(*words); break;
+    case RbType::Real: into = static_cast<float>(std::bit_cast<double>(*words)); break;
+    case RbType::Decimal: into = decimal_at(words); break;
     case RbType::Long:
-    case RbType::ULong: return static_cast<int64_t>(*words);
-    default: return marked(unpack(*words), type);
+    case RbType::ULong: into = static_cast<int64_t>(*words); break;
+    default: into = marked(unpack(*words), type);
     }
 }
 
@@ -129,46 +136,56 @@ void Column::clear(Slot slot) {
     drop_value(slot);
 }
 
-// --- The block of texts ------------------------------------------------------------------------------------
+// --- The blocks of texts -----------------------------------------------------------------------------------
 
+// Only the first block grows, since many columns have but a few texts.
 uint64_t Column::add_text(TextView text) {
-    const size_t offset = texts_.size();
-    if (offset + text.size() >= UINT32_MAX)
-        throw std::bad_alloc();
-    texts_.insert(texts_.end(), text.begin(), text.end());
-    texts_.push_back(0);
-    return std::bit_cast<uint64_t>(
-        TextPlace{static_cast<uint32_t>(offset), static_cast<uint32_t>(text.size())});
+    const size_t needed = text.size() + 1;
+    if (texts_.empty() || texts_.back().size() + needed > BLOCK_UNITS) {
+        if (texts_.size() >> BLOCK_BITS || text.size() > UINT32_MAX)
+            throw std::bad_alloc();
+        std::vector<char16_t> block;
+        block.reserve(texts_.empty() ? needed : std::max(needed, BLOCK_UNITS));
+        texts_.push_back(std::move(block));
+    }
+    std::vector<char16_t>& block = texts_.back();
+    const TextPlace place = {static_cast<uint32_t>(block.size()), static_cast<uint32_t>(texts_.size() - 1),
+                             static_cast<uint32_t>(text.size())};
+    block.insert(block.end(), text.begin(), text.end());
+    block.push_back(0);
+    text_units_ += needed;
+    return std::bit_cast<uint64_t>(place);
 }
 
-// A text that is also the retrieved one is counted as unused too early, which only brings the tidying on.
+// The retrieved text stays in use.
 void Column::drop_value(Slot slot) {
-    if (type == RbType::String && flags_[slot] & PRESENT)
+    if (type == RbType::String && flags_[slot] & PRESENT &&
+        !(flags_[slot] & KEPT_PRESENT && kept_[slot] == words_[slot]))
         unused_units_ += text_at(words_[slot]).size() + 1;
     flags_[slot] &= ~PRESENT;
 }
 
+// Should memory run out, the column is as it was.
 void Column::close_gaps() {
     constexpr size_t LEAST_GAIN = 4096;
-    if (unused_units_ < std::max({LEAST_GAIN, texts_.size() / 2, flags_.size()}))
+    if (unused_units_ < std::max({LEAST_GAIN, text_units_ / 2, flags_.size()}))
         return;
-    const auto each_text = [this](auto visit) {
-        for (size_t slot = 0; slot < flags_.size(); ++slot) {
-            if (flags_[slot] & PRESENT)
-                visit(words_[slot]);
-            if (flags_[slot] & KEPT_PRESENT)
-                visit(kept_[slot]);
-        }
+    Column tidy(type, places);
+    tidy.words_ = words_;
+    tidy.kept_ = kept_;
+    const auto move = [&](uint64_t& word) {
+        word = tidy.add_text(text_at(word));
     };
-    size_t needed = 0;
-    each_text([&](uint64_t word) { needed += text_at(word).size() + 1; });
-    std::vector<char16_t> old;
-    old.reserve(needed + needed / 4); // Else the next text would move them all once more.
-    old.swap(texts_);
-    each_text([&](uint64_t& word) {
-        const auto place = std::bit_cast<TextPlace>(word);
-        word = add_text({&old[place.offset], place.length});
-    });
+    for (size_t slot = 0; slot < flags_.size(); ++slot) {
+        if (flags_[slot] & PRESENT)
+            move(tidy.words_[slot]);
+        if (flags_[slot] & KEPT_PRESENT)
+            move(tidy.kept_[slot]);
+    }
+    words_.swap(tidy.words_);
+    kept_.swap(tidy.kept_);
+    texts_.swap(tidy.texts_);
+    text_units_ = tidy.text_units_;
     unused_units_ = 0;
 }
 

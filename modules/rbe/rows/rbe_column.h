@@ -1,5 +1,6 @@
 // The values of one field in all rows, side by side: a word for each row (two for a decimal) and a byte of
-// flags. The texts lie end to end in one block. Retrieved values take room only once the column has changed.
+// flags. The texts lie end to end in blocks, so that more of them needn't move those that are there.
+// Retrieved values take room only once the column has changed.
 #pragma once
 
 #include "rbe/rows/rbe_value.h"
@@ -22,7 +23,12 @@ public:
         return !(flags_[slot] & (is_kept(slot, retrieved) ? KEPT_PRESENT : PRESENT));
     }
     bool is_changed(Slot slot) const { return flags_[slot] & CHANGED; }
-    Value value(Slot slot, bool retrieved = false) const;
+    Value value(Slot slot, bool retrieved = false) const {
+        Value value;
+        read(slot, retrieved, value);
+        return value;
+    }
+    void read(Slot slot, bool retrieved, Value& into) const; // A text uses the room of the one before.
 
     // The item is of the kind asked for, and not null. The text has a terminator, and is good until
     // the column changes.
@@ -37,8 +43,11 @@ private:
     friend class Rows;
 
     enum Flag : uint8_t { PRESENT = 1, CHANGED = 2, KEPT = 4, KEPT_PRESENT = 8 };
+    static constexpr uint32_t OFFSET_BITS = 15, BLOCK_BITS = 32 - OFFSET_BITS;
+    static constexpr size_t BLOCK_UNITS = size_t{1} << OFFSET_BITS; // A longer text has a block to itself.
     struct TextPlace {
-        uint32_t offset, length;
+        uint32_t offset : OFFSET_BITS, block : BLOCK_BITS;
+        uint32_t length;
     };
 
     void make_room(size_t slots);
@@ -56,17 +65,17 @@ private:
     }
     TextView text_at(uint64_t word) const {
         const auto place = std::bit_cast<TextPlace>(word);
-        return {&texts_[place.offset], place.length};
+        return {&texts_[place.block][place.offset], place.length};
     }
     uint64_t add_text(TextView text);
     void drop_value(Slot slot);
-    void close_gaps(); // It waits until half of the texts' block is unused.
+    void close_gaps(); // It waits until half of the texts' room is unused.
 
     std::vector<uint8_t> flags_;
     std::vector<uint64_t> words_;
     std::vector<uint64_t> kept_;
-    std::vector<char16_t> texts_;
-    size_t unused_units_ = 0;
+    std::vector<std::vector<char16_t>> texts_;
+    size_t text_units_ = 0, unused_units_ = 0; // The first counts the others too.
 };
 
 } // namespace rbe
