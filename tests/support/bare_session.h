@@ -5,6 +5,7 @@
 // When it ends, every block that the test made must be gone.
 #pragma once
 
+#include "classes/instances/obspares.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
 #include "core/symbols/obsymtab.h"
@@ -34,6 +35,7 @@ public:
     }
 
     ~BareSession() {
+        ob_free_spares(ctx);
         for (Group& group : groups_) {
             ShrArray* instances = &slots_[group.data->id].instances.entries;
             if (instances->data)
@@ -50,7 +52,11 @@ public:
     BareSession(const BareSession&) = delete;
     BareSession& operator=(const BareSession&) = delete;
 
-    uint32_t live_blocks() const { return shr_get_memory_stats(context.heap).blocks; }
+    // What is kept for the next instances doesn't count.
+    uint32_t live_blocks() const {
+        ob_free_spares(ctx);
+        return shr_get_memory_stats(context.heap).blocks;
+    }
 
     // Keeps the lines of a category from now on.
     void keep_log(uint32_t category) {

@@ -5,7 +5,6 @@
 // types are found there by name, the test's groups aren't.
 #pragma once
 
-#include "classes/instances/obspares.h"
 #include "classes/routines/obproto.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
@@ -164,7 +163,6 @@ public:
             hook->run(ctx, hook->data);
             delete hook;
         }
-        ob_free_spares(ctx);
         for (ShrList* list : {ctx->lib_list, library_.ids, library_.directory, ctx->group_stack})
             shr_list_destroy(list);
     }

@@ -1,6 +1,7 @@
 #include "run.h"
 
 #include "classes/instances/obrtclass.h"
+#include "classes/instances/obspares.h"
 #include "com/hosted_object.h"
 #include "com/test_server.h"
 #include "engine/calls/rtargs.h"
@@ -179,6 +180,7 @@ public:
         }
         rt_hit_level_0(ctx);
         ob_run_garbage_collection(ctx, 1);
+        ob_free_spares(ctx);
         return shr_get_memory_stats(heap).blocks;
     }
 
