@@ -4,6 +4,7 @@
 #include "classes/routines/obvtable.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
+#include "classes/types/obtypeio.h"
 #include "core/context/objapi.h"
 #include "core/context/obmemory.h"
 #include "engine/errors/rterror.h"
@@ -18,6 +19,8 @@ namespace {
 
 class SystemTypes : public ::testing::Test, public RunningSession {
 protected:
+    SystemTypes() { ob_read_all_classes(ctx->sys_group); }
+
     uint32_t field_number(const char16_t* owner, const char16_t* name) {
         OB_GROUP* group = ctx->sys_group;
         uint16_t handle = system_type(owner);
