@@ -185,7 +185,7 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
     EXPECT_NEAR(place_of("Remark", "wide.pdf", 3).x, 800, 50);
     EXPECT_EQ(pages_with("d_high.pdf", "row11"), "1");
     EXPECT_EQ(pages_with("d_high.pdf", "two"), "3");
-    EXPECT_EQ(pages_with("d_high.pdf", "2024/03/11"), "3");
+    EXPECT_EQ(pages_with("d_high.pdf", "2024\\/03\\/11"), "3");
     EXPECT_GT(place_of("three", "d_high.pdf", 4).x, 2000);
     EXPECT_GT(place_of("aligned", "d_right.pdf", 1).x, 6000);
     picture_of("d_items.pdf");
