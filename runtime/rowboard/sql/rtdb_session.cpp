@@ -67,17 +67,13 @@ int32_t rtdb_fire_db_event(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_EVEN
 
 // --- Status fields -----------------------------------------------------------------------------------------
 
-// Most statements leave the fields as they were. The first store into an object of a group marks the group,
-// and from then on a number needs only its cell.
+// A number needs only its cell, unless a script has made that null.
 void write_status(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status, int64_t rows) {
     ++rtdb_session(ctx).statuses_written;
     OB_OBJECT_LOCAL* local = ob_as_local(transaction);
     const auto write = [&](uint32_t field, int32_t number) {
         OBDATA* cell = local ? local->field(field) : nullptr;
-        const bool has_number = cell && !cell->is_null();
-        if (has_number && static_cast<int32_t>(cell->value) == number)
-            return;
-        if (has_number && std::atomic_ref(local->runtimeClass()->group->modified).load())
+        if (cell && !cell->is_null())
             cell->value = static_cast<uint32_t>(number);
         else
             ob_set_long_field(ctx, transaction, field, number);
