@@ -26,7 +26,6 @@ struct OB_GROUP {
     ShrSubpool subpool; // of everything in the group
     uint32_t version;
     bool shared_copied;
-    bool modified;
     uint16_t system_class; // of the main class
     std::atomic<OB_PROPERTY_SET*> properties;
     void* native_module;

@@ -83,7 +83,6 @@ static uint32_t store_group_text(COB_THIS* ctx, uint32_t id, OB_GROUP_TEXT which
     if (!group || !ob_keep_group_text(ctx, group, which, ob_text_of(given)))
         return 0;
     ob_free_memory(ctx, given.text);
-    group->modified = true;
     return 1;
 }
 
@@ -151,10 +150,8 @@ char16_t* ob_get_class_source_handle(COB_THIS* ctx, OB_GROUP* group, uint16_t ha
 
 static void store_class_text(COB_THIS* ctx, OB_CLASS_KEY key, OB_CLASS_TEXT which, OB_SOURCE_TEXT given) {
     const Owner owner = owner_with_sources(ctx, key);
-    if (owner.type && ob_keep_class_text(ctx, owner.group, owner.type, which, ob_text_of(given))) {
+    if (owner.type && ob_keep_class_text(ctx, owner.group, owner.type, which, ob_text_of(given)))
         ob_touch_group(ctx, owner.group);
-        owner.group->modified = true;
-    }
     ob_free_memory(ctx, given.text);
 }
 
@@ -209,10 +206,7 @@ static OB_ROUTINE_ENTRY* provide_routine(COB_THIS* ctx, const Owner& owner, uint
 
 static bool store_script(COB_THIS* ctx, const Owner& owner, uint32_t vtable_id, OB_SOURCE_TEXT given) {
     OB_ROUTINE_ENTRY* routine = provide_routine(ctx, owner, vtable_id);
-    if (!routine || !ob_keep_routine_text(ctx, owner.group, routine, ob_text_of(given)))
-        return false;
-    owner.group->modified = true;
-    return true;
+    return routine && ob_keep_routine_text(ctx, owner.group, routine, ob_text_of(given));
 }
 
 void ob_store_routine_src(COB_THIS* ctx, OB_CLASS_KEY key, uint32_t vtable_id, char16_t* text,
@@ -255,12 +249,8 @@ uint32_t ob_decl_and_store_routine_src(COB_THIS* ctx, OB_CLASS_KEY key, const ch
                                        const char16_t* return_type, uint32_t argument_count,
                                        const OB_ARGUMENT_NAMES* arguments, char16_t* text, uint32_t length) {
     const Owner owner = owner_with_sources(ctx, key);
-    if (!text) {
-        const uint32_t deleted = ob_delete_event(ctx, key, name);
-        if (deleted == 1)
-            owner.group->modified = true;
-        return deleted;
-    }
+    if (!text)
+        return ob_delete_event(ctx, key, name);
     const OB_EVENT_DECLARATION event = {name,           nullptr, return_type, arguments,
                                         argument_count, nullptr, 0,           false};
     if (!store_script(ctx, owner, ob_new_event(ctx, key, &event), {text, length}))

@@ -266,6 +266,30 @@ TEST_F(ViewsTest, ALargerFontLeavesTheSelectionInSight) {
     }
 }
 
+// The release and a second press have to mean the same item as the press.
+TEST_F(ViewsTest, AnItemThatIsCutStaysUnderThePointerThatClicksIt) {
+    constexpr int32_t COUNT = 40;
+    const WsWindow list = list_view(PLACE, LVS_REPORT, Texts(COUNT, u"row"));
+    const WsWindow tree = add(WS_TREE_VIEW_CLASS, PLACE);
+    std::vector<uintptr_t> rows, items;
+    for (int32_t row = 0; row < COUNT; ++row) {
+        rows.push_back(row);
+        items.push_back(tree_item(tree, TVI_ROOT, u"row"));
+    }
+    for (const auto& [view, number, keys] :
+         {std::tuple{list, uint32_t{LVM_GETITEMRECT}, rows}, {tree, TVM_GETITEMRECT, items}}) {
+        const int32_t bottom = ws_client_rect(view).bottom;
+        const auto cut = std::ranges::find_if(
+            keys, [&](uintptr_t key) { return rect_of(view, number, key).bottom > bottom; });
+        const WsRect before = rect_of(view, number, *cut);
+        ASSERT_LT(before.top + 2, bottom);
+        click(view, {before.left + 15, before.top + 2});
+        EXPECT_EQ(rect_of(view, number, *cut), before);
+        press(VK_DOWN);
+        EXPECT_LT(rect_of(view, number, *cut).top, before.top);
+    }
+}
+
 TEST_F(ViewsTest, TabShortensALabelThatIsTooLong) {
     constexpr int32_t EDGE = 3, PADDING = 9;
     for (const uint32_t side : {0u, TCS_ON_LEFT, TCS_ON_RIGHT}) {

@@ -108,6 +108,7 @@ private:
     int32_t report(RbEvent event, WsPoint point, const Hit& hit);
     const Place* edge_at(WsPoint point) const;
     Spot button_at(WsPoint point) const;
+    WsPoint before_scrolling(WsPoint point) const;
     void on_mouse_down(const WsMouseEvent& event) override;
     void on_mouse_up(const WsMouseEvent& event) override;
     void on_mouse_move(const WsMouseEvent& event) override;
@@ -138,6 +139,10 @@ private:
     RbColumn edited_column_ = 0;
     char16_t mnemonic_ = 0;
 
+    struct Press {
+        WsPoint point, origin; // where it was, and what was scrolled to then
+    };
+    Press press_; // the last one that wasn't the second of a double click
     Spot hot_, pressed_;
     RbColumn sized_ = 0;      // the column whose edge is being dragged
     int32_t sizing_base_ = 0; // Its width is the pointer's x less this.

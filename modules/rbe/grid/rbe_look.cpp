@@ -96,16 +96,15 @@ void LinePainter::summary(const WsRect& rect, Band::Kind head_or_foot) const {
 }
 
 // A value may reach into the free room on its left, then on its right, and has its title before it where that
-// fits too. The result is where the first item begins.
+// fits too. What stands before the first item pushes it to the right as far as there is room. The result is
+// where the first item begins.
 int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int32_t from) const {
     int32_t first = rect.right;
     const std::span<const Place> places = columns_.of(band);
     for (const Place& place : places) {
         const Item& item = definition_->item(place.item);
         const WsRect cell = cell_of(rect, place);
-        WsRect room = WsRect{std::min(std::exchange(from, cell.right), cell.left), cell.top, cell.right - 1,
-                             cell.bottom}
-                          .inset(CELL_PADDING, 0);
+        const int32_t before = std::exchange(from, cell.right);
         if (item.kind == ItemKind::Button) {
             button({cell.left, cell.top, cell.right - 1, cell.bottom}, {row, place.item});
             first = std::min(first, cell.left);
@@ -113,8 +112,11 @@ int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int3
         }
         const Text text = text_of(std::max(row, 1), place.item); // In head and foot a field is that of row 1.
         const int32_t width = ws_text_extent(ws_bold_font(), text).width;
+        const int32_t end = &place == &places.back() ? rect.right : cell_of(rect, *(&place + 1)).left;
+        const int32_t left =
+            std::min(before, std::max(cell.left, end - 2 * CELL_PADDING - width)); // It pushes no further.
+        WsRect room = WsRect{left, cell.top, cell.right - 1, cell.bottom}.inset(CELL_PADDING, 0);
         if (width > room.width()) {
-            const int32_t end = &place == &places.back() ? rect.right : cell_of(rect, *(&place + 1)).left;
             room.right = std::clamp(room.left + width, room.right, std::max(end - CELL_PADDING, room.right));
             from = std::max(from, room.right + CELL_PADDING);
         }

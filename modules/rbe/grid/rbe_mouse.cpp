@@ -73,6 +73,17 @@ int32_t Grid::report(RbEvent event, WsPoint point, const Hit& hit) {
 
 // --- Pressing ----------------------------------------------------------------------------------------------
 
+// A press scrolls a row or column that is cut into sight. The release and the second press of a double click
+// mean what lay under the pointer before.
+WsPoint Grid::before_scrolling(WsPoint point) const {
+    const WsPoint moved = point - press_.point;
+    const WsPoint now = point + press_.origin - scroll_origin();
+    return std::max(std::abs(moved.x), std::abs(moved.y)) <= WS_DRAG_DISTANCE && viewport().contains(point) &&
+                   viewport().contains(now)
+               ? now
+               : point;
+}
+
 void Grid::on_mouse_down(const WsMouseEvent& event) {
     const bool had_list = list_.is_open(), is_left = event.button == WsButton::Left;
     list_.close();
@@ -86,7 +97,11 @@ void Grid::on_mouse_down(const WsMouseEvent& event) {
     if (const Place* column = is_left ? edge_at(event.point) : nullptr)
         return begin_sizing(*column, event.point);
 
-    Hit hit = hit_at(event.point);
+    if (!event.double_click)
+        press_ = {event.point, scroll_origin()};
+    WsMouseEvent meant = event;
+    meant.point = before_scrolling(event.point);
+    Hit hit = hit_at(meant.point);
     const RowMark mark = object_.rows().mark(hit.row);
     object_.clicked = {hit.event_row(), object_.definition().has_field(hit.item) ? hit.item : RbColumn{0}};
     const RbEvent kind = is_left              ? event.double_click ? RbEvent::DoubleClicked : RbEvent::Clicked
@@ -97,7 +112,7 @@ void Grid::on_mouse_down(const WsMouseEvent& event) {
     if (hit.row && !(hit.row = object_.rows().find(mark)))
         return;
     settle();
-    press(event, hit, had_list);
+    press(meant, hit, had_list);
 }
 
 void Grid::press(const WsMouseEvent& event, const Hit& hit, bool had_list) {
@@ -165,8 +180,8 @@ void Grid::on_mouse_up(const WsMouseEvent& event) {
     if (pressed.item)
         ws_release_capture();
     report(event.button == WsButton::Left ? RbEvent::LeftButtonUp : RbEvent::RightButtonUp, event.point,
-           hit_at(event.point));
-    if (pressed.item && object_.can_go_on() && button_at(event.point) == pressed)
+           hit_at(before_scrolling(event.point)));
+    if (pressed.item && object_.can_go_on() && button_at(before_scrolling(event.point)) == pressed)
         click_button(pressed);
 }
 

@@ -207,6 +207,9 @@ int32_t OB_OBJECT_LOCAL::destroy(bool release, bool force) {
         result = deinitialize();
     }
     ctx->release_skip = release_skip;
+    // At a session's end this may be the exception that another instance's destructor has left.
+    if (ctx->pending_exception == this)
+        ctx->pending_exception = nullptr;
 
     const auto end = [](COB_THIS*, void* instance) {
         delete static_cast<OB_OBJECT_LOCAL*>(instance);

@@ -385,7 +385,6 @@ OB_GROUP* new_group(COB_THIS* ctx, OB_GROUP_PLACE place) {
         return not_there(ctx, OB_ERROR_NO_GROUP);
     }
     ob_touch_group(ctx, group);
-    group->modified = true;
     ctx->last_error = OB_ERROR_NONE;
     return group;
 }

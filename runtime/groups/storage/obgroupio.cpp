@@ -315,10 +315,8 @@ uint32_t ob_group_write(COB_THIS* ctx, OB_GROUP* group) {
             ob_collect_class_vtable_overrides(ctx, group, type);
         error = ob_typedef_write(ctx, group->types); // frees them again
     }
-    if (!error) {
-        group->modified = false;
+    if (!error)
         take_over(ctx, group, own, stored);
-    }
     ob_del_lookup(ctx, stored);
     return error;
 }

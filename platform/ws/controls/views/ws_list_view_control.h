@@ -104,6 +104,7 @@ class WsListView : public WsItemView {
 
     // --- Input ---
     void choose(int32_t item, WsGesture gesture);
+    void choose_by_key(int32_t item, WsGesture gesture);
     void select_exactly(const WsSelection& wanted);
     void toggle_check(int32_t item);
     int32_t item_for_key(uint32_t key) const;

@@ -16,6 +16,14 @@ void WsListView::choose(int32_t item, WsGesture gesture) {
     wanted.choose(item, has_style(LVS_SINGLESEL) ? WsSelectMode::Single : WsSelectMode::Extended, gesture);
     selection_.anchor = wanted.anchor;
     select_exactly(wanted);
+}
+
+// The keys lead to items out of sight. The mouse doesn't, and scrolling for the sake of an item that is cut
+// by a pixel would put another one under the pointer before the button is released.
+void WsListView::choose_by_key(int32_t item, WsGesture gesture) {
+    if (!exists(item))
+        return;
+    choose(item, gesture);
     send(LVM_ENSUREVISIBLE, selection_.caret);
 }
 
@@ -71,10 +79,10 @@ bool WsListView::on_key(const WsKeyEvent& event) {
     if (view() == LVS_REPORT && (event.key == VK_LEFT || event.key == VK_RIGHT)) {
         on_scroll(WsBar::Horizontal, event.key == VK_LEFT ? SB_LINEUP : SB_LINEDOWN);
     } else if (event.key >= VK_PRIOR && event.key <= VK_DOWN) {
-        choose(item_for_key(event.key), {false, event.shift, event.control});
+        choose_by_key(item_for_key(event.key), {false, event.shift, event.control});
     } else if (event.key == VK_SPACE && !type_ahead_.goes_on()) {
         toggle_check(selection_.caret);
-        choose(selection_.caret, {true, event.shift, event.control});
+        choose_by_key(selection_.caret, {true, event.shift, event.control});
     } else if (event.key == VK_RETURN) {
         notify(NM_RETURN);
         if (selection_.contains(selection_.caret))
@@ -94,7 +102,7 @@ bool WsListView::on_char(char16_t typed) {
         return false;
     const auto found =
         type_ahead_.find(typed, selection_.caret, count(), [this](int32_t item) { return text_of(item); });
-    choose(found.value_or(-1), {});
+    choose_by_key(found.value_or(-1), {});
     return true;
 }
 

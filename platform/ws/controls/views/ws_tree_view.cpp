@@ -348,7 +348,8 @@ bool WsTreeView::select(WsTreeHandle item, uint32_t cause) {
         return false;
     const WsTreeHandle before = caret_;
     move_mark(caret_, item, TVIS_SELECTED);
-    ensure_visible(item);
+    if (cause != TVC_BYMOUSE) // Scrolling would put another item under the pointer, for the second press too.
+        ensure_visible(item);
     if (differs && selectable())
         notify_items(TVN_SELCHANGED, cause, before, item);
     return true;
