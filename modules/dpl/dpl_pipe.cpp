@@ -149,7 +149,7 @@ private:
     // --- The destination -----------------------------------------------------------------------------------
 
     static bool execute(DBI_CONNECTION& connection, Statement statement) {
-        shr_dbi_prepare_with(&connection, statement.text, std::move(statement.parameters), {});
+        shr_dbi_prepare_with(&connection, statement.text, std::move(statement.parameters));
         if (!connection.status.failed())
             shr_dbi_dispatch(&connection, DBI_RUN);
         return !connection.status.failed();

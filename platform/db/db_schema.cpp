@@ -45,7 +45,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         table.remove_prefix(point + 1);
     }
     parameters[1].value = std::u16string(table);
-    shr_dbi_prepare_with(connection, columns_query(dialect_of(connection)), std::move(parameters), {});
+    shr_dbi_prepare_with(connection, columns_query(dialect_of(connection)), std::move(parameters));
     if (connection->status.succeeded())
         shr_dbi_dispatch(connection, DBI_RUN);
 

@@ -206,14 +206,12 @@ void shr_dbi_rollback(DBI_CONNECTION* connection);
 
 // --- Statements --------------------------------------------------------------------------------------------
 // A new statement ends the connection's last one, unless it works at a cursor's row. "execute NAME arguments"
-// calls a procedure. A name that isn't empty becomes the statement's.
+// calls a procedure.
 
 // DBI_RUN runs what was prepared. `parameters` are bound at once.
 void shr_dbi_prepare(DBI_CONNECTION* connection, std::u16string_view text);
-void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters,
-                          std::u16string_view name);
-void shr_dbi_execute(DBI_CONNECTION* connection, std::u16string_view name, bool is_procedure,
-                     std::u16string_view text);
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters);
+void shr_dbi_execute(DBI_CONNECTION* connection, bool is_procedure, std::u16string_view text);
 void shr_dbi_end_statement(DBI_CONNECTION* connection);
 // Gives back the parameters of the statement that has just ended, for the room of their texts. Large ones are
 // gone.

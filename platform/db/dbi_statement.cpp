@@ -9,12 +9,6 @@ namespace {
 
 using Text = std::u16string_view;
 
-void prepare(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name, bool may_be_cursor) {
-    if (!name.empty())
-        connection->statement_name = name;
-    connection->channel->prepare(text, std::move(parameters), may_be_cursor);
-}
-
 bool fetch_row(DBI_CONNECTION* connection, DbDirection direction, std::span<DBI_COLUMN> items) {
     const bool found = connection->channel->fetch(direction, items);
     if (!found)
@@ -54,16 +48,16 @@ bool is_call(Text text) {
 // --- Statements --------------------------------------------------------------------------------------------
 
 void shr_dbi_prepare(DBI_CONNECTION* connection, Text text) {
-    shr_dbi_prepare_with(connection, text, {}, {});
+    shr_dbi_prepare_with(connection, text, {});
 }
 
-void shr_dbi_prepare_with(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters, Text name) {
-    db_report(connection, [&] { prepare(connection, text, std::move(parameters), name, true); });
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters) {
+    db_report(connection, [&] { connection->channel->prepare(text, std::move(parameters), true); });
 }
 
-void shr_dbi_execute(DBI_CONNECTION* connection, Text name, bool is_procedure, Text text) {
+void shr_dbi_execute(DBI_CONNECTION* connection, bool is_procedure, Text text) {
     db_report(connection, [&] {
-        prepare(connection, text, {}, name, !is_procedure);
+        connection->channel->prepare(text, {}, !is_procedure);
         connection->channel->run();
     });
 }

@@ -1,14 +1,14 @@
 // Menus and accelerators.
 //
 // A menu is a list of items; as a window's bar or as a pop-up it is the same thing. Its submenus end with it,
-// and a window's menu ends with the window. In an item's text an ampersand marks the mnemonic, and what
-// follows a tab stands to the right. Any thread may call, and a menu may be changed or destroyed while it is
-// open.
+// and a window's menu ends with the window. In an item's text an ampersand marks the mnemonic. Any thread may
+// call, and a menu may be changed or destroyed while it is open.
 #pragma once
 
 #include "ws/ws_keys.h"
 #include "ws/ws_window.h"
 
+#include <algorithm>
 #include <span>
 
 // The type of an item.
@@ -28,6 +28,9 @@ constexpr uint32_t MF_CHECKED = 0x0008;
 constexpr uint32_t MF_HILITE = 0x0080;
 constexpr uint32_t MF_DEFAULT = 0x1000;
 
+// In a pop-up the arrow of a submenu stands at the item's end. What its owner measures is made wider by this.
+constexpr int32_t WS_MENU_ARROW_WIDTH = 20;
+
 // What messages and ws_menu_item_flags tell besides.
 constexpr uint32_t MF_POPUP = 0x0010;
 constexpr uint32_t MF_SYSMENU = 0x2000;
@@ -44,6 +47,12 @@ struct WsMenuItem {
     uint32_t type = MF_STRING;
     uint32_t state = 0;
     uintptr_t data = 0;
+
+    // A tab parts the text. The shortcut stands at the right.
+    std::u16string_view name() const { return std::u16string_view(text).substr(0, text.find(u'\t')); }
+    std::u16string_view shortcut() const {
+        return std::u16string_view(text).substr(std::min(name().size() + 1, text.size()));
+    }
 };
 
 // Names an item of a menu. A search by command also goes through the submenus.

@@ -52,13 +52,11 @@ public:
     explicit WsPaint(WsWindow window);
 
     WsDc dc() const { return dc_; }
-    const WsRect& rect() const { return rect_; }     // It is empty when there is nothing to paint.
-    bool needs_erasing() const { return unerased_; } // WM_ERASEBKGND was answered with 0.
+    const WsRect& rect() const { return rect_; } // It is empty when there is nothing to paint.
 
 private:
     WsOwned dc_;
     WsRect rect_;
-    bool unerased_ = false;
 };
 
 // For drawing at any other time, and for measuring. The first is for the client area; the second is for the

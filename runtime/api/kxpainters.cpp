@@ -34,17 +34,12 @@ uint32_t FN_SysEvtCount() {
 
 // --- Pictures ----------------------------------------------------------------------------------------------
 
-static uint16_t id_in(std::span<const FN_STOCK_ROW> table, std::u16string_view name) {
-    const FN_STOCK_ROW* row = FN_FindStock(table, name);
-    return row ? row->id : 0;
-}
-
 uint16_t FN_ResGetBitmapID(std::u16string_view name) {
-    return id_in(FN_ResGetBitmapTable(), name);
+    return FN_FindStockId(FN_ResGetBitmapTable(), name);
 }
 
 uint16_t FN_ResGetIconID(std::u16string_view name) {
-    return id_in(FN_ResGetIconTable(), name);
+    return FN_FindStockId(FN_ResGetIconTable(), name);
 }
 
 const char16_t* FN_ResGetBitmapName(uint32_t index) {
@@ -60,7 +55,6 @@ bool FN_ResDestroy(COB_THIS* ctx, OsHandle handle) {
 }
 
 FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name, FN_NAMES names) {
-    constexpr WsColor BUTTON_GREY = ws_rgb(192, 192, 192); // the background of classic button pictures
     if (names == FN_NAMES::StockOnly && !FN_FindStock(FN_ResGetBitmapTable(), name))
         return {};
     std::u16string lowered = name;
@@ -70,10 +64,10 @@ FN_RESOURCE FN_ResCreateBitmap3D(COB_THIS* ctx, const std::u16string& name, FN_N
         const FN_RESOURCE original = FN_ResCreateBitmap(ctx, name);
         const WsBitmap bitmap = original ? ws_create_bitmap(ws_bitmap_pixels(original)) : 0;
         if (!keeps_colors)
-            ws_replace_color(bitmap, BUTTON_GREY, ws_color(COLOR_BTNFACE));
+            ws_replace_color(bitmap, FN_BUTTON_GREY, ws_color(COLOR_BTNFACE));
         return bitmap;
     };
-    return FN_ResCacheShare(ctx, FN_RESKIND::ButtonBitmap, name, read, keeps_colors ? 0 : BUTTON_GREY);
+    return FN_ResCacheShare(ctx, FN_RESKIND::ButtonBitmap, name, read, keeps_colors ? 0 : FN_BUTTON_GREY);
 }
 
 FN_RESOURCE FN_ResCreateBitmapFromIcon(COB_THIS* ctx, const std::u16string& name, WsSize size,

@@ -205,7 +205,7 @@ TEST_P(RandomSteps, TwoObjectsThatShareTheirRowsAgreeWithIt) {
     const WorkingFolder folder;
     const DbiConnectionPtr connection = connect_to(empty_database(GetParam()));
     const Text key = GetParam() == std::string_view("sqlite") ? u"integer" : u"serial";
-    shr_dbi_execute(connection.get(), {}, false,
+    shr_dbi_execute(connection.get(), false,
                     u"create table t (id " + key + u" primary key, n integer, s text)");
     shr_dbi_begin_transaction(connection.get());
     const PoolPtr<char16_t> syntax = ob_own(ctx, fn_rb(rbpos::syntax_from_sql, ctx, connection.get(),

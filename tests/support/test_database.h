@@ -112,7 +112,7 @@ private:
     }
 
     void execute(std::u16string_view text) {
-        shr_dbi_execute(admin_.get(), {}, false, text);
+        shr_dbi_execute(admin_.get(), false, text);
         check();
     }
 

@@ -154,7 +154,7 @@ Work::Outcome Work::preview(Statement& statement) {
 }
 
 Work::Outcome Work::run(Statement& statement) {
-    shr_dbi_prepare_with(connection(), state_.preview, std::move(statement.parameters), {});
+    shr_dbi_prepare_with(connection(), state_.preview, std::move(statement.parameters));
     if (!connection()->status.failed())
         shr_dbi_dispatch(connection(), DBI_RUN);
     return connection()->status.failed() ? fail(connection()->status) : Outcome::Done;

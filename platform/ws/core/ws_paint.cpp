@@ -344,7 +344,7 @@ void ws_prepare_paint(WsWindow window) {
     if (!ws_with(window, [](Record& record) { return std::exchange(record.erase_due, false); }))
         return;
     const WsOwned dc(ws_create_dc(ws_with(window, invalid_target)));
-    ws_store(window, &Record::erase_refused, ws_send(window, WM_ERASEBKGND, dc.get()) == 0);
+    ws_send(window, WM_ERASEBKGND, dc.get());
 }
 
 // --- Device contexts ---------------------------------------------------------------------------------------
@@ -354,7 +354,6 @@ WsPaint::WsPaint(WsWindow window) {
     dc_.reset(ws_create_dc(ws_with(window, [this](Record& record) {
         WsDcTarget target = invalid_target(record);
         rect_ = record.invalid.bounds().intersected(WsRect::of(record.client.size()));
-        unerased_ = std::exchange(record.erase_refused, false);
         record.invalid.clear();
         record.erase_due = false;
         return target;

@@ -56,7 +56,6 @@ struct WsWindowRecord {
 
     WsRegion invalid; // from the client area's top left corner
     bool erase_due = false;
-    bool erase_refused = false;
     bool frame_invalid = false;
     bool redraw = true;
     bool takes_files = false;

@@ -17,7 +17,6 @@ constexpr int32_t POPUP_MARGIN = 4;
 constexpr int32_t ITEM_HEIGHT = 22;
 constexpr int32_t SEPARATOR_HEIGHT = 7;
 constexpr int32_t CHECK_WIDTH = 24;
-constexpr int32_t ARROW_WIDTH = 20;
 constexpr int32_t SHORTCUT_GAP = 24;
 constexpr int32_t NARROWEST_COLUMN = 110;
 constexpr int32_t LARGEST_ITEM = 4096;
@@ -27,12 +26,8 @@ constexpr uint32_t LABEL_FORMAT = DT_SINGLELINE | DT_VCENTER;
 // --- Items -------------------------------------------------------------------------------------------------
 
 struct Label {
-    explicit Label(const WsMenuItem& item) : font(item.state & MF_DEFAULT ? ws_bold_font() : 0) {
-        const std::u16string_view all = item.text;
-        const size_t tab = all.find(u'\t');
-        name = all.substr(0, tab);
-        shortcut = tab == all.npos ? u"" : all.substr(tab + 1);
-    }
+    explicit Label(const WsMenuItem& item)
+        : font(item.state & MF_DEFAULT ? ws_bold_font() : 0), name(item.name()), shortcut(item.shortcut()) {}
 
     int32_t name_width() const { return ws_measure_text(font, name, LABEL_FORMAT).width; }
     int32_t shortcut_width() const {
@@ -156,12 +151,12 @@ void paint_bar_item(const WsMenuLayout& layout, const WsMenuItem& item, const Ws
 WsSize size_in_popup(const WsMenuLayout& layout, const WsMenuItem& item) {
     if (item.type & MF_OWNERDRAW) {
         const WsSize size = ask_size(layout, item, item.type & MF_SEPARATOR ? SEPARATOR_HEIGHT : ITEM_HEIGHT);
-        return {size.width + ARROW_WIDTH, size.height};
+        return {size.width + WS_MENU_ARROW_WIDTH, size.height};
     }
     if (item.type & MF_SEPARATOR)
         return {0, SEPARATOR_HEIGHT};
     const Label label(item);
-    const int32_t width = CHECK_WIDTH + label.name_width() + label.shortcut_width() + ARROW_WIDTH;
+    const int32_t width = CHECK_WIDTH + label.name_width() + label.shortcut_width() + WS_MENU_ARROW_WIDTH;
     return {std::max(width, NARROWEST_COLUMN), ITEM_HEIGHT};
 }
 
@@ -204,7 +199,7 @@ void paint_plain_item(const Cell& cell, const WsPainter& painter, bool selected)
         painter.glyph(item.type & MF_RADIOCHECK ? WsGlyph::Bullet : WsGlyph::Check, stretch(0, CHECK_WIDTH),
                       ws_color(grey ? COLOR_GRAYTEXT : COLOR_ACCENT));
     const Label label(item);
-    const WsRect line = stretch(CHECK_WIDTH, rect.width() - ARROW_WIDTH);
+    const WsRect line = stretch(CHECK_WIDTH, rect.width() - WS_MENU_ARROW_WIDTH);
     painter.set_font(label.font);
     painter.text(label.name, line, text_color(item), LABEL_FORMAT | (mirrored ? DT_RIGHT : DT_LEFT));
     painter.set_font(0);
@@ -216,9 +211,9 @@ void paint_arrow(const Cell& cell, const WsPainter& painter) {
     // A middle grey shows on whatever an owner has drawn.
     const WsColorIndex usual = cell.item.type & MF_OWNERDRAW ? COLOR_GRAYTEXT : COLOR_GLYPH;
     const bool mirrored = cell.item.type & MF_RIGHTORDER;
-    const WsPoint corner = {mirrored ? cell.rect.left : cell.rect.right - ARROW_WIDTH, cell.rect.top};
+    const WsPoint corner = {mirrored ? cell.rect.left : cell.rect.right - WS_MENU_ARROW_WIDTH, cell.rect.top};
     painter.glyph(mirrored ? WsGlyph::ArrowLeft : WsGlyph::ArrowRight,
-                  WsRect::at(corner, {ARROW_WIDTH, cell.rect.height()}),
+                  WsRect::at(corner, {WS_MENU_ARROW_WIDTH, cell.rect.height()}),
                   ws_color(cell.item.state & MF_GRAYED ? COLOR_LINE : usual));
 }
 

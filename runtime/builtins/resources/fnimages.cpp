@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr WsColor BUTTON_GREY = ws_rgb(192, 192, 192); // the background of classic button pictures
 constexpr std::u16string_view NO_SYMBOL = u"nosymbol!";
 
 std::string bytes_of(COB_THIS* ctx, const std::u16string& name, FN_NAMES names = FN_NAMES::All) {
@@ -132,7 +131,7 @@ FN_RESOURCE FN_ResCreateBitmap(COB_THIS* ctx, const std::u16string& name) {
     const auto read = [&] {
         return FN_ResReadBitmap(ctx, name);
     };
-    return FN_ResCacheShare(ctx, FN_RESKIND::Bitmap, name, read, stock_picture(name) ? BUTTON_GREY : 0);
+    return FN_ResCacheShare(ctx, FN_RESKIND::Bitmap, name, read, stock_picture(name) ? FN_BUTTON_GREY : 0);
 }
 
 FN_RESOURCE FN_ResLoadIcon(COB_THIS* ctx, OsHandle window, const std::u16string& name, FN_NAMES names) {

@@ -2,6 +2,7 @@
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
+#include "host/run/fnsession.h"
 #include "numbers/slots.h"
 #include "os/os_thread.h"
 
@@ -26,13 +27,10 @@ uint32_t fnSleep(COB_THIS* ctx, uint32_t) {
 
 // --- Errors ------------------------------------------------------------------------------------------------
 
-static OB_OBJECT* application_of(COB_THIS* ctx) {
-    return ctx->taskinfo ? ctx->taskinfo->application : nullptr;
-}
-
 uint32_t fnSignalError(COB_THIS* ctx, uint32_t) {
     rt_call_error_callback(ctx, nullptr, false);
-    FN_FireEvent(ctx, application_of(ctx), {}, FN_STANDARD_EVENT, slots::application::on_systemerror);
+    FN_FireEvent(ctx, FN_GetApplicationObInst(ctx), {}, FN_STANDARD_EVENT,
+                 slots::application::on_systemerror);
     return fn_return(ctx, int16_t{1});
 }
 

@@ -7,9 +7,9 @@
 #include "classes/types/obtype.h"
 #include "core/values/otassign.h"
 #include "core/values/otcells.h"
-#include "engine/calls/rtposted.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/errors/rterror.h"
+#include "h/rtposted.h"
 #include "kx_log.h"
 #include "numbers/slots.h"
 

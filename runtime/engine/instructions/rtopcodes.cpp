@@ -63,10 +63,6 @@ const char16_t* rt_pcode_name_index(uint32_t opcode) {
     return OPCODES[opcode].name;
 }
 
-int32_t rt_semfun_effect_index(uint32_t opcode) {
-    return OPCODES[opcode].effect;
-}
-
 int32_t ob_get_pcode_stack_effect(COB_THIS* ctx, const uint16_t* instruction) {
     const int32_t effect = reckoned_effect(instruction);
     if (effect == RT_EFFECT_VARIES)

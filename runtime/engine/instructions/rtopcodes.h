@@ -19,7 +19,6 @@ constexpr int32_t RT_EFFECT_VARIES = 256; // in place of an effect on the stack:
 // For opcodes below RT_OPCODES.
 uint32_t rt_semfun_args_index(uint32_t opcode); // the number of operand words
 const char16_t* rt_pcode_name_index(uint32_t opcode);
-int32_t rt_semfun_effect_index(uint32_t opcode);
 
 // The change of the evaluation stack in slots as compilers reckon it; RT_EFFECT_VARIES, with an internal
 // error reported, for the two instructions that they have no rule for.

@@ -119,8 +119,7 @@ private:
 
     bool link_entry(const char16_t* entry) {
         if (shr_names_equal(ob_extension_of(entry), u".rbo"))
-            return ob_include_rowboard(ctx_, std::u16string(ob_object_name_of(entry)).c_str(), nullptr,
-                                       nullptr);
+            return ob_include_rowboard(ctx_, std::u16string(ob_object_name_of(entry)).c_str());
         if (is_pipeline(entry))
             return true;
         const char16_t* library = ob_first_library_with(ctx_, entry);
@@ -138,8 +137,7 @@ private:
                 ob_global_reference_in_lib(ctx_, object->name, object->library, &group, classes::window);
             if (group != OB_NO_GROUP && !ob_link_further(ctx_, group))
                 return false;
-            if (object->system_class == classes::rowboard &&
-                !ob_include_rowboard(ctx_, object->name, nullptr, nullptr))
+            if (object->system_class == classes::rowboard && !ob_include_rowboard(ctx_, object->name))
                 return false;
         }
         return true;

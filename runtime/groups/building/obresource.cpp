@@ -342,6 +342,6 @@ bool ob_include_file(COB_THIS* ctx, const char16_t* name) {
     return include_file(ctx, name, {});
 }
 
-bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from, OB_REPORT* report) {
-    return include_rowboard(ctx, name, {from}, report);
+bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name) {
+    return include_rowboard(ctx, name, {}, nullptr);
 }

@@ -36,8 +36,8 @@ bool ob_may_have_controls(std::u16string_view entry); // a window's or a user ob
 bool ob_collect_linked_resources(COB_THIS* ctx); // of the groups that the last link has built in
 bool ob_collect_class_resources(COB_THIS* ctx, OB_GROUP* group, OB_REPORT* report);
 bool ob_include_file(COB_THIS* ctx, const char16_t* name); // that only scripts name
-// What the object uses in turn is included too, and its functions are linked. `from` may be null.
-bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name, const OB_GROUP* from, OB_REPORT* report);
+// What the object uses in turn is included too, and its functions are linked.
+bool ob_include_rowboard(COB_THIS* ctx, const char16_t* name);
 
 // Puts what the lines name into the library. Relative names may also count from the application's library.
 bool ob_store_resources(COB_THIS* ctx, const char16_t* library, std::u16string_view lines);

@@ -16,7 +16,8 @@ struct OB_EXE_INFO {
     bool may_record;
     std::u16string application;                    // its entry
     std::vector<std::u16string> dynamic_libraries; // file names
-    // Entries by group id. The executable's groups refer to each other by these ids.
+    // Entries by group id. The executable's groups refer to each other by these ids; a session that numbers
+    // them otherwise resolves the references anew.
     std::vector<std::u16string> groups;
 
     bool operator==(const OB_EXE_INFO&) const = default;

@@ -59,6 +59,8 @@ void FN_CtlResCreateFont(FN_CTLDATA& ctl, bool redraw);
 void FN_CtlResLoadIcons(FN_CTLDATA& ctl);
 KX_API void FN_CtlResFree(FN_CTLDATA& ctl);
 
+WsWindow FN_TypingWindow(const FN_CTLDATA& ctl); // in which the user types; 0 if the control has none
+
 // Each sends one setting of the class data to the window.
 void FN_CtlApplyLimit(FN_CTLDATA& ctl);
 void FN_CtlApplyTabStops(FN_CTLDATA& ctl);

@@ -15,10 +15,6 @@ using namespace classes;
 
 namespace {
 
-bool is_edit(const FN_CTLDATA& ctl) {
-    return ctl.is(singlelineedit, multilineedit, editmask);
-}
-
 bool has_colored_text(const FN_CTLDATA& ctl) {
     return FN_ClassOf(ctl).coloring >= FN_COLORING::Text;
 }
@@ -50,7 +46,7 @@ WsBrush transparent_background(FN_CTLDATA& ctl, WsDc dc) {
     const bool is_list = ws_combo_of_list(backdrop.asking);
     const WsBrush brush = is_list ? backdrop.list_brush : backdrop.brush;
     if (!brush)
-        return is_edit(ctl) || FN_IsDropDown(ctl) ? 0 : ws_null_brush();
+        return FN_IsEdit(ctl) || FN_IsDropDown(ctl) ? 0 : ws_null_brush();
     // The edit of a drop-down list shows its part of the whole's. Any control may be printing into another's.
     const WsPoint corner =
         backdrop.asking && !is_list ? ws_map_point(ctl.hwnd, backdrop.asking, {}) : WsPoint{};
@@ -118,10 +114,11 @@ void FN_CtlResCreateCursor(FN_CTLDATA& ctl) {
 void FN_CtlResCreateFont(FN_CTLDATA& ctl, bool redraw) {
     ctl.font = ctl.logFont.height == FN_NO_FONT ? FN_RESOURCE() : FN_ResCreateFont(ctl.context, ctl.logFont);
     ctl.send(WM_SETFONT, ctl.font, redraw);
-    const WsWindow edit = is_edit(ctl)         ? ctl.hwnd
-                          : FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS)
-                                               : 0;
-    ws_send(edit, EM_SETMARGINS, EC_LEFTMARGIN | EC_RIGHTMARGIN, 0);
+    ws_send(FN_TypingWindow(ctl), EM_SETMARGINS, EC_LEFTMARGIN | EC_RIGHTMARGIN, 0);
+}
+
+WsWindow FN_TypingWindow(const FN_CTLDATA& ctl) {
+    return FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : FN_IsEdit(ctl) ? ctl.hwnd : 0;
 }
 
 void FN_CtlResLoadIcons(FN_CTLDATA& ctl) {

@@ -132,6 +132,9 @@ inline const FN_CTLCLASS& FN_ClassOf(const FN_CTLDATA& ctl) {
     return FN_ClassOf(ctl.classId);
 }
 
+inline bool FN_IsEdit(const FN_CTLDATA& ctl) {
+    return FN_ClassOf(ctl).kind == FN_CTLKIND::Edit;
+}
 inline bool FN_IsDropDown(const FN_CTLDATA& ctl) {
     return FN_ClassOf(ctl).kind == FN_CTLKIND::DropDown;
 }

@@ -14,8 +14,7 @@ constexpr int32_t MARK_WIDTH = FN_MENU_PICTURE_SIZE + 10; // the column of pictu
 constexpr int32_t TEXT_GAP = 6;
 constexpr int32_t TEXT_PADDING = 3; // above and below
 constexpr int32_t SHORTCUT_GAP = 24;
-constexpr int32_t ARROW_WIDTH = 20; // The window layer adds it to an item's width, and draws the arrow there.
-constexpr int32_t POPUP_TOP = 4;    // where the first item of a pop-up begins
+constexpr int32_t POPUP_TOP = 4; // where the first item of a pop-up begins
 constexpr int32_t LOWEST_ITEM = 24;
 constexpr int32_t NARROWEST_TEXT = 64;
 constexpr int32_t SEPARATOR_HEIGHT = 7;
@@ -37,12 +36,6 @@ WsOwned create_font(const FN_MENU_LOOK& look, bool bold) {
     font.italic = look.italic;
     font.underline = look.underline;
     return WsOwned(ws_create_font(font));
-}
-
-// What stands before and behind the tab of an item's text.
-std::pair<std::u16string_view, std::u16string_view> name_and_shortcut(std::u16string_view text) {
-    const size_t tab = text.find(u'\t');
-    return {text.substr(0, tab), tab == text.npos ? u"" : text.substr(tab + 1)};
 }
 
 WsColor readable_on(WsColor back) {
@@ -140,9 +133,9 @@ void KXContempMenuRenderer::OnMeasureItem(WsMeasureItem& record) const {
     const auto item = std::ranges::find(items, static_cast<uint32_t>(record.item), &WsMenuItem::id);
     if (item == items.end())
         return;
-    const auto [name, shortcut] = name_and_shortcut(item->text);
-    int32_t width = ws_measure_text(font_of(*item), name, LABEL_FORMAT).width;
+    int32_t width = ws_measure_text(font_of(*item), item->name(), LABEL_FORMAT).width;
     if (place_ == FN_MENU_PLACE::Popup) {
+        const std::u16string_view shortcut = item->shortcut();
         width += shortcut.empty() ? 0 : SHORTCUT_GAP + ws_text_extent(font_, shortcut).width;
         width = title_width() + MARK_WIDTH + TEXT_GAP + std::max(width, NARROWEST_TEXT);
     }
@@ -192,8 +185,7 @@ void KXContempMenuRenderer::draw_in_bar(const Row& row) const {
     if (row.state & ODS_SELECTED || (row.state & ODS_HOTLIGHT && !row.grey()))
         draw_highlight(row, row.rect);
     row.painter.set_font(font_of(row.item));
-    row.painter.text(name_and_shortcut(row.item.text).first, row.rect, text_color(row),
-                     LABEL_FORMAT | DT_CENTER);
+    row.painter.text(row.item.name(), row.rect, text_color(row), LABEL_FORMAT | DT_CENTER);
 }
 
 void KXContempMenuRenderer::draw_in_popup(const Row& row) const {
@@ -216,12 +208,13 @@ void KXContempMenuRenderer::draw_in_popup(const Row& row) const {
         draw_highlight(row, row.stretch(start + 1, end));
     draw_mark(row, row.stretch(start, start + MARK_WIDTH));
 
-    const auto [name, shortcut] = name_and_shortcut(row.item.text);
-    const WsRect line = row.stretch(text_start, end - ARROW_WIDTH);
+    const WsRect line = row.stretch(text_start, end - WS_MENU_ARROW_WIDTH);
     row.painter.set_font(font_of(row.item));
-    row.painter.text(name, line, text_color(row), LABEL_FORMAT | (row.mirrored() ? DT_RIGHT : DT_LEFT));
+    row.painter.text(row.item.name(), line, text_color(row),
+                     LABEL_FORMAT | (row.mirrored() ? DT_RIGHT : DT_LEFT));
     row.painter.set_font(font_);
-    row.painter.text(shortcut, line, text_color(row), DT_CELL | (row.mirrored() ? DT_LEFT : DT_RIGHT));
+    row.painter.text(row.item.shortcut(), line, text_color(row),
+                     DT_CELL | (row.mirrored() ? DT_LEFT : DT_RIGHT));
 }
 
 // A checked item has a box round its picture, or round a check mark.

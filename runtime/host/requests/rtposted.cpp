@@ -1,4 +1,4 @@
-#include "engine/calls/rtposted.h"
+#include "h/rtposted.h"
 
 #include "classes/instances/obobjloc.h"
 #include "core/context/objapi.h"

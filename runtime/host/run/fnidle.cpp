@@ -5,6 +5,7 @@
 #include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"
 #include "numbers/slots.h"
+#include "ws/ws_position.h"
 
 #include <unordered_map>
 #include <utility>
@@ -68,6 +69,13 @@ void start_idle_timer(COB_THIS* ctx, FN_TASKINFO& task, uint32_t seconds) {
     }
 }
 
+bool is_real_move(const WsMessage& move, WsPoint on_screen, std::optional<WsPoint>* last) {
+    if (!move.window || (move.number != WM_MOUSEMOVE && move.number != WM_NCMOUSEMOVE))
+        return false;
+    const bool something_is_held = move.number == WM_MOUSEMOVE && move.wparam;
+    return something_is_held || std::exchange(*last, on_screen) != on_screen;
+}
+
 } // namespace
 
 bool FN_StopIdleTimer(FN_TASKINFO& task) {
@@ -76,6 +84,21 @@ bool FN_StopIdleTimer(FN_TASKINFO& task) {
         return false;
     idle_timers().remove(id);
     return ws_timer_kill(0, id);
+}
+
+void FN_RecordActivityTime(COB_THIS* ctx) {
+    if (FN_TASKINFO& task = *ctx->taskinfo; task.idle_timer)
+        task.last_activity = ws_tick_ms();
+}
+
+bool FN_IsRealMouseMove(COB_THIS* ctx, const WsMessage& move) {
+    return is_real_move(move, move.point, &ctx->taskinfo->last_mouse_move);
+}
+
+bool FN_IsRealCtlMouseMove(COB_THIS* ctx, const WsMessage& move) {
+    const WsWindow origin = move.number == WM_MOUSEMOVE ? move.window : 0;
+    return is_real_move(move, ws_client_to_screen(origin, ws_unpack_point(move.lparam)),
+                        &ctx->taskinfo->last_control_move);
 }
 
 uint32_t fnIdle(COB_THIS* ctx, uint32_t) {

@@ -3,7 +3,7 @@
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
-#include "host/procedures/fnactivity.h"
+#include "host/run/fnidle.h"
 #include "numbers/errors.h"
 #include "ole/fnolewindow.h"
 #include "shr/files/shr_profile.h"

@@ -19,10 +19,6 @@ using namespace classes;
 
 namespace {
 
-bool is_edit(const FN_CTLDATA& ctl) {
-    return ctl.is(singlelineedit, multilineedit, editmask);
-}
-
 bool can_be_recreated(FN_CTLDATA& ctl) {
     if (ctl.is(userobject))
         return ctl.data<FN_USER_OBJECT_DATA>().type != enums::userobjects::customvisual;
@@ -31,11 +27,6 @@ bool can_be_recreated(FN_CTLDATA& ctl) {
 
 // --- The exchange ------------------------------------------------------------------------------------------
 
-// The window in which the user types, if the control has one.
-WsWindow typing_window(const FN_CTLDATA& ctl) {
-    return FN_IsDropDown(ctl) ? FN_FindChildByClass(ctl.hwnd, WS_EDIT_CLASS) : is_edit(ctl) ? ctl.hwnd : 0;
-}
-
 // All that the new window takes over from the old one. Neither has a descriptor while both exist, so that
 // nothing which they tell their parent becomes an event.
 class Exchange {
@@ -43,9 +34,9 @@ public:
     explicit Exchange(FN_CTLDATA& ctl)
         : ctl_(ctl), old_(ctl.hwnd), in_front_(ws_previous_sibling(old_)), rect_(ws_rect_in_parent(old_)),
           id_(ws_window_id(old_)), focused_(ws_focus_is_within(old_)), redraws_(ws_redraw_is_on(old_)) {
-        if (is_edit(ctl) || FN_IsDropDown(ctl))
+        if (FN_IsEdit(ctl) || FN_IsDropDown(ctl))
             text_ = ws_window_text(old_);
-        const WsWindow typed_in = typing_window(ctl);
+        const WsWindow typed_in = FN_TypingWindow(ctl);
         ws_send(typed_in, EM_GETSEL, ws_address(&selection_start_), ws_address(&selection_end_));
         modified_ = ws_send(typed_in, EM_GETMODIFY);
         first_line_ = ws_send(typed_in, EM_GETFIRSTVISIBLELINE);
@@ -133,7 +124,7 @@ private:
 
     // It comes after the focus, with which some of these windows select their whole text.
     void restore_typing() {
-        const WsWindow typed_in = typing_window(ctl_);
+        const WsWindow typed_in = FN_TypingWindow(ctl_);
         ws_send(typed_in, EM_SETSEL, selection_start_, selection_end_);
         ws_send(typed_in, EM_SETMODIFY, modified_);
         ws_send(typed_in, EM_LINESCROLL, 0, first_line_ - ws_send(typed_in, EM_GETFIRSTVISIBLELINE));

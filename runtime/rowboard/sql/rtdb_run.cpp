@@ -101,11 +101,11 @@ bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bo
     const bool binds = style != DBI_LITERALS && !values.empty();
     const bool prepares = binds || (!direct && traits().execute_on_open);
     if (binds)
-        shr_dbi_prepare_with(to, *syntax, std::move(values), {});
+        shr_dbi_prepare_with(to, *syntax, std::move(values));
     else if (prepares)
         shr_dbi_prepare(to, *syntax);
     else
-        shr_dbi_execute(to, {}, is_procedure(), *syntax);
+        shr_dbi_execute(to, is_procedure(), *syntax);
     if (prepares && to->status.succeeded())
         shr_dbi_dispatch(to, DBI_RUN);
     rtdb_set_text_field(ctx_, trans_->object.get(), fields::transaction::sqlreturndata, to->return_data);

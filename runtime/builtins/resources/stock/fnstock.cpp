@@ -62,11 +62,6 @@ constexpr FN_STOCK_ROW CURSORS[] = {
     {u"HyperLink!", nullptr, FN_LINK_CURSOR_ID},
 };
 
-uint16_t id_in(std::span<const FN_STOCK_ROW> table, std::u16string_view name) {
-    const FN_STOCK_ROW* row = FN_FindStock(table, name);
-    return row ? row->id : 0;
-}
-
 } // namespace
 
 std::span<const FN_STOCK_ROW> FN_ResGetIconTable() {
@@ -85,6 +80,11 @@ const FN_STOCK_ROW* FN_FindStock(std::span<const FN_STOCK_ROW> table, std::u16st
     return row == table.end() ? nullptr : &*row;
 }
 
+uint16_t FN_FindStockId(std::span<const FN_STOCK_ROW> table, std::u16string_view name) {
+    const FN_STOCK_ROW* row = FN_FindStock(table, name);
+    return row ? row->id : 0;
+}
+
 uint16_t FN_ResGetCursorID(std::u16string_view name) {
-    return id_in(CURSORS, name);
+    return FN_FindStockId(CURSORS, name);
 }

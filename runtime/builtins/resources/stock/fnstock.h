@@ -9,6 +9,8 @@
 
 constexpr WsSize FN_STOCK_PICTURE_SIZE = {16, 16}; // where no other is asked for
 
+constexpr WsColor FN_BUTTON_GREY = ws_rgb(192, 192, 192); // the background of classic button pictures
+
 constexpr uint32_t FN_LINK_CURSOR_ID = 301; // It is shown as the window layer's hand.
 
 struct FN_STOCK_ROW {
@@ -24,4 +26,6 @@ KX_API std::span<const FN_STOCK_ROW> FN_ResGetCursorTable();
 
 const FN_STOCK_ROW* FN_FindStock(std::span<const FN_STOCK_ROW> table, std::u16string_view name);
 
-KX_API uint16_t FN_ResGetCursorID(std::u16string_view name); // 0 for an unknown name
+// These are 0 for an unknown name.
+uint16_t FN_FindStockId(std::span<const FN_STOCK_ROW> table, std::u16string_view name);
+KX_API uint16_t FN_ResGetCursorID(std::u16string_view name);

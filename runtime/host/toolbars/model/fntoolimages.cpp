@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr WsColor BUTTON_GREY = ws_rgb(192, 192, 192);
-
 // Commands that show the image of another number.
 constexpr std::pair<uint16_t, uint16_t> BORROWED[] = {
     {720, 1450},  {722, 1450},  {724, 1420},  {726, 1392},  {728, 1760},  {730, 1760},  {732, 1774},
@@ -105,7 +103,7 @@ void FN_ToolItemLoad(fn_toolbar& record, fn_toolitem& item, uint16_t stock_id) {
 
 FN_TOOLIMAGE FN_ToolItemImageOf(WsBitmap bitmap) {
     FN_TOOLIMAGE image(ws_bitmap_pixels(bitmap), true);
-    std::ranges::replace(image.pixels(), ws_pixel(BUTTON_GREY), WS_CLEAR_PIXEL);
+    std::ranges::replace(image.pixels(), ws_pixel(FN_BUTTON_GREY), WS_CLEAR_PIXEL);
     return image;
 }
 
