@@ -1,5 +1,11 @@
 // DataStores of ten columns on an SQLite file: Retrieve and Update beside the same statements in C, the
 // memory of the rows beside their data, and the work on them, all from scripts.
+//
+//     bench.rowboard [STEP [ROWS]]
+//
+// A step by itself is for counting its instructions:
+//
+//     valgrind --tool=callgrind --toggle-collect="*Engine::count*" bench.rowboard get_number 10000
 #include "classes/instances/obrtclass.h"
 #include "groups/building/obcompile.h"
 #include "h/rtdb.h"
@@ -133,6 +139,8 @@ public:
         return reinterpret_cast<sqlite3*>(shr_db_handle(connection, DBI_CONNECTION_HANDLE));
     }
 
+    [[gnu::noinline]] double count(const Step& step) { return time(step); } // This name is for tools.
+
     double time(const Step& step) {
         const std::u16string name = u"f_" + shr_from_utf8(step.name);
         const uint32_t group = ob_group_reference(ctx, nullptr, name.c_str(), classes::function_object);
@@ -157,6 +165,17 @@ private:
                           step.script + "\nreturn done\nend function\n")};
     }
 };
+
+void measure_step(std::string_view name, int32_t rows) {
+    const WorkingFolder folder;
+    Engine engine(rows);
+    for (const Step& step : {PREPARE, RETRIEVE})
+        engine.time(step);
+    const Step* step = std::ranges::find(STEPS, name, &Step::name);
+    if (step == std::end(STEPS))
+        throw std::runtime_error("There is no such step");
+    std::printf("%-14s%10.1f ms\n", step->name, engine.count(*step));
+}
 
 void measure(int32_t rows) {
     const WorkingFolder folder;
@@ -184,7 +203,11 @@ void measure(int32_t rows) {
 
 } // namespace
 
-int main() try {
+int main(int count, char** arguments) try {
+    if (count > 1) {
+        measure_step(arguments[1], count > 2 ? std::stoi(arguments[2]) : 1'000'000);
+        return 0;
+    }
     measure(10'000);
     measure(1'000'000);
 } catch (const std::exception& failure) {

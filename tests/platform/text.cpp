@@ -1,3 +1,4 @@
+#include "shr/text/shr_collation_prefix.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -63,6 +64,13 @@ TEST(Text, CaseOfLettersIsUnicodes) {
     freelocale(locale);
 }
 
+static bool prefixes_ascend(const std::vector<std::u16string>& ordered) {
+    const auto prefix = [](const std::u16string& text) {
+        return shr_collation_prefix(text.c_str());
+    };
+    return std::ranges::is_sorted(ordered, {}, prefix);
+}
+
 TEST(Text, CollationOrdersAsPeopleExpect) {
     const std::u16string lines =
         u"\t\n x\n-1\n1\n１\n10\n2\n"
@@ -73,6 +81,7 @@ TEST(Text, CollationOrdersAsPeopleExpect) {
     for (size_t at = 0, end; (end = lines.find(u'\n', at)) != lines.npos; at = end + 1) {
         ordered.push_back(lines.substr(at, end - at));
     }
+    EXPECT_TRUE(prefixes_ascend(ordered));
     for (size_t i = 0; i < ordered.size(); ++i) {
         for (size_t j = 0; j < ordered.size(); ++j) {
             EXPECT_EQ(sign(shr_collate(ordered[i].c_str(), ordered[j].c_str())), i < j ? -1 : i > j)
@@ -103,6 +112,7 @@ TEST(Text, CollationIsATotalOrder) {
     std::sort(texts.begin(), texts.end(), [](const std::u16string& a, const std::u16string& b) {
         return shr_collate(a.c_str(), b.c_str()) < 0;
     });
+    EXPECT_TRUE(prefixes_ascend(texts));
     for (size_t i = 0; i < texts.size(); ++i) {
         for (size_t j = 0; j < texts.size(); ++j) {
             const int expected = texts[i] == texts[j] ? 0 : i < j ? -1 : 1;

@@ -64,8 +64,9 @@ bool apply_sort(Object& object) {
     if (object.stamp() != before)
         return false;
 
-    // The first key's rank decides most comparisons without a look into the columns.
-    struct Entry {
+    // The first key's rank decides most comparisons without a look into the columns. Getting the memory can
+    // take longer than the sorting, so the entries have no gaps.
+    struct [[gnu::packed]] Entry {
         uint64_t rank;
         int32_t row;
     };

@@ -1,5 +1,6 @@
 #include "rbe/rows/rbe_column.h"
 
+#include "shr/text/shr_collation_prefix.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -61,7 +62,7 @@ int Column::compare(Slot a, Slot b) const {
     if (is_null(a) || is_null(b))
         return is_null(b) - is_null(a);
     if (type == RbType::String)
-        return text(a) == text(b) ? 0 : shr_collate(text(a).data(), text(b).data());
+        return shr_collate(text(a).data(), text(b).data());
     if (type == RbType::Decimal)
         return shr_dec_compare(decimal_at(words_of(a, false)), decimal_at(words_of(b, false)));
     return (rank(a) > rank(b)) - (rank(a) < rank(b));
@@ -70,7 +71,9 @@ int Column::compare(Slot a, Slot b) const {
 uint64_t Column::rank(Slot slot) const {
     if (is_null(slot))
         return 0;
-    return rb_is_number(type) ? rank_of(number(slot)) : rb_is_moment(type) ? words_[slot] + 1 : 1;
+    if (type == RbType::String)
+        return shr_collation_prefix(text(slot).data());
+    return rb_is_number(type) ? rank_of(number(slot)) : words_[slot] + 1;
 }
 
 // --- Writing -----------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // The order of words for people. A text is read as a row of letters, each with an accent and a form (capital,
 // katakana, full width). Letters decide before accents, accents before forms, and texts alike in all of these
 // are ordered by their units.
+#include "shr/text/shr_collation_prefix.h"
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_unit_table.h"
@@ -254,9 +255,9 @@ int sign_of_difference(T a, T b) {
     return a < b ? -1 : a > b;
 }
 
-// Most texts first differ in two plain letters or digits, whose ranks decide at once.
-int compare_plain(char16_t a, char16_t b) {
-    constexpr char16_t PLAIN = 0x80;
+constexpr char16_t PLAIN = 0x80;
+
+[[gnu::always_inline]] inline const std::array<uint32_t, PLAIN>& plain_ranks() {
     static const auto RANKS = [] {
         std::array<uint32_t, PLAIN> ranks;
         for (char16_t unit = 0; unit < PLAIN; ++unit) {
@@ -265,7 +266,37 @@ int compare_plain(char16_t a, char16_t b) {
         }
         return ranks;
     }();
-    return a < PLAIN && b < PLAIN ? sign_of_difference(RANKS[a], RANKS[b]) : 0;
+    return RANKS;
+}
+
+// Most texts first differ in two plain letters or digits, whose ranks decide at once.
+int compare_plain(char16_t a, char16_t b) {
+    return a < PLAIN && b < PLAIN ? sign_of_difference(plain_ranks()[a], plain_ranks()[b]) : 0;
+}
+
+// Gives the place of a letter among the plain ones. It is odd for one that stands between two of them.
+uint8_t place_among_plain(uint32_t rank) {
+    static const auto SORTED = [] {
+        auto ranks = plain_ranks();
+        std::ranges::sort(ranks);
+        return ranks;
+    }();
+    const auto next = std::ranges::lower_bound(SORTED, rank);
+    const bool is_plain = next != SORTED.end() && *next == rank;
+    return static_cast<uint8_t>(2 * (next - SORTED.begin()) - !is_plain);
+}
+
+// Letters that share a place leave the order to the whole texts, so nothing behind them counts.
+uint64_t prefix_by_letters(const char16_t* text) {
+    Reader letters(text);
+    uint64_t prefix = 0;
+    bool is_shared = false;
+    for (size_t i = 0; i < sizeof prefix; ++i) {
+        const uint8_t place = is_shared ? 0 : place_among_plain(letters.next().rank);
+        prefix = prefix << 8 | place;
+        is_shared |= place % 2;
+    }
+    return prefix;
 }
 
 } // namespace
@@ -303,4 +334,21 @@ int shr_collate(const char16_t* a, const char16_t* b) {
         by_accent = by_accent ? by_accent : sign_of_difference(x.accent, y.accent);
         by_form = by_form ? by_form : sign_of_difference(x.form, y.form);
     }
+}
+
+uint64_t shr_collation_prefix(const char16_t* text) {
+    static const auto PLACES = [] {
+        std::array<uint8_t, PLAIN> places;
+        std::ranges::transform(plain_ranks(), places.begin(), place_among_plain);
+        return places;
+    }();
+    uint64_t prefix = 0;
+    const char16_t* at = text;
+    for (size_t i = 0; i < sizeof prefix; ++i) {
+        if (*at >= PLAIN)
+            return prefix_by_letters(text);
+        prefix = prefix << 8 | PLACES[*at];
+        at += *at != 0;
+    }
+    return prefix;
 }

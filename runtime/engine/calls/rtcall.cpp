@@ -85,14 +85,15 @@ int32_t run_in_place(COB_THIS* ctx, const RT_ROUTINE& routine, OB_OBJECT* instan
     return status;
 }
 
-// The same for one of the system's own functions, while no recording is open.
+// The same for one of the system's own functions, while no recording is open. Its frame keeps the instance,
+// which needs no holder besides.
 int32_t run_built_in(COB_THIS* ctx, OB_NATIVE_FUNCTION function, OB_OBJECT* instance,
                      const RT_ARGUMENTS& arguments) {
     bool is_done = false;
-    if (rt_begin_call(ctx, &instance)) {
+    if (ob_set_curr_rtinst_and_return(ctx, instance)) {
         const ArgumentScope scope(ctx, arguments);
         is_done = function(ctx, arguments.count) && !ctx->stop;
-        rt_end_call(ctx, &instance);
+        ob_unset_curr_rtinst_and_return(ctx);
     }
     if (!is_done) [[unlikely]]
         ob_drop_arguments(ctx, arguments);
