@@ -32,7 +32,7 @@ KX_API int32_t FN_FieldItemUpdate(COB_THIS* ctx, OB_OBJECT* instance, uint32_t f
 // Tells the user of an error that nobody caught.
 KX_API uint32_t rt_show_message(const char16_t* text, const char16_t* caption, bool system_modal);
 
-// Closes the window of a window object that is about to be destroyed.
+// Closes the window of a window object that is about to be destroyed, and hides a control.
 void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance);
 
 // --- System events -----------------------------------------------------------------------------------------

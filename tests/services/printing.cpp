@@ -212,6 +212,23 @@ TEST_F(Printing, RowboardsThatAreALittleTooWideFitThePaper) {
     EXPECT_GT(place_of("year", "d_deeds.pdf", 1).x, 1200); // beyond the column of its field
 }
 
+TEST_F(Printing, ATotalIsOnThePageOfItsColumnAlone) {
+    build("app", R"(datastore sales
+        sales = create datastore
+        sales.dataobject = "d_sales"
+        sales.ImportString("much~t5")
+        say(sales.Print()))",
+          {{"d_sales.srd", R"text(rowboard 1
+        field note string, width 2400
+        field price decimal 2, width 1200
+        formula total decimal 2, is "sum(price)", in foot, title "All that was sold in this year and before"
+        )text"}});
+    EXPECT_EQ(run("./app"), "1");
+    EXPECT_LT(place_of("sold", "d_sales.pdf", 1).x, 0);
+    EXPECT_LT(place_of("5.00", "d_sales.pdf", 1).x, 0);
+    EXPECT_GT(place_of("5.00", "d_sales.pdf", 2).x, 0);
+}
+
 TEST_F(Printing, TheLastRowGoesWithTheFoot) {
     build("app", R"(n_list list
         list = create n_list

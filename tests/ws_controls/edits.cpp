@@ -267,6 +267,14 @@ TEST_F(Edits, MasksSpinAndSkip) {
     ws_send(edit, EM_SETSEL, 6, 6);
     press(VK_UP);
     EXPECT_EQ(text(), u"2023/02/28");
+    focused_mask({u"yyyy/mm/dd", WS_MASK_DATE, nullptr, nullptr, 0, WS_MASK_SPIN}, u"2023/02/31");
+    press(VK_UP);
+    EXPECT_EQ(text(), u"2023/02/28");
+    focused_mask({u"yyyy/mm/dd", WS_MASK_DATE, nullptr, nullptr, 0, WS_MASK_SPIN});
+    type(u"1987");
+    press(VK_UP);
+    EXPECT_EQ(text().substr(0, 5), u"1987/");
+    EXPECT_TRUE(shr_editmask_value(edit));
 
     focused_mask(
         {u"xx", WS_MASK_TEXT, u"Tokyo\t13/Osaka\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE}, u"27");

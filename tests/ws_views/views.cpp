@@ -269,8 +269,9 @@ TEST_F(ViewsTest, ALargerFontLeavesTheSelectionInSight) {
 // The release and a second press have to mean the same item as the press.
 TEST_F(ViewsTest, AnItemThatIsCutStaysUnderThePointerThatClicksIt) {
     constexpr int32_t COUNT = 40;
-    const WsWindow list = list_view(PLACE, LVS_REPORT, Texts(COUNT, u"row"));
-    const WsWindow tree = add(WS_TREE_VIEW_CLASS, PLACE);
+    constexpr WsRect CUTTING = {PLACE.left, PLACE.top, PLACE.right, PLACE.bottom + 12};
+    const WsWindow list = list_view(CUTTING, LVS_REPORT, Texts(COUNT, u"row"));
+    const WsWindow tree = add(WS_TREE_VIEW_CLASS, CUTTING);
     std::vector<uintptr_t> rows, items;
     for (int32_t row = 0; row < COUNT; ++row) {
         rows.push_back(row);
@@ -287,6 +288,7 @@ TEST_F(ViewsTest, AnItemThatIsCutStaysUnderThePointerThatClicksIt) {
         EXPECT_EQ(rect_of(view, number, *cut), before);
         press(VK_DOWN);
         EXPECT_LT(rect_of(view, number, *cut).top, before.top);
+        ws_destroy_window(view); // It covers the next one.
     }
 }
 

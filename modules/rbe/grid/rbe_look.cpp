@@ -99,12 +99,16 @@ void LinePainter::summary(const WsRect& rect, Band::Kind head_or_foot) const {
 // fits too. What stands before the first item pushes it to the right as far as there is room. The result is
 // where the first item begins.
 int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int32_t from) const {
+    // On paper the room ends with the page. The screen shows all of it as it is scrolled.
+    const WsRect page = is_live_ ? WsRect{INT32_MIN, rect.top, INT32_MAX, rect.bottom} : rect;
     int32_t first = rect.right;
     const std::span<const Place> places = columns_.of(band);
     for (const Place& place : places) {
         const Item& item = definition_->item(place.item);
         const WsRect cell = cell_of(rect, place);
-        const int32_t before = std::exchange(from, cell.right);
+        const int32_t before = std::max(std::exchange(from, cell.right), page.left);
+        if (cell.right <= page.left || cell.left >= page.right)
+            continue;
         if (item.kind == ItemKind::Button) {
             button({cell.left, cell.top, cell.right - 1, cell.bottom}, {row, place.item});
             first = std::min(first, cell.left);
@@ -112,7 +116,8 @@ int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int3
         }
         const Text text = text_of(std::max(row, 1), place.item); // In head and foot a field is that of row 1.
         const int32_t width = ws_text_extent(ws_bold_font(), text).width;
-        const int32_t end = &place == &places.back() ? rect.right : cell_of(rect, *(&place + 1)).left;
+        const int32_t next = &place == &places.back() ? rect.right : cell_of(rect, *(&place + 1)).left;
+        const int32_t end = std::min(next, page.right);
         const int32_t left =
             std::min(before, std::max(cell.left, end - 2 * CELL_PADDING - width)); // It pushes no further.
         WsRect room = WsRect{left, cell.top, cell.right - 1, cell.bottom}.inset(CELL_PADDING, 0);

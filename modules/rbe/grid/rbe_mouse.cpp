@@ -146,6 +146,8 @@ void Grid::press_cell(const WsMouseEvent& event, const Hit& hit, bool had_list) 
         reveal_ = Reveal::Row;
         return;
     }
+    if (captured()) // The event has begun to drag the grid.
+        return;
     const Item& field = object_.definition().item(cell.column);
     const bool is_on_button = has_drop_button(field) && event.point.x >= hit.rect.right - DROP_BUTTON_WIDTH;
     if (was_there ? is_on_button || field.has_choices() : is_on_button && field.has_choices()) {

@@ -87,12 +87,17 @@ int16_t get_item(FN_CTLDATA& view, int16_t index, int16_t column, FnNotNullRef s
     return fn_status(true);
 }
 
-int16_t set_item(FN_CTLDATA& view, int16_t index, int16_t column, OB_OBJECT* structure) {
+// Without a column it sets the whole item.
+int16_t set_item(FN_CTLDATA& view, int16_t index, std::optional<int16_t> one_column, OB_OBJECT* structure) {
+    const int16_t column = one_column.value_or(1);
     FN_LIST_VIEW_ENTRY entry = FN_ListViewStructToItem({view.context, structure});
     fn_lvitem* record = column >= 1 ? FN_ListViewItem(view, index - 1) : nullptr;
     bool done = false;
     if (record) {
-        record->texts.replace(column - 1, std::move(entry.label));
+        if (one_column)
+            record->texts.replace(column - 1, std::move(entry.label));
+        else
+            record->texts.set_label(entry.label);
         std::swap(record->data, entry.data);
         const WsListItem item = {.mask = LVIF_TEXT | LVIF_IMAGE | LVIF_STATE,
                                  .item = index - 1,
@@ -269,9 +274,12 @@ uint32_t fnLVGetItem1(COB_THIS* ctx, uint32_t count) {
 
 uint32_t fnLVSetItem1(COB_THIS* ctx, uint32_t count) {
     if (count == ARGUMENTS_WITH_COLUMN)
-        return fn_call_control(ctx, set_item);
-    return fn_call_control(
-        ctx, [](FN_CTLDATA& view, int16_t index, OB_OBJECT* item) { return set_item(view, index, 1, item); });
+        return fn_call_control(ctx, [](FN_CTLDATA& view, int16_t index, int16_t column, OB_OBJECT* item) {
+            return set_item(view, index, column, item);
+        });
+    return fn_call_control(ctx, [](FN_CTLDATA& view, int16_t index, OB_OBJECT* item) {
+        return set_item(view, index, std::nullopt, item);
+    });
 }
 
 uint32_t fnLVGetItem2(COB_THIS* ctx, uint32_t) {

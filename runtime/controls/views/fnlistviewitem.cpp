@@ -58,6 +58,11 @@ bool FN_COLUMN_TEXTS::replace(int32_t index, std::u16string text) {
     return true;
 }
 
+void FN_COLUMN_TEXTS::set_label(std::u16string_view label) {
+    const size_t first_kept = start_of(1 + static_cast<int32_t>(std::ranges::count(label, SEPARATOR)));
+    joined_.replace(0, first_kept == NOWHERE ? joined_.size() : first_kept - 1, label);
+}
+
 void FN_COLUMN_TEXTS::insert_field(int32_t index) {
     if (const size_t start = index == count() ? joined_.size() : start_of(index); start != NOWHERE)
         joined_.insert(start, 1, SEPARATOR);

@@ -16,6 +16,7 @@ public:
     const char16_t* from_field(int32_t index) const; // the same, with all that follows it
 
     bool replace(int32_t index, std::u16string text); // A tab in the text becomes a blank.
+    void set_label(std::u16string_view label);        // Tabs in it fill further columns; the others stay.
     void insert_field(int32_t index);
     void remove_field(int32_t index);
     void keep_label() { joined_.resize(field(0).size()); }

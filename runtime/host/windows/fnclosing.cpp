@@ -14,6 +14,7 @@
 #include "host/windows/fnrelatives.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
+#include "numbers/fields.h"
 #include "ole/fninplace.h"
 #include "ws/ws_input.h"
 #include "ws/ws_menu.h"
@@ -154,11 +155,23 @@ void FN_WindowClosing(WsWindow window) {
     FN_OleDeactivateInPlace(ctl->context, window);
 }
 
+// A control's window stays until that of its parent goes, since one of its events may be running.
+static void hide_for_good(FN_CTLDATA& ctl) {
+    if (!(ws_style(ctl.hwnd) & WS_VISIBLE))
+        return;
+    ctl.fields().set_flag(fields::graphicobject::visible, false);
+    FN_FieldUpdate(ctl.context, ctl.instance.get(), fields::graphicobject::visible, 0);
+}
+
 // Nobody could use the window any more, nor find it. It isn't asked, since nothing can keep the object.
 void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
-    const FN_WNDINFO* info = ctl ? FN_WindowInfo(*ctl) : nullptr;
-    if (!info || info->destroying)
+    if (!ctl)
+        return;
+    const FN_WNDINFO* info = FN_WindowInfo(*ctl);
+    if (!info)
+        return hide_for_good(*ctl);
+    if (info->destroying)
         return;
     FN_WindowClosing(ctl->hwnd);
     if (ctl->alive())

@@ -196,7 +196,7 @@ public:
             while (!moment(parts) && parts[DAY] > 1)
                 parts[DAY] = field.part == DAY && by > 0 ? 1 : parts[DAY] - 1;
         } else {
-            parts = read(write(parts_of(shr_datetime_now())));
+            parts = completed(entry.text);
         }
         if (const Parts least = read(entry_for(range.least)); !range.least.empty() && moment(least))
             parts = std::max(parts, least);
@@ -279,6 +279,21 @@ private:
                 entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
         }
         return entry;
+    }
+
+    // What has been typed of a date or time stays, and the present gives the rest.
+    Parts completed(const std::u16string& entry) const {
+        const Parts now = read(write(parts_of(shr_datetime_now())));
+        if (entry == empty_entry())
+            return now;
+        Parts parts = read(entry);
+        for (size_t part = 0; part < PARTS; part++) {
+            if (parts[part] < LEAST[part] || parts[part] > MOST[part])
+                parts[part] = now[part];
+        }
+        while (!moment(parts) && parts[DAY] > 1)
+            parts[DAY]--;
+        return parts;
     }
 
     std::optional<ShrDateTime> moment(Parts parts) const {

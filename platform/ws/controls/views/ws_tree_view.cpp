@@ -235,19 +235,31 @@ bool WsTreeView::set_item(const WsTreeItem& from) {
     return true;
 }
 
+// One that is going too would hand the selection back, if its events delete what is selected.
+static const WsTreeNode* neighbour_that_stays(const WsTreeNode& node) {
+    for (auto way : {&WsTreeNode::next, &WsTreeNode::previous}) {
+        const WsTreeNode* sibling = node.*way;
+        while (sibling && sibling->is_closed)
+            sibling = sibling->*way;
+        if (sibling)
+            return sibling;
+    }
+    return node.parent;
+}
+
 bool WsTreeView::delete_branch(WsTreeHandle item) {
-    const Node* top = model_.find_parent(item);
+    Node* top = model_.find_parent(item);
     if (!top || top->going)
         return false;
+    top->is_closed = top->depth >= 0;
     // The selection passes to a neighbour first, while the parent window can still read both items.
     if (const Node* caret = model_.find(caret_); caret && caret->is_within(*top) && top->depth >= 0)
-        select(handle_of(top->next ? top->next : top->previous ? top->previous : top->parent), TVC_UNKNOWN);
+        select(handle_of(neighbour_that_stays(*top)), TVC_UNKNOWN);
 
     // Whatever comes to the top level meanwhile stays there.
     Node* const branch = model_.find_parent(item);
     if (!branch)
         return true;
-    branch->is_closed = branch->depth >= 0;
     for (Node* child = branch->first_child; child; child = child->next)
         child->is_closed = true;
     ++deletions_;
