@@ -31,6 +31,14 @@
 
 #define RT_INLINE [[gnu::always_inline]] inline
 
+// The compiler takes each step for a rare one, and so would call these.
+RT_INLINE bool shr_log_global_on();
+RT_INLINE bool shr_log_wanted(const ShrLog* log);
+RT_INLINE bool rt_holds_text(const OBDATA* cell);
+RT_INLINE bool rt_holds_reference(const OBDATA* cell);
+RT_INLINE OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance);
+RT_INLINE bool rt_set_fields(RT_BASE_TABLE* bases, OB_OBJECT* running, const RT_PROGRAM* program);
+
 namespace {
 
 using enum RT_NUMBER;
@@ -262,6 +270,10 @@ struct Machine {
     template <RT_OPERATION OPERATION, RT_NUMBER TYPE, RT_SOURCES SOURCES, bool ENDS>
     RT_INLINE bool operate() {
         Number<TYPE> a = accumulator<TYPE>(), b = a;
+        if constexpr (OPERATION == EQ && TYPE != DOUBLE && SOURCES == CELLS && ENDS)
+            return read<TYPE>(cell(step->a), &a) && choose([=](const OBDATA* other) {
+                       return !other->is_null() && static_cast<Number<TYPE>>(other->value) == a;
+                   });
         if ((SOURCES != ACCUMULATOR_AND_CELL && !read<TYPE>(cell(step->a), &a)) ||
             (SOURCES != CELL_AND_ACCUMULATOR && !read<TYPE>(cell(step->b), &b))) [[unlikely]]
             return false;
@@ -451,6 +463,11 @@ struct Machine {
         const bool holds = have_same_text(a, b) == SAME;
         return ENDS ? branch(step, holds) : accumulate(holds);
     }
+    RT_INLINE bool if_same_literal() {
+        const OBDATA* text = cell(step->a);
+        return rt_holds_text(text) &&
+               choose([=](const OBDATA* other) { return have_same_text(text, other); });
+    }
     template <bool SAME>
     RT_INLINE bool compare_temporaries() {
         OBDATA *a = cell(step->a), *b = cell(step->b);
@@ -618,18 +635,48 @@ struct Machine {
         return true;
     }
 
+    // The tests of a `choose case` follow each other, so its value is read once for all.
+    RT_INLINE bool choose(auto is_case) {
+        if (is_stopped()) [[unlikely]]
+            return false;
+        for (;;) {
+            const RT_STEP* const test = step;
+            if (is_case(cell(test->b))) {
+                step = test->branch.yes;
+                return true;
+            }
+            step = test->branch.no;
+            if (step->action != test->action || step->a != test->a || step <= test)
+                return true;
+        }
+    }
+
+    // The limit is read when the counter has changed, since it may be the counter.
     template <RT_NUMBER TYPE>
-    RT_INLINE bool count() {
+    RT_INLINE bool count_to(auto limit) {
         OBDATA* counter = cell(step->a);
-        const OBDATA* limit = cell(step[1].b);
         Number<TYPE> by;
-        if (!read<TYPE>(cell(step->b), &by) || limit->is_null() || is_stopped()) [[unlikely]]
+        if (!read<TYPE>(cell(step->b), &by) || is_stopped()) [[unlikely]]
             return false;
         const auto reached = ot_unchecked<OT_ADD>(static_cast<Number<TYPE>>(counter->value), by);
         if (!write<TYPE>(counter, reached)) [[unlikely]]
             return false;
-        follow(step + 1, reached <= static_cast<Number<TYPE>>(limit->value));
+        follow(step + 1, reached <= limit());
         return true;
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool count() {
+        const OBDATA* limit = cell(step[1].b);
+        return !limit->is_null() && count_to<TYPE>([=] { return static_cast<Number<TYPE>>(limit->value); });
+    }
+    RT_INLINE bool count_items() {
+        const OB_NARRAY* array = array_in(cell(step[1].b));
+        return array && count_to<LONG>([=] { return upper_bound(array); });
+    }
+    RT_INLINE bool if_within() {
+        const OB_NARRAY* array = array_in(cell(step->b));
+        int32_t number;
+        return array && read<LONG>(cell(step->a), &number) && branch(step, number <= upper_bound(array));
     }
 
     RT_INLINE bool pass_table() {
@@ -792,10 +839,13 @@ struct Machine {
         return next((!block->is_entered || ctx->curr_instance) && (STORES || !ctx->eval_expr_instance));
     }
 
+    RT_INLINE static int32_t upper_bound(const OB_NARRAY* array) {
+        return array->kind == OB_NARRAY_DYNAMIC ? static_cast<int32_t>(array->used())
+                                                : array->bounds()[0].upper;
+    }
     RT_INLINE bool load_upper_bound() {
         const OB_NARRAY* array = array_in(cell(step->a));
-        return array && accumulate(array->kind == OB_NARRAY_DYNAMIC ? static_cast<int32_t>(array->used())
-                                                                    : array->bounds()[0].upper);
+        return array && accumulate(upper_bound(array));
     }
 
     // The handler ends an instance that nothing else holds.
@@ -820,18 +870,31 @@ struct Machine {
         return read<LONG>(cell(step->a), &subscript) && dimension(subscript, position);
     }
 
-    RT_INLINE bool find_item(int32_t subscript) {
-        const OB_NARRAY* array = array_in(cell(step->a));
+    RT_INLINE OBDATA* item_at(const OB_NARRAY* array, int32_t subscript) {
         const uint32_t position = static_cast<uint32_t>(subscript) - step->range.first;
         if (!array || position >= step->range.count) [[unlikely]]
-            return false;
-        block->bases.group[step->c.base] = ob_key_group(array->element_type);
+            return nullptr;
         if (!mostly(array->kind == OB_NARRAY_DYNAMIC))
-            return mostly(position < array->count) &&
-                   found(reinterpret_cast<OBDATA*>(array->elements) + position);
+            return mostly(position < array->count) ? reinterpret_cast<OBDATA*>(array->elements) + position
+                                                   : nullptr;
         if (!mostly(position < array->dynamic->usedSize) && !grow(array, position))
-            return false;
-        return found(ob_unbounded_cell(array, position));
+            return nullptr;
+        return ob_unbounded_cell(array, position);
+    }
+    RT_INLINE bool find_item(int32_t subscript) {
+        const OB_NARRAY* array = array_in(cell(step->a));
+        OBDATA* item = item_at(array, subscript);
+        return mostly(item) && found(item, ob_key_group(array->element_type));
+    }
+    RT_INLINE OBDATA* item_at(int32_t subscript) { return item_at(array_in(cell(step->a)), subscript); }
+    RT_INLINE OBDATA* item_at_cell() {
+        int32_t subscript;
+        return read<LONG>(cell(step->b), &subscript) ? item_at(subscript) : nullptr;
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool load_item(const OBDATA* item) {
+        Number<TYPE> number;
+        return mostly(item) && read<TYPE>(item, &number) && accumulate(number);
     }
     // A replay finds the array as it would have made it.
     RT_INLINE bool grow(const OB_NARRAY* array, uint32_t position) {
@@ -846,6 +909,18 @@ struct Machine {
     RT_INLINE bool find_item() {
         int32_t subscript;
         return read<LONG>(cell(step->b), &subscript) && find_item(subscript);
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool move_item() {
+        const OBDATA* item = item_at_cell();
+        Number<TYPE> number;
+        return next(mostly(item) && read<TYPE>(item, &number) && write<TYPE>(cell(step->c), number));
+    }
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool set_item() {
+        OBDATA* item = item_at_cell();
+        Number<TYPE> number;
+        return next(mostly(item) && read<TYPE>(cell(step->c), &number) && write<TYPE>(item, number));
     }
     RT_INLINE bool find_decimal(auto... subscript) {
         const OBDATA* array = cell(step->a);
@@ -1024,7 +1099,10 @@ struct Machine {
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
         if (!returns_as(OB_VOID))
             return next();
-        if (OB_VALUE_SLOT* result = end_call())
+        OB_VALUE_SLOT* const result = end_call();
+        if (step->action == RT_ACTION::DROP) // The call is a statement by itself.
+            return next();
+        if (result)
             sf_set(result, value, flags, type, group);
         return true;
     }
@@ -1399,6 +1477,7 @@ CONSTRUCT:
     STEP(JUMP,          branch(machine.step, true))
     STEP(COUNT_INT,     count<INT>())
     STEP(COUNT_LONG,    count<LONG>())
+    STEP(COUNT_ITEMS,   count_items())
     STEP(PUSH_VALUE,    push_value())
     STEP(PUSH_DOUBLE,   push_double())
     STEP(PUSH_LVALUE,   push_lvalue())
@@ -1450,6 +1529,7 @@ CONSTRUCT:
     STEP(SQUARE_DECIMAL, square_decimal())
     STEP(ROUND,         round())
     STEP(EXPECT_TYPE,   expect_type())
+    STEP(IF_WITHIN,     if_within())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())
@@ -1458,7 +1538,7 @@ CONSTRUCT:
     STEP(LOAD_DIFFERENT, compare_texts<false, false>())
     STEP(IF_SAME,       compare_texts<true, true>())
     STEP(IF_DIFFERENT,  compare_texts<false, true>())
-    STEP(IF_SAME_LITERAL, compare_texts<true, true, true>())
+    STEP(IF_SAME_LITERAL, if_same_literal())
     STEP(IF_DIFFERENT_LITERAL, compare_texts<false, true, true>())
     STEP(IF_SAME_FREEING, compare_temporaries<true>())
     STEP(IF_DIFFERENT_FREEING, compare_temporaries<false>())
@@ -1484,6 +1564,18 @@ CONSTRUCT:
     STEP(SEE_FIELDS_TO_STORE, see_fields<true>())
     STEP(FIND_ITEM,     find_item())
     STEP(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))
+    STEP(LOAD_INT_ITEM, load_item<INT>(machine.item_at_cell()))
+    STEP(LOAD_LONG_ITEM, load_item<LONG>(machine.item_at_cell()))
+    STEP(LOAD_DOUBLE_ITEM, load_item<DOUBLE>(machine.item_at_cell()))
+    STEP(LOAD_INT_ITEM_AT_ACCUMULATOR, load_item<INT>(machine.item_at(machine.whole)))
+    STEP(LOAD_LONG_ITEM_AT_ACCUMULATOR, load_item<LONG>(machine.item_at(machine.whole)))
+    STEP(LOAD_DOUBLE_ITEM_AT_ACCUMULATOR, load_item<DOUBLE>(machine.item_at(machine.whole)))
+    STEP(MOVE_INT_ITEM, move_item<INT>())
+    STEP(MOVE_LONG_ITEM, move_item<LONG>())
+    STEP(MOVE_DOUBLE_ITEM, move_item<DOUBLE>())
+    STEP(SET_INT_ITEM,  set_item<INT>())
+    STEP(SET_LONG_ITEM, set_item<LONG>())
+    STEP(SET_DOUBLE_ITEM, set_item<DOUBLE>())
     STEP(FIND_DECIMAL,  find_decimal())
     STEP(FIND_DECIMAL_AT_ACCUMULATOR, find_decimal(machine.whole))
     VARIANTS(VARIANT_STEP)

@@ -70,6 +70,7 @@ enum RT_BASE : uint16_t {
     X(REPLAY)        /* always */                                                                                \
     X(JUMP)          /* to `yes` */                                                                              \
     X(COUNT_INT) X(COUNT_LONG) /* a += b, then the step behind, which tests a <= its b */                        \
+    X(COUNT_ITEMS)   /* the same for one that is IF_WITHIN */                                                    \
     X(PUSH_VALUE) X(PUSH_DOUBLE) X(PUSH_ANY) X(PUSH_LITERAL) /* a, whose group is that of b, into the slot c */  \
     X(PUSH_LVALUE) X(PUSH_ITEM_LVALUE) X(PUSH_THIS) X(PUSH_REFERENCE)                                            \
     X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
@@ -93,6 +94,7 @@ enum RT_BASE : uint16_t {
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
     X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
+    X(IF_WITHIN)     /* tests a <= the upper bound of the array b */                                             \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
@@ -115,7 +117,11 @@ enum RT_BASE : uint16_t {
     X(FIND_FIELD) X(FIND_FIELD_TO_STORE) /* the `field` of the instance in a, as c */                            \
     X(SEE_FIELDS) X(SEE_FIELDS_TO_STORE) /* that steps behind may read, or only change, the running instance's */ \
     X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */   \
-    X(FIND_DECIMAL) X(FIND_DECIMAL_AT_ACCUMULATOR) /* the same for a target, which takes the array's scale */
+    X(FIND_DECIMAL) X(FIND_DECIMAL_AT_ACCUMULATOR) /* the same for a target, which takes the array's scale */    \
+    X(LOAD_INT_ITEM) X(LOAD_LONG_ITEM) X(LOAD_DOUBLE_ITEM) /* the item itself into the accumulator */            \
+    X(LOAD_INT_ITEM_AT_ACCUMULATOR) X(LOAD_LONG_ITEM_AT_ACCUMULATOR) X(LOAD_DOUBLE_ITEM_AT_ACCUMULATOR)          \
+    X(MOVE_INT_ITEM) X(MOVE_LONG_ITEM) X(MOVE_DOUBLE_ITEM) /* the item into c */                                 \
+    X(SET_INT_ITEM) X(SET_LONG_ITEM) X(SET_DOUBLE_ITEM)    /* c into the item */
 
 // An operation exists for each type, each source of its operands a and b, and two ends: its result stays in the
 // accumulator, or it ends the stretch. Then a number goes into c, and a truth value chooses `yes` or `no`.

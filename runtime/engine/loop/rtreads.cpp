@@ -111,6 +111,47 @@ bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint
     return Reader(block, program).stores_into(variable);
 }
 
+bool rt_only_compares(const uint16_t* word) {
+#define TESTS(TYPE) SM_EQ_##TYPE, SM_NE_##TYPE, SM_LT_##TYPE, SM_LE_##TYPE, SM_GT_##TYPE, SM_GE_##TYPE
+    constexpr uint16_t QUIET[] = {TESTS(INT),
+                                  TESTS(UINT),
+                                  TESTS(BYTE),
+                                  TESTS(LONG),
+                                  TESTS(ULONG),
+                                  TESTS(LONGLONG),
+                                  TESTS(FLOAT),
+                                  TESTS(DOUBLE),
+                                  TESTS(DEC),
+                                  SM_EQ_BOOL,
+                                  SM_NE_BOOL,
+                                  SM_EQ_CHAR,
+                                  SM_NE_CHAR,
+                                  SM_EQ_ENUM,
+                                  SM_NE_ENUM,
+                                  SM_AND,
+                                  SM_OR,
+                                  SM_NOT,
+                                  SM_CNV_INT_TO_LONG,
+                                  SM_CNV_INT_TO_DOUBLE,
+                                  SM_CNV_LONG_TO_DOUBLE,
+                                  SM_CNV_INT_TO_DEC,
+                                  SM_CNV_LONG_TO_DEC,
+                                  SM_PUSH_CONST_INT,
+                                  SM_PUSH_CONST_BOOL,
+                                  SM_PUSH_CONST_LONG,
+                                  SM_PUSH_CONST_DOUBLE,
+                                  SM_PUSH_CONST_DEC,
+                                  SM_PUSH_CONST_ENUM,
+                                  SM_PUSH_CONST_STRING,
+                                  SM_PUSH_LOCAL_VAR,
+                                  SM_PUSH_LOCAL_VAR_DOUBLE,
+                                  SM_PUSH_LOCAL_VAR_DEC,
+                                  SM_PUSH_LOCAL_VAR_LONGLONG};
+#undef TESTS
+    const bool compares_texts = word[0] == SM_EQ_STRING || word[0] == SM_NE_STRING;
+    return compares_texts ? !word[1] && !word[2] : std::ranges::find(QUIET, word[0]) != std::end(QUIET);
+}
+
 // Who lets go of an instance may run its destructor.
 bool rt_leaves_arrays_alone(uint16_t opcode) {
     constexpr uint16_t OTHERS[] = {SM_RETURN,

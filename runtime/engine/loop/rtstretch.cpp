@@ -12,14 +12,36 @@ static void join_counter(RT_STEP& step, const RT_STEP& test) {
             step.a == test.a)
             step.action = rt_action(RT_ACTION::COUNT_INT, type);
     }
+    if (step.action == rt_action(ADD, LONG, RT_SOURCES::CELLS, true) && test.action == RT_ACTION::IF_WITHIN &&
+        step.a == step.c && step.a == test.a)
+        step.action = RT_ACTION::COUNT_ITEMS;
+}
+
+// Where a jump to that place ends, if others follow. Jumps back are left alone, since an endless loop has to
+// see whether the session is stopped.
+uint32_t StretchWriter::end_of_jumps(uint32_t pc) {
+    while (pc != ONWARD) {
+        const uint32_t step = place(pc).step;
+        if (steps_[step].action != JUMP)
+            return pc;
+        const auto next = std::ranges::lower_bound(jumps_, step, {}, &Jump::step);
+        if (next->yes <= pc)
+            return pc;
+        pc = next->yes;
+    }
+    return pc;
 }
 
 // A jump to a test becomes that test, and a counter's increment before it does the test too.
 void StretchWriter::shorten_loops() {
+    for (Jump& jump : jumps_)
+        jump = {jump.step, end_of_jumps(jump.yes), end_of_jumps(jump.no)};
     for (Jump& jump : jumps_) {
+        if (steps_[jump.step].action != JUMP)
+            continue;
         const uint32_t target = place(jump.yes).step;
         const auto test = std::ranges::lower_bound(jumps_, target, {}, &Jump::step);
-        if (steps_[jump.step].action != JUMP || test == jumps_.end() || test->step != target)
+        if (test == jumps_.end() || test->step != target || test->yes == ONWARD || test->no == ONWARD)
             continue;
         steps_[jump.step] = steps_[target];
         jump = {jump.step, test->yes, test->no};
@@ -51,8 +73,12 @@ RT_PROGRAM* StretchWriter::assemble() {
     }
     auto* places = reinterpret_cast<RT_PLACE*>(arrays);
     std::uninitialized_copy(verified_.places.begin(), verified_.places.end(), places);
-    for (const Jump& jump : jumps_)
-        steps[jump.step].branch = {steps + place(jump.yes).step, steps + place(jump.no).step};
+    for (const Jump& jump : jumps_) {
+        const auto led_to = [&](uint32_t pc) {
+            return steps + (pc == ONWARD ? jump.step + 1 : place(pc).step);
+        };
+        steps[jump.step].branch = {led_to(jump.yes), led_to(jump.no)};
+    }
     for (size_t i = 0; i < literals_.size(); ++i) {
         const OBDATA& node = literals_[i];
         if (node.type == OB_DOUBLE)

@@ -150,6 +150,7 @@ protected:
 
     void end_block() { add(END, {0, static_cast<uint16_t>(size())}); }
 
+    static constexpr uint32_t ONWARD = RT_PLACE::NO_STEP; // stands for the step behind
     struct Jump {
         uint32_t step;
         uint32_t yes, no; // in the code
@@ -180,5 +181,6 @@ protected:
     uint32_t open_operation_index_ = 0; // of its result in the stack
 
 private:
+    uint32_t end_of_jumps(uint32_t pc);
     void shorten_loops();
 };

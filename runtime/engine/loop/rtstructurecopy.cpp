@@ -27,7 +27,7 @@ uint32_t form_of(const OBDATA& cell) {
 
 class StructureCopy {
 public:
-    StructureCopy(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, RT_BORROWERS borrowers)
+    StructureCopy(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, const RT_BORROWERS& borrowers)
         : ctx_(ctx), borrowers_(borrowers), is_watched_(may_be_borrowed(kept)) {}
 
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
@@ -214,7 +214,8 @@ static OB_OBJECT_LOCAL* structure_in(const OBDATA* cell) {
     return instance && ob_is_mere_value(instance->runtimeClass()) ? instance : nullptr;
 }
 
-static bool take_structure(COB_THIS* ctx, OBDATA* target, OB_OBJECT_LOCAL* value, RT_BORROWERS borrowers) {
+static bool take_structure(COB_THIS* ctx, OBDATA* target, OB_OBJECT_LOCAL* value,
+                           const RT_BORROWERS& borrowers) {
     OB_OBJECT_LOCAL* old = ob_as_local(target->instance);
     if (old->runtimeClass() != value->runtimeClass() || old->holderCount() != 1 ||
         !ob_class_traits(ctx, value->runtimeClass()).is_data || rt_may_be_borrowed(ctx, old, borrowers) ||
@@ -226,7 +227,7 @@ static bool take_structure(COB_THIS* ctx, OBDATA* target, OB_OBJECT_LOCAL* value
     return true;
 }
 
-bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
+bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers) {
     OB_OBJECT_LOCAL* from = structure_in(value);
     OB_OBJECT_LOCAL* kept = structure_in(target);
     if (!from || !kept || target->flags & OB_REFERENCE || ob_in_development(ctx))

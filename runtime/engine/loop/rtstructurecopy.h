@@ -7,7 +7,7 @@
 // Nobody can tell that the target has kept its instance, which nobody else may refer to. A structure that
 // only the slot has takes its place. False when the value is no structure, or a handler has to assign it;
 // some fields may have their new values then.
-bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
+bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers);
 
 // Copies values between instances of one class, from the field `first` on, into the blocks that the target's
 // fields have. Gives the index of the first field that it leaves to the caller: it is neither a text, number

@@ -117,7 +117,7 @@ bool rt_may_be_structure(const OBDATA& node) {
 }
 
 // Among too many slots it isn't looked for: the handlers enter the calls in progress, and those get indexed.
-bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers) {
+bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, const RT_BORROWERS& borrowers) {
     constexpr ptrdiff_t MOST_SLOTS = 256;
     OB_VALUE_SLOT* first = borrowers.first;
     if (borrowers.end - first > MOST_SLOTS)
@@ -127,7 +127,7 @@ bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers)
                        [=](const OB_VALUE_SLOT& slot) { return slot.node.data == data; });
 }
 
-bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers) {
+bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, const RT_BORROWERS& borrowers) {
     return target->type == OB_STRING && target->storage() == OB_KIND_POINTER &&
            !(target->flags & (OB_REFERENCE | OB_IS_ARRAY)) &&
            (!target->text || target->flags & OB_BORROWED || borrowers.first == borrowers.end ||
@@ -160,7 +160,7 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     return true;
 }
 
-bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers) {
+bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers) {
     if (!rt_holds_text(value) || !rt_can_replace_text(ctx, target, borrowers))
         return false;
     replace(ctx, target, value->text);
@@ -168,7 +168,7 @@ bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWE
     return true;
 }
 
-bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers) {
     if (!rt_holds_text(value.cell))
         return false;
     if (value.cell->text == target->text)
@@ -181,7 +181,8 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BOR
     return true;
 }
 
-bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
+                           const RT_BORROWERS& borrowers) {
     if (target->declared != OB_DECLARED_ANY || target->flags & (OB_REFERENCE | OB_IS_ARRAY))
         return false;
     if (rt_holds_text(target))
@@ -206,7 +207,7 @@ int32_t rt_compare_moments(uint16_t type, const OBDATA* a, const OBDATA* b) {
     return ot_compare_moments(type, left, right);
 }
 
-bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers) {
+bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers) {
     constexpr uint16_t SHAPE = OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
     const bool has_room = target->data && (target->flags & SHAPE) == (OB_NEW_POINTER & SHAPE);
     if (!rt_holds_moment(value.cell) || target->type != value.cell->type || !has_room ||
@@ -242,7 +243,7 @@ bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, R
 }
 
 bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
-                      RT_BORROWERS borrowers) {
+                      const RT_BORROWERS& borrowers) {
     if (!rt_holds_text(left.cell) || !rt_holds_text(right.cell) ||
         !rt_can_replace_text(ctx, target, borrowers))
         return false;

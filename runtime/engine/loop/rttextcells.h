@@ -65,17 +65,18 @@ inline bool rt_may_be_lent(const OBDATA& node) {
     constexpr uint16_t LENT = OB_BORROWED | (OB_REF_READONLY & ~OB_REF_PACKET);
     return node.flags & LENT || (node.is_object() && rt_may_be_structure(node));
 }
-bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, RT_BORROWERS borrowers);
-bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, RT_BORROWERS borrowers);
+bool rt_may_be_borrowed(COB_THIS* ctx, const void* data, const RT_BORROWERS& borrowers);
+bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, const RT_BORROWERS& borrowers);
 bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text); // into one that can be replaced
 
 // A variable of an unseen call only borrows a text that outlives the call.
-bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, RT_BORROWERS borrowers);
-bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers);
+bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers);
 // The target was declared ANY, and holds a text, a number in its cell or nothing yet.
-bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
+                           const RT_BORROWERS& borrowers);
 // A date or time of any kind, into a variable that has one.
-bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, RT_BORROWERS borrowers);
+bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers);
 // As an OB_INT or an OB_CHAR.
 bool rt_take_first_unit(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND text, uint16_t type);
 // The result gets room to grow where it is the left text of another join.
@@ -84,7 +85,7 @@ bool rt_join_texts(COB_THIS* ctx, OB_VALUE_SLOT* result, RT_TEXT_OPERAND left, R
 
 // Where the left text is the target's own, it grows in its place.
 bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TEXT_OPERAND right,
-                      RT_BORROWERS borrowers);
+                      const RT_BORROWERS& borrowers);
 
 // Whether a packet has to be ended with its argument.
 inline bool rt_owns_packet(const OBDATA* argument) {

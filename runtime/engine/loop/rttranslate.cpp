@@ -37,6 +37,8 @@ public:
                 pass_table(*list++);
             if (stack_.size() >= RT_FOLLOWED_SLOTS || is_passed_over() || !translate_typed(word))
                 call_handlers(word);
+            else if (open_operation_ && open_operation_->is_test)
+                decide_early();
         }
         cut_here();
         end_block();
@@ -190,8 +192,8 @@ private:
         case SM_MOD_LONG: return operate(DIV, LONG);
         case SM_EQ_BOOL: case SM_EQ_CHAR: case SM_EQ_ENUM: return operate(EQ, INT);
         case SM_NE_BOOL: case SM_NE_CHAR: case SM_NE_ENUM: return operate(NE, INT);
-        case SM_AND: return operate(AND, INT);
-        case SM_OR: return operate(OR, INT);
+        case SM_AND: return has_been_decided(1) || operate(AND, INT);
+        case SM_OR: return has_been_decided(0) || operate(OR, INT);
         case SM_NOT: return operate_with(0, EQ, INT);
         case SM_SQRT: return square_root();
         case SM_POWER_DOUBLE: return is_two(value(1)) && square(DOUBLE);
@@ -474,8 +476,32 @@ private:
         return {Value::ACCUMULATED, {}, rt_action(SPILL_INT, type), code};
     }
 
-    void load(const Value& from, RT_NUMBER type) {
-        if (from.where != Value::ACCUMULATED)
+    // The last step, if that has found the item. Then it can do what comes next, too.
+    RT_STEP* finding(const Value& item) {
+        if (item.where != Value::IN_CELL || place(start_).step == steps_.size())
+            return nullptr;
+        RT_STEP& last = steps_.back();
+        return (last.action == FIND_ITEM || last.action == FIND_ITEM_AT_ACCUMULATOR) && last.c == item.cell
+                   ? &last
+                   : nullptr;
+    }
+
+    // Into the accumulator, if that is free.
+    bool load_item(Value& item, RT_NUMBER type) {
+        RT_STEP* step = type <= DOUBLE ? finding(item) : nullptr;
+        const bool is_free = std::ranges::none_of(stack_, [=](const Value& other) {
+            return other.where == Value::ACCUMULATED && other.is_double() == (type == DOUBLE);
+        });
+        if (!step || !is_free)
+            return false;
+        step->action =
+            rt_action(step->action == FIND_ITEM ? LOAD_INT_ITEM : LOAD_INT_ITEM_AT_ACCUMULATOR, type);
+        item = accumulated(type, type_code(type));
+        return true;
+    }
+
+    void load(Value from, RT_NUMBER type) {
+        if (from.where != Value::ACCUMULATED && !load_item(from, type))
             add(rt_action(LOAD_INT, type), from.cell);
     }
 
@@ -504,6 +530,8 @@ private:
 
     bool add_open_operation(RT_OPERATION operation, RT_NUMBER type, bool swapped) {
         free_accumulator(rt_is_test(operation) ? INT : type, size() - 2, size());
+        if (!load_item(value(1), type))
+            load_item(value(2), type);
         value(2) = add_operation(operation, type, value(swapped ? 1 : 2), value(swapped ? 2 : 1));
         stack_.pop_back();
         open_operation_index_ = size() - 1;
@@ -515,6 +543,7 @@ private:
         if (!right)
             return false;
         free_accumulator(rt_is_test(operation) ? INT : type, size() - 1, size());
+        load_item(value(1), type);
         value(1) = add_operation(operation, type, value(1), *right);
         open_operation_index_ = size() - 1;
         return true;
@@ -533,6 +562,7 @@ private:
         }
         free_accumulator(from, index, index + 1);
         free_accumulator(to, index, index + 1);
+        load_item(stack_[index], from);
         if (from == LONG && to == DOUBLE && stack_[index].where != Value::ACCUMULATED) {
             add(LOAD_LONG_AS_DOUBLE, stack_[index].cell);
         } else {
@@ -1115,13 +1145,30 @@ private:
     bool assign(RT_NUMBER type, uint16_t mode) {
         if (!can_store(2, mode) || !is_a(value(1), type))
             return false;
-        const RT_OPERAND cell = target(2).cell;
+        const Value to = target(2);
         if (RT_STEP* operation = end_with_operation(false))
-            operation->c = cell;
-        else
-            add(rt_action(value(1).where == Value::ACCUMULATED ? STORE_INT : MOVE_INT, type), value(1).cell,
-                {}, cell);
+            operation->c = to.cell;
+        else if (!move_item(value(1), MOVE_INT_ITEM, type, to) &&
+                 !move_item(to, SET_INT_ITEM, type, value(1)))
+            store(type, to.cell);
         return finish();
+    }
+
+    bool move_item(const Value& item, RT_ACTION for_int, RT_NUMBER type, const Value& other) {
+        RT_STEP* step = finding(item);
+        if (!step || step->action != FIND_ITEM || other.where == Value::ACCUMULATED)
+            return false;
+        step->action = rt_action(for_int, type);
+        step->c = other.cell;
+        return true;
+    }
+
+    void store(RT_NUMBER type, RT_OPERAND cell) {
+        load_item(value(1), type);
+        const bool is_accumulated = value(1).where == Value::ACCUMULATED;
+        if (is_accumulated && type == INT && steps_.back().action == NARROW) // as storing does
+            steps_.pop_back();
+        add(rt_action(is_accumulated ? STORE_INT : MOVE_INT, type), value(1).cell, {}, cell);
     }
 
     bool update(RT_OPERATION operation, RT_NUMBER type, const Value& cell, const Value& operand) {
@@ -1134,7 +1181,10 @@ private:
     bool update(RT_OPERATION operation, RT_NUMBER type, uint16_t mode) {
         if (type == FLOAT) // as operate_in_slots
             give_cell(size() - 1);
-        return can_store(2, mode) && is_a(value(1), type) && update(operation, type, target(2), value(1));
+        if (!can_store(2, mode) || !is_a(value(1), type))
+            return false;
+        load_item(value(1), type);
+        return update(operation, type, target(2), value(1));
     }
 
     bool count(int32_t by, RT_NUMBER type, uint16_t mode) {
@@ -1154,13 +1204,71 @@ private:
     bool jump_if(int32_t truth, uint32_t target) {
         if (!is_last(1))
             return false;
-        if (end_with_operation(true))
+        if (end_with_operation(true)) {
+            shorten_bound_test();
             lead_if(truth, target);
-        else if (operate_with(truth, EQ, INT) && end_with_operation(true))
+        } else if (operate_with(truth, EQ, INT) && end_with_operation(true)) {
             lead_to(target, next_);
-        else
+        } else {
             return false;
+        }
         return finish();
+    }
+
+    // Where the code goes on if the topmost value, the left operand of AND or OR, is `truth`; nothing if that
+    // doesn't decide, or somebody would notice that the right operand is passed over.
+    std::optional<uint32_t> decided_by(bool truth) {
+        const uint32_t depth = size();
+        for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached; pc = behind(pc)) {
+            const uint16_t* word = block_->code + pc / 2;
+            if (place(pc).depth == depth && pc != next_ && instruction(pc, {SM_JUMPFALSE, SM_JUMPTRUE}))
+                return truth == (word[0] == SM_JUMPTRUE) ? word[1] : behind(pc);
+            const bool is_taken = behind(pc) < block_->code_size && place(behind(pc)).depth <= depth;
+            if (!rt_only_compares(word) ||
+                (is_taken && !(place(behind(pc)).depth == depth && word[0] == (truth ? SM_OR : SM_AND))))
+                return std::nullopt;
+        }
+        return std::nullopt;
+    }
+
+    // The test before is the left operand of AND or OR in a condition. Where it decides that, the steps for
+    // the right one are passed over.
+    void decide_early() {
+        if (open_operation_index_ != size() - 1 || !is_last(1))
+            return;
+        for (const bool truth : {false, true}) {
+            const auto target = decided_by(truth);
+            const auto other = target ? literal(!truth, OB_NEW_WORD, OB_BOOL) : std::nullopt;
+            if (!other || !end_with_operation(true))
+                continue;
+            lead_to(truth ? *target : ONWARD, truth ? ONWARD : *target);
+            value(1) = *other;
+            open_operation_.reset();
+            return;
+        }
+    }
+
+    // Whether only the right operand of AND or OR is left, since the left one is the literal that decides
+    // nothing.
+    bool has_been_decided(uint64_t neutral) {
+        const Value& left = value(2);
+        if (left.where != Value::LITERAL || value(1).where != Value::ACCUMULATED ||
+            literals_[left.cell.offset / sizeof(OB_VALUE_SLOT)].value != neutral)
+            return false;
+        value(2) = value(1);
+        stack_.pop_back();
+        open_operation_index_ = size() - 1;
+        return true;
+    }
+
+    // A loop over an array compares its counter with the upper bound each time.
+    void shorten_bound_test() {
+        constexpr RT_ACTION TEST = rt_action(LE, LONG, RT_SOURCES::CELL_AND_ACCUMULATOR, true);
+        const RT_STEP test = steps_.back();
+        if (test.action != TEST || steps_[steps_.size() - 2].action != LOAD_UPPER_BOUND)
+            return;
+        steps_.pop_back();
+        steps_.back() = {IF_WITHIN, test.pc, test.a, steps_.back().a, {}, {}};
     }
 
     bool jump(uint32_t target) {
@@ -1179,17 +1287,25 @@ private:
         const uint32_t first = target < pc_ ? place(target).step : RT_PLACE::NO_STEP;
         if (first == RT_PLACE::NO_STEP)
             return false;
-        const auto test = std::ranges::lower_bound(jumps_, first, {}, &Jump::step);
-        if (test == jumps_.end() || test->step == first || test->step - first >= MOST_STEPS)
+        auto test = std::ranges::lower_bound(jumps_, first, {}, &Jump::step);
+        std::vector<Jump> jumps;
+        for (bool goes_on = true; goes_on; ++test) {
+            if (test == jumps_.end() || test->step - first >= MOST_STEPS)
+                return false;
+            jumps.push_back(*test);
+            goes_on = test->yes == ONWARD || test->no == ONWARD;
+        }
+        const uint32_t last = jumps.back().step;
+        if (last == first)
             return false; // A test of one step takes the jump's place in the end.
-        const Jump ends = *test;
-        for (uint32_t step = first; step <= ends.step; ++step) {
+        for (uint32_t step = first; step <= last; ++step) {
             if (steps_[step].pc != target || steps_[step].action < LOAD_INT)
                 return false;
         }
-        for (uint32_t step = first; step <= ends.step; ++step)
+        for (const Jump& jump : jumps)
+            jumps_.push_back({static_cast<uint32_t>(steps_.size()) + jump.step - first, jump.yes, jump.no});
+        for (uint32_t step = first; step <= last; ++step)
             steps_.push_back(RT_STEP(steps_[step]));
-        lead_to(ends.yes, ends.no);
         return true;
     }
 
@@ -1375,6 +1491,7 @@ private:
         }
         if (!array)
             return false;
+        load_item(value(1), LONG);
         add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, *array,
             value(1).cell, found_at(first))
             .range = subscripts;
