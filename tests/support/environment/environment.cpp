@@ -2,6 +2,7 @@
 // and what the sanitizers are to overlook in the graphics libraries. Programs that a test starts inherit all
 // of it.
 #include <cstdlib>
+#include <fcntl.h>
 
 #define SANITIZER_HOOK extern "C" __attribute__((visibility("default"), no_sanitize("address", "thread")))
 
@@ -13,6 +14,18 @@ SANITIZER_HOOK const char* __lsan_default_options() {
 
 SANITIZER_HOOK const char* __tsan_default_options() {
     return "suppressions='" KX_ENVIRONMENT "/races.txt'";
+}
+
+// No test lives to see what a power cut leaves, and many would wait for the disk longer than they work. Tests
+// of writing itself have functions of their own, which go before these.
+#define ON_DISK extern "C" __attribute__((weak, visibility("default")))
+
+ON_DISK int fsync(int file) {
+    return fcntl(file, F_GETFD) < 0 ? -1 : 0;
+}
+
+ON_DISK int fdatasync(int file) {
+    return fsync(file);
 }
 
 namespace {
