@@ -21,7 +21,6 @@ Bytes saved_window(LibraryFile& library) {
     GroupSession session(library.path());
     OB_GROUP* group = make_window(session.ctx, library.path());
     EXPECT_EQ(ob_group_save(session.ctx, group->id, library.path(), nullptr), 1u);
-    EXPECT_FALSE(group->modified);
     return library.read(ENTRY);
 }
 

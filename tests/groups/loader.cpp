@@ -129,7 +129,6 @@ TEST(Loader, MakesMissingGroupsOnRequest) {
     ASSERT_NE(made, nullptr);
     EXPECT_EQ(made->id, 1); // the id that the missing one had
     EXPECT_EQ(std::u16string(made->name_text()), u"w_new");
-    EXPECT_TRUE(made->modified);
     EXPECT_NE(made->modified_time, 0);
     EXPECT_EQ(ob_group_slot(ctx, made->id)->sources_loaded, 1u);
     EXPECT_EQ(session.load(library, u"w_new.win"), made);

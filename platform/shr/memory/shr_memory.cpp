@@ -57,6 +57,16 @@ constexpr size_t MAX_HINT = 1024 * 1024;
 constexpr uint32_t LIVE = 0x80000000;
 constexpr uint32_t REPORT_CATEGORY = 7;
 
+// The system's allocator gives freed memory back at once until it has seen a large block go, and getting it
+// again costs more than most uses of it: each page is cleared anew. That would befall every session and every
+// larger value. So it sees one go, which nobody has touched.
+[[maybe_unused]] static const bool keeps_freed_memory = [] {
+    constexpr size_t KEPT = 4 * 1024 * 1024; // The allocator keeps twice as much.
+    void* volatile block = std::malloc(KEPT);
+    std::free(block);
+    return true;
+}();
+
 static std::atomic<uint32_t> current_generation{1};
 
 namespace {

@@ -339,20 +339,9 @@ static OB_CLASS_REF find_class(COB_THIS* ctx, OB_OBJECT* seen_from, const char16
     return found;
 }
 
-// The same, remembered for as long as neither the code nor the libraries' directories change.
 static OB_CLASS_REF find_class_again(COB_THIS* ctx, OB_OBJECT* seen_from, const char16_t* name) {
-    if (ctx->mode != OB_MODE_DEPLOYED || !name)
-        return find_class(ctx, seen_from, name);
     const OB_RUNTIME_CLASS* type = seen_from ? ob_get_obinst_class_ref(ctx, seen_from) : nullptr;
-    const std::u16string_view text = name;
-    auto& known = rt_call_sites(ctx).named_classes;
-    RT_NAMED_CLASS& place = known[std::hash<std::u16string_view>()(text) % std::size(known)];
-    const uint64_t generation = ob_code_generation();
-    const uint64_t dropped = ob_directories_dropped.load(std::memory_order_relaxed);
-    if (place.name != text || place.seen_from != type || place.generation != generation ||
-        place.directories_dropped != dropped || !place.found.group)
-        place = {type, generation, dropped, std::u16string(text), find_class(ctx, seen_from, name)};
-    return place.found;
+    return rt_named_class(ctx, type, name, [&] { return find_class(ctx, seen_from, name); });
 }
 
 static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT** out) {

@@ -5,6 +5,7 @@
 #include "core/context/obentryname.h"
 #include "core/context/obmemory.h"
 #include "core/symbols/obglbsym.h"
+#include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
@@ -140,8 +141,12 @@ OB_CLASS_REF ob_find_class(COB_THIS* ctx, OB_GROUP* group, const char16_t* name)
 }
 
 OB_CLASS_KEY ob_global_class_search(COB_THIS* ctx, const char16_t* name) {
-    GlobalSearch search(ctx, name, OB_GLBSYM_CLASS);
-    return search.in_list() ? search.key() : NOTHING;
+    const OB_CLASS_REF found = rt_named_class(ctx, nullptr, name, [&] {
+        GlobalSearch search(ctx, name, OB_GLBSYM_CLASS);
+        return search.in_list() ? OB_CLASS_REF{ob_group_data(ctx, search.group()), search.symbol()->id}
+                                : OB_NO_CLASS_REF;
+    });
+    return found.group ? ob_class_key(found.group->id, found.handle) : NOTHING;
 }
 
 OB_CLASS_KEY ob_global_srch_in_lib(COB_THIS* ctx, OB_LIBRARY* library, const char16_t* name,

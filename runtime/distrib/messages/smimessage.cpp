@@ -12,14 +12,13 @@ constexpr uint8_t IS_REPLY = 0x1;
 constexpr uint8_t SUCCEEDED = 0x2;
 constexpr uint8_t MORE_REPLIES = 0x4;
 constexpr uint32_t NULL_STRING = 0xFFFFFFFF;
-constexpr size_t FIRST_CAPACITY = 256;
 
 using DecimalWords = std::array<uint16_t, sizeof(ShrDecimal) / sizeof(uint16_t)>;
 
 } // namespace
 
 SMI_MESSAGE::SMI_MESSAGE() : id(shr_next_unique_id()) {
-    std::fill_n(getWritePointer(FIRST_CAPACITY), SMI_HEADER_LENGTH, 0);
+    std::fill_n(getWritePointer(SMI_HEADER_LENGTH), SMI_HEADER_LENGTH, 0);
     rewind();
 }
 

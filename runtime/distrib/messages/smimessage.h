@@ -116,8 +116,10 @@ private:
     Header header() { return parseHeader() < 0 ? Header{} : *header_; }
     void writeHeader(SMI_MESSAGE_FLAGS flags, uint8_t service, uint32_t sequence_number);
 
+    static constexpr size_t ROOM_BEHIND = 256;
+    // What follows a large item finds room without a second growth.
     void grow(size_t needed) {
-        const size_t capacity = std::max(needed, 2 * capacity_);
+        const size_t capacity = std::max(needed + ROOM_BEHIND, 2 * capacity_);
         void* data = std::realloc(data_, capacity);
         if (!data)
             throw std::bad_alloc();

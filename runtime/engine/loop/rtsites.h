@@ -35,7 +35,7 @@ struct RT_KNOWN_CLASS {
     uint16_t handle; // as the group knows it
 };
 
-// What `create using` has found, as the class of the running instance sees the name.
+// What was found by a name, as the class of the running instance sees it, or as the library list has it.
 struct RT_NAMED_CLASS {
     const OB_RUNTIME_CLASS* seen_from;
     uint64_t generation, directories_dropped;
@@ -97,6 +97,24 @@ inline CallSites& rt_call_sites(COB_THIS* ctx) {
     if (!ctx->call_sites) [[unlikely]]
         ctx->call_sites = std::make_shared<CallSites>();
     return *ctx->call_sites;
+}
+
+// What `find` gives for the name. It is asked again only when the code or the libraries' directories may have
+// changed, and always in development.
+template <class Find>
+OB_CLASS_REF rt_named_class(COB_THIS* ctx, const OB_RUNTIME_CLASS* seen_from, const char16_t* name,
+                            Find find) {
+    if (ctx->mode != OB_MODE_DEPLOYED || !name)
+        return find();
+    const std::u16string_view text = name;
+    auto& known = rt_call_sites(ctx).named_classes;
+    RT_NAMED_CLASS& place = known[std::hash<std::u16string_view>()(text) % std::size(known)];
+    const uint64_t generation = ob_code_generation();
+    const uint64_t dropped = ob_directories_dropped.load(std::memory_order_relaxed);
+    if (place.name != text || place.seen_from != seen_from || place.generation != generation ||
+        place.directories_dropped != dropped || !place.found.group)
+        place = {seen_from, generation, dropped, std::u16string(text), find()};
+    return place.found;
 }
 
 [[gnu::always_inline]] inline void rt_give_back(RT_INNER_CALL* call) {

@@ -55,20 +55,25 @@ int32_t OB_REQUEST_QUEUE::add(OB_REQUEST* request) {
             kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Ignoring Request: (%08X)\n", logId(), request);
         return KX_FAIL;
     }
-    if (request->kind == OB_REQUEST::REPLY)
-        return deliver(held);
-
-    const List list = listFor(*request);
-    kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Add %s Request: (%08X)\n", logId(), LIST_NAMES[list],
-           request);
-    if (list == SYNCHRONOUS && isOwnerThread()) {
-        COB_THIS* session = session_;
-        guard.unlock();
-        return request->execute(session);
+    int32_t result = KX_OK;
+    if (request->kind == OB_REQUEST::REPLY) {
+        result = deliver(held);
+    } else {
+        const List list = listFor(*request);
+        kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Add %s Request: (%08X)\n", logId(), LIST_NAMES[list],
+               request);
+        if (list == SYNCHRONOUS && isOwnerThread()) {
+            COB_THIS* session = session_;
+            guard.unlock();
+            return request->execute(session);
+        }
+        lists_[list].push_back(std::move(held));
     }
-    lists_[list].push_back(std::move(held));
-    signal();
-    return KX_OK;
+    notify();
+    const Counted<OB_REQUEST_QUEUE> alive(this); // also when the request ends the session
+    guard.unlock();
+    work_.set(); // The woken thread begins by taking the lock.
+    return result;
 }
 
 OB_REQUEST_QUEUE::List OB_REQUEST_QUEUE::firstList(OB_DISPATCH_MODE mode) const {
@@ -156,7 +161,6 @@ void OB_REQUEST_QUEUE::expectReply(uint32_t sequence_number) {
 int32_t OB_REQUEST_QUEUE::deliver(Counted<OB_REQUEST>& reply) {
     kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Got Reply: (%08X) sequenceNo(%ld)\n", logId(),
            reply.get(), reply->sequence_number);
-    signal();
     const auto wait = std::ranges::find(waits_.rbegin(), waits_.rend(), reply->sequence_number,
                                         &ReplyWait::sequence_number);
     if (wait == waits_.rend())
