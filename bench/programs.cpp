@@ -106,6 +106,11 @@ constexpr Program PROGRAMS[] = {
     {"small_numbers", 1'000'000, 1e6, "row"},
     {"mixed", 300'000, 3e5, "value"},
     {"scan", 30'000, 132e4, "letter"},
+    {"project_plan", 5'000, 5e3, "plan"},
+    {"recent", 200'000, 2e5, "find"},
+    {"rentals", 500'000, 5e5, "rental"},
+    {"same_sound", 50'000, 1e5, "name"},
+    {"packets", 100'000, 1e5, "packet"},
 };
 
 using Result = std::optional<int64_t>;
@@ -116,7 +121,8 @@ public:
         std::vector<OB_ENTRY_SOURCE> entries;
         for (const char* table : {KX_BENCH_FOLDER "/programs.cases", KX_BENCH_FOLDER "/business.cases",
                                   KX_BENCH_FOLDER "/amounts.cases", KX_BENCH_FOLDER "/company.cases",
-                                  KX_BENCH_FOLDER "/projects.cases", KX_BENCH_FOLDER "/office.cases"}) {
+                                  KX_BENCH_FOLDER "/projects.cases", KX_BENCH_FOLDER "/office.cases",
+                                  KX_BENCH_FOLDER "/links.cases"}) {
             for (const Source& source : Table(table).sources)
                 entries.push_back({shr_from_utf8(source.entry), shr_from_utf8(source.text)});
         }
@@ -150,7 +156,7 @@ Result run_lua(const Program& program) {
     luaL_openlibs(lua);
     for (const char* file :
          {KX_BENCH_FOLDER "/programs.lua", KX_BENCH_FOLDER "/amounts.lua", KX_BENCH_FOLDER "/company.lua",
-          KX_BENCH_FOLDER "/projects.lua", KX_BENCH_FOLDER "/office.lua"}) {
+          KX_BENCH_FOLDER "/projects.lua", KX_BENCH_FOLDER "/office.lua", KX_BENCH_FOLDER "/links.lua"}) {
         if (luaL_dofile(lua, file))
             throw std::runtime_error(lua_tostring(lua, -1));
     }

@@ -1,6 +1,7 @@
 #include "shr/values/shr_decimal.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -331,6 +332,13 @@ TEST(Decimals, Reals) {
         }
         const double amount = static_cast<double>(random() % 100'000'000) / 100;
         ASSERT_EQ(shr_dec_to_double(shr_dec_from_double(amount)), amount);
+
+        const auto digits = static_cast<double>(random() >> (11 + random() % 50));
+        for (const double number : {digits / std::pow(10, random() % 10), std::ldexp(digits, -10)}) {
+            char shortest[64];
+            *std::to_chars(shortest, std::end(shortest), number, std::chars_format::fixed).ptr = 0;
+            ASSERT_EQ(text(shr_dec_from_double(number)), shortest);
+        }
     }
 }
 

@@ -189,7 +189,7 @@ bool store(ShrDecimal* out, U128 magnitude, int scale, bool negative) {
 
 bool store(ShrDecimal* out, const Number& number) {
     if (number.scale >= 0 || number.magnitude == 0)
-        return store(out, {0, number.magnitude}, std::max(number.scale, 0), number.negative);
+        return store(out, number.magnitude, std::max(number.scale, 0), number.negative);
     return -number.scale <= MAX_POWER &&
            store(out, scaled(number.magnitude, -number.scale), 0, number.negative);
 }
@@ -314,9 +314,33 @@ bool read_number(const Char* text, Number* number) {
     return *text == 0;
 }
 
+// Amounts and counts. A decimal of up to 15 digits that reads back as the double is the only one of that
+// length, and so the shortest, but for zeros at its end.
+bool is_short(double value, Number* number) {
+    constexpr double EXACT = 1e15;
+    const double magnitude = std::abs(value);
+    for (const int places : {0, 4, 8}) {
+        const auto power = static_cast<double>(low_half(POWERS_OF_TEN[places]));
+        const double scaled = magnitude * power;
+        if (!(scaled < EXACT))
+            return false;
+        auto units = static_cast<uint64_t>(scaled + 0.5);
+        if (static_cast<double>(units) / power != magnitude)
+            continue;
+        int scale = places;
+        for (; scale > 0 && units % 10 == 0; --scale)
+            units /= 10;
+        *number = {units, scale, std::signbit(value)};
+        return true;
+    }
+    return false;
+}
+
 // The shortest number that reads back as the same real; zero for one that is no number.
 template <class Real>
 Number shortest(Real value) {
+    if (Number number; std::is_same_v<Real, double> && is_short(static_cast<double>(value), &number))
+        return number;
     if (!std::isfinite(value))
         return {};
     char text[32]; // such as "1.25e-07"
@@ -430,6 +454,11 @@ bool shr_dec_divide(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b) {
 }
 
 bool shr_dec_mod(ShrDecimal* out, const ShrDecimal& a, const ShrDecimal& b) {
+    ShrSmallDecimal small, other;
+    if (small.load(&a) && other.load(&b) && small.take_remainder(other)) [[likely]] {
+        small.store(out);
+        return true;
+    }
     const Number x = unpack(a), y = unpack(b);
     if (y.magnitude == 0)
         return false;

@@ -65,6 +65,10 @@ public:
         const int64_t half = units_ < 0 ? -other.units_ : other.units_;
         return set((2 * units_ + half) / (2 * other.units_), places);
     }
+    // Of the division by the other one, with the sign of this one.
+    bool take_remainder(ShrSmallDecimal other) {
+        return other.units_ && align(&other) && set(units_ % other.units_, scale_);
+    }
     // The sign of the difference, if the scales can be made the same.
     [[gnu::always_inline]] bool compare(ShrSmallDecimal other, int* sign) const {
         ShrSmallDecimal self = *this;

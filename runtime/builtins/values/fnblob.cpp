@@ -1,10 +1,12 @@
 // Blobs: made from text and read as text, cut, and changed in place. Positions count bytes from 1.
 #include "builtins/values/fnblob.h"
 
+#include "builtins/values/fnshort.h"
 #include "builtins/values/fnstring.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
+#include "core/values/otassign.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
 
@@ -136,6 +138,48 @@ uint32_t fnSetByte(COB_THIS* ctx, uint32_t) {
         const bool done = value.type() == OB_BYTE && overwrite(variable, position, &byte, 1);
         return {static_cast<int16_t>(done ? 1 : -1), variable.value().is_null()};
     });
+}
+
+// --- The short road to single bytes ------------------------------------------------------------------------
+
+// What the argument leads to, if that is a value of just the type and no array.
+static OBDATA* variable_of(const OBDATA& argument, uint16_t type) {
+    OBDATA* cell =
+        argument.is_packet() && argument.packet->kind == OB_REFPAK_CELL ? argument.packet->cell : nullptr;
+    return cell && cell->type == type && !cell->is_array() && !cell->is_null() && !ot_is_any(cell) ? cell
+                                                                                                   : nullptr;
+}
+
+// The byte of the blob at the position that the next argument tells, counted from 1.
+static uint8_t* byte_at(const OBDATA& blob, const OBDATA& position) {
+    const bool are_plain = blob.type == OB_BINARY && blob.storage() == OB_KIND_POINTER && !blob.is_array() &&
+                           !blob.is_packet() && !blob.is_null() && blob.blob && position.type == OB_ULONG &&
+                           position.storage() == OB_KIND_LONG && !position.is_null();
+    const auto offset = static_cast<uint32_t>(position.value) - 1;
+    return are_plain && offset < blob.blob->size ? blob.blob->bytes() + offset : nullptr;
+}
+
+static bool get_byte(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const uint8_t* byte = count == 3 ? byte_at(arguments[0].node, arguments[1].node) : nullptr;
+    OBDATA* variable = byte ? variable_of(arguments[2].node, OB_BYTE) : nullptr;
+    if (!variable || variable->storage() != OB_KIND_WORD || variable->flags & OB_REFERENCE)
+        return false;
+    variable->value = *byte;
+    return fn_give(ctx, result, int16_t{1});
+}
+
+static bool set_byte(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const OBDATA* variable = count == 3 ? variable_of(arguments[0].node, OB_BINARY) : nullptr;
+    const OBDATA& value = arguments[2].node;
+    uint8_t* byte = variable && ot_owns_data(ctx, variable) ? byte_at(*variable, arguments[1].node) : nullptr;
+    if (!byte || value.type != OB_BYTE || value.storage() != OB_KIND_WORD || value.is_null())
+        return false;
+    *byte = static_cast<uint8_t>(value.value);
+    return fn_give(ctx, result, int16_t{1});
+}
+
+KX_SHORT_FUNCTION fn_short_on_blobs(KX_BUILTIN_FUNCTION function) {
+    return function == fnGetByte ? get_byte : function == fnSetByte ? set_byte : nullptr;
 }
 
 uint32_t fnGetByteArray(COB_THIS* ctx, uint32_t) {

@@ -56,6 +56,8 @@ bool convert(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_V
 } // namespace
 
 KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+    if (const KX_SHORT_FUNCTION on_blobs = fn_short_on_blobs(function))
+        return on_blobs;
     const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function);
     return function == fnRound      ? cut_places<true>
            : function == fnTruncate ? cut_places<false>

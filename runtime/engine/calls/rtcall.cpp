@@ -265,6 +265,8 @@ bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* ar
         sf_move(arguments, &result);
         return true;
     }
+    if (!site.pure_function)
+        return false;
     for (const OB_VALUE_SLOT& argument : std::span(arguments, count)) {
         const OBDATA& node = argument.node;
         if (node.is_array() || node.is_packet() || ob_is_class_type(node.type) ||

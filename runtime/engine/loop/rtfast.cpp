@@ -341,6 +341,13 @@ struct Machine {
         return next(cell(step->a)->type == step->b.offset && !cell(step->a)->is_array());
     }
 
+    // An instance of the class, or of one below it, stays as it is.
+    RT_INLINE bool expect_class() {
+        const OB_OBJECT_LOCAL* instance = local_instance(cell(step->a));
+        return ended(instance &&
+                     rt_is_known_as(ctx, running_group(), step->b.offset, cell(step->a)->instance));
+    }
+
     RT_INLINE bool move_any() {
         const OBDATA* from = cell(step->a);
         OBDATA* to = cell(step->c);
@@ -348,6 +355,8 @@ struct Machine {
             return next();
         if (rt_holds_text(from))
             return ended(rt_assign_text_to_any(ctx, to, text_a(), borrowers()));
+        if (from->is_object())
+            return ended(!is_watched() && rt_assign_reference_to_any(ctx, instance_target(), from));
         if (!holds_word(from))
             return move<DOUBLE>();
         const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
@@ -1033,7 +1042,7 @@ struct Machine {
     RT_INLINE bool call_pure(const RT_CALL_SITE* site) {
         const RT_STEP::CallSite& call = step->call_site;
         const bool is_done =
-            site && site->pure_function && call.steps_taken && !is_watched() &&
+            site && (site->pure_function || site->short_function) && call.steps_taken && !is_watched() &&
             rt_try_pure_call(ctx, *site, slot(step->a), call.count, call.temporaries, call.result);
         forget();
         step += is_done ? call.steps_taken : 0;
@@ -1530,6 +1539,7 @@ CONSTRUCT:
     STEP(ROUND,         round())
     STEP(EXPECT_TYPE,   expect_type())
     STEP(IF_WITHIN,     if_within())
+    STEP(EXPECT_CLASS,  expect_class())
     STEP(LOAD_LENGTH,   load_length())
     STEP(LOAD_FIRST_UNIT, load_first_unit())
     STEP(LOAD_IS_VALID, load_is_valid())

@@ -52,9 +52,9 @@ namespace {
 
 // --- References --------------------------------------------------------------------------------------------
 
-bool can_let_go(COB_THIS* ctx, const RT_INSTANCE_TARGET& target) {
+[[gnu::always_inline]] inline bool can_let_go(COB_THIS* ctx, const RT_INSTANCE_TARGET& target) {
     const OBDATA* cell = target.cell;
-    if (!rt_holds_reference(cell) || cell->flags & OB_REFERENCE || ot_is_any(cell))
+    if (!rt_holds_reference(cell) || cell->flags & OB_REFERENCE)
         return false;
     if (!cell->instance)
         return true;
@@ -71,6 +71,12 @@ bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OB_RUNTIME_C
         return true;
     OB_GROUP* group = ob_group_data(ctx, target.group);
     return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
+}
+
+// Then there is nothing to do.
+bool has_it(const RT_INSTANCE_TARGET& target, const OB_OBJECT* instance) {
+    return rt_holds_reference(target.cell) && !(target.cell->flags & OB_REFERENCE) &&
+           target.cell->instance == instance;
 }
 
 // What the target has held ends if that was its last holder.
@@ -166,16 +172,36 @@ bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const 
     if (!rt_holds_reference(value) && !(target.can_end && is_unheld(value)))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
-    if (!can_let_go(ctx, target) || (value->instance == target.cell->instance && value->instance) ||
-        (instance &&
-         (instance->runtimeClass()->is_automatic || !accepts(ctx, target, instance->runtimeClass()))))
+    if (ot_is_any(target.cell) || (instance && instance->runtimeClass()->is_automatic))
+        return false;
+    if (instance && has_it(target, instance))
+        return true;
+    if (!can_let_go(ctx, target) || (instance && !accepts(ctx, target, instance->runtimeClass())))
         return false;
     refer(ctx, target, instance);
     return true;
 }
 
+bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value) {
+    OBDATA* cell = target.cell;
+    if (!target.is_holder || cell->declared != OB_DECLARED_ANY || !rt_holds_reference(value) ||
+        !value->instance || ob_as_local(value->instance)->runtimeClass()->is_automatic)
+        return false;
+    if (has_it(target, value->instance))
+        return true;
+    if (cell->storage() != OB_KIND_POINTER && !(cell->flags & (OB_REFERENCE | OB_IS_ARRAY)))
+        cell->value = 0;
+    else if (!can_let_go(ctx, target))
+        return false;
+    refer(ctx, target, value->instance);
+    cell->type = value->type;
+    rt_set_flags(cell, (cell->flags & RT_OF_THE_ENTRY) |
+                           (value->flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)));
+    return true;
+}
+
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type) {
-    if (!type || !(target.is_holder || !*target.made) || !can_let_go(ctx, target) ||
+    if (!type || !(target.is_holder || !*target.made) || ot_is_any(target.cell) || !can_let_go(ctx, target) ||
         !accepts(ctx, target, type) || !begins_quietly(ctx, type))
         return false;
     const Trial trial(ctx);

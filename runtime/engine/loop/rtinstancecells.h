@@ -55,5 +55,7 @@ struct RT_INSTANCE_TARGET {
 };
 
 bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
+// The same for one that was declared ANY, and holds a reference, a number in its cell or nothing yet.
+bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
 // An unseen call that has made an instance already can't make another.
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type);

@@ -95,6 +95,7 @@ enum RT_BASE : uint16_t {
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
     X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
     X(IF_WITHIN)     /* tests a <= the upper bound of the array b */                                             \
+    X(EXPECT_CLASS)  /* that a is an instance of the class b.offset */                                           \
     X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
     X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
     X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \

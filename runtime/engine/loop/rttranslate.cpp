@@ -253,6 +253,7 @@ private:
         case SM_CNV_ANY_TO_DATE: return expect_type(word[1], OB_DATE);
         case SM_CNV_ANY_TO_TIME: return expect_type(word[1], OB_TIME);
         case SM_CNV_ANY_TO_DATETIME: return expect_type(word[1], OB_DATETIME);
+        case SM_CNV_ANY_TO_OBJECT: return expect(EXPECT_CLASS, word[1], word[2]);
 
         VARIABLE(, PUSH_VALUE)
         VARIABLE(_ANY, PUSH_ANY)
@@ -989,8 +990,11 @@ private:
     }
 
     bool expect_type(uint32_t below_top, uint16_t type) {
+        return expect(EXPECT_TYPE, below_top, type);
+    }
+    bool expect(RT_ACTION action, uint32_t below_top, uint16_t type) {
         cut_here();
-        add(EXPECT_TYPE, value(below_top).cell, {0, type});
+        add(action, value(below_top).cell, {0, type});
         return finish();
     }
 
