@@ -94,6 +94,8 @@ constexpr Program PROGRAMS[] = {
     {"counters", 500'000, 5e5, "tick"},
     {"machine", 200'000, 18e5, "code"},
     {"calendar", 300'000, 3e5, "day"},
+    {"workdays", 300'000, 3e5, "day"},
+    {"mistakes", 300'000, 3e5, "division"},
     {"sheet", 1'000, 6e5, "cell"},
     {"listeners", 50'000, 3e5, "listener"},
     {"tickets", 300'000, 3e5, "ticket"},

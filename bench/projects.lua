@@ -276,6 +276,17 @@ function machine(n)
     return total
 end
 
+function mistakes(n)
+    local total = 0
+    for i = 1, n do
+        local is_done, quotient = pcall(function()
+            return 12 // (i % 3)
+        end)
+        total = is_done and (total + quotient) % 1000003 or total + 1
+    end
+    return total
+end
+
 function sheet(n)
     local cells, sums, total = {}, {}, 0
     for row = 1, 50 do cells[row] = {} end

@@ -9,8 +9,8 @@
 bool kx_is_pure_builtin(KX_BUILTIN_FUNCTION function);
 
 // Some of them, and some that change a variable, have a short road besides. It takes its arguments from slots
-// and leaves the result in one, a wide number in its room; false, with no change, when the ordinary road has
-// to be taken.
+// and leaves the result in one, a wide number or a moment in its room; false, with no change, when the
+// ordinary road has to be taken. The result may go into the first argument's slot.
 using KX_SHORT_FUNCTION = bool (*)(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count,
                                    OB_VALUE_SLOT* result);
 KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function); // null for the others

@@ -1,6 +1,7 @@
 // Values of any type made into numbers, dates and times. What can't be converted raises no error: it gives 0,
 // the first day of 1900, midnight, or a null date-time.
 #include "builtins/values/fnblob.h"
+#include "builtins/values/fnshort.h"
 #include "engine/operators/otoperator.h"
 #include "shr/values/shr_scan.h"
 
@@ -117,38 +118,53 @@ static std::optional<ShrDateTime> to_moment(const FnValue& value, ShrMomentKind 
     return joined(has_date ? moment : EMPTY_DATE, has_time ? moment : MIDNIGHT);
 }
 
-uint32_t fnDate(COB_THIS* ctx, uint32_t count) {
-    if (count == 1)
-        return fn_call(ctx,
-                       [](FnValue value) { return FnDate{to_moment(value, SHR_DATE).value_or(EMPTY_DATE)}; });
-    return fn_call(ctx, [](int16_t year, FnNullable<int16_t> month, FnNullable<int16_t> day) {
-        const bool valid = shr_date_is_valid(year, month.value, day.value);
-        return FnDate{valid ? shr_datetime_set(year, month.value, day.value, 0, 0, 0, 0) : EMPTY_DATE};
-    });
-}
-
-static FnTime time_of_parts(int32_t hour, FnNullable<int16_t> minute, FnNullable<int16_t> second,
-                            std::optional<FnNullable<int32_t>> fraction) {
+constexpr auto to_date = [](FnValue value) {
+    return FnDate{to_moment(value, SHR_DATE).value_or(EMPTY_DATE)};
+};
+constexpr auto date_of_parts = [](int16_t year, FnNullable<int16_t> month, FnNullable<int16_t> day) {
+    const bool valid = shr_date_is_valid(year, month.value, day.value);
+    return FnDate{valid ? shr_datetime_set(year, month.value, day.value, 0, 0, 0, 0) : EMPTY_DATE};
+};
+constexpr auto to_time = [](FnValue value) {
+    return FnTime{to_moment(value, SHR_TIME).value_or(MIDNIGHT)};
+};
+constexpr auto time_of_parts = [](int32_t hour, FnNullable<int16_t> minute, FnNullable<int16_t> second,
+                                  std::optional<FnNullable<int32_t>> fraction) -> FnTime {
     const int32_t microsecond = fraction ? fraction->value : 0;
     if (minute.null || second.null || (fraction && fraction->null) ||
         !shr_time_is_valid(hour, minute.value, second.value, microsecond))
         return {MIDNIGHT};
     return {shr_datetime_set(0, 0, 0, hour, minute.value, second.value, microsecond)};
+};
+constexpr auto to_datetime = [](FnValue value) {
+    const std::optional<ShrDateTime> moment = to_moment(value, SHR_DATETIME);
+    return moment ? std::optional(FnDateTime{*moment}) : std::nullopt;
+};
+constexpr auto datetime_of_parts = [](ShrDateTime date, ShrDateTime time) {
+    return FnDateTime{joined(date, time)};
+};
+
+uint32_t fnDate(COB_THIS* ctx, uint32_t count) {
+    return count == 1 ? fn_call(ctx, to_date) : fn_call(ctx, date_of_parts);
 }
 
 uint32_t fnTime(COB_THIS* ctx, uint32_t count) {
-    if (count == 1)
-        return fn_call(ctx,
-                       [](FnValue value) { return FnTime{to_moment(value, SHR_TIME).value_or(MIDNIGHT)}; });
-    return fn_call(ctx, time_of_parts);
+    return count == 1 ? fn_call(ctx, to_time) : fn_call(ctx, time_of_parts);
 }
 
 uint32_t fnDateTime(COB_THIS* ctx, uint32_t count) {
-    if (count == 2)
-        return fn_call(ctx,
-                       [](ShrDateTime date, ShrDateTime time) { return FnDateTime{joined(date, time)}; });
-    return fn_call(ctx, [](FnValue value) {
-        const std::optional<ShrDateTime> moment = to_moment(value, SHR_DATETIME);
-        return moment ? std::optional(FnDateTime{*moment}) : std::nullopt;
-    });
+    return count == 1 ? fn_call(ctx, to_datetime) : fn_call(ctx, datetime_of_parts);
+}
+
+template <class OfValue, class OfParts>
+static bool make_moment(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count,
+                        OB_VALUE_SLOT* result) {
+    return (count == 1 ? fn_short<OfValue> : fn_short<OfParts>)(ctx, arguments, count, result);
+}
+
+KX_SHORT_FUNCTION fn_short_to_moments(KX_BUILTIN_FUNCTION function) {
+    return function == fnDate       ? make_moment<decltype(to_date), decltype(date_of_parts)>
+           : function == fnTime     ? make_moment<decltype(to_time), decltype(time_of_parts)>
+           : function == fnDateTime ? make_moment<decltype(to_datetime), decltype(datetime_of_parts)>
+                                    : nullptr;
 }

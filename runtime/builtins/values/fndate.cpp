@@ -57,8 +57,12 @@ uint32_t fnRelativeDate(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, relative_date);
 }
 
+constexpr auto today = [] {
+    return FnDate{shr_datetime_now()};
+};
+
 uint32_t fnToday(COB_THIS* ctx, uint32_t) {
-    return fn_return(ctx, FnDate{shr_datetime_now()});
+    return fn_call(ctx, today);
 }
 
 // --- Times -------------------------------------------------------------------------------------------------
@@ -97,8 +101,12 @@ uint32_t fnRelativeTime(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, relative_time);
 }
 
+constexpr auto now = [] {
+    return FnTime{shr_datetime_now()};
+};
+
 uint32_t fnNow(COB_THIS* ctx, uint32_t) {
-    return fn_return(ctx, FnTime{shr_datetime_now()});
+    return fn_call(ctx, now);
 }
 
 // --- The short road ----------------------------------------------------------------------------------------
@@ -115,5 +123,7 @@ KX_SHORT_FUNCTION fn_short_on_moments(KX_BUILTIN_FUNCTION function) {
            : function == fnSecond       ? fn_short<decltype(part_of<&ShrDateTime::second>)>
            : function == fnSecondsAfter ? fn_short<decltype(seconds_after)>
            : function == fnRelativeTime ? fn_short<decltype(relative_time)>
+           : function == fnToday        ? fn_short<decltype(today)>
+           : function == fnNow          ? fn_short<decltype(now)>
                                         : nullptr;
 }

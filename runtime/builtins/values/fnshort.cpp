@@ -59,6 +59,7 @@ KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
     if (const KX_SHORT_FUNCTION on_blobs = fn_short_on_blobs(function))
         return on_blobs;
     const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function);
+    const KX_SHORT_FUNCTION to_moments = fn_short_to_moments(function);
     return function == fnRound      ? cut_places<true>
            : function == fnTruncate ? cut_places<false>
            : function == fnInteger  ? convert<OB_INT>
@@ -66,5 +67,6 @@ KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
            : function == fnDouble   ? convert<OB_DOUBLE>
            : function == fnDec      ? convert<OB_DEC>
            : on_texts               ? on_texts
+           : to_moments             ? to_moments
                                     : fn_short_on_moments(function);
 }

@@ -8,6 +8,7 @@
 #include "core/values/ottext.h"
 #include "engine/calls/fncall.h"
 #include "engine/instructions/sfnumber.h"
+#include "engine/instructions/sfpush.h"
 #include "engine/loop/rttextcells.h"
 #include "h/kxpure.h"
 
@@ -40,13 +41,18 @@ private:
         const char16_t* text = next<const char16_t*>();
         return {text, ot_text_length(ctx_, text)};
     }
+    template <uint16_t TYPE, uint16_t FLAGS>
+    static bool holds_word(const OBDATA* value) {
+        constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+        return value->type == TYPE && (value->flags & SHAPE) == (FLAGS & SHAPE) && !value->is_packet();
+    }
     int32_t read(std::type_identity<int32_t>) {
-        const OBDATA* cell = take([](const OBDATA* value) {
-            constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
-            return value->type == OB_LONG && (value->flags & SHAPE) == (OB_NEW_LONG & SHAPE) &&
-                   !value->is_packet();
-        });
+        const OBDATA* cell = take(holds_word<OB_LONG, OB_NEW_LONG>);
         return cell ? static_cast<int32_t>(cell->value) : 0;
+    }
+    int16_t read(std::type_identity<int16_t>) {
+        const OBDATA* cell = take(holds_word<OB_INT, OB_NEW_WORD>);
+        return cell ? static_cast<int16_t>(cell->value) : int16_t{0};
     }
     ShrDateTime read(std::type_identity<ShrDateTime>) {
         const OBDATA* cell = take(rt_holds_moment);
@@ -55,11 +61,19 @@ private:
             std::memcpy(&moment, cell->data, sizeof moment); // constants lie at any address
         return moment;
     }
+    // A text, date or time.
+    FnValue read(std::type_identity<FnValue>) {
+        return {ctx_,
+                take([](const OBDATA* value) { return rt_holds_text(value) || rt_holds_moment(value); })};
+    }
     FnNullable<ShrDateTime> read(std::type_identity<FnNullable<ShrDateTime>>) {
         return {next<ShrDateTime>(), false};
     }
-    std::optional<int32_t> read(std::type_identity<std::optional<int32_t>>) {
-        return next_ != end_ ? std::optional(next<int32_t>()) : std::nullopt;
+    FnNullable<int16_t> read(std::type_identity<FnNullable<int16_t>>) { return {next<int16_t>(), false}; }
+    FnNullable<int32_t> read(std::type_identity<FnNullable<int32_t>>) { return {next<int32_t>(), false}; }
+    template <class T>
+    std::optional<T> read(std::type_identity<std::optional<T>>) {
+        return next_ != end_ ? std::optional(next<T>()) : std::nullopt;
     }
     // Taken for lacking: one that is given stays unread, and then the arguments aren't plain.
     FnNullable<bool> read(std::type_identity<FnNullable<bool>>) { return {false, true}; }
@@ -80,10 +94,9 @@ bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, FnNullable<Number> number) {
     return !number.null && fn_give(ctx, result, number.value);
 }
 template <OB_VALUE_TYPE TYPE>
-bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, const FnMoment<TYPE>& moment) {
-    const ShrDateTime* copy = ob_dup_time(ctx, &moment);
-    sf_set(result, copy, OB_NEW_POINTER, TYPE);
-    return copy;
+bool fn_give(COB_THIS*, OB_VALUE_SLOT* result, const FnMoment<TYPE>& moment) {
+    sf_lend_room<ShrDateTime>(result, moment, TYPE);
+    return true;
 }
 template <class T>
 bool fn_give(COB_THIS* ctx, OB_VALUE_SLOT* result, const std::optional<T>& value) {
@@ -116,3 +129,4 @@ bool fn_short(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_
 KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function);
 KX_SHORT_FUNCTION fn_short_on_moments(KX_BUILTIN_FUNCTION function);
 KX_SHORT_FUNCTION fn_short_on_blobs(KX_BUILTIN_FUNCTION function);
+KX_SHORT_FUNCTION fn_short_to_moments(KX_BUILTIN_FUNCTION function);

@@ -257,16 +257,29 @@ uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instan
     return rt_conclude_call(ctx, run_in_place(ctx, routine, instance, rt_stacked_arguments(ctx, count)));
 }
 
+KX_BUILTIN_FUNCTION rt_system_function(COB_THIS* ctx, uint32_t slot) {
+    OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, ctx->sys_group, classes::systemfunctions);
+    RT_ROUTINE routine;
+    if (!type || !rt_routine_in_slot(ctx, type, slot, &routine))
+        return nullptr;
+    void* function = ot_bound_dll_function(ctx, routine.entry);
+    if (!function)
+        function = ot_bind_dll_function(ctx, routine.group, routine.entry, routine.name());
+    return reinterpret_cast<KX_BUILTIN_FUNCTION>(function);
+}
+
+bool rt_try_short_call(COB_THIS* ctx, KX_SHORT_FUNCTION function, OB_VALUE_SLOT* arguments, uint32_t count,
+                       uint32_t temporaries) {
+    OB_VALUE_SLOT result;
+    if (!function(ctx, arguments, count, &result))
+        return false;
+    rt_free_temporaries(ctx, arguments, temporaries);
+    sf_move(arguments, &result);
+    return true;
+}
+
 bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* arguments, uint32_t count,
                       uint32_t temporaries, uint16_t as) {
-    if (OB_VALUE_SLOT result; site.short_function && site.short_function(ctx, arguments, count, &result)) {
-        if (temporaries)
-            rt_free_temporaries(ctx, arguments, temporaries);
-        sf_move(arguments, &result);
-        return true;
-    }
-    if (!site.pure_function)
-        return false;
     for (const OB_VALUE_SLOT& argument : std::span(arguments, count)) {
         const OBDATA& node = argument.node;
         if (node.is_array() || node.is_packet() || ob_is_class_type(node.type) ||

@@ -7,6 +7,7 @@
 // Each function gives 1, with the result in `call_return`, or 0 after a run-time error or a stop.
 #pragma once
 
+#include "h/kxpure.h"
 #include "kx_group.h"
 
 struct RT_CALL_SITE;
@@ -42,6 +43,12 @@ uint32_t rt_call_site(COB_THIS* ctx, const RT_CALL_SITE& site, OB_OBJECT* instan
 // would be raised, nothing is changed and the result is false: the call is then made again, the ordinary way.
 bool rt_try_pure_call(COB_THIS* ctx, const RT_CALL_SITE& site, OB_VALUE_SLOT* arguments, uint32_t count,
                       uint32_t temporaries, uint16_t as);
+// The same by the function's short road, for one that has temporaries.
+bool rt_try_short_call(COB_THIS* ctx, KX_SHORT_FUNCTION function, OB_VALUE_SLOT* arguments, uint32_t count,
+                       uint32_t temporaries);
+
+// The built-in function in that slot of the system functions; null when there is none.
+KX_BUILTIN_FUNCTION rt_system_function(COB_THIS* ctx, uint32_t slot);
 
 uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status); // with the result of an invocation
 

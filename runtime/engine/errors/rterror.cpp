@@ -130,14 +130,20 @@ int32_t rt_normalize_error_id(COB_THIS*, uint32_t id) {
     return static_cast<int32_t>(id - first + 1);
 }
 
-void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text, uint32_t id) {
+RT_ERROR_STRUCT rt_describe_place(COB_THIS* ctx) {
     const Location at = current_location(ctx);
-    set_location(ctx, record, at);
+    RT_ERROR_STRUCT place;
+    set_location(ctx, &place, at);
+    place.text = location_text(place, at);
+    return place;
+}
+
+void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text, uint32_t id) {
+    *record = *rt_current_place(ctx);
     record->id = id;
     record->number = static_cast<int16_t>(rt_normalize_error_id(ctx, id));
-    record->text = text ? text : u"";
-    if (id < RT_FIRST_FATAL_ERROR)
-        record->text = cut(std::move(record->text)) + location_text(*record, at);
+    const std::u16string message = text ? text : u"";
+    record->text = id < RT_FIRST_FATAL_ERROR ? cut(message) + record->text : message;
 }
 
 void rt_fill_error_struct_at_frame(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text,

@@ -2,6 +2,7 @@
 
 #include "classes/calls/obframe.h"
 #include "classes/instances/obcreate.h"
+#include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obancest.h"
@@ -12,6 +13,9 @@
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
 #include "engine/debugger/rtdbging.h"
+#include "engine/loop/rtinstancecells.h"
+#include "groups/loading/obversions.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 
@@ -85,8 +89,10 @@ struct RT_ERROR_STATE {
     static constexpr size_t KEPT_THROWS = 8;
     std::array<RT_THROW, KEPT_THROWS> throws;
     size_t last_throw = 0;
-    const uint16_t* thrown_by = nullptr; // the last one's instruction, in this generation of the code
-    uint64_t thrown_generation = 0;
+    // The last place that was told, and its instruction in that generation of the code.
+    std::shared_ptr<const RT_ERROR_STRUCT> place;
+    const uint16_t* told_instruction = nullptr;
+    uint64_t told_generation = 0;
 };
 
 static RT_ERROR_STATE& state_of(COB_THIS* ctx) {
@@ -192,13 +198,12 @@ private:
 // While one of the system's classes is being made, a run-time error becomes the spare exception: making
 // another one could fail likewise, without end. What a constructor leaves uncaught gives way to the new
 // exception.
-static OB_OBJECT* make_exception(COB_THIS* ctx, const char16_t* class_name) {
+static OB_OBJECT* make_exception(COB_THIS* ctx, OB_CLASS_KEY key) {
     const PoppedOperands operands(ctx);
     const KeptResult kept(ctx);
     OuterException outer(ctx);
     const uint32_t last_error = ctx->last_error;
     const DepthGuard level(ctx); // no level ends with the constructor: our caller isn't done
-    const OB_CLASS_KEY key = ob_class_by_name(ctx, class_name);
     const bool is_of_system = ob_key_group(key) == ctx->sys_group_id;
     const bool making = std::exchange(state_of(ctx).making, is_of_system);
     OB_OBJECT* exception = ob_key_type(key) == OB_NO_CLASS ? nullptr : ob_create_obinst(ctx, key);
@@ -213,17 +218,30 @@ bool rt_is_making_exception(const COB_THIS* ctx) {
     return ctx->errors && ctx->errors->making;
 }
 
-static const char16_t* class_for(int16_t number) {
+static uint16_t class_for(int16_t number) {
     switch (number) {
-    case 1: return u"DivideByZeroError";
-    case 2: return u"NullObjectError";
-    case 69: return u"RBRuntimeError";
-    default: return u"RuntimeError";
+    case 1: return classes::dividebyzeroerror;
+    case 2: return classes::nullobjecterror;
+    case 69: return classes::rbruntimeerror;
+    default: return classes::runtimeerror;
     }
 }
 
+// The create event of these classes only finds the place, which the record has. So it is run for those alone
+// who watch.
+static OB_OBJECT* make_without_event(COB_THIS* ctx, uint16_t handle) {
+    const bool is_watched = ctx->mode != OB_MODE_DEPLOYED || ob_in_development(ctx) || ctx->build_names ||
+                            ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
+    OB_RUNTIME_CLASS* type = is_watched ? nullptr : rt_known_class(ctx, ctx->sys_group, handle);
+    return type ? OB_OBJECT_LOCAL::make(ctx, type, nullptr) : nullptr;
+}
+
 OB_OBJECT* rt_create_error_object(COB_THIS* ctx, const RT_ERROR_STRUCT* record, const char16_t* class_name) {
-    OB_OBJECT* exception = make_exception(ctx, class_name ? class_name : class_for(record->number));
+    const uint16_t handle = class_for(record->number);
+    OB_OBJECT* exception = class_name ? nullptr : make_without_event(ctx, handle);
+    if (!exception)
+        exception = make_exception(ctx, class_name ? ob_class_by_name(ctx, class_name)
+                                                   : ob_class_key(ctx->sys_group_id, handle));
     if (exception)
         rt_write_error(ctx, exception, RT_EXCEPTION_FIELDS, *record);
     return exception;
@@ -253,25 +271,28 @@ void rt_make_pending(COB_THIS* ctx, OB_OBJECT* exception) {
 }
 
 // Null where the place that is told isn't the running instruction's own.
-static const uint16_t* throwing_instruction(const COB_THIS* ctx) {
+static const uint16_t* told_instruction(const COB_THIS* ctx) {
     const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
     const bool is_own = frame && frame->routine->pcode == ctx->pcode_block &&
                         frame->group != ctx->sys_group_id && !ctx->native_location;
     return is_own ? ctx->pcode_block->code + ctx->pc / 2 : nullptr;
 }
 
-// Putting the place into words takes as long as all the rest of a throw and its catch.
+std::shared_ptr<const RT_ERROR_STRUCT> rt_current_place(COB_THIS* ctx) {
+    RT_ERROR_STATE& state = state_of(ctx);
+    const uint16_t* instruction = told_instruction(ctx);
+    if (!instruction || instruction != state.told_instruction ||
+        state.told_generation != ob_code_generation()) {
+        state.place = std::make_shared<const RT_ERROR_STRUCT>(rt_describe_place(ctx));
+        state.told_instruction = instruction;
+        state.told_generation = ob_code_generation();
+    }
+    return state.place;
+}
+
 void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {
     RT_ERROR_STATE& state = state_of(ctx);
-    const uint16_t* instruction = throwing_instruction(ctx);
-    std::shared_ptr<const RT_ERROR_STRUCT> place = state.throws[state.last_throw].place;
-    if (!instruction || instruction != state.thrown_by || state.thrown_generation != ob_code_generation()) {
-        RT_ERROR_STRUCT here;
-        rt_fill_error_struct(ctx, &here, nullptr, 0);
-        place = std::make_shared<const RT_ERROR_STRUCT>(std::move(here));
-        state.thrown_by = instruction;
-        state.thrown_generation = ob_code_generation();
-    }
+    std::shared_ptr<const RT_ERROR_STRUCT> place = rt_current_place(ctx);
     if (is_runtime_error(ctx, exception))
         write_location(exception, RT_EXCEPTION_FIELDS, *place);
     state.last_throw = (state.last_throw + 1) % state.KEPT_THROWS;

@@ -27,6 +27,11 @@ void rt_write_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at,
 RT_ERROR_STRUCT rt_read_error(COB_THIS* ctx, OB_OBJECT* object, const RT_ERROR_FIELDS& at);
 OB_OBJECT* rt_global_error_object(COB_THIS* ctx); // null when there is none
 
+// The place of the instruction just executed, whose `text` puts it into words. That takes as long as all the
+// rest of raising and catching, and so is done anew only for another instruction than the last one.
+std::shared_ptr<const RT_ERROR_STRUCT> rt_current_place(COB_THIS* ctx);
+RT_ERROR_STRUCT rt_describe_place(COB_THIS* ctx); // always anew
+
 // The pending error's text for people: of what a script has thrown it also tells the class and the place.
 std::u16string rt_describe_pending_error(COB_THIS* ctx);
 

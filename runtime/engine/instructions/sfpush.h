@@ -22,6 +22,15 @@ inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
     slot->node.slot.flags = OB_SLOT_LVALUE;
 }
 
+// A date, a time or a very short text in the slot's room. It is marked as another's, since whoever keeps it
+// has to copy it.
+template <class Data>
+void sf_lend_room(OB_VALUE_SLOT* slot, const Data& data, uint16_t type) {
+    static_assert(sizeof data <= sizeof slot->room);
+    __builtin_memcpy(slot->room, &data, sizeof data);
+    sf_set(slot, slot->room, OB_NEW_POINTER | OB_BORROWED, type);
+}
+
 // The literal in the pool of the open routine or of the current group; null unless it lies there whole.
 const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);
 

@@ -38,12 +38,15 @@ std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
     return {routine->variables.lookup->entries, routine->variables.lookup->used};
 }
 
-// Of a variable whose number doesn't fit its cell.
+// Of a variable whose number, date or time doesn't fit its cell.
 struct Room {
     alignas(double) uint8_t bytes[sizeof(ShrDecimal)];
 };
+bool is_moment(uint16_t type) {
+    return type >= OB_DATE && type <= OB_DATETIME;
+}
 bool needs_room(uint16_t type) {
-    return type == OB_DOUBLE || type == OB_LONGLONG || type == OB_DEC;
+    return type == OB_DOUBLE || type == OB_LONGLONG || type == OB_DEC || is_moment(type);
 }
 
 // Nothing for a variable that can't be made, or would have to be ended, without a script.
@@ -69,7 +72,7 @@ std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBD
         return Variable{Variable::Object};
     return Variable{declared.type == OB_DOUBLE   ? Variable::Double
                     : declared.type == OB_STRING ? Variable::Text
-                    : needs_room(declared.type)  ? Variable::WideNumber
+                    : needs_room(declared.type)  ? Variable::WideValue
                                                  : Variable::Late};
 }
 
@@ -107,8 +110,6 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     if (!described || !declared.is_object()) {
         if (described)
             described->is_read_only = is_read_only;
-        if (described && declared.type >= OB_DATE && declared.type <= OB_DATETIME)
-            described->kind = Variable::Moment;
         return described;
     }
     described->structure = nullptr;
@@ -177,11 +178,10 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     OB_LOOKUP_ENTRY* entry = call->variables();
     for (const Variable& variable : call->callee->variables) {
         OBDATA& cell = (entry++)->node;
-        const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Moment ||
-                               variable.kind == Variable::Any) &&
+        const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Any) &&
                               (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED) ||
                              (variable.kind == Variable::Any && needs_room(cell.type)); // by the argument
-        if (variable.kind == Variable::Double || variable.kind == Variable::WideNumber || is_lent)
+        if (variable.kind == Variable::Double || variable.kind == Variable::WideValue || is_lent)
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
@@ -278,8 +278,7 @@ bool accepts_reference(const OBDATA& argument) {
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
                                      const OBDATA& argument) {
     switch (parameter.kind) {
-    case Variable::WideNumber:
-    case Variable::Moment: return accepts_data(declared, argument);
+    case Variable::WideValue: return accepts_data(declared, argument);
     case Variable::Object: return accepts_object(parameter.type, argument);
     case Variable::Structure: return accepts_structure(parameter.type, argument, true);
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
@@ -388,7 +387,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
         callee->has_only_texts &=
-            described->kind <= Variable::WideNumber || described->kind == Variable::Reference ||
+            described->kind <= Variable::WideValue || described->kind == Variable::Reference ||
             described->kind == Variable::Any || (described->kind == Variable::Object && !is_parameter);
         const bool is_reference = described->kind == Variable::Reference;
         described->form = (variable.node.flags & ~(is_reference ? OF_THE_VALUE : OB_NULL)) |
@@ -399,8 +398,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->has_references |= described->kind == Variable::Reference;
         callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
                                 described->kind == Variable::OwnStructure ||
-                                described->kind == Variable::Moment || described->kind == Variable::Any ||
-                                described->kind == Variable::Late;
+                                described->kind == Variable::Any || described->kind == Variable::Late;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
@@ -458,9 +456,11 @@ static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argu
                                                   const OBDATA& declared, OBDATA* argument) {
     switch (parameter.kind) {
     case Variable::Double: *variable->number = *argument->number; break;
-    case Variable::WideNumber:
+    case Variable::WideValue:
         if (declared.type == OB_DEC)
             rt_move_decimal(variable, argument);
+        else if (is_moment(declared.type))
+            std::memcpy(variable->data, argument->data, sizeof(ShrDateTime));
         else
             *variable->longlong = *argument->longlong;
         break;
@@ -468,7 +468,6 @@ static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argu
         variable->instance = std::exchange(argument->instance, nullptr);
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
         break;
-    case Variable::Moment: set_text_parameter(variable, declared, argument, parameter.is_read_only); break;
     case Variable::Array: {
         const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
         variable->array = is_lent ? argument->array : std::exchange(argument->array, nullptr);
@@ -484,9 +483,13 @@ static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argu
     }
 }
 
-static void clear_wide_number(OBDATA* variable) {
+static void clear_wide_value(OBDATA* variable) {
     if (variable->type == OB_DEC)
         rt_clear_decimal(variable);
+    else if (variable->type == OB_TIME)
+        *variable->datetime = {};
+    else if (is_moment(variable->type))
+        *variable->datetime = shr_datetime_set(1900, 1, 1, 0, 0, 0, 0);
     else
         *variable->longlong = 0;
 }
@@ -536,8 +539,8 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             set_form(&variable->node, described->form | OB_BORROWED);
         } else if (described->kind == Variable::Double) {
             *variable->node.number = 0;
-        } else if (described->kind == Variable::WideNumber) {
-            clear_wide_number(&variable->node);
+        } else if (described->kind == Variable::WideValue) {
+            clear_wide_value(&variable->node);
         } else {
             variable->node.value = declared->node.value;
         }
@@ -582,8 +585,8 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             *variable->number = 0;
         else if (described[id].kind == Variable::Table)
             lend_table(variable, declared, described[id].table);
-        else if (described[id].kind == Variable::WideNumber)
-            clear_wide_number(variable);
+        else if (described[id].kind == Variable::WideValue)
+            clear_wide_value(variable);
         else if (described[id].kind == Variable::Late)
             make_late(variable, declared, false);
         else
@@ -709,8 +712,8 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
         const bool is_text =
             variable.kind == Variable::Text ||
             ((variable.kind == Variable::Any || variable.kind == Variable::Late) && rt_holds_text(cell));
-        if ((is_text || variable.kind == Variable::Moment) && rt_owns_data(cell))
-            shr_subpool_free(ctx->heap, cell->data);
+        if (is_text && rt_owns_data(cell))
+            shr_subpool_free(ctx->heap, cell->text);
         else if (variable.kind == Variable::Array && rt_owns_data(cell))
             ot_free_array(ctx, cell);
         else if (variable.kind == Variable::OwnStructure || (variable.structure && !is_late(*cell)))

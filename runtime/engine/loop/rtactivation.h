@@ -10,11 +10,11 @@
 // that is still empty has no block, and an instance is held by its argument's slot alone, or by the call that
 // has made it. Entering gives the variables what is theirs.
 //
-// Steps work on numbers, texts, references, and parameters that are arrays, dates, by reference or of type
-// ANY. All other variables are *late*: they get their values when the call is entered. Until then they look
-// like constants, on which every step gives up, and their arguments wait in their slots. A local ANY ends to
-// be late when a number or text is assigned to it, and a local structure that is mere data when a step has
-// given up on it: the call makes it then, and is entered only if that doesn't help.
+// Steps work on numbers, texts, dates and times, references, and parameters that are arrays, by reference or
+// of type ANY. All other variables are *late*: they get their values when the call is entered. Until then
+// they look like constants, on which every step gives up, and their arguments wait in their slots. A local
+// ANY ends to be late when a number or text is assigned to it, and a local structure that is mere data when a
+// step has given up on it: the call makes it then, and is entered only if that doesn't help.
 #pragma once
 
 #include "classes/calls/obframe.h"
@@ -72,7 +72,7 @@ struct RT_ACTIVATION {
     OB_VALUE_SLOT* slots() const { return reinterpret_cast<OB_VALUE_SLOT*>(bases.address[RT_SLOTS]); }
 };
 
-// Behind it lie its copy of the routine, and the room of the wide numbers among its variables while it is
+// Behind it lie its copy of the routine, and the room of the wide values among its variables while it is
 // unseen.
 struct RT_INNER_CALL : RT_ACTIVATION {
     const RT_STEP* step; // of the caller
@@ -112,8 +112,7 @@ struct RT_CALLEE {
             Word,
             Double,
             Text,
-            WideNumber, // a LONGLONG or DEC
-            Moment,     // a parameter that is a date or time of any kind
+            WideValue, // a LONGLONG, DEC, or date or time of any kind
             Object,
             Structure,
             OwnStructure,

@@ -25,6 +25,7 @@
 #include "shr/text/shr_short_text.h"
 #include "shr/text/shr_text.h"
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <utility>
@@ -499,7 +500,9 @@ struct Machine {
 
     RT_INLINE bool load_moment_order() {
         const OBDATA *a = cell(step->a), *b = cell(step->b);
-        const uint16_t type = step->c.offset;
+        const uint16_t type = step->c.offset, freed = step->c.base;
+        if ((freed & 1 && rt_owns_data(a)) || (freed & 2 && rt_owns_data(b))) [[unlikely]]
+            return false;
         const int32_t order = keeping_real([=] { return rt_compare_moments(type, a, b); });
         return mostly(order != RT_NO_MOMENTS) && accumulate(order);
     }
@@ -741,6 +744,13 @@ struct Machine {
             return false;
         sf_set_packet(slot(step->c), argument->packet);
         slot(step->c)->node.slot.flags = OB_SLOT_LVALUE;
+        return next();
+    }
+    RT_INLINE bool push_character() {
+        const OBDATA* character = cell(step->a);
+        if (!holds_word(character)) [[unlikely]]
+            return false;
+        sf_lend_room(slot(step->c), std::array{static_cast<char16_t>(character->value), u'\0'}, OB_STRING);
         return next();
     }
     // Elements of decimals take the array's scale when they become targets.
@@ -1039,10 +1049,22 @@ struct Machine {
         return next();
     }
 
+    RT_INLINE bool call_short() {
+        const RT_STEP::ShortCall& call = step->short_call;
+        OB_VALUE_SLOT* const arguments = slot(step->a);
+        const bool is_done =
+            !is_watched() && (mostly(!call.temporaries) ? call.function(ctx, arguments, call.count, arguments)
+                                                        : rt_try_short_call(ctx, call.function, arguments,
+                                                                            call.count, call.temporaries));
+        forget();
+        step += is_done ? call.steps : 1;
+        return true;
+    }
+
     RT_INLINE bool call_pure(const RT_CALL_SITE* site) {
         const RT_STEP::CallSite& call = step->call_site;
         const bool is_done =
-            site && (site->pure_function || site->short_function) && call.steps_taken && !is_watched() &&
+            site && site->pure_function && call.steps_taken && !is_watched() &&
             rt_try_pure_call(ctx, *site, slot(step->a), call.count, call.temporaries, call.result);
         forget();
         step += is_done ? call.steps_taken : 0;
@@ -1175,6 +1197,16 @@ struct Machine {
         }
         return true;
     }
+    RT_INLINE bool return_moment(const OBDATA* result) {
+        if (!returns_as(OB_VOID) || (step->a.base == RT_SLOTS && rt_owns_data(result)))
+            return next();
+        const uint16_t type = result->type;
+        ShrDateTime moment;
+        std::memcpy(&moment, result->data, sizeof moment);
+        if (OB_VALUE_SLOT* taken = end_call())
+            sf_lend_room(taken, moment, type);
+        return true;
+    }
     RT_INLINE bool return_cell() {
         OBDATA* result = cell(step->a);
         if (holds_word(result))
@@ -1183,6 +1215,8 @@ struct Machine {
             return return_reference(result);
         if (rt_holds_text(result))
             return return_text(result);
+        if (rt_holds_moment(result))
+            return return_moment(result);
         const uint32_t form = form_of(result) & ~uint32_t{OB_BORROWED};
         constexpr uint32_t WIDE = OB_NEW_POINTER & SHAPE;
         if (form == (OB_DEC << 16 | WIDE) || form == (OB_LONGLONG << 16 | WIDE))
@@ -1478,6 +1512,7 @@ CONSTRUCT:
     machine.next();
     DISPATCH;
 
+    STEP(CALL_SHORT,    call_short())
     STEP(TRIGGERED,     triggered())
     STEP(RETURN_CELL,   return_cell())
     STEP(RETURN_STRUCTURE, return_structure())
@@ -1493,6 +1528,7 @@ CONSTRUCT:
     STEP(PUSH_LITERAL,  push_literal())
     STEP(PUSH_ANY,      push_any())
     STEP(PUSH_ITEM_LVALUE, push_item_lvalue())
+    STEP(PUSH_CHARACTER, push_character())
     STEP(PUSH_HELD_LVALUE, push_held_lvalue())
     STEP(PUSH_PACKET,   push_packet())
     STEP(PUSH_SAME_PACKET, push_same_packet())

@@ -5,6 +5,7 @@
 #include "engine/instructions/sfsql.h"
 #include "engine/loop/rtreads.h"
 #include "engine/loop/rtsignature.h"
+#include "numbers/classes.h"
 #include "shr/text/shr_text.h"
 
 // How far below the top the instruction finds the slot in which it leaves its result, if it makes numbers of
@@ -173,6 +174,15 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
     return false;
 }
 
+// Null for a call of anything but a built-in function that has a short road.
+KX_SHORT_FUNCTION HandlerWriter::short_function_of(const Call& call) {
+    const uint16_t* owner = instruction(pc_, {SM_PUSH_FUNC_CLASS});
+    if (call.action != CALL_CLASS || call.flags || !owner || owner[2] != classes::systemfunctions)
+        return nullptr;
+    const KX_BUILTIN_FUNCTION function = rt_system_function(ctx_, block_->code[behind(pc_) / 2 + 1]);
+    return function ? kx_short_builtin(function) : nullptr;
+}
+
 void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
     const uint32_t slots = call.count + (call.action == CALL_OBJECT);
     const auto steps = static_cast<uint8_t>(1 + call.instructions);
@@ -200,7 +210,11 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
         is_taken &&
         instruction(behind(pc), {SM_ASSIGN_STRING, SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING,
                                  SM_LE_STRING, SM_GT_STRING, SM_GE_STRING, SM_LEN_STRING});
-    RT_STEP& step = add(call.action, slot_at(size() - slots), slot_at(size()));
+    const RT_OPERAND first = slot_at(size() - slots);
+    if (const KX_SHORT_FUNCTION function = is_taken ? short_function_of(call) : nullptr)
+        add(CALL_SHORT, first).short_call = {function, static_cast<uint8_t>(call.count), temporaries,
+                                             static_cast<uint8_t>(taken + 1)};
+    RT_STEP& step = add(call.action, first, slot_at(size()));
     step.pc = static_cast<uint16_t>(call.end);
     step.call_site = {.behind = block_->code + call.end / 2,
                       .count = static_cast<uint8_t>(call.count),

@@ -158,7 +158,7 @@ bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
             is_done = argument->instance;
         } else if (argument->is_array()) {
             is_done = rt_owns_data(argument) || ot_duplicate_any(ctx, argument);
-        } else if (rt_holds_text(argument) && !rt_owns_data(argument)) {
+        } else if ((rt_holds_text(argument) || rt_holds_moment(argument)) && !rt_owns_data(argument)) {
             argument->flags = OB_NEW_POINTER;
             is_done = ot_dup_node_data(ctx, argument);
         }

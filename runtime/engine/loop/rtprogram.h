@@ -20,6 +20,7 @@
 #include "engine/instructions/sfhandler.h"
 #include "engine/loop/rttables.h"
 #include "engine/loop/rtverify.h"
+#include "h/kxpure.h"
 
 #include <cstddef>
 #include <span>
@@ -55,6 +56,8 @@ enum RT_BASE : uint16_t {
     X(COMPUTES)      /* the same for one that changes only the slot b.offset below the top, and that number is   \
                         put back when it raises an error */                                                      \
     X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
+    X(CALL_SHORT)    /* passes over the call behind it, and what takes its result, if the `short_call` has put   \
+                        that into the slot a */                                                                  \
     X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
                         a up to b */                                                                             \
     X(CONSTRUCT)     /* the same for the create event of a new instance of the class c.offset, which lies in the \
@@ -76,6 +79,7 @@ enum RT_BASE : uint16_t {
     X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
     X(PUSH_PACKET)      /* a new one, which leads to a */                                                        \
     X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
+    X(PUSH_CHARACTER)   /* a, as a text */                                                                       \
     X(DROP)          /* a, which has nothing to free */                                                          \
     X(PUSH_DECIMAL)  /* a's number, as a decimal, into the slot c */                                             \
     X(MOVE_DECIMAL)  /* the same into c */                                                                       \
@@ -102,7 +106,8 @@ enum RT_BASE : uint16_t {
     X(IF_SAME_FREEING) X(IF_DIFFERENT_FREEING) /* the same for texts of which a goes with c.base, b with         \
                         c.offset */                                                                              \
     X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
-    X(LOAD_MOMENT_ORDER) /* the same for dates or times, as those of the type c.offset */                        \
+    X(LOAD_MOMENT_ORDER) /* the same for dates or times, as those of the type c.offset. Where the bits of c.base \
+                        say so, for a and b, they must have no block of their own. */                            \
     X(TAKE_FIRST_UNIT) /* of the text a into the slot c as the type b.offset, and as `store` says */             \
     X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
@@ -191,6 +196,12 @@ struct RT_STEP {
         uint8_t steps;            // up to the one behind the call's handler
         uint8_t steps_taken; // up to the one that finds the result in the place of the call's slots, or 0
     };
+    struct ShortCall { // of a built-in function
+        KX_SHORT_FUNCTION function;
+        uint8_t count;       // of arguments, from the slot a
+        uint8_t temporaries; // as for a CallSite
+        uint8_t steps;       // up to the one that finds the result
+    };
     struct Store {
         bool consumes_a, consumes_b;
         uint16_t depth;               // of the target's slot
@@ -207,6 +218,7 @@ struct RT_STEP {
         Branch branch;
         Range range;
         CallSite call_site;
+        ShortCall short_call;
         Store store;
         RT_FIELD_RECORD* field;
     };

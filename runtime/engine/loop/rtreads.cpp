@@ -1,8 +1,6 @@
 #include "engine/loop/rtreads.h"
 
-#include "engine/calls/rtroutine.h"
-#include "engine/external/rtexternal.h"
-#include "engine/loop/rtinstancecells.h"
+#include "engine/calls/rtcall.h"
 #include "engine/loop/rtsignature.h"
 #include "h/kxpure.h"
 #include "numbers/classes.h"
@@ -209,17 +207,6 @@ bool rt_leaves_arrays_alone(uint16_t opcode) {
     }
 }
 
-static bool is_pure_function(COB_THIS* ctx, uint32_t slot) {
-    OB_RUNTIME_CLASS* type = rt_known_class(ctx, ctx->sys_group, classes::systemfunctions);
-    RT_ROUTINE routine;
-    if (!type || !rt_routine_in_slot(ctx, type, slot, &routine))
-        return false;
-    void* function = ot_bound_dll_function(ctx, routine.entry);
-    if (!function)
-        function = ot_bind_dll_function(ctx, routine.group, routine.entry, routine.name());
-    return function && kx_is_pure_builtin(reinterpret_cast<OB_NATIVE_FUNCTION>(function));
-}
-
 bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) {
     for (uint32_t pc = 0; pc < block.code_size;) {
         const uint16_t* word = block.code + pc / 2;
@@ -228,7 +215,7 @@ bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT
         if (program.place(pc).is_reached && *word == SM_PUSH_FUNC_CLASS) {
             const bool calls_built_in = word[2] == classes::systemfunctions && next < block.code_size &&
                                         rt_signature(*call).form == RT_FORM::Computes;
-            if (!calls_built_in || !is_pure_function(ctx, call[1]))
+            if (!calls_built_in || !kx_is_pure_builtin(rt_system_function(ctx, call[1])))
                 return false;
             pc = next + 2 + 2 * rt_semfun_args_index(*call);
             continue;

@@ -49,7 +49,6 @@ void CallSites::remember(COB_THIS* ctx, RT_CALL_SITE site) {
         if (!function)
             return;
         site.pure_function = kx_is_pure_builtin(function) ? function : nullptr;
-        site.short_function = kx_short_builtin(function);
     }
     RT_CALL_SITE(&place)[WAYS] = sites_[place_of(site.behind, site.receiver)];
     std::shift_right(place, place + WAYS, 1);

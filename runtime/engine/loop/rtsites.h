@@ -24,7 +24,6 @@ struct RT_CALL_SITE {
     RT_ROUTINE routine;               // without an entry: it must be looked for each time
     RT_SITE_KIND kind;
     OB_NATIVE_FUNCTION pure_function = nullptr; // h/kxpure.h
-    KX_SHORT_FUNCTION short_function = nullptr;
     bool is_silent = false; // An event without parameters or result that nobody has written.
 };
 

@@ -201,6 +201,7 @@ private:
         case SM_ASSIGN_ENUM: return assign(INT, word[1]);
 
         case SM_CNV_STRING_TO_CHAR: return word[2] ? word[1] == 1 && take_first_unit(OB_CHAR) : make_character(word[1]);
+        case SM_CNV_CHAR_TO_STRING: return make_text(word[1]);
         case SM_CNV_INT_TO_LONG: return convert(word[1], INT, LONG);
         case SM_CNV_INT_TO_DOUBLE: return convert(word[1], INT, DOUBLE);
         case SM_CNV_LONG_TO_INT: return convert(word[1], LONG, INT);
@@ -221,7 +222,9 @@ private:
         case SM_COPY_CONST_STRING: case SM_COPY_LVALUE_STRING: return word[1] == 1 && spare_copy();
         case SM_COPY_CONST_DATE: case SM_COPY_CONST_TIME:
         case SM_COPY_LVALUE_DATE: case SM_COPY_LVALUE_TIME: case SM_COPY_LVALUE_DATETIME:
-            return word[1] == 1 && value(1).is_plain() && instruction(next_, {SM_ASSIGN_TIME});
+            return word[1] == 1 && value(1).is_plain() &&
+                   (instruction(next_, {SM_ASSIGN_TIME, SM_STORE_RETURN_VAL}) || lend_to_call());
+        case SM_COPY_CONST_DATETIME: return word[1] == 1 && make_datetime();
         case SM_ASSIGN_TIME: return assign_moment(word[1]);
         case SM_COPY_ARRAY_INSTANCE: return word[1] == 1 && (spare_deep_copy() || spare_exposed_copy());
         case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
@@ -399,6 +402,30 @@ private:
         const auto made = literal(uint64_t{*units}, OB_NEW_WORD, OB_CHAR);
         text = made.value_or(text);
         return made.has_value();
+    }
+
+    // Of a literal date, which has the time of day too.
+    bool make_datetime() {
+        Value& moment = value(1);
+        if (moment.where != Value::LITERAL)
+            return false;
+        const uint64_t data = literals_[moment.cell.offset / sizeof(OB_VALUE_SLOT)].value;
+        const auto made = literal(data, OB_NEW_POINTER | OB_BORROWED, OB_DATETIME);
+        moment = made.value_or(moment);
+        return made.has_value();
+    }
+
+    // Of a character. Its type tells in the same stretch that the slot has lent its room to the text.
+    bool make_text(uint32_t below_top) {
+        const uint32_t index = size() - below_top;
+        if (!is_a(stack_[index], INT) || stack_[index].where == Value::ACCUMULATED || index < start_depth_)
+            return false; // A replay needs the character.
+        stack_[index] = {Value::IN_CELL, stack_[index].cell, PUSH_CHARACTER, OB_CHAR};
+        keep_promise(index);
+        return true;
+    }
+    static bool needs_freeing(const Value& text) {
+        return text.where != Value::STACKED || text.type != OB_CHAR;
     }
 
     // Its cell is a null, on which any step gives up that takes it for a value.
@@ -754,8 +781,10 @@ private:
     bool compare_texts(const uint16_t* word, RT_OPERATION test, bool swapped = false) {
         if (!value(1).is_plain() || !value(2).is_plain())
             return false;
-        if (word[1] || word[2])
-            return (test == EQ || test == NE) && compare_temporaries(test == EQ, word[1], word[2]);
+        const bool frees_right = word[1] && needs_freeing(value(1));
+        const bool frees_left = word[2] && needs_freeing(value(2));
+        if (frees_right || frees_left)
+            return (test == EQ || test == NE) && compare_temporaries(test == EQ, frees_right, frees_left);
         if (test == EQ || test == NE) {
             free_accumulator(LONG, size() - 2, size());
             const bool has_literal = is_text_literal(value(1));
@@ -768,21 +797,24 @@ private:
             open_operation_index_ = size() - 1;
             return true;
         }
-        return compare_order(LOAD_ORDER, OB_STRING, test, swapped);
+        return compare_order(LOAD_ORDER, {}, test, swapped);
     }
 
-    // Dates and times that the instruction doesn't free.
+    // The instruction's operands say which of them it frees, right and left. The step gives up on a block,
+    // which only handlers make.
     bool compare_moments(const uint16_t* word, uint16_t type, RT_OPERATION test, bool swapped = false) {
-        return !word[1] && !word[2] && value(1).is_plain() && value(2).is_plain() &&
-               compare_order(LOAD_MOMENT_ORDER, type, test, swapped);
+        const bool frees_a = word[swapped ? 1 : 2], frees_b = word[swapped ? 2 : 1];
+        return value(1).is_plain() && value(2).is_plain() &&
+               compare_order(LOAD_MOMENT_ORDER, {static_cast<uint16_t>(frees_a | frees_b << 1), type}, test,
+                             swapped);
     }
 
-    bool compare_order(RT_ACTION load, uint16_t type, RT_OPERATION test, bool swapped) {
+    bool compare_order(RT_ACTION load, RT_OPERAND how, RT_OPERATION test, bool swapped) {
         const auto zero = literal(0, LONG);
         if (!zero)
             return false;
         free_accumulator(LONG, size() - 2, size());
-        add(load, value(swapped ? 1 : 2).cell, value(swapped ? 2 : 1).cell, {0, type});
+        add(load, value(swapped ? 1 : 2).cell, value(swapped ? 2 : 1).cell, how);
         value(2) = accumulated(LONG, OB_LONG);
         value(1) = *zero;
         return add_open_operation(test, LONG, false);
@@ -1398,7 +1430,8 @@ private:
                             SM_ADDASSIGN_INT,  SM_ADDASSIGN_LONG,  SM_ADDASSIGN_DOUBLE, SM_ASSIGN_DEC,
                             SM_ADDASSIGN_DEC,  SM_SUBASSIGN_DEC,   SM_ASSIGN_LONGLONG,  SM_ADDASSIGN_LONGLONG,
                             SM_ASSIGN_UINT,    SM_ASSIGN_ULONG,    SM_ASSIGN_BYTE,      SM_ASSIGN_FLOAT,
-                            SM_ADDASSIGN_UINT, SM_ADDASSIGN_ULONG, SM_ADDASSIGN_BYTE,   SM_ADDASSIGN_FLOAT});
+                            SM_ADDASSIGN_UINT, SM_ADDASSIGN_ULONG, SM_ADDASSIGN_BYTE,   SM_ADDASSIGN_FLOAT,
+                            SM_ASSIGN_TIME});
     }
 
     // The handler does what the packet would: it checks the class, and copies a structure.
