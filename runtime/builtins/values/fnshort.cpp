@@ -1,6 +1,9 @@
-// The functions on numbers that have a short road: those that amounts and counts go through most.
+// The functions on numbers that have a short road, those that amounts and counts go through most, and
+// ClassName.
 #include "builtins/values/fnshort.h"
 
+#include "classes/instances/obobjloc.h"
+#include "engine/calls/rtargs.h"
 #include "shr/values/shr_scan.h"
 #include "shr/values/shr_small_decimal.h"
 
@@ -53,6 +56,23 @@ bool convert(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_V
             convert_from.template operator()<OB_DEC>() || convert_from.template operator()<OB_INT>());
 }
 
+// The names of the built-in types are always there, and only lent.
+bool name_class(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const OBDATA& value = arguments->node;
+    if (count != 1 || value.is_array() || value.is_packet() || value.is_null())
+        return false;
+    if (ob_is_class_type(value.type)) {
+        const OB_OBJECT_LOCAL* instance = value.is_object() ? ob_as_local(value.instance) : nullptr;
+        return instance && instance->holderCount() &&
+               fn_give(ctx, result, FnText(instance->runtimeClass()->name));
+    }
+    const uint16_t type =
+        value.type == OB_CHAR ? uint16_t{OB_STRING} : value.type; // as functions get characters
+    const char16_t* name = ot_get_class_name(ctx, ctx->sys_group, type);
+    sf_set(result, name, OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+    return name;
+}
+
 } // namespace
 
 KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
@@ -60,13 +80,14 @@ KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
         return on_blobs;
     const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function);
     const KX_SHORT_FUNCTION to_moments = fn_short_to_moments(function);
-    return function == fnRound      ? cut_places<true>
-           : function == fnTruncate ? cut_places<false>
-           : function == fnInteger  ? convert<OB_INT>
-           : function == fnLong     ? convert<OB_LONG>
-           : function == fnDouble   ? convert<OB_DOUBLE>
-           : function == fnDec      ? convert<OB_DEC>
-           : on_texts               ? on_texts
-           : to_moments             ? to_moments
-                                    : fn_short_on_moments(function);
+    return function == fnRound       ? cut_places<true>
+           : function == fnTruncate  ? cut_places<false>
+           : function == fnInteger   ? convert<OB_INT>
+           : function == fnLong      ? convert<OB_LONG>
+           : function == fnDouble    ? convert<OB_DOUBLE>
+           : function == fnDec       ? convert<OB_DEC>
+           : function == fnClassName ? name_class
+           : on_texts                ? on_texts
+           : to_moments              ? to_moments
+                                     : fn_short_on_moments(function);
 }

@@ -330,8 +330,16 @@ struct Machine {
             return operate_on_any<OPERATION, LONG, ENDS>(static_cast<int32_t>(a->value),
                                                          static_cast<int32_t>(b->value));
         double x, y;
-        return read_as_double(a, &x) && read_as_double(b, &y) &&
-               operate_on_any<OPERATION, DOUBLE, ENDS>(x, y);
+        if (read_as_double(a, &x) && read_as_double(b, &y))
+            return operate_on_any<OPERATION, DOUBLE, ENDS>(x, y);
+        return OPERATION == ADD && !ENDS && join_any();
+    }
+
+    // The instruction uses up what lies in slots.
+    RT_INLINE bool join_any() {
+        const RT_TEXT_OPERAND left = {cell(step->a), step->a.base == RT_SLOTS};
+        const RT_TEXT_OPERAND right = {cell(step->b), step->b.base == RT_SLOTS};
+        return ended(rt_join_texts(ctx, slot(step->c), left, right, false));
     }
 
     RT_INLINE bool load_any_as_long() { return holds_long(cell(step->a)) && load<LONG>(); }
@@ -830,7 +838,19 @@ struct Machine {
     }
 
     RT_INLINE bool find_target() {
-        return !cell(step->a)->is_packet() && found(cell(step->a)->cell, OB_NO_GROUP);
+        OB_VALUE_SLOT* target = slot(step->a);
+        return !target->node.is_packet() && let_go(target) && found(target->node.cell, OB_NO_GROUP);
+    }
+    // Of the instance that the slot holds, whose field the rest of the stretch changes. Others must hold it.
+    RT_INLINE static bool let_go(OB_VALUE_SLOT* target) {
+        if (!(target->node.slot.flags & SF_SLOT_HOLDS_INSTANCE)) [[likely]]
+            return true;
+        OB_OBJECT* instance = *sf_held_instance(target);
+        if (instance->holderCount() < 2)
+            return false;
+        instance->removeReference(sf_held_instance(target));
+        target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);
+        return true;
     }
 
     // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a number
@@ -924,6 +944,19 @@ struct Machine {
         COB_THIS* const session = ctx;
         const bool is_silent = !is_watched();
         return keeping_real([=] { return rt_grow_array(session, array, position + 1, is_silent); });
+    }
+    RT_INLINE bool append() {
+        const RT_STEP& find = step[1];
+        const OB_NARRAY* array = array_in(cell(step->a));
+        int32_t subscript = whole;
+        if (!array || array->kind != OB_NARRAY_DYNAMIC || is_watched() ||
+            (find.action == RT_ACTION::FIND_ITEM && !read<LONG>(cell(step->b), &subscript)) ||
+            static_cast<uint32_t>(subscript) - find.range.first != array->dynamic->usedSize ||
+            !rt_append_structure(ctx, array, cell(step->c), step->store.consumes_a))
+            return next();
+        step += step->store.steps;
+        forget();
+        return true;
     }
     RT_INLINE bool find_item() {
         int32_t subscript;
@@ -1597,6 +1630,7 @@ CONSTRUCT:
     STEP(ASSIGN_MOMENT, assign_moment())
     STEP(ASSIGN_REFERENCE, assign_reference())
     STEP(ASSIGN_INSTANCE, assign_instance())
+    STEP(APPEND,        append())
     STEP(DIMENSION,     dimension(machine.whole, 0))
     STEP(LOAD_DIMENSION, dimension_of_cell(0))
     STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))

@@ -115,6 +115,8 @@ enum RT_BASE : uint16_t {
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
     X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset, where that needs no script. If other  \
                         steps for it follow, it passes over them. */                                             \
+    X(APPEND)        /* the structure in the variable c becomes the element of subscript b, or the accumulator,  \
+                        behind the last one of the array a. Then it passes over the steps for that. */           \
     X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
     X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
     X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \

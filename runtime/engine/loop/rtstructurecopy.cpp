@@ -236,3 +236,30 @@ bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, con
         return take_structure(ctx, target, from, borrowers);
     return kept == from || StructureCopy(ctx, kept, borrowers).overwrite(kept, from);
 }
+
+bool rt_append_structure(COB_THIS* ctx, const OB_NARRAY* array, OBDATA* variable, bool is_last_use) {
+    OB_OBJECT_LOCAL* structure = structure_in(variable);
+    const uint16_t type = ob_key_type(array->element_type);
+    if (!structure || ob_in_development(ctx) || structure->parent() ||
+        !(ob_subkind(array->flags) & OB_CLASS_AUTOMATIC) ||
+        !ob_class_traits(ctx, structure->runtimeClass()).is_data ||
+        structure->runtimeClass() !=
+            rt_known_class(ctx, ob_group_data(ctx, ob_key_group(array->element_type)), type))
+        return false;
+    const Trial trial(ctx);
+    OB_DYNARRAY* elements = array->dynamic;
+    if (!ob_dynarray_grow(ctx, elements, elements->usedSize + 1, false))
+        return false;
+    const bool is_moved = is_last_use && structure->holderCount() == 1 &&
+                          structure->removeReference(&variable->instance) == KX_OK;
+    OB_OBJECT* taken = is_moved ? structure : ob_copy_rtinst(ctx, structure);
+    if (!taken) {
+        --elements->usedSize;
+        return false;
+    }
+    OBDATA* cell = ob_unbounded_cell(array, elements->usedSize - 1);
+    ot_init_data_node(ctx, cell, type, array->flags & ~(OB_NULL | OB_DEFINED | OB_BORROWED));
+    cell->instance = taken;
+    taken->insertReference(&cell->instance, OB_HOLDER_TRACED);
+    return true;
+}

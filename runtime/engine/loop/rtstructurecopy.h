@@ -9,6 +9,10 @@
 // some fields may have their new values then.
 bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers);
 
+// The array gets a new last element with the variable's structure, or with that itself if nobody reads the
+// variable again. False with nothing changed when a handler has to see to it.
+bool rt_append_structure(COB_THIS* ctx, const OB_NARRAY* array, OBDATA* variable, bool is_last_use);
+
 // Copies values between instances of one class, from the field `first` on, into the blocks that the target's
 // fields have. Gives the index of the first field that it leaves to the caller: it is neither a text, number
 // or date nor a reference to nothing.

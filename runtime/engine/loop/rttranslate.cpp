@@ -4,6 +4,7 @@
 #include "engine/instructions/sfpush.h"
 #include "engine/loop/rthandlersteps.h"
 #include "engine/loop/rtreads.h"
+#include "engine/loop/rtsignature.h"
 #include "numbers/classes.h"
 #include "numbers/slots.h"
 
@@ -46,7 +47,7 @@ public:
             if (RT_STEP& first = steps_[place(each.pc).step]; first.action == PASS_TABLE)
                 first.b.offset = static_cast<uint16_t>(place(each.end).step - place(each.pc).step);
         }
-        for (const auto [step, end] : new_instances_)
+        for (const auto [step, end] : shortcuts_)
             steps_[step].store.steps = static_cast<uint16_t>(place(end).step - step);
         return real_packets_.size() == known_packets;
     }
@@ -251,7 +252,7 @@ private:
         case SM_ASSIGN_ANY: return word[2] == OB_ANY && assign_any(word[1]);
         case SM_CNV_ANY_TO_LONG: return convert_any(word[1], LONG);
         case SM_CNV_ANY_TO_DOUBLE: return convert_any(word[1], DOUBLE);
-        case SM_CNV_ANY_TO_BOOL: return value(word[1]).type == OB_BOOL;
+        case SM_CNV_ANY_TO_BOOL: return value(word[1]).type == OB_BOOL || expect_type(word[1], OB_BOOL);
         case SM_CNV_ANY_TO_STRING: return expect_type(word[1], OB_STRING);
         case SM_CNV_ANY_TO_DATE: return expect_type(word[1], OB_DATE);
         case SM_CNV_ANY_TO_TIME: return expect_type(word[1], OB_TIME);
@@ -836,7 +837,7 @@ private:
     // A text that is stored, returned or passed next needs no copy: whoever keeps a borrowed one copies it.
     bool spare_copy() {
         return value(1).is_plain() && (instruction(next_, {SM_ASSIGN_STRING, SM_STORE_RETURN_VAL}) ||
-                                       is_listed_literal() || lend_to_call());
+                                       is_part_literal() || lend_to_call());
     }
 
     // Dates and times of all kinds.
@@ -848,14 +849,22 @@ private:
         return finish();
     }
 
-    // Whether the instruction that takes the topmost value makes an array.
-    bool is_listed_literal() {
+    // Before a step that ends the stretch with a result in the slot at `index`.
+    void keep_promises_below(uint32_t index) {
+        make_way(index, size());
+        while (index-- > 0)
+            keep_promise(index);
+    }
+
+    // Whether the topmost value is a literal, and who takes it makes an array or joins it with an ANY.
+    bool is_part_literal() {
         if (value(1).where != Value::LITERAL)
             return false;
         uint32_t pc = next_;
         while (joinable(pc) && joinable(behind(pc)) && place(behind(pc)).depth > size())
             pc = behind(pc);
-        return joinable(pc) && instruction(pc, {SM_BUILD_UNBOUNDED_ARRAYLIST, SM_BUILD_BOUNDED_ARRAYLIST});
+        return joinable(pc) &&
+               instruction(pc, {SM_BUILD_UNBOUNDED_ARRAYLIST, SM_BUILD_BOUNDED_ARRAYLIST, SM_ADD_ANY});
     }
 
     // Nor does a local array or structure that is passed next to who only reads it, or a structure that is
@@ -910,9 +919,7 @@ private:
         const uint32_t index = size() - 1;
         if (value(1).where != Value::STACKED)
             return false;
-        make_way(index, size());
-        for (uint32_t below = index; below-- > 0;)
-            keep_promise(below);
+        keep_promises_below(index);
         add_text_step(TAKE_FIRST_UNIT, value(1), {Value::STACKED, {0, type}}, {true, false, next_},
                       slot_at(index), index);
         return finish();
@@ -933,9 +940,7 @@ private:
             return finish();
         }
         const uint32_t left = size() - 2;
-        make_way(left, size());
-        for (uint32_t index = left; index-- > 0;)
-            keep_promise(index);
+        keep_promises_below(left);
         add_text_step(JOIN, value(2), value(1), *drop, slot_at(left), left);
         steps_.back().store.is_joined_again = is_joined_again(left, drop->end);
         return finish();
@@ -1000,9 +1005,12 @@ private:
             next_ = behind(next_);
             return finish();
         }
+        const bool may_join = type == ANY && operation == ADD;
+        if (may_join)
+            keep_promises_below(left);
         add(rt_action(operation, type, RT_SOURCES::CELLS, false), value(2).cell, value(1).cell,
             slot_at(left));
-        return leave_in_slot(left);
+        return leave_in_slot(left) && (!may_join || finish());
     }
 
     // The last step's result, in place of the two topmost values.
@@ -1170,7 +1178,7 @@ private:
         const bool can_wait = value(1).mode == DIRECT || value(1).cell.base == RT_FIELDS;
         add_store(ASSIGN_NEW, {0, record->handle}, value(1).group, target(1).cell, size() - 1);
         if (can_wait) {
-            new_instances_.push_back({static_cast<uint32_t>(steps_.size()) - 1, behind(next_)});
+            shortcuts_.push_back({static_cast<uint32_t>(steps_.size()) - 1, behind(next_)});
             call_handlers(word);
             return true;
         }
@@ -1416,11 +1424,11 @@ private:
         const uint32_t taker = taker_of(size() - 2);
         if (!stores_plainly(taker) && !stores_instance(taker))
             return false;
-        if (!value(2).is_promised(PUSH_THIS))
-            return held_field();
-        if (!field(PUSH_LVALUE))
+        const bool is_own = value(2).is_promised(PUSH_THIS);
+        if (!(is_own ? field(PUSH_LVALUE) : held_field()))
             return false;
-        direct_stores_.insert(taker);
+        if (is_own || stores_plainly(taker)) // Any other store may end the instance.
+            direct_stores_.insert(taker);
         return true;
     }
 
@@ -1452,9 +1460,7 @@ private:
 
     bool held_field() {
         const uint32_t index = size() - 2;
-        make_way(index, size());
-        for (uint32_t below = index; below-- > 0;)
-            keep_promise(below);
+        keep_promises_below(index);
         if (!find_field(index, true))
             return false;
         steps_.back().action = PUSH_HELD_LVALUE;
@@ -1529,6 +1535,8 @@ private:
         if (!array)
             return false;
         load_item(value(1), LONG);
+        if (how == PUSH_ITEM_LVALUE && first == 0)
+            append_structure(*array, behind(pc));
         add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, *array,
             value(1).cell, found_at(first))
             .range = subscripts;
@@ -1547,6 +1555,29 @@ private:
             value(1).push = PUSH_LVALUE;
         }
         return true;
+    }
+
+    // Before the step that would make the element, if the instructions at `pc` put a local structure there.
+    void append_structure(RT_OPERAND array, uint32_t pc) {
+        const uint16_t* source = joinable(pc) ? instruction(pc, {SM_PUSH_LOCAL_VAR}) : nullptr;
+        const uint32_t store = source ? behind(pc) : pc;
+        const auto cell = source ? local(source[1]) : std::nullopt;
+        if (!cell || !joinable(store) || !instruction(store, {SM_ASSIGN_ANCESTOR}))
+            return;
+        add_store(APPEND, array, value(1).cell, *cell, 0).consumes_a = !is_named(source[1], behind(store));
+        shortcuts_.push_back({static_cast<uint32_t>(steps_.size()) - 1, behind(store)});
+    }
+
+    // Whether an instruction from `pc` on may name the local variable, or lead back.
+    bool is_named(uint32_t variable, uint32_t pc) const {
+        for (const uint32_t first = pc; pc < block_->code_size; pc = behind(pc)) {
+            const uint16_t* word = block_->code + pc / 2;
+            const bool names = rt_signature(word[0]).form == RT_FORM::Local && word[1] == variable;
+            const bool leads_back = instruction(pc, {SM_JUMP, SM_JUMPTRUE, SM_JUMPFALSE}) && word[1] < first;
+            if (names || leads_back || instruction(pc, {SM_GOSUB, SM_RETURN_SUB}))
+                return true;
+        }
+        return false;
     }
 
     // The bounds of a dimension, together with the instruction that takes them.
@@ -1574,13 +1605,13 @@ private:
         return true;
     }
 
-    struct NewInstance {
+    struct Shortcut {
         uint32_t step;
         uint32_t end; // of its instructions in the code
     };
 
     std::map<uint32_t, RT_OPERAND> known_targets_; // by the instruction that takes the l-value
-    std::vector<NewInstance> new_instances_;
+    std::vector<Shortcut> shortcuts_;
     std::set<uint32_t> direct_stores_; // the assignments whose target is a cell, whatever they say
 };
 
