@@ -61,8 +61,8 @@ constexpr uint32_t REPORT_CATEGORY = 7;
 // again costs more than most uses of it: each page is cleared anew. That would befall every session and every
 // larger value. So it sees one go, which nobody has touched.
 [[maybe_unused]] static const bool keeps_freed_memory = [] {
-    constexpr size_t KEPT = 4 * 1024 * 1024; // The allocator keeps twice as much.
-    void* volatile block = std::malloc(KEPT);
+    constexpr size_t LARGEST = 31 * 1024 * 1024; // that the allocator ever keeps
+    void* volatile block = std::malloc(LARGEST);
     std::free(block);
     return true;
 }();
