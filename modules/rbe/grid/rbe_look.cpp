@@ -121,15 +121,18 @@ int32_t LinePainter::band_items(const WsRect& rect, Band band, int32_t row, int3
         const int32_t left =
             std::min(before, std::max(cell.left, end - 2 * CELL_PADDING - width)); // It pushes no further.
         WsRect room = WsRect{left, cell.top, cell.right - 1, cell.bottom}.inset(CELL_PADDING, 0);
+        const int32_t title = ws_text_extent(0, item.title).width;
         if (width > room.width()) {
-            room.right = std::clamp(room.left + width, room.right, std::max(end - CELL_PADDING, room.right));
+            const int32_t most = std::max(end - CELL_PADDING, room.right);
+            const int32_t with_title = room.left + (title ? title + CELL_PADDING : 0) + width;
+            room.right = std::clamp(with_title <= most ? with_title : room.left + width, room.right, most);
             from = std::max(from, room.right + CELL_PADDING);
         }
         painter_.set_font(ws_bold_font());
         painter_.text(text, room, ink(COLOR_BTNTEXT), DT_CELL | DT_RIGHT);
         room.right -= width + CELL_PADDING;
         painter_.set_font(0);
-        if (const int32_t title = ws_text_extent(0, item.title).width; title <= room.width()) {
+        if (title <= room.width()) {
             painter_.text(item.title, room, ink(COLOR_3DDKSHADOW), DT_CELL | DT_RIGHT);
             room.right -= title;
         }

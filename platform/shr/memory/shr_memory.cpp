@@ -356,8 +356,9 @@ size_t shr_block_size(void* block) {
     return Block::of(block)->size;
 }
 
+// The sanitizer's small blocks have none either, so that their owners meet the same rules.
 uint32_t* shr_block_note(void* block) {
-    return is_small(shr_block_size(block)) ? nullptr : &LargeBlock::of(Block::of(block))->note;
+    return shr_block_size(block) <= MAX_SMALL_BLOCK ? nullptr : &LargeBlock::of(Block::of(block))->note;
 }
 
 uint32_t* shr_find_block_note(ShrHeap* heap, ShrSubpool subpool, const void* address, size_t among) {
@@ -370,7 +371,7 @@ uint32_t* shr_find_block_note(ShrHeap* heap, ShrSubpool subpool, const void* add
         unlink_large(pool, large);
         link_large(pool, large);
     }
-    return large ? &large->note : nullptr;
+    return large ? shr_block_note(large->block.data()) : nullptr;
 }
 
 void* shr_subpool_alloc_beside(void* data, size_t bytes) {

@@ -144,8 +144,6 @@ bool rt_can_replace_text(COB_THIS* ctx, const OBDATA* target, const RT_BORROWERS
         if (!block)
             return false;
         replace(ctx, target, static_cast<char16_t*>(block));
-    } else if (uint32_t* length = shr_block_note(target->text)) {
-        *length = 0;
     }
     std::memcpy(target->text, text, size);
     rt_set_flags(target, target->flags & ~OB_NULL);

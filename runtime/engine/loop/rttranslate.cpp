@@ -711,6 +711,7 @@ private:
         if (!end || !is_a(value(1), DOUBLE))
             return false;
         free_accumulator(DOUBLE, size() - 1, size());
+        free_accumulator(INT, size() - 1, size());
         load(value(1), DOUBLE);
         add(TAKE_WHOLE_PART);
         value(1) = accumulated(INT, OB_INT);
