@@ -180,7 +180,7 @@ void db_convert_column(DbValue& value, DBI_TYPE type, Text name) {
 
 // --- Running -----------------------------------------------------------------------------------------------
 
-void DbChannel::prepare(Text text, DBI_PARAMS parameters, bool may_be_cursor) {
+void DbChannel::prepare(Text text, DBI_PARAMS&& parameters, bool may_be_cursor) {
     row_count = 0;
     positioned_.reset();
     DbSession& session = link().session();
@@ -229,7 +229,7 @@ void DbChannel::run() {
             throw;
         }
         const DbPreparedPtr failed = std::move(prepared_);
-        prepare(failed->text, std::move(parameters_), failed->use != DbUse::Statement);
+        prepare(failed->text, DBI_PARAMS(std::move(parameters_)), failed->use != DbUse::Statement);
         run();
     }
 }
@@ -247,11 +247,7 @@ void DbChannel::run_prepared() {
         connection_.return_data = db_to_text(*id);
 }
 
-void DbChannel::end() noexcept {
-    next_items = {};
-    connection_.more_results = false;
-    if (state_ == State::Ended && !prepared_ && !positioned_)
-        return;
+void DbChannel::end_last() noexcept {
     if (prepared_)
         link().keep(std::move(prepared_));
     spent_parameters = std::ranges::all_of(parameters_, is_small) ? std::move(parameters_) : DBI_PARAMS();

@@ -15,9 +15,14 @@ class DbChannel {
 public:
     explicit DbChannel(DBI_CONNECTION& connection) : connection_(connection) {}
 
-    void prepare(std::u16string_view text, DBI_PARAMS parameters, bool may_be_cursor);
+    void prepare(std::u16string_view text, DBI_PARAMS&& parameters, bool may_be_cursor);
     void run();
-    void end() noexcept;
+    void end() noexcept {
+        next_items = {};
+        connection_.more_results = false;
+        if (state_ != State::Ended || prepared_ || positioned_)
+            end_last();
+    }
 
     // The client sees these; there are none while they are unknown, and after the last set of rows.
     std::span<const DBI_DESCRIPTION> columns();
@@ -41,6 +46,7 @@ private:
     DbLink& link() const { return *connection_.link; }
     DbStatement& statement() const { return *prepared_->statement; }
 
+    void end_last() noexcept;
     void run_prepared();
     void run_positioned(Positioned positioned);
     DbChannel& cursor_named(std::u16string_view name);

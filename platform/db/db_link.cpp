@@ -30,12 +30,8 @@ void DbLink::end_statements() {
         connection->channel->end();
 }
 
-DbSession& DbLink::session() {
-    if (lost_)
-        throw *lost_;
-    if (!session_)
-        throw DbError(shr_text(ShrText::DbNotConnected));
-    return *session_;
+void DbLink::refuse() const {
+    throw lost_ ? *lost_ : DbError(shr_text(ShrText::DbNotConnected));
 }
 
 bool DbLink::finds_lost(const DbError& error) {

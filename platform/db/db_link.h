@@ -28,7 +28,11 @@ public:
     void end_statements();
 
     // Throws when the database isn't open, or was lost.
-    DbSession& session();
+    DbSession& session() {
+        if (!is_usable())
+            refuse();
+        return *session_;
+    }
     const DbTraits& traits() const { return traits_; }
     bool is_usable() const { return session_ && !lost_; }
     // Is told of every error, and answers true for the one with which the connection was lost.
@@ -42,6 +46,8 @@ public:
     std::vector<DBI_CONNECTION*> connections;
 
 private:
+    [[noreturn]] void refuse() const;
+
     DbDriver driver_;
     std::unique_ptr<DbSession> session_;
     DbTraits traits_;

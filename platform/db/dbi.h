@@ -210,7 +210,7 @@ void shr_dbi_rollback(DBI_CONNECTION* connection);
 
 // DBI_RUN runs what was prepared. `parameters` are bound at once.
 void shr_dbi_prepare(DBI_CONNECTION* connection, std::u16string_view text);
-void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS parameters);
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, std::u16string_view text, DBI_PARAMS&& parameters);
 void shr_dbi_execute(DBI_CONNECTION* connection, bool is_procedure, std::u16string_view text);
 void shr_dbi_end_statement(DBI_CONNECTION* connection);
 // Gives back the parameters of the statement that has just ended, for the room of their texts. Large ones are

@@ -51,7 +51,7 @@ void shr_dbi_prepare(DBI_CONNECTION* connection, Text text) {
     shr_dbi_prepare_with(connection, text, {});
 }
 
-void shr_dbi_prepare_with(DBI_CONNECTION* connection, Text text, DBI_PARAMS parameters) {
+void shr_dbi_prepare_with(DBI_CONNECTION* connection, Text text, DBI_PARAMS&& parameters) {
     db_report(connection, [&] { connection->channel->prepare(text, std::move(parameters), true); });
 }
 

@@ -15,6 +15,7 @@
 #include "kx_export.h"
 #include "kx_group.h"
 
+#include <optional>
 #include <vector>
 
 // --- Transactions ------------------------------------------------------------------------------------------
@@ -55,6 +56,13 @@ KX_API RTDB_AT_CURSOR rtdb_fetch, rtdb_updatewithcurs, rtdb_deletewithcurs, rtdb
 // false, and nothing has been done, unless it ran last with these locals and on that transaction, and the
 // cursor is still open.
 bool rtdb_fetch_again(COB_THIS* ctx, const OBDATA& transaction);
+
+// The session keeps what the cursor constants of its instructions stand for. The first gives what the
+// instruction before the context's pc has had for that constant, or null; the second keeps that, if there is
+// something. Both records are good until a script runs.
+OB_STATEMENT* rtdb_known_cursor(COB_THIS* ctx, const OBDATA& constant);
+OB_STATEMENT* rtdb_keep_cursor(COB_THIS* ctx, const OBDATA& constant,
+                               const std::optional<OB_STATEMENT>& declaration);
 
 KX_API uint32_t rtdb_close(COB_THIS* ctx, OB_OBJECT* source, OB_STATEMENT* cursor);
 

@@ -41,7 +41,7 @@ public:
         return node->is_object() && !node->is_null() ? node->instance : nullptr;
     }
 
-    // The variable's own record, or a copy of a constant one.
+    // The variable's own record, or the session's copy of a constant one.
     OB_STATEMENT* cursor() {
         OBDATA* node = value();
         if (node->type == OB_VOID && node->storage() == OB_KIND_NONE) { // a bare reference
@@ -51,8 +51,9 @@ public:
         const bool is_cursor = node->type == OB_CURSOR || node->type == OB_PROC;
         OB_STATEMENT* record = is_cursor && is_plain(*node) ? node->statement : nullptr;
         if (is_cursor && node->storage() == OB_KIND_CONSTANT) {
-            constant_cursor_ = ot_constant_statement(ctx_, group_of(*node), *node);
-            record = constant_cursor_ ? &*constant_cursor_ : nullptr;
+            record = rtdb_known_cursor(ctx_, *node);
+            if (!record)
+                record = rtdb_keep_cursor(ctx_, *node, ot_constant_statement(ctx_, group_of(*node), *node));
         }
         lacks_cursor_ = !record;
         return record;
@@ -83,7 +84,6 @@ private:
 
     COB_THIS* ctx_;
     OB_VALUE_SLOT* last_;
-    std::optional<OB_STATEMENT> constant_cursor_;
     bool lacks_cursor_ = false;
 };
 

@@ -13,13 +13,10 @@ bool changes_rows(sqlfunction kind) {
            kind == sqlfunction::sqldbdelete;
 }
 
-std::shared_ptr<RTDB_STMT> find_among(const std::vector<std::shared_ptr<RTDB_STMT>>& statements,
-                                      const RTDB_DECLARATION& declaration) {
-    for (const std::shared_ptr<RTDB_STMT>& known : statements) {
-        if (known->identity == declaration.identity && rtdb_are_same(known->name, declaration.name))
-            return known;
-    }
-    return nullptr;
+auto find_among(std::vector<std::shared_ptr<RTDB_STMT>>& statements, const RTDB_DECLARATION& declaration) {
+    return std::ranges::find_if(statements, [&](const std::shared_ptr<RTDB_STMT>& known) {
+        return known->identity == declaration.identity && rtdb_are_same(known->name, declaration.name);
+    });
 }
 
 } // namespace
@@ -84,7 +81,7 @@ bool RTDB_RUN::preview(sqlfunction kind, RTDB_SYNTAX text) {
 // Writes the text with its values, previews it and runs it; a success is left to the caller to report. Where
 // the driver wants it, a statement that isn't `direct` is prepared first and run by a command of its own,
 // also when it has no values.
-bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS&& values, bool direct) {
     const DBI_BIND_STYLE style = is_procedure()
                                      ? DBI_BIND_STYLE(shr_dbi_dispatch(to, DBI_ASK_PROCEDURE_BIND_STYLE))
                                      : traits().bind_style;
@@ -112,22 +109,27 @@ bool RTDB_RUN::send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bo
     return to->status.succeeded() || report(to);
 }
 
-bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct) {
+bool RTDB_RUN::rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS&& values, bool direct) {
     return send(to, source, std::move(values), direct) && report(to);
 }
 
-void RTDB_RUN::execute(RTDB_TEXT& source, DBI_PARAMS values) {
+void RTDB_RUN::execute(RTDB_TEXT& source, DBI_PARAMS&& values) {
     rtdb_exec_text(connection(), source, std::move(values), true);
     end_statement();
 }
 
 void RTDB_RUN::end_statement() {
     shr_dbi_end_statement(connection());
-    rtdb_session(ctx_).spent_parameters = shr_dbi_spent_parameters(connection());
+    take_spent_parameters(connection());
+}
+
+void RTDB_RUN::take_spent_parameters(DBI_CONNECTION* from) {
+    if (DBI_PARAMS spent = shr_dbi_spent_parameters(from); !spent.empty())
+        rtdb_session(ctx_).spent_parameters = std::move(spent);
 }
 
 // The statement has ended before the row is stored if a store can run a script.
-void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
+void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS&& values, RTDB_INTO& into) {
     DBI_CONNECTION* main = connection();
     if (!send(main, source, std::move(values), false))
         return;
@@ -161,14 +163,17 @@ void RTDB_RUN::select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into) {
 // --- Cursors and procedures --------------------------------------------------------------------------------
 
 bool RTDB_RUN::is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind) {
-    return !find_among(trans_->statements, declaration) ||
+    return find_among(trans_->statements, declaration) == trans_->statements.end() ||
            fail(kind == RTDB_STMT::Cursor ? errors::cursor_already_open
                                           : errors::procedure_already_executing);
 }
 
 bool RTDB_RUN::find_open(const RTDB_DECLARATION& declaration, uint32_t message) {
-    statement_ = find_among(trans_->statements, declaration);
-    return statement_ || fail(message);
+    const auto found = find_among(trans_->statements, declaration);
+    if (found == trans_->statements.end())
+        return fail(message);
+    statement_ = *found;
+    return true;
 }
 
 void RTDB_RUN::remember(RTDB_INTO& into) const {
@@ -183,20 +188,28 @@ void RTDB_RUN::remember(RTDB_INTO& into) const {
 
 // Where there are no columns, the types stay those of the last set of rows.
 void RTDB_RUN::rtdb_describe_and_bind() {
-    statement_->has_columns = shr_dbi_column_count(statement_->own.get()) > 0;
-    if (statement_->has_columns)
+    const size_t count = shr_dbi_column_count(statement_->own.get());
+    statement_->has_columns = count > 0;
+    if (!statement_->has_columns)
+        return;
+    statement_->column_count = count;
+    if (statement_->takes_descriptions)
         shr_dbi_column_types(statement_->own.get(), statement_->types);
 }
 
 // One that was open before is taken again, unless the run that it was closed in still goes on.
 std::shared_ptr<RTDB_STMT> RTDB_RUN::new_statement(const RTDB_DECLARATION& declaration,
                                                    RTDB_STMT::Kind kind) {
-    std::shared_ptr<RTDB_STMT> statement = find_among(trans_->closed, declaration);
-    std::erase(trans_->closed, statement);
+    std::shared_ptr<RTDB_STMT> statement;
+    if (const auto closed = find_among(trans_->closed, declaration); closed != trans_->closed.end()) {
+        statement = std::move(*closed);
+        trans_->closed.erase(closed);
+    }
     if (statement && statement.use_count() == 1 && statement->kind == kind) {
         shr_dbi_renew_statement(statement->own.get());
         statement->syntax = nullptr;
         statement->has_columns = false;
+        statement->column_count = 0;
         statement->types.clear();
         statement->is_open = true;
         return statement;
@@ -205,6 +218,7 @@ std::shared_ptr<RTDB_STMT> RTDB_RUN::new_statement(const RTDB_DECLARATION& decla
     statement->kind = kind;
     statement->name = declaration.name;
     statement->identity = declaration.identity;
+    statement->takes_descriptions = declaration.dynamic;
     statement->own = shr_dbi_open_statement(connection());
     if (kind == RTDB_STMT::Cursor) {
         statement->own->statement_name = declaration.name;
@@ -214,7 +228,7 @@ std::shared_ptr<RTDB_STMT> RTDB_RUN::new_statement(const RTDB_DECLARATION& decla
 }
 
 void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, RTDB_TEXT& source,
-                    DBI_PARAMS values) {
+                    DBI_PARAMS&& values) {
     if (kind == RTDB_STMT::Cursor && !declaration.dynamic && !connection()->callback)
         connection()->callback = rtdb_db_callback;
     statement_ = new_statement(declaration, kind);
@@ -222,7 +236,7 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, R
 
     if (!rtdb_exec_text(statement_->own.get(), source, std::move(values), false))
         return rtdb_stmt_close(*trans_, *statement_);
-    statement_->syntax = syntax;
+    statement_->syntax = std::move(syntax);
     rtdb_describe_and_bind();
     const bool is_change = declaration.dynamic && changes_rows(source.kind); // which has rows after RETURNING
     if (statement_->has_columns || is_change || (traits().late_binding && !is_procedure()))
@@ -232,7 +246,7 @@ void RTDB_RUN::open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, R
         rtdb_set_status(ctx_, trans_->object.get(), DBI_NO_MORE_ROWS, RTDB_NO_MESSAGE);
 }
 
-bool RTDB_RUN::can_fetch(RT_FETCH_DIRECTION direction) {
+bool RTDB_RUN::can_scroll(RT_FETCH_DIRECTION direction) {
     const auto supports = [&](DBI_COMMAND question) {
         return shr_dbi_dispatch(connection(), question) || fail(errors::no_fetch_direction);
     };
@@ -262,10 +276,11 @@ bool RTDB_RUN::rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN
 
 void RTDB_RUN::fetch(RTDB_INTO& into) {
     if (!statement_->has_columns && traits().late_binding) {
+        statement_->column_count = into.outputs.size();
         statement_->types.assign(into.outputs.size(), DBI_CHAR);
         statement_->has_columns = !into.outputs.empty();
     }
-    if (statement_->types.size() != into.outputs.size()) {
+    if (statement_->column_count != into.outputs.size()) {
         syntax = statement_->syntax;
         fail(errors::column_count_differs);
         return;
@@ -276,7 +291,7 @@ void RTDB_RUN::fetch(RTDB_INTO& into) {
         rtdb_store_columns(ctx_, into.outputs, into.row);
 }
 
-void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS values) {
+void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS&& values) {
     const DbiConnectionPtr beside =
         traits().cursor_connection_ok ? nullptr : shr_dbi_open_statement(connection());
     rtdb_exec_text(beside ? beside.get() : statement_->own.get(), source, std::move(values), true);
@@ -284,5 +299,6 @@ void RTDB_RUN::execute_positioned(RTDB_TEXT& source, DBI_PARAMS values) {
 
 void RTDB_RUN::close() {
     rtdb_stmt_close(*trans_, *statement_);
+    take_spent_parameters(statement_->own.get());
     succeed();
 }

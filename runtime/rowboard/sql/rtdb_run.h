@@ -43,15 +43,17 @@ public:
 
     // --- Statements that end at once ---
 
-    void execute(RTDB_TEXT& source, DBI_PARAMS values);
-    void select(RTDB_TEXT& source, DBI_PARAMS values, RTDB_INTO& into);
+    void execute(RTDB_TEXT& source, DBI_PARAMS&& values);
+    void select(RTDB_TEXT& source, DBI_PARAMS&& values, RTDB_INTO& into);
 
     // --- Cursors and procedures ---
 
     bool is_closed(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind);
     void open(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind, RTDB_TEXT& source,
-              DBI_PARAMS values);
-    bool can_fetch(RT_FETCH_DIRECTION direction);
+              DBI_PARAMS&& values);
+    bool can_fetch(RT_FETCH_DIRECTION direction) {
+        return direction == RT_FETCH_NEXT || can_scroll(direction);
+    }
 
     // The calls below this one work on what it has found. The message is that of its failure.
     bool find_open(const RTDB_DECLARATION& declaration, uint32_t message);
@@ -61,7 +63,7 @@ public:
     // Fills the row, whose types the caller has set.
     bool rtdb_fetch_row(RT_FETCH_DIRECTION direction, std::span<DBI_COLUMN> row);
     void fetch(RTDB_INTO& into);
-    void execute_positioned(RTDB_TEXT& source, DBI_PARAMS values);
+    void execute_positioned(RTDB_TEXT& source, DBI_PARAMS&& values);
     void close();
 
     RTDB_SYNTAX syntax;
@@ -69,13 +71,15 @@ public:
 private:
     RTDB_RUN(COB_THIS* ctx, std::shared_ptr<RTDB_TRANS> trans) : ctx_(ctx), trans_(std::move(trans)) {}
 
-    bool send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
-    bool rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS values, bool direct);
+    bool send(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS&& values, bool direct);
+    bool rtdb_exec_text(DBI_CONNECTION* to, RTDB_TEXT& source, DBI_PARAMS&& values, bool direct);
     std::shared_ptr<RTDB_STMT> new_statement(const RTDB_DECLARATION& declaration, RTDB_STMT::Kind kind);
     std::u16string_view syntax_text() const { return syntax ? *syntax : std::u16string_view(); }
     bool is_procedure() const { return statement_ && statement_->kind == RTDB_STMT::Procedure; }
+    bool can_scroll(RT_FETCH_DIRECTION direction);
     void rtdb_describe_and_bind();
     void end_statement();
+    void take_spent_parameters(DBI_CONNECTION* from);
 
     COB_THIS* ctx_;
     std::shared_ptr<RTDB_TRANS> trans_;

@@ -67,31 +67,46 @@ int32_t rtdb_fire_db_event(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_EVEN
 
 // --- Status fields -----------------------------------------------------------------------------------------
 
-// A number needs only its cell, unless a script has made that null.
-void write_status(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status, int64_t rows) {
-    ++rtdb_session(ctx).statuses_written;
-    OB_OBJECT_LOCAL* local = ob_as_local(transaction);
-    const auto write = [&](uint32_t field, int32_t number) {
-        OBDATA* cell = local ? local->field(field) : nullptr;
-        if (cell && !cell->is_null())
-            cell->value = static_cast<uint32_t>(number);
-        else
-            ob_set_long_field(ctx, transaction, field, number);
-    };
-    write(fields::transaction::sqlcode, status.sql_code);
-    write(fields::transaction::sqldbcode, status.db_code);
-    write(fields::transaction::sqlnrows, static_cast<int32_t>(std::min<int64_t>(rows, INT32_MAX)));
+// Gives the text that the cell has, and null for none.
+const char16_t* text_in(const OBDATA& cell) {
+    return cell.storage() == OB_KIND_POINTER && !cell.is_null() ? cell.text : nullptr;
+}
+
+bool is_empty_text(const OBDATA& cell) {
+    const char16_t* text = text_in(cell);
+    return text && !*text;
+}
+
+[[gnu::noinline]] void set_status_fields(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status,
+                                         int32_t rows) {
+    ob_set_long_field(ctx, transaction, fields::transaction::sqlcode, status.sql_code);
+    ob_set_long_field(ctx, transaction, fields::transaction::sqldbcode, status.db_code);
+    ob_set_long_field(ctx, transaction, fields::transaction::sqlnrows, rows);
     rtdb_set_text_field(ctx, transaction, fields::transaction::sqlerrtext, status.text);
 }
 
-// Gives the text that the cell has, and null for none.
-const char16_t* text_in(const OBDATA* cell) {
-    return cell && cell->storage() == OB_KIND_POINTER && !cell->is_null() ? cell->text : nullptr;
+// The numbers need only their cells, unless a script has made one of them null. Mostly there is no text, and
+// was none.
+void write_status(COB_THIS* ctx, OB_OBJECT* transaction, const DBI_STATUS& status, int64_t rows) {
+    using field = fields::transaction;
+    ++rtdb_session(ctx).statuses_written;
+    const auto row_count = static_cast<int32_t>(std::min<int64_t>(rows, INT32_MAX));
+    OB_OBJECT_LOCAL* local = ob_as_local(transaction);
+    OBDATA* cells = local && local->field(field::sqlerrtext) ? local->field(0) : nullptr;
+    if (!cells || !status.text.empty() || !is_empty_text(cells[field::sqlerrtext]) ||
+        (cells[field::sqlcode].flags | cells[field::sqldbcode].flags | cells[field::sqlnrows].flags) &
+            OB_NULL)
+        return set_status_fields(ctx, transaction, status, row_count);
+    cells[field::sqlcode].value = static_cast<uint32_t>(status.sql_code);
+    cells[field::sqldbcode].value = static_cast<uint32_t>(status.db_code);
+    cells[field::sqlnrows].value = static_cast<uint32_t>(row_count);
 }
+static_assert(std::max({fields::transaction::sqlcode, fields::transaction::sqldbcode,
+                        fields::transaction::sqlnrows}) < fields::transaction::sqlerrtext);
 
 [[gnu::noinline]] void change_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, OBDATA* cell,
                                          Text text) {
-    const char16_t* present = text_in(cell);
+    const char16_t* present = cell ? text_in(*cell) : nullptr;
     if ((present && rtdb_are_same({present, ot_text_length(ctx, present)}, text)) ||
         (cell && rtdb_overwrite_text(ctx, cell, text)))
         return;
@@ -101,9 +116,11 @@ const char16_t* text_in(const OBDATA* cell) {
         rt_error(ctx, errors::out_of_memory);
 }
 
-// The status is a copy, since the script may use the connection that it came from.
-void tell_failure(COB_THIS* ctx, const WeakHolder& transaction, DBI_STATUS status, int32_t code,
-                  Text syntax) {
+// The script may use the connection that the status came from, and end the object.
+[[gnu::noinline]] void tell_failure(COB_THIS* ctx, OB_OBJECT* object, const DBI_STATUS& given, int32_t code,
+                                    Text syntax) {
+    const WeakHolder transaction = object;
+    const DBI_STATUS status = given;
     write_status(ctx, transaction.get(), status, 0);
     const uint64_t written = ctx->sql->statuses_written;
     rtdb_fire_db_event(ctx, transaction.get(), {code, status.text, syntax}, DBI_EVENT::Error);
@@ -139,12 +156,10 @@ void end_session(COB_THIS* ctx, void*) {
 
 // --- Records -----------------------------------------------------------------------------------------------
 
-RTDB_SESSION& rtdb_session(COB_THIS* ctx) {
-    if (!ctx->sql) {
-        const SessionLock lock(ctx);
-        ctx->sql = new RTDB_SESSION;
-        ob_at_context_end(ctx, end_session, nullptr);
-    }
+RTDB_SESSION& rtdb_begin_session(COB_THIS* ctx) {
+    const SessionLock lock(ctx);
+    ctx->sql = new RTDB_SESSION;
+    ob_at_context_end(ctx, end_session, nullptr);
     return *ctx->sql;
 }
 
@@ -248,7 +263,6 @@ void rtdb_set_text_field(COB_THIS* ctx, OB_OBJECT* object, uint32_t field, Text 
         return;
     OB_OBJECT_LOCAL* local = ob_as_local(object);
     OBDATA* cell = local ? local->field(field) : ob_get_field_data(ctx, object, field);
-    const char16_t* present = text_in(cell);
-    if (!present || !text.empty() || *present)
+    if (!text.empty() || !cell || !is_empty_text(*cell))
         change_text_field(ctx, object, field, cell, text);
 }

@@ -48,9 +48,23 @@ private:
 // The declaration of a cursor or procedure. Its name is good until a script runs.
 struct RTDB_DECLARATION {
     std::u16string_view name;
-    std::array<uint32_t, 2> identity;
+    uint64_t identity;
     bool dynamic;
     bool only_read; // No statement works at the cursor's row.
+};
+
+// The declaration that an instruction has used, good for one generation of the code.
+struct RTDB_KNOWN_DECLARATION {
+    uint64_t generation = 0;
+    OB_STATEMENT record = {};
+    std::optional<RTDB_DECLARATION> read = {};
+    RTDB_TEXT_PTR text = nullptr;
+
+    // The record is that of this constant, if it is one's.
+    const uint16_t* site = nullptr;
+    uint64_t constant = 0;
+    uint16_t flags = 0;
+    uint16_t group = OB_NO_GROUP;
 };
 
 struct RTDB_SESSION {
@@ -62,17 +76,8 @@ struct RTDB_SESSION {
     DBI_PARAMS spent_parameters; // The next statement uses their room.
 
     // Instructions that share a place here take turns.
-    std::unique_ptr<RTDB_INTO>& spare_into(const uint16_t* site) {
-        constexpr size_t BYTES_OF_CODE = 32; // A statement has about as many.
-        return spare_intos_[reinterpret_cast<uintptr_t>(site) / BYTES_OF_CODE % spare_intos_.size()];
-    }
-
-    // The declaration that was read last.
-    struct {
-        uint64_t generation;
-        OB_STATEMENT record;
-        RTDB_DECLARATION read;
-    } declaration = {};
+    std::unique_ptr<RTDB_INTO>& spare_into(const uint16_t* site) { return spare_intos_[place_of(site)]; }
+    RTDB_KNOWN_DECLARATION& declaration(const uint16_t* site) { return declarations_[place_of(site)]; }
 
     // The class that was last asked for its `sqlpreview`, and the slot of that event.
     struct {
@@ -82,10 +87,20 @@ struct RTDB_SESSION {
     } preview = {};
 
 private:
-    std::array<std::unique_ptr<RTDB_INTO>, 16> spare_intos_;
+    static constexpr size_t PLACES = 16;
+    static size_t place_of(const uint16_t* site) {
+        constexpr size_t BYTES_OF_CODE = 32; // A statement has about as many.
+        return reinterpret_cast<uintptr_t>(site) / BYTES_OF_CODE % PLACES;
+    }
+
+    std::array<std::unique_ptr<RTDB_INTO>, PLACES> spare_intos_;
+    std::array<RTDB_KNOWN_DECLARATION, PLACES> declarations_;
 };
 
-RTDB_SESSION& rtdb_session(COB_THIS* ctx);
+RTDB_SESSION& rtdb_begin_session(COB_THIS* ctx);
+inline RTDB_SESSION& rtdb_session(COB_THIS* ctx) {
+    return ctx->sql ? *ctx->sql : rtdb_begin_session(ctx);
+}
 std::shared_ptr<RTDB_TRANS_POOL> rtdb_root_pool(COB_THIS* ctx);
 
 std::shared_ptr<RTDB_TRANS> rtdb_find_shared(COB_THIS* ctx, OB_OBJECT* transaction);

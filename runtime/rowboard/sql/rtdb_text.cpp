@@ -75,11 +75,25 @@ const OB_CONPOOL* pool_of(COB_THIS* ctx, const OB_STATEMENT& declaration) {
     return group ? group->pool : nullptr;
 }
 
-// --- INTO lists --------------------------------------------------------------------------------------------
-
 const uint16_t* site_of(const COB_THIS* ctx) {
     return ctx->pcode_block ? ctx->pcode_block->code + ctx->pc / sizeof(uint16_t) : nullptr;
 }
+
+[[gnu::noinline]] void make_known(RTDB_KNOWN_DECLARATION& known, const OB_STATEMENT& declaration) {
+    if (known.generation != ob_code_generation() || known.record.group != declaration.group ||
+        std::memcmp(known.record.record, declaration.record, sizeof declaration.record) != 0)
+        known = {.generation = ob_code_generation(), .record = declaration};
+}
+
+// Gives the place of the declaration that the instruction works on, with its record.
+inline RTDB_KNOWN_DECLARATION& known_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration) {
+    RTDB_KNOWN_DECLARATION& known = rtdb_session(ctx).declaration(site_of(ctx));
+    if (&known.record != &declaration)
+        make_known(known, declaration);
+    return known;
+}
+
+// --- INTO lists --------------------------------------------------------------------------------------------
 
 bool is_known(const RTDB_INTO& into, const uint16_t* site) {
     return site && into.site == site && into.generation == ob_code_generation();
@@ -234,26 +248,49 @@ RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, uint32_t statement, uint32_t inputs)
 }
 
 RTDB_TEXT_PTR rtdb_read_text(COB_THIS* ctx, const OB_STATEMENT& declaration, uint32_t inputs) {
-    return read_text(ctx, pool_of(ctx, declaration), std::bit_cast<RT_STATEMENT_RECORD>(declaration.record),
-                     inputs);
+    RTDB_KNOWN_DECLARATION& known = known_declaration(ctx, declaration);
+    if (!known.text || known.text->spans.size() != inputs)
+        known.text = read_text(ctx, pool_of(ctx, declaration),
+                               std::bit_cast<RT_STATEMENT_RECORD>(declaration.record), inputs);
+    return known.text;
 }
 
 std::optional<RTDB_DECLARATION> rtdb_read_declaration(COB_THIS* ctx, const OB_STATEMENT& declaration) {
-    auto& known = rtdb_session(ctx).declaration;
-    if (known.generation == ob_code_generation() && known.record.group == declaration.group &&
-        std::memcmp(known.record.record, declaration.record, sizeof declaration.record) == 0)
+    RTDB_KNOWN_DECLARATION& known = known_declaration(ctx, declaration);
+    if (known.read)
         return known.read;
     const auto record = std::bit_cast<RT_STATEMENT_RECORD>(declaration.record);
     const OB_CONPOOL* pool = pool_of(ctx, declaration);
     const char16_t* name = pool ? ob_checked_text(pool, record.name) : nullptr;
     if (!name)
         return refuse(ctx);
-    const RTDB_DECLARATION read = {name,
-                                   {record.identity[0], record.identity[1]},
-                                   record.dynamic == record.DYNAMIC,
-                                   record.access == record.ONLY_READ};
-    known = {ob_code_generation(), declaration, read};
-    return read;
+    known.read = {name, std::bit_cast<uint64_t>(record.identity), record.dynamic == record.DYNAMIC,
+                  record.access == record.ONLY_READ};
+    return known.read;
+}
+
+OB_STATEMENT* rtdb_known_cursor(COB_THIS* ctx, const OBDATA& constant) {
+    const uint16_t* site = site_of(ctx);
+    RTDB_KNOWN_DECLARATION& known = rtdb_session(ctx).declaration(site);
+    const bool is_known = site && known.site == site && known.constant == constant.value &&
+                          known.flags == constant.flags && known.group == constant.slot.group &&
+                          known.generation == ob_code_generation();
+    return is_known ? &known.record : nullptr;
+}
+
+OB_STATEMENT* rtdb_keep_cursor(COB_THIS* ctx, const OBDATA& constant,
+                               const std::optional<OB_STATEMENT>& declaration) {
+    if (!declaration)
+        return nullptr;
+    const uint16_t* site = site_of(ctx);
+    RTDB_KNOWN_DECLARATION& known = rtdb_session(ctx).declaration(site);
+    known = {.generation = ob_code_generation(),
+             .record = *declaration,
+             .site = site,
+             .constant = constant.value,
+             .flags = constant.flags,
+             .group = constant.slot.group};
+    return &known.record;
 }
 
 RTDB_INTO_PTR rtdb_read_into(COB_THIS* ctx, uint32_t statement, std::span<OB_VALUE_SLOT> variables) {

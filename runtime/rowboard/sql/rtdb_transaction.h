@@ -26,11 +26,13 @@ struct RTDB_STMT {
 
     Kind kind;
     std::u16string name;
-    std::array<uint32_t, 2> identity;
+    uint64_t identity;
     RTDB_SYNTAX syntax;
     DbiConnectionPtr own;
-    bool has_columns = false;    // There are none before late binding, and after the last set of rows.
-    std::vector<DBI_TYPE> types; // The columns were last described as these.
+    bool has_columns = false; // There are none before late binding, and after the last set of rows.
+    size_t column_count = 0;  // There were last so many.
+    bool takes_descriptions = false;
+    std::vector<DBI_TYPE> types; // The columns were last described as these, if it takes descriptions.
     bool is_open = true;
 };
 

@@ -61,7 +61,8 @@ auto as_script_value(const DbValue& value, uint16_t type, auto take) {
 
 // Gives the block of the cell's last text or moment, if a value of up to so many bytes can take its place
 // there. The caller knows whether anything on the stack may still be reading a variable's data.
-void* block_to_overwrite(COB_THIS* ctx, OBDATA* cell, size_t bytes, bool may_be_read) {
+[[gnu::always_inline]] inline void* block_to_overwrite(COB_THIS* ctx, OBDATA* cell, size_t bytes,
+                                                       bool may_be_read) {
     constexpr size_t MOST_BYTES = 1024; // A variable shouldn't keep a large block for a short text.
     const bool has_block = cell->storage() == OB_KIND_POINTER && !cell->is_null() && cell->data;
     if (!has_block || cell->flags & OB_BORROWED || ot_lies_on_stack(ctx, cell->data))
@@ -111,7 +112,11 @@ inline bool store_in_place(COB_THIS* ctx, const OB_REFPAK& variable, const DbVal
         return false;
     case OB_DOUBLE: {
         const auto* real = std::get_if<double>(&value);
-        return real && ot_assign_lvalue_double(ctx, cell, *real, false);
+        if (!real || cell->storage() != OB_KIND_POINTER || !cell->data || cell->flags & OB_BORROWED)
+            return real && ot_assign_lvalue_double(ctx, cell, *real, false);
+        *cell->number = *real;
+        cell->flags &= ~OB_NULL;
+        return true;
     }
     case OB_DEC: {
         const auto* decimal = std::get_if<ShrDecimal>(&value);
