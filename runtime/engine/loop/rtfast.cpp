@@ -38,6 +38,7 @@ RT_INLINE bool shr_log_wanted(const ShrLog* log);
 RT_INLINE bool rt_holds_text(const OBDATA* cell);
 RT_INLINE bool rt_holds_reference(const OBDATA* cell);
 RT_INLINE OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance);
+RT_INLINE OB_GROUP_SLOT* ob_group_slot(const COB_THIS* ctx, uint32_t id);
 RT_INLINE bool rt_set_fields(RT_BASE_TABLE* bases, OB_OBJECT* running, const RT_PROGRAM* program);
 
 namespace {
