@@ -7,6 +7,7 @@
 #include "core/values/otconstants.h"
 #include "engine/calls/rtargs.h"
 #include "engine/instructions/sfappend.h"
+#include "engine/loop/rtengine.h"
 #include "engine/operators/otany.h"
 #include "engine/operators/otanynumber.h"
 #include "groups/loading/obgrptab.h"
@@ -18,13 +19,18 @@ namespace {
 // --- The two kinds of target -------------------------------------------------------------------------------
 
 // Calls `store` with the cell or the packet, and pops the instruction's slots only then: a store can run
-// scripts and the collector. No target is what an error leaves that was ignored.
+// scripts and the collector. No target is what an error leaves that was ignored, or a script that destroyed
+// the instance.
 template <uint32_t SLOTS, class Store>
 uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
     const OBDATA target = sf_slot(ctx, SLOTS)->node;
-    const uint32_t result = !target.value ? rt_error(ctx, errors::null_object)
-                            : mode == SF_DIRECT || sf_leads_to_cell(target) ? store(target.cell)
-                                                                            : store(target.packet);
+    if (!target.value) [[unlikely]] {
+        const uint32_t result = rt_error(ctx, errors::null_object);
+        rt_cut_eval_stack(ctx, rt_stack_depth(ctx) - SLOTS);
+        return result;
+    }
+    const uint32_t result =
+        mode == SF_DIRECT || sf_leads_to_cell(target) ? store(target.cell) : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
     sf_let_go(ctx, sf_slot(ctx, SLOTS));

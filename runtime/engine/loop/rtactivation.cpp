@@ -278,7 +278,8 @@ bool accepts_reference(const OBDATA& argument) {
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
                                      const OBDATA& argument) {
     switch (parameter.kind) {
-    case Variable::WideValue: return accepts_data(declared, argument);
+    case Variable::WideValue: // The variable copies a date or time, so it can't take over a block.
+        return accepts_data(declared, argument) && !(is_moment(declared.type) && rt_owns_data(&argument));
     case Variable::Object: return accepts_object(parameter.type, argument);
     case Variable::Structure: return accepts_structure(parameter.type, argument, true);
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);

@@ -273,9 +273,8 @@ struct Machine {
     RT_INLINE bool operate() {
         Number<TYPE> a = accumulator<TYPE>(), b = a;
         if constexpr (OPERATION == EQ && TYPE != DOUBLE && SOURCES == CELLS && ENDS)
-            return read<TYPE>(cell(step->a), &a) && choose([=](const OBDATA* other) {
-                       return !other->is_null() && static_cast<Number<TYPE>>(other->value) == a;
-                   });
+            return read<TYPE>(cell(step->a), &a) &&
+                   choose([=](const OBDATA* other) { return static_cast<Number<TYPE>>(other->value) == a; });
         if ((SOURCES != ACCUMULATOR_AND_CELL && !read<TYPE>(cell(step->a), &a)) ||
             (SOURCES != CELL_AND_ACCUMULATOR && !read<TYPE>(cell(step->b), &b))) [[unlikely]]
             return false;
@@ -662,7 +661,10 @@ struct Machine {
             return false;
         for (;;) {
             const RT_STEP* const test = step;
-            if (is_case(cell(test->b))) {
+            const OBDATA* other = cell(test->b);
+            if (other->is_null()) [[unlikely]] // It may stand for a parameter that steps can't read.
+                return false;
+            if (is_case(other)) {
                 step = test->branch.yes;
                 return true;
             }
@@ -847,7 +849,7 @@ struct Machine {
         if (!(target->node.slot.flags & SF_SLOT_HOLDS_INSTANCE)) [[likely]]
             return true;
         OB_OBJECT* instance = *sf_held_instance(target);
-        if (instance->holderCount() < 2)
+        if (!instance || instance->holderCount() < 2) // Scripts may have destroyed it.
             return false;
         instance->removeReference(sf_held_instance(target));
         target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);

@@ -154,7 +154,8 @@ bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
         OBDATA* argument = &arguments[std::countr_zero(set)].node;
         bool is_done = true;
         if (argument->is_object() && argument->instance) {
-            argument->instance = ob_copy_rtinst(ctx, argument->instance);
+            if (argument->instance->holderCount()) // else it is a copy already
+                argument->instance = ob_copy_rtinst(ctx, argument->instance);
             is_done = argument->instance;
         } else if (argument->is_array()) {
             is_done = rt_owns_data(argument) || ot_duplicate_any(ctx, argument);

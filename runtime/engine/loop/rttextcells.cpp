@@ -2,6 +2,7 @@
 
 #include "classes/calls/obstackindex.h"
 #include "classes/instances/obobjloc.h"
+#include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "core/values/otcells.h"
@@ -263,6 +264,9 @@ void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument) {
     if (node.is_packet()) {
         if (rt_owns_packet(&node))
             ot_free_refpak(ctx, node.packet);
+    } else if (node.is_array()) {
+        if (rt_owns_data(&node))
+            ot_free_array(ctx, &argument->node);
     } else if (node.storage() == OB_KIND_POINTER && !node.is_null() && !node.is_object() &&
                ot_owns_data(ctx, &node)) {
         shr_subpool_free(ctx->heap, node.data);

@@ -92,7 +92,7 @@ inline bool rt_owns_packet(const OBDATA* argument) {
     return argument->slot.flags & OB_SLOT_OWNS_PACKET && !ot_in_own_room(argument);
 }
 
-// Frees what the arguments of a call still own, for each bit of the set. They are no arrays, an instance
-// among them has a holder, and a packet leads to a cell.
+// Frees what the arguments of a call still own, for each bit of the set. An instance among them has a holder,
+// and a packet leads to a cell.
 void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument);
 void rt_free_temporaries(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set);
