@@ -7,6 +7,7 @@
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
+#include "engine/loop/rtblobcells.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
 
@@ -150,13 +151,11 @@ static OBDATA* variable_of(const OBDATA& argument, uint16_t type) {
                                                                                                    : nullptr;
 }
 
-// The byte of the blob at the position that the next argument tells, counted from 1.
+// The byte of the blob at the position that the next argument tells.
 static uint8_t* byte_at(const OBDATA& blob, const OBDATA& position) {
-    const bool are_plain = blob.type == OB_BINARY && blob.storage() == OB_KIND_POINTER && !blob.is_array() &&
-                           !blob.is_packet() && !blob.is_null() && blob.blob && position.type == OB_ULONG &&
-                           position.storage() == OB_KIND_LONG && !position.is_null();
-    const auto offset = static_cast<uint32_t>(position.value) - 1;
-    return are_plain && offset < blob.blob->size ? blob.blob->bytes() + offset : nullptr;
+    const bool is_plain =
+        position.type == OB_ULONG && position.storage() == OB_KIND_LONG && !position.is_null();
+    return is_plain ? rt_byte_at(blob, static_cast<uint32_t>(position.value)) : nullptr;
 }
 
 static bool get_byte(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {

@@ -56,15 +56,21 @@ bool convert(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_V
             convert_from.template operator()<OB_DEC>() || convert_from.template operator()<OB_INT>());
 }
 
-// The names of the built-in types are always there, and only lent.
+// The names of the built-in types are always there, and only lent; that of a class is while it has instances.
+template <bool MAY_BORROW>
 bool name_class(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
     const OBDATA& value = arguments->node;
     if (count != 1 || value.is_array() || value.is_packet() || value.is_null())
         return false;
     if (ob_is_class_type(value.type)) {
         const OB_OBJECT_LOCAL* instance = value.is_object() ? ob_as_local(value.instance) : nullptr;
-        return instance && instance->holderCount() &&
-               fn_give(ctx, result, FnText(instance->runtimeClass()->name));
+        if (!instance || !instance->holderCount())
+            return false;
+        const char16_t* name = instance->runtimeClass()->name;
+        if (!MAY_BORROW)
+            return fn_give(ctx, result, FnText(name));
+        sf_set(result, name, OB_NEW_POINTER | OB_BORROWED, OB_STRING);
+        return true;
     }
     const uint16_t type =
         value.type == OB_CHAR ? uint16_t{OB_STRING} : value.type; // as functions get characters
@@ -75,19 +81,20 @@ bool name_class(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, O
 
 } // namespace
 
-KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function) {
+KX_SHORT_FUNCTION kx_short_builtin(KX_BUILTIN_FUNCTION function, bool is_used_at_once) {
     if (const KX_SHORT_FUNCTION on_blobs = fn_short_on_blobs(function))
         return on_blobs;
-    const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function);
+    if (function == fnClassName)
+        return is_used_at_once ? name_class<true> : name_class<false>;
+    const KX_SHORT_FUNCTION on_texts = fn_short_on_texts(function, is_used_at_once);
     const KX_SHORT_FUNCTION to_moments = fn_short_to_moments(function);
-    return function == fnRound       ? cut_places<true>
-           : function == fnTruncate  ? cut_places<false>
-           : function == fnInteger   ? convert<OB_INT>
-           : function == fnLong      ? convert<OB_LONG>
-           : function == fnDouble    ? convert<OB_DOUBLE>
-           : function == fnDec       ? convert<OB_DEC>
-           : function == fnClassName ? name_class
-           : on_texts                ? on_texts
-           : to_moments              ? to_moments
-                                     : fn_short_on_moments(function);
+    return function == fnRound      ? cut_places<true>
+           : function == fnTruncate ? cut_places<false>
+           : function == fnInteger  ? convert<OB_INT>
+           : function == fnLong     ? convert<OB_LONG>
+           : function == fnDouble   ? convert<OB_DOUBLE>
+           : function == fnDec      ? convert<OB_DEC>
+           : on_texts               ? on_texts
+           : to_moments             ? to_moments
+                                    : fn_short_on_moments(function);
 }

@@ -126,7 +126,7 @@ bool fn_short(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_
 }
 
 // Null for the others.
-KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function);
+KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function, bool is_used_at_once);
 KX_SHORT_FUNCTION fn_short_on_moments(KX_BUILTIN_FUNCTION function);
 KX_SHORT_FUNCTION fn_short_on_blobs(KX_BUILTIN_FUNCTION function);
 KX_SHORT_FUNCTION fn_short_to_moments(KX_BUILTIN_FUNCTION function);

@@ -185,11 +185,22 @@ uint32_t fnWordCap(COB_THIS* ctx, uint32_t) {
 // --- The short road ----------------------------------------------------------------------------------------
 
 // What String makes of a text, such as one that an ANY holds.
-static constexpr auto same_text = [](FnText text) {
-    return text;
-};
+template <bool MAY_BORROW>
+static bool same_text(COB_THIS* ctx, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VALUE_SLOT* result) {
+    const OBDATA& text = arguments->node;
+    if (count != 1 || !rt_holds_text(&text))
+        return false;
+    const bool is_own = rt_owns_data(&text);
+    if (!MAY_BORROW && !is_own)
+        return fn_give(ctx, result, FnText(text.text, ot_text_length(ctx, text.text)));
+    const auto flags = static_cast<uint16_t>(OB_NEW_POINTER | (is_own ? 0 : OB_BORROWED));
+    sf_set(result, text.text, flags, OB_STRING);
+    return true;
+}
 
-KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function) {
+KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function, bool is_used_at_once) {
+    if (function == fnString)
+        return is_used_at_once ? same_text<true> : same_text<false>;
     struct Entry {
         KX_BUILTIN_FUNCTION function, second_name;
         KX_SHORT_FUNCTION road;
@@ -202,7 +213,6 @@ KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function) {
         {fnRightTrim, fnRightTrimW, fn_short<decltype(trimmed<shr_str_trim_right>)>},
         {fnTrim, fnTrimW, fn_short<decltype(trimmed<shr_str_trim>)>},
         {fnPos, fnPosW, fn_short<decltype(position_of)>},
-        {fnString, fnString, fn_short<decltype(same_text)>},
     };
     const auto entry = std::ranges::find_if(ENTRIES, [=](const Entry& each) {
         return each.function == function || each.second_name == function;

@@ -53,12 +53,12 @@ bool OB_HOLDERS::resize(uint32_t bits) {
 
 // The record's own cells are filled from the first on.
 bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
-    if (table_ == own_ && used_ + 1 < capacity()) [[likely]] {
+    if (table_ == own_ && used_ < capacity()) [[likely]] {
         own_[used_++] = reinterpret_cast<uintptr_t>(word) | kind;
         return true;
     }
     const bool crowded = used_ + 1 > capacity() - capacity() / 4;
-    if (crowded && !resize(bits_ + 2) && used_ + 1 == capacity())
+    if (crowded && !resize(bits_ + 2) && used_ + 1 >= capacity())
         return false;
     put(reinterpret_cast<uintptr_t>(word) | kind);
     ++used_;

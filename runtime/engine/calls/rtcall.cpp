@@ -273,6 +273,8 @@ bool rt_try_short_call(COB_THIS* ctx, KX_SHORT_FUNCTION function, OB_VALUE_SLOT*
     OB_VALUE_SLOT result;
     if (!function(ctx, arguments, count, &result))
         return false;
+    if (rt_holds_text(&result.node) && result.node.text == arguments->node.text)
+        temporaries &= ~1u; // The result has taken it over.
     rt_free_temporaries(ctx, arguments, temporaries);
     sf_move(arguments, &result);
     return true;

@@ -16,6 +16,7 @@
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/instructions/sfvalue.h"
+#include "engine/loop/rtblobcells.h"
 #include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
@@ -363,9 +364,12 @@ struct Machine {
         if (holds_long(from) && write_any(to, static_cast<int32_t>(from->value)))
             return next();
         if (rt_holds_text(from))
-            return ended(rt_assign_text_to_any(ctx, to, text_a(), borrowers()));
+            return ended(to->is_object() ? !is_watched() &&
+                                               rt_assign_text_over_reference(ctx, instance_target(), text_a())
+                                         : rt_assign_text_to_any(ctx, to, text_a(), borrowers()));
         if (from->is_object())
-            return ended(!is_watched() && rt_assign_reference_to_any(ctx, instance_target(), from));
+            return ended(!is_watched() &&
+                         rt_assign_reference_to_any(ctx, instance_target(), from, borrowers()));
         if (!holds_word(from))
             return move<DOUBLE>();
         const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
@@ -375,6 +379,31 @@ struct Machine {
         to->flags = static_cast<uint16_t>((from->flags & ~RT_OF_THE_ENTRY) | (to->flags & RT_OF_THE_ENTRY));
         to->type = from->type;
         return next();
+    }
+
+    // --- Single bytes --------------------------------------------------------------------------------------
+
+    RT_INLINE bool expect_unwatched() { return next(!is_watched()); }
+    RT_INLINE bool tell_success() {
+        sf_set_number<OB_INT>(slot(step->c), int16_t{1}, false);
+        return next();
+    }
+    RT_INLINE bool get_byte() {
+        const uint8_t* byte = rt_byte_at(*cell(step->a), static_cast<uint32_t>(whole));
+        OBDATA* variable = cell(step->b);
+        return !is_watched() && mostly(byte) && variable->type == OB_BYTE && write<INT>(variable, *byte) &&
+               tell_success();
+    }
+    RT_INLINE bool set_byte() {
+        const OBDATA* variable = cell(step->b);
+        int32_t position;
+        uint8_t* byte = read<LONG>(cell(step->a), &position)
+                            ? rt_byte_at(*variable, static_cast<uint32_t>(position))
+                            : nullptr;
+        if (is_watched() || !mostly(byte) || !rt_owns_data(variable)) [[unlikely]]
+            return false;
+        *byte = static_cast<uint8_t>(whole);
+        return tell_success();
     }
 
     // --- Numbers of single precision -----------------------------------------------------------------------
@@ -1607,6 +1636,9 @@ CONSTRUCT:
     STEP(TAKE_WHOLE_PART, take_whole_part())
     STEP(SQUARE_ROOT,   square_root())
     STEP(SQUARE,        square())
+    STEP(EXPECT_UNWATCHED, expect_unwatched())
+    STEP(GET_BYTE,      get_byte())
+    STEP(SET_BYTE,      set_byte())
     STEP(SQUARE_DECIMAL, square_decimal())
     STEP(ROUND,         round())
     STEP(EXPECT_TYPE,   expect_type())

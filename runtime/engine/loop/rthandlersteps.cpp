@@ -175,12 +175,12 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
 }
 
 // Null for a call of anything but a built-in function that has a short road.
-KX_SHORT_FUNCTION HandlerWriter::short_function_of(const Call& call) {
+KX_SHORT_FUNCTION HandlerWriter::short_function_of(const Call& call, bool is_used_at_once) {
     const uint16_t* owner = instruction(pc_, {SM_PUSH_FUNC_CLASS});
     if (call.action != CALL_CLASS || call.flags || !owner || owner[2] != classes::systemfunctions)
         return nullptr;
     const KX_BUILTIN_FUNCTION function = rt_system_function(ctx_, block_->code[behind(pc_) / 2 + 1]);
-    return function ? kx_short_builtin(function) : nullptr;
+    return function ? kx_short_builtin(function, is_used_at_once) : nullptr;
 }
 
 void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
@@ -211,7 +211,7 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
         instruction(behind(pc), {SM_ASSIGN_STRING, SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING,
                                  SM_LE_STRING, SM_GT_STRING, SM_GE_STRING, SM_LEN_STRING});
     const RT_OPERAND first = slot_at(size() - slots);
-    if (const KX_SHORT_FUNCTION function = is_taken ? short_function_of(call) : nullptr)
+    if (const KX_SHORT_FUNCTION function = is_taken ? short_function_of(call, is_used_at_once) : nullptr)
         add(CALL_SHORT, first).short_call = {function, static_cast<uint8_t>(call.count), temporaries,
                                              static_cast<uint8_t>(taken + 1)};
     RT_STEP& step = add(call.action, first, slot_at(size()));

@@ -41,7 +41,7 @@ private:
 
     std::optional<Call> call_at(uint32_t pc);
     RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
-    KX_SHORT_FUNCTION short_function_of(const Call& call);
+    KX_SHORT_FUNCTION short_function_of(const Call& call, bool is_used_at_once);
     void add_call(const Call& call, bool lacks_packets);
     bool triggers_event(const Call& call);
     void add_trigger(const Call& call);

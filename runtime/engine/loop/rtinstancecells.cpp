@@ -183,7 +183,8 @@ bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const 
     return true;
 }
 
-bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value) {
+bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value,
+                                const RT_BORROWERS& borrowers) {
     OBDATA* cell = target.cell;
     if (!target.is_holder || cell->declared != OB_DECLARED_ANY || !rt_holds_reference(value) ||
         !value->instance || ob_as_local(value->instance)->runtimeClass()->is_automatic)
@@ -192,12 +193,25 @@ bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
         return true;
     if (cell->storage() != OB_KIND_POINTER && !(cell->flags & (OB_REFERENCE | OB_IS_ARRAY)))
         cell->value = 0;
-    else if (!can_let_go(ctx, target))
+    else if (cell->type == OB_STRING ? !rt_end_text_in_any(ctx, cell, borrowers) : !can_let_go(ctx, target))
         return false;
     refer(ctx, target, value->instance);
     cell->type = value->type;
     rt_set_flags(cell, (cell->flags & RT_OF_THE_ENTRY) |
                            (value->flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)));
+    return true;
+}
+
+bool rt_assign_text_over_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, RT_TEXT_OPERAND value) {
+    OBDATA* cell = target.cell;
+    OB_OBJECT* const instance = cell->instance;
+    if (cell->declared != OB_DECLARED_ANY || !target.is_holder || !can_let_go(ctx, target) ||
+        (instance && instance->holderCount() < 2)) // The text may be in its fields.
+        return false;
+    if (!rt_begin_text_in_any(ctx, cell, value))
+        return false;
+    if (instance)
+        instance->removeReference(&cell->instance);
     return true;
 }
 

@@ -55,7 +55,10 @@ struct RT_INSTANCE_TARGET {
 };
 
 bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
-// The same for one that was declared ANY, and holds a reference, a number in its cell or nothing yet.
-bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
+// The same for one that was declared ANY, and holds a reference, a text, a number in its cell or nothing yet.
+bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value,
+                                const RT_BORROWERS& borrowers);
+// A text, where that one holds a reference.
+bool rt_assign_text_over_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, RT_TEXT_OPERAND value);
 // An unseen call that has made an instance already can't make another.
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type);

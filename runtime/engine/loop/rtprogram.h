@@ -96,6 +96,10 @@ enum RT_BASE : uint16_t {
     X(TO_FLOAT)      /* rounds the one for DOUBLE */                                                             \
     X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
     X(SQUARE_ROOT) X(SQUARE)                                                                                     \
+    X(EXPECT_UNWATCHED) /* that nobody records calls, since the steps behind do what a built-in function does */ \
+    X(GET_BYTE)      /* The byte of the blob a whose position is accumulated goes into the variable b. Like the  \
+                        next, it is a built-in function, with its result in the slot c. */                       \
+    X(SET_BYTE)      /* the same for the accumulator, which goes to the position a of the blob b */              \
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
     X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
     X(IF_WITHIN)     /* tests a <= the upper bound of the array b */                                             \

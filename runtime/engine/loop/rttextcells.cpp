@@ -188,12 +188,23 @@ bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
         return rt_assign_text(ctx, target, value, borrowers);
     if (target->storage() == OB_KIND_POINTER)
         return false;
+    return rt_begin_text_in_any(ctx, target, value);
+}
+
+bool rt_begin_text_in_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value) {
     char16_t* text = is_temporary(value) ? value.cell->text : ob_dup_string(ctx, value.cell->text);
     if (!text)
         return false;
     target->text = text;
     target->type = OB_STRING;
     rt_set_flags(target, (target->flags & RT_OF_THE_ENTRY) | OB_NEW_POINTER);
+    return true;
+}
+
+bool rt_end_text_in_any(COB_THIS* ctx, OBDATA* target, const RT_BORROWERS& borrowers) {
+    if (!rt_can_replace_text(ctx, target, borrowers))
+        return false;
+    replace(ctx, target, nullptr);
     return true;
 }
 

@@ -75,6 +75,9 @@ bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const 
 // The target was declared ANY, and holds a text, a number in its cell or nothing yet.
 bool rt_assign_text_to_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value,
                            const RT_BORROWERS& borrowers);
+// For one that goes over to texts, and has let go of what it held, or leaves them.
+bool rt_begin_text_in_any(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value);
+bool rt_end_text_in_any(COB_THIS* ctx, OBDATA* target, const RT_BORROWERS& borrowers);
 // A date or time of any kind, into a variable that has one.
 bool rt_assign_moment(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers);
 // As an OB_INT or an OB_CHAR.

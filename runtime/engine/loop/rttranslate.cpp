@@ -1,5 +1,6 @@
 // From p-code to steps: what each instruction becomes.
 #include "classes/instances/obobjloc.h"
+#include "core/values/otassign.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/loop/rthandlersteps.h"
@@ -275,7 +276,9 @@ private:
         case SM_PUSH_LOCAL_ARGREF_LONGLONG: return push_argument(word[1], PUSH_LONGLONG);
         case SM_PUSH_LOCAL_ARGREF_LV:
             return push_referenced(word[1]);
-        case SM_PUSH_FUNC_CLASS: return word[2] == classes::systemfunctions && (take_whole_part() || round());
+        case SM_PUSH_FUNC_CLASS:
+            return word[2] == classes::systemfunctions &&
+                   (take_whole_part() || round() || convert_by_name() || access_byte());
         case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
@@ -700,9 +703,11 @@ private:
     // Behind the next instruction, if that calls the built-in function, and the one that puts the result in
     // the arguments' place; else 0.
     uint32_t behind_call(RT_OPCODE opcode, uint16_t function, uint16_t count) {
-        const uint32_t taking = behind(next_);
         const uint16_t* call = joinable(next_) ? instruction(next_, {opcode}) : nullptr;
         const bool is_called = call && call[1] == function && call[2] == count && !call[3];
+        uint32_t taking = behind(next_);
+        while (joinable(taking) && instruction(taking, {SM_FREE_REF_PAK_N})) // There will be no packet.
+            taking = behind(taking);
         return is_called && joinable(taking) && instruction(taking, {SM_POP_N_TIMES}) ? behind(taking) : 0;
     }
 
@@ -729,6 +734,68 @@ private:
         add(ROUND, value(2).cell, value(1).cell, slot_at(index));
         next_ = end;
         return leave_in_slot(index);
+    }
+
+    // Of a whole number of up to 32 bits, as far as the type is known; else OB_VOID.
+    uint16_t whole_type_of(const Value& number) const {
+        uint16_t type = number.type;
+        if (number.where == Value::LITERAL) {
+            type = literals_[number.cell.offset / sizeof(OB_VALUE_SLOT)].type;
+        } else if (number.is_plain() && number.cell.base == RT_LOCALS) {
+            const OB_LOOKUP_ENTRY* variable = ob_looksym_entry(&ctx_->curr_routine->variables,
+                                                               number.cell.offset / sizeof(OB_LOOKUP_ENTRY));
+            if (!variable->node.is_array() && !ot_is_any(&variable->node))
+                type = variable->node.type;
+        }
+        const bool is_whole =
+            type == OB_INT || type == OB_UINT || type == OB_BYTE || type == OB_LONG || type == OB_ULONG;
+        return is_whole ? type : uint16_t{OB_VOID};
+    }
+
+    // The built-in functions that make such a number of another one.
+    bool convert_by_name() {
+        using slots::systemfunctions;
+        struct Function {
+            uint16_t number, type;
+        };
+        for (const auto [number, type] : {Function{systemfunctions::byte, OB_BYTE},
+                                          {systemfunctions::integer, OB_INT},
+                                          {systemfunctions::long_, OB_LONG}}) {
+            const uint32_t end = behind_call(SM_CLASS_CALL, number, 1);
+            const uint16_t from = end ? whole_type_of(value(1)) : uint16_t{OB_VOID};
+            if (from == OB_VOID || !resize(1, from, type))
+                continue;
+            add(EXPECT_UNWATCHED);
+            next_ = end;
+            return true;
+        }
+        return false;
+    }
+
+    // GetByte and SetByte, whose variable needs no packet then. The position is accumulated for the first,
+    // the byte for the second.
+    bool access_byte() {
+        const uint32_t behind_get = behind_call(SM_CLASS_CALL, slots::systemfunctions::getbyte, 3);
+        const uint32_t behind_set = behind_call(SM_CLASS_CALL, slots::systemfunctions::setbyte, 3);
+        if (!behind_get && !behind_set)
+            return false;
+        const uint32_t index = size() - 3, accumulated = behind_get ? index + 1 : index + 2;
+        keep_promises_below(index);
+        free_accumulator(LONG, accumulated, accumulated + 1);
+        const Value &variable = stack_[behind_get ? index + 2 : index], &position = stack_[index + 1];
+        const bool can_read =
+            behind_get ? stack_[index].is_plain() : whole_type_of(stack_[index + 2]) == OB_BYTE;
+        if (variable.mode == DIRECT || !can_read || !is_a(position, LONG))
+            return false;
+        if (has_step(EXPECT_UNWATCHED) && steps_.back().action == EXPECT_UNWATCHED) // as these steps do
+            steps_.pop_back();
+        load(stack_[accumulated], behind_get ? LONG : INT);
+        add(behind_get ? GET_BYTE : SET_BYTE, behind_get ? stack_[index].cell : position.cell, variable.cell,
+            slot_at(index));
+        next_ = behind_get + behind_set;
+        if (joinable(next_) && instruction(next_, {SM_LVALUE_EXPR})) // Nobody wants the result.
+            next_ = behind(next_);
+        return finish();
     }
 
     bool is_two(const Value& exponent) const {
