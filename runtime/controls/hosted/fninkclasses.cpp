@@ -112,13 +112,6 @@ constexpr FN_EVENT_ROW INK_EDIT_CODES[] = {
     {FN_DRAG_CODES, kxm_bndragdrop, FN_DRAG_EVENTS},
 };
 
-void store_ink_edit(FN_CTLDATA& ctl, const WsMessage&, uint16_t code) {
-    if (code != EN_CHANGE)
-        return;
-    const std::u16string text = ws_window_text(ws_first_child(ctl.hwnd));
-    ctl.fields().set_text(fields::inkedit::text, text);
-}
-
 const FN_CONTROL_CLASS ink_edit_class({
     .ids = {classes::inkedit},
     .fill = FN_FieldGetInkEdit,
@@ -127,7 +120,6 @@ const FN_CONTROL_CLASS ink_edit_class({
     .draw = FN_InkDraw,
     .procedure = FN_InkEditWnd,
     .commands = {FN_BUTTON_CODES, INK_EDIT_CODES},
-    .before_command = store_ink_edit,
 });
 
 // --- Ink pictures ------------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include "host/descriptors/fnactobj.h"
 #include "host/events/fnmaps.h"
 #include "host/run/fnsession.h"
+#include "numbers/fields.h"
 #include "numbers/slots.h"
 #include "ws/controls/text/ws_edit.h"
 
@@ -205,8 +206,11 @@ struct KXAxInkEdit::Events {
 
     static void Change(KXAxInkEdit& host, const ComVariant*) {
         const WsWindow window = host.host_window_;
-        if (!FN_ActObjFromHwnd(window))
+        const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+        if (!ctl)
             return;
+        // The events follow later, but a script that has changed the text reads it at once.
+        ctl->fields().set_text(fields::inkedit::text, host.edit()->get_Text());
         ws_post(ws_parent(window), WM_COMMAND, ws_pack(0, EN_CHANGE), window);
         if (!host.modified_) {
             ws_post(ws_parent(window), WM_COMMAND, ws_pack(0, FN_EN_MODIFIED), window);

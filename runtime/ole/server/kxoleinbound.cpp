@@ -3,6 +3,7 @@
 #include "classes/calls/obsearch.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/types/obancest.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
@@ -11,10 +12,12 @@
 #include "groups/loading/obgrptab.h"
 #include "h/obhost.h"
 #include "h/rtdb.h"
+#include "numbers/classes.h"
 #include "ole/floor/kxroierror.h"
 #include "shr/text/shr_text.h"
 
 #include <memory_resource>
+#include <ranges>
 
 using Inbound = KXOLEINBOUNDAUTOMATIONOBJECT;
 using Kind = KXOLE_MEMBER::Kind;
@@ -126,13 +129,19 @@ private:
             return DISP_E_BADPARAMCOUNT;
         if (member_.kind == Kind::Field)
             return put_field();
-        OBDATA value;
         if (given_.size() > 1)
             return fail(NotAnArray);
-        if (!take_null(given_[0], &value) && KXOLE_ConvertVariantValue(ctx_, given_[0], &value))
-            return fail(VariantType);
-        const int32_t status = run(member_.setter, {&value, 1});
-        rtDataFree(ctx_, &value);
+        // The function's parameter is declared like the variable.
+        const OB_CLASS_KEY type = ob_class_key(member_.group, member_.type);
+        const KXOLE_MEMBER::Parameter parameter = {
+            {}, ob_node(uint64_t{0}, ot_type_node_flags(ctx_, type), member_.type), nullptr};
+        OBDATA value = {};
+        const int32_t status =
+            take_argument(com_variant_value(given_[0]), &parameter, member_.group, false, &value)
+                ? run(member_.setter, {&value, 1})
+                : fail(VariantType);
+        const ComVariant nowhere = {};
+        KXOLE_CleanUpOLEToKXCallArgument(ctx_, &nowhere, &value, nullptr);
         return status;
     }
 
@@ -183,20 +192,62 @@ private:
                                             static_cast<uint32_t>(arguments.size()), false, true));
     }
 
-    // Among overloads it may be the number of arguments that tells which one is meant; else it is null.
+    // What a variant can mean. An enumerated value travels as a number.
+    enum class Meaning { Number, Text, Truth, Moment };
+    static Meaning meaning_of(uint16_t type) {
+        switch (type) {
+        case VT_BSTR:
+        case VT_I1: return Meaning::Text;
+        case VT_BOOL: return Meaning::Truth;
+        case VT_DATE: return Meaning::Moment;
+        default: return Meaning::Number;
+        }
+    }
+
+    bool may_mean(const ComVariant& variant, const OBDATA& declared, uint16_t group) const {
+        const ComVariant value = com_variant_value(variant);
+        if (value.type == VT_EMPTY || value.type == VT_NULL || declared.type == OB_ANY)
+            return true;
+        if (value.type & VT_ARRAY || declared.is_array())
+            return value.type & VT_ARRAY && (declared.is_array() || declared.type == OB_BINARY);
+        const bool takes_object =
+            ob_names_class(declared.type) && !ob_is_class_enum(ctx_, ob_class_key(group, declared.type));
+        if (takes_object != (value.type == VT_DISPATCH || value.type == VT_UNKNOWN))
+            return false;
+        if (!takes_object)
+            return meaning_of(value.type) == meaning_of(KXOLE_DeclaredVarType(ctx_, group, declared.type));
+        OBDATA made;
+        const OBDATA variable = ob_node(uint64_t{0}, OB_NEW_POINTER | OB_NULL, declared.type);
+        const bool is_fit = !KXOLE_CoerceVTypeToKXType(ctx_, value, variable, group, &made);
+        rtDataFree(ctx_, &made);
+        return is_fit;
+    }
+
+    // Among overloads the number of arguments may tell which one is meant, or else what they can mean. When
+    // that doesn't either, it is null.
     const KXOLE_MEMBER* find_function() const {
+        const auto find_only = [this](const auto& fits) {
+            const KXOLE_MEMBER* found = nullptr;
+            for (const KXOLE_MEMBER& each : object_.members_) {
+                if (each.kind != Kind::Function || each.parameters.size() != given_.size() ||
+                    !shr_names_equal(each.name, member_.name) || !fits(each))
+                    continue;
+                if (found)
+                    return static_cast<const KXOLE_MEMBER*>(nullptr);
+                found = &each;
+            }
+            return found;
+        };
         if (!member_.is_overloaded)
             return &member_;
-        const KXOLE_MEMBER* found = nullptr;
-        for (const KXOLE_MEMBER& each : object_.members_) {
-            if (each.kind != Kind::Function || each.parameters.size() != given_.size() ||
-                !shr_names_equal(each.name, member_.name))
-                continue;
-            if (found)
-                return nullptr;
-            found = &each;
-        }
-        return found;
+        const KXOLE_MEMBER* found = find_only([](const KXOLE_MEMBER&) { return true; });
+        return found ? found : find_only([this](const KXOLE_MEMBER& each) {
+            return std::ranges::equal(
+                each.parameters, std::views::reverse(given_),
+                [&](const KXOLE_MEMBER::Parameter& parameter, const ComVariant& variant) {
+                    return may_mean(variant, parameter.declared, each.group);
+                });
+        });
     }
 
     // The search for an overload sees the private ones too.
@@ -223,18 +274,24 @@ private:
 
     // A variable passed by reference must have just the parameter's type, which no variant can tell. By value
     // the same holds for arrays, whose subscripts begin elsewhere, for dates and times, which have one type
-    // there, and for enumerated values, which have none.
-    static bool is_told_by_declaration(const ComVariant& variant, const OBDATA& declared) {
+    // there, and for enumerated values, which have none. An object of this runtime is told from an OLE object
+    // that stands for it.
+    bool is_told_by_declaration(const ComVariant& variant, const OBDATA& declared, uint16_t group) const {
+        const uint16_t given = com_variant_value(variant).type;
         if (declared.is_packet())
             return variant.type & VT_BYREF;
-        if (declared.is_array())
-            return com_variant_value(variant).type & VT_ARRAY;
+        if (declared.is_array() || given & VT_ARRAY)
+            return declared.is_array() && given & VT_ARRAY;
+        if (declared.is_object())
+            return given == VT_DISPATCH &&
+                   ob_is_class_descendant(ctx_, ob_class_key(ctx_->sys_group_id, classes::oleobject),
+                                          ob_class_key(group, declared.type), nullptr);
         return declared.type == OB_DATE || declared.type == OB_TIME || is_enumerated(declared);
     }
 
-    bool take_as_declared(const ComVariant& variant, const KXOLE_MEMBER::Parameter& parameter, OBDATA* out) {
+    bool take_as_declared(const ComVariant& variant, const KXOLE_MEMBER::Parameter& parameter, uint16_t group,
+                          OBDATA* out) {
         const OBDATA& declared = parameter.declared;
-        const uint16_t group = function_->group;
         ot_init_data_node(ctx_, out, declared.type, declared.flags & ~OB_REFERENCE);
         if (declared.is_array()) {
             const OB_CLASS_KEY key =
@@ -259,12 +316,11 @@ private:
         return is_taken;
     }
 
-    bool take_argument(size_t position, bool as_blob, OBDATA* out) {
-        const ComVariant& variant = given_.rbegin()[position];
-        const KXOLE_MEMBER::Parameter* parameter =
-            function_ && position < function_->parameters.size() ? &function_->parameters[position] : nullptr;
-        if (parameter && is_told_by_declaration(variant, parameter->declared))
-            return take_as_declared(variant, *parameter, out);
+    // The parameter's type is read in the group. Without a parameter the value alone decides.
+    bool take_argument(const ComVariant& variant, const KXOLE_MEMBER::Parameter* parameter, uint16_t group,
+                       bool as_blob, OBDATA* out) {
+        if (parameter && is_told_by_declaration(variant, parameter->declared, group))
+            return take_as_declared(variant, *parameter, group, out);
         if (variant.type == VT_NULL)
             return take_null(variant, out);
         return !KXOLE_VariantToObData(ctx_, &variant, out, as_blob);
@@ -281,8 +337,12 @@ private:
         KXOLE_CheckFuncConvertToBlob(ctx_, instance(), member_.name.c_str(), given_.data(),
                                      static_cast<uint32_t>(count), as_blob.data());
         bool are_taken = true;
-        for (size_t position = 0; are_taken && position < count; ++position)
-            are_taken = take_argument(position, as_blob.rbegin()[position], &arguments[position]);
+        for (size_t position = 0; are_taken && position < count; ++position) {
+            const bool is_known = function_ && position < function_->parameters.size();
+            are_taken = take_argument(
+                given_.rbegin()[position], is_known ? &function_->parameters[position] : nullptr,
+                is_known ? function_->group : OB_NO_GROUP, as_blob.rbegin()[position], &arguments[position]);
+        }
 
         const int32_t status = are_taken && instance() ? run_function(arguments) : fail(VariantType);
         const ComVariant nowhere = {};

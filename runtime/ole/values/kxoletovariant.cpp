@@ -42,13 +42,13 @@ int32_t put_object(COB_THIS* ctx, const OBDATA& value, ComVariant* out, KXOLESES
 // --- Arrays ------------------------------------------------------------------------------------------------
 
 // A null element of a type that has no such value is left zero.
-int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to) {
+int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to, KXOLESESSION* session) {
     const NestingLevel level;
     if (level.is_too_deep())
         return roi::not_expressible;
     for (uint32_t position = 0; position < from.used() && position < com_array_count(to); ++position) {
         ComValue value;
-        if (const int32_t code = KXOLE_ObDataToVariant(ctx, ob_narray_cell(&from, position), &value))
+        if (const int32_t code = KXOLE_ObDataToVariant(ctx, ob_narray_cell(&from, position), &value, session))
             return code;
         const ComVariant element = com_array_element(to, position);
         if (com_array_type(to) == VT_VARIANT)
@@ -59,15 +59,19 @@ int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to) {
     return 0;
 }
 
-uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array) {
+// A session makes automation objects of instances.
+uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSION* session) {
     const OBDATA* first = array.used() ? ob_narray_cell(&array, 0) : nullptr;
     if (first && first->is_object() && KXROI_DispatcherOfInstance(ctx, first->instance))
         return VT_DISPATCH;
-    return KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), ob_key_type(array.element_type));
+    const uint16_t declared = ob_key_type(array.element_type);
+    const uint16_t type = KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), declared);
+    return session && type == VT_NULL && ob_names_class(declared) ? uint16_t{VT_DISPATCH} : type;
 }
 
 // An array that it is to replace lends it the type and, as far as they fit, the lower bounds.
-int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, const ComArray* model = nullptr) {
+int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, KXOLESESSION* session,
+                  const ComArray* model = nullptr) {
     std::vector<ComBounds> bounds;
     if (array.kind == OB_NARRAY_DYNAMIC) {
         bounds.push_back({array.used(), 0});
@@ -77,16 +81,19 @@ int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, const 
     }
     for (size_t at = 0; model && at < bounds.size() && at < com_array_dimensions(model); ++at)
         bounds[at].low = com_array_bounds(model)[at].low;
-    ComValue made(
-        com_variant(com_array_make(model ? com_array_type(model) : element_type_of(ctx, array), bounds)));
-    const int32_t code = made.type == VT_EMPTY ? roi::array_not_made : fill(ctx, array, made.array);
+    ComValue made(com_variant(
+        com_array_make(model ? com_array_type(model) : element_type_of(ctx, array, session), bounds)));
+    const int32_t code = made.type == VT_EMPTY ? roi::array_not_made : fill(ctx, array, made.array, session);
     if (!code)
         *out = made.release();
     return code;
 }
 
-// Only a variant can hold a null. Any other place gets no object, zero or an empty text for it.
+// Only a variant can hold a null. Any other place gets no object, no elements, zero or an empty text for it.
 ComVariant empty_for(uint16_t type) {
+    constexpr ComBounds NONE[] = {{0, 0}};
+    if (type & VT_ARRAY)
+        return com_variant(com_array_make(type & ~VT_ARRAY, NONE));
     return type == VT_DISPATCH || type == VT_UNKNOWN ? com_variant(static_cast<IDispatch*>(nullptr))
                                                      : ComVariant();
 }
@@ -114,16 +121,16 @@ int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* ou
         return 0;
     }
     if (cell.is_array())
-        return put_array(ctx, *cell.array, out);
+        return put_array(ctx, *cell.array, out, session);
     if (cell.is_object())
         return put_object(ctx, cell, out, session);
     if (cell.type == OB_BINARY)
         return put_blob(value.as<FnBytes>(), out);
 
     switch (const uint16_t type = KXOLE_ObDataVarType(ctx, cell)) {
-    case VT_I1:
-    case VT_UI1:
-        if (cell.value <= UINT8_MAX)
+    case VT_UI1: *out = {.type = type, .ui8 = cell.value}; break;
+    case VT_I1: // The byte is signed.
+        if (cell.value <= INT8_MAX)
             *out = {.type = type, .ui8 = cell.value};
         else
             *out = com_variant(std::u16string(1, static_cast<char16_t>(cell.value)));
@@ -161,9 +168,11 @@ int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVarian
 
     const bool is_converted = is_changed && out->type == parameter.type;
     if (parameter.is_reference || (value->is_packet() && !is_converted)) {
-        // What comes back for a character that travels as a text may be a number.
-        const bool is_open = out->type == VT_EMPTY || (out->type == VT_BSTR && value->type == OB_CHAR) ||
-                             (parameter.is_reference && parameter.type == VT_VARIANT);
+        // A character may come back as a text, and one that travels as a text as a number.
+        const bool is_open =
+            out->type == VT_EMPTY ||
+            (value->type == OB_CHAR && (out->type == VT_BSTR || parameter.type == VT_VARIANT)) ||
+            (parameter.is_reference && parameter.type == VT_VARIANT);
         *passing = is_open ? KXOLE_PASSING::VariantReference : KXOLE_PASSING::Reference;
     }
     return 0;
@@ -174,13 +183,13 @@ int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const Com
     const ComVariant before = com_variant_value(reference);
     const bool are_arrays = before.type & VT_ARRAY && before.array && value.is_array() && value.array;
     ComValue made;
-    if (const int32_t code = are_arrays ? put_array(ctx, *value.array, &made, before.array)
+    if (const int32_t code = are_arrays ? put_array(ctx, *value.array, &made, session, before.array)
                                         : KXOLE_ObDataToVariant(ctx, &value, &made, session))
         return code;
     if (are_arrays && exchange_elements(before.array, made.array))
         return 0;
     int32_t result = com_variant_store(reference, made);
     if (result < 0 && made.type == VT_NULL)
-        result = com_variant_store(reference, empty_for(before.type));
+        result = com_variant_store(reference, ComValue(empty_for(before.type)));
     return result < 0 ? roi::not_coercible : 0;
 }

@@ -50,8 +50,8 @@ std::optional<double> KXOLE_DateTimeToDate(ShrDateTime moment, uint16_t type);
 
 // --- To variants -------------------------------------------------------------------------------------------
 
-// The variant owns its value, also for a packet; what it held before isn't freed. A character that doesn't
-// fit into a byte becomes a text.
+// The variant owns its value, also for a packet; what it held before isn't freed. A character beyond
+// ASCII becomes a text.
 KX_API int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
                                      KXOLESESSION* session = nullptr);
 
