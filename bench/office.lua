@@ -196,3 +196,62 @@ function scan(n)
     end
     return (digits + others * 3) % 1000003
 end
+
+function bookings(n)
+    local all, total = {}, 0
+    for i = 1, 20 do
+        all[i] = {starts = i * 86400 + 9 * 3600, ends = i * 86400 + 12 * 3600, room = i % 3}
+    end
+    for i = 1, n do
+        local day = i % 25 * 86400
+        local wanted = {starts = day + 11 * 3600, ends = day + 13 * 3600, room = i % 3}
+        local is_free = true
+        for k = 1, #all do
+            if all[k].room == wanted.room and all[k].starts < wanted.ends and all[k].ends > wanted.starts then
+                is_free = false
+                break
+            end
+        end
+        if is_free then total = total + 1 else total = total + 2 end
+    end
+    return total
+end
+
+local function optional_price(number)
+    if number % 3 == 0 then return nil end
+    return number * 2
+end
+function optional_prices(n)
+    local total, missing = 0, 0
+    for i = 1, n do
+        local price, text = optional_price(i % 1000)
+        if price == nil then
+            missing = missing + 1
+            text = nil
+        else
+            total = total + price
+            text = "known"
+        end
+        if text ~= nil and #text > 3 then total = total + 1 end
+        if total > 1000000 then total = total - 1000000 end
+    end
+    return total + missing % 1000
+end
+
+local function income_tax(income)
+    local limits, rates, tax, lower = {10000, 30000, 60000}, {0, 0.2, 0.3, 0.45}, 0, 0
+    for i = 1, #limits do
+        if income <= limits[i] then return tax + (income - lower) * rates[i] end
+        tax = tax + (limits[i] - lower) * rates[i]
+        lower = limits[i]
+    end
+    return tax + (income - lower) * rates[4]
+end
+function income_taxes(n)
+    local total = 0
+    for i = 1, n do
+        total = total + income_tax(i * 1237 % 90000)
+        if total > 1000000 then total = total - 1000000 end
+    end
+    return math.floor(total + 0.0001) -- Sums of tenths may lie just below a whole number.
+end

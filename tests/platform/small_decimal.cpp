@@ -51,6 +51,11 @@ TEST_F(SmallDecimals, ComputeAsLongOnesDo) {
         compare(difference.subtract(y), difference, fits, result);
         fits = shr_dec_multiply(&result, a, b);
         compare(product.multiply(y), product, fits, result);
+        ShrSmallDecimal quotient = x;
+        if (quotient.divide(y)) {
+            fits = shr_dec_divide(&result, a, b);
+            compare(true, quotient, fits, result);
+        }
         ShrSmallDecimal square = x;
         fits = shr_dec_power(&result, a, shr_dec_from_longlong(2));
         compare(square.square(), square, fits, result);

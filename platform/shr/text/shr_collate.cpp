@@ -305,7 +305,7 @@ int shr_collate(const char16_t* a, const char16_t* b) {
     if (!a || !b) {
         return sign_of_difference(a != nullptr, b != nullptr);
     }
-    size_t i = shr_common_units(a, b);
+    size_t i = *a == *b ? shr_common_units(a, b) : 0;
     while (a[i] == b[i]) {
         if (a[i++] == 0) {
             return 0;

@@ -1,6 +1,7 @@
 #include "shr/values/shr_datetime.h"
 
 #include "shr/values/shr_local_time.h"
+#include "shr/values/shr_moment_parts.h"
 
 #include <chrono>
 #include <ctime>
@@ -14,12 +15,10 @@ constexpr sys_days LAST_DAY = year{9999} / December / 31;
 
 // Months and days that the calendar doesn't have count on into the next or the previous ones.
 sys_days day_of(const ShrDateTime& date) {
-    const auto month = year{date.year()} / January + months{date.month_from_0};
-    return sys_days{month / 1} + days{date.day - 1};
-}
-
-int32_t second_of_day(const ShrDateTime& time) {
-    return (time.hour * 60 + time.minute) * 60 + time.second;
+    const bool is_month = date.month_from_0 < 12;
+    const auto first = is_month ? year{date.year()} / month{date.month()}
+                                : year{date.year()} / January + months{date.month_from_0};
+    return sys_days{first / 1} + days{date.day - 1};
 }
 
 } // namespace
@@ -40,7 +39,7 @@ int32_t shr_date_days_between(const ShrDateTime& a, const ShrDateTime& b) {
 }
 
 int32_t shr_time_seconds_between(const ShrDateTime& a, const ShrDateTime& b) {
-    return second_of_day(a) - second_of_day(b);
+    return shr_second_of_day(a) - shr_second_of_day(b);
 }
 
 int shr_time_compare_fraction(const ShrDateTime& a, const ShrDateTime& b) {
@@ -48,13 +47,14 @@ int shr_time_compare_fraction(const ShrDateTime& a, const ShrDateTime& b) {
 }
 
 bool shr_date_relative(ShrDateTime* out, const ShrDateTime& from, int32_t days) {
-    const int64_t first = (FIRST_DAY - day_of(from)).count(), last = (LAST_DAY - day_of(from)).count();
-    if (days < first || days > last)
+    const int64_t reached = int64_t{day_of(from).time_since_epoch().count()} + days;
+    if (reached < FIRST_DAY.time_since_epoch().count() || reached > LAST_DAY.time_since_epoch().count())
         return false;
-    const year_month_day date = day_of(from) + std::chrono::days{days};
-    *out = shr_datetime_set(static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                            static_cast<unsigned>(date.day()), from.hour, from.minute, from.second,
-                            from.microsecond);
+    const year_month_day date = sys_days{std::chrono::days{reached}};
+    shr_datetime_store(out,
+                       shr_datetime_set(static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                                        static_cast<unsigned>(date.day()), from.hour, from.minute,
+                                        from.second, from.microsecond));
     return true;
 }
 

@@ -5,6 +5,7 @@
 
 #include "shr/values/shr_decimal.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -64,6 +65,24 @@ public:
             return false;
         const int64_t half = units_ < 0 ? -other.units_ : other.units_;
         return set((2 * units_ + half) / (2 * other.units_), places);
+    }
+    // False unless the quotient ends within a few places, as that by 100 or 8 does.
+    bool divide(ShrSmallDecimal other) {
+        constexpr uint32_t MORE_PLACES = 6;
+        const uint32_t places = std::max(scale_, other.scale_);
+        if (!other.units_ || !extend(places + other.scale_))
+            return false;
+        uint32_t more = 0;
+        if (units_ % other.units_) {
+            more = MORE_PLACES;
+            if (!extend(scale_ + more) || units_ % other.units_)
+                return false;
+        }
+        units_ /= other.units_;
+        for (; more && units_ % 10 == 0; --more)
+            units_ /= 10;
+        scale_ = places + more;
+        return scale_ <= SHR_DEC_MAX_SCALE;
     }
     // Of the division by the other one, with the sign of this one.
     bool take_remainder(ShrSmallDecimal other) {

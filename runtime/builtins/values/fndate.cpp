@@ -2,6 +2,7 @@
 // needs, whichever of the three types it is given.
 #include "builtins/values/fnshort.h"
 #include "numbers/texts.h"
+#include "shr/values/shr_moment_parts.h"
 
 #include <algorithm>
 
@@ -24,8 +25,14 @@ constexpr auto days_after = [](ShrDateTime from, ShrDateTime to) {
 };
 // Null beyond the ends of the calendar.
 constexpr auto relative_date = [](ShrDateTime from, int32_t days) {
+    const int64_t day = int64_t{from.day} + days; // mostly of the same month
+    if (day >= 1 && day <= SHR_DAYS_OF_ANY_MONTH && from.month_from_0 < 12 && from.year() >= 1 &&
+        from.year() <= 9999) {
+        from.day = static_cast<uint8_t>(day);
+        return std::optional(FnDate{from});
+    }
     FnDate date;
-    return shr_date_relative(&date, from, days) ? std::optional(date) : std::nullopt;
+    return shr_date_relative(&date, ShrDateTime(from), days) ? std::optional(date) : std::nullopt;
 };
 
 uint32_t fnDay(COB_THIS* ctx, uint32_t) {
@@ -72,11 +79,11 @@ constexpr auto part_of = [](FnNullable<ShrDateTime> time) -> FnNullable<int16_t>
     return {static_cast<int16_t>(time.null ? -1 : time.value.*PART), time.null};
 };
 constexpr auto seconds_after = [](ShrDateTime from, ShrDateTime to) {
-    return shr_time_seconds_between(to, from);
+    return shr_second_of_day(to) - shr_second_of_day(from);
 };
 // It stays within the day.
 constexpr auto relative_time = [](ShrDateTime from, int32_t seconds) {
-    const int64_t moved = int64_t{shr_time_seconds_between(from, {})} + seconds;
+    const int64_t moved = int64_t{shr_second_of_day(from)} + seconds;
     const auto second = static_cast<uint32_t>(std::clamp<int64_t>(moved, 0, 24 * 3600 - 1));
     return FnTime{shr_datetime_set(0, 0, 0, second / 3600, second / 60 % 60, second % 60, 0)};
 };

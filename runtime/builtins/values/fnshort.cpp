@@ -22,11 +22,17 @@ bool cut_places(COB_THIS*, const OB_VALUE_SLOT* arguments, uint32_t count, OB_VA
     if (count != 2 || !holds<OB_DEC>(arguments[0]) || !holds<OB_INT>(arguments[1]))
         return false;
     const auto places = static_cast<int16_t>(arguments[1].node.value);
-    ShrSmallDecimal number;
-    if (places < 0 || !number.load(arguments[0].room) ||
-        !(ROUNDS ? number.round(places) : number.truncate(places)))
+    if (places < 0)
         return false;
-    number.store(result->room);
+    ShrSmallDecimal number;
+    if (number.load(arguments[0].room) && (ROUNDS ? number.round(places) : number.truncate(places))) {
+        number.store(result->room);
+    } else {
+        ShrDecimal large;
+        std::memcpy(&large, arguments[0].room, sizeof large);
+        (ROUNDS ? shr_dec_round : shr_dec_truncate)(&large, static_cast<uint32_t>(places));
+        std::memcpy(result->room, &large, sizeof large);
+    }
     sf_set(result, result->room, OB_NEW_POINTER, OB_DEC);
     return true;
 }

@@ -19,6 +19,12 @@ constexpr bool sf_is_in_room(OB_VALUE_TYPE type) {
     return type == OB_DOUBLE || type == OB_LONGLONG || type == OB_DEC;
 }
 
+// Whether the type's values are whole numbers, truth values or characters that lie in their cells.
+constexpr bool sf_is_word(uint16_t type) {
+    return type == OB_INT || type == OB_LONG || type == OB_BOOL || type == OB_CHAR || type == OB_UINT ||
+           type == OB_ULONG || type == OB_BYTE;
+}
+
 // The value word of a number that lies in its cell.
 template <class Number>
 constexpr uint64_t sf_value_word(Number number) {

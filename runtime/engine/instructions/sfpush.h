@@ -3,6 +3,9 @@
 
 #include "core/values/otcells.h"
 #include "engine/instructions/sfhandler.h"
+#include "shr/values/shr_moment_parts.h"
+
+#include <type_traits>
 
 // The slot borrows the cell's data, and is marked so.
 inline void sf_load(OB_VALUE_SLOT* slot, const OBDATA* cell, uint16_t group) {
@@ -27,7 +30,10 @@ inline void sf_load_lvalue(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
 template <class Data>
 void sf_lend_room(OB_VALUE_SLOT* slot, const Data& data, uint16_t type) {
     static_assert(sizeof data <= sizeof slot->room);
-    __builtin_memcpy(slot->room, &data, sizeof data);
+    if constexpr (std::is_same_v<Data, ShrDateTime>)
+        shr_datetime_store(slot->room, data);
+    else
+        __builtin_memcpy(slot->room, &data, sizeof data);
     sf_set(slot, slot->room, OB_NEW_POINTER | OB_BORROWED, type);
 }
 

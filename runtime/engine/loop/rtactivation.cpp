@@ -127,8 +127,10 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
 // A local array that is filled with literals, and then only read.
 std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
     const auto table = std::ranges::find(callee.program->tables, id, &RT_TABLE::variable);
+    const OBDATA& declared = callee.declared[id].node;
     if (table == callee.program->tables.end() || !is_unbounded(callee.entry->variables, id) ||
-        callee.declared[id].node.type != ob_key_type(table->array->element_type) ||
+        declared.type != ob_key_type(table->array->element_type) ||
+        (declared.type == OB_DEC && ob_subkind(declared.flags) != OB_DEC_NO_SCALE) ||
         !rt_only_reads(*callee.entry->pcode, *callee.program, id, table->pc))
         return std::nullopt;
     Variable described = {Variable::Table};
@@ -146,6 +148,8 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
             variable.node.flags &= ~OB_NULL;
         }
     }
+    call->has_nulls = false;
+    call->has_data = !call->callee->has_only_numbers;
 }
 
 // The flags of a parameter that has taken over the argument's value.
@@ -726,7 +730,18 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
     ctx->stack_top = top;
 }
 
+static void forget_nulls(RT_INNER_CALL* call) {
+    for (uint32_t id = 0; id < call->callee->variable_count; ++id) {
+        if (call->callee->variables[id].kind == Variable::Word)
+            call->variables()[id].node.flags &= ~OB_NULL;
+    }
+    call->has_nulls = false;
+    call->has_data = !call->callee->has_only_numbers;
+}
+
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
+    if (call->has_nulls)
+        forget_nulls(call);
     call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
                                                 : free_any_variables(ctx, call, result);
 }
@@ -776,7 +791,6 @@ RT_INNER_CALL* rt_new_inner_call(COB_THIS* ctx, RT_CALLEE* callee) {
     const RT_ROUTINE& routine = callee->routine;
     const OB_PROTOTYPE& prototype = routine.prototype();
     call->callee = callee;
-    call->has_data = !callee->has_only_numbers;
     call->group = routine.group;
     call->run = &call->own_run;
     call->record.frame.group = routine.group->id;
@@ -804,7 +818,7 @@ RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost) {
     RT_ACTIVATION* caller = call->caller;
     while (call) {
         ob_clear_instance_ref(ctx, &call->made);
-        call->has_data = !call->callee->has_only_numbers;
+        make_variables(ctx, call, call->callee->entry);
         rt_give_back(std::exchange(call, call->next));
     }
     rt_error(ctx, errors::out_of_memory);

@@ -81,7 +81,8 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     RT_INNER_CALL* next; // among the callee's spare ones; while calls are being entered, the one that it made
     RT_CALLEE* callee;   // who gets the record back, if `era` still is that of the session's call sites
     uint32_t era;
-    bool has_data; // that may have to be freed
+    bool has_data;  // that may have to be freed
+    bool has_nulls; // among its numbers, which the next call mustn't find. Then it has_data, too.
     // The one instance that an unseen call can hold. One of its variables refers to it, or it is `instance`,
     // which the call constructs.
     OB_OBJECT* made;

@@ -60,6 +60,7 @@ RT_INLINE bool compute_small(const OBDATA* a, const OBDATA* b, ShrSmallDecimal* 
     return load_small(a, result) && load_small(b, &operand) &&
            (OP == OT_ADD   ? result->add(operand)
             : OP == OT_SUB ? result->subtract(operand)
+            : OP == OT_DIV ? result->divide(operand)
                            : OP == OT_MULT && result->multiply(operand));
 }
 
@@ -274,6 +275,21 @@ bool rt_round_decimal(OB_VALUE_SLOT* slot, const OBDATA* from, int16_t places) {
             return false;
         shr_dec_round(&number, places);
         std::memcpy(slot->room, &number, sizeof number);
+    }
+    sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
+    return true;
+}
+
+bool rt_round_quotient(OB_VALUE_SLOT* slot, const OBDATA* a, const OBDATA* b, uint32_t places) {
+    ShrSmallDecimal small, divisor;
+    if (load_small(a, &small) && load_small(b, &divisor) && small.divide(divisor, places)) [[likely]] {
+        small.store(slot->room);
+    } else {
+        ShrDecimal quotient;
+        if (!compute<OT_DIV>(a, b, &quotient))
+            return false;
+        shr_dec_round(&quotient, places);
+        std::memcpy(slot->room, &quotient, sizeof quotient);
     }
     sf_set(slot, slot->room, OB_NEW_POINTER, OB_DEC);
     return true;

@@ -28,6 +28,7 @@ bool rt_assign_computed_decimal(OBDATA* cell, const OBDATA* a, const OBDATA* b);
 
 bool rt_square_decimal(OB_VALUE_SLOT* slot, const OBDATA* from); // as a power: without needless zeros
 bool rt_round_decimal(OB_VALUE_SLOT* slot, const OBDATA* from, int16_t places);
+bool rt_round_quotient(OB_VALUE_SLOT* slot, const OBDATA* a, const OBDATA* b, uint32_t places);
 
 // The sign of a - b, or this.
 constexpr int RT_NOT_COMPARED = 2;

@@ -147,15 +147,31 @@ RT_INLINE bool read(const OBDATA* cell, Number<TYPE>* number) {
 }
 
 template <RT_NUMBER TYPE>
+constexpr uint16_t WORD_SHAPE = (TYPE == INT ? OB_NEW_WORD : OB_NEW_LONG) & SHAPE;
+
+template <RT_NUMBER TYPE>
 RT_INLINE bool write(OBDATA* cell, Number<TYPE> number) {
-    constexpr uint16_t PLAIN = (TYPE == INT ? OB_NEW_WORD : OB_NEW_LONG) & SHAPE;
-    if (TYPE == DOUBLE ? !holds_double(cell) : (cell->flags & SHAPE) != PLAIN) [[unlikely]]
-        return false;
-    if constexpr (TYPE == DOUBLE)
+    if constexpr (TYPE == DOUBLE) {
+        if (!holds_double(cell)) [[unlikely]]
+            return false;
         *cell->number = number;
-    else
+    } else {
+        if ((cell->flags & SHAPE) != WORD_SHAPE<TYPE>) [[unlikely]] {
+            if ((cell->flags & SHAPE) != (WORD_SHAPE<TYPE> | OB_NULL))
+                return false;
+            cell->flags &= ~OB_NULL;
+        }
         cell->value = sf_value_word(number);
+    }
     return true;
+}
+
+RT_INLINE bool is_null_word(const OBDATA* cell) {
+    constexpr uint16_t LITERAL = OB_NULL;
+    const uint16_t shape = cell->flags & SHAPE;
+    return (shape == LITERAL || shape == (WORD_SHAPE<INT> | OB_NULL) ||
+            shape == (WORD_SHAPE<LONG> | OB_NULL)) &&
+           sf_is_word(cell->type);
 }
 
 // An ANY that holds another type is the handlers' to change.
@@ -267,7 +283,26 @@ struct Machine {
     template <RT_NUMBER TYPE>
     RT_INLINE bool move() {
         Number<TYPE> number;
-        return next(read<TYPE>(cell(step->a), &number) && write<TYPE>(cell(step->c), number));
+        if (read<TYPE>(cell(step->a), &number)) [[likely]]
+            return next(write<TYPE>(cell(step->c), number));
+        if constexpr (TYPE == DOUBLE)
+            return false;
+        else
+            return next(move_null<TYPE>(cell(step->a), cell(step->c)));
+    }
+    // Into a field, or a variable that is put right when its unseen call ends. Elsewhere may lie one of
+    // another such call.
+    template <RT_NUMBER TYPE>
+    RT_INLINE bool move_null(const OBDATA* from, OBDATA* to) {
+        const bool is_local = step->c.base == RT_LOCALS;
+        if (!is_null_word(from) || (to->flags & SHAPE & ~OB_NULL) != WORD_SHAPE<TYPE> ||
+            !(is_local || step->c.base == RT_FIELDS))
+            return false;
+        if (is_local && !block->is_entered)
+            inner_call()->has_nulls = inner_call()->has_data = true;
+        to->value = sf_value_word(static_cast<Number<TYPE>>(from->value));
+        to->flags |= OB_NULL;
+        return true;
     }
 
     template <RT_OPERATION OPERATION, RT_NUMBER TYPE, RT_SOURCES SOURCES, bool ENDS>
@@ -619,6 +654,12 @@ struct Machine {
         return !is_watched() && read<INT>(cell(step->b), &places) &&
                next(keeping_real([=] { return rt_round_decimal(to, from, places); }));
     }
+    RT_INLINE bool round_quotient() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        OB_VALUE_SLOT* to = slot(step->c);
+        const uint32_t places = step->places;
+        return !is_watched() && next(keeping_real([=] { return rt_round_quotient(to, a, b, places); }));
+    }
     RT_INLINE bool move_decimal() { return ended(rt_move_decimal(cell(step->c), cell(step->a))); }
     RT_INLINE bool load_decimal_as_long() {
         const OBDATA* from = cell(step->a);
@@ -711,7 +752,7 @@ struct Machine {
         if (!read<TYPE>(cell(step->b), &by) || is_stopped()) [[unlikely]]
             return false;
         const auto reached = ot_unchecked<OT_ADD>(static_cast<Number<TYPE>>(counter->value), by);
-        if (!write<TYPE>(counter, reached)) [[unlikely]]
+        if (counter->is_null() || !write<TYPE>(counter, reached)) [[unlikely]]
             return false;
         follow(step + 1, reached <= limit());
         return true;
@@ -1282,6 +1323,8 @@ struct Machine {
             return return_text(result);
         if (rt_holds_moment(result))
             return return_moment(result);
+        if (is_null_word(result) || rt_is_null_text(result))
+            return return_word(result->value, result->flags, result->type, group(step->b));
         const uint32_t form = form_of(result) & ~uint32_t{OB_BORROWED};
         constexpr uint32_t WIDE = OB_NEW_POINTER & SHAPE;
         if (form == (OB_DEC << 16 | WIDE) || form == (OB_LONGLONG << 16 | WIDE))
@@ -1641,6 +1684,7 @@ CONSTRUCT:
     STEP(SET_BYTE,      set_byte())
     STEP(SQUARE_DECIMAL, square_decimal())
     STEP(ROUND,         round())
+    STEP(ROUND_QUOTIENT, round_quotient())
     STEP(EXPECT_TYPE,   expect_type())
     STEP(IF_WITHIN,     if_within())
     STEP(EXPECT_CLASS,  expect_class())

@@ -101,6 +101,7 @@ enum RT_BASE : uint16_t {
                         next, it is a built-in function, with its result in the slot c. */                       \
     X(SET_BYTE)      /* the same for the accumulator, which goes to the position a of the blob b */              \
     X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
+    X(ROUND_QUOTIENT) /* as ROUND, of a divided by b to `places` */                                              \
     X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
     X(IF_WITHIN)     /* tests a <= the upper bound of the array b */                                             \
     X(EXPECT_CLASS)  /* that a is an instance of the class b.offset */                                           \
@@ -227,6 +228,7 @@ struct RT_STEP {
         ShortCall short_call;
         Store store;
         RT_FIELD_RECORD* field;
+        uint32_t places;
     };
 };
 static_assert(sizeof(RT_STEP) == 32);

@@ -109,47 +109,6 @@ bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint
     return Reader(block, program).stores_into(variable);
 }
 
-bool rt_only_compares(const uint16_t* word) {
-#define TESTS(TYPE) SM_EQ_##TYPE, SM_NE_##TYPE, SM_LT_##TYPE, SM_LE_##TYPE, SM_GT_##TYPE, SM_GE_##TYPE
-    constexpr uint16_t QUIET[] = {TESTS(INT),
-                                  TESTS(UINT),
-                                  TESTS(BYTE),
-                                  TESTS(LONG),
-                                  TESTS(ULONG),
-                                  TESTS(LONGLONG),
-                                  TESTS(FLOAT),
-                                  TESTS(DOUBLE),
-                                  TESTS(DEC),
-                                  SM_EQ_BOOL,
-                                  SM_NE_BOOL,
-                                  SM_EQ_CHAR,
-                                  SM_NE_CHAR,
-                                  SM_EQ_ENUM,
-                                  SM_NE_ENUM,
-                                  SM_AND,
-                                  SM_OR,
-                                  SM_NOT,
-                                  SM_CNV_INT_TO_LONG,
-                                  SM_CNV_INT_TO_DOUBLE,
-                                  SM_CNV_LONG_TO_DOUBLE,
-                                  SM_CNV_INT_TO_DEC,
-                                  SM_CNV_LONG_TO_DEC,
-                                  SM_PUSH_CONST_INT,
-                                  SM_PUSH_CONST_BOOL,
-                                  SM_PUSH_CONST_LONG,
-                                  SM_PUSH_CONST_DOUBLE,
-                                  SM_PUSH_CONST_DEC,
-                                  SM_PUSH_CONST_ENUM,
-                                  SM_PUSH_CONST_STRING,
-                                  SM_PUSH_LOCAL_VAR,
-                                  SM_PUSH_LOCAL_VAR_DOUBLE,
-                                  SM_PUSH_LOCAL_VAR_DEC,
-                                  SM_PUSH_LOCAL_VAR_LONGLONG};
-#undef TESTS
-    const bool compares_texts = word[0] == SM_EQ_STRING || word[0] == SM_NE_STRING;
-    return compares_texts ? !word[1] && !word[2] : std::ranges::find(QUIET, word[0]) != std::end(QUIET);
-}
-
 // Who lets go of an instance may run its destructor.
 bool rt_leaves_arrays_alone(uint16_t opcode) {
     constexpr uint16_t OTHERS[] = {SM_RETURN,
@@ -207,22 +166,25 @@ bool rt_leaves_arrays_alone(uint16_t opcode) {
     }
 }
 
+uint32_t rt_behind_harmless(COB_THIS* ctx, const OB_PCODE_BLOCK& block, uint32_t pc) {
+    const uint16_t* word = block.code + pc / 2;
+    const uint32_t next = pc + 2 + 2 * rt_semfun_args_index(*word);
+    if (*word != SM_PUSH_FUNC_CLASS)
+        return rt_leaves_arrays_alone(*word) ? next : 0;
+    const uint16_t* call = block.code + next / 2;
+    const bool calls_built_in = word[2] == classes::systemfunctions && next < block.code_size &&
+                                rt_signature(*call).form == RT_FORM::Computes;
+    return calls_built_in && kx_is_pure_builtin(rt_system_function(ctx, call[1]))
+               ? next + 2 + 2 * rt_semfun_args_index(*call)
+               : 0;
+}
+
 bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) {
     for (uint32_t pc = 0; pc < block.code_size;) {
-        const uint16_t* word = block.code + pc / 2;
-        const uint32_t next = pc + 2 + 2 * rt_semfun_args_index(*word);
-        const uint16_t* call = block.code + next / 2;
-        if (program.place(pc).is_reached && *word == SM_PUSH_FUNC_CLASS) {
-            const bool calls_built_in = word[2] == classes::systemfunctions && next < block.code_size &&
-                                        rt_signature(*call).form == RT_FORM::Computes;
-            if (!calls_built_in || !kx_is_pure_builtin(rt_system_function(ctx, call[1])))
-                return false;
-            pc = next + 2 + 2 * rt_semfun_args_index(*call);
-            continue;
-        }
-        if (program.place(pc).is_reached && !rt_leaves_arrays_alone(*word))
+        const uint32_t next = rt_behind_harmless(ctx, block, pc);
+        if (!next && program.place(pc).is_reached)
             return false;
-        pc = next;
+        pc = next ? next : pc + 2 + 2 * rt_semfun_args_index(block.code[pc / 2]);
     }
     return true;
 }

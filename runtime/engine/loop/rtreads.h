@@ -14,7 +14,5 @@ bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint
 // changes no element of any array, and calls no other script.
 bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);
 bool rt_leaves_arrays_alone(uint16_t opcode); // Calls don't.
-
-// Whether the instruction only reads local variables, or compares numbers and texts. Nobody notices when that
-// is passed over.
-bool rt_only_compares(const uint16_t* word);
+// Behind an instruction that does, or the call of a built-in function that only computes; 0 for any other.
+uint32_t rt_behind_harmless(COB_THIS* ctx, const OB_PCODE_BLOCK& block, uint32_t pc);

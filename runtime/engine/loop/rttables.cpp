@@ -45,9 +45,9 @@ public:
             list.items.push_back(*item);
         if (list.items.empty() || !is_joined(at) || opcode(at) != SM_BUILD_UNBOUNDED_ARRAYLIST)
             return std::nullopt;
-        const uint16_t type = operand(at, 0), count = operand(at, 2);
+        const uint16_t type = operand(at, 0), flags = operand(at, 1), count = operand(at, 2);
         const bool fits =
-            count == list.items.size() &&
+            count == list.items.size() && (type != OB_DEC || ob_subkind(flags) == OB_DEC_NO_SCALE) &&
             std::ranges::all_of(list.items, [=](const OBDATA& item) { return item.type == type; });
         at = behind(at);
         if (!fits || !is_joined(at) || opcode(at) != SM_ASSIGN_ARRAY || operand(at, 0))
@@ -62,6 +62,17 @@ private:
 
     static OBDATA long_item(uint64_t number) { return ob_node(number, OB_NEW_LONG & OB_STORAGE, OB_LONG); }
 
+    // The constant in the code's own pool; null where that may be another one.
+    const void* constant(const uint16_t* operands, uint16_t type) const {
+        const uint32_t reference = sf_long_operand(operands);
+        return verified_.changes_group && reference & OB_GROUP_CONST ? nullptr
+                                                                     : sf_find_literal(ctx_, reference, type);
+    }
+    static std::optional<OBDATA> item_behind(const void* data, uint16_t flags, uint16_t type) {
+        return data ? std::optional(ob_node(data, (OB_NEW_POINTER & OB_STORAGE) | flags, type))
+                    : std::nullopt;
+    }
+
     // With the copy or the conversion that the code makes of the literal.
     std::optional<OBDATA> take_item(uint32_t* at) const {
         if (!is_joined(*at))
@@ -71,23 +82,30 @@ private:
         const auto is_followed_by = [&](uint16_t wanted) {
             return is_joined(next) && opcode(next) == wanted && operand(next, 0) == 1;
         };
-        switch (opcode(*at)) {
-        case SM_PUSH_CONST_STRING: {
-            const uint32_t reference = sf_long_operand(operands);
-            const void* text = verified_.changes_group && reference & OB_GROUP_CONST
-                                   ? nullptr
-                                   : sf_find_literal(ctx_, reference, OB_STRING);
-            if (!text || !is_followed_by(SM_COPY_CONST_STRING))
+        const auto copied = [&](uint16_t copy, uint16_t type) -> std::optional<OBDATA> {
+            if (!is_followed_by(copy))
                 return std::nullopt;
             *at = behind(next);
-            return ob_node(text, (OB_NEW_POINTER & OB_STORAGE) | OB_BORROWED, OB_STRING);
-        }
+            return item_behind(constant(operands, type), OB_BORROWED, type);
+        };
+        switch (opcode(*at)) {
+        case SM_PUSH_CONST_STRING: return copied(SM_COPY_CONST_STRING, OB_STRING);
+        case SM_PUSH_CONST_DATE: return copied(SM_COPY_CONST_DATE, OB_DATE);
+        case SM_PUSH_CONST_TIME: return copied(SM_COPY_CONST_TIME, OB_TIME);
+        case SM_PUSH_CONST_DOUBLE:
+            *at = next;
+            return item_behind(constant(operands, OB_DOUBLE), 0, OB_DOUBLE);
+        case SM_PUSH_CONST_DEC:
+            *at = next;
+            return item_behind(constant(operands, OB_DEC), ob_with_subkind(0, OB_DEC_NO_SCALE), OB_DEC);
         case SM_PUSH_CONST_LONG: *at = next; return long_item(sf_long_operand(operands));
         case SM_PUSH_CONST_INT:
-            if (!is_followed_by(SM_CNV_INT_TO_LONG))
-                return std::nullopt;
-            *at = behind(next);
-            return long_item(static_cast<uint32_t>(static_cast<int16_t>(operands[0])));
+            if (is_followed_by(SM_CNV_INT_TO_LONG)) {
+                *at = behind(next);
+                return long_item(static_cast<uint32_t>(static_cast<int16_t>(operands[0])));
+            }
+            *at = next;
+            return ob_node(uint64_t{operands[0]}, OB_NEW_WORD & OB_STORAGE, OB_INT);
         default: return std::nullopt;
         }
     }
@@ -101,7 +119,16 @@ private:
 
 constexpr uint32_t MAX_BLOCKS = 6;
 
-// An unbounded array all in one piece. Its items lie behind it.
+// Constants lie at any address, but only texts may stay there.
+struct alignas(16) Room {
+    uint8_t bytes[sizeof(ShrDecimal)];
+};
+size_t rooms_of(const RT_LITERAL_LIST& list) {
+    const OBDATA& first = list.items.front();
+    return ob_storage(first.flags) == OB_KIND_POINTER && first.type != OB_STRING ? list.items.size() : 0;
+}
+
+// An unbounded array all in one piece. Its items lie behind it, and their rooms behind them.
 struct alignas(16) Table {
     OB_NARRAY array;
     OB_BOUNDS bounds;
@@ -126,7 +153,7 @@ std::vector<RT_LITERAL_LIST> rt_find_literal_lists(const COB_THIS* ctx, const OB
 }
 
 size_t rt_table_size(const RT_LITERAL_LIST& list) {
-    return sizeof(Table) + list.items.size() * sizeof(OBDATA);
+    return sizeof(Table) + list.items.size() * sizeof(OBDATA) + rooms_of(list) * sizeof(Room);
 }
 
 OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
@@ -135,6 +162,9 @@ OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
     auto* table = new (place) Table{};
     auto* items = reinterpret_cast<OBDATA*>(table + 1);
     std::ranges::uninitialized_copy(list.items, std::span(items, count));
+    auto* rooms = reinterpret_cast<Room*>(items + count);
+    for (size_t i = 0; i < rooms_of(list); ++i)
+        items[i].data = std::memcpy(&rooms[i], items[i].data, ob_type_info(first.type).data_size);
     OB_DYNARRAY& elements = table->elements;
     elements.elementSize = sizeof(OBDATA);
     elements.usedSize = count;
@@ -148,7 +178,7 @@ OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
     OB_NARRAY& array = table->array;
     array.element_type = ob_class_key(OB_NO_GROUP, first.type);
     array.kind = OB_NARRAY_DYNAMIC;
-    array.flags = first.flags & OB_STORAGE;
+    array.flags = first.flags & (OB_STORAGE | OB_SUBKIND);
     array.element_size = sizeof(OBDATA);
     array.dimensions = 1;
     array.init = ob_array_item_init_callback;

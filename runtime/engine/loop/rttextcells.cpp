@@ -159,8 +159,18 @@ bool rt_copy_text(COB_THIS* ctx, OBDATA* target, const char16_t* text) {
     return true;
 }
 
+static bool assign_null(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers) {
+    if (!rt_is_null_text(value) || !rt_can_replace_text(ctx, target, borrowers))
+        return false;
+    replace(ctx, target, nullptr);
+    rt_set_flags(target, target->flags | OB_NULL);
+    return true;
+}
+
 bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers) {
-    if (!rt_holds_text(value) || !rt_can_replace_text(ctx, target, borrowers))
+    if (!rt_holds_text(value))
+        return assign_null(ctx, target, value, borrowers);
+    if (!rt_can_replace_text(ctx, target, borrowers))
         return false;
     replace(ctx, target, value->text);
     rt_set_flags(target, target->flags | OB_BORROWED);
@@ -169,7 +179,7 @@ bool rt_lend_text(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_B
 
 bool rt_assign_text(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND value, const RT_BORROWERS& borrowers) {
     if (!rt_holds_text(value.cell))
-        return false;
+        return assign_null(ctx, target, value.cell, borrowers);
     if (value.cell->text == target->text)
         return rt_holds_text(target);
     if (!rt_can_replace_text(ctx, target, borrowers))

@@ -17,6 +17,11 @@ inline bool rt_holds_text(const OBDATA* cell) {
     return __builtin_expect((form == PLAIN || form == (PLAIN | OB_REF_READONLY)) && cell->text, true);
 }
 
+inline bool rt_is_null_text(const OBDATA* cell) {
+    return cell->is_null() && cell->type == OB_STRING && !cell->text &&
+           !(cell->flags & (OB_IS_ARRAY | OB_REFERENCE | OB_BORROWED));
+}
+
 // A date or time of any kind that isn't null, likewise.
 inline bool rt_holds_moment(const OBDATA* cell) {
     constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;

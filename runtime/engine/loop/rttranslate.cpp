@@ -3,6 +3,7 @@
 #include "core/values/otassign.h"
 #include "engine/instructions/sfnumber.h"
 #include "engine/instructions/sfpush.h"
+#include "engine/loop/rtconditions.h"
 #include "engine/loop/rthandlersteps.h"
 #include "engine/loop/rtreads.h"
 #include "engine/loop/rtsignature.h"
@@ -279,6 +280,7 @@ private:
         case SM_PUSH_FUNC_CLASS:
             return word[2] == classes::systemfunctions &&
                    (take_whole_part() || round() || convert_by_name() || access_byte());
+        case SM_PUSH_NULL: return push_null(word[1]);
         case SM_PUSH_THIS: return push_without_cell(0, PUSH_THIS);
         case SM_PUSH_CONST_REF: return push_without_cell(sf_long_operand(word + 1), PUSH_REFERENCE);
         case SM_PUSH_CONST_INT: return push_literal(word[1], OB_NEW_WORD, OB_INT);
@@ -394,6 +396,14 @@ private:
     bool push_enum(const uint16_t* word) {
         return joinable(next_) && instruction(next_, {SM_EQ_ENUM, SM_NE_ENUM, SM_ASSIGN_ENUM}) &&
                push_literal(word[1], OB_NEW_ENUM, word[2]);
+    }
+
+    // Only where it is stored or returned: other steps take a literal for a value.
+    bool push_null(uint16_t type) {
+        return joinable(next_) &&
+               instruction(next_, {SM_ASSIGN_INT, SM_ASSIGN_LONG, SM_ASSIGN_ENUM, SM_ASSIGN_STRING,
+                                   SM_STORE_RETURN_VAL}) &&
+               (sf_is_word(type) || type == OB_STRING) && push_literal(0, OB_NULL, type);
     }
 
     // Of a literal text.
@@ -731,9 +741,26 @@ private:
             return false;
         if (index < start_depth_) // as for compute_in_slot
             cut_here();
-        add(ROUND, value(2).cell, value(1).cell, slot_at(index));
+        if (!round_quotient(index))
+            add(ROUND, value(2).cell, value(1).cell, slot_at(index));
         next_ = end;
         return leave_in_slot(index);
+    }
+
+    // In one step with the division before, which then needs no more places than are wanted.
+    bool round_quotient(uint32_t index) {
+        constexpr RT_ACTION DIVISION = rt_action(DIV, DEC, RT_SOURCES::CELLS, false);
+        const bool is_divided = has_step(DIVISION) && steps_.back().action == DIVISION &&
+                                steps_.back().c == slot_at(index) && value(2).cell == slot_at(index);
+        if (!is_divided || value(1).where != Value::LITERAL)
+            return false;
+        const auto places =
+            static_cast<int16_t>(literals_[value(1).cell.offset / sizeof(OB_VALUE_SLOT)].value);
+        if (places < 0)
+            return false;
+        steps_.back().action = ROUND_QUOTIENT;
+        steps_.back().places = static_cast<uint32_t>(places);
+        return true;
     }
 
     // Of a whole number of up to 32 bits, as far as the type is known; else OB_VOID.
@@ -1331,12 +1358,13 @@ private:
     // doesn't decide, or somebody would notice that the right operand is passed over.
     std::optional<uint32_t> decided_by(bool truth) {
         const uint32_t depth = size();
+        RT_PASSED_OPERANDS passed(ctx_, *block_, verified_.places, start_, next_, truth);
         for (uint32_t pc = next_; joinable(pc) && place(pc).is_reached; pc = behind(pc)) {
             const uint16_t* word = block_->code + pc / 2;
             if (place(pc).depth == depth && pc != next_ && instruction(pc, {SM_JUMPFALSE, SM_JUMPTRUE}))
                 return truth == (word[0] == SM_JUMPTRUE) ? word[1] : behind(pc);
             const bool is_taken = behind(pc) < block_->code_size && place(behind(pc)).depth <= depth;
-            if (!rt_only_compares(word) ||
+            if (!passed.can_pass(pc) ||
                 (is_taken && !(place(behind(pc)).depth == depth && word[0] == (truth ? SM_OR : SM_AND))))
                 return std::nullopt;
         }
@@ -1549,11 +1577,10 @@ private:
         const uint32_t taker = taker_of(index, from);
         if (!(stores_plainly(taker) || stores_instance(taker)) || !stack_[index].is_promised(PUSH_THIS))
             return block_->code_size;
-        for (uint32_t pc = from; pc < taker; pc = behind(pc)) {
-            if (!rt_leaves_arrays_alone(block_->code[pc / 2]))
-                return block_->code_size;
-        }
-        return taker;
+        uint32_t pc = from;
+        while (pc && pc < taker)
+            pc = rt_behind_harmless(ctx_, *block_, pc);
+        return pc ? taker : block_->code_size;
     }
 
     // Together with the instruction at `pc`, if that is one that indexes.

@@ -9,6 +9,7 @@
 #include "engine/operators/otoperandtype.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
+#include "shr/values/shr_moment_parts.h"
 
 #include <cmath>
 #include <limits>
@@ -223,9 +224,9 @@ inline bool ot_blobs_equal(const OB_BLOB* a, const OB_BLOB* b) {
 
 // The sign of a - b for a DATE, TIME or DATETIME.
 inline int32_t ot_compare_moments(uint16_t type, const ShrDateTime& a, const ShrDateTime& b) {
-    const int32_t days = type == OB_TIME ? 0 : shr_date_days_between(a, b);
+    const int32_t days = type == OB_TIME ? 0 : shr_date_compare(a, b);
     if (days || type == OB_DATE)
         return days;
-    const int32_t seconds = shr_time_seconds_between(a, b);
+    const int32_t seconds = shr_second_of_day(a) - shr_second_of_day(b);
     return seconds ? seconds : shr_time_compare_fraction(a, b);
 }
