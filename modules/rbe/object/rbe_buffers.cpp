@@ -33,6 +33,18 @@ Slot copy_as_new(Rows& to, const Rows& from, Slot original) {
     return copy;
 }
 
+// The rows change nothing but their places, so the current row stays current.
+void move_within(Rows& rows, int32_t start, int32_t end, int32_t before) {
+    std::vector<Slot> order = rows.slots(RbBuffer::Current);
+    const auto first = order.begin() + start - 1, last = order.begin() + end;
+    const auto target = rows.has(before) ? order.begin() + before - 1 : order.end();
+    if (target < first)
+        std::rotate(target, first, last);
+    else if (target > last)
+        std::rotate(first, last, target);
+    rows.arrange(std::move(order), rows.slots(RbBuffer::Filtered));
+}
+
 } // namespace
 
 // --- Counting and finding ----------------------------------------------------------------------------------
@@ -192,6 +204,10 @@ int32_t op::transfer_rows(Object& object, int32_t start, int32_t end, RbBuffer b
         target_buffer > RbBuffer::Filtered || before < 0)
         return RB_FAILED;
     Rows& to = target->rows();
+    if (how == RbTransfer::Move && &from == &to && buffer == RbBuffer::Current && target_buffer == buffer) {
+        move_within(to, start, end, before);
+        return 1;
+    }
     std::vector<Slot> arriving;
     if (how == RbTransfer::Move && &from == &to) {
         if (buffer == target_buffer && before > start)

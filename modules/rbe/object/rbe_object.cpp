@@ -128,7 +128,8 @@ void Object::stop_sharing() {
         each->announce_current_row();
 }
 
-// The cursor stays with its row. When that has gone it takes the one in its place.
+// The cursor stays with its row. When that has gone it keeps its place, whatever row a sort that follows at
+// once puts there, and `announce_current_row` binds it to that one.
 void Object::rows_changed(const RowChange& change) {
     if (change.kind != RowChange::Selection)
         totals.clear();
@@ -147,7 +148,8 @@ void Object::rows_changed(const RowChange& change) {
             row = has_gone ? change.first : row - change.count;
         }
         cursor_.row = std::min(std::max(row, 1), rows_->count());
-        cursor_mark_ = rows_->mark(cursor_.row);
+        if (!has_gone || change.kind != RowChange::Rearranged)
+            cursor_mark_ = rows_->mark(cursor_.row);
         if (view)
             view->rows_changed(change);
         if (has_gone)
@@ -234,6 +236,7 @@ void Object::set_edit(std::optional<Text> text) {
 
 void Object::announce_current_row() {
     for (const Hold& each : sharers()) {
+        each->cursor_mark_ = each->rows_->mark(each->cursor_.row);
         if (!std::exchange(each->announced_, each->cursor_mark_).is_same_row(each->cursor_mark_))
             each->notify(RbEvent::RowFocusChanged, {each->cursor_.row});
     }
