@@ -145,5 +145,6 @@ bool ws_destroy_accelerators(WsAccelerators table);
 std::vector<WsAccelerator> ws_accelerator_entries(WsAccelerators table);
 
 // True when the message is one of the table's keys; it is then neither translated nor dispatched. The window
-// is sent WM_COMMAND with the code 1, unless it is disabled or the command is greyed in its menu.
+// is sent WM_COMMAND with the code 1, unless it is disabled or the command is greyed in its menu. Before that
+// it gets the WM_INITMENUPOPUP of the menus that hold the command.
 bool ws_translate_accelerator(WsWindow window, WsAccelerators table, const WsMessage& message);

@@ -119,7 +119,8 @@ void press_again(WsWindow window, uintptr_t hit, WsPoint point) {
 
 // --- The keys ----------------------------------------------------------------------------------------------
 
-// Alt or F10, while it is down and nothing else has happened. Its release then leads to the menu.
+// Alt or F10, while it is down and nothing else has happened. Its release then leads to the menu. F10 with
+// Shift is kept as VK_APPS, the key for which it stands in.
 thread_local uint32_t menu_key = 0;
 
 bool any_key_is_down() {
@@ -134,16 +135,22 @@ void key_down(const WsMessage& message) {
     const uint32_t key = message.wparam;
     if (message.lparam & WS_KEY_WAS_DOWN && key == VK_MENU)
         return;
-    menu_key = key == VK_MENU || key == VK_F10 ? key : 0;
+    menu_key = key == VK_F10 && ws_key_is_down(VK_SHIFT) ? VK_APPS
+               : key == VK_MENU || key == VK_F10         ? key
+                                                         : 0;
     const WsWindow top = ws_top_level(message.window);
     if (key == VK_F4 && message.lparam & WS_KEY_WITH_ALT && ws_allows_command(top, SC_CLOSE))
         ws_post(top, WM_SYSCOMMAND, SC_CLOSE);
 }
 
 void key_up(const WsMessage& message) {
+    if (menu_key == VK_APPS && message.wparam == VK_SHIFT)
+        return; // The two may be released in any order.
     const uint32_t waiting = std::exchange(menu_key, 0);
     if (waiting && waiting == message.wparam && !any_key_is_down())
         ws_send(ws_top_level(message.window), WM_SYSCOMMAND, SC_KEYMENU);
+    if (waiting == VK_APPS && message.wparam == VK_F10)
+        ws_default_proc(message.window, WM_KEYUP, VK_APPS, message.lparam);
 }
 
 // Looks at the messages that default processing goes on with.

@@ -22,6 +22,28 @@ bool matches(const WsAccelerator& entry, const WsMessage& message) {
     return (message.number == WM_KEYDOWN || message.number == WM_SYSKEYDOWN) && ws_modifiers() == wanted;
 }
 
+// The menus on the way to the command are told of as if they opened, since their owner may enable and disable
+// their items only then.
+void announce_menus(WsWindow owner, WsMenu menu, WsMenuKey command) {
+    for (uint32_t position = 0; const WsMenuItem& item : ws_menu_items(menu)) {
+        if (item.submenu && ws_menu_item(item.submenu, command)) {
+            ws_send(owner, WM_INITMENUPOPUP, item.submenu, ws_pack(position, false));
+            return announce_menus(owner, item.submenu, command);
+        }
+        position++;
+    }
+}
+
+bool can_choose(WsWindow window, WsMenuKey command) {
+    const WsMenu bar = ws_window_menu(window);
+    if (ws_menu_item(bar, command) && !ws_capture()) {
+        ws_send(window, WM_INITMENU, bar);
+        announce_menus(window, bar, command);
+    }
+    const auto item = ws_menu_item(ws_window_menu(window), command);
+    return !item || ws_is_choosable(*item);
+}
+
 } // namespace
 
 WsAccelerators ws_create_accelerators(std::span<const WsAccelerator> entries) {
@@ -50,8 +72,7 @@ bool ws_translate_accelerator(WsWindow window, WsAccelerators table, const WsMes
     for (const WsAccelerator& entry : ws_accelerator_entries(table)) {
         if (!matches(entry, message))
             continue;
-        const auto item = ws_menu_item(ws_window_menu(window), ws_by_command(entry.command));
-        if (ws_is_enabled(window) && (!item || ws_is_choosable(*item)))
+        if (ws_is_enabled(window) && can_choose(window, ws_by_command(entry.command)))
             ws_send(window, WM_COMMAND, ws_pack(entry.command, FROM_ACCELERATOR));
         return true;
     }

@@ -294,10 +294,10 @@ void FN_EVENT_ARGUMENTS::fill_drag() {
 
 void FN_EVENT_ARGUMENTS::fill_list_view() {
     switch (event_) {
-    // clang-format off
-    case kxm_lvnclicked: case kxm_lvndoubleclicked: case kxm_lvnrclicked: case kxm_lvnrdoubleclicked:
-    case kxm_lvnitemactivate: // clang-format on
-        return put_item_at_pointer();
+    case kxm_lvnclicked:
+    case kxm_lvndoubleclicked:
+    case kxm_lvnrclicked:
+    case kxm_lvnrdoubleclicked: return put_item_at_pointer();
     case kxm_lvnsort:
         return put({ws_low(parameters_.lparam), ws_high(parameters_.lparam), ws_low(parameters_.wparam)});
     case kxm_lvnkeydown:
