@@ -266,8 +266,7 @@ private:
         if (across_.display_every > 0)
             return std::max(across_.display_every, pixel(std::ceil(TICK / slot_width())));
         const bool may_cut = slot_count() && type_of(graph_.data.category(1)) == RbType::String;
-        const int32_t whole =
-            across_text_.angle() > 0 ? across_text_.height() : widest_category() + TICK;
+        const int32_t whole = across_text_.angle() > 0 ? across_text_.height() : widest_category() + TICK;
         if (whole <= slot_width() ||
             (may_cut && LONGEST_KEPT + TICK <= slot_width() && are_told_apart_when_cut()))
             return 1;
