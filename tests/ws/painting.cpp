@@ -61,6 +61,7 @@ TEST_F(Painting, TheScreenAlwaysShowsWhatAPrintWould) {
             break;
         default: recolor(window, below(0x1000000));
         }
+        ws_update_window(all[below(all.size())]); // Ahead of those it lies on.
         ASSERT_TRUE(shown(top) == printed(top)) << "step " << step << ", action " << action << "\n"
                                                 << door.tree();
     }

@@ -132,6 +132,12 @@ void validate_down(Record& window, const WsRegion& area, uint32_t flags) {
     }
 }
 
+void make_frame_invalid(Record& window) {
+    WsRegion frame = ws_screen_rect(window);
+    frame.subtract(ws_screen_client(window));
+    ws_make_invalid(window, frame, RDW_FRAME);
+}
+
 // --- What is due -------------------------------------------------------------------------------------------
 
 // Visits the windows that wait to be painted, in the order of painting, until `visit` gives true.
@@ -162,8 +168,15 @@ bool has_invalid_client(WsWindow window) {
     return ws_with(window, [](const Record& record) { return !record.invalid.empty(); });
 }
 
+// What lies above may have been painted ahead of its turn. It is made invalid again before anything is
+// painted over it, here and in `WsPaint`.
 void paint_frame_if_due(WsWindow window) {
-    if (ws_with(window, [](Record& record) { return std::exchange(record.frame_invalid, false); }))
+    const bool due = ws_with(window, [](Record& record) {
+        if (record.frame_invalid)
+            make_frame_invalid(record);
+        return std::exchange(record.frame_invalid, false);
+    });
+    if (due)
         ws_send(window, WM_NCPAINT, 1);
 }
 
@@ -250,9 +263,7 @@ bool ws_invalidate(WsWindow window, const WsRegion& region, WsErase erase) {
 
 bool ws_invalidate_frame(WsWindow window) {
     return ws_with(window, [](Record& record) {
-        WsRegion frame = ws_screen_rect(record);
-        frame.subtract(ws_screen_client(record));
-        ws_make_invalid(record, frame, RDW_FRAME);
+        make_frame_invalid(record);
         return true;
     });
 }
@@ -352,6 +363,7 @@ void ws_prepare_paint(WsWindow window) {
 WsPaint::WsPaint(WsWindow window) {
     ws_prepare_paint(window);
     dc_.reset(ws_create_dc(ws_with(window, [this](Record& record) {
+        ws_make_invalid(record, record.invalid.moved(ws_screen_client(record).origin()), 0);
         WsDcTarget target = invalid_target(record);
         rect_ = record.invalid.bounds().intersected(WsRect::of(record.client.size()));
         record.invalid.clear();

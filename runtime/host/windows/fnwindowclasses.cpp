@@ -154,6 +154,15 @@ void update_center(FN_CTLDATA& ctl) {
     ws_update_window(ctl.hwnd);
 }
 
+// A style alone neither lifts a window above the others nor lets it down.
+void update_palette_window(FN_CTLDATA& ctl) {
+    FN_FieldUpdateExStyleBits(ctl, WS_EX_PALETTEWINDOW);
+    const bool stays_on_top = ctl.exStyle & WS_EX_TOPMOST;
+    if (!(ws_style(ctl.hwnd) & WS_CHILD) && stays_on_top != bool(ws_ex_style(ctl.hwnd) & WS_EX_TOPMOST))
+        ws_set_window_pos(ctl.hwnd, stays_on_top ? WS_TO_TOPMOST : WS_TO_NOT_TOPMOST, {},
+                          SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+}
+
 void update_docking(FN_CTLDATA& ctl, uint32_t field) {
     if (FN_WindowInfo(ctl)->kind == FN_WNDKIND::DockingFrame)
         uis_dockframe_set_field(ctl.hwnd, field, FN_DockingValue(ctl.fields(), field));
@@ -183,7 +192,7 @@ void FN_FieldUpdateWindow(FN_CTLDATA& ctl, uint32_t field) {
         {Window::toolbarvisible, {FN_ToolBarFieldChanged}},
         {FN_FIELD_SET::run(Window::toolbaralignment, Window::toolbarheight), {FN_ToolBarFieldChanged}},
         {Window::clientedge, {FN_FollowExStyle<WS_EX_CLIENTEDGE>}},
-        {Window::palettewindow, {FN_FollowExStyle<WS_EX_PALETTEWINDOW>}},
+        {Window::palettewindow, {update_palette_window}},
         {Window::contexthelp, {FN_FollowExStyle<WS_EX_CONTEXTHELP>}},
         {Window::center, {update_center}},
         {Window::transparency, {FN_FieldUpdateWindowTransparency}},
