@@ -123,7 +123,7 @@ uint32_t element_as_packet(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const auto [cell, status] = find_element<Beyond::Grows>(ctx, errors::null_object);
     OB_VALUE_SLOT* slot = sf_slot(ctx);
     if (cell) {
-        sf_refer(slot, cell, element_group(slot));
+        sf_refer(slot, ot_packet_to(cell, element_group(slot)));
         return 1;
     }
     if (status && !ctx->pending_exception)

@@ -65,13 +65,16 @@ inline OB_VALUE_SLOT* sf_push(COB_THIS* ctx) {
 //
 // All but the value is stored at once: whoever soon reads flags and type together would have to wait for two
 // stores.
-inline void sf_set(OB_VALUE_SLOT* slot, uint64_t value, uint16_t flags, uint16_t type,
-                   uint16_t group = OB_NO_GROUP) {
-    slot->node.value = value;
-    const uint64_t rest = flags | uint32_t{type} << 16 | uint64_t{group} << 32;
+// The marks are the flags, above them the type, the group and the slot's own flags.
+inline void sf_set_marked(OB_VALUE_SLOT* slot, uint64_t value, uint64_t marks) {
     static_assert(offsetof(OBDATA, type) == offsetof(OBDATA, flags) + 2 &&
                   offsetof(OBDATA, slot) == offsetof(OBDATA, flags) + 4);
-    __builtin_memcpy(reinterpret_cast<uint8_t*>(slot) + offsetof(OBDATA, flags), &rest, sizeof rest);
+    slot->node.value = value;
+    __builtin_memcpy(reinterpret_cast<uint8_t*>(slot) + offsetof(OBDATA, flags), &marks, sizeof marks);
+}
+inline void sf_set(OB_VALUE_SLOT* slot, uint64_t value, uint16_t flags, uint16_t type,
+                   uint16_t group = OB_NO_GROUP) {
+    sf_set_marked(slot, value, flags | uint32_t{type} << 16 | uint64_t{group} << 32);
 }
 inline void sf_set(OB_VALUE_SLOT* slot, const void* data, uint16_t flags, uint16_t type,
                    uint16_t group = OB_NO_GROUP) {

@@ -87,7 +87,7 @@ bool lvalue(COB_THIS* ctx, Place variable) {
 }
 
 bool new_packet(COB_THIS* ctx, Place variable) {
-    sf_refer(sf_push(ctx), variable.cell, variable.group);
+    sf_refer(sf_push(ctx), ot_packet_to(variable.cell, variable.group));
     return true;
 }
 

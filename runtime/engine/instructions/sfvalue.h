@@ -46,12 +46,11 @@ inline uint32_t sf_set_packet(OB_VALUE_SLOT* slot, OB_REFPAK* packet) {
     return 1;
 }
 
-// The slot gets a packet that leads to the cell, in its own room. In an unseen call the cell may have
+// The slot gets the packet, which leads to a cell, in its own room. In an unseen call the cell may have
 // borrowed its text, but not once the call is entered.
-inline void sf_refer(OB_VALUE_SLOT* slot, OBDATA* cell, uint16_t group) {
-    auto* packet = new (slot->room) OB_REFPAK(ot_packet_to(cell, group));
-    packet->flags &= ~OB_BORROWED;
-    sf_set_packet(slot, packet);
+inline void sf_refer(OB_VALUE_SLOT* slot, OB_REFPAK packet) {
+    packet.flags &= ~OB_BORROWED;
+    sf_set_packet(slot, new (slot->room) OB_REFPAK(packet));
 }
 
 // Frees the text, blob, date or array of a value, unless it is borrowed. Slots hold no instances.

@@ -138,11 +138,20 @@ std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
     return described;
 }
 
+// As rt_set_flags.
+void set_form(OBDATA* variable, uint32_t flags_and_type) {
+    std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
+}
+
 void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* routine) {
     auto* place = reinterpret_cast<uint8_t*>(call + 1);
     call->record.frame.routine = ob_copy_routine_entry(routine, place, ctx->lvalue_subpool);
     auto* room = reinterpret_cast<Room*>(place + ob_routine_copy_size(routine));
+    const Variable* described = call->callee->variables.data();
     for (OB_LOOKUP_ENTRY& variable : variables_of(call->record.frame.routine)) {
+        if (described->kind == Variable::Text)
+            set_form(&variable.node, described->form);
+        ++described;
         if (needs_room(variable.node.type)) {
             variable.node.data = room++;
             variable.node.flags &= ~OB_NULL;
@@ -351,6 +360,25 @@ uint32_t changed_through_references(const RT_CALLEE& callee) {
     return !callee.has_references ? 0 : reaches_texts ? ~0u : ~texts;
 }
 
+// A text that the script might change through a reference has to lie in a slot, where its steps look for it.
+uint64_t signature_of(const RT_CALLEE& callee) {
+    if (!callee.has_only_texts || callee.parameters > RT_MARKED_ARGUMENTS)
+        return 0;
+    uint64_t signature = 0;
+    for (uint32_t id = 0; id < callee.parameters; ++id) {
+        const Variable::Kind kind = callee.variables[id].kind;
+        const uint16_t type = callee.declared[id].node.type;
+        const bool is_safe = kind != Variable::Text || !(callee.unsure_arguments >> id & 1);
+        if (kind == Variable::Reference)
+            signature = rt_with_argument(signature, id, RT_BY_REFERENCE);
+        else if (kind <= Variable::Text && !ob_is_class_type(type) && is_safe)
+            signature = rt_with_argument(signature, id, static_cast<uint8_t>(type));
+        else
+            return 0;
+    }
+    return signature;
+}
+
 } // namespace
 
 void rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
@@ -414,6 +442,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->variables.push_back(*described);
     }
     callee->unsure_arguments = callee->own_arguments | changed_through_references(*callee);
+    callee->signature = signature_of(*callee);
     const bool takes_array =
         std::ranges::any_of(std::span(callee->variables).first(count), [](const Variable& variable) {
             return variable.kind == Variable::Array && variable.is_only_read;
@@ -431,11 +460,6 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
         set_text(variable, declared, argument->text, OB_BORROWED);
     else
         set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
-}
-
-// As rt_set_flags.
-static void set_form(OBDATA* variable, uint32_t flags_and_type) {
-    std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
 }
 
 static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& parameter, OBDATA* variable,
@@ -501,6 +525,26 @@ static void clear_wide_value(OBDATA* variable) {
 
 static char16_t empty[] = u"";
 
+void rt_clear_locals(const RT_INNER_CALL* call) {
+    const RT_CALLEE& callee = *call->callee;
+    const OB_LOOKUP_ENTRY* declared = callee.declared + callee.parameters;
+    const Variable* described = callee.variables.data() + callee.parameters;
+    OB_LOOKUP_ENTRY* variable = call->variables() + callee.parameters;
+    for (const OB_LOOKUP_ENTRY* end = call->variables() + callee.variable_count; variable != end;
+         ++described, ++declared, ++variable) {
+        if (described->kind == Variable::Text) {
+            variable->node.text = empty;
+            set_form(&variable->node, described->form | OB_BORROWED);
+        } else if (described->kind == Variable::Double) {
+            *variable->node.number = 0;
+        } else if (described->kind == Variable::WideValue) {
+            clear_wide_value(&variable->node);
+        } else {
+            variable->node.value = declared->node.value;
+        }
+    }
+}
+
 // rt_set_variables for a callee that has nothing else than texts, numbers, references and ANY. No text is
 // taken from its argument before all have been accepted.
 static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
@@ -536,20 +580,7 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
                 set_other_parameter(*described, &variable->node, wanted, &argument->node);
         }
     }
-    const OB_LOOKUP_ENTRY* declared = callee.declared + callee.parameters;
-    for (const OB_LOOKUP_ENTRY* last = call->variables() + callee.variable_count; variable != last;
-         ++described, ++declared, ++variable) {
-        if (described->kind == Variable::Text) {
-            variable->node.text = empty;
-            set_form(&variable->node, described->form | OB_BORROWED);
-        } else if (described->kind == Variable::Double) {
-            *variable->node.number = 0;
-        } else if (described->kind == Variable::WideValue) {
-            clear_wide_value(&variable->node);
-        } else {
-            variable->node.value = declared->node.value;
-        }
-    }
+    rt_clear_locals(call);
     for (uint32_t id = 0; takes_texts && id < callee.parameters; ++id) {
         const OBDATA& taken = call->variables()[id].node;
         if (taken.type == OB_STRING && callee.variables[id].kind != Variable::Reference &&

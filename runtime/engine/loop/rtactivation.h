@@ -86,6 +86,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     // The one instance that an unseen call can hold. One of its variables refers to it, or it is `instance`,
     // which the call constructs.
     OB_OBJECT* made;
+    OB_REFPAK packets[RT_MARKED_ARGUMENTS]; // that the caller's steps have made for the parameters
 
     // Once it is entered.
     OB_CLASS_KEY called; // these three for the recording
@@ -145,6 +146,7 @@ struct RT_CALLEE {
     bool has_only_texts = true;        // and numbers, references and parameters of type ANY, likewise
     bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
     bool stores_texts = false;         // into its variables, which then may have some of their own
+    uint64_t signature = 0;            // rt_with_argument
 };
 
 bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
@@ -170,6 +172,8 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the sc
 // Gives the variables of a call their first values, whatever the callee's are. False, with no change to the
 // arguments, unless they are of just their parameters' types and none is null.
 bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments);
+// The same for the variables that are no parameters, of a callee that has_only_texts.
+void rt_clear_locals(const RT_INNER_CALL* call);
 // Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
 // without memory.
 bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION* caller, const RT_STEP* step);

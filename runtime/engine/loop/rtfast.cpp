@@ -786,6 +786,15 @@ struct Machine {
         sf_load(slot(step->c), cell(step->a), group(step->b));
         return next();
     }
+    RT_INLINE bool push_plain() {
+        const OBDATA* from = cell(step->a);
+        uint32_t form;
+        std::memcpy(&form, &from->flags, sizeof form);
+        if ((form & OB_STORAGE) == (OB_KIND_CONSTANT << 10)) [[unlikely]]
+            return false;
+        sf_set_marked(slot(step->c), from->value, form | step->marks);
+        return next();
+    }
     RT_INLINE bool push_double() {
         double number;
         if (!read<DOUBLE>(cell(step->a), &number)) [[unlikely]]
@@ -816,8 +825,15 @@ struct Machine {
         OBDATA* variable = cell(step->a);
         if (variable->storage() == OB_KIND_CONSTANT || (!block->is_entered && variable->is_object()))
             return false;
-        sf_refer(slot(step->c), variable, group(step->b));
+        sf_refer(slot(step->c), ot_packet_to(variable, group(step->b)));
         return ended(true);
+    }
+    RT_INLINE bool push_plain_packet() {
+        OBDATA* variable = cell(step->a);
+        if (variable->storage() == OB_KIND_CONSTANT) [[unlikely]]
+            return false;
+        sf_refer(slot(step->c), {OB_REFPAK_CELL, OB_NO_GROUP, step->b.offset, variable->flags, {variable}});
+        return next();
     }
     RT_INLINE bool push_same_packet() {
         const OBDATA* argument = cell(step->a);
@@ -1104,17 +1120,90 @@ struct Machine {
                   ? set_variables(call->variables(), callee, scratch - count, count)
                   : rt_set_variables(call, scratch - count))) [[unlikely]]
             return false;
+        call->instance = instance;
+        begin(call, callee, scratch);
+        return true;
+    }
+    RT_INLINE void begin(RT_INNER_CALL* call, RT_CALLEE* callee, OB_VALUE_SLOT* scratch) {
         forget();
         sf_set(scratch, uint64_t{0}, OB_NULL, OB_VOID); // Others may look at all slots below the top.
         callee->spare = call->next;
         call->bases.address[RT_SLOTS] = reinterpret_cast<uint8_t*>(scratch + 1);
         call->caller = block;
         call->step = step;
-        call->instance = instance;
         call->first_borrower = nullptr;
         block = call;
         step = callee->program->steps;
+    }
+
+    RT_INLINE bool prepare(const OB_RUNTIME_CLASS* receiver, OB_OBJECT* instance) {
+        const RT_STEP* const prepared = step + step->c.offset;
+        const RT_CALL_SITE* site =
+            ctx->call_sites ? ctx->call_sites->find(prepared->call_site.behind, receiver) : nullptr;
+        RT_CALLEE* callee = site ? site->callee : nullptr;
+        if (!callee || callee->signature != step->signature || is_watched() ||
+            (!callee->spare && !ctx->call_sites->add_spare(ctx, callee)) ||
+            !rt_set_fields(&callee->spare->bases, instance, callee->program) ||
+            slot(prepared->b) + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity)
+            [[unlikely]] {
+            step = prepared + 1;
+            return true;
+        }
+        RT_INNER_CALL* call = callee->spare;
+        call->instance = instance;
+        block->bases.address[RT_CALLED] = reinterpret_cast<uint8_t*>(call);
+        block->bases.address[RT_PASSED] = call->bases.address[RT_LOCALS];
+        return next();
+    }
+    RT_INLINE RT_INNER_CALL* called() const {
+        return reinterpret_cast<RT_INNER_CALL*>(block->bases.address[RT_CALLED]);
+    }
+    RT_INLINE bool call_prepared() {
+        RT_INNER_CALL* call = called();
+        RT_CALLEE* callee = call->callee;
+        if (callee->variable_count != callee->parameters)
+            rt_clear_locals(call);
+        call->has_data = callee->stores_texts;
+        begin(call, callee, slot(step->b));
         return true;
+    }
+    RT_INLINE bool pass_text() {
+        const OBDATA* text = cell(step->a);
+        OBDATA* parameter = cell(step->c);
+        if (!rt_holds_text(text)) [[unlikely]]
+            return false;
+        parameter->text = text->text;
+        rt_set_flags(parameter, (parameter->flags & ~OB_NULL) | OB_BORROWED);
+        return next();
+    }
+    RT_INLINE void pass_packet(OB_REFPAK* packet) {
+        constexpr uint16_t OF_THE_PACKET = OB_REFERENCE | OB_STORAGE | OB_BORROWED;
+        OBDATA* parameter = cell(step->c);
+        parameter->packet = packet;
+        rt_set_flags(parameter,
+                     (parameter->flags & ~OF_THE_PACKET) | OB_REF_PACKET | (packet->flags & OB_STORAGE));
+        rt_set_reference(&called()->bases, step->b.base, packet->cell, packet->group);
+    }
+    RT_INLINE bool pass_packet() {
+        OBDATA* variable = cell(step->a);
+        if (variable->storage() == OB_KIND_CONSTANT) [[unlikely]]
+            return false;
+        OB_REFPAK* packet = &called()->packets[step->b.base];
+        *packet = {OB_REFPAK_CELL,
+                   OB_NO_GROUP,
+                   step->b.offset,
+                   static_cast<uint16_t>(variable->flags & ~OB_BORROWED),
+                   {variable}};
+        pass_packet(packet);
+        return next();
+    }
+    RT_INLINE bool pass_same_packet() {
+        const OBDATA* argument = cell(step->a);
+        if (!argument->is_packet() || !argument->packet || argument->packet->kind != OB_REFPAK_CELL)
+            [[unlikely]]
+            return false;
+        pass_packet(argument->packet);
+        return next();
     }
 
     RT_INLINE OB_RUNTIME_CLASS* class_to_construct() const {
@@ -1588,6 +1677,15 @@ call:
     result = rt_call_site(ctx, *site, receiver, machine.step->call_site.count);
     goto called;
 
+PREPARE_CLASS:
+    if (machine.prepare(nullptr, nullptr)) [[likely]]
+        DISPATCH;
+
+PREPARE_OBJECT:
+    receiver = local_instance(machine.cell(machine.step->a));
+    if (machine.prepare(receiver ? receiver->runtimeClass() : nullptr, receiver)) [[likely]]
+        DISPATCH;
+
 PASS_TABLE:
     if (machine.pass_table())
         DISPATCH;
@@ -1620,6 +1718,10 @@ CONSTRUCT:
     machine.next();
     DISPATCH;
 
+    STEP(CALL_PREPARED, call_prepared())
+    STEP(PASS_TEXT,     pass_text())
+    STEP(PASS_PACKET,   pass_packet())
+    STEP(PASS_SAME_PACKET, pass_same_packet())
     STEP(CALL_SHORT,    call_short())
     STEP(TRIGGERED,     triggered())
     STEP(RETURN_CELL,   return_cell())
@@ -1631,6 +1733,7 @@ CONSTRUCT:
     STEP(COUNT_LONG,    count<LONG>())
     STEP(COUNT_ITEMS,   count_items())
     STEP(PUSH_VALUE,    push_value())
+    STEP(PUSH_PLAIN,    push_plain())
     STEP(PUSH_DOUBLE,   push_double())
     STEP(PUSH_LVALUE,   push_lvalue())
     STEP(PUSH_LITERAL,  push_literal())
@@ -1639,6 +1742,7 @@ CONSTRUCT:
     STEP(PUSH_CHARACTER, push_character())
     STEP(PUSH_HELD_LVALUE, push_held_lvalue())
     STEP(PUSH_PACKET,   push_packet())
+    STEP(PUSH_PLAIN_PACKET, push_plain_packet())
     STEP(PUSH_SAME_PACKET, push_same_packet())
     STEP(PUSH_THIS,     push_this())
     STEP(PUSH_REFERENCE, push_reference())

@@ -226,6 +226,113 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
                       .is_used_at_once = is_used_at_once,
                       .steps = steps,
                       .steps_taken = static_cast<uint8_t>(is_taken ? taken : 0)};
+    if (is_taken && !call.flags && !frees_receiver && call.action != CALL_ANCESTOR)
+        prepare_call(size() - call.count);
+}
+
+// The step that stores a value of the type into a parameter, from its cell or from the accumulator.
+std::optional<RT_ACTION> HandlerWriter::passing(uint16_t type, bool is_accumulated) {
+    switch (type) {
+    case OB_STRING: return PASS_TEXT;
+    case OB_INT:
+    case OB_UINT:
+    case OB_BYTE:
+    case OB_BOOL:
+    case OB_CHAR: return is_accumulated ? STORE_INT : MOVE_INT;
+    case OB_LONG:
+    case OB_ULONG: return is_accumulated ? STORE_LONG : MOVE_LONG;
+    case OB_DOUBLE: return is_accumulated ? STORE_DOUBLE : MOVE_DOUBLE;
+    default: return std::nullopt;
+    }
+}
+
+// What stores the argument that the step pushes into the parameter instead, and adds its type to the
+// signature.
+std::optional<RT_STEP> HandlerWriter::passing(const RT_STEP& push, uint32_t parameter, uint64_t* signature) {
+    const bool is_accumulated =
+        push.action == SPILL_INT || push.action == SPILL_LONG || push.action == SPILL_DOUBLE;
+    const bool is_packet = push.action == PUSH_PLAIN_PACKET || push.action == PUSH_SAME_PACKET;
+    const uint16_t type = push.action == PUSH_DOUBLE ? uint16_t{OB_DOUBLE}
+                          : push.action == PUSH_LITERAL
+                              ? literals_[push.a.offset / sizeof(OB_VALUE_SLOT)].type
+                          : push.action == PUSH_PLAIN || is_accumulated ? push.b.offset
+                                                                        : uint16_t{OB_VOID};
+    const auto action = push.action == PUSH_PLAIN_PACKET  ? PASS_PACKET
+                        : push.action == PUSH_SAME_PACKET ? PASS_SAME_PACKET
+                                                          : passing(type, is_accumulated);
+    if (!action)
+        return std::nullopt;
+    RT_STEP pass = push;
+    pass.action = *action;
+    pass.b.base = static_cast<uint16_t>(parameter);
+    pass.c = {RT_PASSED,
+              static_cast<uint16_t>(parameter * sizeof(OB_LOOKUP_ENTRY) + offsetof(OB_LOOKUP_ENTRY, node))};
+    *signature =
+        rt_with_argument(*signature, parameter, is_packet ? RT_BY_REFERENCE : static_cast<uint8_t>(type));
+    return pass;
+}
+
+// Where the steps before the call do nothing but push its arguments, they are preceded by others that store
+// these into the callee's variables. That pays as soon as one is no number.
+void HandlerWriter::prepare_call(uint32_t first_argument) {
+    RT_STEP call = steps_.back();
+    const size_t end = steps_.size() - 1;
+    size_t begin = end;
+    uint64_t signature = 0;
+    uint32_t missing = call.call_site.count < RT_MARKED_ARGUMENTS ? (1u << call.call_site.count) - 1 : 0;
+    bool pays = false;
+    std::vector<RT_STEP> storing, others; // backwards
+    while (missing) {
+        if (begin-- == 0 || steps_[begin].a.base == RT_SLOTS || steps_[begin].b.base == RT_SLOTS)
+            return;
+        const RT_STEP& step = steps_[begin];
+        const uint32_t index = step.c.offset / sizeof(OB_VALUE_SLOT);
+        if (rt_only_accumulates(step.action)) {
+            storing.push_back(step);
+        } else if (step.c.base != RT_SLOTS) {
+            return;
+        } else if (index >= first_argument) {
+            const uint32_t argument = index - first_argument;
+            const auto pass = missing >> argument & 1 ? passing(step, argument, &signature) : std::nullopt;
+            if (!pass)
+                return;
+            pays |=
+                pass->action == PASS_TEXT || pass->action == PASS_PACKET || pass->action == PASS_SAME_PACKET;
+            storing.push_back(*pass);
+            missing &= ~(1u << argument);
+        } else if (index >= place(step.pc).depth && // Else a replay needs what lies there.
+                   std::ranges::count(std::initializer_list{PUSH_VALUE, PUSH_PLAIN, PUSH_LVALUE, PUSH_THIS},
+                                      step.action)) {
+            others.push_back(step);
+        } else {
+            return;
+        }
+    }
+    const size_t taken = end - begin + 1 + call.call_site.steps_taken;
+    if (!pays || taken > UINT8_MAX)
+        return;
+    RT_STEP prepare = {call.action == CALL_CLASS ? PREPARE_CLASS : PREPARE_OBJECT,
+                       steps_[begin].pc,
+                       call.a,
+                       {},
+                       {0, static_cast<uint16_t>(storing.size() + 1)},
+                       {}};
+    prepare.signature = signature;
+    call.action = CALL_PREPARED;
+    call.b = slot_at(first_argument);
+    call.call_site.count = call.call_site.uncopied = call.call_site.exposed = call.call_site.temporaries = 0;
+    call.call_site.steps_taken = static_cast<uint8_t>(taken);
+    std::vector<RT_STEP> steps = {call};
+    steps.insert(steps.end(), storing.begin(), storing.end());
+    steps.push_back(prepare);
+    steps.insert(steps.end(), others.begin(), others.end());
+    for (size_t i = 1; i < steps.size(); ++i) // No slot of the arguments is there for a later stretch.
+        steps[i].pc = prepare.pc;
+    steps_.insert(steps_.begin() + static_cast<ptrdiff_t>(begin), steps.rbegin(), steps.rend());
+    for (uint32_t pc = prepare.pc; pc <= pc_; pc = behind(pc)) {
+        if (place(pc).step != RT_PLACE::NO_STEP && place(pc).step > begin)
+            place(pc).step += static_cast<uint32_t>(steps.size());
+    }
 }
 
 bool HandlerWriter::triggers_event(const Call& call) {

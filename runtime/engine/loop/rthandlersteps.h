@@ -43,6 +43,9 @@ private:
     RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
     KX_SHORT_FUNCTION short_function_of(const Call& call, bool is_used_at_once);
     void add_call(const Call& call, bool lacks_packets);
+    void prepare_call(uint32_t first_argument);
+    static std::optional<RT_ACTION> passing(uint16_t type, bool is_accumulated);
+    std::optional<RT_STEP> passing(const RT_STEP& push, uint32_t parameter, uint64_t* signature);
     bool triggers_event(const Call& call);
     void add_trigger(const Call& call);
     void add_construction();

@@ -44,8 +44,10 @@ enum RT_BASE : uint16_t {
     RT_LITERALS,
     RT_FIELDS, // of the running instance
     RT_FOUND,
-    RT_REFERRED = RT_FOUND + RT_FOLLOWED_SLOTS, // by the parameter's number
-    RT_BASES = RT_REFERRED + RT_FOLLOWED_REFERENCES
+    RT_REFERRED = RT_FOUND + RT_FOLLOWED_SLOTS,       // by the parameter's number
+    RT_CALLED = RT_REFERRED + RT_FOLLOWED_REFERENCES, // the call that is being prepared
+    RT_PASSED,                                        // its variables
+    RT_BASES
 };
 
 // clang-format off
@@ -60,6 +62,13 @@ enum RT_BASE : uint16_t {
                         that into the slot a */                                                                  \
     X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
                         a up to b */                                                                             \
+    X(PREPARE_CLASS) X(PREPARE_OBJECT) /* A call without any arguments in slots: the c.offset - 1 steps behind   \
+                        store them into the variables of the callee, if that has the `signature`, and            \
+                        CALL_PREPARED follows. Otherwise passes over all that. */                                \
+    X(CALL_PREPARED)                                                                                             \
+    X(PASS_TEXT)     /* lends a to the called script's variable c */                                             \
+    X(PASS_PACKET)   /* a packet to the number or text a, of the type b.offset, for the parameter b.base */      \
+    X(PASS_SAME_PACKET) /* the same for that in a, if it leads to a cell */                                      \
     X(CONSTRUCT)     /* the same for the create event of a new instance of the class c.offset, which lies in the \
                         slot below a */                                                                          \
     X(TRIGGER_EVENT) /* the same for a call of TriggerEvent with a literal: calls the event itself */            \
@@ -75,9 +84,11 @@ enum RT_BASE : uint16_t {
     X(COUNT_INT) X(COUNT_LONG) /* a += b, then the step behind, which tests a <= its b */                        \
     X(COUNT_ITEMS)   /* the same for one that is IF_WITHIN */                                                    \
     X(PUSH_VALUE) X(PUSH_DOUBLE) X(PUSH_ANY) X(PUSH_LITERAL) /* a, whose group is that of b, into the slot c */  \
+    X(PUSH_PLAIN)    /* the same for a number or text, with the `marks` that its slot gets besides its flags */  \
     X(PUSH_LVALUE) X(PUSH_ITEM_LVALUE) X(PUSH_THIS) X(PUSH_REFERENCE)                                            \
     X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
     X(PUSH_PACKET)      /* a new one, which leads to a */                                                        \
+    X(PUSH_PLAIN_PACKET) /* the same where a is a number or text */                                              \
     X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
     X(PUSH_CHARACTER)   /* a, as a text */                                                                       \
     X(DROP)          /* a, which has nothing to free */                                                          \
@@ -173,7 +184,24 @@ constexpr RT_ACTION rt_action(RT_OPERATION operation, RT_NUMBER type, RT_SOURCES
                                   static_cast<uint32_t>(operation));
 }
 
+// For an operation on INT, LONG or DOUBLE whose result stays in the accumulator.
+constexpr bool rt_only_accumulates(RT_ACTION action) {
+    const uint32_t operation =
+        static_cast<uint32_t>(action) - static_cast<uint32_t>(RT_ACTION::FIRST_OPERATION);
+    const uint32_t variant = operation / static_cast<uint32_t>(RT_OPERATION::COUNT);
+    return action >= RT_ACTION::FIRST_OPERATION &&
+           action < rt_action(RT_OPERATION::ADD, RT_NUMBER::ANY, RT_SOURCES::CELLS, false) &&
+           variant % 2 == 0;
+}
+
 constexpr uint32_t RT_MARKED_ARGUMENTS = 8; // the bits of a call site's sets
+
+// The types of arguments that can be stored into the callee's variables at once, a byte for each; 0 for a
+// call with others. Those by reference are all alike.
+constexpr uint8_t RT_BY_REFERENCE = 0xFF;
+constexpr uint64_t rt_with_argument(uint64_t signature, uint32_t argument, uint8_t type) {
+    return signature | uint64_t{type} << 8 * argument;
+}
 
 struct RT_STEP {
     struct Call {
@@ -229,6 +257,8 @@ struct RT_STEP {
         Store store;
         RT_FIELD_RECORD* field;
         uint32_t places;
+        uint64_t signature; // rt_with_argument
+        uint64_t marks;     // as sf_set_marked takes them, without the cell's own flags and type
     };
 };
 static_assert(sizeof(RT_STEP) == 32);

@@ -9,6 +9,8 @@
 // more, and that instruction is left to its handler.
 #pragma once
 
+#include "core/values/otassign.h"
+#include "core/values/otcells.h"
 #include "engine/loop/rtprogram.h"
 
 #include <algorithm>
@@ -99,6 +101,28 @@ protected:
                            [=](const RT_STEP& step) { return step.action == action; });
     }
 
+    // Of a local variable that is a text, or a number in its cell; else OB_VOID.
+    uint16_t plain_type_of(RT_OPERAND variable) const {
+        if (variable.base != RT_LOCALS)
+            return OB_VOID;
+        const OB_LOOKUP_ENTRY* entry =
+            ob_looksym_entry(&ctx_->curr_routine->variables, variable.offset / sizeof(OB_LOOKUP_ENTRY));
+        constexpr OB_VALUE_TYPE PLAIN[] = {OB_STRING, OB_INT,   OB_UINT, OB_LONG, OB_ULONG,
+                                           OB_BYTE,   OB_FLOAT, OB_BOOL, OB_CHAR};
+        const bool is_plain = !entry->node.is_array() && !ot_is_any(&entry->node) &&
+                              std::ranges::count(PLAIN, entry->node.type);
+        return is_plain ? entry->node.type : uint16_t{OB_VOID};
+    }
+
+    void add_push(const Value& value, RT_OPERAND slot) {
+        const uint16_t type = value.is_plain() ? plain_type_of(value.cell) : uint16_t{OB_VOID};
+        if (type == OB_VOID)
+            add(value.where == Value::LITERAL ? PUSH_LITERAL : value.push, value.cell, value.group, slot);
+        else
+            add(PUSH_PLAIN, value.cell, {0, type}, slot).marks =
+                uint64_t{OB_NO_GROUP} << 32 | (type == OB_STRING ? OB_BORROWED : 0);
+    }
+
     void keep_promise(uint32_t index) {
         Value& value = stack_[index];
         if (value.mode != DIRECT)
@@ -106,8 +130,7 @@ protected:
         else if (value.where == Value::ACCUMULATED)
             add(value.push, {}, {0, value.type}, slot_at(index));
         else if (value.where != Value::STACKED)
-            add(value.where == Value::LITERAL ? PUSH_LITERAL : value.push, value.cell, value.group,
-                slot_at(index));
+            add_push(value, slot_at(index));
         value = {Value::STACKED, slot_at(index), PUSH_VALUE, value.type};
     }
 

@@ -464,7 +464,11 @@ private:
         cut_here();
         if (how == PUSH_PACKET)
             shorten_fetch();
-        add(how, *cell, *cell, slot_at(size()));
+        const uint16_t type = how == PUSH_PACKET ? plain_type_of(*cell) : uint16_t{OB_VOID};
+        if (type == OB_VOID)
+            add(how, *cell, *cell, slot_at(size()));
+        else
+            add(PUSH_PLAIN_PACKET, *cell, {0, type}, slot_at(size()));
         return finish();
     }
 
@@ -766,14 +770,10 @@ private:
     // Of a whole number of up to 32 bits, as far as the type is known; else OB_VOID.
     uint16_t whole_type_of(const Value& number) const {
         uint16_t type = number.type;
-        if (number.where == Value::LITERAL) {
+        if (number.where == Value::LITERAL)
             type = literals_[number.cell.offset / sizeof(OB_VALUE_SLOT)].type;
-        } else if (number.is_plain() && number.cell.base == RT_LOCALS) {
-            const OB_LOOKUP_ENTRY* variable = ob_looksym_entry(&ctx_->curr_routine->variables,
-                                                               number.cell.offset / sizeof(OB_LOOKUP_ENTRY));
-            if (!variable->node.is_array() && !ot_is_any(&variable->node))
-                type = variable->node.type;
-        }
+        else if (number.is_plain() && number.cell.base == RT_LOCALS)
+            type = plain_type_of(number.cell);
         const bool is_whole =
             type == OB_INT || type == OB_UINT || type == OB_BYTE || type == OB_LONG || type == OB_ULONG;
         return is_whole ? type : uint16_t{OB_VOID};
