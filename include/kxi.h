@@ -210,7 +210,8 @@ struct KXIDecimalToString : KXIStringConversion {
 };
 using KXIDecimalRuntime = KXIRuntimeOf<0x69, const ShrDecimal>;
 
-// The factories of companions copy the datum; without one they make a null value.
+// The factories of companions copy the datum; without one they make a null value. What is no date or time,
+// such as 30 February, is refused.
 KX_API KXRESULT CreateKXIDate(uint16_t year, uint8_t month, uint8_t day, KXIDate** out);
 KX_API KXRESULT CreateKXIDateToday(KXIDate** out);
 KX_API KXRESULT CreateKXIDateRuntime(const ShrDateTime* date, KXIDateRuntime** out);

@@ -365,6 +365,7 @@ struct IKX_SessionOf {
     virtual kxDate NewDate() = 0;
     virtual kxTime NewTime() = 0;
     virtual kxDateTime NewDateTime() = 0;
+    // What is no date or time, such as 30 February, is refused with KXNI_E_TYPE_MISMATCH.
     virtual kxResult SetDate(kxDate date, int16_t year, int16_t month, int16_t day) = 0;
     virtual kxResult SetTime(kxTime time, int16_t hour, int16_t minute, double second) = 0;
     virtual kxResult SetDateTime(kxDateTime moment, int16_t year, int16_t month, int16_t day, int16_t hour,

@@ -17,6 +17,7 @@ function string three(string taken, readonly string lent, ref string both)
 function long bump(ref long item)
 function double mix(double d, longlong big, decimal exact, date day, blob bytes, long list[])
 function nonvisualobject make()
+function long fill(ref any value)
 end class
 globalfunctions
 function string shout(string text)
@@ -182,6 +183,35 @@ TEST_F(Extension, OneVariablePassedInAllThreeWays) {
         return call.result().SetString(all.c_str());
     };
     EXPECT_HAS(call(0), "old1old1new/new");
+}
+
+TEST_F(Extension, WhatAModuleChangesStaysWithItUnlessItComesByReference) {
+    build(
+        {"n_packer packer\ns_box a, b, c, d\nany held\npacker = create n_packer\nheld = d\n"
+         "packer.pack(a, b, c, held)\nd = held\n"
+         "return string(a.size) + string(b.size) + string(c.size) + string(d.size)"},
+        {{u"s_box.str", "global type s_box from structure\nlong size\nend type\n"},
+         {u"n_packer.udo", "global type n_packer from nonvisualobject native \"native_wide.dll\"\nend type\n"
+                           "forward prototypes\npublic function long pack(s_box taken, ref s_box both, "
+                           "readonly s_box lent, any held)\nend prototypes\n"}});
+    wide.invoke = [&](const Call& call) {
+        for (int16_t i = 0; i < 4; ++i) {
+            const uint16_t size = call.session.FindFieldIndex(call[i].GetClass(), u"size");
+            EXPECT_EQ(call.session.SetLongField(call[i].GetObject(), size, i + 1), KXNI_OK);
+        }
+        return KXNI_OK;
+    };
+    EXPECT_HAS(call(0), "0200");
+}
+
+TEST_F(Extension, AReferenceToAnAnyTakesTextAfterAnArray) {
+    build({"any value, list[]\nlist[2] = 1\nvalue = list\next.fill(value)\nreturn value"});
+    wide.invoke = [](const Call& call) {
+        EXPECT_EQ(call[0].SetLong(5), KXNI_OK);
+        EXPECT_EQ(call[0].SetArray(call.session.NewUnboundedValueArray(KXT_ANY)), KXNI_OK);
+        return call[0].SetString(u"text");
+    };
+    EXPECT_HAS(call(0), "text");
 }
 
 TEST_F(Extension, AReferenceFollowsItsItemWhileTheArrayGrows) {
@@ -553,6 +583,8 @@ TEST_F(Extension, TimesAndTheirTexts) {
     kxDateTime copy = s.NewDateTime();
     EXPECT_EQ(s.CopyDateTime(copy, moment), KXNI_OK);
     EXPECT_EQ(s.CopyDateTime(copy, nullptr), KXNI_E_NULL_ARGUMENT);
+    EXPECT_EQ(s.SetDateTime(copy, 2023, 2, 29, 0, 0, 0), KXNI_E_TYPE_MISMATCH);
+    EXPECT_EQ(s.SetDateTime(copy, 2024, 2, 29, 23, 59, 60), KXNI_E_TYPE_MISMATCH);
     uint16_t parts[5];
     double seconds;
     s.BreakDownDateTime(copy, &parts[0], &parts[1], &parts[2], &parts[3], &parts[4], &seconds);

@@ -109,6 +109,8 @@ TEST(NativeLists, HaveOneCursor) {
 
 TEST(NativeMoments, CountAsPeopleDo) {
     const auto leap_day = make(CreateKXIDate, 2024, 2, 29);
+    KXIDate* none;
+    EXPECT_EQ(CreateKXIDate(2023, 2, 29, &none), FAIL);
     const auto next = ask(leap_day, &KXIDate::RelativeDate, 1);
     EXPECT_EQ(ask(next, &KXIDate::GetMonth), 3u);
     EXPECT_EQ(ask(next, &KXIDate::GetDayOfWeek), 5u);
@@ -283,6 +285,7 @@ TEST_F(NativeValues, InArraysStayWithinTheBounds) {
 
     const auto carrier = value(Kind::Array);
     EXPECT_EQ(carrier->SetArray(array.get()), 0);
+    EXPECT_EQ(array->SetItem(last, 2, carrier.get()), FAIL);
     array->SetToNull();
     EXPECT_TRUE(ask(array, &KXIArray::IsNull));
     const auto copy = ask(carrier, &KXIValue::GetArray);

@@ -64,8 +64,9 @@ OB_NARRAY* copy_as(COB_THIS* ctx, const OB_NARRAY& declared, OB_NARRAY* given) {
 }
 
 // Brings an accepted value into the form that the cell keeps. It may own a copy afterwards.
-bool adapt(COB_THIS* ctx, const OBDATA& cell, OBDATA* value) {
-    const bool is_declared = !kx_takes_any(cell);
+bool adapt(COB_THIS* ctx, const KXPlace& place, OBDATA* value) {
+    const OBDATA& cell = *place.cell;
+    const bool is_declared = !kx_takes_any(place);
     if (value->is_null() || (value->storage() == OB_KIND_POINTER && !value->data))
         return true;
     if (value->is_object() && ob_is_rtinst_autoinstantiate(ctx, value->instance)) {
@@ -97,8 +98,9 @@ kxResult assign(COB_THIS* ctx, const KXPlace& place, OBDATA* value) {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
-bool kx_takes_any(const OBDATA& cell) {
-    return ot_is_any(&cell) && !(cell.is_array() && cell.type == OB_ANY);
+bool kx_takes_any(const KXPlace& place) {
+    const OBDATA& cell = *place.cell;
+    return ot_is_any(&cell) && (place.is_any || !cell.is_array() || cell.type != OB_ANY);
 }
 
 bool kx_is_of_kind(const OBDATA& cell, uint16_t type) {
@@ -173,7 +175,7 @@ OBDATA kx_lend_cell(const OBDATA& cell) {
 
 bool kx_accepts(COB_THIS* ctx, const KXPlace& place, const OBDATA& value) {
     const OBDATA& cell = *place.cell;
-    if (kx_takes_any(cell))
+    if (kx_takes_any(place))
         return true;
     if (value.is_array())
         return cell.is_array() && accepts_array(ctx, place, value.array);
@@ -192,13 +194,13 @@ kxResult kx_store(COB_THIS* ctx, const KXPlace& place, OBDATA value) {
         return KXNI_E_TYPE_MISMATCH;
     if (kx_is_read_only(cell))
         return KXNI_E_READ_ONLY;
-    if (value.is_null() && (value.is_object() || !kx_takes_any(cell)))
+    if (value.is_null() && (value.is_object() || !kx_takes_any(place)))
         return kx_nullify(ctx, place);
     const bool has_it = value.storage() == OB_KIND_POINTER && cell.storage() == OB_KIND_POINTER &&
                         cell.data == value.data && cell.type == value.type && !cell.is_null();
     if (has_it)
         return KXNI_OK;
-    return adapt(ctx, cell, &value) ? assign(ctx, place, &value) : KXNI_E_TYPE_MISMATCH;
+    return adapt(ctx, place, &value) ? assign(ctx, place, &value) : KXNI_E_TYPE_MISMATCH;
 }
 
 kxResult kx_nullify(COB_THIS* ctx, const KXPlace& place) {

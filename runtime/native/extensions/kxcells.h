@@ -12,6 +12,7 @@ struct KXPlace {
     OBDATA* cell = nullptr;       // It is null when there is no such place.
     uint16_t group = OB_NO_GROUP; // The cell's class is read in it.
     OB_REFPAK* packet = nullptr;  // Stores go through it, when it has led to the cell.
+    bool is_any = false;          // It is declared `any`, which a cell with an array of those doesn't tell.
 };
 
 // --- Reading -----------------------------------------------------------------------------------------------
@@ -22,7 +23,7 @@ inline bool kx_is_read_only(const OBDATA& cell) {
 inline bool kx_is_enumerated(const OBDATA& cell) {
     return ob_names_class(cell.type) && !cell.is_array() && cell.storage() != OB_KIND_POINTER;
 }
-bool kx_takes_any(const OBDATA& cell); // It is declared `any`, and is no array of those.
+bool kx_takes_any(const KXPlace& place); // It is declared `any`, and is no array of those.
 
 // Whether the cell has the kind of value that a getter of the type reads. KXT_NONE asks for an instance.
 bool kx_is_of_kind(const OBDATA& cell, uint16_t type);

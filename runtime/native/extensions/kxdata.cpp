@@ -11,6 +11,7 @@
 #include "core/context/obcurent.h"
 #include "core/context/obentryname.h"
 #include "core/symbols/obsymtab.h"
+#include "core/values/otassign.h"
 #include "core/values/otconstants.h"
 #include "groups/loading/obliblist.h"
 #include "groups/storage/obgroupops.h"
@@ -121,7 +122,7 @@ std::optional<KXFieldInfo> kx_describe_field(COB_THIS* ctx, OB_RUNTIME_CLASS* ty
 
 uint16_t kx_field_type(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint16_t field) {
     if (type && field < type->field_count)
-        return kx_takes_any(type->image[field]) ? uint16_t{OB_ANY} : type->image[field].type;
+        return ot_is_any(&type->image[field]) ? uint16_t{OB_ANY} : type->image[field].type;
     const std::optional<KXFieldInfo> info = kx_describe_field(ctx, type, field);
     return info ? info->type : uint16_t{OB_VOID};
 }
@@ -139,7 +140,8 @@ KXPlace kx_field(OB_OBJECT* instance, uint16_t field) {
     if (!instance || field & KX_INDIRECT_FIELD || instance->getFieldAddress(field, &cell) < 0 ||
         instance->getClassRef(&type) < 0 || !type)
         return {};
-    return {cell, type->group->id};
+    const OBDATA& declared = type->image[field];
+    return {cell, type->group->id, nullptr, ot_is_any(&declared) && !declared.is_array()};
 }
 
 KXPlace kx_read_field(KX_EXTENSION_STATE& state, OB_OBJECT* instance, uint16_t field) {

@@ -58,6 +58,7 @@ bool is_object(const KXPlace& place) {
 // --- Dates and times ---------------------------------------------------------------------------------------
 
 constexpr double MICROSECONDS = 1e6;
+constexpr double MINUTE = 60;
 constexpr ShrDateTime FIRST_DAY = shr_datetime_set(1900, 1, 1, 0, 0, 0, 0);
 constexpr ShrDateTime MIDNIGHT = shr_datetime_set(0, 0, 0, 0, 0, 0, 0);
 
@@ -65,8 +66,10 @@ kxResult set_moment(void* handle, int16_t year, int16_t month, int16_t day, int1
                     double second) {
     if (!handle)
         return KXNI_E_NULL_ARGUMENT;
+    if (!(second >= 0 && second < MINUTE) || !shr_time_is_valid(hour, minute, 0, 0))
+        return KXNI_E_TYPE_MISMATCH;
     // Rounding keeps 0.3 seconds from becoming 299,999 microseconds.
-    const double whole = second >= 0 && second <= UINT16_MAX ? std::floor(second) : 0;
+    const double whole = std::floor(second);
     const double fraction =
         std::fmin(std::fmax(std::round((second - whole) * MICROSECONDS), 0), MICROSECONDS - 1);
     *static_cast<ShrDateTime*>(handle) = shr_datetime_set(
@@ -391,14 +394,17 @@ public:
     kxTime NewTime() override { return static_cast<kxTime>(new_data(&MIDNIGHT, KXT_TIME)); }
     kxDateTime NewDateTime() override { return static_cast<kxDateTime>(new_data(&FIRST_DAY, KXT_DATETIME)); }
     kxResult SetDate(kxDate date, int16_t year, int16_t month, int16_t day) override {
-        return set_moment(date, year, month, day, 0, 0, 0);
+        return shr_date_is_valid(year, month, day) ? set_moment(date, year, month, day, 0, 0, 0)
+                                                   : KXNI_E_TYPE_MISMATCH;
     }
     kxResult SetTime(kxTime time, int16_t hour, int16_t minute, double second) override {
         return set_moment(time, 0, 0, 0, hour, minute, second);
     }
     kxResult SetDateTime(kxDateTime moment, int16_t year, int16_t month, int16_t day, int16_t hour,
                          int16_t minute, double second) override {
-        return set_moment(moment, year, month, day, hour, minute, second);
+        return shr_date_is_valid(year, month, day)
+                   ? set_moment(moment, year, month, day, hour, minute, second)
+                   : KXNI_E_TYPE_MISMATCH;
     }
     kxResult CopyDateTime(kxDateTime to, kxDateTime from) override {
         if (!to || !from)

@@ -130,7 +130,7 @@ CKX_DataValue& KX_EXTENSION_STATE::new_value() {
 }
 
 CKX_Value* KX_EXTENSION_STATE::new_value_over(const KXPlace& place) {
-    return framed.emplace_back(std::make_unique<CKX_Value>(ctx, place.cell, place.group)).get();
+    return framed.emplace_back(std::make_unique<CKX_Value>(ctx, place)).get();
 }
 
 OB_OBJECT* KX_EXTENSION_STATE::keep(OB_OBJECT* instance) {

@@ -1,5 +1,6 @@
 #include "native/extensions/kxvalue.h"
 
+#include "classes/instances/obobjloc.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obclass.h"
 #include "core/arrays/otarray.h"
@@ -12,12 +13,12 @@
 // --- Values ------------------------------------------------------------------------------------------------
 
 KXPlace CKX_Value::place() const {
-    KXPlace place = {node_, group_};
+    KXPlace place = {node_, group_, nullptr, is_any_};
     while (place.cell && place.cell->is_packet()) {
         OB_REFPAK* packet = place.cell->packet;
         if (!packet || (packet->kind != OB_REFPAK_CELL && !packet->instance))
             return {};
-        place = {ot_packet_cell(ctx_, packet), packet->group, packet};
+        place = {ot_packet_cell(ctx_, packet), packet->group, packet, is_any_};
     }
     return place;
 }
@@ -41,7 +42,7 @@ kxResult CKX_Value::set(const OBDATA& value) {
     const KXPlace where = place();
     const OBDATA* cell = where.cell;
     const bool is_accepted_by_kind =
-        !cell || kx_takes_any(*cell) || value.is_array() || value.is_object() ||
+        !cell || kx_takes_any(where) || value.is_array() || value.is_object() ||
         (value.type == OB_LONG && (kx_is_enumerated(*cell) || cell->type == OB_HANDLE));
     return is_accepted_by_kind || cell->type == value.type ? kx_store(ctx_, where, value)
                                                            : KXNI_E_TYPE_MISMATCH;
@@ -58,6 +59,7 @@ kxResult CKX_Value::SetString(const char16_t* text) {
 void CKX_DataValue::reset() {
     ot_init_data_node(ctx_, &own_, OB_ANY, OB_NEW_WORD | OB_NULL);
     group_ = OB_NO_GROUP;
+    is_any_ = true;
     owns_packet_ = is_declared_read_only_ = false;
 }
 
@@ -71,6 +73,7 @@ void CKX_DataValue::clear() {
 
 void CKX_DataValue::declare(OB_GROUP* group, uint16_t type) {
     group_ = group->id;
+    is_any_ = type == OB_ANY;
     const uint16_t flags =
         type == OB_VOID ? OB_NEW_WORD : ot_type_node_flags(ctx_, ob_class_key(group_, type));
     ot_init_data_node(ctx_, &own_, type, flags | OB_NULL);
@@ -87,6 +90,7 @@ void CKX_DataValue::prepare(OB_GROUP* group, const OB_ARGUMENT& parameter) {
                                ? kx_create_array(ctx_, element, {shape->bounds(), shape->dimensions()})
                                : kx_create_array(ctx_, element, {});
         own_ = ob_node(array, OB_NEW_ARRAY | (own_.flags & OB_SUBKIND), parameter.type);
+        is_any_ = false;
     } else if (parameter.type == OB_ANY) {
         own_.flags |= OB_NULL;
     } else {
@@ -105,17 +109,29 @@ void CKX_DataValue::prepare(OB_GROUP* group, const OB_ARGUMENT& parameter) {
     owns_packet_ = true;
 }
 
-// Of what is read-only only texts and blobs are lent: the handles of arrays and dates can't refuse a change.
+// Of what is read-only only texts and blobs are lent: the handles of others can't refuse a change. An `any`
+// comes with its variable's own structure.
 bool CKX_DataValue::receive(OB_GROUP* group, const OB_ARGUMENT& parameter, OBDATA* argument) {
     if (argument->is_packet()) {
         own_ = ob_node(argument->packet, argument->flags, argument->type);
+        is_any_ = parameter.passing() == OB_BY_REFERENCE && parameter.type == OB_ANY && !parameter.is_array();
         return true;
     }
     declare(group, parameter.type);
-    if (parameter.is_array())
+    if (parameter.is_array()) {
         own_ = ob_node(nullptr, OB_NEW_ARRAY | (own_.flags & OB_SUBKIND), parameter.type);
+        is_any_ = false;
+    }
 
     const bool is_read_only = parameter.passing() == OB_READ_ONLY;
+    OBDATA copy = *argument;
+    if (argument->is_object() && argument->instance && (is_read_only || is_any_) &&
+        ob_is_rtinst_autoinstantiate(ctx_, argument->instance)) {
+        copy.instance = ob_copy_rtinst(ctx_, argument->instance);
+        if (!copy.instance)
+            return false;
+        argument = &copy;
+    }
     const bool may_borrow =
         is_read_only && !own_.is_array() && (own_.type == OB_STRING || own_.type == OB_BINARY);
     if (may_borrow && ot_lend_value(ctx_, &own_, argument))

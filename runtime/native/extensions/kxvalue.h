@@ -14,7 +14,8 @@
 // It stands for a cell that is another's.
 class CKX_Value : public IKX_Value {
 public:
-    CKX_Value(COB_THIS* ctx, OBDATA* node, uint16_t group) : ctx_(ctx), node_(node), group_(group) {}
+    CKX_Value(COB_THIS* ctx, const KXPlace& place)
+        : ctx_(ctx), node_(place.cell), group_(place.group), is_any_(place.is_any) {}
     CKX_Value(const CKX_Value&) = delete;
     CKX_Value& operator=(const CKX_Value&) = delete;
 
@@ -75,6 +76,7 @@ protected:
     COB_THIS* const ctx_;
     OBDATA* const node_;
     uint16_t group_;
+    bool is_any_;
     bool is_declared_read_only_ = false;
 
 private:
@@ -85,7 +87,7 @@ private:
 // It has a cell of its own, which starts as a null of the type `any`.
 class CKX_DataValue final : public CKX_Value {
 public:
-    explicit CKX_DataValue(COB_THIS* ctx) : CKX_Value(ctx, &own_, OB_NO_GROUP) { reset(); }
+    explicit CKX_DataValue(COB_THIS* ctx) : CKX_Value(ctx, {&own_, OB_NO_GROUP}) { reset(); }
 
     void clear() override;
     bool may_be_emptied() const override { return !own_.is_packet() && !kx_is_read_only(own_); }

@@ -1,8 +1,11 @@
 // Array objects, which carry a script array across the native interface.
 #include "classes/types/obancest.h"
+#include "classes/types/obclass.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
+#include "core/values/otconvert.h"
+#include "groups/loading/obgrptab.h"
 #include "native/values/kxiruntime.h"
 
 #include <vector>
@@ -44,6 +47,15 @@ bool lies_within(std::span<const int32_t> subscripts, const Bounds& bounds) {
     return std::ranges::equal(subscripts, bounds, [](int32_t subscript, const OB_BOUNDS& pair) {
         return subscript >= pair.lower && subscript <= pair.upper;
     });
+}
+
+// No compiler has checked the value's type. Whether an instance has the element's class is seen by the store.
+bool may_be_item(COB_THIS* ctx, const OBDATA& value, OB_CLASS_KEY element) {
+    const OB_VALUE_CLASS given = ob_get_value_class_info(ctx, &value, value.slot.group);
+    uint32_t relation;
+    return value.is_null() ||
+           ot_check_types(ctx, ob_group_data(ctx, ob_key_group(element)), ob_key_type(element), false,
+                          ob_group_data(ctx, given.group), given.type, given.array, &relation) == OT_FITS;
 }
 
 OB_NARRAY* make_array(COB_THIS* ctx, OB_CLASS_KEY type, const Bounds& bounds, Extent extent) {
@@ -106,7 +118,8 @@ public:
         use_item(subscripts, count, [&](OBDATA& item) {
             const OBDATA* source = kxi_cell_of(value, context());
             OBDATA copy;
-            if (!source || !rtDataCopy(context(), &copy, source, true))
+            if (!source || !may_be_item(context(), *source, array()->element_type) ||
+                !rtDataCopy(context(), &copy, source, true))
                 return;
             stored = ot_set_lvalue(context(), ob_key_group(array()->element_type), &item, &copy, true);
             KXICell::makeRoots(item);

@@ -206,7 +206,7 @@ public:
 
 KXRESULT CreateKXIDate(uint16_t year, uint8_t month, uint8_t day, KXIDate** out) {
     const ShrDateTime date = shr_datetime_set(year, month, day, 0, 0, 0, 0);
-    return kxi_create<KXIDateImpl>(out, &date);
+    return shr_date_is_valid(year, month, day) ? kxi_create<KXIDateImpl>(out, &date) : kxi_refuse(out);
 }
 
 KXRESULT CreateKXIDateToday(KXIDate** out) {
@@ -220,7 +220,7 @@ KXRESULT CreateKXIDateRuntime(const ShrDateTime* date, KXIDateRuntime** out) {
 
 KXRESULT CreateKXITime(uint8_t hour, uint8_t minute, uint8_t second, KXITime** out) {
     const ShrDateTime time = shr_datetime_set(0, 0, 0, hour, minute, second, 0);
-    return kxi_create<KXITimeImpl>(out, &time);
+    return shr_time_is_valid(hour, minute, second, 0) ? kxi_create<KXITimeImpl>(out, &time) : kxi_refuse(out);
 }
 
 KXRESULT CreateKXITimeNow(KXITime** out) {
