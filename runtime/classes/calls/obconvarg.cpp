@@ -128,8 +128,13 @@ uint32_t ob_convert_argument(COB_THIS* ctx, OBDATA* argument, const OBDATA* targ
     if (ot_check_types(ctx, declared->group, declared->handle, target->is_array(), given->group,
                        given->handle, value.array, &relation) != OT_FITS)
         return 0;
+    // A text becomes an array of characters, also a null one. An ANY without a value becomes none.
+    const bool becomes_array = target->is_array() && !value.array;
+    if (becomes_array && given->handle == OB_ANY)
+        return argument->is_null();
     const bool has_no_object = argument->is_object() && !argument->instance;
-    if (argument->is_null() || has_no_object || target->type == OB_ANY)
+    const bool keeps_type = target->type == OB_ANY && !target->is_array();
+    if ((argument->is_null() && !becomes_array) || has_no_object || keeps_type)
         return 1;
     if (relation)
         return relation == OF_ANCESTOR;

@@ -7,6 +7,7 @@
 #include "classes/instances/obtraits.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/otarray.h"
 #include "core/context/obcontext.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
@@ -435,7 +436,8 @@ int32_t ob_set_field_checked(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field,
             ot_check_types(ctx, group, cell->type, cell->is_array(), ob_group_data(ctx, source.group),
                            source.type, source.array, &relation);
         constexpr uint32_t FIELD_CLASS_IS_NARROWER = 2;
-        if (verdict != OT_FITS || relation == FIELD_CLASS_IS_NARROWER)
+        if (verdict != OT_FITS || relation == FIELD_CLASS_IS_NARROWER ||
+            !ot_convert_for_cell(ctx, cell, group, value))
             return KX_FAIL;
     }
     return instance->setProperty(field, value);

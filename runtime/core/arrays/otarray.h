@@ -44,5 +44,8 @@ OB_NARRAY* ot_convert_unbounded_to_unbounded(COB_THIS* ctx, OB_NARRAY* source, O
 // The array that the ANY value holds is freed once it is converted or found unfit, and its word is cleared.
 OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE& shape);
 OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type);
+// For an array's cell, whose type is read in the group, gives the value the cell's type and shape. The value
+// is the caller's own, and null after a run-time error.
+bool ot_convert_for_cell(COB_THIS* ctx, const OBDATA* cell, const OB_GROUP* group, OBDATA* value);
 // A new instance that nobody holds yet, its own fields filled from the elements in order.
 KX_API OB_OBJECT* ot_convert_array_to_object(COB_THIS* ctx, OB_NARRAY* array, uint32_t handle);

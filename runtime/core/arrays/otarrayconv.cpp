@@ -71,11 +71,19 @@ bool all_fit(COB_THIS* ctx, const OB_NARRAY* source, const OB_CLASS_REF& target)
 
 // --- Instances from arrays ---------------------------------------------------------------------------------
 
+// An element of an ANY array that was passed over when a later one was assigned.
+bool is_unassigned(const OBDATA& element) {
+    return element.type == OB_ANY && !element.is_array() && !element.is_null();
+}
+
+// Where the array has no value the field stays as it is.
 bool fill_field(COB_THIS* ctx, OB_OBJECT* instance, OB_GROUP* group, uint32_t field, const OB_NARRAY* array,
                 const OBDATA& element) {
     const auto is_date = [](const OBDATA& node) {
         return !node.is_array() && (node.type == OB_DATE || node.type == OB_DATETIME);
     };
+    if (is_unassigned(element))
+        return true;
     OBDATA cell;
     if (instance->getProperty(field, &cell) < 0)
         return false;
@@ -85,8 +93,9 @@ bool fill_field(COB_THIS* ctx, OB_OBJECT* instance, OB_GROUP* group, uint32_t fi
         return false;
 
     OBDATA value = element;
-    if (ot_dup_node_value(ctx, ob_key_group(array->element_type), &value, true, OT_NO_HOLDER) &&
-        ot_set_obinst_var(ctx, instance, field, &value))
+    if (!ot_dup_node_value(ctx, ob_key_group(array->element_type), &value, true, OT_NO_HOLDER))
+        return false;
+    if (ot_convert_for_cell(ctx, &cell, group, &value) && ot_set_obinst_var(ctx, instance, field, &value))
         return true;
     ot_free_out_node(ctx, &value);
     return false;
@@ -149,11 +158,6 @@ bool makes_instances(COB_THIS* ctx, const OB_NARRAY* source, OB_CLASS_KEY type, 
 }
 
 // --- The conversion ----------------------------------------------------------------------------------------
-
-// An element of an ANY array that was passed over when a later one was assigned.
-bool is_unassigned(const OBDATA& element) {
-    return element.type == OB_ANY && !element.is_array() && !element.is_null();
-}
 
 // Where the source has no value the element starts as a variable does. False after a run-time error.
 bool convert_element(COB_THIS* ctx, const OB_NARRAY* source, OB_NARRAY* array, uint32_t index) {
@@ -283,6 +287,19 @@ OB_NARRAY* ot_convert_any_to_bounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY t
 
 OB_NARRAY* ot_convert_any_to_unbounded(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type) {
     return convert_any(ctx, node, type, nullptr);
+}
+
+bool ot_convert_for_cell(COB_THIS* ctx, const OBDATA* cell, const OB_GROUP* group, OBDATA* value) {
+    if (!cell->is_array() || value->is_null())
+        return true;
+    const OB_NARRAY* present = cell->array;
+    const bool is_bounded = present && present->kind == OB_NARRAY_STATIC;
+    const OT_SHAPE shape =
+        is_bounded ? OT_SHAPE{present->used(), present->dimensions, present->bounds()} : OT_SHAPE{};
+    OB_NARRAY* array =
+        convert_any(ctx, value, ob_class_key(group->id, cell->type), is_bounded ? &shape : nullptr);
+    *value = ob_node(array, OB_NEW_ARRAY, cell->type);
+    return array;
 }
 
 OB_OBJECT* ot_convert_array_to_object(COB_THIS* ctx, OB_NARRAY* array, uint32_t handle) {
