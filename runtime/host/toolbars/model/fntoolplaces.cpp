@@ -98,9 +98,12 @@ void attach(fn_toolbar& record, const FN_TOOLGROUPREF& group) {
 
 // --- Going -------------------------------------------------------------------------------------------------
 
-// The result is the window that the group had.
+// The result is the window that the group had. An open drop-down closes after the running script, since that
+// moves the focus.
 WsWindow leave_window(fn_toolbar& record, fn_toolgroup& group) {
     FN_ToolBarForgetHotItem(record);
+    if (record.dropdown)
+        ws_post(record.dropdown, WM_CLOSE);
     const WsWindow bar = std::exchange(group.window, 0);
     show_controls(group, false);
     ws_invalidate(bar);
