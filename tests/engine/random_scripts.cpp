@@ -1,10 +1,96 @@
-// Scripts made at random of calls, texts, fields, structures, arrays and references. Whatever one does,
-// errors included, both copies of the loop must agree on it.
+// Scripts made at random of calls, texts, bytes, fields, structures, arrays, references and values of any
+// type. Whatever one does, errors included, both copies of the loop must agree on it.
 #include "random_code.h"
 
 namespace {
 
 constexpr int ROUTINES = 6;
+
+// What each class made here has besides its random routines.
+constexpr const char* MIXER = R"(global type n_mixer from nonvisualobject
+end type
+type variables
+string label = "L", labels[3]
+long count, numbers[]
+n_mixer other
+n_made made
+s_pair pair, pairs[2]
+s_box box, boxes[]
+any thing
+blob data
+byte one
+end variables
+public function n_mixer mark (ref string text);
+text += "!"
+return this
+end function
+public function long sum (long list[], ref long calls);
+long i, total
+calls++
+for i = 1 to UpperBound(list)
+    total += list[i]
+next
+return total
+end function
+public function long grown (long list[], ref long last);
+list[UpperBound(list) + 1] = last
+last = UpperBound(list)
+return list[1]
+end function
+public function s_pair renamed (s_pair given, string name);
+given.name = name
+given.size++
+return given
+end function
+public function s_pair fresh (string name, long size);
+s_pair own
+own.name = name
+own.size = size
+return own
+end function
+public function long edited (ref s_pair given, ref long size, ref string name);
+size++
+given.size += 2
+name += "e"
+if size > 3 then given = pair
+return size
+end function
+public function s_box boxed (s_box given, s_pair more);
+given.list[UpperBound(given.list) + 1] = given.first
+given.first = more
+if UpperBound(given.list) > 5 then given = box
+return given
+end function
+public function string told (s_pair given, dec{1} factor);
+return given.name + String(given.size * factor)
+end function
+public function string dropped (string text);
+SetNull(other)
+return text
+end function
+public function any kept (any given);
+thing = given
+return thing
+end function
+public function string last (string text, long n);
+n_made own
+own = create n_made
+own.size += n
+if n > 5 then made = own
+return text + String(own.size)
+end function
+public function long ended (long n);
+if n = 4 then destroy made
+return n
+end function
+)";
+
+constexpr std::pair<const char16_t*, const char*> OTHER_SOURCES[] = {
+    {u"s_pair.str", "global type s_pair from structure\nstring name\nlong size\ndouble weight\nend type\n"},
+    {u"s_box.str", "global type s_box from structure\ns_pair first\ns_pair list[]\nend type\n"},
+    {u"n_made.udo", "global type n_made from nonvisualobject\nlong size\nend type\n"
+                    "event constructor;\nsize = 7\nend event\n"},
+};
 
 class Author : RandomAuthor {
 public:
@@ -12,33 +98,19 @@ public:
 
     // Each routine calls only those before it. The last statement tells all that the routine can see.
     std::string class_source() {
-        std::string source =
-            "global type n_mixer from nonvisualobject\nend type\ntype variables\n"
-            "string label = \"L\", labels[3]\nlong count, numbers[]\nn_mixer other\ns_pair pair, pairs[2]\n"
-            "end variables\n"
-            "public function n_mixer mark (ref string text);\ntext += \"!\"\nreturn this\nend function\n"
-            "public function long sum (long list[], ref long calls);\n"
-            "long i, total\ncalls++\nfor i = 1 to UpperBound(list)\ntotal += list[i]\nnext\n"
-            "return total\nend function\n"
-            "public function long grown (long list[], ref long last);\n"
-            "list[UpperBound(list) + 1] = last\nlast = UpperBound(list)\nreturn list[1]\nend function\n"
-            "public function s_pair renamed (s_pair given, string name);\n"
-            "given.name = name\ngiven.size++\nreturn given\nend function\n"
-            "public function string told (s_pair given, dec{1} factor);\n"
-            "return given.name + String(given.size * factor)\nend function\n"
-            "public function string dropped (string text);\nSetNull(other)\nreturn text\nend function\n";
+        std::string source = MIXER;
         for (callable_ = 0; callable_ < ROUTINES; ++callable_) {
             const bool is_read_only = callable_ % 3 == 2;
             const bool has_structure = callable_ % 2;
             targets_ = {"b", "own", "label", "labels[2]", "pair.name", "pairs[1].name"};
             if (!is_read_only)
                 targets_.emplace_back("a");
-            structures_ = {"pair", "pairs[1]", "pairs[2]"};
+            structures_ = {"pair", "pairs[1]", "pairs[2]", "box.first", "boxes[1].first"};
             if (has_structure)
                 structures_.emplace_back("held");
             source += "public function string r" + std::to_string(callable_) + " (" +
                       (is_read_only ? "readonly " : "") + "string a, string b, long n, n_mixer peer);\n" +
-                      "string own\nlong list[], last = n\nn_mixer near\n" +
+                      "string own\nlong list[], last = n\nn_mixer near\nany loose\n" +
                       (has_structure ? "s_pair held\n" : "");
             for (size_t count = below(6) + 1; count--;)
                 source += statement() + "\n";
@@ -123,7 +195,33 @@ private:
                             "if $T <> $T then $V = $T",
                             "if $T < $T then count--",
                             "if count = 5 then SetNull(own)",
-                            "if count = 11 then label = $O.label"}),
+                            "if count = 11 then label = $O.label",
+                            "$S = fresh($T, $N)",
+                            "$S = renamed(fresh($T, $N), $V)",
+                            "$S.name = $C",
+                            "$S.size = edited($S, count, $V)",
+                            "count += edited($S, $S.size, $S.name)",
+                            "box = boxed(box, $S)",
+                            "boxes[1] = boxed(box, $S)",
+                            "box = boxes[1]",
+                            "thing = $T",
+                            "thing = $N",
+                            "thing = $O",
+                            "thing = $O.thing",
+                            "thing = $S",
+                            "loose = kept($O.thing)",
+                            "loose = thing",
+                            "$V = Right(ClassName(thing) + String(loose), 20)",
+                            "if ClassName(thing) = \"string\" then $V = thing",
+                            "if ClassName(loose) = \"n_mixer\" then near = loose",
+                            "if ClassName(thing) = \"s_pair\" then $S = thing",
+                            "count += SetByte(data, Mod($N, 9), Byte($N))",
+                            "if GetByte(data, Mod($N, 9), one) = 1 then count += one",
+                            "$V = last($T, $N)",
+                            "made = create n_made",
+                            "near = near.other",
+                            "near.other = $O",
+                            "made.size = ended($N)"}),
                     2);
     }
 
@@ -138,6 +236,10 @@ string told, given = "given"
 long round
 mixer = create n_mixer
 peer = create n_mixer
+mixer.data = Blob("bytes")
+peer.data = mixer.data
+mixer.boxes[1].first.name = "first"
+peer.boxes = mixer.boxes
 for round = 1 to 4
     try
         told += "|" + String(mixer.r5(given, "b" + String(round), round, peer), "@;null")
@@ -147,17 +249,15 @@ for round = 1 to 4
         told += "|" + String(failure.number)
     end try
 next
-return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size})";
+return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size, mixer.data, peer.data, IsNull(mixer.thing), mixer.one, IsValid(mixer.made), mixer.box, peer.boxes[1]})";
 
 class RandomScripts : public RandomCode {};
 
 TEST_P(RandomScripts, BothCopiesOfTheLoopAgree) {
     const std::string mixer = Author(GetParam()).class_source();
-    ASSERT_NO_FATAL_FAILURE(compile_scripts(
-        {DRIVER}, {{u"n_mixer.udo", mixer},
-                   {u"s_pair.str",
-                    "global type s_pair from structure\nstring name\nlong size\ndouble weight\nend type\n"}}))
-        << mixer;
+    Sources sources(std::begin(OTHER_SOURCES), std::end(OTHER_SOURCES));
+    sources.emplace_back(u"n_mixer.udo", mixer);
+    ASSERT_NO_FATAL_FAILURE(compile_scripts({DRIVER}, sources)) << mixer;
     expect_both_copies_agree(mixer);
 }
 

@@ -857,8 +857,10 @@ struct Machine {
         if (holds_word(value) || rt_holds_text(value))
             return push_value();
         if (const OB_OBJECT_LOCAL* instance = local_instance(value)) {
+            if (!instance->holderCount() || instance->runtimeClass()->is_automatic) [[unlikely]]
+                return false; // The slot can still have what the handler reads.
             sf_set(slot(step->c), instance, OB_NEW_POINTER, value->type, group(step->b));
-            return next(instance->holderCount() && !instance->runtimeClass()->is_automatic);
+            return next();
         }
         return value->type == OB_DEC        ? push_decimal()
                : value->type == OB_LONGLONG ? push_longlong()

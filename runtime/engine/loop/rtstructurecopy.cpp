@@ -34,7 +34,9 @@ public:
         const OB_RUNTIME_CLASS* type = value->runtimeClass();
         if (kept->runtimeClass() != type || kept->holderCount() != 1 || kept->parent() != value->parent() ||
             kept->underlying_object || is_borrowed(kept))
-            return false;
+            return false; // An assignment to one of its fields is under way, and misses what takes its place.
+        if (kept == value)
+            return true;
         const std::span<OBDATA> to = kept->allFields(), from = value->allFields();
         for (uint32_t i = 0; to.size() == from.size(); ++i) {
             if (!is_watched_)
@@ -234,7 +236,7 @@ bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, con
         return false;
     if (!from->holderCount())
         return take_structure(ctx, target, from, borrowers);
-    return kept == from || StructureCopy(ctx, kept, borrowers).overwrite(kept, from);
+    return StructureCopy(ctx, kept, borrowers).overwrite(kept, from);
 }
 
 bool rt_append_structure(COB_THIS* ctx, const OB_NARRAY* array, OBDATA* variable, bool is_last_use) {

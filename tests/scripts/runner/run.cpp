@@ -8,6 +8,7 @@
 #include "engine/errors/rterror.h"
 #include "groups/building/obcompile.h"
 #include "groups/loading/obcollect.h"
+#include "groups/loading/obversions.h"
 #include "h/rtdb.h"
 #include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
@@ -143,6 +144,8 @@ public:
             shr_log_open_writer(
                 log, [](uint32_t, const char16_t*, void*) {}, nullptr);
             shr_log_set_category(log, LINES, true);
+        } else { // as while an executable runs, or structures would take the slow roads
+            ctx->clear_new_data = OB_ONE_FILE;
         }
         start_application(application.c_str());
         FN_ProcessRegisterMain(ctx);
