@@ -2,6 +2,7 @@
 //
 // The lower slot names the target, and the first operand says how. Texts, blobs, dates and arrays change
 // their owner; numbers are copied.
+#include "classes/instances/obobjloc.h"
 #include "classes/types/obenum.h"
 #include "core/values/otassign.h"
 #include "core/values/otconstants.h"
@@ -244,6 +245,23 @@ uint32_t assign_any(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
 
 // --- Instances ---------------------------------------------------------------------------------------------
 
+// A structure that is assigned to itself is replaced by its copy, and couldn't end while the slot still had
+// it. False without memory.
+template <class Target>
+bool copy_own_value(COB_THIS* ctx, Target* target) {
+    OBDATA& value = sf_slot(ctx)->node;
+    if (!value.instance || !value.is_object() || !ob_is_rtinst_autoinstantiate(ctx, value.instance))
+        return true;
+    const OBDATA* cell = nullptr;
+    if constexpr (!is_packet<Target>)
+        cell = target;
+    else if (!ob_is_remote(*target))
+        cell = ot_packet_cell(ctx, target);
+    if (cell && cell->is_object() && cell->instance == value.instance)
+        value.instance = ob_copy_rtinst(ctx, value.instance);
+    return value.instance;
+}
+
 // A packet checks the class in any case; only the checked assignment fails with its store.
 template <bool CHECKED>
 uint32_t assign_instance(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
@@ -251,6 +269,8 @@ uint32_t assign_instance(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
     if (value.value && !value.is_null() && !value.is_object()) [[unlikely]]
         return sf_refuse(ctx, nullptr, nullptr);
     return with_target<2>(ctx, operands[0], [&]<class Target>(Target* target) -> uint32_t {
+        if (!copy_own_value(ctx, target)) [[unlikely]]
+            return rt_error(ctx, errors::out_of_memory);
         if constexpr (is_packet<Target>)
             return ot_assign_ref_obinst(ctx, target, value.instance, value.is_null(), value.type) || !CHECKED;
         else if (!target->is_object() && !ot_is_any(target) && target != &sf_slot(ctx, 2)->node) [[unlikely]]

@@ -104,11 +104,15 @@ private:
         return true;
     }
 
-    // A structure of the field's own. Any other instance is the handlers' to assign.
+    // Only a structure is the field's own. Another instance stays what others know, and is the handlers' to
+    // assign.
     bool overwrite_instance(OBDATA* field, const OBDATA* value) {
-        return rt_holds_reference(field) && rt_holds_reference(value) && field->instance && value->instance &&
-               !(field->flags & OB_REFERENCE) &&
-               overwrite(ob_as_local(field->instance), ob_as_local(value->instance));
+        if (!rt_holds_reference(field) || !rt_holds_reference(value) || !field->instance || !value->instance ||
+            field->flags & OB_REFERENCE)
+            return false;
+        OB_OBJECT_LOCAL* kept = ob_as_local(field->instance);
+        return ob_is_mere_value(kept->runtimeClass()) ? overwrite(kept, ob_as_local(value->instance))
+                                                      : field->instance == value->instance;
     }
 
     bool overwrite_elements(const OB_NARRAY* array, const OB_NARRAY* value) {
