@@ -107,8 +107,8 @@ private:
     // Only a structure is the field's own. Another instance stays what others know, and is the handlers' to
     // assign.
     bool overwrite_instance(OBDATA* field, const OBDATA* value) {
-        if (!rt_holds_reference(field) || !rt_holds_reference(value) || !field->instance || !value->instance ||
-            field->flags & OB_REFERENCE)
+        if (!rt_holds_reference(field) || !rt_holds_reference(value) || !field->instance ||
+            !value->instance || field->flags & OB_REFERENCE)
             return false;
         OB_OBJECT_LOCAL* kept = ob_as_local(field->instance);
         return ob_is_mere_value(kept->runtimeClass()) ? overwrite(kept, ob_as_local(value->instance))
