@@ -30,11 +30,13 @@ public:
     StructureCopy(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, const RT_BORROWERS& borrowers)
         : ctx_(ctx), borrowers_(borrowers), is_watched_(may_be_borrowed(kept)) {}
 
+    // Not while an assignment to one of its fields is under way, which has to miss what takes its place. That
+    // holds for a structure that is assigned to itself, too.
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
         const OB_RUNTIME_CLASS* type = value->runtimeClass();
         if (kept->runtimeClass() != type || kept->holderCount() != 1 || kept->parent() != value->parent() ||
             kept->underlying_object || is_borrowed(kept))
-            return false; // An assignment to one of its fields is under way, and misses what takes its place.
+            return false;
         if (kept == value)
             return true;
         const std::span<OBDATA> to = kept->allFields(), from = value->allFields();
