@@ -144,8 +144,8 @@ TEST_F(Hosting, ADescriptorIsReadBackUnlessItIsCutShort) {
 TEST_F(Hosting, ListsAndShowsTheMembersOfAClass) {
     const auto events = KXOLE_EnumTypeInfoDecls(coclass(), KXOLE_MEMBERS::Events);
     ASSERT_EQ(events.size(), KXOLE_CountTypeInfoMembers(coclass(), KXOLE_MEMBERS::Events));
-    EXPECT_EQ(shr_to_utf8(events.at(0)),
-              "Ask(REF long number, REF string word, REF boolean flag, REF OleObject thing)");
+    EXPECT_EQ(shr_to_utf8(events.at(0)), "Ask(REF long number, REF string word, REF boolean flag, REF "
+                                         "OleObject thing, REF unsigned long size)");
     EXPECT_EQ(KXOLE_EnumTypeInfoDecls(coclass(), KXOLE_MEMBERS::Properties).at(0), u"string Text");
     meanwhile([&] {
         save_picture("class_members", door.screen().bounds());

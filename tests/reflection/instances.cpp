@@ -28,6 +28,9 @@ public function long divide (long a, long b); return a / b
 end function
 public subroutine shout (ref string text, string mark); text = Upper(text) + mark
 end subroutine
+public subroutine weigh (ref dec parts[], ref dec total); parts[1] = 2.5
+total = parts[1]
+end subroutine
 public function string day_text (); return String(day, "yyyy-mm-dd")
 end function
 public function long partner_width (); return partner.width
@@ -155,6 +158,13 @@ TEST_F(NativeInstances, ChangeReferencesAndConsumeValues) {
 
     const auto bounds = make(CreateKXIArrayBoundsList);
     bounds->Add(make(CreateKXIArrayBounds, 1, 2, session.get()).get());
+    const auto parts = value(Kind::Array);
+    const auto total = value(Kind::Decimal);
+    parts->SetArray(make(CreateKXIUnboundedArray, bounds.get(), Kind::Decimal, session.get()).get());
+    EXPECT_EQ(invoke(u"weigh", {pass(parts, KXIPassing::ByReference), pass(total, KXIPassing::ByReference)}),
+              "");
+    EXPECT_EQ(ask(ask(total, &KXIValue::GetDecimal), &KXIDecimal::GetDouble), 2.5);
+
     const auto array = make(CreateKXIUnboundedArray, bounds.get(), Kind::Long, session.get());
     for (const int32_t index : {1, 2})
         array->SetItem(&index, 1, number(10 * index).get());

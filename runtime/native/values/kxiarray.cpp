@@ -90,8 +90,10 @@ public:
             const uint16_t type = ob_key_type(key);
             if (type == OB_VOID || type == OB_NO_CLASS)
                 return;
+            // A script that gets the cell as its variable rounds decimals to the cell's places.
+            const uint16_t flags = ob_with_subkind(OB_NEW_ARRAY, type == OB_DEC ? OB_DEC_NO_SCALE : 0);
             if (OB_NARRAY* array = make_array(ctx, key, *bounds, extent))
-                object->cell_.adopt(ob_node(array, OB_NEW_ARRAY, type));
+                object->cell_.adopt(ob_node(array, flags, type));
         });
         object->list_ = list;
         return kxi_give(out, object->array() ? object.get() : nullptr);

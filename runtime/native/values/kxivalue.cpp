@@ -32,7 +32,7 @@ constexpr ScalarKind SCALAR_KINDS[] = {
     {Kind::Long, OB_LONG, OB_NEW_LONG, INT32_MAX},
     {Kind::UnsignedLong, OB_ULONG, OB_NEW_LONG, UINT32_MAX},
     {Kind::LongLong, OB_LONGLONG, OB_NEW_POINTER},
-    {Kind::Decimal, OB_DEC, OB_NEW_POINTER},
+    {Kind::Decimal, OB_DEC, ob_with_subkind(OB_NEW_POINTER, OB_DEC_NO_SCALE)},
     {Kind::Real, OB_FLOAT, OB_NEW_REAL, std::bit_cast<uint32_t>(static_cast<float>(NULL_REAL))},
     {Kind::Double, OB_DOUBLE, OB_NEW_POINTER},
     {Kind::Boolean, OB_BOOL, OB_NEW_WORD},
@@ -221,7 +221,7 @@ private:
         Datum* block = datum ? duplicate(context(), datum) : nullptr;
         if (datum && !block)
             return KXRESULT_FAIL;
-        const uint16_t flags = ob_with_subkind(OB_NEW_POINTER, type == OB_DEC ? OB_DEC_NO_SCALE : 0);
+        const uint16_t flags = find_scalar(type, &ScalarKind::type)->flags;
         cell_.adopt(block ? ob_node(block, flags, type) : null_cell(type, flags));
         return success;
     }

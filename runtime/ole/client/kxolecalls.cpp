@@ -266,7 +266,13 @@ std::optional<int32_t> KXOLEDISPATCHER::try_set(const KXROI_DISPATCHPROP& reques
     const size_t last = request.indexes.size();
     Arguments arguments(last + 1);
     arguments.pass_indexes(request.indexes);
-    if (const int32_t code = KXOLE_ObDataToVariant(request.ctx, request.value, &arguments[last]))
+    // The server changes the value to its property's type, but can't know that a number was unsigned.
+    const uint16_t type = FnValue(request.ctx, request.value).type();
+    const bool is_unsigned = type == OB_UINT || type == OB_ULONG;
+    KXOLE_PASSING passing;
+    if (const int32_t code =
+            KXOLE_ObDataToTypedVariant(request.ctx, request.value, &arguments[last],
+                                       {is_unsigned ? member.property_type : uint16_t{VT_VARIANT}}, &passing))
         return code;
     arguments.pass(last);
     const bool is_object = arguments[last].type == VT_DISPATCH;

@@ -226,11 +226,12 @@ static Counted<ITypeInfo> type_of(IDispatch* object, uint32_t locale) {
     return Counted<ITypeInfo>::adopt(type);
 }
 
-// It is null when the type doesn't describe such a method.
-static std::shared_ptr<std::vector<KXOLE_PARAMETER>> KXOLE_EnumTypeInfo(ITypeInfo& type, int32_t id) {
+// It is null when the type doesn't describe such a function.
+static std::shared_ptr<std::vector<KXOLE_PARAMETER>> KXOLE_EnumTypeInfo(ITypeInfo& type, int32_t id,
+                                                                        uint16_t invoke) {
     uint32_t index;
     const ComFunction* function;
-    if (type.GetFuncIndexOfMemId(id, DISPATCH_METHOD, &index) < 0 || type.GetFuncDesc(index, &function) < 0)
+    if (type.GetFuncIndexOfMemId(id, invoke, &index) < 0 || type.GetFuncDesc(index, &function) < 0)
         return nullptr;
     auto parameters = std::make_shared<std::vector<KXOLE_PARAMETER>>();
     for (const auto& [declared, flags] : function->params) {
@@ -282,8 +283,12 @@ int32_t KXOLEDISPATCHER::LookupName(const char16_t* name, Member* out) {
     }
     if (const int32_t result = GetIDsOfNames(name, &out->id); result < 0)
         return result;
-    if (const Counted<ITypeInfo> type = type_of(dispatch_.get(), locale_))
-        out->parameters = KXOLE_EnumTypeInfo(*type, out->id);
+    if (const Counted<ITypeInfo> type = type_of(dispatch_.get(), locale_)) {
+        out->parameters = KXOLE_EnumTypeInfo(*type, out->id, DISPATCH_METHOD);
+        const auto setter = KXOLE_EnumTypeInfo(*type, out->id, DISPATCH_PROPERTYPUT);
+        if (setter && !setter->empty())
+            out->property_type = setter->back().type;
+    }
     members_.emplace(name, *out);
     return S_OK;
 }

@@ -34,6 +34,7 @@ private:
     struct Member {
         int32_t id = DISPID_UNKNOWN;
         std::shared_ptr<const std::vector<KXOLE_PARAMETER>> parameters; // of a method that is described
+        uint16_t property_type = VT_VARIANT;                            // what a described property takes
     };
     // Names are the same without regard to case.
     struct NameRules {

@@ -82,21 +82,29 @@ int32_t call_event(COB_THIS* ctx, OB_OBJECT* instance, uint32_t slot, const ComC
     RT_ROUTINE_INFO info;
     if (!rtRoutineInfo(ctx, &receiver, slot, &info))
         return fail(exception, KXOLE_SERVER_ERROR::NoMethod);
-    const std::vector<OBDATA> declared(info.arguments, info.arguments + info.argument_count);
-    rtRoutineInfoFree(ctx, &info);
-    if (call.count != declared.size() || (call.count && !call.args))
-        return DISP_E_BADPARAMCOUNT;
-
+    const bool is_fit =
+        call.count == static_cast<uint32_t>(info.argument_count) && (!call.count || call.args);
     std::vector<ComVariant> passed;
-    std::vector<OBDATA> arguments(call.count);
+    std::vector<OBDATA> arguments(is_fit ? call.count : 0);
+    const OB_ARRAYDEF* const* bounds = info.array_bounds;
     uint32_t outcome = RT_RAN;
-    for (uint32_t index = 0; index < call.count && outcome == RT_RAN; ++index) {
-        const OBDATA& parameter = declared[index];
-        passed.push_back(as_passed(call.args[call.count - 1 - index], parameter));
-        if (KXOLE_VariantToObDataArg(ctx, passed.back(), &arguments[index], parameter.type == OB_BINARY,
-                                     parameter.is_packet(), parameter.is_object()))
+    for (size_t index = 0; index < arguments.size() && outcome == RT_RAN; ++index) {
+        const OBDATA& parameter = info.arguments[index];
+        const ComVariant& variant =
+            passed.emplace_back(as_passed(call.args[call.count - 1 - index], parameter));
+        const OB_ARRAYDEF* own_bounds = parameter.is_array() ? *bounds++ : nullptr;
+        const int32_t code =
+            parameter.is_packet()
+                ? KXOLE_VariantToDeclaredArgument(ctx, variant, parameter, own_bounds, info.group,
+                                                  &arguments[index])
+                : KXOLE_VariantToObDataArg(ctx, variant, &arguments[index], parameter.type == OB_BINARY,
+                                           false, parameter.is_object());
+        if (code)
             outcome = RT_UNFIT_ARGUMENTS;
     }
+    rtRoutineInfoFree(ctx, &info);
+    if (!is_fit)
+        return DISP_E_BADPARAMCOUNT;
     if (outcome == RT_RAN)
         outcome = rtRoutineExec(ctx, &receiver, arguments.data(), call.count, slot, true, true);
     if (const OB_VALUE_SLOT* value = outcome == RT_RAN ? rtReturnValGet(ctx) : nullptr) {
@@ -104,8 +112,10 @@ int32_t call_event(COB_THIS* ctx, OB_OBJECT* instance, uint32_t slot, const ComC
             KXOLE_ObDataToVariant(ctx, &value->node, result);
         rtReturnValFree(ctx);
     }
+    const ComVariant nowhere = {}; // A script that hasn't run has no answers.
     for (size_t index = 0; index < passed.size(); ++index)
-        KXOLE_CleanUpOLEToKXCallArgument(ctx, &passed[index], &arguments[index], nullptr);
+        KXOLE_CleanUpOLEToKXCallArgument(ctx, outcome == RT_UNFIT_ARGUMENTS ? &nowhere : &passed[index],
+                                         &arguments[index], nullptr);
     if (outcome == RT_RAN || outcome == RT_NOT_OPENED)
         return S_OK;
     return fail(exception,

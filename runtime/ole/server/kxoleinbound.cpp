@@ -268,10 +268,6 @@ private:
         return conclude(rtRoutineExec(ctx_, &call, arguments.data(), count, slot, false, true));
     }
 
-    static bool is_enumerated(const OBDATA& declared) {
-        return ob_names_class(declared.type) && !declared.is_object() && !declared.is_array();
-    }
-
     // A variable passed by reference must have just the parameter's type, which no variant can tell. By value
     // the same holds for arrays, whose subscripts begin elsewhere, for dates and times, which have one type
     // there, and for enumerated values, which have none. An object of this runtime is told from an OLE object
@@ -286,41 +282,15 @@ private:
             return given == VT_DISPATCH &&
                    ob_is_class_descendant(ctx_, ob_class_key(ctx_->sys_group_id, classes::oleobject),
                                           ob_class_key(group, declared.type), nullptr);
-        return declared.type == OB_DATE || declared.type == OB_TIME || is_enumerated(declared);
-    }
-
-    bool take_as_declared(const ComVariant& variant, const KXOLE_MEMBER::Parameter& parameter, uint16_t group,
-                          OBDATA* out) {
-        const OBDATA& declared = parameter.declared;
-        ot_init_data_node(ctx_, out, declared.type, declared.flags & ~OB_REFERENCE);
-        if (declared.is_array()) {
-            const OB_CLASS_KEY key =
-                ob_class_key(ob_names_class(declared.type) ? group : OB_NO_GROUP, declared.type);
-            out->declared = 0;
-            out->array =
-                parameter.bounds
-                    ? ob_init_array(ctx_, parameter.bounds, ob_group_data(ctx_, group), declared.type, true)
-                    : ot_array_create_unbounded(ctx_, key, ot_type_node_flags(ctx_, key));
-        }
-        OBDATA* variable = out;
-        if (declared.is_packet() || is_enumerated(declared)) { // A packet tells the group of its type.
-            if (KXOLE_MakeReferenceArgument(ctx_, out, ot_is_any(out), group))
-                return false;
-            variable = out->packet->cell;
-        }
-        OBDATA value;
-        const bool is_taken = (take_null(variant, &value) ||
-                               !KXOLE_CoerceVTypeToKXType(ctx_, variant, *variable, group, &value)) &&
-                              ot_set_lvalue(ctx_, group, variable, &value, false);
-        rtDataFree(ctx_, &value);
-        return is_taken;
+        return declared.type == OB_DATE || declared.type == OB_TIME || KXOLE_IsEnumerated(declared);
     }
 
     // The parameter's type is read in the group. Without a parameter the value alone decides.
     bool take_argument(const ComVariant& variant, const KXOLE_MEMBER::Parameter* parameter, uint16_t group,
                        bool as_blob, OBDATA* out) {
         if (parameter && is_told_by_declaration(variant, parameter->declared, group))
-            return take_as_declared(variant, *parameter, group, out);
+            return !KXOLE_VariantToDeclaredArgument(ctx_, variant, parameter->declared, parameter->bounds,
+                                                    group, out);
         if (variant.type == VT_NULL)
             return take_null(variant, out);
         return !KXOLE_VariantToObData(ctx_, &variant, out, as_blob);

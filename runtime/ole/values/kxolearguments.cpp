@@ -1,7 +1,10 @@
 // Arguments and results on their way into and out of calls.
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rthost.h"
+#include "groups/loading/obgrptab.h"
 #include "numbers/classes.h"
 #include "ole/client/kxroidsp.h"
 #include "ole/values/kxoleut.h"
@@ -51,6 +54,31 @@ int32_t KXOLE_VariantToObDataArg(COB_THIS* ctx, const ComVariant& variant, OBDAT
         out->type = classes::oleobject;
     const bool is_any = (variant.type & ~VT_BYREF) == VT_VARIANT;
     return by_reference || variant.type & VT_BYREF ? KXOLE_MakeReferenceArgument(ctx, out, is_any) : 0;
+}
+
+int32_t KXOLE_VariantToDeclaredArgument(COB_THIS* ctx, const ComVariant& variant, const OBDATA& declared,
+                                        const OB_ARRAYDEF* bounds, uint16_t group, OBDATA* out) {
+    ot_init_data_node(ctx, out, declared.type, declared.flags & ~OB_REFERENCE);
+    if (declared.is_array()) {
+        const OB_CLASS_KEY key =
+            ob_class_key(ob_names_class(declared.type) ? group : OB_NO_GROUP, declared.type);
+        out->declared = 0;
+        out->array = bounds ? ob_init_array(ctx, bounds, ob_group_data(ctx, group), declared.type, true)
+                            : ot_array_create_unbounded(ctx, key, ot_type_node_flags(ctx, key));
+    }
+    OBDATA* variable = out;
+    if (declared.is_packet() || KXOLE_IsEnumerated(declared)) { // A packet tells the group of its type.
+        if (const int32_t code = KXOLE_MakeReferenceArgument(ctx, out, ot_is_any(out), group))
+            return code;
+        variable = out->packet->cell;
+    }
+    const bool is_null = com_variant_value(variant).type == VT_NULL; // It fits every parameter.
+    OBDATA value = ob_node(uint64_t{0}, OB_NEW_WORD | OB_NULL, OB_ANY);
+    int32_t code = is_null ? 0 : KXOLE_CoerceVTypeToKXType(ctx, variant, *variable, group, &value);
+    if (!code && !ot_set_lvalue(ctx, group, variable, &value, false))
+        code = roi::not_coercible;
+    rtDataFree(ctx, &value);
+    return code;
 }
 
 int32_t KXOLE_MakeReferenceArgument(COB_THIS* ctx, OBDATA* argument, bool is_any, uint16_t group) {

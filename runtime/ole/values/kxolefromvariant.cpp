@@ -30,7 +30,9 @@ int32_t put_block(const void* block, uint16_t type, OBDATA* out) {
 }
 
 int32_t put_decimal(COB_THIS* ctx, const ShrDecimal& number, OBDATA* out) {
-    return put_block(ob_dup_dec(ctx, &number), OB_DEC, out);
+    const int32_t code = put_block(ob_dup_dec(ctx, &number), OB_DEC, out);
+    out->flags = ob_with_subkind(out->flags, OB_DEC_NO_SCALE);
+    return code;
 }
 
 int32_t put_moment(COB_THIS* ctx, double date, uint16_t type, OBDATA* out) {

@@ -39,6 +39,25 @@ int32_t put_object(COB_THIS* ctx, const OBDATA& value, ComVariant* out, KXOLESES
     return 0;
 }
 
+// An unsigned number goes out as a signed one of its width. This is the number itself, for a place that has
+// room for it.
+std::optional<ComVariant> whole_number(const ComVariant& made, uint16_t type) {
+    ComVariant number = made;
+    if (type == OB_UINT && made.type == VT_I2)
+        number.type = VT_UI2;
+    else if (type == OB_ULONG && made.type == VT_I4)
+        number.type = VT_UI4;
+    else
+        return std::nullopt;
+    return number;
+}
+
+int32_t store(const ComVariant& reference, const ComVariant& made, uint16_t type) {
+    const bool is_typed = reference.type != (VT_BYREF | VT_VARIANT);
+    const std::optional<ComVariant> number = is_typed ? whole_number(made, type) : std::nullopt;
+    return number && com_variant_store(reference, *number) >= 0 ? S_OK : com_variant_store(reference, made);
+}
+
 // --- Arrays ------------------------------------------------------------------------------------------------
 
 // A null element of a type that has no such value is left zero.
@@ -48,23 +67,35 @@ int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to, KXOLESESSION* s
         return roi::not_expressible;
     for (uint32_t position = 0; position < from.used() && position < com_array_count(to); ++position) {
         ComValue value;
-        if (const int32_t code = KXOLE_ObDataToVariant(ctx, ob_narray_cell(&from, position), &value, session))
+        const OBDATA* cell = ob_narray_cell(&from, position);
+        if (const int32_t code = KXOLE_ObDataToVariant(ctx, cell, &value, session))
             return code;
         const ComVariant element = com_array_element(to, position);
         if (com_array_type(to) == VT_VARIANT)
             *element.variant = value.release();
-        else if (value.type != VT_NULL && com_variant_store(element, value) < 0)
+        else if (value.type != VT_NULL && store(element, value, cell->type) < 0)
             return roi::not_expressible;
     }
     return 0;
 }
 
-// A session makes automation objects of instances.
+bool is_beyond_ascii(const OB_NARRAY& characters) {
+    for (uint32_t position = 0; position < characters.used(); ++position) {
+        if (ob_narray_cell(&characters, position)->value > INT8_MAX)
+            return true;
+    }
+    return false;
+}
+
+// A session makes automation objects of instances. What has no array of its own goes in variants: blobs, and
+// characters beyond ASCII.
 uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSION* session) {
     const OBDATA* first = array.used() ? ob_narray_cell(&array, 0) : nullptr;
     if (first && first->is_object() && KXROI_DispatcherOfInstance(ctx, first->instance))
         return VT_DISPATCH;
     const uint16_t declared = ob_key_type(array.element_type);
+    if (declared == OB_BINARY || (declared == OB_CHAR && is_beyond_ascii(array)))
+        return VT_VARIANT;
     const uint16_t type = KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), declared);
     return session && type == VT_NULL && ob_names_class(declared) ? uint16_t{VT_DISPATCH} : type;
 }
@@ -163,8 +194,11 @@ int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVarian
     const bool is_changed = out->type != parameter.type && parameter.type != VT_VARIANT;
     if (out->type == VT_BSTR && (parameter.type == VT_UI1 || parameter.type == VT_I1))
         *out = {.type = parameter.type, .ui8 = static_cast<uint8_t>(*ComOwnedText(out->text).get())};
-    else if (is_changed && com_type_size(parameter.type))
-        std::ignore = com_variant_change(out, *out, parameter.type);
+    else if (is_changed && com_type_size(parameter.type)) {
+        const std::optional<ComVariant> number = whole_number(*out, FnValue(ctx, value).type());
+        if (!number || com_variant_change(out, *number, parameter.type) < 0)
+            std::ignore = com_variant_change(out, *out, parameter.type);
+    }
 
     const bool is_converted = is_changed && out->type == parameter.type;
     if (parameter.is_reference || (value->is_packet() && !is_converted)) {
@@ -188,7 +222,7 @@ int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const Com
         return code;
     if (are_arrays && exchange_elements(before.array, made.array))
         return 0;
-    int32_t result = com_variant_store(reference, made);
+    int32_t result = store(reference, made, value.type);
     if (result < 0 && made.type == VT_NULL)
         result = com_variant_store(reference, ComValue(empty_for(before.type)));
     return result < 0 ? roi::not_coercible : 0;

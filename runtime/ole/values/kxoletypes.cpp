@@ -69,6 +69,10 @@ uint16_t KXOLE_DeclaredVarType(COB_THIS* ctx, uint16_t group, uint16_t type) {
     return KXOLE_KXTypeToVarType(ob_get_system_class(ctx, group, type));
 }
 
+bool KXOLE_IsEnumerated(const OBDATA& declared) {
+    return ob_names_class(declared.type) && !declared.is_object() && !declared.is_array();
+}
+
 KXOLE_DECLARED_TYPE KXOLE_TypeDescToKXType(const ComType& description) {
     constexpr int MOST_STEPS = 32; // More are taken for a ring of aliases.
     KXOLE_DECLARED_TYPE found;

@@ -37,6 +37,8 @@ uint16_t KXOLE_ObDataVarType(COB_THIS* ctx, const OBDATA& value);
 // Of a declaration, in which a class counts as the system class that it descends from.
 uint16_t KXOLE_DeclaredVarType(COB_THIS* ctx, uint16_t group, uint16_t type);
 
+bool KXOLE_IsEnumerated(const OBDATA& declared);
+
 struct KXOLE_DECLARED_TYPE {
     uint16_t type = OB_VOID;
     bool is_reference = false;
@@ -93,9 +95,13 @@ int32_t KXOLE_CopyBackReferenceArgument(COB_THIS* ctx, const ComVariant& value, 
 
 // A reference gives a packet with a variable of its own, which for one to a variant is of the type ANY.
 KX_API int32_t KXOLE_VariantToObData(COB_THIS* ctx, const ComVariant* variant, OBDATA* out, uint32_t as_blob);
-// For the events of controls: it can make a packet of any variant, and an OLEObject of no object.
+// It can make a packet of any variant, and an OLEObject of no object.
 int32_t KXOLE_VariantToObDataArg(COB_THIS* ctx, const ComVariant& variant, OBDATA* out, bool as_blob,
                                  bool by_reference, bool null_is_ole_object);
+// Makes an argument of just the type that the parameter declares, which is read in the group. One passed by
+// reference gets a variable of its own.
+int32_t KXOLE_VariantToDeclaredArgument(COB_THIS* ctx, const ComVariant& variant, const OBDATA& declared,
+                                        const OB_ARRAYDEF* bounds, uint16_t group, OBDATA* out);
 // The value moves into the variable of a new packet. Its class is read in the group.
 int32_t KXOLE_MakeReferenceArgument(COB_THIS* ctx, OBDATA* argument, bool is_any = false,
                                     uint16_t group = OB_NO_GROUP);

@@ -251,15 +251,18 @@ public:
         return result;
     }
 
-    // It tells what the script has made of four references.
+    // It tells what the script has made of five references.
     std::u16string ask() {
         int32_t number = 1;
+        uint32_t size = 4'000'000'000;
         int16_t flag = 0;
         ComValue word(com_variant(u"a")), object(com_variant(static_cast<IDispatch*>(this)));
         fire(ASK,
              {com_variant_reference(VT_I4, &number), com_variant_reference(VT_BSTR, &word.text),
-              com_variant_reference(VT_BOOL, &flag), com_variant_reference(VT_DISPATCH, &object.dispatch)});
-        return text_of(number) + u' ' + text_of(word) + u' ' + text_of(flag) + u' ' + text_of(object);
+              com_variant_reference(VT_BOOL, &flag), com_variant_reference(VT_DISPATCH, &object.dispatch),
+              com_variant_reference(VT_UI4, &size)});
+        return text_of(number) + u' ' + text_of(word) + u' ' + text_of(flag) + u' ' + text_of(object) + u' ' +
+               text_of({.type = VT_UI4, .ui8 = size});
     }
 
     int32_t ping_twice() {
@@ -369,12 +372,14 @@ private:
     }
 
     static Counted<ComTypeLibrary> describe() {
-        static constexpr ComType LONG = {VT_I4}, WORD = {VT_BSTR}, FLAG = {VT_BOOL}, OBJECT = {VT_DISPATCH};
+        static constexpr ComType LONG = {VT_I4}, WORD = {VT_BSTR}, FLAG = {VT_BOOL}, OBJECT = {VT_DISPATCH},
+                                 SIZE = {VT_UI4};
         static constexpr ComParam ONE[] = {{LONG}},
-                                  FOUR[] = {{{VT_PTR, &LONG}, PARAMFLAG_FOUT},
+                                  FIVE[] = {{{VT_PTR, &LONG}, PARAMFLAG_FOUT},
                                             {{VT_PTR, &WORD}, PARAMFLAG_FOUT},
                                             {{VT_PTR, &FLAG}, PARAMFLAG_FOUT},
-                                            {{VT_PTR, &OBJECT}, PARAMFLAG_FOUT}},
+                                            {{VT_PTR, &OBJECT}, PARAMFLAG_FOUT},
+                                            {{VT_PTR, &SIZE}, PARAMFLAG_FOUT}},
                                   ODD[] = {{{VT_UI4}}, {{VT_CY}}};
         const Counted types(new ComTypeLibrary);
         ComTypeInfo& calls = *types->add_type(TKIND_DISPATCH, u"Calls");
@@ -382,8 +387,8 @@ private:
         ComTypeInfo& coclass = *types->add_type(TKIND_COCLASS, u"Note");
         calls.add_members(members());
         events.guid = EVENTS;
-        static_cast<void>(events.add_function({.id = ASK, .params = FOUR},
-                                              {u"Ask", u"number", u"word", u"flag", u"thing"}));
+        static_cast<void>(events.add_function({.id = ASK, .params = FIVE},
+                                              {u"Ask", u"number", u"word", u"flag", u"thing", u"size"}));
         static_cast<void>(events.add_function({.id = ERROR, .params = ONE}, {u"Error", u"code"}));
         static_cast<void>(events.add_function({.id = PING, .params = ONE}, {u"Ping", u"number"}));
         static_cast<void>(
