@@ -1,6 +1,8 @@
 // The built-in functions that are one instruction, or with constant arguments none.
 #include "compiler/checking/cm_checker.h"
 
+#include <cmath>
+
 namespace cm {
 namespace {
 
@@ -75,6 +77,32 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
                                                   time.second, time.microsecond)};
 }
 
+// Truncate(a / b, 0) of whole numbers of up to 32 bits, which is a decimal. The real quotient of such numbers
+// has the same whole part as the decimal one, and is a LONG but for the lowest LONG divided by -1.
+std::optional<Node> whole_quotient(const std::vector<Node>& arguments, Position at) {
+    const auto is_small = [](const Node& operand) {
+        const Type& type = operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
+        return type.is_integer() && ot_number_rank(type.code) <= ot_number_rank(OB_LONG);
+    };
+    const auto is_small_literal = [](const Node& operand) {
+        const bool is_real =
+            operand.kind == Node::Literal && operand.type.is(OB_DOUBLE) && !operand.is_null();
+        return is_real && operand.value.real() >= 0 && operand.value.real() <= INT16_MAX &&
+               operand.value.real() == std::trunc(operand.value.real());
+    };
+    const bool is_whole = arguments.size() == 2 && arguments[1].kind == Node::Literal &&
+                          arguments[1].type.is_integer() && !arguments[1].is_null() &&
+                          arguments[1].value.integer() == 0;
+    if (!is_whole || arguments[0].kind != Node::Operation || arguments[0].opcode != SM_DIV_DOUBLE)
+        return std::nullopt;
+    const Node &number = arguments[0].operands[0], &divisor = arguments[0].operands[1];
+    const bool by_literal = is_small_literal(divisor);
+    if (!(is_small(number) || is_small_literal(number)) || !(by_literal || is_small(divisor)))
+        return std::nullopt;
+    const Type whole = {by_literal ? OB_LONG : OB_LONGLONG};
+    return make_node(Node::Conversion, {OB_DEC}, at, make_node(Node::Conversion, whole, at, arguments[0]));
+}
+
 } // namespace
 
 Type taken_type(TextView built_in, const Type& parameter, const Type& argument) {
@@ -125,6 +153,11 @@ std::optional<Node> Checker::numeric_intrinsic(Request& request) {
         if (argument.is_null())
             argument = convert(std::move(argument), {OB_LONG});
     }
+    if (std::ranges::all_of(arguments, is_whole_number) &&
+        std::ranges::any_of(arguments, [](const Node& argument) { return argument.type.is(OB_DEC); })) {
+        std::ranges::transform(arguments, arguments.begin(), as_whole_number);
+        return convert(*numeric_intrinsic(request), {OB_DEC});
+    }
     const Type first = arguments.front().type, last = arguments.back().type;
     const Type type =
         first.is(OB_ANY) || last.is(OB_ANY) ? Type{OB_ANY} : number_type(function->op, first, last);
@@ -142,6 +175,9 @@ std::optional<Node> Checker::intrinsic(Request& request) {
         return make_literal(std::move(*moment), request.at);
     if (std::optional<Node> numeric = numeric_intrinsic(request))
         return numeric;
+    if (std::optional<Node> whole =
+            request.name == u"truncate" ? whole_quotient(arguments, request.at) : std::nullopt)
+        return whole;
     if (arguments.empty() || arguments[0].kind == Node::List)
         return std::nullopt;
 

@@ -32,14 +32,35 @@ Type comparison_type(const Node& left, const Node& right) {
     return number_type(OT_COMPARE, left.type, right.type);
 }
 
-// Sums and products wrap, so one of narrow operands that ends in the same narrow type needs no widening.
+// How many whole numbers of 32 bits are multiplied with each other, of which one of 64 counts as two. With
+// few, a decimal holds each sum and product.
+uint32_t count_factors(const Node& node) {
+    if (node.kind != Node::Operation)
+        return 1 + (node.kind == Node::Conversion && node.operands[0].type.is(OB_LONGLONG));
+    uint32_t sum = 0, most = 0;
+    for (const Node& operand : node.operands) {
+        const uint32_t factors = count_factors(operand);
+        sum += factors;
+        most = std::max(most, factors);
+    }
+    return node.opcode == SM_MULT_DEC ? sum : most;
+}
+
+// Sums and products wrap, so one of whole numbers that ends in a narrow type needs no widening.
 std::optional<Node> computed_narrow(const Node& node, const Type& narrow) {
-    if (node.kind == Node::Literal)
-        return make_literal(*fold_conversion(node.value, narrow.code), node.at);
+    if (node.kind == Node::Literal) {
+        Constant narrowed = *fold_conversion(node.value, narrow.code);
+        const bool is_exact =
+            !node.type.is(OB_DEC) || node.is_null() ||
+            shr_dec_compare(fold_conversion(narrowed, OB_DEC)->decimal(), node.value.decimal()) == 0;
+        return is_exact ? std::optional(make_literal(std::move(narrowed), node.at)) : std::nullopt;
+    }
     if (node.kind == Node::Conversion && node.operands[0].type == narrow)
         return node.operands[0];
+    if (node.type.is(OB_DEC) && is_whole_number(node))
+        return make_node(Node::Conversion, narrow, node.at, node.operands[0]);
     for (const Operator op : {Add, Subtract, Multiply, Negate}) {
-        if (node.kind != Node::Operation || node.opcode != find_opcode(names_of(op).opcode, {OB_LONG}))
+        if (node.kind != Node::Operation || node.opcode != find_opcode(names_of(op).opcode, node.type))
             continue;
         Node narrowed = make_node(Node::Operation, narrow, node.at);
         narrowed.opcode = *find_opcode(names_of(op).opcode, narrow);
@@ -58,6 +79,15 @@ std::optional<Node> computed_narrow(const Node& node, const Type& narrow) {
 
 Type number_type(OT_OPERATOR op, const Type& left, const Type& right) {
     return {ot_operand_type(op, left.code, right.code)};
+}
+
+bool is_whole_number(const Node& node) {
+    return node.type.is_integer() ||
+           (node.type.is(OB_DEC) && node.kind == Node::Conversion && node.operands[0].type.is_integer());
+}
+
+Node as_whole_number(Node number) {
+    return number.type.is(OB_DEC) && is_whole_number(number) ? Node(std::move(number.operands[0])) : number;
 }
 
 // --- Conversions -------------------------------------------------------------------------------------------
@@ -122,11 +152,15 @@ Node Checker::convert(Node from, const Type& to) {
         if (std::optional<Constant> folded = fold_conversion(from.value, to.code))
             return make_literal(std::move(*folded), to, at);
     }
-    if (from.kind == Node::Operation && from.type.is(OB_LONG) && to.is_integer() &&
-        ot_number_rank(to.code) < ot_number_rank(OB_LONG)) {
+    const size_t limit = ot_number_rank(from.type.is(OB_DEC) ? OB_ULONG : OB_LONG);
+    constexpr uint32_t MOST_FACTORS = 3;
+    if (from.kind == Node::Operation && (from.type.is(OB_LONG) || from.type.is(OB_DEC)) && to.is_integer() &&
+        ot_number_rank(to.code) < limit && count_factors(from) <= MOST_FACTORS) {
         if (std::optional<Node> narrow = computed_narrow(from, to))
             return std::move(*narrow);
     }
+    if (from.type.is(OB_DEC) && to.is_integer() && is_whole_number(from))
+        return convert(as_whole_number(std::move(from)), to);
     return make_node(Node::Conversion, to, at, std::move(from));
 }
 
@@ -191,6 +225,10 @@ static std::optional<RT_OPCODE> opcode_of(Operator op, const Type& operands) {
 Node Checker::binary(Operator op, Node left, Node right, Position at) {
     decide(left, right.type);
     decide(right, left.type);
+    if (!is_arithmetic(op) && left.type.is_number() && right.type.is_number()) {
+        left = as_whole_number(std::move(left));
+        right = as_whole_number(std::move(right));
+    }
     const std::optional<Type> type = operand_type(op, left, right);
     const std::optional<RT_OPCODE> opcode = type ? opcode_of(op, *type) : std::nullopt;
     if (!opcode)

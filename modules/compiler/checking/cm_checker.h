@@ -127,6 +127,8 @@ Node make_call(Callee callee, Type result, Position at, std::optional<Node> obje
                std::vector<Node> arguments);
 bool is_variable(const Node& node);
 const Node* find_unknown(const Node& value); // an enumerated one without a type; also within a list
+bool is_whole_number(const Node& node);      // an integer, or a decimal that was one a moment ago
+Node as_whole_number(Node number);           // such a decimal as the integer; all else as it is
 // In which the operator computes numbers of these types.
 Type number_type(OT_OPERATOR op, const Type& left, const Type& right);
 

@@ -75,28 +75,6 @@ bool may_be_unheld(const Node& converted) {
            value.kind != Node::Self && value.kind != Node::Literal;
 }
 
-// The quotient of integers of which the value is the whole part, written as Truncate(a / b, 0). As a real it
-// has the same one as in decimal, where that function computes.
-const Node* truncated_quotient(const Node& value) {
-    const auto is_small_integer = [](const Node& operand) {
-        if (operand.kind == Node::Literal && operand.type.is(OB_DOUBLE) && !operand.is_null()) {
-            const double number = operand.value.real(); // which was an integer before its conversion
-            return number == static_cast<int16_t>(std::clamp(number, 0.0, 32767.0));
-        }
-        const Type& type = without_conversions(operand).type;
-        return type.is(OB_INT) || type.is(OB_LONG);
-    };
-    if (value.kind != Node::Call || value.callee->route != Callee::System ||
-        value.callee->name != u"truncate" || value.operands.size() != 2)
-        return nullptr;
-    const Node &quotient = without_conversions(value.operands[0]), &places = value.operands[1];
-    const bool is_whole = places.kind == Node::Literal && places.type.is_integer() && !places.is_null() &&
-                          places.value.integer() == 0;
-    const bool is_quotient = quotient.kind == Node::Operation && quotient.opcode == SM_DIV_DOUBLE;
-    return is_whole && is_quotient && std::ranges::all_of(quotient.operands, is_small_integer) ? &quotient
-                                                                                               : nullptr;
-}
-
 bool is_join(const Node& node) {
     return node.kind == Node::Operation && node.opcode == SM_CAT_STRING;
 }
@@ -326,8 +304,7 @@ Generator::Mode Generator::push_target(const Node& place) {
 // --- Conversions -------------------------------------------------------------------------------------------
 
 void Generator::push_conversion(const Node& conversion) {
-    const Node* quotient = conversion.type.is(OB_LONG) ? truncated_quotient(conversion.operands[0]) : nullptr;
-    const Node& operand = quotient ? *quotient : conversion.operands[0];
+    const Node& operand = conversion.operands[0];
     const Type& from = operand.type;
     const Type& to = conversion.type;
     const bool temporary = is_temporary(plain(unit_, operand));

@@ -210,7 +210,7 @@ private:
         case SM_CNV_LONG_TO_INT: return convert(word[1], LONG, INT);
         case SM_CNV_LONG_TO_DOUBLE: return convert(word[1], LONG, DOUBLE);
         case SM_CNV_DOUBLE_TO_LONG: return convert(word[1], DOUBLE, LONG);
-        case SM_CNV_DOUBLE_TO_LONGLONG: return convert_to_wide(word[1], DOUBLE, LONGLONG);
+        case SM_CNV_DOUBLE_TO_LONGLONG: return convert_to_wide(word[1], DOUBLE, LONGLONG) && drop_fraction(word[1]);
         case SM_CNV_DOUBLE_TO_DEC: return convert_to_wide(word[1], DOUBLE, DEC);
         case SM_CNV_LONGLONG_TO_DEC: return convert_to_wide(word[1], LONGLONG, DEC);
 
@@ -1182,6 +1182,13 @@ private:
             keep_promise(index);
         make_way(index, index + 1);
         stack_[index] = {Value::IN_CELL, stack_[index].cell, push_of(to)};
+        return true;
+    }
+
+    // The cell still has the real, of which a store takes the whole part by itself.
+    bool drop_fraction(uint32_t below_top) {
+        if (!instruction(next_, {SM_ASSIGN_LONGLONG}))
+            give_cell(size() - below_top);
         return true;
     }
 
