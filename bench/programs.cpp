@@ -116,6 +116,8 @@ constexpr Program PROGRAMS[] = {
     {"rentals", 500'000, 5e5, "rental"},
     {"same_sound", 50'000, 1e5, "name"},
     {"packets", 100'000, 1e5, "packet"},
+    {"refusals", 400'000, 4e5, "order"},
+    {"insertion", 5'000, 1e5, "line"},
 };
 
 using Result = std::optional<int64_t>;

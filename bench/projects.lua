@@ -351,3 +351,37 @@ function listeners(n)
     end
     return total
 end
+
+local Refusal = {}
+local function check_order(n)
+    if n % 2 == 0 then error(setmetatable({code = n, message = "refused"}, Refusal)) end
+end
+function refusals(n)
+    local total = 0
+    for i = 1, n do
+        local is_done, problem = pcall(check_order, i)
+        if is_done then total = total + 1
+        elseif getmetatable(problem) == Refusal then total = (total + problem.code) % 1000003 end
+    end
+    return total
+end
+
+-- An assignment of the interpreter's copies the structure, one of Lua's only refers to it.
+function insertion(n)
+    local lines, total = {}, 0
+    for i = 1, 20 do lines[i] = {price = 0.0} end
+    for pass = 1, n do
+        for i = 1, 20 do lines[i].article = "article"; lines[i].quantity = (i * 7919 + pass) % 101 end
+        for i = 2, 20 do
+            local line, j = lines[i], i - 1
+            while j >= 1 do
+                if lines[j].quantity <= line.quantity then break end
+                lines[j + 1] = lines[j]
+                j = j - 1
+            end
+            lines[j + 1] = line
+        end
+        total = (total * 31 + lines[1].quantity + lines[20].quantity) % 1000003
+    end
+    return total
+end

@@ -36,7 +36,7 @@
 OB_OBJECT_LOCAL::OB_OBJECT_LOCAL(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count)
     : OB_OBJECT_SYSTEM(ctx), class_(type), field_count_(field_count) {
     is_local = true;
-    base_field_count_ = ob_class_traits(ctx, type).base_fields;
+    heard_field_count_ = ob_class_traits(ctx, type).heard_fields;
 }
 
 OB_OBJECT_LOCAL* OB_OBJECT_LOCAL::allocate(COB_THIS* ctx, OB_RUNTIME_CLASS* type, uint32_t field_count) {

@@ -95,7 +95,7 @@ public:
     OBDATA* field(uint32_t index) { return index < field_count_ ? fields() + index : nullptr; }
     std::span<OBDATA> allFields() { return {fields(), field_count_}; }
     // As `field`, if a store needs to be told to nobody: controls hear of the system's fields alone.
-    OBDATA* quietField(uint32_t index) { return index >= base_field_count_ ? field(index) : nullptr; }
+    OBDATA* quietField(uint32_t index) { return index >= heard_field_count_ ? field(index) : nullptr; }
 
     // The last container of the instance within the group of its class; and for a menu its owner instead.
     static OB_OBJECT* outerContainer(OB_OBJECT* instance);
@@ -124,7 +124,7 @@ private:
     OB_RUNTIME_CLASS* const class_;
     OB_OBJECT* parent_ = nullptr; // a traced holder
     uint32_t field_count_;        // its own: the class's image can be built anew
-    uint16_t base_field_count_;
+    uint16_t heard_field_count_;
     bool skip_destructor_ = false;
     bool ending_ = false;
 };

@@ -47,7 +47,8 @@ constexpr int32_t OB_LEFT_EXCEPTION = static_cast<int32_t>(0x80040C4F);
 
 // What making and ending an instance asks of its class (obtraits.h).
 struct OB_CLASS_TRAITS {
-    uint16_t base_fields = 0; // the system's own, which come first
+    // The system's own, which come first. Nobody has to hear of a change to those of an exception.
+    uint16_t heard_fields = 0;
     bool is_nested : 1 = false;
     bool ignores_create : 1 = false; // Nobody has written the event, so that it needn't be fired.
     bool ignores_destroy : 1 = false;

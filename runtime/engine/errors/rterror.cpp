@@ -114,9 +114,8 @@ uint32_t raise(COB_THIS* ctx, uint32_t id, const char16_t* text) {
         return 0;
     if (ctx->mode == OB_MODE_EVALUATE && compiler_evaluates(ctx))
         return 0;
-    RT_ERROR_STRUCT record;
-    rt_fill_error_struct(ctx, &record, text, id);
-    return rt_error_using_struct(ctx, &record, nullptr);
+    const std::shared_ptr<const RT_ERROR_STRUCT> error = rt_current_error(ctx, text, id);
+    return rt_error_using_struct(ctx, error.get(), nullptr);
 }
 
 } // namespace
@@ -139,11 +138,7 @@ RT_ERROR_STRUCT rt_describe_place(COB_THIS* ctx) {
 }
 
 void rt_fill_error_struct(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text, uint32_t id) {
-    *record = *rt_current_place(ctx);
-    record->id = id;
-    record->number = static_cast<int16_t>(rt_normalize_error_id(ctx, id));
-    const std::u16string message = text ? text : u"";
-    record->text = id < RT_FIRST_FATAL_ERROR ? cut(message) + record->text : message;
+    *record = *rt_current_error(ctx, text ? text : u"", id);
 }
 
 void rt_fill_error_struct_at_frame(COB_THIS* ctx, RT_ERROR_STRUCT* record, const char16_t* text,

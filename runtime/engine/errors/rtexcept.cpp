@@ -93,6 +93,9 @@ struct RT_ERROR_STATE {
     std::shared_ptr<const RT_ERROR_STRUCT> place;
     const uint16_t* told_instruction = nullptr;
     uint64_t told_generation = 0;
+    // The last error that was raised there, and its message without the place.
+    std::shared_ptr<const RT_ERROR_STRUCT> error;
+    std::u16string message;
 };
 
 static RT_ERROR_STATE& state_of(COB_THIS* ctx) {
@@ -229,19 +232,33 @@ static uint16_t class_for(int16_t number) {
 
 // The create event of these classes only finds the place, which the record has. So it is run for those alone
 // who watch.
-static OB_OBJECT* make_without_event(COB_THIS* ctx, uint16_t handle) {
+static OB_OBJECT_LOCAL* make_without_event(COB_THIS* ctx, uint16_t handle) {
     const bool is_watched = ctx->mode != OB_MODE_DEPLOYED || ob_in_development(ctx) || ctx->build_names ||
                             ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
     OB_RUNTIME_CLASS* type = is_watched ? nullptr : rt_known_class(ctx, ctx->sys_group, handle);
     return type ? OB_OBJECT_LOCAL::make(ctx, type, nullptr) : nullptr;
 }
 
+// Nobody has any of its texts yet.
+static void write_new(COB_THIS* ctx, OB_OBJECT_LOCAL* exception, const RT_ERROR_STRUCT& record) {
+    using Field = fields::runtimeerror;
+    const std::span<OBDATA> field = exception->allFields();
+    rt_copy_text(ctx, &field[Field::text], record.text.c_str());
+    rt_copy_text(ctx, &field[Field::objectname], record.object_name.c_str());
+    rt_copy_text(ctx, &field[Field::classname], record.class_name.c_str());
+    rt_copy_text(ctx, &field[Field::routinename], record.routine_name.c_str());
+    field[Field::line].value = static_cast<uint16_t>(record.line);
+    field[Field::number].value = static_cast<uint16_t>(record.number);
+}
+
 OB_OBJECT* rt_create_error_object(COB_THIS* ctx, const RT_ERROR_STRUCT* record, const char16_t* class_name) {
     const uint16_t handle = class_for(record->number);
-    OB_OBJECT* exception = class_name ? nullptr : make_without_event(ctx, handle);
-    if (!exception)
-        exception = make_exception(ctx, class_name ? ob_class_by_name(ctx, class_name)
-                                                   : ob_class_key(ctx->sys_group_id, handle));
+    if (OB_OBJECT_LOCAL* quiet = class_name ? nullptr : make_without_event(ctx, handle)) {
+        write_new(ctx, quiet, *record);
+        return quiet;
+    }
+    OB_OBJECT* exception = make_exception(ctx, class_name ? ob_class_by_name(ctx, class_name)
+                                                          : ob_class_key(ctx->sys_group_id, handle));
     if (exception)
         rt_write_error(ctx, exception, RT_EXCEPTION_FIELDS, *record);
     return exception;
@@ -278,7 +295,7 @@ static const uint16_t* told_instruction(const COB_THIS* ctx) {
     return is_own ? ctx->pcode_block->code + ctx->pc / 2 : nullptr;
 }
 
-std::shared_ptr<const RT_ERROR_STRUCT> rt_current_place(COB_THIS* ctx) {
+const std::shared_ptr<const RT_ERROR_STRUCT>& rt_current_place(COB_THIS* ctx) {
     RT_ERROR_STATE& state = state_of(ctx);
     const uint16_t* instruction = told_instruction(ctx);
     if (!instruction || instruction != state.told_instruction ||
@@ -286,8 +303,23 @@ std::shared_ptr<const RT_ERROR_STRUCT> rt_current_place(COB_THIS* ctx) {
         state.place = std::make_shared<const RT_ERROR_STRUCT>(rt_describe_place(ctx));
         state.told_instruction = instruction;
         state.told_generation = ob_code_generation();
+        state.error = nullptr;
     }
     return state.place;
+}
+
+std::shared_ptr<const RT_ERROR_STRUCT> rt_current_error(COB_THIS* ctx, const char16_t* text, uint32_t id) {
+    RT_ERROR_STATE& state = state_of(ctx);
+    const RT_ERROR_STRUCT& place = *rt_current_place(ctx);
+    if (!state.error || state.error->id != id || state.message != text) {
+        auto error = std::make_shared<RT_ERROR_STRUCT>(place);
+        error->id = id;
+        error->number = static_cast<int16_t>(rt_normalize_error_id(ctx, id));
+        error->text = id < RT_FIRST_FATAL_ERROR ? text + place.text : text;
+        state.message = text;
+        state.error = std::move(error);
+    }
+    return state.error;
 }
 
 void rt_throw(COB_THIS* ctx, OB_OBJECT* exception) {

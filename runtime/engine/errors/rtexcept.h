@@ -29,8 +29,10 @@ OB_OBJECT* rt_global_error_object(COB_THIS* ctx); // null when there is none
 
 // The place of the instruction just executed, whose `text` puts it into words. That takes as long as all the
 // rest of raising and catching, and so is done anew only for another instruction than the last one.
-std::shared_ptr<const RT_ERROR_STRUCT> rt_current_place(COB_THIS* ctx);
+const std::shared_ptr<const RT_ERROR_STRUCT>& rt_current_place(COB_THIS* ctx);
 RT_ERROR_STRUCT rt_describe_place(COB_THIS* ctx); // always anew
+// The record of an error there, which is put together anew only for another error or place than the last one.
+std::shared_ptr<const RT_ERROR_STRUCT> rt_current_error(COB_THIS* ctx, const char16_t* text, uint32_t id);
 
 // The pending error's text for people: of what a script has thrown it also tells the class and the place.
 std::u16string rt_describe_pending_error(COB_THIS* ctx);

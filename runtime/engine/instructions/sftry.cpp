@@ -22,18 +22,25 @@ uint32_t pop_try(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     return 1;
 }
 
+// Whether the exception is of the class or of one below it. The system's classes stay the same ones, so that
+// one that isn't known has no instances.
+bool is_of_class(COB_THIS* ctx, OB_OBJECT* exception, OB_GROUP* class_group, uint16_t handle) {
+    const OB_OBJECT_LOCAL* local = ob_as_local(exception);
+    if (local && ob_handle_kind(handle) == OB_HANDLE_SYSTEM)
+        return rt_descends(local->runtimeClass(), rt_known_class(ctx, class_group, handle));
+    if (rt_is_known_as(ctx, class_group, handle, exception))
+        return true;
+    OB_GROUP* group = nullptr;
+    const uint16_t type = ob_get_obinst_class(ctx, exception, &group);
+    return ob_find_type_ancestor(ctx, class_group, handle, group, type) == 1;
+}
+
 // Gives the saved exception to the catch variable if that is of its class or of an ancestor.
 bool catch_into(COB_THIS* ctx, OB_REFPAK* variable) {
     ctx->last_error = OB_ERROR_NONE;
-    if (!variable || !ctx->saved_exception || !ob_names_class(variable->type))
+    if (!variable || !ctx->saved_exception || !ob_names_class(variable->type) ||
+        !is_of_class(ctx, ctx->saved_exception, ob_group_data(ctx, variable->group), variable->type))
         return false;
-    OB_GROUP* const variable_group = ob_group_data(ctx, variable->group);
-    if (!rt_is_known_as(ctx, variable_group, variable->type, ctx->saved_exception)) {
-        OB_GROUP* group = nullptr;
-        const uint16_t type = ob_get_obinst_class(ctx, ctx->saved_exception, &group);
-        if (ob_find_type_ancestor(ctx, variable_group, variable->type, group, type) != 1)
-            return false;
-    }
     if (variable->kind == OB_REFPAK_CELL && !ob_subkind(variable->flags)) // its class is checked by now
         ot_assign_lvalue_obinst(ctx, variable->cell, ctx->saved_exception, 0);
     else
