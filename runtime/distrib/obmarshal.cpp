@@ -26,6 +26,19 @@ bool marshal_data(COB_THIS* ctx, const OBDATA& value, OB_MARSHALED* out) {
     return value.type != OB_CURSOR && value.type != OB_PROC;
 }
 
+OB_MARSHALED::Packed packed_element(COB_THIS* ctx, const OBDATA& value, uint32_t data_size) {
+    OB_MARSHALED::Packed element = {value, {}};
+    if (value.storage() != OB_KIND_POINTER && value.storage() != OB_KIND_CONSTANT)
+        return element;
+    element.cell.flags = ob_with_storage(value.flags, OB_KIND_POINTER);
+    element.cell.value = 0;
+    if (const void* data = value.is_null() ? nullptr : ot_node_data(ctx, &value)) {
+        element.cell.value = data_size;
+        std::memcpy(element.data.data(), data, data_size);
+    }
+    return element;
+}
+
 bool marshal_array(OB_BORDER border, const OB_NARRAY& array, OB_MARSHALED* out) {
     const NestingLevel level;
     if (ot_refuses(border.ctx, level))
@@ -38,6 +51,14 @@ bool marshal_array(OB_BORDER border, const OB_NARRAY& array, OB_MARSHALED* out) 
         out->word = ot_type_node_flags(border.ctx, array.element_type);
     if (array.kind != OB_NARRAY_DYNAMIC)
         out->bounds.assign(array.bounds(), array.bounds() + array.dimensions);
+    // The transport to which objects are lent looks at the items itself.
+    if (!border.lends_objects && OB_MARSHALED::canPack(out->type)) {
+        const uint32_t data_size = ob_type_info(out->type).data_size;
+        out->data.reserve(array.used() * sizeof(OB_MARSHALED::Packed));
+        for (uint32_t i = 0; i < array.used(); ++i)
+            out->pack(packed_element(border.ctx, *ob_narray_cell(&array, i), data_size));
+        return true;
+    }
     out->items.resize(array.used());
     for (uint32_t i = 0; i < array.used(); ++i) {
         if (!ob_marshal(border, *ob_narray_cell(&array, i), ob_key_group(array.element_type), &out->items[i]))
@@ -87,6 +108,12 @@ bool marshal_object(OB_BORDER border, OB_OBJECT* object, OB_MARSHALED* out) {
 }
 
 } // namespace
+
+bool OB_MARSHALED::canPack(uint16_t type) {
+    const OB_TYPE_INFO& info = ob_type_info(type);
+    return info.attribute != OT_ATTR_OPEN && (!info.is_out_of_line() || info.data_size != 0) &&
+           info.data_size <= sizeof(Packed::data);
+}
 
 std::span<const uint8_t> OB_MARSHALED::blobBytes() const {
     if (data.size() <= sizeof(OB_BLOB))

@@ -8,6 +8,7 @@
 
 #include "distrib/obremotesession.h"
 
+#include <array>
 #include <cstring>
 #include <span>
 
@@ -23,12 +24,12 @@ struct OB_MARSHALED {
     uint16_t type = OB_VOID; // a class's handle means nothing to the receiver
     uint32_t declared = 0;
     uint64_t word = 0;               // of an array: its elements' flags; of a peer's object: its id
-    std::string data;                // what lay out of line
+    std::string data;                // what lay out of line; of an array, its packed elements
     std::span<const uint8_t> bytes;  // what follows that: a blob's bytes, which lie elsewhere
     std::shared_ptr<OB_BLOB> blob;   // in which they lie, if nobody else keeps them
     OB_FOREIGN_CLASS class_of;       // also an array's element type
     OB_FOREIGN_CLASS as_class;       // of the variable or field; it serves a receiver who lacks the other
-    std::vector<OB_MARSHALED> items; // fields or elements
+    std::vector<OB_MARSHALED> items; // fields, or elements that aren't packed
     std::vector<OB_BOUNDS> bounds;   // none for an unbounded array
 
     // An object has one of these, unless it is null or invalid.
@@ -50,6 +51,23 @@ struct OB_MARSHALED {
         return data.empty() ? u"" : reinterpret_cast<const char16_t*>(data.data());
     }
     std::span<const uint8_t> blobBytes() const;
+
+    // The elements of an array whose values all have one size may be packed, since a large one would take
+    // much memory otherwise. Of what lies out of line the cell tells the size.
+    struct Packed {
+        OBDATA cell;
+        std::array<char, 16> data;
+    };
+    static bool canPack(uint16_t type);
+    void pack(const Packed& element) { data.append(reinterpret_cast<const char*>(&element), sizeof element); }
+    uint32_t packedCount() const {
+        return form == ARRAY ? static_cast<uint32_t>(data.size() / sizeof(Packed)) : 0;
+    }
+    Packed packed(uint32_t index) const {
+        Packed element;
+        std::memcpy(&element, data.data() + index * sizeof element, sizeof element);
+        return element;
+    }
 };
 
 // Where a value leaves or enters a session.

@@ -104,7 +104,7 @@ public:
     // The session's own error stands, if it has one.
     int32_t outcome(bool done) const {
         if (!done)
-            ob_raise_refusal(ctx_, KX_FAIL, kind_, routine_);
+            ob_raise_refusal(ctx_, KX_FAIL, kind_, marshaler_ ? marshaler_->member_name : routine_);
         return done ? KX_OK : KX_FAIL;
     }
 

@@ -178,6 +178,17 @@ private:
         return ob_key_type(type) == OB_DEC ? ob_with_subkind(flags, ob_subkind(told)) : flags;
     }
 
+    bool make_packed(const OB_MARSHALED::Packed& packed, OBDATA* element) {
+        *element = packed.cell;
+        const size_t size = packed.cell.storage() == OB_KIND_POINTER ? packed.cell.value : 0;
+        if (!size)
+            return true;
+        element->data = obReallocDebug(ctx_, nullptr, size, ctx_->lvalue_subpool);
+        if (element->data)
+            std::memcpy(element->data, packed.data.data(), size);
+        return element->data;
+    }
+
     bool make_array() {
         const NestingLevel level;
         if (ot_refuses(ctx_, level))
@@ -186,7 +197,8 @@ private:
         if (ob_key_type(type) == OB_NO_CLASS)
             return refuse(SMI_NO_CLASS, (value_.as_class ? value_.as_class : value_.class_of).name(),
                           __LINE__);
-        const auto count = static_cast<uint32_t>(value_.items.size());
+        const uint32_t packed = value_.packedCount();
+        const uint32_t count = packed ? packed : static_cast<uint32_t>(value_.items.size());
         const OT_SHAPE shape = {count, static_cast<uint32_t>(value_.bounds.size()), value_.bounds.data()};
         cell_->array = ot_array_create_cells(ctx_, type, element_flags(type),
                                              shape.dimensions ? &shape : nullptr, count);
@@ -197,7 +209,8 @@ private:
         for (uint32_t i = 0; cell_->array && i < count; ++i) {
             OBDATA* element = ob_narray_cell(cell_->array, i);
             if (uint16_t group;
-                !ob_unmarshal(border_, value_.items[i], {type}, element, &group, OB_HOLDER_TRACED)) {
+                packed ? !make_packed(value_.packed(i), element)
+                       : !ob_unmarshal(border_, value_.items[i], {type}, element, &group, OB_HOLDER_TRACED)) {
                 ot_free_out_node(ctx_, element); // it may be of any type
                 *element = {};
                 return false;

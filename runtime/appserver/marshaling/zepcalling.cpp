@@ -109,6 +109,7 @@ int32_t ZEP_OUTGOING_CALL::writePropertyRequest() {
     if (member >= fields.size() || ob_is_field_of_engine(fields[member].name))
         return KX_FAIL;
     const OB_FIELD_INFO& field = fields[member];
+    member_name = field.name;
     const bool is_set = kind == OB_REQUEST_KIND::SetProperty;
     open(std::u16string(is_set ? ZEP_SETTER : ZEP_GETTER) + field.name);
 

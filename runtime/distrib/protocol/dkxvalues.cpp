@@ -57,6 +57,25 @@ OB_MARSHALED blank(OB_MARSHALED::Form form, uint16_t flags, uint16_t type) {
     return value;
 }
 
+OB_MARSHALED unpacked(const OB_MARSHALED::Packed& element) {
+    const OBDATA& cell = element.cell;
+    const bool is_data = cell.storage() == OB_KIND_POINTER;
+    OB_MARSHALED value = blank(is_data ? OB_MARSHALED::DATA : OB_MARSHALED::WORD, cell.flags, cell.type);
+    if (is_data)
+        value.data.assign(element.data.data(), cell.value);
+    else
+        value.word = cell.value;
+    return value;
+}
+
+OB_MARSHALED::Packed packed(const OB_MARSHALED& value) {
+    const size_t size = std::min(value.data.size(), sizeof(OB_MARSHALED::Packed::data));
+    const bool is_data = value.form == OB_MARSHALED::DATA;
+    OB_MARSHALED::Packed element = {ob_node(is_data ? size : value.word, value.flags, value.type), {}};
+    std::copy_n(value.data.data(), size, element.data.data());
+    return element;
+}
+
 std::u16string shown(const ShrDateTime& moment) {
     return shr_format(u"%d/%d/%04.4d %d:%d:%d.%04.4d", moment.month(), moment.day, moment.year(), moment.hour,
                       moment.minute, moment.second, moment.microsecond);
@@ -230,14 +249,16 @@ template <class Write>
 bool DKX_VALUE_WRITER::writeItems(const OB_MARSHALED& whole, Write write) {
     if (++depth_ > MAX_DEPTH)
         return refuse(__LINE__);
-    const bool is_written = std::ranges::all_of(whole.items, write);
+    bool is_written = std::ranges::all_of(whole.items, write);
+    for (uint32_t i = 0; i < whole.packedCount() && is_written; ++i)
+        is_written = write(unpacked(whole.packed(i)));
     --depth_;
     return is_written;
 }
 
 bool DKX_VALUE_WRITER::writeArray(const OB_MARSHALED& array, const char16_t* as_name) {
     const auto flags = static_cast<uint16_t>(array.word);
-    const auto count = static_cast<uint32_t>(array.items.size());
+    const uint32_t count = array.packedCount() + static_cast<uint32_t>(array.items.size());
     const bool of_class = ob_is_class_type(array.type);
     const bool is_bounded = !array.bounds.empty();
     const uint8_t kind = !of_class                                 ? static_cast<Tag>(array.type)
@@ -443,16 +464,16 @@ OB_MARSHALED DKX_VALUE_READER::readObjectReference() {
     return value;
 }
 
-// An item needs a byte at least, and room is made only for those that are really there.
+// An item needs a byte at least.
 template <class Read>
-void DKX_VALUE_READER::readItems(uint32_t count, OB_MARSHALED* whole, Read read) {
+void DKX_VALUE_READER::readItems(uint32_t count, Read read) {
     if (count > reader_.remaining())
         reader_.fail(SMI_ENDS_EARLY);
     if (++depth_ > MAX_DEPTH)
         reader_.fail(SMI_BAD_FORMAT);
     const DKX_DUMP_LEVEL level(journal_);
-    while (whole->items.size() < count && reader_.status() >= 0)
-        whole->items.push_back(read());
+    for (uint32_t i = 0; i < count && reader_.status() >= 0; ++i)
+        read();
     --depth_;
 }
 
@@ -461,7 +482,7 @@ OB_MARSHALED DKX_VALUE_READER::readStructure(OB_FOREIGN_CLASS type, const char16
     structure.class_of = std::move(type);
     const uint32_t count = reader_.readULong();
     dump(u"Read Structure: name(%s), numFields(%u)\r\n", name, count);
-    readItems(count, &structure, [&] { return readValue(); });
+    readItems(count, [&] { structure.items.push_back(readValue()); });
     return structure;
 }
 
@@ -493,12 +514,16 @@ OB_MARSHALED DKX_VALUE_READER::readArray() {
     if (tag & IS_BOUNDED && (!told || !count || ob_count_elements(told, array.bounds.data()) != count))
         reader_.fail(SMI_BAD_FORMAT);
 
-    readItems(count, &array, [&] {
+    const bool is_packed = !of_class && OB_MARSHALED::canPack(kind);
+    readItems(count, [&] {
         OB_MARSHALED item = kind == STRUCTURE ? readStructure({}, array.class_of.name()) : readValue();
         if (!of_class && kind != OB_ANY && !item.isNull() &&
             (item.type != kind || item.form == OB_MARSHALED::ARRAY))
             reader_.fail(SMI_BAD_FORMAT);
-        return item;
+        else if (is_packed)
+            array.pack(packed(item.isNull() ? dkx_null_value(kind) : item));
+        else
+            array.items.push_back(std::move(item));
     });
     return array;
 }

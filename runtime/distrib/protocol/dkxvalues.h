@@ -85,7 +85,7 @@ private:
     OB_MARSHALED readStructure(OB_FOREIGN_CLASS type, const char16_t* name);
     OB_FOREIGN_CLASS readClass();
     template <class Read>
-    void readItems(uint32_t count, OB_MARSHALED* whole, Read read);
+    void readItems(uint32_t count, Read read);
 
     SMI_MESSAGE_ITER& reader_;
     SMI_JOURNAL& journal_;
