@@ -210,6 +210,11 @@ event closequery;
 if not settle_changes() then return 1
 end event
 
+// The application is nothing without its only sheet, which Ctrl+F4 closes.
+event close;
+Close(w_orders)
+end event
+
 event resize;
 constant integer GAP = 48, HEADING = 88
 integer left_width, upper_height, lower_y

@@ -174,6 +174,10 @@ WsColor WsPainter::item(const WsRect& rect, WsLook look, WsColor text) const {
     return ws_label_color(look, light_text ? ws_color(COLOR_WINDOWTEXT) : text);
 }
 
+void WsPainter::picture_ground(const WsRect& picture, WsColor ground) const {
+    rounded_box(picture.inset(-1, 1), ground);
+}
+
 void WsPainter::focus_ring(const WsRect& rect) const {
     rounded_box(rect, WS_NO_COLOR, ws_mix(ws_color(COLOR_ACCENT), ws_color(COLOR_WINDOW), 35));
 }

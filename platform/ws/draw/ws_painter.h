@@ -118,6 +118,10 @@ public:
     // control has the focus. The result is the colour for the item's text, which is `text` for a plain one.
     WsColor item(const WsRect& rect, WsLook look, WsColor text) const;
 
+    // Behind the picture of an item that is selected from end to end: many pictures have the selection's
+    // colour, and would vanish in it.
+    void picture_ground(const WsRect& picture, WsColor ground) const;
+
     // The ring round what the keyboard works on. Unlike ws_draw_focus_rect it doesn't invert.
     void focus_ring(const WsRect& rect) const;
 

@@ -357,9 +357,8 @@ static int32_t create_found(COB_THIS* ctx, const OB_CLASS_REF& type, OB_OBJECT**
     return result >= 0 || result == OB_ENDED_ITSELF ? KX_OK : OB_NOT_CREATED;
 }
 
-int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
-    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_create_object_using");
-    const OB_CLASS_REF type = find_class_again(ctx, seen_from, class_name);
+static int32_t create_named(COB_THIS* ctx, OBDATA* out, const OB_CLASS_REF& type,
+                            const char16_t* class_name) {
     OB_OBJECT* instance = nullptr;
     const int32_t result = create_found(ctx, type, &instance);
     *out = ob_node(instance, OB_NEW_POINTER | (result < 0 ? OB_NULL : 0), type.handle);
@@ -369,6 +368,23 @@ int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
             ctx, result == OB_CLASS_IS_AUTOMATIC ? errors::create_of_automatic : errors::no_such_type,
             class_name);
     return result;
+}
+
+int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, const char16_t* class_name) {
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_create_object_using");
+    return create_named(ctx, out, find_class_again(ctx, seen_from, class_name), class_name);
+}
+
+int32_t ob_create_nested_object(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, OB_CLASS_REF declared,
+                                const char16_t* class_name) {
+    const LogScope log(ctx, OB_LOG_INSTANCES, "ob_create_nested_object");
+    OB_CLASS_REF type = find_class_again(ctx, seen_from, class_name);
+    const bool takes_its_place = type.group == declared.group ||
+                                 (type.group && ob_is_an_ancestor(ctx, type.group, type.handle,
+                                                                  declared.group, declared.handle, nullptr));
+    if (!takes_its_place && ob_resolve_class(ctx, declared.group, declared.handle).group)
+        type = declared;
+    return create_named(ctx, out, type, class_name);
 }
 
 // --- System instances --------------------------------------------------------------------------------------

@@ -20,6 +20,10 @@ KX_API OB_OBJECT* ob_create_by_name(COB_THIS* ctx, const char16_t* class_name);
 KX_API uint32_t ob_create_object(COB_THIS* ctx, OBDATA* out, OB_GROUP* group, uint16_t handle);
 KX_API int32_t ob_create_object_using(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from,
                                       const char16_t* class_name);
+// The class that `declared` names by itself, or what the instance's class has in its place. A class of that
+// name which doesn't descend from it is an heir's own.
+int32_t ob_create_nested_object(COB_THIS* ctx, OBDATA* out, OB_OBJECT* seen_from, OB_CLASS_REF declared,
+                                const char16_t* class_name);
 KX_API uint32_t ob_instantiate_child_object(COB_THIS* ctx, OB_OBJECT* parent, uint16_t system_class,
                                             uint32_t field, OB_OBJECT** out);
 KX_API uint32_t ob_instantiate_system_object(COB_THIS* ctx, uint16_t system_class, OB_OBJECT** out);

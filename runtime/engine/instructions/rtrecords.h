@@ -26,7 +26,8 @@ struct RT_CALL_RECORD {
     uint32_t name;
 };
 
-// SM_CREATE goes by the name, SM_CREATE_EXT_OBJ by the handle.
+// SM_CREATE goes by the name and SM_CREATE_EXT_OBJ by the handle; for SM_CREATE that tells whose versions
+// fit.
 struct RT_CLASS_RECORD {
     static constexpr OB_CONST_KIND KIND = OB_CONST_RECORD_18;
     uint32_t name;

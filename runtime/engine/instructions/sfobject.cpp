@@ -216,7 +216,7 @@ uint32_t create_by_name(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*)
     if (!name)
         return refuse_damaged(ctx);
     OBDATA node;
-    if (ob_create_object_using(ctx, &node, ctx->curr_instance, name) < 0)
+    if (ob_create_nested_object(ctx, &node, ctx->curr_instance, {ctx->curr_group, record->handle}, name) < 0)
         return 0;
     set_created(ctx, sf_push(ctx), node);
     return 1;

@@ -187,7 +187,12 @@ int32_t rt_run_pcode(COB_THIS* ctx, OB_TYPE_DESCRIPT* descriptor, OB_PCODE_BLOCK
     if (ctx->stop)
         return OB_ENDED_BY_STOP;
     if (os_stack_is_low()) [[unlikely]] {
+        // The routine is the current one already, so the error stands in its first line, not in the caller's.
+        const uint32_t pc = std::exchange(ctx->pc, 0);
+        OB_PCODE_BLOCK* caller = std::exchange(ctx->pcode_block, block);
         rt_error(ctx, errors::out_of_memory);
+        ctx->pc = pc;
+        ctx->pcode_block = caller;
         return OB_ENDED_BY_ERROR;
     }
     RT_RUN run;

@@ -354,6 +354,8 @@ void WsListView::paint_item(WsPainter& painter, int32_t item) {
         else if (state_image && has_extended(LVS_EX_CHECKBOXES))
             painter.check_box(parts.state_image, state_image == WS_ITEM_CHECKED ? WsCheck::On : WsCheck::Off,
                               {.disabled = look.disabled});
+        if (full_rows() && look.selected && images() && items_[item].label.image >= 0)
+            painter.picture_ground(parts.image, back_color());
         paint_image(painter, images(), items_[item].label.image, parts.image, state & LVIS_CUT,
                     ws_overlay_of(state));
 

@@ -169,6 +169,8 @@ void WsTreeView::paint_item(WsPainter& painter, WsTreeHandle item) {
                           {.disabled = look.disabled});
     else if (image)
         paint_image(painter, state_images_, image, parts.state_image);
+    if (full_row && look.selected && images_ && content.image >= 0)
+        painter.picture_ground(parts.image, back_color());
     paint_image(painter, images_, content.image, parts.image, state & TVIS_CUT, ws_overlay_of(state));
 
     const bool underlined = look.hot && has_style(TVS_TRACKSELECT);
