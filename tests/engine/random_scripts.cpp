@@ -16,6 +16,7 @@ n_mixer other
 n_made made
 s_pair pair, pairs[2]
 s_box box, boxes[]
+s_owner owner, owners[]
 any thing
 blob data
 byte one
@@ -61,6 +62,12 @@ given.first = more
 if UpperBound(given.list) > 5 then given = box
 return given
 end function
+public function s_owner handed (s_owner owner, n_made thing);
+if IsValid(thing) then owner.pair.size = thing.size
+owner.thing = thing
+thing = made
+return owner
+end function
 public function string told (s_pair given, dec{1} factor);
 return given.name + String(given.size * factor)
 end function
@@ -88,6 +95,8 @@ end function
 constexpr std::pair<const char16_t*, const char*> OTHER_SOURCES[] = {
     {u"s_pair.str", "global type s_pair from structure\nstring name\nlong size\ndouble weight\nend type\n"},
     {u"s_box.str", "global type s_box from structure\ns_pair first\ns_pair list[]\nend type\n"},
+    {u"s_owner.str",
+     "global type s_owner from structure\nn_made thing\ns_pair pair\nn_mixer friend\nend type\n"},
     {u"n_made.udo", "global type n_made from nonvisualobject\nlong size\nend type\n"
                     "event constructor;\nsize = 7\nend event\n"},
 };
@@ -132,7 +141,8 @@ private:
         return made + one_of({"peer", "this"}) + ")";
     }
 
-    // In the pattern $T, $N, $C and $O become a text, a number, a call and an object; $V and $S variables.
+    // In the pattern $T, $N, $C and $O become a text, a number, a call and an object; $V, $S and $H
+    // variables.
     std::string fill(std::string_view pattern, int depth) {
         std::string filled;
         for (size_t at = 0; at < pattern.size(); ++at) {
@@ -143,6 +153,7 @@ private:
             case 'O': filled += object(); break;
             case 'V': filled += one_of(targets_); break;
             case 'S': filled += one_of(structures_); break;
+            case 'H': filled += one_of({"owner", "owners[1]", "owners[2]", "peer.owner"}); break;
             default: filled += pattern[at];
             }
         }
@@ -221,7 +232,14 @@ private:
                             "made = create n_made",
                             "near = near.other",
                             "near.other = $O",
-                            "made.size = ended($N)"}),
+                            "made.size = ended($N)",
+                            "$H = $H",
+                            "$H = handed($H, $H.thing)",
+                            "$H.thing = create n_made",
+                            "$H.pair = $S",
+                            "$H.friend = $O",
+                            "made = $H.thing",
+                            "if IsValid($H.thing) then $H.thing.size += $N"}),
                     2);
     }
 
@@ -249,7 +267,7 @@ for round = 1 to 4
         told += "|" + String(failure.number)
     end try
 next
-return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size, mixer.data, peer.data, IsNull(mixer.thing), mixer.one, IsValid(mixer.made), mixer.box, peer.boxes[1]})";
+return {told, given, mixer.label, mixer.labels[2], mixer.count, mixer.pair.name, mixer.pair.size, mixer.pairs[1].name, mixer.pairs[2].name, peer.label, peer.count, IsValid(mixer.other), UpperBound(mixer.numbers), peer.pair.size, mixer.data, peer.data, IsNull(mixer.thing), mixer.one, IsValid(mixer.made), mixer.box, peer.boxes[1], mixer.owner, peer.owner})";
 
 class RandomScripts : public RandomCode {};
 

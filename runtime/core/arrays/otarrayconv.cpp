@@ -45,8 +45,18 @@ OB_CLASS_REF tested_type(COB_THIS* ctx, const OB_NARRAY* array, const OBDATA& el
     return {ob_group_data(ctx, actual.group), actual.type};
 }
 
+bool is_object_class(COB_THIS* ctx, const OB_CLASS_REF& type) {
+    if (!type.group || !ob_names_class(type.handle))
+        return false;
+    const OB_CLASS_KEY key = ob_class_key(type.group->id, type.handle);
+    return !ob_is_class_enum(ctx, key) && !obIsClassAutoinstantiate(ctx, key);
+}
+
 bool fits(COB_THIS* ctx, const OB_CLASS_REF& target, bool target_is_array, const OB_CLASS_REF& type,
           const OBDATA& value) {
+    // A reference to no object can't tell its class: only the group where it was declared knows the handle.
+    if (value.is_object() && !value.instance && !target_is_array && is_object_class(ctx, target))
+        return true;
     constexpr uint32_t OF_ANCESTOR = 2;
     uint32_t relation = 0;
     const OT_VERDICT verdict = ot_check_types(ctx, target.group, target.handle, target_is_array, type.group,

@@ -142,6 +142,12 @@ bool ob_take_argument(COB_THIS* ctx, OB_GROUP* group, LookSymTable* variables, u
            ot_set_lvalue(ctx, group->id, parameter, argument, true);
 }
 
+void ob_leave_to_parameter(OBDATA* slot, const OBDATA& parameter) {
+    const bool is_lent = slot->flags & OB_REFERENCE;
+    if (slot->is_object() && !is_lent && parameter.is_object() && slot->instance == parameter.instance)
+        slot->instance = nullptr;
+}
+
 // Ends an argument that the routine should have taken.
 static void drop_argument(COB_THIS* ctx, OBDATA* argument) {
     if ((argument->flags & OB_REFERENCE) == OB_REF_PLAIN)

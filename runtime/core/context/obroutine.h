@@ -35,6 +35,9 @@ uint32_t ob_open_routine_inst(COB_THIS* ctx, OB_GROUP* group, OB_TYPE_DESCRIPT* 
 // The same for one argument of a routine that is open already: false after an error, with the argument as it
 // was.
 bool ob_take_argument(COB_THIS* ctx, OB_GROUP* group, LookSymTable* variables, uint32_t id, OBDATA* argument);
+// The slot of an argument forgets the instance that a parameter by value has now. Else that would be left to
+// the collector when the parameter gets another one.
+void ob_leave_to_parameter(OBDATA* slot, const OBDATA& parameter);
 void ob_close_routine_inst(COB_THIS* ctx); // can run scripts, as ob_pop_routine does
 
 // The prototype behind an id of the class's routine-name table; null when the name leads to another group, or

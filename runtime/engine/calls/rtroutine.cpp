@@ -172,6 +172,7 @@ private:
                                  arguments_.stride, arguments_.count,
                                  prototype.is_event() ? RT_EVENT_CALL : RT_FUNCTION_CALL) != 1)
             return not_opened();
+        leave_slots_to_parameters();
         const bool closes = prototype.is_event() && begin_application_event();
         ob_push_current_group(ctx_, routine_.group);
         const uint32_t depth = rt_stack_depth(ctx_);
@@ -186,6 +187,12 @@ private:
             ctx_->halting = 0;
         }
         return result;
+    }
+
+    void leave_slots_to_parameters() {
+        const OB_LOOKUP_ENTRY* parameter = ctx_->curr_routine->variables.lookup->entries;
+        for (OB_VALUE_SLOT* slot = ctx_->stack_top - stacked_; slot != ctx_->stack_top; ++slot, ++parameter)
+            ob_leave_to_parameter(&slot->node, parameter->node);
     }
 
     // The close event of the application runs although a halt has stopped everything else; true: the stop

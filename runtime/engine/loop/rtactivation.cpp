@@ -188,9 +188,10 @@ OB_VALUE_SLOT* arguments_of(const RT_INNER_CALL* call) {
 
 // Handlers take a variable's data for a block of its own. Without memory it is null.
 void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
-    OB_LOOKUP_ENTRY* entry = call->variables();
-    for (const Variable& variable : call->callee->variables) {
-        OBDATA& cell = (entry++)->node;
+    const RT_CALLEE& callee = *call->callee;
+    for (uint32_t id = 0; id < callee.variables.size(); ++id) {
+        const Variable& variable = callee.variables[id];
+        OBDATA& cell = call->variables()[id].node;
         const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Any) &&
                               (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED) ||
                              (variable.kind == Variable::Any && needs_room(cell.type)); // by the argument
@@ -198,6 +199,8 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
+        if (variable.kind == Variable::Object && id < callee.parameters)
+            ob_leave_to_parameter(&arguments_of(call)[id].node, cell);
     }
 }
 
@@ -218,6 +221,7 @@ void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
         if (callee.variables[id].is_read_only)
             argument->flags |= OB_REF_READONLY;
         ob_take_argument(ctx, call->group, table, id, argument);
+        ob_leave_to_parameter(argument, *cell);
     }
 }
 

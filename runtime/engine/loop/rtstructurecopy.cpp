@@ -30,15 +30,18 @@ public:
     StructureCopy(COB_THIS* ctx, OB_OBJECT_LOCAL* kept, const RT_BORROWERS& borrowers)
         : ctx_(ctx), borrowers_(borrowers), is_watched_(may_be_borrowed(kept)) {}
 
-    // Not while an assignment to one of its fields is under way, which has to miss what takes its place. That
-    // holds for a structure that is assigned to itself, too.
+    // Not while an assignment to one of its fields is under way, or the call of a script that refers to one:
+    // these have to miss what takes its place. That holds for a structure that is assigned to itself, too,
+    // and for those in it, which are left to the handlers.
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
         const OB_RUNTIME_CLASS* type = value->runtimeClass();
         if (kept->runtimeClass() != type || kept->holderCount() != 1 || kept->parent() != value->parent() ||
             kept->underlying_object || is_borrowed(kept))
             return false;
         if (kept == value)
-            return true;
+            return std::ranges::none_of(kept->allFields(), [](const OBDATA& field) {
+                return field.is_array() || (ob_names_class(field.type) && field.data);
+            });
         const std::span<OBDATA> to = kept->allFields(), from = value->allFields();
         for (uint32_t i = 0; to.size() == from.size(); ++i) {
             if (!is_watched_)
