@@ -84,6 +84,16 @@ TEST_F(SourceEntries, ComeOutAsTheyWentIn) {
     EXPECT_EQ(exported(u"n_all.udo"), ALL);
 }
 
+// Others call them by their slots, and aren't compiled again for a class that has only been compiled.
+TEST_F(SourceEntries, GiveTheSameSlotsEachTime) {
+    compile({{u"n_late.udo", "global type n_late from nonvisualobject\nend type\n"
+                             "event early ( );return\nend event\n"
+                             "public function long late ();return 1\nend function\n"}});
+    const uint32_t late = slot(key(u"n_late"), u"late");
+    EXPECT_EQ(ob_compile_lib_entry_3_pass(ctx, library(), u"n_late.udo"), OB_COMPILE_DONE) << errors();
+    EXPECT_EQ(slot(key(u"n_late"), u"late"), late);
+}
+
 TEST_F(SourceEntries, GoWithTheValuesThatTheVariablesHave) {
     compile({{u"n_kept.udo", R"(shared variables
 string label = "first"

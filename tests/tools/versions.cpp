@@ -146,6 +146,50 @@ end event
     EXPECT_EQ(shell("./app"), "uses\nab;c2aab;34\ncalls\nzz\nheir\n12<a><a8\nown\n<a><x>122\n");
 }
 
+// They had the same number when the library was built.
+TEST_F(Versions, FieldsOfOneNameAreToldApart) {
+    const std::string name = "string name = \"";
+    build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
+                     {"n_a.sru", user_object("n_a", "nonvisualobject", name + "a\"\n", "")},
+                     {"n_b.sru", user_object("n_b", "nonvisualobject", name + "b\"\n", "")},
+                     {"n_reader.sru", user_object("n_reader", "nonvisualobject", "",
+                                                  "public function string read (n_a a, n_b b);\n"
+                                                  "return a.name + b.name\nend function\n")}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string name = "n_reader"
+nonvisualobject reader
+n_a a
+n_b b
+AddToLibraryList("plugin")
+reader = create using name
+a = create n_a
+b = create n_b
+MessageBox("names", reader.dynamic read(a, b))
+end event
+)"},
+                  {"n_a.sru", user_object("n_a", "nonvisualobject", "long added\n" + name + "a\"\n", "")},
+                  {"n_b.sru", user_object("n_b", "nonvisualobject", name + "b\"\n", "")}});
+    EXPECT_EQ(shell("./app"), "names\nab\n");
+}
+
+// It has one in the older build alone, or in the newer.
+TEST_F(Versions, AConstructorRunsOnceWhetherOrNotTheAncestorHasOne) {
+    const std::string events = "event constructor;\nMessageBox(ClassName(), \"made\")\nend event\n"
+                               "event destructor;\nMessageBox(ClassName(), \"ended\")\nend event\n";
+    for (const bool grown : {false, true}) {
+        build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
+                         {"n_base.sru", user_object("n_base", "nonvisualobject", "", grown ? "" : events)},
+                         {"n_heir.sru", user_object("n_heir", "n_base", "", events)}});
+        build("app", {{"app.sra", "global type app from application\nend type\nevent open;\n"
+                                  "string name = \"n_heir\"\nn_base made\nAddToLibraryList(\"plugin\")\n"
+                                  "made = create using name\nend event\n"},
+                      {"n_base.sru", user_object("n_base", "nonvisualobject", "", grown ? events : "")}});
+        EXPECT_EQ(shell("./app"), "n_heir\nmade\nn_heir\nended\n") << grown;
+    }
+}
+
 // What has changed its type is an error, and never read as what it was.
 TEST_F(Versions, AnAddedLibraryMeetsErrorsWhereMembersHaveChanged) {
     build("plugin", PLUGIN);

@@ -5,6 +5,7 @@
 #include "compiler/declaring/cm_unit.h"
 
 #include <cstring>
+#include <tuple>
 
 namespace cm {
 
@@ -40,9 +41,11 @@ public:
     // References into the routine's pool.
     Wide constant(const Constant& value);
     uint32_t text(const Text& value) { return constant({OB_STRING, value}).value; }
+    // Equal records are one, but those of fields only within a class: the engine corrects the number in such
+    // a record when it meets another version of the class.
     template <class Record>
-    Wide record(const Record& record) {
-        return shared_record(Record::KIND, std::bit_cast<uint64_t>(record));
+    Wide record(const Record& record, const Type& of_class = {}) {
+        return shared_record({Record::KIND, std::bit_cast<uint64_t>(record), of_class.group, of_class.code});
     }
 
     void install(Position at); // gives the routine its code
@@ -52,7 +55,8 @@ private:
     void add(size_t word) { words_.push_back(static_cast<uint16_t>(word)); }
     void add(Wide operand);
     void add(Label target);
-    Wide shared_record(OB_CONST_KIND kind, uint64_t bytes);
+    using RecordKey = std::tuple<OB_CONST_KIND, uint64_t, const OB_GROUP*, uint16_t>;
+    Wide shared_record(const RecordKey& key);
 
     Unit& unit_;
     OB_ROUTINE_ENTRY* routine_;
@@ -60,7 +64,7 @@ private:
     std::vector<size_t> places_;                  // of the labels, in words
     std::vector<std::pair<size_t, Label>> jumps_; // operands that wait for their label
     std::vector<OB_PCODE_LINE> lines_;
-    std::map<std::pair<OB_CONST_KIND, uint64_t>, uint32_t> records_;
+    std::map<RecordKey, uint32_t> records_;
     int32_t depth_ = 0;
     int32_t max_depth_ = 0;
 };

@@ -220,7 +220,7 @@ void Generator::push_field_name(const Node& field, bool grow) {
     const RT_FIELD_RECORD record = {
         code_.text(field.name), static_cast<uint16_t>(field.number),
         ob_shape_of(unit_.ctx, field.type.group, field.type.code, field.type.array)};
-    code_.emit(SM_PUSH_CONST_REF, code_.record(record));
+    code_.emit(SM_PUSH_CONST_REF, code_.record(record, object.type));
 }
 
 // With `grow` it is on the way to something that is written, so that unbounded arrays may grow.

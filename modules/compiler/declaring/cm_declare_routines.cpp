@@ -2,7 +2,10 @@
 //
 // Slots are given in the order of the prototypes: first those that the class announces, then those that only
 // a script declares. Routine names come in the order of the scripts, which is that of an exported source.
+// That source announces all functions; so those of a class without forward prototypes come before its events,
+// and keep their slots when it is compiled again.
 #include "classes/routines/obproto.h"
+#include "classes/sources/obscript.h"
 #include "compiler/checking/cm_checker.h"
 #include "compiler/declaring/cm_declare.h"
 #include "core/context/obroutine.h"
@@ -152,6 +155,7 @@ private:
         declaration.alias = signature.alias.empty() ? nullptr : signature.alias.c_str();
         declaration.access = signature.access;
         declaration.local = !inherited;
+        declaration.supplied = signature.supplied;
         declaration.event_id = static_cast<uint16_t>(FN_SysEvtSrch(signature.system_event.c_str()));
         declaration.throws = exceptions.data();
         declaration.throws_count = static_cast<uint32_t>(exceptions.size());
@@ -252,9 +256,19 @@ private:
         owner_.scripts.push_back({script, std::move(prototype), routine});
     }
 
+    void announce_functions() {
+        for (const Script& script : owner_.source->scripts) {
+            if (!script.signature.event)
+                attempt(script.signature,
+                        [&] { enter(script.signature, prototype_of(script.signature), false); });
+        }
+    }
+
     void declare_script_routines() {
         for (const Signature& signature : owner_.source->prototypes)
             attempt(signature, [&] { announce(signature); });
+        if (owner_.source->texts[static_cast<size_t>(OB_CLASS_TEXT::ForwardPrototypes)].empty())
+            announce_functions();
         for (const Script& script : owner_.source->scripts)
             attempt(script.signature, [&] { define(script.signature, &script); });
     }

@@ -113,13 +113,18 @@ private:
         add_script(u"create", making);
     }
 
-    // The first class of a line that has a constructor gets the script. Its descendants inherit it, and the
-    // call reaches the constructor of the object's own class.
+    // The script of the first class that has a constructor serves its descendants too, since the call reaches
+    // the constructor of the object's own class. They have one all the same: an ancestor that was built at
+    // another time may be without.
     void supply_nonvisual() {
-        if (has_script(u"constructor") && lacks(u"create"))
-            add_script(u"create", u"call super::create; this.event constructor()");
-        if (has_script(u"destructor") && lacks(u"destroy"))
-            add_script(u"destroy", u"this.event destructor(); call super::destroy");
+        const auto supply = [this](TextView event, const Text& statements) {
+            add_script(event, statements);
+            class_.scripts.back().signature.supplied = true;
+        };
+        if (has_script(u"constructor") && !has_script(u"create"))
+            supply(u"create", u"call super::create; this.event constructor()");
+        if (has_script(u"destructor") && !has_script(u"destroy"))
+            supply(u"destroy", u"this.event destructor(); call super::destroy");
     }
 
     // Each class makes what it adds to its ancestor, so that it doesn't matter who wrote the ancestor's

@@ -241,7 +241,8 @@ struct Signature {
     Position at;
     bool event = false;
     bool global = false;
-    bool invalid = false; // no more than its name is known
+    bool invalid = false;  // no more than its name is known
+    bool supplied = false; // by the compiler: an ancestor's script comes first
     Access access = PUBLIC;
     std::optional<TypeName> result;
     std::optional<std::vector<Variable>>

@@ -174,6 +174,7 @@ bool ob_make_prototype(COB_THIS* ctx, OB_GROUP* group, const OB_PROTO_DECLARATIO
                               (declaration.access & 3) << 12 | (declaration.origin & 3) << 14);
     prototype->event_id = declaration.event ? declaration.event_id : 0;
     prototype->flags2 = static_cast<uint16_t>(declaration.obsolete | declaration.local << 1 |
+                                              (declaration.supplied ? OB_PROTO_SUPPLIED : 0) |
                                               declaration.external << 3 | declaration.throws_count << 8);
     return true;
 }

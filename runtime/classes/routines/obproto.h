@@ -19,6 +19,9 @@ enum OB_PROTO_STATUS : uint32_t {
     OB_PROTO_REFUSED = 2, // a pool can't take it
 };
 
+// In OB_PROTOTYPE::flags2: the compiler has supplied the script, and one that an ancestor has comes first.
+constexpr uint16_t OB_PROTO_SUPPLIED = 0x0004;
+
 struct OB_PROTO_DECLARATION {
     const char16_t* name;
     bool event = false;
@@ -36,6 +39,7 @@ struct OB_PROTO_DECLARATION {
     bool local = true;
     uint16_t event_id = OB_NO_ID;
     bool external = false;
+    bool supplied = false;
     const uint16_t* throws = nullptr;
     uint32_t throws_count = 0;
 };

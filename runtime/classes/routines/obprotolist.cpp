@@ -42,10 +42,19 @@ OB_PROTO_NAME describe(const OB_CLASS_REF& type, uint32_t index, const OB_PROTOT
     return name;
 }
 
+// A supplied script whose slot an ancestor keeps is none to anybody.
+bool is_idle(const OB_CLASS_REF& type, const OB_TYPE_DESCRIPT* descriptor, const OB_PROTOTYPE& prototype) {
+    if (!(prototype.flags2 & OB_PROTO_SUPPLIED) || !descriptor->vtable ||
+        prototype.vtable_id >= descriptor->class_decl->slots)
+        return false;
+    const OB_VTABLE_SLOT& slot = descriptor->vtable[prototype.vtable_id];
+    return slot.group != type.group->id || slot.handle != type.handle;
+}
+
 void add_class(std::vector<OB_PROTO_NAME>& names, const OB_CLASS_REF& type, const ListRules& rules) {
     const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(type.group, type.handle);
     for (uint32_t i = 0; const OB_PROTO_ENTRY* entry = ob_class_prototype(descriptor, i); ++i) {
-        if (rules.lists(*entry->prototype))
+        if (rules.lists(*entry->prototype) && !is_idle(type, descriptor, *entry->prototype))
             names.push_back(describe(type, i, *entry->prototype));
     }
 }

@@ -157,7 +157,7 @@ private:
         }
         places_.push_back({static_cast<uint16_t>(slot), event_id});
 
-        if (!overridden || !lost_its_script(prototype))
+        if (!overridden || !(lost_its_script(prototype) || yields(prototype, slots_[slot])))
             slots_[slot] = {prototype.routine, index, group_->id, type_->decl->handle};
         if (prototype.is_event() && event_id != OB_NO_ID && prototype.routine != OB_NO_ID)
             add_event(event_id, static_cast<uint16_t>(slot));
@@ -185,6 +185,11 @@ private:
     static bool lost_its_script(const OB_PROTOTYPE& prototype) {
         return prototype.is_event() && !prototype.is_local() && prototype.routine == OB_NO_ID &&
                prototype.module == OB_NO_ID;
+    }
+
+    // A script that the compiler supplied leaves the slot to any that an ancestor has.
+    bool yields(const OB_PROTOTYPE& prototype, const OB_VTABLE_SLOT& inherited) const {
+        return prototype.flags2 & OB_PROTO_SUPPLIED && inherited.group != ctx_->sys_group_id;
     }
 
     void add_slot(const OB_PROTOTYPE& prototype) {
