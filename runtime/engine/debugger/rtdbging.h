@@ -7,6 +7,7 @@
 
 #include "kx_context.h"
 #include "kx_export.h"
+#include "shr/services/shr_log.h"
 
 struct OB_VAR_INFO;
 
@@ -116,6 +117,10 @@ KX_API void rt_dbg_outfile(const char16_t* path);
 
 inline bool rt_is_debugged(const COB_THIS* ctx) {
     return ctx->watchpoints;
+}
+// Whether anybody records what scripts do. Then handlers make and end instances, since they report it.
+inline bool rt_is_watched(const COB_THIS* ctx) {
+    return ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
 }
 inline bool rt_has_debugger(const COB_THIS* ctx) {
     return ctx->debugger != nullptr;

@@ -423,9 +423,8 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
             described = describe_table(*callee, id).value_or(*described);
         callee->has_only_numbers &=
             described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
-        callee->has_only_texts &=
-            described->kind <= Variable::WideValue || described->kind == Variable::Reference ||
-            described->kind == Variable::Any || (described->kind == Variable::Object && !is_parameter);
+        callee->has_only_texts &= described->kind <= Variable::Object ||
+                                  described->kind == Variable::Reference || described->kind == Variable::Any;
         const bool is_reference = described->kind == Variable::Reference;
         described->form = (variable.node.flags & ~(is_reference ? OF_THE_VALUE : OB_NULL)) |
                           (described->is_read_only ? OB_REF_READONLY : 0) |
@@ -549,8 +548,8 @@ void rt_clear_locals(const RT_INNER_CALL* call) {
     }
 }
 
-// rt_set_variables for a callee that has nothing else than texts, numbers, references and ANY. No text is
-// taken from its argument before all have been accepted.
+// rt_set_variables for a callee that has nothing else than texts, numbers, objects, references and ANY. No
+// text is taken from its argument before all have been accepted.
 static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
     const RT_CALLEE& callee = *call->callee;
     const Variable* described = callee.variables.data();
@@ -574,6 +573,10 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
         } else if (described->kind <= Variable::Double) {
             if (!rt_take_number(&variable->node, argument->node)) [[unlikely]]
                 return false;
+        } else if (described->kind == Variable::Object) {
+            if (!accepts_object(described->type, argument->node)) [[unlikely]]
+                return false;
+            variable->node.instance = argument->node.instance;
         } else {
             const OBDATA& wanted = callee.declared[argument - arguments].node;
             if (!accepts_other(*described, wanted, argument->node)) [[unlikely]]

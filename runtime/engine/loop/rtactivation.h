@@ -143,7 +143,7 @@ struct RT_CALLEE {
     bool has_late_variables = false;
     bool has_local_structures = false; // that an unseen call can make
     bool has_only_numbers = true;      // Objects that are no parameters count as such.
-    bool has_only_texts = true;        // and numbers, references and parameters of type ANY, likewise
+    bool has_only_texts = true;        // and numbers, objects, references and parameters of type ANY
     bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
     bool stores_texts = false;         // into its variables, which then may have some of their own
     uint64_t signature = 0;            // rt_with_argument

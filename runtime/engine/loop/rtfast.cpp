@@ -36,7 +36,9 @@
 // The compiler takes each step for a rare one, and so would call these.
 RT_INLINE bool shr_log_global_on();
 RT_INLINE bool shr_log_wanted(const ShrLog* log);
+RT_INLINE bool rt_is_watched(const COB_THIS* ctx);
 RT_INLINE bool rt_holds_text(const OBDATA* cell);
+RT_INLINE bool rt_is_reference(const OBDATA* cell);
 RT_INLINE bool rt_holds_reference(const OBDATA* cell);
 RT_INLINE OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance);
 RT_INLINE OB_GROUP_SLOT* ob_group_slot(const COB_THIS* ctx, uint32_t id);
@@ -119,10 +121,7 @@ RT_INLINE bool read_as_double(const OBDATA* cell, double* number) {
 }
 
 RT_INLINE OB_OBJECT_LOCAL* local_instance(const OBDATA* cell) {
-    constexpr uint16_t KIND = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
-    const bool is_object =
-        (cell->flags & KIND) == (OB_NEW_POINTER & KIND) && !cell->is_packet() && ob_names_class(cell->type);
-    return mostly(is_object) ? ob_as_local(cell->instance) : nullptr;
+    return mostly(rt_is_reference(cell)) ? ob_as_local(cell->instance) : nullptr;
 }
 
 RT_INLINE OB_NARRAY* array_in(const OBDATA* cell) {
@@ -399,12 +398,10 @@ struct Machine {
         if (holds_long(from) && write_any(to, static_cast<int32_t>(from->value)))
             return next();
         if (rt_holds_text(from))
-            return ended(to->is_object() ? !is_watched() &&
-                                               rt_assign_text_over_reference(ctx, instance_target(), text_a())
+            return ended(to->is_object() ? rt_assign_text_over_reference(ctx, instance_target(), text_a())
                                          : rt_assign_text_to_any(ctx, to, text_a(), borrowers()));
         if (from->is_object())
-            return ended(!is_watched() &&
-                         rt_assign_reference_to_any(ctx, instance_target(), from, borrowers()));
+            return ended(rt_assign_reference_to_any(ctx, instance_target(), from, borrowers()));
         if (!holds_word(from))
             return move<DOUBLE>();
         const bool is_enumerated = ob_is_class_type(from->type); // those name their class in an ANY
@@ -556,10 +553,10 @@ struct Machine {
         if (!rt_holds_text(a) || !rt_holds_text(b) || is_stopped()) [[unlikely]]
             return false;
         const bool holds = have_same_text(a, b) == SAME;
-        if (step->c.base && !(a->flags & OB_BORROWED))
-            ot_free_val_ptr(ctx, a);
-        if (step->c.offset && !(b->flags & OB_BORROWED))
-            ot_free_val_ptr(ctx, b);
+        if (step->c.base && rt_owns_data(a))
+            shr_subpool_free(ctx->heap, a->text);
+        if (step->c.offset && rt_owns_data(b))
+            shr_subpool_free(ctx->heap, b->text);
         forget();
         follow(step, holds);
         return true;
@@ -683,7 +680,7 @@ struct Machine {
                 block->is_entered};
     }
     RT_INLINE bool assign_reference() {
-        return ended(!is_watched() && rt_assign_reference(ctx, instance_target(), cell(step->a)));
+        return ended(rt_assign_reference(ctx, instance_target(), cell(step->a)));
     }
     RT_INLINE bool assign_instance() {
         const bool is_done =
@@ -1082,9 +1079,7 @@ struct Machine {
         return ctx->call_sites ? ctx->call_sites->find(step->call_site.behind, receiver) : nullptr;
     }
 
-    RT_INLINE bool is_watched() const {
-        return ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
-    }
+    RT_INLINE bool is_watched() const { return rt_is_watched(ctx); }
 
     // It is rt_set_variables for a callee that has only numbers.
     RT_INLINE static bool set_variables(OB_LOOKUP_ENTRY* variable, const RT_CALLEE* callee,

@@ -174,13 +174,27 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
     return false;
 }
 
+bool HandlerWriter::calls_system_function() const {
+    const uint16_t* owner = instruction(pc_, {SM_PUSH_FUNC_CLASS});
+    return owner && owner[2] == classes::systemfunctions;
+}
+
 // Null for a call of anything but a built-in function that has a short road.
 KX_SHORT_FUNCTION HandlerWriter::short_function_of(const Call& call, bool is_used_at_once) {
-    const uint16_t* owner = instruction(pc_, {SM_PUSH_FUNC_CLASS});
-    if (call.action != CALL_CLASS || call.flags || !owner || owner[2] != classes::systemfunctions)
+    if (call.flags || !calls_system_function())
         return nullptr;
     const KX_BUILTIN_FUNCTION function = rt_system_function(ctx_, block_->code[behind(pc_) / 2 + 1]);
     return function ? kx_short_builtin(function, is_used_at_once) : nullptr;
+}
+
+// By the instruction at `pc`, or by the next one together with a literal or local variable.
+bool HandlerWriter::is_text_used_at_once(uint32_t pc) const {
+    const auto takes_two = [this](uint32_t at) {
+        return instruction(at, {SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING, SM_LE_STRING,
+                                SM_GT_STRING, SM_GE_STRING});
+    };
+    return instruction(pc, {SM_ASSIGN_STRING, SM_LEN_STRING}) || takes_two(pc) ||
+           (instruction(pc, {SM_PUSH_CONST_STRING, SM_PUSH_LOCAL_VAR}) && takes_two(behind(pc)));
 }
 
 void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
@@ -206,10 +220,7 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
     const uint16_t* taking =
         joinable(pc) ? instruction(pc, {slots ? SM_POP_N_TIMES : SM_PUSH_RESULT}) : nullptr;
     const bool is_taken = taking && (!slots || taking[1] == slots);
-    const bool is_used_at_once =
-        is_taken &&
-        instruction(behind(pc), {SM_ASSIGN_STRING, SM_CAT_STRING, SM_EQ_STRING, SM_NE_STRING, SM_LT_STRING,
-                                 SM_LE_STRING, SM_GT_STRING, SM_GE_STRING, SM_LEN_STRING});
+    const bool is_used_at_once = is_taken && is_text_used_at_once(behind(pc));
     const RT_OPERAND first = slot_at(size() - slots);
     if (const KX_SHORT_FUNCTION function = is_taken ? short_function_of(call, is_used_at_once) : nullptr)
         add(CALL_SHORT, first).short_call = {function, static_cast<uint8_t>(call.count), temporaries,
@@ -226,7 +237,8 @@ void HandlerWriter::add_call(const Call& call, bool lacks_packets) {
                       .is_used_at_once = is_used_at_once,
                       .steps = steps,
                       .steps_taken = static_cast<uint8_t>(is_taken ? taken : 0)};
-    if (is_taken && !call.flags && !frees_receiver && call.action != CALL_ANCESTOR)
+    if (is_taken && !call.flags && !frees_receiver && call.action != CALL_ANCESTOR &&
+        !calls_system_function())
         prepare_call(size() - call.count);
 }
 
@@ -246,6 +258,20 @@ std::optional<RT_ACTION> HandlerWriter::passing(uint16_t type, bool is_accumulat
     }
 }
 
+// For a step that finds an element of a local array, which no callee can reach.
+static bool finds_local_item(const RT_STEP& step) {
+    return (step.action == RT_ACTION::FIND_ITEM || step.action == RT_ACTION::FIND_ITEM_AT_ACCUMULATOR) &&
+           step.a.base == RT_LOCALS;
+}
+
+// Of the element that the step pushes and one before it has found.
+uint16_t HandlerWriter::type_of_item(const RT_STEP& push) const {
+    const auto found = std::find_if(steps_.rbegin(), steps_.rend(),
+                                    [&push](const RT_STEP& step) { return step.c == push.a; });
+    return found != steps_.rend() && finds_local_item(*found) ? plain_type_of(found->a, true)
+                                                              : uint16_t{OB_VOID};
+}
+
 // What stores the argument that the step pushes into the parameter instead, and adds its type to the
 // signature.
 std::optional<RT_STEP> HandlerWriter::passing(const RT_STEP& push, uint32_t parameter, uint64_t* signature) {
@@ -256,6 +282,7 @@ std::optional<RT_STEP> HandlerWriter::passing(const RT_STEP& push, uint32_t para
                           : push.action == PUSH_LITERAL
                               ? literals_[push.a.offset / sizeof(OB_VALUE_SLOT)].type
                           : push.action == PUSH_PLAIN || is_accumulated ? push.b.offset
+                          : push.action == PUSH_VALUE                   ? type_of_item(push)
                                                                         : uint16_t{OB_VOID};
     const auto action = push.action == PUSH_PLAIN_PACKET  ? PASS_PACKET
                         : push.action == PUSH_SAME_PACKET ? PASS_SAME_PACKET
@@ -287,7 +314,7 @@ void HandlerWriter::prepare_call(uint32_t first_argument) {
             return;
         const RT_STEP& step = steps_[begin];
         const uint32_t index = step.c.offset / sizeof(OB_VALUE_SLOT);
-        if (rt_only_accumulates(step.action)) {
+        if (rt_only_accumulates(step.action) || finds_local_item(step)) {
             storing.push_back(step);
         } else if (step.c.base != RT_SLOTS) {
             return;

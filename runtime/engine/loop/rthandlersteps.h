@@ -41,9 +41,12 @@ private:
 
     std::optional<Call> call_at(uint32_t pc);
     RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
+    bool calls_system_function() const; // at `pc_`
     KX_SHORT_FUNCTION short_function_of(const Call& call, bool is_used_at_once);
+    bool is_text_used_at_once(uint32_t pc) const;
     void add_call(const Call& call, bool lacks_packets);
     void prepare_call(uint32_t first_argument);
+    uint16_t type_of_item(const RT_STEP& push) const;
     static std::optional<RT_ACTION> passing(uint16_t type, bool is_accumulated);
     std::optional<RT_STEP> passing(const RT_STEP& push, uint32_t parameter, uint64_t* signature);
     bool triggers_event(const Call& call);

@@ -10,6 +10,7 @@
 #include "core/context/objapi.h"
 #include "core/symbols/obglbsym.h"
 #include "core/values/otassign.h"
+#include "engine/debugger/rtdbging.h"
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
 #include "engine/loop/rtsites.h"
@@ -52,31 +53,31 @@ namespace {
 
 // --- References --------------------------------------------------------------------------------------------
 
+// A reference to nothing counts, too.
+bool has_reference(const RT_INSTANCE_TARGET& target) {
+    return rt_holds_reference(target.cell) && !(target.cell->flags & OB_REFERENCE);
+}
+
 [[gnu::always_inline]] inline bool can_let_go(COB_THIS* ctx, const RT_INSTANCE_TARGET& target) {
     const OBDATA* cell = target.cell;
-    if (!rt_holds_reference(cell) || cell->flags & OB_REFERENCE)
+    if (!has_reference(target))
         return false;
     if (!cell->instance)
         return true;
-    return target.is_holder
-               ? cell->instance->holderCount() > 1 || (target.can_end && rt_ends_quietly(ctx, cell->instance))
-               : cell->instance != *target.made;
+    return target.is_holder ? cell->instance->holderCount() > 1 || (target.can_end && !rt_is_watched(ctx) &&
+                                                                    rt_ends_quietly(ctx, cell->instance))
+                            : cell->instance != *target.made;
 }
 
 // Mostly the target has had an instance of the same class before.
-bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OB_RUNTIME_CLASS* type) {
+[[gnu::always_inline]] inline bool accepts(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
+                                           const OB_RUNTIME_CLASS* type) {
     const OB_OBJECT_LOCAL* old = ob_as_local(target.cell->instance);
     if ((old && old->runtimeClass() == type) ||
         (type->handle == target.cell->type && type->group->id == target.group))
         return true;
     OB_GROUP* group = ob_group_data(ctx, target.group);
     return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
-}
-
-// Then there is nothing to do.
-bool has_it(const RT_INSTANCE_TARGET& target, const OB_OBJECT* instance) {
-    return rt_holds_reference(target.cell) && !(target.cell->flags & OB_REFERENCE) &&
-           target.cell->instance == instance;
 }
 
 // What the target has held ends if that was its last holder.
@@ -173,9 +174,10 @@ bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const 
     if (!rt_holds_reference(value) && !(target.can_end && is_unheld(value)))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
-    if (ot_is_any(target.cell) || (instance && instance->runtimeClass()->is_automatic))
+    if (!has_reference(target) || ot_is_any(target.cell) ||
+        (instance && instance->runtimeClass()->is_automatic))
         return false;
-    if (instance && has_it(target, instance))
+    if (target.cell->instance == instance)
         return true;
     if (!can_let_go(ctx, target) || (instance && !accepts(ctx, target, instance->runtimeClass())))
         return false;
@@ -189,7 +191,7 @@ bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
     if (!target.is_holder || cell->declared != OB_DECLARED_ANY || !rt_holds_reference(value) ||
         !value->instance || ob_as_local(value->instance)->runtimeClass()->is_automatic)
         return false;
-    if (has_it(target, value->instance))
+    if (has_reference(target) && cell->instance == value->instance)
         return true;
     if (cell->storage() != OB_KIND_POINTER && !(cell->flags & (OB_REFERENCE | OB_IS_ARRAY)))
         cell->value = 0;

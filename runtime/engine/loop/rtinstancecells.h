@@ -25,9 +25,16 @@ inline bool rt_is_known_as(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, OB_O
            rt_descends(local->runtimeClass(), rt_known_class(ctx, group, handle));
 }
 
-// A reference that isn't null: to nothing, or to a local instance that somebody holds.
+// A reference that isn't null: to nothing, or to an instance.
+inline bool rt_is_reference(const OBDATA* cell) {
+    constexpr uint16_t KIND = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
+    return (cell->flags & KIND) == (OB_NEW_POINTER & KIND) && !cell->is_packet() &&
+           ob_names_class(cell->type);
+}
+
+// The same to nothing, or to a local instance that somebody holds.
 inline bool rt_holds_reference(const OBDATA* cell) {
-    return cell->is_object() && !cell->is_null() && !cell->is_packet() &&
+    return rt_is_reference(cell) &&
            (!cell->instance || (cell->instance->is_local && cell->instance->holderCount()));
 }
 

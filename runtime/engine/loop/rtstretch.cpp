@@ -1,5 +1,8 @@
 #include "engine/loop/rtstretch.h"
 
+#include "engine/loop/rtsignature.h"
+
+#include <map>
 #include <memory>
 
 using enum RT_NUMBER;
@@ -50,6 +53,78 @@ void StretchWriter::shorten_loops() {
     }
 }
 
+// The tests of a `choose case` behind the assignment of its text, as long as they compare with literals.
+static std::vector<RT_STEP*> tests_behind(RT_STEP* assignment) {
+    std::vector<RT_STEP*> tests;
+    RT_STEP* last = assignment;
+    for (RT_STEP* test = last + 1;
+         test > last && test->action == RT_ACTION::IF_SAME_LITERAL && test->a == assignment->c;
+         test = const_cast<RT_STEP*>(last->branch.no))
+        tests.push_back(last = test);
+    return tests;
+}
+
+// For each step, how many others lead to it.
+std::vector<uint32_t> StretchWriter::count_ways(std::span<const RT_STEP> steps) const {
+    std::vector<uint32_t> ways(steps.size() + 1);
+    for (size_t i = 0; i < steps.size(); ++i)
+        ways[i + 1] = steps[i].action != END;
+    for (const Jump& jump : jumps_) {
+        --ways[jump.step + 1];
+        ++ways[steps[jump.step].branch.yes - steps.data()];
+        ++ways[steps[jump.step].branch.no - steps.data()];
+    }
+    return ways;
+}
+
+// Whether the code stores into the local variable, and reads it, just so often.
+bool StretchWriter::is_used(RT_OPERAND variable, size_t stores, size_t reads) const {
+    for (uint32_t pc = 0; pc < block_->code_size; pc = behind(pc)) {
+        const uint16_t* word = block_->code + pc / 2;
+        if (rt_signature(word[0]).form == RT_FORM::Local &&
+            word[1] == variable.offset / sizeof(OB_LOOKUP_ENTRY))
+            --(word[0] == SM_PUSH_LOCAL_VAR ? reads : stores);
+    }
+    return !stores && !reads;
+}
+
+// A `choose case` keeps a copy of its text in a variable. Where that serves for nothing else, the tests read
+// the text where it lies. A replay of them begins with the assignment, so nothing but the steps before may
+// lead there.
+void StretchWriter::choose_without_copy(std::span<RT_STEP> steps, RT_PLACE* places) const {
+    struct Choice {
+        RT_STEP* assignment;
+        std::vector<RT_STEP*> tests;
+    };
+    std::map<uint16_t, std::vector<Choice>> choices; // by the variable
+    for (RT_STEP& step : steps) {
+        if (step.action == ASSIGN_TEXT && step.c.base == RT_LOCALS)
+            choices[step.c.offset].push_back({&step, tests_behind(&step)});
+    }
+    const std::vector<uint32_t> ways = choices.empty() ? std::vector<uint32_t>() : count_ways(steps);
+    for (const auto& [offset, of_variable] : choices) {
+        size_t tests = 0;
+        bool are_closed = true;
+        for (const Choice& choice : of_variable) {
+            tests += choice.tests.size();
+            for (const RT_STEP* test : choice.tests)
+                are_closed &= ways[test - steps.data()] == 1;
+        }
+        if (!tests || !are_closed || !is_used({RT_LOCALS, offset}, of_variable.size(), tests))
+            continue;
+        for (const auto& [assignment, its_tests] : of_variable) {
+            if (assignment->a.base == RT_SLOTS || its_tests.empty())
+                continue;
+            for (RT_STEP* test : its_tests) {
+                places[test->pc / 2].step = RT_PLACE::NO_STEP;
+                test->pc = assignment->pc;
+                test->a = assignment->a;
+            }
+            *assignment = *its_tests.front();
+        }
+    }
+}
+
 RT_PROGRAM* StretchWriter::assemble() {
     shorten_loops();
     const auto bytes = [](const auto& items) {
@@ -79,6 +154,7 @@ RT_PROGRAM* StretchWriter::assemble() {
         };
         steps[jump.step].branch = {led_to(jump.yes), led_to(jump.no)};
     }
+    choose_without_copy({steps, steps_.size()}, places);
     for (size_t i = 0; i < literals_.size(); ++i) {
         const OBDATA& node = literals_[i];
         if (node.type == OB_DOUBLE)

@@ -101,15 +101,16 @@ protected:
                            [=](const RT_STEP& step) { return step.action == action; });
     }
 
-    // Of a local variable that is a text, or a number in its cell; else OB_VOID.
-    uint16_t plain_type_of(RT_OPERAND variable) const {
+    // Of a local variable that is a text, or a number in its cell; or of the elements of one that is an array
+    // of such. Else OB_VOID.
+    uint16_t plain_type_of(RT_OPERAND variable, bool of_elements = false) const {
         if (variable.base != RT_LOCALS)
             return OB_VOID;
         const OB_LOOKUP_ENTRY* entry =
             ob_looksym_entry(&ctx_->curr_routine->variables, variable.offset / sizeof(OB_LOOKUP_ENTRY));
         constexpr OB_VALUE_TYPE PLAIN[] = {OB_STRING, OB_INT,   OB_UINT, OB_LONG, OB_ULONG,
                                            OB_BYTE,   OB_FLOAT, OB_BOOL, OB_CHAR};
-        const bool is_plain = !entry->node.is_array() && !ot_is_any(&entry->node) &&
+        const bool is_plain = entry->node.is_array() == of_elements && !ot_is_any(&entry->node) &&
                               std::ranges::count(PLAIN, entry->node.type);
         return is_plain ? entry->node.type : uint16_t{OB_VOID};
     }
@@ -206,4 +207,7 @@ protected:
 private:
     uint32_t end_of_jumps(uint32_t pc);
     void shorten_loops();
+    std::vector<uint32_t> count_ways(std::span<const RT_STEP> steps) const;
+    bool is_used(RT_OPERAND variable, size_t stores, size_t reads) const;
+    void choose_without_copy(std::span<RT_STEP> steps, RT_PLACE* places) const;
 };
