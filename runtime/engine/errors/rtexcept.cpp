@@ -233,8 +233,8 @@ static uint16_t class_for(int16_t number) {
 // The create event of these classes only finds the place, which the record has. So it is run for those alone
 // who watch.
 static OB_OBJECT_LOCAL* make_without_event(COB_THIS* ctx, uint16_t handle) {
-    const bool is_watched = ctx->mode != OB_MODE_DEPLOYED || ob_in_development(ctx) || ctx->build_names ||
-                            ctx->records_activities || rt_is_debugged(ctx) || shr_log_wanted(ctx->log);
+    const bool is_watched =
+        ctx->mode != OB_MODE_DEPLOYED || ob_in_development(ctx) || ctx->build_names || rt_is_watched(ctx);
     OB_RUNTIME_CLASS* type = is_watched ? nullptr : rt_known_class(ctx, ctx->sys_group, handle);
     return type ? OB_OBJECT_LOCAL::make(ctx, type, nullptr) : nullptr;
 }
