@@ -12,7 +12,7 @@
 OB_RUNTIME_CLASS::OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, uint16_t ancestor_handle,
                                    ShrSubpool subpool)
     : OB_CLASS_REF{group, handle}, is_menu(handle == classes::menu),
-      is_structure(handle == classes::structure) {
+      is_exception(handle == classes::throwable), is_structure(handle == classes::structure) {
     if (const char16_t* declared = ob_declared_name(group, handle))
         name = ob_dup_string_in_subpool(ctx, declared, subpool);
     if (const OB_TYPE_DESCRIPT* type = ob_declared_descriptor(group, handle)) {
@@ -25,6 +25,7 @@ OB_RUNTIME_CLASS::OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t hand
     if (ancestor) {
         depth = ancestor->depth + 1;
         is_menu |= ancestor->is_menu;
+        is_exception |= ancestor->is_exception;
         is_structure |= ancestor->is_structure;
     }
 }

@@ -88,6 +88,7 @@ public:
     OB_RUNTIME_CLASS* ancestor = nullptr;
     uint32_t depth = 0; // ancestors above it
     bool is_menu = false;
+    bool is_exception = false;
     bool is_structure = false;
     bool is_automatic = false; // Its instances are values, as those of structures are.
     const char16_t* name = nullptr;

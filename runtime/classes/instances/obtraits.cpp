@@ -30,12 +30,6 @@ bool begins_empty(const OB_GROUP* group, const OBDATA& array) {
     return stored && stored->kind == OB_NARRAY_DYNAMIC && !stored->count;
 }
 
-bool is_exception(const OB_RUNTIME_CLASS* type) {
-    while (type && type->handle != classes::throwable)
-        type = type->ancestor;
-    return type;
-}
-
 class TraitsFinder {
 public:
     explicit TraitsFinder(COB_THIS* ctx) : ctx_(ctx) {}
@@ -44,7 +38,7 @@ public:
         const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(type->group, type->handle);
         const OB_CLASS_DECL* declared = descriptor ? descriptor->class_decl : nullptr;
         OB_CLASS_TRAITS traits;
-        traits.heard_fields = declared && !is_exception(type) ? declared->base_image_fields : uint16_t{0};
+        traits.heard_fields = declared && !type->is_exception ? declared->base_image_fields : uint16_t{0};
         traits.is_nested = declared && declared->enclosing != OB_NO_CLASS;
         traits.ignores_create = is_silent_event(ctx_, type, slots::korvobject::on_create);
         traits.ignores_destroy = is_silent_event(ctx_, type, slots::korvobject::on_destroy);
