@@ -157,6 +157,7 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
             variable.node.flags &= ~OB_NULL;
         }
     }
+    call->refers_to_fields = false;
     call->has_nulls = false;
     call->has_data = !call->callee->has_only_numbers;
 }
@@ -287,9 +288,20 @@ bool accepts_any(const OBDATA& argument) {
              (needs_room(argument.type) && ot_in_own_room(&argument))));
 }
 
+// A field of which nobody has to hear, as long as its instance lives.
+OBDATA* quiet_field(const OB_REFPAK& packet) {
+    OB_OBJECT_LOCAL* instance = packet.kind == OB_REFPAK_FIELD ? ob_as_local(packet.instance) : nullptr;
+    return instance ? instance->quietField(static_cast<const OB_MEMBER_REFPAK&>(packet).field) : nullptr;
+}
+
+// What steps find behind the reference, or null.
+OBDATA* referred_cell(const OBDATA& argument) {
+    const OB_REFPAK* packet = argument.is_packet() ? argument.packet : nullptr;
+    return !packet ? nullptr : packet->kind == OB_REFPAK_CELL ? packet->cell : quiet_field(*packet);
+}
+
 bool accepts_reference(const OBDATA& argument) {
-    return argument.is_packet() && argument.packet && argument.packet->kind == OB_REFPAK_CELL &&
-           argument.packet->cell;
+    return referred_cell(argument);
 }
 
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
@@ -385,16 +397,20 @@ uint64_t signature_of(const RT_CALLEE& callee) {
 
 } // namespace
 
-void rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
+bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
     static OBDATA unknown = ob_node(uint64_t{0}, ob_with_storage(OB_NULL, OB_KIND_CONSTANT), OB_VOID);
     const auto* variables = reinterpret_cast<const OB_LOOKUP_ENTRY*>(bases->address[RT_LOCALS]);
+    bool has_fields = false;
     for (uint32_t id = 0; id < program.references; ++id) {
         const OBDATA& variable = variables[id].node;
-        if (accepts_reference(variable))
-            rt_set_reference(bases, id, variable.packet->cell, variable.packet->group);
-        else // Every step gives up on this one.
+        if (OBDATA* cell = referred_cell(variable)) {
+            rt_set_reference(bases, id, cell, variable.packet->group);
+            has_fields |= variable.packet->kind != OB_REFPAK_CELL;
+        } else { // Every step gives up on this one.
             rt_set_reference(bases, id, &unknown, OB_NO_GROUP);
+        }
     }
+    return has_fields;
 }
 
 // The application's events of these names have rules of their own.
@@ -469,7 +485,8 @@ static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& para
                           const OBDATA& argument) {
     variable->packet = argument.packet;
     set_form(variable, parameter.form | (argument.flags & OF_THE_VALUE & ~OB_NULL));
-    rt_set_reference(&call->bases, id, argument.packet->cell, argument.packet->group);
+    rt_set_reference(&call->bases, id, referred_cell(argument), argument.packet->group);
+    call->refers_to_fields |= argument.packet->kind != OB_REFPAK_CELL;
 }
 
 // True when the argument's text is the variable's now, and the argument has to forget it.
@@ -594,7 +611,7 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             rt_owns_data(&taken))
             arguments[id].node.text = nullptr;
     }
-    call->has_data = takes_texts || owns_packets || callee.stores_texts;
+    call->has_data = takes_texts || owns_packets || callee.stores_texts || call->refers_to_fields;
     return true;
 }
 
@@ -639,8 +656,10 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
 }
 
 bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
-    return call->callee->has_only_texts ? set_texts_and_numbers(call, arguments)
-                                        : set_any_variables(call, arguments);
+    const bool is_done = call->callee->has_only_texts ? set_texts_and_numbers(call, arguments)
+                                                      : set_any_variables(call, arguments);
+    call->refers_to_fields &= is_done;
+    return is_done;
 }
 
 // Whether the callee might change, through one of its references, what is lent to it by the arguments in the
@@ -709,10 +728,24 @@ OB_VALUE_SLOT* rt_find_first_borrower(const COB_THIS* ctx, RT_ACTIVATION* block)
     return first;
 }
 
+// Whether perhaps only the call's references to its fields still hold some instance.
+static bool may_end_referred(const RT_INNER_CALL* call) {
+    const std::span arguments(arguments_of(call), call->callee->parameters);
+    const auto leads_to_field = [](const OB_VALUE_SLOT& argument) {
+        const OB_REFPAK* packet = argument.node.is_packet() ? argument.node.packet : nullptr;
+        return packet && packet->kind != OB_REFPAK_CELL && packet->instance;
+    };
+    const auto references = std::ranges::count_if(arguments, leads_to_field);
+    return std::ranges::any_of(arguments, [&](const OB_VALUE_SLOT& argument) {
+        return leads_to_field(argument) && argument.node.packet->instance->holderCount() <= references;
+    });
+}
+
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
     const bool ends_instance =
         call->made && call->made != result && call->made != call->instance && call->made->holderCount() == 1;
-    return !call->callee->has_late_structures && (!ends_instance || rt_ends_quietly(ctx, call->made));
+    return !call->callee->has_late_structures && (!ends_instance || rt_ends_quietly(ctx, call->made)) &&
+           !(call->refers_to_fields && may_end_referred(call));
 }
 
 static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
@@ -782,6 +815,7 @@ void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* resu
         forget_nulls(call);
     call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
                                                 : free_any_variables(ctx, call, result);
+    call->refers_to_fields = false;
 }
 
 static OB_VALUE_SLOT* slot_of_constructed(const RT_INNER_CALL* call) {
@@ -902,15 +936,21 @@ uint32_t rt_leave_call(COB_THIS* ctx, RT_INNER_CALL* call, RT_FLOW flow) {
 bool rt_return_from_call(COB_THIS* ctx, RT_INNER_CALL* call, OB_OBJECT* result) {
     const RT_STEP::CallSite& site = call->step->call_site;
     OB_VALUE_SLOT* const arguments = arguments_of(call);
+    const bool refers_to_fields = call->refers_to_fields;
     if (result) // It may be in a variable of the call alone.
         ctx->return_value->node =
             ob_node(result, OB_NEW_POINTER, ob_as_local(result)->runtimeClass()->handle);
     if (!rt_leave_call(ctx, call, RT_FLOW::Ended))
         return false;
-    rt_free_temporaries(ctx, arguments, site.temporaries);
-    if (site.frees_receiver) { // The call may have taken its last holder.
-        const KeptResult kept(ctx);
-        rt_discard_if_unheld(ctx, arguments - 1);
+    {
+        // The call may have taken the last other holder of its receiver, or of an instance that it got a
+        // field of.
+        std::optional<KeptResult> kept;
+        if (site.frees_receiver || refers_to_fields)
+            kept.emplace(ctx);
+        rt_free_temporaries(ctx, arguments, site.temporaries);
+        if (site.frees_receiver)
+            rt_discard_if_unheld(ctx, arguments - 1);
     }
     if (result && ctx->call_return)
         ctx->call_return->node.value = 0;

@@ -58,13 +58,15 @@ inline void rt_set_reference(RT_BASE_TABLE* bases, uint32_t parameter, OBDATA* c
     bases->address[RT_REFERRED + parameter] = reinterpret_cast<uint8_t*>(cell);
     bases->group[RT_REFERRED + parameter] = group;
 }
-// Does that for all parameters of a block that has its variables, as far as the translation uses them.
-void rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program);
+// Does that for all parameters of a block that has its variables, as far as the translation uses them. True
+// if some lead to fields: they have to be found again after whatever may have destroyed an instance.
+bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program);
 
 // A block that the loop runs: the one it was given, or an RT_INNER_CALL.
 struct RT_ACTIVATION {
     RT_BASE_TABLE bases;
     bool is_entered;
+    bool refers_to_fields; // through its parameters
     RT_ACTIVATION* caller; // null for the block that the loop was given
     const RT_RUN* run;
     OB_VALUE_SLOT* first_borrower; // null until it has been asked for

@@ -1306,6 +1306,7 @@ struct Machine {
         block = call->caller;
         const bool is_done = rt_return_from_call(ctx, call, result);
         forget();
+        find_fields_again();
         step = is_done ? at + at->call_site.steps_taken : &FAILED;
         return is_done ? slot(at->a) : nullptr;
     }
@@ -1316,7 +1317,8 @@ struct Machine {
         const RT_INNER_CALL* call = inner_call();
         const uint8_t result = call->step->call_site.result;
         return (result == suffix || result == OB_ANY) &&
-               (call->is_entered || !call->has_data || !(call->made || call->callee->has_late_structures) ||
+               (call->is_entered || !call->has_data ||
+                !(call->made || call->callee->has_late_structures || call->refers_to_fields) ||
                 rt_can_end_unseen(ctx, call, instance));
     }
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
@@ -1457,6 +1459,7 @@ struct Machine {
         ctx->stack_top = slots() + step->a.offset;
         const uint32_t result = step->call.handler(ctx, step->call.operands, block->run->scratch);
         forget();
+        find_fields_again();
         return result;
     }
     RT_INLINE uint32_t call_aloof() {
@@ -1465,6 +1468,11 @@ struct Machine {
         const uint32_t result = step->call.handler(ctx, step->call.operands, nullptr);
         forget();
         return result;
+    }
+    // After what may have run scripts, and so destroyed an instance.
+    RT_INLINE void find_fields_again() {
+        if (block->refers_to_fields) [[unlikely]]
+            rt_find_references(&block->bases, *block->run->program);
     }
     // Nothing is accumulated between stretches; saying so spares saving it around calls.
     RT_INLINE void forget() {
@@ -1521,7 +1529,7 @@ RT_FLOW rt_run_fast(COB_THIS* ctx, const RT_RUN* run) {
     if (!rt_set_fields(&given.bases, ctx->curr_instance, run->program))
         return rt_run_slow(ctx, run);
     rt_set_bases(&given.bases, ctx->curr_routine, ctx->curr_frame->group, run->program);
-    rt_find_references(&given.bases, *run->program);
+    given.refers_to_fields = rt_find_references(&given.bases, *run->program);
     given.is_entered = true;
     given.caller = nullptr;
     given.first_borrower = nullptr;
@@ -1545,6 +1553,7 @@ resume:
         reinterpret_cast<uint8_t*>(ctx->stack_top - run->program->place(ctx->pc).depth);
     machine.step = run->program->steps + run->program->place(ctx->pc).step;
     machine.forget();
+    machine.find_fields_again();
     DISPATCH;
 
 REPLAY:
@@ -1575,6 +1584,7 @@ leave:
     result = rt_leave_call(ctx, static_cast<RT_INNER_CALL*>(std::exchange(machine.block, machine.block->caller)), flow);
 called:
     machine.forget();
+    machine.find_fields_again();
     if (result && machine.take_result()) [[likely]]
         DISPATCH;
     goto fail;

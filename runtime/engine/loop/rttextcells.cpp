@@ -283,8 +283,11 @@ bool rt_assign_joined(COB_THIS* ctx, OBDATA* target, RT_TEXT_OPERAND left, RT_TE
 void rt_free_temporary(COB_THIS* ctx, OB_VALUE_SLOT* argument) {
     const OBDATA& node = argument->node;
     if (node.is_packet()) {
-        if (rt_owns_packet(&node))
-            ot_free_refpak(ctx, node.packet);
+        if (rt_owns_packet(&node)) {
+            OB_REFPAK* packet = node.packet;
+            sf_clear(argument); // The instance that ends with a packet looks at the slots.
+            ot_free_refpak(ctx, packet);
+        }
     } else if (node.is_array()) {
         if (rt_owns_data(&node))
             ot_free_array(ctx, &argument->node);
