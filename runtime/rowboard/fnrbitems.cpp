@@ -1,6 +1,9 @@
 // The script functions that read and set items.
 #include "rowboard/fnrbcall.h"
 
+#include <cmath>
+#include <limits>
+
 namespace {
 
 struct Item {
@@ -68,6 +71,21 @@ uint32_t get_text(COB_THIS* ctx, Measure measure, Fetch fetch, bool is_lenient) 
     });
 }
 
+// A fraction is cut off, but a number that the column can't hold isn't taken for another one.
+template <class Whole>
+bool is_within(const FnValue& value) {
+    const double whole = std::trunc(value.as<double>());
+    return value.is_number() && whole >= std::numeric_limits<Whole>::min() &&
+           whole <= std::numeric_limits<Whole>::max();
+}
+
+// The date of today has the time of the clock behind it.
+ShrDateTime moment_of(const FnValue& value) {
+    const auto moment = value.as<ShrDateTime>();
+    return value.type() == OB_DATE ? shr_datetime_set(moment.year(), moment.month(), moment.day, 0, 0, 0, 0)
+                                   : moment;
+}
+
 // A null that has no type suits every column.
 int32_t set_item(RbHandle object, int32_t row, RbColumn column, FnValue value) {
     const auto pass = [&]<class T>(RbType kind, bool suits, T held) {
@@ -85,11 +103,11 @@ int32_t set_item(RbHandle object, int32_t row, RbColumn column, FnValue value) {
     case RbType::Number: return pass(type, value.is_number(), value.as<double>());
     case RbType::Decimal: return pass(type, value.is_number(), value.as<ShrDecimal>());
     case RbType::Real: return pass(type, value.is_number(), value.as<float>());
-    case RbType::Long: return pass(type, value.is_number(), value.as<int32_t>());
-    case RbType::ULong: return pass(type, value.is_number(), value.as<uint32_t>());
+    case RbType::Long: return pass(type, is_within<int32_t>(value), value.as<int32_t>());
+    case RbType::ULong: return pass(type, is_within<uint32_t>(value), value.as<uint32_t>());
     case RbType::DateTime:
     case RbType::Date:
-    case RbType::Time: return pass(RbType::DateTime, value.is_moment(), value.as<ShrDateTime>());
+    case RbType::Time: return pass(RbType::DateTime, value.is_moment(), moment_of(value));
     default: return RB_FAILED;
     }
 }

@@ -145,6 +145,14 @@ TEST_F(Drawing, TextIsMeasuredAndCut) {
     EXPECT_EQ(count(WHITE), 40 * 40);
 }
 
+TEST_F(Drawing, AsMuchIsCutInBothDirectionsOfReading) {
+    ws_draw_text(dc, u"1. mmmm", ALL, DT_CELL);
+    const ptrdiff_t blank = count(WHITE);
+    clear();
+    ws_draw_text(dc, u"1. mmmm", ALL, DT_CELL | DT_RTLREADING);
+    EXPECT_EQ(count(WHITE), blank);
+}
+
 TEST_F(Drawing, DigitsStandAsHighBehindJapaneseAsAlone) {
     const int32_t width = ws_text_extent(0, u"漢").width;
     ws_text_out(dc, {0, 0}, u"漢1");

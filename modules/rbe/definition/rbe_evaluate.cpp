@@ -38,10 +38,13 @@ OBDATA cell_for(Value& value) {
     }
 }
 
-Result call_global(COB_THIS* ctx, const Text& name, std::span<Value> arguments) {
+OB_CLASS_KEY find_global(COB_THIS* ctx, const Text& name) {
     uint16_t group;
-    const OB_CLASS_KEY key =
-        ob_global_reference_of_class(ctx, name.c_str(), &group, classes::function_object);
+    return ob_global_reference_of_class(ctx, name.c_str(), &group, classes::function_object);
+}
+
+Result call_global(COB_THIS* ctx, const Text& name, std::span<Value> arguments) {
+    const OB_CLASS_KEY key = find_global(ctx, name);
     if (ob_key_type(key) == OB_NO_CLASS)
         return std::nullopt;
     std::vector<OBDATA> cells;
@@ -186,6 +189,19 @@ private:
 };
 
 } // namespace
+
+void check_functions(COB_THIS* ctx, const Definition& changed, const std::vector<Text>& used_before) {
+    constexpr TextView KIND = u".fun";
+    for (const Text& entry : entries_used(changed)) {
+        if (!entry.ends_with(KIND) || std::ranges::count(used_before, entry))
+            continue;
+        if (changed.is_foreign)
+            throw Mistake{u"a definition from elsewhere calls no functions"};
+        const Text name = entry.substr(0, entry.size() - KIND.size());
+        if (ob_key_type(find_global(ctx, name)) == OB_NO_CLASS)
+            throw Mistake{u"there is no function \"" + name + u"\""};
+    }
+}
 
 std::optional<Value> evaluate(Object& object, const Expression& expression, const Scope& scope) {
     return expression ? Evaluator(object, scope).of(*expression.tree) : Value();

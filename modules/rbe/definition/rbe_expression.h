@@ -52,6 +52,10 @@ struct Node {
 Expression compile(const Definition& definition, TextView text);
 std::vector<SortKey> compile_order(const Definition& definition, TextView text);
 
+// For what a running script changes. The entries that were used before aren't looked at: the functions of a
+// library's definition may have been built after it, and are checked with the application.
+void check_functions(COB_THIS* ctx, const Definition& changed, const std::vector<Text>& used_before);
+
 // Visits a tree's nodes, the outer ones first.
 void walk(const Node& tree, const std::function<void(const Node&)>& visit);
 

@@ -18,8 +18,9 @@ bool is_column(const Item& item) {
     return item.band.kind == Band::Row;
 }
 
+// The texts of a child's rows can be as long as any.
 bool stretches(const Item& item) {
-    return !item.width && item.type == RbType::String && !item.has_choices();
+    return !item.width && (item.source || (item.type == RbType::String && !item.has_choices()));
 }
 
 int32_t usual_digits(const Item& item) {

@@ -199,9 +199,11 @@ int32_t op::discard_rows(Object& object, int32_t start, int32_t end, RbBuffer bu
 int32_t op::transfer_rows(Object& object, int32_t start, int32_t end, RbBuffer buffer, RbHandle handle,
                           int32_t before, RbBuffer target_buffer, RbTransfer how) {
     const Hold target(Object::of(handle));
+    if (target)
+        retrieve_choices_for_new_rows(*target);
     Rows& from = object.rows();
-    if (!target || !from.has_columns_of(target->rows()) || !limit(from, start, end, buffer) ||
-        target_buffer > RbBuffer::Filtered || before < 0)
+    if (!object.alive() || !target || !target->alive() || !from.has_columns_of(target->rows()) ||
+        !limit(from, start, end, buffer) || target_buffer > RbBuffer::Filtered || before < 0)
         return RB_FAILED;
     Rows& to = target->rows();
     if (how == RbTransfer::Move && &from == &to && buffer == RbBuffer::Current && target_buffer == buffer) {
@@ -238,7 +240,10 @@ int32_t op::reset(Object& object) {
 
 RbStatus op::share(Object& object, RbHandle handle) {
     const Hold secondary(Object::of(handle));
-    if (!secondary || &*secondary == &object || !object.rows().has_columns_of(secondary->rows()))
+    if (secondary)
+        retrieve_choices_for_new_rows(*secondary);
+    if (!object.alive() || !secondary || !secondary->alive() || &*secondary == &object ||
+        !object.rows().has_columns_of(secondary->rows()))
         return RB_FAILED;
     object.share_with(*secondary);
     secondary->announce_current_row();

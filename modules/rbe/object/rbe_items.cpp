@@ -55,14 +55,29 @@ std::optional<Value> read_number(const Culture& culture, const Item& item, TextV
     return lost_fraction ? std::nullopt : value;
 }
 
+// The user's language begins with the year. Then a column takes the day first that shows it first.
+bool day_comes_first(const Culture& culture, const Item& item) {
+    const auto* format = std::get_if<ShrDateFormat>(&item.format);
+    if (&culture != &user_culture() || !format)
+        return culture.short_date.starts_with(u'd');
+    const ShrFormatSection& section = format->sections.front();
+    for (size_t index = 0; index < section.size(); ++index) {
+        const char16_t symbol = section[index].symbol;
+        if (symbol == u'd' || (symbol == u'm' && !shr_format_is_minute(section, index)))
+            return symbol == u'd';
+    }
+    return false;
+}
+
 // Where the day comes first, it changes places with the month.
-std::optional<Value> read_moment(const Culture& culture, RbType type, TextView given) {
+std::optional<Value> read_moment(const Culture& culture, const Item& item, TextView given) {
+    const RbType type = item.type;
     constexpr TextView DIGITS = u"0123456789";
     constexpr size_t LONGEST_DAY = 2;
     Text text(given);
     const size_t day_end = text.find_first_not_of(DIGITS);
     const size_t month_end = text.find_first_not_of(DIGITS, day_end + 1);
-    if (culture.short_date.starts_with(u'd') && type != RbType::Time && day_end <= LONGEST_DAY &&
+    if (day_comes_first(culture, item) && type != RbType::Time && day_end <= LONGEST_DAY &&
         month_end != Text::npos && text[day_end] == text[month_end] && month_end > day_end + 1)
         std::rotate(text.begin(), text.begin() + day_end + 1, text.begin() + month_end + 1);
     const ShrMomentKind kind = type == RbType::Date   ? SHR_DATE
@@ -92,10 +107,27 @@ Text formatted(const Culture& culture, const Item& item, const Value& value) {
     }
     if (const auto* format = std::get_if<ShrTextFormat>(&item.format))
         return shr_format_apply_text(*format, held<Text>(value));
+    if (std::optional<ShrDateTime> moment = held<ShrDateTime>(value)) { // As `String` shows it.
+        moment->microsecond = 0;
+        return plain_text(culture, *moment);
+    }
     return plain_text(culture, value);
 }
 
 // --- Choices -----------------------------------------------------------------------------------------------
+
+// What the rows of a child store for their choices, ascending. Equal ones stand in the order of the buffers.
+struct StoredValues {
+    struct Place {
+        Value value;
+        RbBuffer buffer;
+        int32_t row;
+    };
+
+    std::optional<Object::Stamp> stamp; // of the child when they were collected
+    RbColumn column = 0;
+    std::vector<Place> places = {};
+};
 
 // The rows of a field's child, with the numbers of the two columns that matter there.
 struct ChildRows {
@@ -107,11 +139,39 @@ struct ChildRows {
         stored = child->definition().number_of(source.stored);
     }
 
-    int32_t count() const { return shown && stored ? child->rows().count() : 0; }
-    Value value(int32_t row) const { return item_value(*child, row, stored); }
-    Text text(int32_t row) const {
-        const Value value = item_value(*child, row, shown);
+    int32_t count(RbBuffer buffer = RbBuffer::Current) const {
+        return shown && stored ? child->rows().count(buffer) : 0;
+    }
+    Value value(int32_t row, RbBuffer buffer = RbBuffer::Current) const {
+        return item_value(*child, row, stored, buffer);
+    }
+    Text text(int32_t row, RbBuffer buffer = RbBuffer::Current) const {
+        const Value value = item_value(*child, row, shown, buffer);
         return formatted(*child->culture, child->definition().item(shown), value);
+    }
+
+    // That of the first row that stores the value. A filter takes rows from the choices, but not their texts.
+    std::optional<Text> text_for(const Value& wanted) const {
+        if (!count() && !count(RbBuffer::Filtered))
+            return std::nullopt;
+        const auto comes_before = [](const Value& a, const Value& b) {
+            return compare(a, b).value_or(0) < 0;
+        };
+        StoredValues& known = child->state<StoredValues>();
+        if (known.stamp != child->stamp() || known.column != stored) {
+            StoredValues found = {child->stamp(), stored};
+            for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
+                for (int32_t row = 1; row <= count(buffer); ++row)
+                    found.places.push_back({value(row, buffer), buffer, row});
+            }
+            std::ranges::stable_sort(found.places, comes_before, &StoredValues::Place::value);
+            known = std::move(found);
+        }
+        const auto place =
+            std::ranges::lower_bound(known.places, wanted, comes_before, &StoredValues::Place::value);
+        return place != known.places.end() && compare(place->value, wanted) == 0
+                   ? std::optional(text(place->row, place->buffer))
+                   : std::nullopt;
     }
 
     Hold child;
@@ -163,7 +223,7 @@ std::optional<Value> read_value(const Culture& culture, const Item& item, TextVi
         return int64_t{is_true};
     if (rb_is_number(item.type))
         return read_number(culture, item, text);
-    return rb_is_moment(item.type) ? read_moment(culture, item.type, text) : Value(Text(text));
+    return rb_is_moment(item.type) ? read_moment(culture, item, text) : Value(Text(text));
 }
 
 Text shown_text(Object& object, RbColumn column, const Value& value) {
@@ -173,12 +233,8 @@ Text shown_text(Object& object, RbColumn column, const Value& value) {
         if (compare(value, stored_value(item, choice)) == 0)
             return choice.shown;
     }
-    const ChildRows rows(object, column);
-    for (int32_t row = 1; row <= rows.count(); ++row) {
-        if (compare(value, rows.value(row)) == 0)
-            return rows.text(row);
-    }
-    return formatted(*object.culture, item, value);
+    const std::optional<Text> chosen = ChildRows(object, column).text_for(value);
+    return chosen ? *chosen : formatted(*object.culture, item, value);
 }
 
 std::vector<Choice> choices_of(Object& object, RbColumn field) {

@@ -2,6 +2,7 @@
 
 #include "os/os_module_handle.h"
 #include "rbe/database/rbe_database.h"
+#include "rbe/definition/rbe_expression.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
 #include "ws/ws_numbers.h"
@@ -57,6 +58,7 @@ std::optional<Mistake> Object::change_definition(const std::function<void(Defini
     try {
         change(changed);
         complete(changed);
+        check_functions(ctx, changed, entries_used(definition()));
     } catch (const Mistake& mistake) {
         return mistake;
     }

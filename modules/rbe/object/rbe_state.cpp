@@ -8,6 +8,7 @@
 #include "engine/calls/fncall.h"
 #include "os/os_file.h"
 #include "os/os_path.h"
+#include "rbe/database/rbe_database.h"
 #include "rbe/rbe_operations.h"
 #include "rowboard/fnrowboard.h"
 #include "shr/text/shr_text.h"
@@ -294,7 +295,8 @@ RbStatus op::set_changes(Object& object, const char* bytes, uint32_t size, int32
     const std::optional<State> state = read_state({bytes, size});
     if (!state || state->definition)
         return RB_DAMAGED;
-    if (!state->fits(object.definition()))
+    retrieve_choices_for_new_rows(object);
+    if (!object.alive() || !state->fits(object.definition()))
         return RB_FAILED;
     merge_rows(object, *state->rows);
     object.announce_current_row();
@@ -309,6 +311,10 @@ RbStatus op::set_full_state(RbHandle handle, const char* bytes, uint32_t size, C
     if (!state || !state->definition)
         return RB_DAMAGED;
     Hold object(Object::of(handle));
+    if (object)
+        retrieve_choices_for_new_rows(*object);
+    if (object && !object->alive())
+        return RB_FAILED;
     if (!object || !state->fits(object->definition())) {
         if (object && !object->definition().is_foreign)
             return RB_FAILED;

@@ -43,14 +43,18 @@ std::u16string_view take_line(std::u16string_view& text) {
     return line;
 }
 
-// At least one character stays before the ellipsis.
+// At least one character stays before the ellipsis. Where directions of writing meet, neighbours in the text
+// don't stand side by side, so that each one's own width counts.
 Paragraph cut_to_fit(WsFont font, const Label& label, const WsTextLayout& whole,
                      const WsLayoutOptions& options, int32_t width) {
-    const int32_t room = width - WsTextLayout(font, ELLIPSIS).size().width;
-    size_t kept = whole.next_position(0);
-    while (kept < label.text.size() &&
-           std::abs(whole.x_of(0, whole.next_position(kept)) - whole.x_of(0, 0)) <= room)
-        kept = whole.next_position(kept);
+    int32_t room = width - WsTextLayout(font, ELLIPSIS).size().width;
+    size_t kept = 0;
+    for (size_t next; kept < label.text.size(); kept = next) {
+        next = whole.next_position(kept);
+        room -= whole.area_of(0, kept, next).bounds().width();
+        if (room < 0 && kept > 0)
+            break;
+    }
     if (kept == label.text.size())
         return {whole, label.underlined};
     return {WsTextLayout(font, label.text.substr(0, kept).append(ELLIPSIS), options),
