@@ -175,6 +175,8 @@ std::optional<double> to_double(const DbValue& value) {
         return static_cast<double>(*integer);
     if (const auto* decimal = std::get_if<ShrDecimal>(&value))
         return shr_dec_to_double(*decimal);
+    if (std::holds_alternative<float>(value)) // By way of its text 0.1 stays 0.1.
+        return parse_number<double>(db_to_text(value));
     const auto* text = std::get_if<std::u16string>(&value);
     return text ? parse_number<double>(*text) : std::nullopt;
 }

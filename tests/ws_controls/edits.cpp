@@ -174,6 +174,8 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_DATE, u"yyyy/mm/dd", u"2024/2/29", u"2024/02/29", u"2024/02/29"},
         {WS_MASK_DATE, u"d mmm yy", u"050124", u"05 01 24", u"5 Jan 24"},
         {WS_MASK_TIME, u"hh:mm", u"9:30", u"09:30", u"09:30"},
+        {WS_MASK_TIME, u"hh:mm AM/PM", u"1:05 pm", u"13:05 ", u"01:05 PM"},
+        {WS_MASK_TIME, u"h:mm a/p", u"12:05a", u"00:05 ", u"12:05 a"},
         {WS_MASK_NUMBER, u"¥#,##0.00", u"12345.678", u"1,234.67", u"¥1,234.67"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,5", u"7,5", u"7.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"1234,5", u"1,234.5", u"1,234.50"},

@@ -195,7 +195,7 @@ Value mid(TextView text, int64_t from, int64_t count) {
     return left(text.substr(within(text, from - 1)), count);
 }
 Value position(TextView text, TextView part) {
-    return static_cast<int64_t>(text.find(part) + 1);
+    return part.empty() ? int64_t{0} : static_cast<int64_t>(text.find(part) + 1);
 }
 Value trim(TextView text) {
     return Text(trimmed(text));
@@ -242,19 +242,27 @@ Result converted(Arguments in) {
     return convert(in[0], TYPE).value_or(Value());
 }
 
+// The format that a script's String has for them.
+TextView own_format(RbType moment) {
+    return moment == RbType::Date   ? u"[SHORTDATE]"
+           : moment == RbType::Time ? u"[TIME]"
+                                    : u"[SHORTDATE] [TIME]";
+}
+
 Result as_text(Arguments in) {
-    if (in.size() == 1)
-        return to_text(in[0]);
-    const std::optional<TextView> format = argument_as<TextView>(in[1]);
+    const std::optional<TextView> format = in.size() > 1 ? argument_as<TextView>(in[1]) : u"";
     const auto through = [](const auto& compiled, auto apply, const auto& value) {
         return compiled ? Result(apply(*compiled, value)) : std::nullopt;
     };
     if (!format)
         return std::nullopt;
+    if (const auto moment = argument_as<ShrDateTime>(in[0]))
+        return through(shr_format_compile_date(format->empty() ? own_format(type_of(in[0])) : *format),
+                       shr_format_apply_date, moment);
+    if (format->empty())
+        return to_text(in[0]);
     if (const auto text = argument_as<TextView>(in[0]))
         return through(shr_format_compile_text(*format), shr_format_apply_text, text);
-    if (const auto moment = argument_as<ShrDateTime>(in[0]))
-        return through(shr_format_compile_date(*format), shr_format_apply_date, moment);
     return through(shr_format_compile_number(*format), shr_format_apply_decimal,
                    number_as<ShrDecimal>(in[0], DBI_DECIMAL));
 }

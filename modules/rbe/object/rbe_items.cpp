@@ -195,6 +195,8 @@ Value item_value(Object& object, int32_t row, RbColumn column, RbBuffer buffer, 
     if (item.kind != ItemKind::Formula)
         return {};
     const int32_t level = buffer == RbBuffer::Current ? item.band.level : 0;
+    if (buffer == RbBuffer::Current && item.band.kind != Band::Row)
+        row = object.group_of(row, level).first; // In head and foot that is row 1.
     const std::optional<Value> value =
         evaluate(object, item.value, {.row = row, .buffer = buffer, .level = level});
     return value ? convert(*value, item.type, item.places).value_or(Value()) : Value();
@@ -372,7 +374,7 @@ RbStatus op::item_number(Object& object, int32_t row, RbColumn column, double* v
                          bool retrieved) {
     const Rows& rows = object.rows();
     if (!object.definition().has_field(column) || !rb_is_number(rows.column(column).type) ||
-        !rows.has(row, buffer))
+        rows.column(column).type == RbType::Real || !rows.has(row, buffer)) // A real 0.1 becomes 0.1.
         return get_item(object, row, column, buffer, retrieved, RbType::Number, value);
     if (rows.column(column).is_null(rows.slot(row, buffer), retrieved))
         return RB_NULL_ITEM;

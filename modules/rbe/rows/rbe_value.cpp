@@ -115,8 +115,6 @@ RbType field_type(DBI_TYPE type) {
 std::optional<Value> convert(Value value, RbType type, std::optional<uint8_t> places) {
     if (const auto* moment = std::get_if<ShrDateTime>(&value))
         return convert_moment(*moment, type_of(value), type);
-    if (type_of(value) == RbType::Real) // By way of its text 0.1 stays 0.1.
-        value = db_to_text(value);
     if (!db_convert(value, database_type(type)))
         return std::nullopt;
     if (auto* moment = std::get_if<ShrDateTime>(&value))

@@ -57,6 +57,8 @@ std::optional<std::string> write_document(const Document& document, RtcFormat fo
         return write_rtf(document, RtfKind::File);
     if (format == RtcFormat::Html)
         return write_html(detail);
+    if (format == RtcFormat::Ansi) // A character that it lacks would be lost.
+        return shr_wide_to_bytes(plain_text(detail), shr_code_page());
     if (const std::optional<ShrEncoding> encoding = encoding_of(format))
         return std::string(encoding->mark()) + encoding->encode(plain_text(detail));
     return std::nullopt;

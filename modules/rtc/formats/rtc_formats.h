@@ -31,7 +31,7 @@ using FileSource = std::function<std::string(const std::string& name)>;
 std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files);
 std::string write_html(const Passage& passage);
 
-// Nothing comes of a format that can't be read or written.
+// Nothing comes of a format that can't be read or written, or can't hold all of the text.
 std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style,
                                       const FileSource& files);
 std::optional<std::string> write_document(const Document& document, RtcFormat format);

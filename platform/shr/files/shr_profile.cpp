@@ -96,8 +96,11 @@ bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16stri
         return false;
     return os_edit_file(path, [&](std::string& content) {
         const Place place = find_place(content, name);
-        content.replace(place.begin, place.end - place.begin,
-                        ShrEncoding::marked_in(content).encode(insertion(content, place, name, value)));
+        const ShrEncoding encoding = ShrEncoding::marked_in(content);
+        const std::u16string added = insertion(content, place, name, value);
+        if (encoding.kind() == ShrEncoding::ANSI && !shr_wide_to_bytes(added, shr_code_page()))
+            return false;
+        content.replace(place.begin, place.end - place.begin, encoding.encode(added));
         return find_place(content, name).value.has_value();
     });
 }

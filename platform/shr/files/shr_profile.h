@@ -18,7 +18,8 @@ std::optional<std::u16string> shr_profile_read(const std::string& path, ShrProfi
 int32_t shr_profile_read_int(const std::string& path, ShrProfileKey name, int32_t otherwise);
 
 // Into a file that exists; its other lines keep their bytes. It refuses a value with a line end and names
-// that wouldn't be found again: both would be read as other entries.
+// that wouldn't be found again: both would be read as other entries. So it does with characters that the
+// file's encoding lacks.
 [[nodiscard]] bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16string_view value);
 
 // A switch of the engine itself, from the "kx.ini" on the search path.

@@ -7,8 +7,8 @@
 // Typing overwrites places and passes over literals. An empty place is a blank.
 //
 // Dates and times, in the language of shr_display.h. The entry has places for the digits of each part, which
-// are 0 when empty; typing a separator completes a part. Names and AM/PM show only at rest. A year of two
-// digits lies between 1950 and 2049.
+// are 0 when empty; typing a separator completes a part. Names and AM/PM show only at rest, but where AM/PM
+// belongs to the mask, an "a" or "p" moves the hour there. A year of two digits lies between 1950 and 2049.
 //
 // Numbers, in the same language. The entry is the plain number with its group marks, and takes as many digits
 // before and after the point as the first section has. A minus changes the sign wherever it is typed. A typed

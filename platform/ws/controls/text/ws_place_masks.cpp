@@ -139,6 +139,7 @@ using Parts = std::array<int32_t, PARTS>;
 constexpr Parts LEAST = {1, 1, 1, 0, 0, 0, 0};
 constexpr Parts MOST = {9999, 12, 31, 23, 59, 59, 999999};
 constexpr size_t FRACTION_DIGITS = 6;
+constexpr int32_t HALF_DAY = 12; // hours
 constexpr int32_t FIRST_SHORT_YEAR = 1950;
 constexpr int32_t UNNAMED_YEAR = 2000; // It is a leap year, so that a mask without a year takes every day.
 
@@ -180,6 +181,20 @@ public:
 
     std::optional<WsMaskValue> value(const std::u16string& entry) const override {
         return moment(read(entry));
+    }
+
+    // The entry counts the hours to 23, but people type what the mask shows.
+    bool type(WsMaskEntry& entry, char16_t typed) const override {
+        if (PlaceMask::type(entry, typed))
+            return true;
+        const char16_t letter = shr_lower_ascii(typed);
+        if (!has_half_days_ || (letter != u'a' && letter != u'p' && letter != u'm'))
+            return false;
+        Parts parts = read(entry.text);
+        if (letter != u'm')
+            parts[HOUR] = parts[HOUR] % HALF_DAY + (letter == u'p' ? HALF_DAY : 0);
+        entry.text = write(parts);
+        return true;
     }
 
     WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
@@ -241,6 +256,7 @@ private:
             case u'h': add_field(HOUR, 2); break;
             case u's': add_field(SECOND, 2); break;
             case u'f': add_field(FRACTION, std::min(letters, FRACTION_DIGITS)); break;
+            case u'a': has_half_days_ = true; break;
             case u'[': add_keyword(item.text); break;
             case 0:
                 for (const char16_t unit : item.text)
@@ -312,6 +328,7 @@ private:
     const ShrDateFormat format_;
     const WsMaskKind kind_;
     std::vector<Field> fields_;
+    bool has_half_days_ = false; // It shows AM or PM.
 };
 
 } // namespace
