@@ -34,6 +34,10 @@ struct OB_GROUP {
     std::atomic<std::mutex*> first_use; // held while something in the group is built on its first use
     OsModule* code_module;              // with the functions of a group compiled to machine code
     OB_GROUP* reduced;                  // what was read of it before; callers may still have that
+    // Classes in memory that inherit from another group's, whose structure they keep: it ends when whoever
+    // made it and all of these have let go.
+    std::atomic<OB_RUNTIME_CLASS*> heirs;
+    std::atomic<uint32_t> holders = 1;
 
     const char16_t* name_text() const { return ob_pool_text(pool, name); }
     OB_BUILD_STATE build_state() const { return static_cast<OB_BUILD_STATE>(flags >> 2 & 7); }

@@ -85,8 +85,9 @@ public:
 
     int32_t createInstance(OB_ISESSION* session, OB_OBJECT** out);
 
-    OB_RUNTIME_CLASS* ancestor = nullptr;
-    uint32_t depth = 0; // ancestors above it
+    OB_RUNTIME_CLASS* ancestor = nullptr;  // stays as long as this one
+    OB_RUNTIME_CLASS* next_heir = nullptr; // of the group's, see OB_GROUP::heirs
+    uint32_t depth = 0;                    // ancestors above it
     bool is_menu = false;
     bool is_exception = false;
     bool is_structure = false;

@@ -290,6 +290,21 @@ DeclaredClass::DeclaredClass(COB_THIS* ctx, OB_CLASS_KEY key)
 
 // --- What hangs on a class ---------------------------------------------------------------------------------
 
+namespace {
+
+// The ancestor can be in a group that the session gives up, or replaces, before the heir's.
+void keep_ancestor(OB_RUNTIME_CLASS* heir) {
+    if (!heir->ancestor || heir->ancestor->group == heir->group)
+        return;
+    heir->ancestor->group->holders.fetch_add(1, std::memory_order_relaxed);
+    std::atomic<OB_RUNTIME_CLASS*>& heirs = heir->group->heirs;
+    heir->next_heir = heirs.load(std::memory_order_relaxed);
+    while (!heirs.compare_exchange_weak(heir->next_heir, heir, std::memory_order_release)) {
+    }
+}
+
+} // namespace
+
 OB_RUNTIME_CLASS* ob_get_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     if (!group || ob_class_indirect(ctx, &group, &handle) != 1)
         return nullptr;
@@ -310,6 +325,8 @@ OB_RUNTIME_CLASS* ob_get_runtime_class(COB_THIS* ctx, OB_GROUP* group, uint16_t 
         ob_new_runtime_class(ctx, group, handle, type->class_decl->ancestor, group->subpool);
     if (!made || type->runtime_class.compare_exchange_strong(known, made, std::memory_order_acq_rel)) {
         ob_classes_found.fetch_add(1, std::memory_order_relaxed);
+        if (made)
+            keep_ancestor(made);
         return made;
     }
     shr_subpool_free(ctx->heap, made);

@@ -242,12 +242,12 @@ OB_GROUP* ob_create_group_structure(COB_THIS* ctx, const char16_t* name) {
     return nullptr;
 }
 
-void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
-    kx_log(ctx, OB_LOG_LISTS, u"Delete Group: %s (0x%08x) ObThis: 0x%08x ID: %d", group->name_text(), group,
-           ctx, group->id);
-    OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
-    if (slot && slot->reference && slot->reference->group == group)
-        ob_free_slot_variables(ctx, slot);
+// Whoever lets go last ends the structure, and with it its own classes' hold on their ancestors' groups.
+static void let_go(COB_THIS* ctx, OB_GROUP* group) {
+    if (group->holders.fetch_sub(1, std::memory_order_acq_rel) > 1)
+        return;
+    for (const OB_RUNTIME_CLASS* heir = group->heirs; heir; heir = heir->next_heir)
+        let_go(ctx, heir->ancestor->group);
     if (group->types) {
         for (OB_TYPE_DESCRIPT* type : ob_own_classes(group))
             ob_del_instance_image(ctx, type);
@@ -259,8 +259,17 @@ void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
         ob_del_group_structure(ctx, group->reduced);
     if (group->code_module)
         os_module_release(group->code_module);
-    ob_next_code_generation();
     shr_subpool_destroy(ob_group_heap(), group->subpool);
+}
+
+void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group) {
+    kx_log(ctx, OB_LOG_LISTS, u"Delete Group: %s (0x%08x) ObThis: 0x%08x ID: %d", group->name_text(), group,
+           ctx, group->id);
+    OB_GROUP_SLOT* slot = ob_group_slot(ctx, group->id);
+    if (slot && slot->reference && slot->reference->group == group)
+        ob_free_slot_variables(ctx, slot);
+    ob_next_code_generation();
+    let_go(ctx, group);
 }
 
 uint32_t ob_reserve_group_id(COB_THIS* ctx, const char16_t* entry, const char16_t* library) {

@@ -61,6 +61,7 @@ void ob_destroy_instances(COB_THIS* ctx);
 
 // A new empty group in a sub-pool of its own, without an id; null without memory.
 OB_GROUP* ob_create_group_structure(COB_THIS* ctx, const char16_t* name);
+// Its maker gives it up. It stays in memory as long as classes that inherit from its own.
 void ob_del_group_structure(COB_THIS* ctx, OB_GROUP* group);
 uint32_t ob_reserve_group_id(COB_THIS* ctx, const char16_t* entry, const char16_t* library);
 void ob_touch_group(COB_THIS* ctx, OB_GROUP* group);

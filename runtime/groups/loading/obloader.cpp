@@ -506,10 +506,11 @@ void use(COB_THIS* ctx, OB_GroupLoader* loader) {
     leave(ctx, std::exchange(ctx->group_loader, loader));
 }
 
-// Whether the session would lose something if the group were read anew.
+// Whether the session would lose something if the group were read anew. Instances of a class that inherits
+// from its own wouldn't be known as the new one's.
 bool is_needed(const COB_THIS* ctx, const OB_GROUP_SLOT* slot) {
     return slot->lock_state != OB_LOCK_NONE || slot->instances.live ||
-           ob_is_group_running(ctx, slot->reference->id) ||
+           slot->reference->group.load()->holders > 1 || ob_is_group_running(ctx, slot->reference->id) ||
            (slot->shared && slot->shared->lookup && slot->shared->lookup->used);
 }
 
