@@ -247,6 +247,7 @@ private:
         hold(is_known ? ob_create_obinst(ctx_, type) : nullptr);
         if (!cell_->instance)
             return refuse(is_known ? SMI_NOT_CREATED : SMI_NO_CLASS, named.name(), __LINE__);
+        cell_->flags |= ot_type_node_flags(ctx_, type); // by which a copy of the cell gets its own structure
         const uint32_t count = ob_get_no_fields(ctx_, cell_->instance);
         if (count != value_.items.size())
             return refuse(SMI_FIELD_COUNT, named.name(), static_cast<uint32_t>(value_.items.size()), count,

@@ -170,7 +170,9 @@ private:
                           const Text& name) {
         if (own_.contains(name))
             fail(Fault::Declaration, variable.at, u"'", variable.name, u"' is declared already");
-        if (!property || known.constant || known.indirect || variable.constant || variable.indirect)
+        if (property && known.indirect)
+            fail(Fault::Declaration, variable.at, u"'", variable.name, u"' gets its value in a script only");
+        if (!property || known.constant || variable.constant || variable.indirect)
             fail(Fault::Declaration, variable.at, u"an ancestor declares '", variable.name, u"' already");
         if (known.type != type)
             fail(Fault::Declaration, variable.at, u"expected the type that '", variable.name,

@@ -6,6 +6,10 @@
 //     certificate FILE [CLIENT_ISSUERS]       opens the TLS port
 //     log FILE                                takes the log of the process, in place of standard error
 //
+// A script class has the KIND `script`, and its properties without the part before `kx.`:
+//
+//     component shop/n_cart script kx.appname=shop kx.librarylist=/opt/shop/shop kx.class=n_cart
+//
 // The server reads two properties itself: `interface` is a further repository id of the component's
 // instances, and `home` one of its factory.
 #pragma once
