@@ -71,11 +71,12 @@ private:
     }
 
     Type related_class(const TypeName& name, uint32_t generation) {
-        if (const auto own = own_.find(name.name); own != own_.end())
-            relate(*own->second.source, generation + 1);
         const std::optional<Type> type = unit_.find_type(name.name);
         if (!type || !type->is_object())
             fail_unknown(name.name, name.at, u"expected a class, found '", name.name, u"'");
+        const auto own = own_.find(unit_.name_of(*type)); // It may have been named as "outer`inner".
+        if (type->group == unit_.group && own != own_.end())
+            relate(*own->second.source, generation + 1);
         return *type;
     }
 

@@ -176,12 +176,24 @@ private:
         return type;
     }
 
-    // A user object makes its own controls wherever it is placed, so a window has no say in them.
+    // A user object makes its own controls wherever it is placed, so a window has no say in them. And the
+    // ancestor's scripts count on whatever its own class for the control has added.
     void check_replacement(const ClassSource& nested) const {
         const Type replaced = outermost(*unit_.ancestor_of(*unit_.find_type(nested.name)));
         if (!unit_.descends(outermost(type_), replaced))
             fail(Fault::Declaration, nested.ancestor.at, u"only a descendant of '", unit_.name_of(replaced),
                  u"' can replace its '", nested.name, u"'");
+        const Type ancestor = *unit_.ancestor_of(*unit_.find_type(nested.name));
+        const std::optional<Member> field =
+            unit_.find_field(*unit_.ancestor_of(type_), nested.name, OB_UNRESTRICTED);
+        if (field && has_more_members(field->type, ancestor))
+            check_inherited_field(nested);
+    }
+
+    static bool has_more_members(const Type& heir, const Type& ancestor) {
+        const OB_CLASS_DECL& more = *Unit::descriptor(heir)->class_decl;
+        const OB_CLASS_DECL& less = *Unit::descriptor(ancestor)->class_decl;
+        return more.image_fields > less.image_fields || more.slots > less.slots;
     }
 
     // An ancestor may have a field of that name. When it is for a control of the ancestor's own, only an heir

@@ -12,8 +12,8 @@ constexpr size_t LAST_MNEMONIC = 9;
 std::u16string entry_text(size_t number, std::u16string_view title) {
     std::u16string text =
         (number <= LAST_MNEMONIC ? u"&" : u"") + shr_from_utf8(std::to_string(number)) + u" ";
-    for (const char16_t unit : title)
-        text.append(unit == u'&' ? 2 : 1, unit);
+    for (const char16_t unit : title) // Behind a tab would stand a shortcut's label.
+        text.append(unit == u'&' ? 2 : 1, unit == u'\t' ? u' ' : unit);
     return text;
 }
 

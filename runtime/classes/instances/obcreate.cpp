@@ -171,6 +171,20 @@ bool OB_OBJECT_LOCAL::copyFirstFields() {
 
 // --- Creation ----------------------------------------------------------------------------------------------
 
+static bool is_window(COB_THIS* ctx, OB_OBJECT* instance) {
+    OB_RUNTIME_CLASS* type = nullptr;
+    return instance->getClassRef(&type) >= 0 && type &&
+           ob_is_an_ancestor(ctx, type->group, type->handle, ctx->sys_group, classes::window, nullptr);
+}
+
+// It belongs to the window whose script makes it, or in which the user object lies that does.
+void OB_OBJECT_LOCAL::setOwner() {
+    OB_OBJECT* owner = session->curr_instance ? ownerWindow(session->curr_instance) : nullptr;
+    while (owner && !is_window(session, owner))
+        owner = ob_get_parent_obinst(session, owner);
+    ot_assign_lvalue_obinst(session, &fields()[fields::menu::parentwindow], owner, !owner);
+}
+
 int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
     if (!initializeFields())
         return KX_FAIL;
@@ -178,10 +192,8 @@ int32_t OB_OBJECT_LOCAL::initialize(OB_OBJECT* parent) {
         parent = session->curr_instance;
     if (!link(parent))
         return KX_FAIL;
-    if (session->runtime_on && class_->is_menu && fields::menu::parentwindow < field_count_) {
-        OB_OBJECT* owner = session->curr_instance ? ownerWindow(session->curr_instance) : nullptr;
-        ot_assign_lvalue_obinst(session, &fields()[fields::menu::parentwindow], owner, !owner);
-    }
+    if (session->runtime_on && class_->is_menu && fields::menu::parentwindow < field_count_)
+        setOwner();
     kx_log(session, OB_LOG_CLASSES,
            u"In OB_OBJECT_LOCAL::initialize, Class:     %s\n%I                       Obinst id: %#08lX Class "
            u"id: %d\n",

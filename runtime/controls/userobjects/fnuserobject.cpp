@@ -57,6 +57,18 @@ void FN_CtlUnlinkChild(FN_CTLDATA& child) {
     }
 }
 
+// The first that no other control has.
+uint16_t free_id(WsWindow container) {
+    const std::vector<WsWindow> controls = ws_children(container);
+    std::vector<bool> taken(controls.size() + 1);
+    for (const WsWindow control : controls) {
+        const size_t place = ws_window_id(control) - FIRST_OPENED_ID; // beyond all for a lower id
+        if (place < taken.size())
+            taken[place] = true;
+    }
+    return static_cast<uint16_t>(FIRST_OPENED_ID + (std::ranges::find(taken, false) - taken.begin()));
+}
+
 } // namespace
 
 bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
@@ -69,10 +81,7 @@ bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
     ctl->openedByScript = true;
     parent.children.push_back(ctl);
     FN_CtlSubclass(*ctl);
-    uint16_t id = FIRST_OPENED_ID;
-    while (ws_child_by_id(parent.hwnd, id))
-        ++id;
-    ws_set_window_id(ctl->hwnd, id);
+    ws_set_window_id(ctl->hwnd, free_id(parent.hwnd));
     FN_CtlRebuildControlArray(parent);
     FN_WindowInitControl(*window, *ctl);
     if (ctl->is(classes::groupbox, classes::radiobutton))

@@ -56,6 +56,13 @@ void paint(WsWindow window, WsDc dc) {
                  DT_SINGLELINE | DT_NOPREFIX | (ws_ex_style(frame->hwnd) & WS_EX_RIGHT ? DT_RIGHT : DT_LEFT));
 }
 
+// The user sizes the frame by it.
+bool is_on_grip(WsWindow bar, WsPoint point) {
+    const WsWindow frame = ws_parent(bar);
+    return point.x >= ws_client_screen_rect(bar).right - WS_SCROLL_BAR_WIDTH && !ws_is_maximized(frame) &&
+           ws_style(frame) & WS_THICKFRAME;
+}
+
 std::u16string default_text(COB_THIS* ctx) {
     const std::u16string own = FN_FieldGetAppString(ctx, fields::application::microhelpdefault);
     return own.empty() ? rt_format_message(texts::ready, {}) : own;
@@ -68,6 +75,10 @@ intptr_t FN_HelpWnd(WsWindow window, uint32_t number, uintptr_t wparam, intptr_t
         const WsWindow frame = ws_parent(window);
         return ws_send(frame, number, wparam, ws_pack(ws_map_point(window, frame, ws_unpack_point(lparam))));
     }
+    if (number == WM_NCHITTEST && is_on_grip(window, ws_unpack_point(lparam)))
+        return HTBOTTOMRIGHT;
+    if (number == WM_NCLBUTTONDOWN)
+        return ws_send(ws_parent(window), number, wparam, lparam);
     if (number == WM_PAINT)
         paint(window, WsPaint(window).dc());
     else if (number == WM_PRINTCLIENT)
