@@ -256,9 +256,9 @@ TEST(Text, PatternsAreFoundAnywhere) {
 } // namespace
 
 TEST(Text, LengthIsFoundFromEveryStartAndBetweenOtherEnds) {
-    for (size_t start = 1; start < 18; ++start) {
-        for (size_t length = 0; length < 20; ++length) {
-            std::u16string units(40, u'\x100');
+    for (size_t start = 1; start < 34; ++start) {
+        for (size_t length = 0; length < 100; ++length) {
+            std::u16string units(140, u'\x100');
             units[start - 1] = units[start + length] = 0;
             ASSERT_EQ(shr_str_length(&units[start]), length);
         }

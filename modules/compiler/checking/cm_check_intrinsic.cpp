@@ -78,11 +78,14 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
 }
 
 // Truncate(a / b, 0) of whole numbers of up to 32 bits, which is a decimal. The real quotient of such numbers
-// has the same whole part as the decimal one, and is a LONG but for the lowest LONG divided by -1.
+// has the same whole part as the decimal one, and is of the number's type if the divisor is no less than 1.
 std::optional<Node> whole_quotient(const std::vector<Node>& arguments, Position at) {
-    const auto is_small = [](const Node& operand) {
-        const Type& type = operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
-        return type.is_integer() && ot_number_rank(type.code) <= ot_number_rank(OB_LONG);
+    const auto type_of = [](const Node& operand) -> const Type& {
+        return operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
+    };
+    const auto is_small = [=](const Node& operand) {
+        const Type& type = type_of(operand);
+        return type.is_integer() && ot_number_rank(type.code) <= ot_number_rank(OB_ULONG);
     };
     const auto is_small_literal = [](const Node& operand) {
         const bool is_real =
@@ -99,7 +102,7 @@ std::optional<Node> whole_quotient(const std::vector<Node>& arguments, Position 
     const bool by_literal = is_small_literal(divisor);
     if (!(is_small(number) || is_small_literal(number)) || !(by_literal || is_small(divisor)))
         return std::nullopt;
-    const Type whole = {by_literal ? OB_LONG : OB_LONGLONG};
+    const Type whole = {!by_literal ? OB_LONGLONG : type_of(number).is(OB_ULONG) ? OB_ULONG : OB_LONG};
     return make_node(Node::Conversion, {OB_DEC}, at, make_node(Node::Conversion, whole, at, arguments[0]));
 }
 

@@ -37,14 +37,26 @@ int compare(const char16_t* a, const char16_t* b) {
 size_t shr_str_length(const char16_t* text) {
 #if defined(__SSE2__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     if (const auto start = reinterpret_cast<uintptr_t>(text); start % sizeof *text == 0) {
-        const auto zero_bytes = [](uintptr_t address) {
+        constexpr uintptr_t SIZE = 16, LINE = 4 * SIZE;
+        const auto compare = [](uintptr_t address) {
             const __m128i units = _mm_load_si128(reinterpret_cast<const __m128i*>(address));
-            return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi16(units, _mm_setzero_si128())));
+            return _mm_cmpeq_epi16(units, _mm_setzero_si128());
         };
-        uintptr_t block = start - start % 16;
-        uint32_t zeros = zero_bytes(block) & ~0u << start % 16;
-        while (!zeros)
-            zeros = zero_bytes(block += 16);
+        const auto bits = [](__m128i zeros) {
+            return static_cast<uint32_t>(_mm_movemask_epi8(zeros));
+        };
+        uintptr_t block = start - start % SIZE;
+        uint32_t zeros = bits(compare(block)) & ~0u << start % SIZE;
+        while (!zeros && (block + SIZE) % LINE)
+            zeros = bits(compare(block += SIZE));
+        if (!zeros) { // A long text goes by whole lines.
+            block += SIZE;
+            while (!bits(_mm_or_si128(_mm_or_si128(compare(block), compare(block + SIZE)),
+                                      _mm_or_si128(compare(block + 2 * SIZE), compare(block + 3 * SIZE)))))
+                block += LINE;
+            while (!(zeros = bits(compare(block))))
+                block += SIZE;
+        }
         return (block + static_cast<uint32_t>(std::countr_zero(zeros)) - start) / sizeof *text;
     }
 #endif

@@ -142,13 +142,21 @@ bool ob_may_have(OB_OBJECT_LOCAL* instance, const OBDATA& value) {
     return false;
 }
 
-bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance, bool is_on_no_stack) {
+bool ob_can_end_at_once(COB_THIS* ctx, OB_OBJECT* instance, bool is_on_no_stack) {
     const bool is_noticed =
         ctx->code_kind == RT_MACHINE_CODE || ctx->records_activities || shr_log_wanted(ctx->log);
     OB_OBJECT_LOCAL* local = ob_as_local(instance);
-    if (!local || local->holderCount() || is_noticed || !ends_silently(local) ||
-        !rt_ends_quietly(ctx, local) || (!is_on_no_stack && stacks_may_refer(ctx, local)))
+    return local && !is_noticed && ends_silently(local) && (is_on_no_stack || !stacks_may_refer(ctx, local));
+}
+
+void ob_end_at_once(COB_THIS* ctx, OB_OBJECT* instance) {
+    end(ctx, ob_as_local(instance));
+}
+
+bool ob_end_data(COB_THIS* ctx, OB_OBJECT* instance, bool is_on_no_stack) {
+    if (instance->holderCount() || !rt_ends_quietly(ctx, instance) ||
+        !ob_can_end_at_once(ctx, instance, is_on_no_stack))
         return false;
-    end(ctx, local);
+    ob_end_at_once(ctx, instance);
     return true;
 }

@@ -115,11 +115,14 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     described->structure = nullptr;
     described->type = rt_known_class(ctx, group, declared.type);
     described->is_only_read = is_only_read;
-    if (described->kind == Variable::Late && is_only_read)
+    const bool is_data = described->type && ob_class_traits(ctx, described->type).is_data;
+    if (described->kind == Variable::Late && is_only_read) {
         described->kind = Variable::Structure;
-    else if (described->kind == Variable::Late && described->type &&
-             ob_class_traits(ctx, described->type).is_data)
+        described->takes_unheld = is_data && !is_read_only;
+    } else if (described->kind == Variable::Late && is_data) {
         described->kind = Variable::OwnStructure;
+    }
+    described->takes_unheld |= described->kind == Variable::Object && callee.parameters <= RT_HELD_INSTANCES;
     const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < RT_MARKED_ARGUMENTS;
     return described->type && can_be_passed ? described : std::nullopt;
 }
@@ -187,6 +190,14 @@ OB_VALUE_SLOT* arguments_of(const RT_INNER_CALL* call) {
     return call->slots() - 1 - call->step->call_site.count;
 }
 
+// Whether the parameter has a structure that nobody else holds, and so has to end it. The argument's slot
+// has given that up.
+bool has_taken_copy(const RT_INNER_CALL* call, uint32_t id) {
+    const Variable& parameter = call->callee->variables[id];
+    return parameter.kind == Variable::Structure && parameter.takes_unheld &&
+           !arguments_of(call)[id].node.instance;
+}
+
 // Handlers take a variable's data for a block of its own. Without memory it is null.
 void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     const RT_CALLEE& callee = *call->callee;
@@ -198,7 +209,8 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
                              (variable.kind == Variable::Any && needs_room(cell.type)); // by the argument
         if (variable.kind == Variable::Double || variable.kind == Variable::WideValue || is_lent)
             ot_dup_node_data(ctx, &cell);
-        else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) && cell.instance)
+        else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) &&
+                 cell.instance && !has_taken_copy(call, id))
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
         if (variable.kind == Variable::Object && id < callee.parameters)
             ob_leave_to_parameter(&arguments_of(call)[id].node, cell);
@@ -232,14 +244,15 @@ bool accepts_data(const OBDATA& declared, const OBDATA& argument) {
            argument.data;
 }
 
-bool accepts_object(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument) {
+bool accepts_object(const Variable& parameter, const OBDATA& argument) {
     if (!argument.is_object() || argument.is_null() || argument.is_packet() ||
         ob_subkind(argument.flags) & OB_CLASS_AUTOMATIC)
         return false;
     if (!argument.instance)
         return true;
     const OB_OBJECT_LOCAL* instance = ob_as_local(argument.instance);
-    return instance && instance->holderCount() && rt_descends(instance->runtimeClass(), wanted);
+    return instance && (instance->holderCount() || parameter.takes_unheld) &&
+           rt_descends(instance->runtimeClass(), parameter.type);
 }
 
 // One that is lent is held by the caller's variable for as long as the call lasts; a copy is held by nobody.
@@ -309,8 +322,10 @@ bool accepts_reference(const OBDATA& argument) {
     switch (parameter.kind) {
     case Variable::WideValue: // The variable copies a date or time, so it can't take over a block.
         return accepts_data(declared, argument) && !(is_moment(declared.type) && rt_owns_data(&argument));
-    case Variable::Object: return accepts_object(parameter.type, argument);
-    case Variable::Structure: return accepts_structure(parameter.type, argument, true);
+    case Variable::Object: return accepts_object(parameter, argument);
+    case Variable::Structure:
+        return accepts_structure(parameter.type, argument, true) ||
+               (parameter.takes_unheld && accepts_structure(parameter.type, argument, false));
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
     case Variable::Reference: return accepts_reference(argument);
     case Variable::Array: return accepts_array(parameter, declared, argument);
@@ -346,9 +361,11 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
         return false;
     OB_ROUTINE_ENTRY* copy = call->record.frame.routine;
     give_variables_their_own(ctx, call);
-    if (call->made) {
-        call->made->removeReference(&call->made);
+    if (call->held_count)
         call->has_data = !call->callee->has_only_numbers;
+    while (call->held_count) {
+        OB_OBJECT*& held = call->held[--call->held_count];
+        held->removeReference(&held);
     }
     ob_push_call_record(ctx, &call->record);
     ctx->curr_routine = copy;
@@ -451,6 +468,7 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
                                 described->kind == Variable::OwnStructure ||
                                 described->kind == Variable::Any || described->kind == Variable::Late;
+        callee->may_own_data |= described->kind == Variable::Structure && described->takes_unheld;
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
@@ -462,12 +480,17 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
     }
     callee->unsure_arguments = callee->own_arguments | changed_through_references(*callee);
     callee->signature = signature_of(*callee);
-    const bool takes_array =
-        std::ranges::any_of(std::span(callee->variables).first(count), [](const Variable& variable) {
-            return variable.kind == Variable::Array && variable.is_only_read;
+    const auto is_lent = [&](Variable::Kind kind) {
+        return std::ranges::any_of(std::span(callee->variables).first(count), [=](const Variable& variable) {
+            return variable.kind == kind && variable.is_only_read;
         });
-    callee->leaves_arrays_alone = takes_array && !callee->has_references &&
-                                  rt_leaves_arrays_alone(ctx, *callee->entry->pcode, *callee->program);
+    };
+    const bool takes_structure = is_lent(Variable::Structure);
+    callee->leaves_others_alone =
+        (takes_structure || is_lent(Variable::Array)) && !callee->has_references &&
+        rt_leaves_arrays_alone(ctx, *callee->entry->pcode, *callee->program) &&
+        (!takes_structure ||
+         rt_leaves_structures_alone(*callee->entry->pcode, *callee->program, routine.called->is_automatic));
     return true;
 }
 
@@ -513,6 +536,12 @@ static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argu
         else
             *variable->longlong = *argument->longlong;
         break;
+    case Variable::Structure:
+        if (argument->instance->holderCount()) {
+            variable->instance = argument->instance;
+            break;
+        }
+        [[fallthrough]];
     case Variable::OwnStructure:
         variable->instance = std::exchange(argument->instance, nullptr);
         variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
@@ -565,13 +594,23 @@ void rt_clear_locals(const RT_INNER_CALL* call) {
     }
 }
 
+// The instances that only their slots have, as results of calls.
+[[gnu::noinline]] static void hold_arguments(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+    for (uint32_t id = 0; id < call->callee->parameters; ++id) {
+        OBDATA& argument = arguments[id].node;
+        const bool is_object = call->callee->variables[id].kind == Variable::Object;
+        if (is_object && argument.instance && !argument.instance->holderCount())
+            rt_hold_in_call(call, std::exchange(argument.instance, nullptr));
+    }
+}
+
 // rt_set_variables for a callee that has nothing else than texts, numbers, objects, references and ANY. No
 // text is taken from its argument before all have been accepted.
 static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
     const RT_CALLEE& callee = *call->callee;
     const Variable* described = callee.variables.data();
     OB_LOOKUP_ENTRY* variable = call->variables();
-    bool takes_texts = false, owns_packets = false;
+    bool takes_data = false, owns_packets = false;
     OB_VALUE_SLOT* const end = arguments + callee.parameters;
     for (OB_VALUE_SLOT* argument = arguments; argument != end; ++argument, ++described, ++variable) {
         if (described->kind == Variable::Text) {
@@ -580,7 +619,7 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             const uint16_t others = argument->node.flags & (OB_BORROWED | OB_REFERENCE);
             variable->node.text = argument->node.text;
             set_form(&variable->node, described->form | (others ? OB_BORROWED : 0));
-            takes_texts |= !others;
+            takes_data |= !others;
         } else if (described->kind == Variable::Reference) {
             if (!accepts_reference(argument->node)) [[unlikely]]
                 return false;
@@ -591,27 +630,30 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             if (!rt_take_number(&variable->node, argument->node)) [[unlikely]]
                 return false;
         } else if (described->kind == Variable::Object) {
-            if (!accepts_object(described->type, argument->node)) [[unlikely]]
+            if (!accepts_object(*described, argument->node)) [[unlikely]]
                 return false;
             variable->node.instance = argument->node.instance;
+            takes_data |= argument->node.instance && !argument->node.instance->holderCount();
         } else {
             const OBDATA& wanted = callee.declared[argument - arguments].node;
             if (!accepts_other(*described, wanted, argument->node)) [[unlikely]]
                 return false;
             if (described->kind == Variable::Any)
-                takes_texts |= set_any(&variable->node, wanted, argument->node);
+                takes_data |= set_any(&variable->node, wanted, argument->node);
             else
                 set_other_parameter(*described, &variable->node, wanted, &argument->node);
         }
     }
     rt_clear_locals(call);
-    for (uint32_t id = 0; takes_texts && id < callee.parameters; ++id) {
+    for (uint32_t id = 0; takes_data && id < callee.parameters; ++id) {
         const OBDATA& taken = call->variables()[id].node;
         if (taken.type == OB_STRING && callee.variables[id].kind != Variable::Reference &&
             rt_owns_data(&taken))
             arguments[id].node.text = nullptr;
     }
-    call->has_data = takes_texts || owns_packets || callee.stores_texts || call->refers_to_fields;
+    call->has_data = takes_data || owns_packets || callee.stores_texts || call->refers_to_fields;
+    if (takes_data)
+        hold_arguments(call, arguments);
     return true;
 }
 
@@ -623,6 +665,7 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
         if (!accepts(described[id], callee.declared[id].node, arguments[id].node))
             return false;
     }
+    bool takes_instances = false;
     for (size_t id = 0; id < callee.parameters; ++id) {
         const OBDATA& declared = callee.declared[id].node;
         OBDATA* variable = &variables[id].node;
@@ -635,7 +678,10 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             set_reference(call, static_cast<uint32_t>(id), described[id], variable, *argument);
         else
             set_other_parameter(described[id], variable, declared, argument);
+        takes_instances |= described[id].kind == Variable::Object;
     }
+    if (takes_instances)
+        hold_arguments(call, arguments);
     for (size_t id = callee.parameters; id < callee.variable_count; ++id) {
         const OBDATA& declared = callee.declared[id].node;
         OBDATA* variable = &variables[id].node;
@@ -696,7 +742,7 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
                                           ? ctx->curr_routine
                                           : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
     if (!callee.has_references || !may_change_lent(callee, arguments, unlent, variables_of(routine)))
-        unlent &= callee.own_arguments | (callee.leaves_arrays_alone ? 0 : step->call_site.exposed);
+        unlent &= callee.own_arguments | (callee.leaves_others_alone ? 0 : step->call_site.exposed);
     if (!unlent)
         return true;
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, end);
@@ -741,18 +787,62 @@ static bool may_end_referred(const RT_INNER_CALL* call) {
     });
 }
 
+void rt_hold_in_call(RT_INNER_CALL* call, OB_OBJECT* instance) {
+    OB_OBJECT*& held = call->held[call->held_count++];
+    held = instance;
+    instance->insertReference(&held, OB_HOLDER_ROOT);
+    call->has_data = true;
+}
+
+bool rt_keep_for_variables(RT_ACTIVATION* innermost, OB_OBJECT* instance) {
+    constexpr uint32_t FEW_CALLS = 8;
+    uint32_t calls = 0;
+    RT_ACTIVATION* at = innermost;
+    for (; !at->is_entered; at = at->caller) {
+        auto* call = static_cast<RT_INNER_CALL*>(at);
+        const RT_CALLEE& callee = *call->callee;
+        if (++calls > FEW_CALLS || call->instance == instance || call->refers_to_fields)
+            return false;
+        bool is_needed = false;
+        for (uint32_t id = 0; id < callee.variable_count; ++id) {
+            if (callee.variables[id].kind != Variable::Object ||
+                call->variables()[id].node.instance != instance)
+                continue;
+            if (id < callee.parameters || !call->can_hold_another())
+                return false;
+            is_needed = true;
+        }
+        if (is_needed)
+            rt_hold_in_call(call, instance);
+    }
+    return !at->refers_to_fields;
+}
+
+// Where there are several, one that ends must refer to none, or another might end with it.
+static bool can_end_held(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
+    const auto refers = [](const OBDATA& field) {
+        return field.is_object() && field.instance;
+    };
+    return std::all_of(call->held, call->held + call->held_count, [&](OB_OBJECT* held) {
+        return held == result || held == call->instance || held->holderCount() > 1 ||
+               (rt_ends_quietly(ctx, held) &&
+                (call->held_count == 1 || std::ranges::none_of(ob_as_local(held)->allFields(), refers)));
+    });
+}
+
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
-    const bool ends_instance =
-        call->made && call->made != result && call->made != call->instance && call->made->holderCount() == 1;
-    return !call->callee->has_late_structures && (!ends_instance || rt_ends_quietly(ctx, call->made)) &&
+    return !call->callee->has_late_structures && can_end_held(ctx, call, result) &&
            !(call->refers_to_fields && may_end_referred(call));
 }
 
-static void let_go_of_made(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
-    OB_OBJECT* const made = call->made;
-    made->removeReference(&call->made);
-    if (made != result && made != call->instance && !made->holderCount())
-        rt_end_structure(ctx, made, call->slots());
+static void let_go_of_held(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
+    while (call->held_count) {
+        OB_OBJECT*& word = call->held[--call->held_count];
+        OB_OBJECT* const held = word;
+        held->removeReference(&word);
+        if (held != result && held != call->instance && !held->holderCount())
+            rt_end_structure(ctx, held, call->slots());
+    }
     call->has_data = !call->callee->has_only_numbers;
 }
 
@@ -778,8 +868,8 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
 [[gnu::noinline]] static void free_any_variables(COB_THIS* ctx, RT_INNER_CALL* call,
                                                  const OB_OBJECT* result) {
     const RT_CALLEE& callee = *call->callee;
-    if (call->made)
-        let_go_of_made(ctx, call, result);
+    if (call->held_count)
+        let_go_of_held(ctx, call, result);
     // Who frees an array looks for slots that still read it.
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
     for (uint32_t id = 0; callee.may_own_data && id < callee.variables.size(); ++id) {
@@ -792,7 +882,8 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
             shr_subpool_free(ctx->heap, cell->text);
         else if (variable.kind == Variable::Array && rt_owns_data(cell))
             ot_free_array(ctx, cell);
-        else if (variable.kind == Variable::OwnStructure || (variable.structure && !is_late(*cell)))
+        else if (variable.kind == Variable::OwnStructure || (variable.structure && !is_late(*cell)) ||
+                 has_taken_copy(call, id))
             end_own_structure(ctx, call, cell);
         else if (variable.kind == Variable::Late && id < callee.parameters && !variable.is_read_only)
             rt_free_temporary(ctx, &arguments_of(call)[id]);
@@ -813,8 +904,8 @@ static void forget_nulls(RT_INNER_CALL* call) {
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     if (call->has_nulls)
         forget_nulls(call);
-    call->callee->has_only_texts && !call->made ? free_texts(ctx, call)
-                                                : free_any_variables(ctx, call, result);
+    call->callee->has_only_texts && !call->held_count ? free_texts(ctx, call)
+                                                      : free_any_variables(ctx, call, result);
     call->refers_to_fields = false;
 }
 
@@ -828,9 +919,8 @@ bool rt_construct_in(COB_THIS* ctx, RT_INNER_CALL* call, OB_RUNTIME_CLASS* type)
     if (!instance)
         return false;
     sf_set(slot_of_constructed(call), instance, OB_NEW_POINTER, type->handle, type->group->id);
-    call->instance = call->made = instance;
-    instance->insertReference(&call->made, OB_HOLDER_ROOT);
-    call->has_data = true;
+    call->instance = instance;
+    rt_hold_in_call(call, instance);
     return true;
 }
 
@@ -889,7 +979,8 @@ RT_ACTIVATION* rt_enter_calls(COB_THIS* ctx, RT_ACTIVATION* innermost) {
     }
     RT_ACTIVATION* caller = call->caller;
     while (call) {
-        ob_clear_instance_ref(ctx, &call->made);
+        while (call->held_count)
+            ob_clear_instance_ref(ctx, &call->held[--call->held_count]);
         make_variables(ctx, call, call->callee->entry);
         rt_give_back(std::exchange(call, call->next));
     }

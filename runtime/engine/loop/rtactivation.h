@@ -7,8 +7,8 @@
 //
 // Only *plain* scripts are called so: those whose variables can be made and ended without anybody noticing.
 // While a call is unseen, a text that its argument only borrows is lent on to the parameter, a local text
-// that is still empty has no block, and an instance is held by its argument's slot alone, or by the call that
-// has made it. Entering gives the variables what is theirs.
+// that is still empty has no block, and an instance is held by whoever had it before, or by the call that has
+// made it or got it as a result. Entering gives the variables what is theirs.
 //
 // Steps work on numbers, texts, dates and times, references, and parameters that are arrays, by reference or
 // of type ANY. All other variables are *late*: they get their values when the call is entered. Until then
@@ -23,6 +23,7 @@
 #include "engine/calls/rtroutine.h"
 #include "engine/loop/rtrun.h"
 
+#include <algorithm>
 #include <vector>
 
 struct RT_CALLEE;
@@ -74,6 +75,8 @@ struct RT_ACTIVATION {
     OB_VALUE_SLOT* slots() const { return reinterpret_cast<OB_VALUE_SLOT*>(bases.address[RT_SLOTS]); }
 };
 
+constexpr uint32_t RT_HELD_INSTANCES = 4; // by an unseen call, at most
+
 // Behind it lie its copy of the routine, and the room of the wide values among its variables while it is
 // unseen.
 struct RT_INNER_CALL : RT_ACTIVATION {
@@ -85,9 +88,10 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     uint32_t era;
     bool has_data;  // that may have to be freed
     bool has_nulls; // among its numbers, which the next call mustn't find. Then it has_data, too.
-    // The one instance that an unseen call can hold. One of its variables refers to it, or it is `instance`,
-    // which the call constructs.
-    OB_OBJECT* made;
+    // The instances that an unseen call holds, so many of them. Its variables refer to them, or one is
+    // `instance`, which the call constructs.
+    OB_OBJECT* held[RT_HELD_INSTANCES];
+    uint32_t held_count;
     OB_REFPAK packets[RT_MARKED_ARGUMENTS]; // that the caller's steps have made for the parameters
 
     // Once it is entered.
@@ -99,6 +103,10 @@ struct RT_INNER_CALL : RT_ACTIVATION {
 
     OB_LOOKUP_ENTRY* variables() const {
         return reinterpret_cast<OB_LOOKUP_ENTRY*>(bases.address[RT_LOCALS]);
+    }
+    bool can_hold_another() const { return held_count < RT_HELD_INSTANCES; }
+    bool holds(const OB_OBJECT* instance) const {
+        return std::find(held, held + held_count, instance) != held + held_count;
     }
 };
 
@@ -134,13 +142,14 @@ struct RT_CALLEE {
         OB_RUNTIME_CLASS* structure = nullptr; // of a late local that is mere data (obtraits.h)
         OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
         uint32_t form = 0; // The flags and type that it has with a text of its own, or with any reference.
+        bool takes_unheld = false; // an instance or structure that only the argument's slot has
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;       // so many of them
     uint32_t own_arguments = 0;    // a bit for each array or structure that the script may change
     uint32_t unsure_arguments = 0; // The same with what it might change through its references.
     bool has_references = false;
-    bool leaves_arrays_alone = false; // So it can be lent an exposed one.
+    bool leaves_others_alone = false; // So it can be lent exposed arrays and structures.
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_local_structures = false; // that an unseen call can make
@@ -183,6 +192,12 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
 // some variable. Its own slots when there is none.
 OB_VALUE_SLOT* rt_find_first_borrower(const COB_THIS* ctx, RT_ACTIVATION* block);
 
+// Lets an unseen call that can hold another instance do so, since a variable of it is the only one to have
+// it.
+void rt_hold_in_call(RT_INNER_CALL* call, OB_OBJECT* instance);
+// The same for an instance that is about to lose its last holder, in all unseen calls whose variables refer
+// to it. False if one of them can't hold it, or if some parameter may refer to one of its fields.
+bool rt_keep_for_variables(RT_ACTIVATION* innermost, OB_OBJECT* instance);
 // Whether an unseen call that gives this result, or none, can end without a script.
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result);
 // Frees the data that an unseen call has, and its caller's temporaries.

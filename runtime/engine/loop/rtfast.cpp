@@ -672,15 +672,14 @@ struct Machine {
 
     RT_INLINE RT_INSTANCE_TARGET instance_target() const {
         const bool is_holder = can_hold();
-        return {cell(step->c),
-                group(step->b),
-                is_holder,
-                slots() + step->store.depth,
-                is_holder ? nullptr : &inner_call()->made,
-                block->is_entered};
+        return {cell(step->c), group(step->b), is_holder, step->store.lets_go, slots() + step->store.depth,
+                block};
     }
     RT_INLINE bool assign_reference() {
-        return ended(rt_assign_reference(ctx, instance_target(), cell(step->a)));
+        const bool is_done = rt_assign_reference(ctx, instance_target(), cell(step->a));
+        if (is_done && step->store.lets_go)
+            let_go(slots() + step->store.depth);
+        return ended(is_done);
     }
     RT_INLINE bool assign_instance() {
         const bool is_done =
@@ -689,17 +688,24 @@ struct Machine {
     }
     // A new instance needs a holder at once, which the variable of an unseen call isn't.
     RT_INLINE bool can_hold() const { return block->is_entered || !stores_into_local(); }
-    RT_INLINE bool can_hold_new() const { return can_hold() || !inner_call()->made; }
+    RT_INLINE bool can_hold_new() const { return can_hold() || inner_call()->can_hold_another(); }
     RT_INLINE bool assign_new() {
         const uint16_t steps = step->store.steps;
         const bool is_done = !is_watched() && running_group() &&
                              rt_assign_new_instance(ctx, instance_target(),
                                                     rt_known_class(ctx, running_group(), step->a.offset));
-        if (!block->is_entered && inner_call()->made)
-            inner_call()->has_data = true;
         forget();
         step += is_done ? steps : 0;
         return is_done;
+    }
+
+    RT_INLINE bool return_new() {
+        const bool is_done = !block->is_entered && !is_watched() && running_group() &&
+                             rt_make_returned(ctx, inner_call(), slot(step->c),
+                                              rt_known_class(ctx, running_group(), step->a.offset));
+        forget();
+        step += is_done ? step->store.steps : 1;
+        return true;
     }
 
     // --- Jumps ---------------------------------------------------------------------------------------------
@@ -927,18 +933,24 @@ struct Machine {
 
     RT_INLINE bool find_target() {
         OB_VALUE_SLOT* target = slot(step->a);
-        return !target->node.is_packet() && let_go(target) && found(target->node.cell, OB_NO_GROUP);
+        if (target->node.is_packet() || !can_let_go(target))
+            return false;
+        if (!step->b.offset)
+            let_go(target);
+        return found(target->node.cell, OB_NO_GROUP);
     }
     // Of the instance that the slot holds, whose field the rest of the stretch changes. Others must hold it.
-    RT_INLINE static bool let_go(OB_VALUE_SLOT* target) {
+    RT_INLINE static bool can_let_go(OB_VALUE_SLOT* target) {
         if (!(target->node.slot.flags & SF_SLOT_HOLDS_INSTANCE)) [[likely]]
             return true;
-        OB_OBJECT* instance = *sf_held_instance(target);
-        if (!instance || instance->holderCount() < 2) // Scripts may have destroyed it.
-            return false;
-        instance->removeReference(sf_held_instance(target));
+        const OB_OBJECT* instance = *sf_held_instance(target); // Scripts may have destroyed it.
+        return instance && instance->holderCount() > 1;
+    }
+    RT_INLINE static void let_go(OB_VALUE_SLOT* target) {
+        if (!(target->node.slot.flags & SF_SLOT_HOLDS_INSTANCE)) [[likely]]
+            return;
+        (*sf_held_instance(target))->removeReference(sf_held_instance(target));
         target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);
-        return true;
     }
 
     // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a number
@@ -1318,7 +1330,7 @@ struct Machine {
         const uint8_t result = call->step->call_site.result;
         return (result == suffix || result == OB_ANY) &&
                (call->is_entered || !call->has_data ||
-                !(call->made || call->callee->has_late_structures || call->refers_to_fields) ||
+                !(call->held_count || call->callee->has_late_structures || call->refers_to_fields) ||
                 rt_can_end_unseen(ctx, call, instance));
     }
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
@@ -1405,7 +1417,9 @@ struct Machine {
         OBDATA* result = cell(step->a);
         if (holds_word(result))
             return return_word(result->value, result->flags, result->type, group(step->b));
-        if (result->is_object() && !ob_subkind(result->flags) && rt_holds_reference(result))
+        if (result->is_object() && !ob_subkind(result->flags) &&
+            (rt_holds_reference(result) || // or another call has given it
+             (step->a.base == RT_SLOTS && local_instance(result))))
             return return_reference(result);
         if (rt_holds_text(result))
             return return_text(result);
@@ -1725,6 +1739,7 @@ CONSTRUCT:
     machine.next();
     DISPATCH;
 
+    STEP(RETURN_NEW,    return_new())
     STEP(CALL_PREPARED, call_prepared())
     STEP(PASS_TEXT,     pass_text())
     STEP(PASS_PACKET,   pass_packet())

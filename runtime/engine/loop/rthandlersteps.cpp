@@ -144,6 +144,15 @@ std::optional<HandlerWriter::Call> HandlerWriter::call_at(uint32_t pc) {
     return std::nullopt;
 }
 
+bool HandlerWriter::is_part_of(uint32_t index, uint32_t variable) {
+    const uint16_t* pushed = nullptr;
+    for (uint32_t pc = 0; pc < pc_; pc = behind(pc)) {
+        if (place(pc).is_reached && place(pc).depth == index)
+            pushed = block_->code + pc / 2;
+    }
+    return pushed && rt_signature(*pushed).form == RT_FORM::Local && pushed[1] == variable;
+}
+
 bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_exposed) {
     const uint32_t index = size() - 1;
     bool is_used_meanwhile = false; // perhaps by a method that changes it
@@ -155,7 +164,8 @@ bool HandlerWriter::lend_to_call(std::optional<uint32_t> variable, bool is_expos
             return false;
         if (call && !is_for_another) {
             const uint32_t argument = index - (place(pc).depth - call->count);
-            if (call->flags & ~RT_CALL_OPTIONAL || argument >= RT_MARKED_ARGUMENTS)
+            if (call->flags & ~RT_CALL_OPTIONAL || argument >= RT_MARKED_ARGUMENTS ||
+                (variable && call->action == CALL_OBJECT && is_part_of(index - argument - 1, *variable)))
                 return false;
             uncopied_[call->end] |= static_cast<uint8_t>(1 << argument);
             exposed_[call->end] |= static_cast<uint8_t>(is_exposed << argument);

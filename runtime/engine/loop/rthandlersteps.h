@@ -23,7 +23,8 @@ protected:
 
     // True when the topmost value is an argument of the very next call, which is then told that it is no
     // copy. Of an array or structure the variable is given, which nothing before the call may refer to as a
-    // target. An exposed array lies elsewhere, where nothing before the call may change one.
+    // target, and whose own method may not be called. An exposed one lies elsewhere, where nothing before the
+    // call may change one.
     bool lend_to_call(std::optional<uint32_t> variable = std::nullopt, bool is_exposed = false);
 
     // Is called before the packet of a local variable is pushed.
@@ -40,6 +41,8 @@ private:
     };
 
     std::optional<Call> call_at(uint32_t pc);
+    // Whether the slot at `index` has the local variable, or something that lies in it.
+    bool is_part_of(uint32_t index, uint32_t variable);
     RT_STEP& add_handler(RT_ACTION action, uint32_t pc, RT_STEP::Call call);
     bool calls_system_function() const; // at `pc_`
     KX_SHORT_FUNCTION short_function_of(const Call& call, bool is_used_at_once);

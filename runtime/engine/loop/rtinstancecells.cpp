@@ -8,11 +8,13 @@
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
 #include "core/context/objapi.h"
+#include "core/context/obowned.h"
 #include "core/symbols/obglbsym.h"
 #include "core/values/otassign.h"
 #include "engine/debugger/rtdbging.h"
 #include "engine/errors/rterror.h"
 #include "engine/errors/rttrial.h"
+#include "engine/loop/rtactivation.h"
 #include "engine/loop/rtsites.h"
 #include "engine/operators/otany.h"
 #include "groups/loading/obgrptab.h"
@@ -23,6 +25,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 #include <utility>
 
 static OB_RUNTIME_CLASS* find_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
@@ -53,20 +56,53 @@ namespace {
 
 // --- References --------------------------------------------------------------------------------------------
 
+RT_INNER_CALL* call_of(const RT_INSTANCE_TARGET& target) { // if it isn't entered
+    return static_cast<RT_INNER_CALL*>(target.block);
+}
+
 // A reference to nothing counts, too.
 bool has_reference(const RT_INSTANCE_TARGET& target) {
     return rt_holds_reference(target.cell) && !(target.cell->flags & OB_REFERENCE);
 }
 
-[[gnu::always_inline]] inline bool can_let_go(COB_THIS* ctx, const RT_INSTANCE_TARGET& target) {
+// How a target lets go of what it has, if it can.
+enum class Farewell { IMPOSSIBLE, SIMPLE, ENDS_AT_ONCE, ENDS };
+
+// Of an instance that nobody else holds. While calls are unseen their variables must not refer to it, or the
+// calls hold it from now on. It may hold the one that takes its place, as the head of a list does.
+[[gnu::noinline]] Farewell farewell_of_last(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
+                                            OB_OBJECT* successor) {
+    OB_OBJECT* instance = target.cell->instance;
+    const RootHolder kept(successor && successor->holderCount() ? successor : nullptr);
+    if (rt_is_watched(ctx) || !rt_ends_quietly(ctx, instance))
+        return Farewell::IMPOSSIBLE;
+    OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.slots_end);
+    const bool ends_at_once = ob_can_end_at_once(ctx, instance);
+    ctx->stack_top = outer;
+    if (!(ends_at_once || target.block->is_entered) || !rt_keep_for_variables(target.block, instance))
+        return Farewell::IMPOSSIBLE;
+    return instance->holderCount() > 1 ? Farewell::SIMPLE
+           : ends_at_once              ? Farewell::ENDS_AT_ONCE
+                                       : Farewell::ENDS;
+}
+
+[[gnu::always_inline]] inline Farewell farewell(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
+                                                OB_OBJECT* successor) {
     const OBDATA* cell = target.cell;
     if (!has_reference(target))
-        return false;
-    if (!cell->instance)
-        return true;
-    return target.is_holder ? cell->instance->holderCount() > 1 || (target.can_end && !rt_is_watched(ctx) &&
-                                                                    rt_ends_quietly(ctx, cell->instance))
-                            : cell->instance != *target.made;
+        return Farewell::IMPOSSIBLE;
+    if (!cell->instance ||
+        (target.is_holder ? cell->instance->holderCount() > 1 : !call_of(target)->holds(cell->instance)))
+        return Farewell::SIMPLE;
+    return target.is_holder && !target.ends_none ? farewell_of_last(ctx, target, successor)
+                                                 : Farewell::IMPOSSIBLE;
+}
+
+// A class that only variables name is found by their first assignment.
+[[gnu::noinline]] OB_RUNTIME_CLASS* find_wanted(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
+    const Trial trial(ctx);
+    OB_RUNTIME_CLASS* type = ob_get_runtime_class(ctx, group, handle);
+    return trial.has_failed() ? nullptr : type;
 }
 
 // Mostly the target has had an instance of the same class before.
@@ -77,22 +113,32 @@ bool has_reference(const RT_INSTANCE_TARGET& target) {
         (type->handle == target.cell->type && type->group->id == target.group))
         return true;
     OB_GROUP* group = ob_group_data(ctx, target.group);
-    return group && rt_descends(type, rt_known_class(ctx, group, target.cell->type));
+    const OB_RUNTIME_CLASS* wanted = group ? rt_known_class(ctx, group, target.cell->type) : nullptr;
+    return group && rt_descends(type, wanted ? wanted : find_wanted(ctx, group, target.cell->type));
 }
 
-// What the target has held ends if that was its last holder.
-void refer(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* instance) {
+[[gnu::noinline]] void end_old(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* successor) {
+    const RootHolder kept(successor && successor->holderCount() ? successor : nullptr);
+    OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.slots_end);
+    ob_clear_instance_ref(ctx, &target.cell->instance);
+    ctx->stack_top = outer;
+}
+
+[[gnu::always_inline]] inline void refer(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_OBJECT* instance,
+                                         Farewell to_old) {
     OB_OBJECT** word = &target.cell->instance;
-    if (*word && target.is_holder && (*word)->holderCount() > 1) {
-        (*word)->removeReference(word);
-    } else if (*word && target.is_holder) {
-        OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.slots_end);
-        ob_clear_instance_ref(ctx, word);
-        ctx->stack_top = outer;
-    }
+    OB_OBJECT* const old = *word;
+    if (to_old == Farewell::ENDS)
+        end_old(ctx, target, instance);
+    else if (old && target.is_holder)
+        old->removeReference(word);
     *word = instance;
     if (instance && target.is_holder)
         instance->insertReference(word, OB_HOLDER_TRACED);
+    else if (instance && !instance->holderCount())
+        rt_hold_in_call(call_of(target), instance);
+    if (to_old == Farewell::ENDS_AT_ONCE)
+        ob_end_at_once(ctx, old);
 }
 
 bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
@@ -103,6 +149,18 @@ bool begins_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
 bool is_unheld(const OBDATA* value) {
     return value->is_object() && !value->is_null() && value->instance && value->instance->is_local &&
            !value->instance->holderCount();
+}
+
+// Of an instance that only refers to others, and to none by an array.
+bool others_hold_referred(OB_OBJECT_LOCAL* instance) {
+    const std::span fields = instance->allFields();
+    return std::ranges::all_of(fields, [=](const OBDATA& field) {
+        const auto is_same = [&](const OBDATA& other) {
+            return other.is_object() && other.instance == field.instance;
+        };
+        return !field.is_object() || !field.instance ||
+               field.instance->holderCount() > std::ranges::count_if(fields, is_same);
+    });
 }
 
 } // namespace
@@ -120,12 +178,15 @@ bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* object) {
             return false;
         if (!ob_names_class(field->type) || !field->value)
             continue;
-        if (!field->is_object() || field->is_packet() || ob_subkind(field->flags) & OB_CLASS_AUTOMATIC)
+        if (!field->is_object() || ob_subkind(field->flags) & OB_CLASS_AUTOMATIC) {
+            if (!field->is_array() && ob_subkind(field->flags) == OB_CLASS_ENUM)
+                continue;
             return false;
+        }
         ++references;
         fewest_holders = std::min(fewest_holders, field->instance->holderCount());
     }
-    return fewest_holders > references; // Others hold all to which it refers, even if that is the same one.
+    return fewest_holders > references || (references > 1 && others_hold_referred(instance));
 }
 
 bool rt_grow_array(COB_THIS* ctx, const OB_NARRAY* array, uint32_t count, bool may_make_instances) {
@@ -171,7 +232,8 @@ bool rt_copy_arguments(COB_THIS* ctx, OB_VALUE_SLOT* arguments, uint32_t set) {
 }
 
 bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value) {
-    if (!rt_holds_reference(value) && !(target.can_end && is_unheld(value)))
+    if (!rt_holds_reference(value) &&
+        !(is_unheld(value) && (target.is_holder || call_of(target)->can_hold_another())))
         return false;
     OB_OBJECT_LOCAL* instance = ob_as_local(value->instance);
     if (!has_reference(target) || ot_is_any(target.cell) ||
@@ -179,9 +241,10 @@ bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const 
         return false;
     if (target.cell->instance == instance)
         return true;
-    if (!can_let_go(ctx, target) || (instance && !accepts(ctx, target, instance->runtimeClass())))
+    const Farewell to_old = farewell(ctx, target, instance);
+    if (to_old == Farewell::IMPOSSIBLE || (instance && !accepts(ctx, target, instance->runtimeClass())))
         return false;
-    refer(ctx, target, instance);
+    refer(ctx, target, instance, to_old);
     return true;
 }
 
@@ -193,11 +256,16 @@ bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
         return false;
     if (has_reference(target) && cell->instance == value->instance)
         return true;
+    Farewell to_old = Farewell::SIMPLE;
     if (cell->storage() != OB_KIND_POINTER && !(cell->flags & (OB_REFERENCE | OB_IS_ARRAY)))
         cell->value = 0;
-    else if (cell->type == OB_STRING ? !rt_end_text_in_any(ctx, cell, borrowers) : !can_let_go(ctx, target))
+    else if (cell->type != OB_STRING)
+        to_old = farewell(ctx, target, value->instance);
+    else if (!rt_end_text_in_any(ctx, cell, borrowers))
         return false;
-    refer(ctx, target, value->instance);
+    if (to_old == Farewell::IMPOSSIBLE)
+        return false;
+    refer(ctx, target, value->instance, to_old);
     cell->type = value->type;
     rt_set_flags(cell, (cell->flags & RT_OF_THE_ENTRY) |
                            (value->flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)));
@@ -207,7 +275,7 @@ bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
 bool rt_assign_text_over_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, RT_TEXT_OPERAND value) {
     OBDATA* cell = target.cell;
     OB_OBJECT* const instance = cell->instance;
-    if (cell->declared != OB_DECLARED_ANY || !target.is_holder || !can_let_go(ctx, target) ||
+    if (cell->declared != OB_DECLARED_ANY || !target.is_holder || !has_reference(target) ||
         (instance && instance->holderCount() < 2)) // The text may be in its fields.
         return false;
     if (!rt_begin_text_in_any(ctx, cell, value))
@@ -218,17 +286,27 @@ bool rt_assign_text_over_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& targ
 }
 
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type) {
-    if (!type || !(target.is_holder || !*target.made) || ot_is_any(target.cell) || !can_let_go(ctx, target) ||
-        !accepts(ctx, target, type) || !begins_quietly(ctx, type))
+    if (!type || !(target.is_holder || call_of(target)->can_hold_another()) || ot_is_any(target.cell))
+        return false;
+    const Farewell to_old = farewell(ctx, target, nullptr);
+    if (to_old == Farewell::IMPOSSIBLE || !accepts(ctx, target, type) || !begins_quietly(ctx, type))
         return false;
     const Trial trial(ctx);
     OB_OBJECT* instance = nullptr;
     if (OB_OBJECT_LOCAL::create(ctx, type, nullptr, &instance) < 0)
         return false;
-    refer(ctx, target, instance);
-    if (!target.is_holder) {
-        *target.made = instance;
-        instance->insertReference(target.made, OB_HOLDER_ROOT);
-    }
+    refer(ctx, target, instance, to_old);
+    return true;
+}
+
+bool rt_make_returned(COB_THIS* ctx, RT_INNER_CALL* call, OB_VALUE_SLOT* slot, OB_RUNTIME_CLASS* type) {
+    if (!type || !call->can_hold_another() || !begins_quietly(ctx, type))
+        return false;
+    const Trial trial(ctx);
+    OB_OBJECT* instance = nullptr;
+    if (OB_OBJECT_LOCAL::create(ctx, type, nullptr, &instance) < 0)
+        return false;
+    rt_hold_in_call(call, instance);
+    sf_set(slot, instance, OB_NEW_POINTER, type->handle, type->group->id);
     return true;
 }

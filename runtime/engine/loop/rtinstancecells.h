@@ -56,9 +56,9 @@ struct RT_INSTANCE_TARGET {
     OBDATA* cell;
     uint16_t group; // in which its class is read
     bool is_holder; // The variables of an unseen call aren't.
+    bool ends_none; // What it has had mustn't end, since that might have held the target's own instance.
     OB_VALUE_SLOT* slots_end;
-    OB_OBJECT** made; // by the unseen call whose variable it is: the one instance that such a call can hold
-    bool can_end;     // the instance that the target has held, if it ends quietly; so while no call is unseen
+    struct RT_ACTIVATION* block; // whose step makes the assignment
 };
 
 bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value);
@@ -67,5 +67,6 @@ bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
                                 const RT_BORROWERS& borrowers);
 // A text, where that one holds a reference.
 bool rt_assign_text_over_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, RT_TEXT_OPERAND value);
-// An unseen call that has made an instance already can't make another.
 bool rt_assign_new_instance(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, OB_RUNTIME_CLASS* type);
+// Into a slot; the unseen call holds it.
+bool rt_make_returned(COB_THIS* ctx, struct RT_INNER_CALL* call, OB_VALUE_SLOT* slot, OB_RUNTIME_CLASS* type);

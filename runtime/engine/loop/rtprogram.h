@@ -129,6 +129,8 @@ enum RT_BASE : uint16_t {
     X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
     X(ASSIGN_MOMENT) /* the date or time a into c, likewise */                                                   \
     X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
+    X(RETURN_NEW)    /* a new instance of the class a.offset, which the return behind it gives, into the slot c. \
+                        Only where that needs no script, and the call is unseen. */                              \
     X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset, where that needs no script. If other  \
                         steps for it follow, it passes over them. */                                             \
     X(APPEND)        /* the structure in the variable c becomes the element of subscript b, or the accumulator,  \
@@ -137,7 +139,7 @@ enum RT_BASE : uint16_t {
     X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
     X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \
     X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
-    X(FIND_TARGET)   /* what the l-value in a refers to, as c */                                                 \
+    X(FIND_TARGET)   /* what the l-value in a refers to, as c; with b.offset, a goes on to hold its instance */  \
     X(FIND_FIELD) X(FIND_FIELD_TO_STORE) /* the `field` of the instance in a, as c */                            \
     X(SEE_FIELDS) X(SEE_FIELDS_TO_STORE) /* that steps behind may read, or only change, the running instance's */ \
     X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */   \
@@ -242,6 +244,7 @@ struct RT_STEP {
         uint16_t depth;               // of the target's slot
         uint32_t locals_size;         // in bytes
         bool is_joined_again = false; // as the left text
+        bool lets_go = false;         // of the instance that the target's slot holds
         uint16_t steps = 1;           // up to the one behind those of the same instructions
     };
 

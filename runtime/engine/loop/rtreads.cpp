@@ -6,6 +6,7 @@
 #include "numbers/classes.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -185,6 +186,18 @@ bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT
         if (!next && program.place(pc).is_reached)
             return false;
         pc = next ? next : pc + 2 + 2 * rt_semfun_args_index(block.code[pc / 2]);
+    }
+    return true;
+}
+
+bool rt_leaves_structures_alone(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, bool in_structure) {
+    uint16_t before = SM_NOOP, last = SM_NOOP; // the opcodes of the two instructions before
+    for (uint32_t pc = 0; pc < block.code_size; pc += 2 + 2 * rt_semfun_args_index(last)) {
+        const uint16_t opcode = block.code[pc / 2];
+        const bool is_own = before == SM_PUSH_THIS && last == SM_PUSH_CONST_REF && !in_structure;
+        if (opcode == SM_DOT_LV && !is_own && program.place(pc).is_reached)
+            return false;
+        before = std::exchange(last, opcode);
     }
     return true;
 }

@@ -14,5 +14,8 @@ bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint
 // changes no element of any array, and calls no other script.
 bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);
 bool rt_leaves_arrays_alone(uint16_t opcode); // Calls don't.
+// And whether such a script leaves structures alone, too: it changes no fields, or only the running
+// instance's where that isn't a structure itself.
+bool rt_leaves_structures_alone(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, bool in_structure);
 // Behind an instruction that does, or the call of a built-in function that only computes; 0 for any other.
 uint32_t rt_behind_harmless(COB_THIS* ctx, const OB_PCODE_BLOCK& block, uint32_t pc);

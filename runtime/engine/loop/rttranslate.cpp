@@ -230,7 +230,7 @@ private:
         case SM_COPY_CONST_DATETIME: return word[1] == 1 && make_datetime();
         case SM_ASSIGN_TIME: return assign_moment(word[1]);
         case SM_COPY_ARRAY_INSTANCE: return word[1] == 1 && (spare_deep_copy() || spare_exposed_copy());
-        case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && spare_deep_copy();
+        case SM_COPY_STRUCTURE_INSTANCE: return word[1] == 1 && (spare_deep_copy() || spare_exposed_copy());
         case SM_ASSIGN_STRING: return assign_text(word[1]);
         case SM_CAT_STRING: return join();
         case SM_DUP_STACKED_LVALUE: return append();
@@ -975,7 +975,8 @@ private:
         return lend_to_call(copied.cell.offset / sizeof(OB_LOOKUP_ENTRY));
     }
 
-    // The same for an array of a field, a global variable or a caller's variable.
+    // The same for an array or structure that is a field, an element, a global variable or a caller's
+    // variable.
     bool spare_exposed_copy() {
         const Value& copied = value(1);
         return copied.is_plain() && copied.where == Value::IN_CELL && copied.cell.base >= RT_FIELDS &&
@@ -1264,8 +1265,23 @@ private:
     bool assign_instance(RT_ACTION action, uint16_t mode) {
         if (!value(1).is_plain() || !can_store(2, mode))
             return false;
-        add_store(action, value(1).cell, value(2).group, target(2).cell, size() - 2);
+        const bool is_held = held_targets_.contains(pc_);
+        const RT_OPERAND cell = target(2).cell;
+        if (is_held)
+            steps_.back().b.offset = 1;
+        add_store(action, value(1).cell, value(2).group, cell, size() - 2).lets_go = is_held;
         return finish();
+    }
+
+    // What is made and returned at once. Jumps to the instruction lead to this step, too.
+    bool return_new(const uint16_t* word, uint16_t type) {
+        cut_here();
+        const size_t step = steps_.size();
+        add_store(RETURN_NEW, {0, type}, {}, slot_at(size()), size());
+        call_handlers(word);
+        steps_[step].store.steps = static_cast<uint16_t>(steps_.size() - step);
+        place(pc_).step = static_cast<uint32_t>(step);
+        return true;
     }
 
     // Together with the assignment behind it. Both have their own steps, too, if the target can wait as a
@@ -1275,6 +1291,8 @@ private:
         const uint16_t* store = joinable(next_) ? instruction(next_, {SM_ASSIGN_OBINST}) : nullptr;
         const auto* record =
             may_differ(reference) ? nullptr : rt_find_record<RT_CLASS_RECORD>(ctx_, reference);
+        if (record && joinable(next_) && returns_at(next_))
+            return return_new(word, record->handle);
         if (!store || !record || !can_store(1, store[1], next_))
             return false;
         const bool can_wait = value(1).mode == DIRECT || value(1).cell.base == RT_FIELDS;
@@ -1530,8 +1548,11 @@ private:
         const bool is_own = value(2).is_promised(PUSH_THIS);
         if (!(is_own ? field(PUSH_LVALUE) : held_field()))
             return false;
-        if (is_own || stores_plainly(taker)) // Any other store may end the instance.
+        const bool is_reference = !is_own && instruction(taker, {SM_ASSIGN_OBINST});
+        if (is_own || stores_plainly(taker) || is_reference) // Any other store may end the instance.
             direct_stores_.insert(taker);
+        if (is_reference)
+            held_targets_.insert(taker);
         return true;
     }
 
@@ -1578,11 +1599,19 @@ private:
         return {first, is_empty ? 0 : last - first + 1, stride, false};
     }
 
-    // The plain assignment to an element of an own field, if the element can wait for it on the stack without
-    // a packet: nothing before may free the array. Else the code's end.
+    // For the running instance, or one in a variable: neither goes while nothing but steps runs.
+    static bool is_held(const Value& instance) {
+        const uint16_t base = instance.cell.base;
+        return instance.is_promised(PUSH_THIS) ||
+               (instance.is_plain() && instance.where == Value::IN_CELL &&
+                (base == RT_LOCALS || (base >= RT_REFERRED && base < RT_CALLED)));
+    }
+
+    // The plain assignment to an element of a field, if the element can wait for it on the stack without a
+    // packet: nothing before may free the array. Else the code's end.
     uint32_t item_can_wait_for(uint32_t index, uint32_t from) {
         const uint32_t taker = taker_of(index, from);
-        if (!(stores_plainly(taker) || stores_instance(taker)) || !stack_[index].is_promised(PUSH_THIS))
+        if (!(stores_plainly(taker) || stores_instance(taker)) || !is_held(stack_[index]))
             return block_->code_size;
         uint32_t pc = from;
         while (pc && pc < taker)
@@ -1715,6 +1744,7 @@ private:
     std::map<uint32_t, RT_OPERAND> known_targets_; // by the instruction that takes the l-value
     std::vector<Shortcut> shortcuts_;
     std::set<uint32_t> direct_stores_; // the assignments whose target is a cell, whatever they say
+    std::set<uint32_t> held_targets_;  // those whose target's slot holds its instance until they are done
 };
 
 } // namespace
