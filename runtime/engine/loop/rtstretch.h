@@ -135,9 +135,13 @@ protected:
         value = {Value::STACKED, slot_at(index), PUSH_VALUE, value.type};
     }
 
-    void cut_here() {
+    void keep_promises() {
         for (uint32_t index = followed(); index-- > 0;)
             keep_promise(index);
+    }
+
+    void cut_here() {
+        keep_promises();
         begin_stretch(pc_);
     }
 

@@ -1186,10 +1186,17 @@ private:
         return true;
     }
 
-    // The cell still has the real, of which a store takes the whole part by itself.
+    // The cell still has the real, of which a store takes the whole part by itself. Anywhere else the slot
+    // gets that now. If it replaces what a replay needs, it ends the stretch.
     bool drop_fraction(uint32_t below_top) {
-        if (!instruction(next_, {SM_ASSIGN_LONGLONG}))
-            give_cell(size() - below_top);
+        const uint32_t index = size() - below_top;
+        if (instruction(next_, {SM_ASSIGN_LONGLONG}))
+            return true;
+        if (index < start_depth_) {
+            keep_promises();
+            return finish();
+        }
+        give_cell(index);
         return true;
     }
 

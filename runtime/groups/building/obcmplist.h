@@ -25,7 +25,8 @@ enum OB_BUILD_KIND : uint32_t {
 constexpr uint32_t OB_INCONSISTENT_VERSION = 1; // unreadable, of an older format, or the build is a full one
 constexpr uint32_t OB_INCONSISTENT_BUILD = 2;   // partially built, or without an ancestor
 
-// The sources of the compiled entries that are out of date, each behind those that it inherits from.
+// The sources of the compiled entries that are out of date, each behind those that it inherits from. Times
+// count whole seconds, so a change in the very second in which others were compiled isn't noticed.
 KX_API OB_CMPLIST_ITEM* ob_build_ordered_compile_list(COB_THIS* ctx, uint32_t build_kind, uint32_t* count,
                                                       uint32_t* inconsistencies);
 // A rebuild from scratch takes all sources, library by library. This DELETES the compiled entries that have
