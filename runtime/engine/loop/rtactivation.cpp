@@ -5,6 +5,7 @@
 #include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/kxthread.h"
 #include "core/context/obcurent.h"
@@ -95,15 +96,21 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     const bool is_only_read = is_read_only || (id < RT_MARKED_ARGUMENTS &&
                                                rt_only_reads(*callee.entry->pcode, *callee.program, id));
     if (declared.is_array()) {
-        const bool can_be_own = is_unbounded(callee.entry->variables, id) && id < RT_MARKED_ARGUMENTS;
+        const bool is_marked = id < RT_MARKED_ARGUMENTS;
+        const bool is_bounded = !is_unbounded(callee.entry->variables, id);
+        const bool can_be_own = !is_bounded && is_marked;
         const bool has_instances = ob_is_class_type(declared.type);
         OB_RUNTIME_CLASS* type =
             has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
-        const bool can_be_passed = has_instances             ? type && is_only_read && can_be_own
-                                   : declared.type == OB_ANY ? is_only_read && can_be_own
-                                                             : is_read_only || can_be_own;
-        return can_be_passed ? std::optional(Variable{Variable::Array, is_read_only, is_only_read, type})
-                             : std::nullopt;
+        const bool can_be_passed = has_instances ? type && is_only_read && can_be_own
+                                   : declared.type == OB_ANY
+                                       ? is_only_read && can_be_own
+                                       : is_read_only || can_be_own || (is_only_read && is_marked);
+        if (!can_be_passed)
+            return std::nullopt;
+        Variable described = {Variable::Array, is_read_only, is_only_read, type};
+        described.is_bounded = is_bounded;
+        return described;
     }
     OB_GROUP* group = callee.routine.group;
     std::optional<Variable> described = describe_local(ctx, group, declared);
@@ -115,14 +122,15 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
     described->structure = nullptr;
     described->type = rt_known_class(ctx, group, declared.type);
     described->is_only_read = is_only_read;
-    const bool is_data = described->type && ob_class_traits(ctx, described->type).is_data;
-    if (described->kind == Variable::Late && is_only_read) {
+    const bool is_structure = described->kind == Variable::Late;
+    const bool can_be_own =
+        is_structure && !is_read_only && described->type && ob_class_traits(ctx, described->type).is_data;
+    if (is_structure && is_only_read)
         described->kind = Variable::Structure;
-        described->takes_unheld = is_data && !is_read_only;
-    } else if (described->kind == Variable::Late && is_data) {
+    else if (can_be_own)
         described->kind = Variable::OwnStructure;
-    }
-    described->takes_unheld |= described->kind == Variable::Object && callee.parameters <= RT_HELD_INSTANCES;
+    described->takes_unheld = (can_be_own && is_only_read) ||
+                              (described->kind == Variable::Object && callee.parameters <= RT_HELD_INSTANCES);
     const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < RT_MARKED_ARGUMENTS;
     return described->type && can_be_passed ? described : std::nullopt;
 }
@@ -131,7 +139,8 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
 std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
     const auto table = std::ranges::find(callee.program->tables, id, &RT_TABLE::variable);
     const OBDATA& declared = callee.declared[id].node;
-    if (table == callee.program->tables.end() || !is_unbounded(callee.entry->variables, id) ||
+    if (table == callee.program->tables.end() ||
+        is_unbounded(callee.entry->variables, id) != (table->array->kind == OB_NARRAY_DYNAMIC) ||
         declared.type != ob_key_type(table->array->element_type) ||
         (declared.type == OB_DEC && ob_subkind(declared.flags) != OB_DEC_NO_SCALE) ||
         !rt_only_reads(*callee.entry->pcode, *callee.program, id, table->pc))
@@ -190,12 +199,12 @@ OB_VALUE_SLOT* arguments_of(const RT_INNER_CALL* call) {
     return call->slots() - 1 - call->step->call_site.count;
 }
 
-// Whether the parameter has a structure that nobody else holds, and so has to end it. The argument's slot
-// has given that up.
-bool has_taken_copy(const RT_INNER_CALL* call, uint32_t id) {
-    const Variable& parameter = call->callee->variables[id];
-    return parameter.kind == Variable::Structure && parameter.takes_unheld &&
-           !arguments_of(call)[id].node.instance;
+// Of a parameter. A structure that is lent stays in its argument's slot, too.
+bool owns_structure(const RT_INNER_CALL* call, uint32_t id) {
+    const Variable& variable = call->callee->variables[id];
+    return variable.kind == Variable::OwnStructure ||
+           (variable.kind == Variable::Structure && variable.takes_unheld &&
+            !arguments_of(call)[id].node.instance);
 }
 
 // Handlers take a variable's data for a block of its own. Without memory it is null.
@@ -210,7 +219,7 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
         if (variable.kind == Variable::Double || variable.kind == Variable::WideValue || is_lent)
             ot_dup_node_data(ctx, &cell);
         else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) &&
-                 cell.instance && !has_taken_copy(call, id))
+                 cell.instance && !owns_structure(call, id))
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
         if (variable.kind == Variable::Object && id < callee.parameters)
             ob_leave_to_parameter(&arguments_of(call)[id].node, cell);
@@ -280,8 +289,9 @@ bool accepts_array(const Variable& parameter, const OBDATA& declared, const OBDA
     const bool may_end_instances = declared.type == OB_ANY && rt_owns_data(&argument);
     if (argument.type != declared.type || ob_is_class_type(argument.type) || may_end_instances)
         return false;
+    const bool is_own = rt_owns_data(&argument), is_bounded = argument.array->kind != OB_NARRAY_DYNAMIC;
     return parameter.is_read_only ||
-           (argument.array->kind == OB_NARRAY_DYNAMIC && (parameter.is_only_read || rt_owns_data(&argument)));
+           (is_bounded == parameter.is_bounded && (is_own ? !is_bounded : parameter.is_only_read));
 }
 
 bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
@@ -301,20 +311,29 @@ bool accepts_any(const OBDATA& argument) {
              (needs_room(argument.type) && ot_in_own_room(&argument))));
 }
 
-// A field of which nobody has to hear, as long as its instance lives.
-OBDATA* quiet_field(const OB_REFPAK& packet) {
-    OB_OBJECT_LOCAL* instance = packet.kind == OB_REFPAK_FIELD ? ob_as_local(packet.instance) : nullptr;
-    return instance ? instance->quietField(static_cast<const OB_MEMBER_REFPAK&>(packet).field) : nullptr;
+// A field of which nobody has to hear, or its item, as long as nobody ends the instance or the array.
+OBDATA* quiet_member(const OB_MEMBER_REFPAK& packet, bool takes_items) {
+    OB_OBJECT_LOCAL* instance = ob_as_local(packet.instance);
+    OBDATA* field = instance ? instance->quietField(packet.field) : nullptr;
+    if (!field || packet.kind == OB_REFPAK_FIELD)
+        return field;
+    constexpr uint16_t KIND = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    if (!takes_items || (field->flags & KIND) != (OB_NEW_ARRAY & KIND) || !field->array ||
+        packet.item >= field->array->used())
+        return nullptr;
+    OBDATA* item = ob_narray_cell(field->array, packet.item);
+    if (item->type == OB_DEC) // Its array has the scale.
+        item->flags = ob_with_subkind(item->flags, ob_subkind(field->flags));
+    return item;
 }
 
 // What steps find behind the reference, or null.
-OBDATA* referred_cell(const OBDATA& argument) {
+OBDATA* referred_cell(const OBDATA& argument, bool takes_items) {
     const OB_REFPAK* packet = argument.is_packet() ? argument.packet : nullptr;
-    return !packet ? nullptr : packet->kind == OB_REFPAK_CELL ? packet->cell : quiet_field(*packet);
-}
-
-bool accepts_reference(const OBDATA& argument) {
-    return referred_cell(argument);
+    return !packet ? nullptr
+           : packet->kind == OB_REFPAK_CELL
+               ? packet->cell
+               : quiet_member(static_cast<const OB_MEMBER_REFPAK&>(*packet), takes_items);
 }
 
 [[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
@@ -327,7 +346,7 @@ bool accepts_reference(const OBDATA& argument) {
         return accepts_structure(parameter.type, argument, true) ||
                (parameter.takes_unheld && accepts_structure(parameter.type, argument, false));
     case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
-    case Variable::Reference: return accepts_reference(argument);
+    case Variable::Reference: return referred_cell(argument, parameter.takes_items);
     case Variable::Array: return accepts_array(parameter, declared, argument);
     case Variable::Any: return accepts_any(argument);
     default: return accepts_late(parameter, declared, argument);
@@ -393,6 +412,11 @@ uint32_t changed_through_references(const RT_CALLEE& callee) {
     return !callee.has_references ? 0 : reaches_texts ? ~0u : ~texts;
 }
 
+bool can_be_lent(const Variable& parameter) {
+    return parameter.kind == Variable::Structure ||
+           (parameter.kind == Variable::Array && parameter.is_only_read);
+}
+
 // A text that the script might change through a reference has to lie in a slot, where its steps look for it.
 uint64_t signature_of(const RT_CALLEE& callee) {
     if (!callee.has_only_texts || callee.parameters > RT_MARKED_ARGUMENTS)
@@ -420,7 +444,7 @@ bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
     bool has_fields = false;
     for (uint32_t id = 0; id < program.references; ++id) {
         const OBDATA& variable = variables[id].node;
-        if (OBDATA* cell = referred_cell(variable)) {
+        if (OBDATA* cell = referred_cell(variable, false)) {
             rt_set_reference(bases, id, cell, variable.packet->group);
             has_fields |= variable.packet->kind != OB_REFPAK_CELL;
         } else { // Every step gives up on this one.
@@ -480,17 +504,18 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
     }
     callee->unsure_arguments = callee->own_arguments | changed_through_references(*callee);
     callee->signature = signature_of(*callee);
-    const auto is_lent = [&](Variable::Kind kind) {
-        return std::ranges::any_of(std::span(callee->variables).first(count), [=](const Variable& variable) {
-            return variable.kind == kind && variable.is_only_read;
-        });
-    };
-    const bool takes_structure = is_lent(Variable::Structure);
-    callee->leaves_others_alone =
-        (takes_structure || is_lent(Variable::Array)) && !callee->has_references &&
-        rt_leaves_arrays_alone(ctx, *callee->entry->pcode, *callee->program) &&
-        (!takes_structure ||
-         rt_leaves_structures_alone(*callee->entry->pcode, *callee->program, routine.called->is_automatic));
+    const bool takes_lent = std::ranges::any_of(std::span(callee->variables).first(count), can_be_lent);
+    const RT_LEFT_ALONE left = takes_lent || callee->has_references
+                                   ? rt_left_alone(ctx, *callee->entry->pcode, *callee->program)
+                                   : RT_LEFT_ALONE::Nothing;
+    const uint32_t marked = left == RT_LEFT_ALONE::Nothing ? 0 : std::min(count, RT_FOLLOWED_REFERENCES);
+    for (uint32_t id = 0; id < marked; ++id) {
+        Variable& variable = callee->variables[id];
+        variable.takes_items = variable.kind == Variable::Reference;
+        if (!callee->has_references && can_be_lent(variable) &&
+            (variable.kind == Variable::Array || left == RT_LEFT_ALONE::Everything))
+            callee->safe_arguments |= 1u << id;
+    }
     return true;
 }
 
@@ -508,7 +533,8 @@ static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& para
                           const OBDATA& argument) {
     variable->packet = argument.packet;
     set_form(variable, parameter.form | (argument.flags & OF_THE_VALUE & ~OB_NULL));
-    rt_set_reference(&call->bases, id, referred_cell(argument), argument.packet->group);
+    rt_set_reference(&call->bases, id, referred_cell(argument, parameter.takes_items),
+                     argument.packet->group);
     call->refers_to_fields |= argument.packet->kind != OB_REFPAK_CELL;
 }
 
@@ -621,7 +647,7 @@ static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments)
             set_form(&variable->node, described->form | (others ? OB_BORROWED : 0));
             takes_data |= !others;
         } else if (described->kind == Variable::Reference) {
-            if (!accepts_reference(argument->node)) [[unlikely]]
+            if (!referred_cell(argument->node, described->takes_items)) [[unlikely]]
                 return false;
             set_reference(call, static_cast<uint32_t>(argument - arguments), *described, &variable->node,
                           argument->node);
@@ -742,7 +768,7 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
                                           ? ctx->curr_routine
                                           : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
     if (!callee.has_references || !may_change_lent(callee, arguments, unlent, variables_of(routine)))
-        unlent &= callee.own_arguments | (callee.leaves_others_alone ? 0 : step->call_site.exposed);
+        unlent &= callee.own_arguments | (step->call_site.exposed & ~callee.safe_arguments);
     if (!unlent)
         return true;
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, end);
@@ -835,6 +861,32 @@ bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT
            !(call->refers_to_fields && may_end_referred(call));
 }
 
+static bool ends_structure(const RT_INNER_CALL* call, uint32_t id) {
+    return owns_structure(call, id) ||
+           (call->callee->variables[id].structure && !is_late(call->variables()[id].node));
+}
+
+// The argument of a read-only parameter can be a copy that its caller frees.
+static bool ends_array(const RT_INNER_CALL* call, uint32_t id) {
+    const RT_CALLEE& callee = *call->callee;
+    return callee.variables[id].kind == Variable::Array &&
+           (rt_owns_data(&call->variables()[id].node) ||
+            (id < callee.parameters && rt_owns_data(&arguments_of(call)[id].node)));
+}
+
+bool rt_ends_text(const RT_INNER_CALL* call, const char16_t* text, bool is_part) {
+    const auto is_own = [text](const OBDATA& cell) {
+        return rt_holds_text(&cell) && cell.text == text && rt_owns_data(&cell);
+    };
+    for (uint32_t id = 0; id < call->callee->variables.size(); ++id) {
+        if ((is_part && (ends_structure(call, id) || ends_array(call, id))) ||
+            is_own(call->variables()[id].node) ||
+            (id < call->callee->parameters && is_own(arguments_of(call)[id].node)))
+            return true;
+    }
+    return is_part && call->held_count;
+}
+
 static void let_go_of_held(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     while (call->held_count) {
         OB_OBJECT*& word = call->held[--call->held_count];
@@ -882,8 +934,7 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
             shr_subpool_free(ctx->heap, cell->text);
         else if (variable.kind == Variable::Array && rt_owns_data(cell))
             ot_free_array(ctx, cell);
-        else if (variable.kind == Variable::OwnStructure || (variable.structure && !is_late(*cell)) ||
-                 has_taken_copy(call, id))
+        else if (ends_structure(call, id))
             end_own_structure(ctx, call, cell);
         else if (variable.kind == Variable::Late && id < callee.parameters && !variable.is_read_only)
             rt_free_temporary(ctx, &arguments_of(call)[id]);

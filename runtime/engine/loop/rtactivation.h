@@ -143,13 +143,15 @@ struct RT_CALLEE {
         OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
         uint32_t form = 0; // The flags and type that it has with a text of its own, or with any reference.
         bool takes_unheld = false; // an instance or structure that only the argument's slot has
+        bool is_bounded = false;   // of an Array: one that is passed by value can only be lent
+        bool takes_items = false;  // of arrays in fields, by reference: nothing replaces them meanwhile
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;       // so many of them
     uint32_t own_arguments = 0;    // a bit for each array or structure that the script may change
     uint32_t unsure_arguments = 0; // The same with what it might change through its references.
+    uint32_t safe_arguments = 0;   // of which nobody changes anything meanwhile, even if others can reach it
     bool has_references = false;
-    bool leaves_others_alone = false; // So it can be lent exposed arrays and structures.
     bool has_late_structures = false; // Only an entered call can end these.
     bool has_late_variables = false;
     bool has_local_structures = false; // that an unseen call can make
@@ -200,6 +202,8 @@ void rt_hold_in_call(RT_INNER_CALL* call, OB_OBJECT* instance);
 bool rt_keep_for_variables(RT_ACTIVATION* innermost, OB_OBJECT* instance);
 // Whether an unseen call that gives this result, or none, can end without a script.
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result);
+// Whether the text ends with the unseen call, as an argument or perhaps as a part of what the call has.
+bool rt_ends_text(const RT_INNER_CALL* call, const char16_t* text, bool is_part);
 // Frees the data that an unseen call has, and its caller's temporaries.
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result);
 

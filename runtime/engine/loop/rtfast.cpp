@@ -1376,7 +1376,9 @@ struct Machine {
         if (is_own && rt_owns_data(result))
             result->flags |= OB_BORROWED;
         else if (step->a.base != RT_SLOTS && !(result->flags & OB_REFERENCE) && !block->is_entered &&
-                 inner_call()->step->call_site.is_used_at_once)
+                 inner_call()->step->call_site.is_used_at_once &&
+                 (step->a.base == RT_FIELDS || step->a.base == RT_LITERALS ||
+                  !rt_ends_text(inner_call(), text, !is_own)))
             flags |= OB_BORROWED;
         else if (!(text = ob_dup_string(ctx, text)))
             return ended(true);

@@ -226,7 +226,7 @@ struct RT_STEP {
         uint8_t count;       // of arguments
         uint8_t result;      // the type that the opcode's suffix names, or OB_VOID
         uint8_t uncopied;    // a bit for each argument that borrows a text which the code would have copied
-        uint8_t exposed;     // of these, the arrays that others than the caller could change meanwhile
+        uint8_t exposed;     // of these, what others than the caller could change meanwhile
         uint8_t temporaries; // and a bit for each argument that the code frees afterwards
         bool frees_receiver : 1;  // The same for the instance, which may have been made for this call.
         bool is_used_at_once : 1; // The result may borrow its text, since nothing runs before that is read.

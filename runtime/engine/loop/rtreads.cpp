@@ -10,6 +10,11 @@
 
 namespace {
 
+// An array with bounds has the item whose position the instruction has computed, so that it never grows.
+bool keeps_within_bounds(uint16_t opcode) {
+    return opcode == SM_CALC_SIMPLE_ARRAY_BOUND || opcode == SM_CALC_COMPLEX_ARRAY_BOUND;
+}
+
 class Reader {
 public:
     Reader(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) : block_(block), program_(program) {}
@@ -58,8 +63,10 @@ private:
     bool is_only_read(uint32_t pushed) const {
         const uint32_t depth = program_.place(pushed).depth + 1u;
         bool is_part = false;
+        uint16_t before = SM_NOOP;
         for (uint32_t pc = behind(pushed); pc < block_.code_size; pc = behind(pc)) {
             const uint32_t next = behind(pc);
+            const bool is_within_bounds = keeps_within_bounds(std::exchange(before, *instruction(pc)));
             if (program_.place(pc).is_target || next >= block_.code_size)
                 return false;
             if (program_.place(next).depth > depth)
@@ -81,10 +88,14 @@ private:
             case SM_COPY_STRUCTURE_INSTANCE:
             case SM_ASSIGN_ANCESTOR: return true;
             case SM_INDEX: // An item that isn't there makes the array grow.
+                if (!is_within_bounds)
+                    return false;
+                is_part = true;
+                break;
             case SM_INDEX_DOUBLE:
             case SM_INDEX_LONGLONG:
             case SM_INDEX_DEC:
-            case SM_INDEX_ANY:
+            case SM_INDEX_ANY: return is_within_bounds;
             case SM_DOT_LV:
             case SM_INDEX_LV:
             case SM_INDEX_RP:
@@ -180,24 +191,22 @@ uint32_t rt_behind_harmless(COB_THIS* ctx, const OB_PCODE_BLOCK& block, uint32_t
                : 0;
 }
 
-bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) {
+RT_LEFT_ALONE rt_left_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program) {
+    RT_LEFT_ALONE left = RT_LEFT_ALONE::Everything;
+    uint16_t before = SM_NOOP;
     for (uint32_t pc = 0; pc < block.code_size;) {
-        const uint32_t next = rt_behind_harmless(ctx, block, pc);
-        if (!next && program.place(pc).is_reached)
-            return false;
-        pc = next ? next : pc + 2 + 2 * rt_semfun_args_index(block.code[pc / 2]);
-    }
-    return true;
-}
-
-bool rt_leaves_structures_alone(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, bool in_structure) {
-    uint16_t before = SM_NOOP, last = SM_NOOP; // the opcodes of the two instructions before
-    for (uint32_t pc = 0; pc < block.code_size; pc += 2 + 2 * rt_semfun_args_index(last)) {
         const uint16_t opcode = block.code[pc / 2];
-        const bool is_own = before == SM_PUSH_THIS && last == SM_PUSH_CONST_REF && !in_structure;
-        if (opcode == SM_DOT_LV && !is_own && program.place(pc).is_reached)
-            return false;
-        before = std::exchange(last, opcode);
+        const bool reads_item = keeps_within_bounds(std::exchange(before, opcode)) && opcode == SM_INDEX;
+        const RT_SIGNATURE& signature = rt_signature(opcode);
+        const uint32_t next = rt_behind_harmless(ctx, block, pc);
+        if (program.place(pc).is_reached) {
+            if (!next && !reads_item && signature.form != RT_FORM::Local)
+                return RT_LEFT_ALONE::Nothing;
+            if (opcode == SM_DOT_LV ||
+                (signature.form == RT_FORM::Variable && signature.role != RT_ROLE::Value))
+                left = RT_LEFT_ALONE::Arrays;
+        }
+        pc = next ? next : pc + 2 + 2 * rt_semfun_args_index(opcode);
     }
-    return true;
+    return left;
 }

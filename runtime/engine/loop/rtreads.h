@@ -10,12 +10,11 @@ bool rt_only_reads(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint3
 // Whether the script has the variable as a target, or passes it by reference.
 bool rt_stores_into(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, uint32_t variable);
 
-// Whether an array that others than the script can reach stays as it is, too, while the script runs: it
-// changes no element of any array, and calls no other script.
-bool rt_leaves_arrays_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);
+// What stays as it is while the script runs, of all that others than the script can reach. It calls no other
+// script, and changes no element of any array, or nothing at all but its own variables and what it gets by
+// reference.
+enum class RT_LEFT_ALONE : uint8_t { Nothing, Arrays, Everything };
+RT_LEFT_ALONE rt_left_alone(COB_THIS* ctx, const OB_PCODE_BLOCK& block, const RT_PROGRAM& program);
 bool rt_leaves_arrays_alone(uint16_t opcode); // Calls don't.
-// And whether such a script leaves structures alone, too: it changes no fields, or only the running
-// instance's where that isn't a structure itself.
-bool rt_leaves_structures_alone(const OB_PCODE_BLOCK& block, const RT_PROGRAM& program, bool in_structure);
 // Behind an instruction that does, or the call of a built-in function that only computes; 0 for any other.
 uint32_t rt_behind_harmless(COB_THIS* ctx, const OB_PCODE_BLOCK& block, uint32_t pc);

@@ -43,7 +43,11 @@ public:
         uint32_t at = behind(pc);
         while (std::optional<OBDATA> item = take_item(&at))
             list.items.push_back(*item);
-        if (list.items.empty() || !is_joined(at) || opcode(at) != SM_BUILD_UNBOUNDED_ARRAYLIST)
+        if (list.items.empty() || !is_joined(at))
+            return std::nullopt;
+        list.is_bounded = opcode(at) == SM_BUILD_BOUNDED_ARRAYLIST &&
+                          sf_long_operand(block_.code + at / 2 + 4) == list.items.size();
+        if (!list.is_bounded && opcode(at) != SM_BUILD_UNBOUNDED_ARRAYLIST)
             return std::nullopt;
         const uint16_t type = operand(at, 0), flags = operand(at, 1), count = operand(at, 2);
         const bool fits =
@@ -128,13 +132,23 @@ size_t rooms_of(const RT_LITERAL_LIST& list) {
     return ob_storage(first.flags) == OB_KIND_POINTER && first.type != OB_STRING ? list.items.size() : 0;
 }
 
-// An unbounded array all in one piece. Its items lie behind it, and their rooms behind them.
+// Arrays all in one piece. Their items lie behind them, and their rooms behind those.
 struct alignas(16) Table {
     OB_NARRAY array;
     OB_BOUNDS bounds;
     OB_DYNARRAY elements;
     uint8_t* blocks[MAX_BLOCKS];
 };
+struct alignas(16) BoundedTable {
+    uint64_t unused; // so that the bounds end where the items can begin
+    OB_NARRAY array;
+    OB_BOUNDS bounds;
+};
+static_assert(sizeof(BoundedTable) == sizeof(uint64_t) + sizeof(OB_NARRAY) + sizeof(OB_BOUNDS));
+
+size_t head_size(const RT_LITERAL_LIST& list) {
+    return list.is_bounded ? sizeof(BoundedTable) : sizeof(Table);
+}
 
 } // namespace
 
@@ -153,18 +167,10 @@ std::vector<RT_LITERAL_LIST> rt_find_literal_lists(const COB_THIS* ctx, const OB
 }
 
 size_t rt_table_size(const RT_LITERAL_LIST& list) {
-    return sizeof(Table) + list.items.size() * sizeof(OBDATA) + rooms_of(list) * sizeof(Room);
+    return head_size(list) + list.items.size() * sizeof(OBDATA) + rooms_of(list) * sizeof(Room);
 }
 
-OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
-    const auto count = static_cast<uint32_t>(list.items.size());
-    const OBDATA& first = list.items.front();
-    auto* table = new (place) Table{};
-    auto* items = reinterpret_cast<OBDATA*>(table + 1);
-    std::ranges::uninitialized_copy(list.items, std::span(items, count));
-    auto* rooms = reinterpret_cast<Room*>(items + count);
-    for (size_t i = 0; i < rooms_of(list); ++i)
-        items[i].data = std::memcpy(&rooms[i], items[i].data, ob_type_info(first.type).data_size);
+static void make_unbounded(Table* table, OBDATA* items, uint32_t count) {
     OB_DYNARRAY& elements = table->elements;
     elements.elementSize = sizeof(OBDATA);
     elements.usedSize = count;
@@ -175,13 +181,35 @@ OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
             reinterpret_cast<uint8_t*>(items + ob_block_start(elements.numBlocks));
         ++elements.numBlocks;
     }
-    OB_NARRAY& array = table->array;
-    array.element_type = ob_class_key(OB_NO_GROUP, first.type);
-    array.kind = OB_NARRAY_DYNAMIC;
-    array.flags = first.flags & (OB_STORAGE | OB_SUBKIND);
-    array.element_size = sizeof(OBDATA);
-    array.dimensions = 1;
-    array.init = ob_array_item_init_callback;
-    array.dynamic = &elements;
-    return &array;
+    table->array.kind = OB_NARRAY_DYNAMIC;
+    table->array.init = ob_array_item_init_callback;
+    table->array.dynamic = &elements;
+}
+
+OB_NARRAY* rt_place_table(const RT_LITERAL_LIST& list, void* place) {
+    const auto count = static_cast<uint32_t>(list.items.size());
+    const OBDATA& first = list.items.front();
+    auto* items = reinterpret_cast<OBDATA*>(static_cast<uint8_t*>(place) + head_size(list));
+    std::ranges::uninitialized_copy(list.items, std::span(items, count));
+    auto* rooms = reinterpret_cast<Room*>(items + count);
+    for (size_t i = 0; i < rooms_of(list); ++i)
+        items[i].data = std::memcpy(&rooms[i], items[i].data, ob_type_info(first.type).data_size);
+    OB_NARRAY* array;
+    if (list.is_bounded) {
+        auto* table = new (place) BoundedTable{};
+        table->bounds = {1, static_cast<int32_t>(count)};
+        array = &table->array;
+        array->kind = OB_NARRAY_STATIC;
+        array->count = count;
+        array->elements = reinterpret_cast<uint8_t*>(items);
+    } else {
+        auto* table = new (place) Table{};
+        make_unbounded(table, items, count);
+        array = &table->array;
+    }
+    array->element_type = ob_class_key(OB_NO_GROUP, first.type);
+    array->flags = first.flags & (OB_STORAGE | OB_SUBKIND);
+    array->element_size = sizeof(OBDATA);
+    array->dimensions = 1;
+    return array;
 }

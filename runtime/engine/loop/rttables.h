@@ -1,5 +1,5 @@
 // Tables: the local arrays that a script fills with a list of literals where it begins and only reads from
-// then on, such as `string days[] = {"Monday", "Tuesday"}`.
+// then on, such as `string days[] = {"Monday", "Tuesday"}`. One with bounds has to be filled completely.
 //
 // The code makes such an array anew in each call. A translation has one of its own for each list, and a call
 // that begins unseen is lent that; the step before the list then passes over it. The texts are those in the
@@ -20,6 +20,7 @@ struct RT_LITERAL_LIST {
     uint32_t variable;
     uint32_t pc, end; // in the code
     std::vector<OBDATA> items;
+    bool is_bounded = false; // from 1
 };
 
 // The lists that every call of the block comes through, and comes through once.

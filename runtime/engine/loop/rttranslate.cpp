@@ -327,11 +327,18 @@ private:
         // clang-format on
     }
 
+    // A step writes no slot that a replay of its stretch needs.
     bool push(Value pushed) {
-        if (size() < start_depth_)
+        if (size() < start_depth_ && !goes_to_promised())
             cut_here();
         stack_.push_back(pushed);
         return true;
+    }
+    // What is pushed goes to the target below at once. Neither needs its slot then, or the whole translation
+    // is made anew, with a packet.
+    bool goes_to_promised() {
+        return size() && value(1).mode != DIRECT &&
+               instruction(next_, {SM_ASSIGN_STRING, SM_ASSIGN_OBINST, SM_ASSIGN_ANCESTOR});
     }
 
     std::optional<RT_OPERAND> local(uint32_t id) {
@@ -1656,8 +1663,11 @@ private:
         if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) { // a replay would measure the grown array
             const std::vector<Value> field(stack_.begin() + first, stack_.end() - 1);
             cut_here();
-            if (is_of_field) // The slots say the same, but not to the translator.
-                std::ranges::copy(field, stack_.begin() + first);
+            for (uint32_t i = 0; is_of_field && i < field.size(); ++i) {
+                // The slots say the same, but not to the translator. What was found before is found no more.
+                if (field[i].cell.base < RT_FOUND || field[i].cell.base >= RT_REFERRED)
+                    stack_[first + i] = field[i];
+            }
         }
         const uint32_t waits_for =
             is_of_field && !may_promise_packet() ? item_can_wait_for(first, behind(pc)) : block_->code_size;
