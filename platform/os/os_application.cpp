@@ -30,6 +30,10 @@ fs::path working_folder() {
     return fs::current_path(error);
 }
 
+bool has_moved() {
+    return !entered_folder.empty() && working_folder() == entered_folder;
+}
+
 // Whether only root, the user and the program's owner can have put the file there.
 bool is_own_file(const fs::path& program, const fs::path& file) {
     struct stat folder, owned, started;
@@ -45,7 +49,7 @@ std::string find(const std::string& name, OsFileUse use) {
         return beside;
     if (const std::string here = os_full_path(name); is_file(here))
         return here;
-    if (use == OsFileUse::Once || entered_folder.empty() || working_folder() != entered_folder)
+    if (use == OsFileUse::Once || !has_moved())
         return {};
     const std::string at_first = os_path_in(first_folder, name);
     return is_file(at_first) ? at_first : "";
@@ -96,4 +100,9 @@ bool os_change_working_folder(const std::string& folder) {
         first_folder = before;
     entered_folder = working_folder();
     return true;
+}
+
+std::string os_first_folder() {
+    const std::scoped_lock guard(lock);
+    return has_moved() ? first_folder : working_folder();
 }

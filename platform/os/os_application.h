@@ -27,3 +27,6 @@ std::string os_file_beside_program(const std::string& name);
 
 // All who change the working folder for a script or its user do it here; false when that fails.
 bool os_change_working_folder(const std::string& folder);
+
+// The working folder as it was before those changes: the one from which the user has started the application.
+std::string os_first_folder();

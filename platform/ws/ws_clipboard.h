@@ -10,5 +10,6 @@ class WsSurface;
 
 std::u16string ws_clipboard_text(); // A text that isn't there is empty.
 std::string ws_clipboard_rtf();
+std::string ws_clipboard_picture(); // a PNG file
 void ws_set_clipboard_text(std::u16string_view text, std::string rtf = {});
-void ws_set_clipboard_picture(const WsSurface& picture); // It is for other programs: nothing here reads one.
+void ws_set_clipboard_picture(const WsSurface& picture);

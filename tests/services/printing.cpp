@@ -60,6 +60,7 @@ TEST_F(Printing, ScriptsPrintPagesThatReadBack) {
         for i = 1 to 100
             Print(job, 500, "line" + String(i))
         next
+        ChangeDirectory("/") // as the dialogs for files do
         say(PrintClose(job))
         Print(PrintOpen("forgotten"), "text"))",
           {{"w_blue.srw", R"(global type w_blue from window
@@ -286,6 +287,8 @@ TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {
     }
     painter.text(u"cell", {192, 96, 300, 120}, ws_rgb(0, 0, 0), DT_SINGLELINE);
     EXPECT_FALSE(shr_print_page_is_blank(job));
+    EXPECT_GE(ws_surface_like(dc, {100, 100}).size().width, 300)
+        << "pixels of the screen are coarse on paper";
     write("painted.pdf", shr_print_take_pdf(job).value());
     painter.text(u"too late", {0, 0, 300, 120}, ws_rgb(0, 0, 0));
 

@@ -210,7 +210,11 @@ TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     EXPECT_TRUE(eventually([&] { return display->clipboard_rtf() == "{\\rtf1 theirs}"; }));
     display->set_clipboard_picture("pixels");
     EXPECT_TRUE(display->clipboard_text().empty());
+    EXPECT_EQ(display->clipboard_picture(), "pixels");
     EXPECT_EQ(desktop.shell("xclip -o -selection clipboard -t image/png"), "pixels");
+    desktop.shell("xclip -selection clipboard -t image/png", "their pixels");
+    EXPECT_TRUE(eventually([&] { return display->clipboard_picture() == "their pixels"; }));
+    EXPECT_TRUE(display->clipboard_text().empty());
 }
 
 TEST_F(Display, WhatWasCopiedStaysWithTheDesktopsClipboardManager) {

@@ -115,6 +115,7 @@ public:
     bool insert_document(std::u16string_view file, bool clears, RtcFormat format);
     bool save_document(const std::u16string& file, RtcFormat format);
     bool insert_picture(std::u16string_view file);
+    bool insert_picture_bytes(std::string bytes);
 
 private:
     // One change of the document, or what undoes it.

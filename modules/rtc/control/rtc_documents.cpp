@@ -114,8 +114,11 @@ bool Control::save_document(const std::u16string& file, RtcFormat format) {
 
 // One that is larger than a page's text is made to fit.
 bool Control::insert_picture(std::u16string_view file) {
-    std::optional<std::string> bytes = shr_picture_bytes(file, {});
-    std::optional<Picture> picture = bytes ? Picture::from_bytes(std::move(*bytes)) : std::nullopt;
+    return insert_picture_bytes(shr_picture_bytes(file, {}).value_or(""));
+}
+
+bool Control::insert_picture_bytes(std::string bytes) {
+    std::optional<Picture> picture = Picture::from_bytes(std::move(bytes));
     if (!picture)
         return false;
     const WsSize room = paper_.text_size();

@@ -1,6 +1,7 @@
 #include "rtc/control/rtc_control.h"
 
 #include "rtc/formats/rtc_formats.h"
+#include "ws/ws_clipboard.h"
 
 namespace rtc {
 
@@ -163,7 +164,7 @@ int32_t Control::clear() {
 
 bool Control::paste() {
     std::optional<Passage> passage = take_from_clipboard(current_style(), current_format());
-    return passage && replace(selection(), std::move(*passage));
+    return passage ? replace(selection(), std::move(*passage)) : insert_picture_bytes(ws_clipboard_picture());
 }
 
 bool Control::clear_all() {

@@ -170,6 +170,8 @@ private:
             finish_picture();
         else if (closed.target == Target::Field && group_.target != Target::Field)
             finish_field();
+        else if (closed.target == Target::Fonts && group_.target != Target::Fonts)
+            choose_font(default_font_);
         else if (closed.target == Target::Text && group_.target == Target::Shape)
             part_text_box();
     }

@@ -2,6 +2,7 @@
 #include "shr/printing/shr_printers.h"
 
 #include "kx_settings.h"
+#include "os/os_application.h"
 #include "os/os_file.h"
 #include "os/os_path.h"
 #include "shr/files/shr_settings.h"
@@ -137,7 +138,8 @@ std::string file_stem(std::u16string_view document) {
 bool store_file(std::u16string_view document, std::string_view bytes) {
     const std::u16string folder =
         shr_settings_text(settings::print_folder.place, settings::print_folder.name).value_or(u"");
-    const std::string stem = (folder.empty() ? "." : shr_to_utf8(folder)) + '/' + file_stem(document);
+    const std::filesystem::path place = folder.empty() ? os_first_folder() : shr_to_utf8(folder);
+    const std::string stem = place / file_stem(document);
     for (uint32_t number = 1;; ++number) {
         const std::string path =
             os_native_path(stem + (number == 1 ? "" : " (" + std::to_string(number) + ')') + ".pdf");

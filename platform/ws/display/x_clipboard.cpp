@@ -168,6 +168,8 @@ void XClipboard::receive(bool is_piece) {
     fetch_deadline = XClock::now() + PATIENCE;
     if (bytes.type == x.atom(IN_PIECES))
         pieces.emplace();
+    else if (!bytes.data.empty() && bytes.type != waiting.front().type)
+        finish_fetch({}); // Some programs give their picture to those who ask for a text.
     else if (!is_piece)
         finish_fetch(bytes.data);
     else if (bytes.data.empty())

@@ -1,6 +1,6 @@
 // The desktop's clipboard. What is copied stays with its program, in one form or several, and travels only
-// when another pastes: text as UTF-8, and all in pieces when it is long. Pictures are given, and never taken.
-// What is dropped on our windows travels in the same way.
+// when another pastes: text as UTF-8, and all in pieces when it is long. What is dropped on our windows
+// travels in the same way.
 #pragma once
 
 #include "ws/display/x_connection.h"

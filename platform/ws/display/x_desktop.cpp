@@ -107,6 +107,7 @@ public:
     }
     std::u16string clipboard_text() override { return from_utf8(clipboard_content(XClipboard::TEXT_TYPE)); }
     std::string clipboard_rtf() override { return clipboard_content(XClipboard::RTF_TYPE); }
+    std::string clipboard_picture() override { return clipboard_content(XClipboard::PICTURE_TYPE); }
     void set_clipboard_text(std::u16string_view text, std::string rtf) override {
         post([bytes = to_utf8(text), rtf = std::move(rtf)](XSession& session) mutable {
             XClipboard::Forms forms = {{XClipboard::TEXT_TYPE, std::move(bytes)}};

@@ -63,6 +63,7 @@ public:
     const WsDcState& state() const { return dc->state; }
     WsSurface& surface() const { return *dc->surface(); }
     bool is_page() const { return dc->page.document != nullptr; }
+    int32_t page_density() const { return dc->page.density; } // pixels per inch of the paper
 
     WsRect dots(const WsRect& rect) const {
         return surface().dots_of(ws_within_reach(rect).moved(dc->offset())).moved(-origin());

@@ -65,8 +65,11 @@ WsDc ws_create_page_dc(WsDcPage page) {
 WsSurface ws_surface_like(WsDc dc, WsSize size, WsPixel fill) {
     if (!ws_is_dc(dc))
         return WsSurface(size, fill);
+    constexpr int32_t DOTS_PER_INCH_OF_PAPER = 300;
     const WsCanvas canvas(dc);
-    const WsScale scale = canvas ? canvas.surface().scale() : WsScale();
+    WsScale scale = canvas ? canvas.surface().scale() : WsScale();
+    if (canvas.is_page())
+        scale = WsScale::of_density(DOTS_PER_INCH_OF_PAPER * double{WS_DENSITY_DOWN} / canvas.page_density());
     return WsSurface(scale.to_dots(size), fill, scale);
 }
 

@@ -360,6 +360,10 @@ std::string ws_clipboard_rtf() {
     return display_to_read()->clipboard_rtf();
 }
 
+std::string ws_clipboard_picture() {
+    return display_to_read()->clipboard_picture();
+}
+
 std::u16string ws_clipboard_text() {
     std::u16string text;
     for (const char16_t unit : display_to_read()->clipboard_text()) {

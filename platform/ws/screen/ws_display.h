@@ -78,6 +78,7 @@ public:
     // Lines end with LF here.
     virtual std::u16string clipboard_text() = 0;
     virtual std::string clipboard_rtf() = 0;
+    virtual std::string clipboard_picture() = 0; // a PNG file
     virtual void set_clipboard_text(std::u16string_view text, std::string rtf) = 0;
     virtual void set_clipboard_picture(std::string png) = 0;
 

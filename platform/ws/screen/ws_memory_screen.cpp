@@ -52,8 +52,20 @@ std::string WsMemoryScreen::clipboard_rtf() {
     return clipboard_rtf_;
 }
 
+std::string WsMemoryScreen::clipboard_picture() {
+    const std::lock_guard lock(clipboard_lock_);
+    return clipboard_picture_;
+}
+
 void WsMemoryScreen::set_clipboard_text(std::u16string_view text, std::string rtf) {
     const std::lock_guard lock(clipboard_lock_);
     clipboard_ = text;
     clipboard_rtf_ = std::move(rtf);
+    clipboard_picture_.clear();
+}
+
+void WsMemoryScreen::set_clipboard_picture(std::string png) {
+    set_clipboard_text({}, {});
+    const std::lock_guard lock(clipboard_lock_);
+    clipboard_picture_ = std::move(png);
 }

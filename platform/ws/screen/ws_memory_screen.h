@@ -25,8 +25,9 @@ public:
 
     std::u16string clipboard_text() override;
     std::string clipboard_rtf() override;
+    std::string clipboard_picture() override;
     void set_clipboard_text(std::u16string_view text, std::string rtf) override;
-    void set_clipboard_picture(std::string) override { set_clipboard_text({}, {}); }
+    void set_clipboard_picture(std::string png) override;
     void beep() override { beeps_++; }
 
     void activate(WsWindow) override {}
@@ -53,4 +54,5 @@ private:
     std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.
     std::u16string clipboard_;
     std::string clipboard_rtf_;
+    std::string clipboard_picture_;
 };
