@@ -110,3 +110,27 @@ TEST(Scan, DatesAndTimesAreReadStrictlyOrLeniently) {
         EXPECT_EQ(tell(shr_datetime_parse_ex(text, kind)), value);
     }
 }
+
+TEST(Scan, TypedDatesBeginAsTheyAreShown) {
+    constexpr ShrDateStart YEAR = ShrDateStart::Year, MONTH = ShrDateStart::Month, DAY = ShrDateStart::Day;
+    const struct {
+        ShrDateStart shown;
+        std::u16string_view text;
+        std::string value;
+    } cases[] = {
+        {YEAR, u"5.1.2027", "2027/1/5 0:0:0.0"},
+        {YEAR, u"5/1/2027", "2027/5/1 0:0:0.0"},
+        {YEAR, u"27/01/05", "2027/1/5 0:0:0.0"},
+        {MONTH, u"5.1.2027", "2027/5/1 0:0:0.0"},
+        {MONTH, u"5/1/27", "2027/5/1 0:0:0.0"},
+        {DAY, u"05.01.27", "2027/1/5 0:0:0.0"},
+        {DAY, u" 5. 1. 2027", "2027/1/5 0:0:0.0"},
+        {DAY, u"2027-01-05", "2027/1/5 0:0:0.0"},
+        {DAY, u"1/31/2027", "-"},
+        {DAY, u"5 Jan 2027", "2027/1/5 0:0:0.0"},
+    };
+    for (const auto& [shown, text, value] : cases) {
+        SCOPED_TRACE(shr_to_utf8(text));
+        EXPECT_EQ(tell(shr_datetime_parse_typed(text, SHR_DATE, shown)), value);
+    }
+}

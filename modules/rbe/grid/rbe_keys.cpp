@@ -179,18 +179,19 @@ bool Grid::list_key(const WsMessage& message) {
 }
 
 // In a cell that has just been entered, with all its text selected, these keys go on to other cells. Once the
-// caret is in the text they move that, and the arrows leave at its ends.
+// text has been changed or has the caret they move that, and the arrows leave at its ends.
 bool Grid::is_for_editor(uint32_t key) const {
     if (!editor_.is_open() || (key != VK_LEFT && key != VK_RIGHT && key != VK_HOME && key != VK_END))
         return false;
     const WsModifiers held = ws_modifiers();
     const CellEditor::Selection selection = editor_.selection();
+    const bool is_just_entered = selection.is_whole() && (!object_.edit || object_.edit->empty());
     if (held.shift)
         return true;
     if (key == VK_HOME || key == VK_END)
-        return !held.control && !selection.is_whole();
-    return held.control || (!selection.is_whole() &&
-                            (key == VK_LEFT ? selection.end > 0 : selection.start < selection.length));
+        return !held.control && !is_just_entered;
+    return held.control ||
+           (!is_just_entered && (key == VK_LEFT ? selection.end > 0 : selection.start < selection.length));
 }
 
 bool Grid::move_by_key(uint32_t key) {

@@ -55,35 +55,39 @@ std::optional<Value> read_number(const Culture& culture, const Item& item, TextV
     return lost_fraction ? std::nullopt : value;
 }
 
-// The user's language begins with the year. Then a column takes the day first that shows it first.
-bool day_comes_first(const Culture& culture, const Item& item) {
-    const auto* format = std::get_if<ShrDateFormat>(&item.format);
-    if (&culture != &user_culture() || !format)
-        return culture.short_date.starts_with(u'd');
-    const ShrFormatSection& section = format->sections.front();
-    for (size_t index = 0; index < section.size(); ++index) {
-        const char16_t symbol = section[index].symbol;
-        if (symbol == u'd' || (symbol == u'm' && !shr_format_is_minute(section, index)))
-            return symbol == u'd';
+std::optional<ShrDateStart> date_start(char16_t symbol) {
+    switch (symbol) {
+    case u'y': return ShrDateStart::Year;
+    case u'm': return ShrDateStart::Month;
+    case u'd': return ShrDateStart::Day;
+    default: return std::nullopt;
     }
-    return false;
 }
 
-// Where the day comes first, it changes places with the month.
-std::optional<Value> read_moment(const Culture& culture, const Item& item, TextView given) {
+// As the column shows its dates, unless a script has chosen a culture.
+ShrDateStart date_start(const Culture& culture, const Item& item) {
+    constexpr size_t WEEKDAY = 3; // "ddd" and longer are its name
+    const auto* format = std::get_if<ShrDateFormat>(&item.format);
+    if (&culture == &user_culture() && format) {
+        const ShrFormatSection& section = format->sections.front();
+        for (size_t index = 0; index < section.size(); ++index) {
+            const auto& [symbol, text] = section[index];
+            const std::optional<ShrDateStart> start = date_start(symbol);
+            const bool is_other = (symbol == u'd' && text.size() >= WEEKDAY) ||
+                                  (symbol == u'm' && shr_format_is_minute(section, index));
+            if (start && !is_other)
+                return *start;
+        }
+    }
+    return date_start(culture.short_date.front()).value_or(ShrDateStart::Year);
+}
+
+std::optional<Value> read_moment(const Culture& culture, const Item& item, TextView text) {
     const RbType type = item.type;
-    constexpr TextView DIGITS = u"0123456789";
-    constexpr size_t LONGEST_DAY = 2;
-    Text text(given);
-    const size_t day_end = text.find_first_not_of(DIGITS);
-    const size_t month_end = text.find_first_not_of(DIGITS, day_end + 1);
-    if (day_comes_first(culture, item) && type != RbType::Time && day_end <= LONGEST_DAY &&
-        month_end != Text::npos && text[day_end] == text[month_end] && month_end > day_end + 1)
-        std::rotate(text.begin(), text.begin() + day_end + 1, text.begin() + month_end + 1);
     const ShrMomentKind kind = type == RbType::Date   ? SHR_DATE
                                : type == RbType::Time ? SHR_TIME
                                                       : SHR_DATETIME;
-    const std::optional<ShrDateTime> moment = shr_datetime_parse_ex(text, kind);
+    const std::optional<ShrDateTime> moment = shr_datetime_parse_typed(text, kind, date_start(culture, item));
     return moment ? std::optional<Value>(marked(*moment, type)) : std::nullopt;
 }
 

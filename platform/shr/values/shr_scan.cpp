@@ -127,7 +127,28 @@ std::optional<ShrDateTime> date_of(Field year, Field month, Field day) {
     return shr_datetime_set(full_year, month.value, day.value, 0, 0, 0, 0);
 }
 
-std::optional<ShrDateTime> take_date(Scanner& in, bool lenient) {
+std::optional<ShrDateTime> typed_date(const Field (&numbers)[3], char16_t separator, ShrDateStart shown) {
+    const auto& [first, second, third] = numbers;
+    if (first.is_year())
+        return date_of(first, second, third);
+    if (shown == ShrDateStart::Year && third.is_year())
+        shown = separator == u'.' ? ShrDateStart::Day : ShrDateStart::Month;
+    switch (shown) {
+    case ShrDateStart::Year: return date_of(first, second, third);
+    case ShrDateStart::Month: return date_of(third, first, second);
+    case ShrDateStart::Day: return date_of(third, second, first);
+    }
+    return {};
+}
+
+// Strict, lenient, or lenient and typed by people, who see dates that begin so.
+struct Reading {
+    bool lenient = false;
+    std::optional<ShrDateStart> shown = {};
+};
+
+std::optional<ShrDateTime> take_date(Scanner& in, Reading reading) {
+    const bool lenient = reading.lenient;
     const Field first = take_number_or_month(in);
     const char16_t separator = in.take(u"-/.年");
     const Field second = take_number_or_month(in);
@@ -145,6 +166,8 @@ std::optional<ShrDateTime> take_date(Scanner& in, bool lenient) {
         return first.is_year() ? date_of(first, second, third) : date_of(third, second, first);
     if (!separator || separator != next_separator)
         return {};
+    if (reading.shown)
+        return typed_date({first, second, third}, separator, *reading.shown);
     if (third.is_year())
         return date_of(third, first, second);
     return lenient || first.is_year() ? date_of(first, second, third) : std::nullopt;
@@ -194,7 +217,8 @@ std::optional<ShrDateTime> take_time(Scanner& in, bool lenient) {
     return shr_datetime_set(0, 0, 0, hour.value, minute.value, second.value, microseconds_of(fraction));
 }
 
-std::optional<ShrDateTime> parse(Text text, ShrMomentKind kind, bool lenient) {
+std::optional<ShrDateTime> parse(Text text, ShrMomentKind kind, Reading reading) {
+    const bool lenient = reading.lenient;
     if (kind == SHR_TIME) {
         Scanner in(text);
         if (const auto time = take_time(in, lenient); time && in.ends())
@@ -204,7 +228,7 @@ std::optional<ShrDateTime> parse(Text text, ShrMomentKind kind, bool lenient) {
     }
 
     Scanner in(text);
-    const auto date = take_date(in, lenient);
+    const auto date = take_date(in, reading);
     if (!date)
         return {};
     if (in.ends())
@@ -269,9 +293,13 @@ int64_t shr_text_to_longlong(Text text) {
 }
 
 std::optional<ShrDateTime> shr_datetime_parse(Text text, ShrMomentKind kind) {
-    return parse(text, kind, false);
+    return parse(text, kind, {});
 }
 
 std::optional<ShrDateTime> shr_datetime_parse_ex(Text text, ShrMomentKind kind) {
-    return parse(text, kind, true);
+    return parse(text, kind, {.lenient = true});
+}
+
+std::optional<ShrDateTime> shr_datetime_parse_typed(Text text, ShrMomentKind kind, ShrDateStart shown) {
+    return parse(text, kind, {.lenient = true, .shown = shown});
 }

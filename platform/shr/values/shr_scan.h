@@ -40,6 +40,13 @@ enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 // A date or a time is also taken out of a date-time.
 [[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse_ex(std::u16string_view text, ShrMomentKind kind);
 
+// The lenient reading of what people type where dates are shown with this number first, as in 24-1-31,
+// 1/31/24 and 31.1.24. A year of four digits may always come first. Where the year is shown first but typed
+// last, a date with dots begins with the day, and any other with the month.
+enum class ShrDateStart : uint8_t { Year, Month, Day };
+[[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse_typed(std::u16string_view text,
+                                                                  ShrMomentKind kind, ShrDateStart shown);
+
 // What IsDate and IsTime say: whether the lenient reading, which is also that of Date and Time, gives a
 // value.
 [[nodiscard]] inline bool shr_is_moment_text(std::u16string_view text, ShrMomentKind kind) {
