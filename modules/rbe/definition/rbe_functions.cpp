@@ -242,13 +242,6 @@ Result converted(Arguments in) {
     return convert(in[0], TYPE).value_or(Value());
 }
 
-// The format that a script's String has for them.
-TextView own_format(RbType moment) {
-    return moment == RbType::Date   ? u"[SHORTDATE]"
-           : moment == RbType::Time ? u"[TIME]"
-                                    : u"[SHORTDATE] [TIME]";
-}
-
 Result as_text(Arguments in) {
     const std::optional<TextView> format = in.size() > 1 ? argument_as<TextView>(in[1]) : u"";
     const auto through = [](const auto& compiled, auto apply, const auto& value) {
@@ -256,9 +249,12 @@ Result as_text(Arguments in) {
     };
     if (!format)
         return std::nullopt;
-    if (const auto moment = argument_as<ShrDateTime>(in[0]))
-        return through(shr_format_compile_date(format->empty() ? own_format(type_of(in[0])) : *format),
-                       shr_format_apply_date, moment);
+    if (const auto moment = argument_as<ShrDateTime>(in[0])) {
+        const RbType type = type_of(in[0]);
+        const TextView own = shr_own_format(type != RbType::Time, type != RbType::Date);
+        return through(shr_format_compile_date(format->empty() ? own : *format), shr_format_apply_date,
+                       moment);
+    }
     if (format->empty())
         return to_text(in[0]);
     if (const auto text = argument_as<TextView>(in[0]))

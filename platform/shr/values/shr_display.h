@@ -54,6 +54,11 @@ struct ShrTextFormat {
 [[nodiscard]] std::optional<ShrDateFormat> shr_format_compile_date(std::u16string_view format);
 [[nodiscard]] std::optional<ShrTextFormat> shr_format_compile_text(std::u16string_view format);
 
+// What shows a date, a time or both where no format is given.
+constexpr std::u16string_view shr_own_format(bool has_date, bool has_time) {
+    return !has_time ? u"[SHORTDATE]" : has_date ? u"[SHORTDATE] [TIME]" : u"[TIME]";
+}
+
 // Whether that item of a date format, whose symbol is 'm', is the minute and not the month.
 bool shr_format_is_minute(const ShrFormatSection& section, size_t index);
 

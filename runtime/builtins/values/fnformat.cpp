@@ -57,9 +57,7 @@ ShrDateTime repaired(ShrDateTime moment) {
 
 std::u16string format_moment(const FnValue& value, FnText format) {
     if (format.empty())
-        format = value.type() == OB_DATE   ? u"[SHORTDATE]"
-                 : value.type() == OB_TIME ? u"[TIME]"
-                                           : u"[SHORTDATE] [TIME]";
+        format = shr_own_format(value.type() != OB_TIME, value.type() != OB_DATE);
     const std::optional<ShrDateFormat>& compiled = fn_compiled<shr_format_compile_date>(format);
     const auto moment = value.is_null() ? std::nullopt : std::optional(repaired(value.as<ShrDateTime>()));
     return compiled ? shr_format_apply_date(*compiled, moment).substr(0, LONGEST_NUMBER_OR_DATE) : u"";

@@ -491,8 +491,8 @@ bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
         callee->has_references |= described->kind == Variable::Reference;
         callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
                                 described->kind == Variable::OwnStructure ||
-                                described->kind == Variable::Any || described->kind == Variable::Late;
-        callee->may_own_data |= described->kind == Variable::Structure && described->takes_unheld;
+                                described->kind == Variable::Any || described->kind == Variable::Late ||
+                                (described->kind == Variable::Structure && described->takes_unheld);
         const bool is_late_structure = described->kind == Variable::Late && described->type;
         callee->has_late_structures |= is_late_structure;
         if (is_late_structure || described->kind == Variable::OwnStructure ||
