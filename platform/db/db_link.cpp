@@ -34,11 +34,14 @@ void DbLink::refuse() const {
     throw lost_ ? *lost_ : DbError(shr_text(ShrText::DbNotConnected));
 }
 
-bool DbLink::finds_lost(const DbError& error) {
+bool DbLink::finds_lost(DbError& error) {
+    constexpr std::u16string_view GENERAL_ERROR = u"HY000"; // A driver says then only what it was doing.
     if (!is_usable() || !session_->is_lost())
         return false;
+    if (error.text.starts_with(GENERAL_ERROR))
+        error.text = std::u16string(shr_text(ShrText::DbConnectionLost)) + u"\n" + error.text;
+    error.stale = false;
     lost_ = error;
-    lost_->stale = false;
     return true;
 }
 
@@ -68,9 +71,10 @@ void DbLink::keep(DbPreparedPtr prepared) noexcept {
     kept_.push_back(std::move(prepared));
 }
 
-void db_report_error(DBI_CONNECTION* connection, const DbError& error) {
+void db_report_error(DBI_CONNECTION* connection, DbError error) {
     const bool is_reserved = error.code == 0 || error.code == DBI_NO_MORE_ROWS || error.code == DBI_CANCELLED;
+    const bool is_lost = connection->link && connection->link->finds_lost(error);
     connection->status = {is_reserved ? 1 : error.code, DBI_FAILED, error.text};
-    if (connection->link && connection->link->finds_lost(error) && connection->callback)
+    if (is_lost && connection->callback)
         connection->callback(connection, {DBI_SERVER_DOWN, u"", error.text}, DBI_EVENT::Notification);
 }

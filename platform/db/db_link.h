@@ -35,8 +35,9 @@ public:
     }
     const DbTraits& traits() const { return traits_; }
     bool is_usable() const { return session_ && !lost_; }
-    // Is told of every error, and answers true for the one with which the connection was lost.
-    bool finds_lost(const DbError& error);
+    // Is told of every error, and answers true for the one with which the connection was lost, whose text it
+    // then completes.
+    bool finds_lost(DbError& error);
 
     // A statement in use is nobody else's: it is taken from the kept ones and put back.
     DbPreparedPtr take_kept(std::u16string_view text, DbUse use);
@@ -55,7 +56,7 @@ private:
     std::vector<DbPreparedPtr> kept_; // The one used last is at the end.
 };
 
-void db_report_error(DBI_CONNECTION* connection, const DbError& error);
+void db_report_error(DBI_CONNECTION* connection, DbError error);
 
 // Does the work of a call that reaches the database, and makes its outcome the status.
 template <class Work>

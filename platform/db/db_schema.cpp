@@ -87,6 +87,10 @@ bool db_types_texts_by_column(const DBI_CONNECTION* connection) {
     return dialect_of(connection) == DbDialect::Postgres;
 }
 
+bool db_keeps_decimals_as_texts(const DBI_CONNECTION* connection) {
+    return dialect_of(connection) == DbDialect::Sqlite;
+}
+
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {
     const DbDialect dialect = dialect_of(connection);
     switch (type) {

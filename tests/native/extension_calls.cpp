@@ -527,6 +527,11 @@ TEST_F(Extension, ArraysKeepTheirBounds) {
     EXPECT_EQ(std::tuple(shape->unbounded, shape->dimensions, bounds[1].upper), std::tuple(0u, 2, 3));
     s.FreeArrayDescription(shape);
 
+    const int32_t beyond = 7;
+    s.NullifyArrayItem(list, &beyond);
+    EXPECT_TRUE(s.IsArrayItemNull(list, &beyond));
+    EXPECT_EQ(s.GetArrayLength(list), 7u);
+
     kxArray anys = s.NewUnboundedValueArray(KXT_ANY);
     s.SetStringArrayItem(anys, at, u"x");
     s.SetObjectArrayItem(anys, at, target);

@@ -178,6 +178,7 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_TIME, u"h:mm a/p", u"12:05a", u"00:05 ", u"12:05 a"},
         {WS_MASK_NUMBER, u"¥#,##0.00", u"12345.678", u"1,234.67", u"¥1,234.67"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,5", u"7,5", u"7.50"},
+        {WS_MASK_DECIMAL, u"#,##0.000", u"0,125", u"0.125", u"0.125"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"1234,5", u"1,234.5", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"1,234.5", u"1,234.5", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,.5", u"7.5", u"7.50"},

@@ -32,24 +32,39 @@ static Text digits_of(const Value& number) {
     return db_to_text(is_whole ? whole : number);
 }
 
-void add_conditions(Shape& shape, const Definition& definition, const Rows& rows, Slot slot, Check check) {
+// A decimal that a number can't hold is compared by its digits, and a key by its index.
+static Mention::Role condition_on(const Column& column, Slot slot, bool is_key, bool may_be_text) {
+    if (column.is_null(slot, true))
+        return Mention::WasNull;
+    Value value;
+    if (may_be_text && !is_key)
+        column.read(slot, true, value);
+    const auto* decimal = std::get_if<ShrDecimal>(&value);
+    return decimal && db_fits_double(*decimal) ? Mention::WasNumber : Mention::WasValue;
+}
+
+void add_conditions(Shape& shape, DBI_CONNECTION* connection, const Definition& definition, const Rows& rows,
+                    Slot slot, Check check) {
+    const bool keeps_texts = db_keeps_decimals_as_texts(connection);
     for (RbColumn number = 1; definition.has_field(number); ++number) {
         const Column& column = rows.column(number);
         const bool is_checked = check == Check::All || (check == Check::Changed && column.is_changed(slot));
-        if (!definition.item(number).stored.empty() &&
-            (is_checked || std::ranges::count(definition.key, number)))
-            shape.push_back({column.is_null(slot, true) ? Mention::WasNull : Mention::WasValue, number});
+        const Item& field = definition.item(number);
+        const bool is_key = std::ranges::count(definition.key, number) > 0;
+        if (!field.stored.empty() && (is_checked || is_key))
+            shape.push_back(
+                {condition_on(column, slot, is_key, keeps_texts && field.type == RbType::Decimal), number});
     }
 }
 
 Text where_clause(const Shape& shape, const Definition& definition) {
     Text text;
     for (const auto& [role, field] : shape) {
-        if (role != Mention::WasNull && role != Mention::WasValue)
+        if (role < Mention::WasNull)
             continue;
         text.append(text.empty() ? u" where " : u" and ")
             .append(db_quote_name(definition.item(field).stored));
-        text += role == Mention::WasNull ? u" is null" : u" = ?";
+        text += role == Mention::WasNull ? u" is null" : role == Mention::WasNumber ? u" + 0 = ?" : u" = ?";
     }
     return text;
 }
@@ -65,9 +80,10 @@ DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Defi
         const Item& field = definition.item(number);
         DBI_PARAM& parameter = count < parameters.size() ? parameters[count] : parameters.emplace_back();
         ++count;
-        rows.column(number).read(slot, role == Mention::WasValue, parameter.value);
+        const bool is_condition = role > Mention::WasNull;
+        rows.column(number).read(slot, is_condition, parameter.value);
         const bool is_real = field.type == RbType::Number || field.type == RbType::Real;
-        const bool is_text = is_real && texts_are_typed && role == Mention::WasValue;
+        const bool is_text = is_real && texts_are_typed && is_condition;
         if (is_text)
             parameter.value = digits_of(parameter.value);
         fit(parameter, is_text ? RbType::String : field.type, field.is_boolean && !is_text);

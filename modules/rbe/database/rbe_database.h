@@ -46,8 +46,9 @@ struct Mention {
     enum Role : uint8_t {
         Written,   // It gets its value.
         Generated, // The database gives its value to a new row.
-        WasNull,   // The row is found by what was retrieved.
+        WasNull,   // From here on: the row is found by what was retrieved.
         WasValue,
+        WasNumber, // The same for a column that may hold the number as a text.
     };
 
     Role role;
@@ -60,7 +61,8 @@ struct Mention {
 using Shape = std::vector<Mention>;
 
 // The row will be found as it was retrieved, by these conditions.
-void add_conditions(Shape& shape, const Definition& definition, const Rows& rows, Slot slot, Check check);
+void add_conditions(Shape& shape, DBI_CONNECTION* connection, const Definition& definition, const Rows& rows,
+                    Slot slot, Check check);
 Text where_clause(const Shape& shape, const Definition& definition);
 // The room of the values that the connection has no more use for is used again.
 DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Definition& definition,

@@ -242,7 +242,7 @@ int32_t op::reselect_row(Object& object, int32_t row) {
     if (!work.connect())
         return RB_FAILED;
     Shape key;
-    add_conditions(key, *definition, object.rows(), object.rows().slot(row), Check::Key);
+    add_conditions(key, work.connection(), *definition, object.rows(), object.rows().slot(row), Check::Key);
     select.text += where_clause(key, *definition);
     select.parameters =
         values_for(key, work.connection(), *definition, object.rows(), object.rows().slot(row));

@@ -78,7 +78,7 @@ private:
         if (step.kind == Statement::Delete ? is_new(rows.state(slot)) : !mention_fields(step, slot))
             return false;
         if (step.kind != Statement::Insert)
-            add_conditions(next_shape_, *definition_, rows, slot, definition_->check);
+            add_conditions(next_shape_, work_.connection(), *definition_, rows, slot, definition_->check);
         if (step.kind != statement_.kind || next_shape_ != shape_) {
             std::swap(shape_, next_shape_);
             statement_.kind = step.kind;

@@ -35,16 +35,33 @@ Text with_signs(const Culture& culture, Text number) {
     return number;
 }
 
-// A group sign stands before three digits, so that a mistaken decimal sign isn't taken for one.
-std::optional<Value> read_number(const Culture& culture, const Item& item, TextView text) {
+// Group signs part the digits before the decimal sign in threes, and none stands behind a leading 0. So a
+// mistaken decimal sign isn't taken for one.
+bool has_sound_groups(const Culture& culture, TextView text) {
+    constexpr TextView DIGITS = u"0123456789";
     constexpr size_t GROUP = 3;
+    size_t sign = text.find(culture.group_sign);
+    if (sign == text.npos)
+        return true;
+    const size_t start = text.find_first_of(DIGITS);
+    if (start >= sign || text[start] == u'0' || sign - start > GROUP)
+        return false;
+    while (sign < text.size() && text[sign] == culture.group_sign) {
+        const size_t end = std::min(text.find_first_not_of(DIGITS, sign + 1), text.size());
+        if (end != sign + 1 + GROUP)
+            return false;
+        sign = end;
+    }
+    return text.find(culture.group_sign, sign) == text.npos;
+}
+
+std::optional<Value> read_number(const Culture& culture, const Item& item, TextView text) {
+    if (!has_sound_groups(culture, text))
+        return std::nullopt;
     Text plain;
-    for (size_t index = 0; index < text.size(); ++index) {
-        const size_t run_end = std::min(text.find_first_not_of(u"0123456789", index + 1), text.size());
-        if (text[index] != culture.group_sign)
-            plain += text[index] == culture.decimal_sign ? u'.' : text[index];
-        else if (run_end != index + 1 + GROUP)
-            return std::nullopt;
+    for (const char16_t unit : text) {
+        if (unit != culture.group_sign)
+            plain += unit == culture.decimal_sign ? u'.' : unit;
     }
     if (!shr_is_number_text(plain))
         return std::nullopt;

@@ -90,6 +90,9 @@ public:
     // Gives the marker for a value of that type, where the driver doesn't tell the server the type itself.
     virtual std::u16string_view marker(SQLSMALLINT) const { return u"?"; }
 
+    // False for the size by which the driver describes a decimal that may have any number of places.
+    virtual bool limits_places(SQLULEN /*size*/, SQLSMALLINT /*scale*/) const { return true; }
+
     // Is called when reading a row has failed, which may have cost more than the row.
     virtual void row_failed() {}
 

@@ -297,7 +297,7 @@ void OdbcStatement::describe() {
                                            &type, &size, &scale, &nullable));
         column.name = name;
         column.type = type_of_column(type);
-        if (column.type == DBI_DECIMAL)
+        if (column.type == DBI_DECIMAL && session_.limits_places(size, scale))
             column.scale = std::clamp<SQLSMALLINT>(scale, 0, SHR_DEC_MAX_SCALE);
     }
     columns_ = std::move(columns);

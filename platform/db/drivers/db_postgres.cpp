@@ -300,6 +300,12 @@ public:
         }
     }
 
+    bool limits_places(SQLULEN size, SQLSMALLINT scale) const override {
+        constexpr SQLULEN ANY_SIZE = 28;
+        constexpr SQLSMALLINT ANY_SCALE = 6;
+        return size != ANY_SIZE || scale != ANY_SCALE;
+    }
+
     // A statement that can't be described without its values has none.
     std::vector<bool> real_places(Text text) override {
         const OdbcHandle statement(SQL_HANDLE_STMT, &connection());

@@ -264,3 +264,8 @@ kxResult kx_store_item(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscript
         return KXNI_E_TYPE_MISMATCH;
     return kx_store(ctx, {ot_array_index(ctx, array, *offset), group}, value);
 }
+
+void kx_nullify_item(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts) {
+    if (const std::optional<uint32_t> offset = offset_of(array, subscripts))
+        kx_nullify(ctx, {ot_array_index(ctx, array, *offset), ob_key_group(array->element_type)});
+}

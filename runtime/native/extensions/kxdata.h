@@ -45,3 +45,4 @@ KXArrayDescription* kx_describe_array(KX_EXTENSION_STATE& state, const OB_NARRAY
 KXPlace kx_item(OB_NARRAY* array, const int32_t* subscripts);
 // An unbounded array grows to the item. Outside the bounds nothing is stored, which counts as done.
 kxResult kx_store_item(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts, const OBDATA& value);
+void kx_nullify_item(COB_THIS* ctx, OB_NARRAY* array, const int32_t* subscripts); // It grows likewise.

@@ -339,7 +339,7 @@ public:
     uint32_t IsArrayItemNull(kxArray array, const int32_t* at) override {
         return is_null(kx_item(array, at));
     }
-    void NullifyArrayItem(kxArray array, const int32_t* at) override { kx_nullify(ctx_, kx_item(array, at)); }
+    void NullifyArrayItem(kxArray array, const int32_t* at) override { kx_nullify_item(ctx_, array, at); }
     uint16_t GetArrayItemType(kxArray array, const int32_t* at) override {
         return type_of(kx_item(array, at));
     }

@@ -97,7 +97,7 @@ public:
 
     bool type(WsMaskEntry& entry, char16_t typed) const override {
         const bool is_at_end = entry.caret == entry.text.size();
-        if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !has_room_for_group(entry))))
+        if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !takes_group(entry))))
             typed = u'.';
         if (typed == GROUP_MARK ||
             (shr_is_digit(typed) && is_at_end && open_mark(entry.text) != entry.text.npos))
@@ -167,9 +167,11 @@ public:
     }
 
 private:
-    bool has_room_for_group(const WsMaskEntry& entry) const {
-        const std::u16string number = without_marks(entry).text;
-        return point_of(number) - number.starts_with(u'-') + GROUP_SIZE <= digits_;
+    // A comma behind a leading 0 can only be meant as a point.
+    bool takes_group(const WsMaskEntry& entry) const {
+        std::u16string number = without_marks(entry).text;
+        number.erase(0, number.starts_with(u'-'));
+        return !number.starts_with(u'0') && point_of(number) + GROUP_SIZE <= digits_;
     }
 
     // A typed mark that three digits don't follow was meant as a point.
