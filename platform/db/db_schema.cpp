@@ -114,8 +114,10 @@ std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, s
     case DBI_MONEY:
     case DBI_DECIMAL: break;
     }
-    if (dialect == DbDialect::Sqlite) // As a number it would keep only 15 digits.
-        return u"decimal text";
+    // There a column of numbers keeps 15 digits, and one of texts is ordered by its letters. This one takes
+    // each value as it comes: as a number where that is exact.
+    if (dialect == DbDialect::Sqlite)
+        return u"decimal blob";
     if (!scale && dialect == DbDialect::Postgres)
         return u"numeric";
     constexpr uint8_t USUAL_SCALE = 10;

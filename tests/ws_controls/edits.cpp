@@ -172,8 +172,14 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_TEXT, u"##/##", u"1x2345", u"12/34", u"12/34"},
         {WS_MASK_TEXT, u"(###) !a\\#", u"(1)b2c", u"(1  ) Bc#", u"(1  ) Bc#"},
         {WS_MASK_DATE, u"yyyy/mm/dd", u"2024/2/29", u"2024/02/29", u"2024/02/29"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"84/11/5", u"1984/11/50", u"1984/11/05"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"5.11.84", u"05.11.8400", u"05.11.1984"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"051104", u"05.11.0400", u"05.11.2004"},
+        {WS_MASK_DATE, u"dd.mm.yy", u"5.11.1984", u"05.11.84", u"05.11.84"},
         {WS_MASK_DATE, u"d mmm yy", u"050124", u"05 01 24", u"5 Jan 24"},
         {WS_MASK_TIME, u"hh:mm", u"9:30", u"09:30", u"09:30"},
+        {WS_MASK_TIME, u"hh:mm", u"9:5", u"09:50", u"09:05"},
+        {WS_MASK_TIME, u"hh:mm", u"105", u"10:50", u"10:50"},
         {WS_MASK_TIME, u"hh:mm AM/PM", u"1:05 pm", u"13:05 ", u"01:05 PM"},
         {WS_MASK_TIME, u"h:mm a/p", u"12:05a", u"00:05 ", u"12:05 a"},
         {WS_MASK_NUMBER, u"¥#,##0.00", u"12345.678", u"1,234.67", u"¥1,234.67"},
@@ -214,6 +220,14 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).month(), 3u);
     type(u"0231");
     EXPECT_FALSE(shr_editmask_value(edit));
+
+    type(u"/24");
+    ws_send(edit, EM_SETSEL, 0, 0);
+    type(u"03");
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 2024);
+    ws_send(edit, EM_SETSEL, 6, 6);
+    type(u"19");
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 1924);
 }
 
 TEST_F(Edits, ANumberMaskTakesGroupMarksOnlyWhereTheyStand) {

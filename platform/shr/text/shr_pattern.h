@@ -1,4 +1,5 @@
-// The patterns of the script function Match. Case counts, and a pattern may occur anywhere in the text.
+// The patterns of the script function Match. Case counts, and a pattern may occur anywhere in the text. An
+// empty text matches none, not even "^[0-9]*$".
 //
 //   .                any unit
 //   [a-z_]  [^0-9]   one of these units, none of them; a first ']' and a '-' at an end are themselves

@@ -119,9 +119,8 @@ Field take_number_or_month(Scanner& in) {
 std::optional<ShrDateTime> date_of(Field year, Field month, Field day) {
     if (!(year.is_year() || year.digits == 2) || !(month.is_short() || month.is_name()) || !day.is_short())
         return {};
-    const auto full_year = static_cast<int32_t>(year.value + (year.is_year()    ? 0
-                                                              : year.value < 50 ? 2000
-                                                                                : 1900));
+    const auto value = static_cast<int32_t>(year.value);
+    const int32_t full_year = year.is_year() ? value : shr_full_year(value);
     if (!shr_date_is_valid(full_year, month.value, day.value))
         return {};
     return shr_datetime_set(full_year, month.value, day.value, 0, 0, 0, 0);

@@ -26,6 +26,11 @@ inline constexpr std::u16string_view SHR_MONTH_NAMES[] = {
     u"January", u"February", u"March",     u"April",   u"May",      u"June",
     u"July",    u"August",   u"September", u"October", u"November", u"December"};
 
+// The year that people mean by its last two digits: 1950 to 2049.
+constexpr int32_t shr_full_year(int32_t last_digits) {
+    return last_digits + (last_digits < 50 ? 2000 : 1900);
+}
+
 enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 
 // Nothing for other text, or for a day or time that doesn't exist. Blanks may stand before any number.

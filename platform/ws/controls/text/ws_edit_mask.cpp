@@ -125,7 +125,11 @@ private:
 
     // --- The entry -----------------------------------------------------------------------------------------
 
-    std::u16string entry() const { return rested_entry_.value_or(document().text()); }
+    std::u16string entry() const {
+        if (rested_entry_)
+            return *rested_entry_;
+        return document().text() == typed_.text ? mask_->settled(typed_) : document().text();
+    }
 
     int32_t code_index() const {
         const auto code = std::ranges::find(codes_, document().text(), &Code::shown);
@@ -139,11 +143,17 @@ private:
         return now ? ws_mask_value_text(*now, kind_) : u"";
     }
 
+    // The owner learns of the text that is meant, before it is told that the field was left.
+    void settle() {
+        if (!rested_entry_ && masked() && entry() != document().text())
+            change_to({entry(), caret()});
+    }
+
     void rest() {
         if (focused() || !masked() || rested_entry_)
             return;
-        const std::u16string edited = document().text();
-        if (const std::u16string shown = mask_->at_rest(edited); shown != edited) {
+        const std::u16string edited = entry();
+        if (const std::u16string shown = mask_->at_rest(edited); shown != document().text()) {
             rested_entry_ = edited;
             restate(shown);
         }
@@ -191,7 +201,9 @@ private:
             return WsTextField::enter(text, source);
 
         wake();
-        WsMaskEntry changed = mask_->clear(document().text(), selection());
+        const auto [from, to] = selection();
+        const bool goes_on = from == to && from == typed_.caret && document().text() == typed_.text;
+        WsMaskEntry changed = goes_on ? typed_ : mask_->clear(entry(), {from, to});
         bool taken = text.empty();
         if (source == Source::Typing || mask_->can_take(text)) {
             for (const char16_t unit : in_case(text))
@@ -201,6 +213,7 @@ private:
             ws_beep();
             return rest();
         }
+        typed_ = changed;
         const bool skips =
             source == Source::Typing && flags_ & WS_MASK_AUTO_SKIP && mask_->is_complete(changed);
         change_to(changed, source);
@@ -231,7 +244,13 @@ private:
             from = to;
             to += to < text.size();
         }
-        change_to(mask_->clear(text, {from, to}));
+        WsMaskEntry changed = mask_->clear(text, {from, to});
+        if (text == typed_.text && to == typed_.caret) {
+            changed.part = typed_.part;
+            changed.separated = typed_.separated;
+            typed_ = changed;
+        }
+        change_to(changed);
     }
 
     void on_focus(bool gained, WsWindow other) override {
@@ -241,6 +260,7 @@ private:
             if (masked() && (kind_ == WS_MASK_NUMBER || kind_ == WS_MASK_DECIMAL))
                 select(0, document().length());
         } else {
+            settle();
             rest();
         }
         WsTextField::on_focus(gained, other);
@@ -260,7 +280,7 @@ private:
             show_code(up ? (code_index() + 1) % count : (std::max(code_index(), 0) + count - 1) % count);
         } else if (mask_) {
             wake();
-            change_to(mask_->spin({document().text(), caret()}, up ? increment_ : -increment_, range_));
+            change_to(mask_->spin({entry(), caret()}, up ? increment_ : -increment_, range_));
         }
     }
 
@@ -394,6 +414,7 @@ private:
     std::unique_ptr<WsMask> mask_;
     WsMaskKind kind_ = WS_MASK_TEXT;
     std::optional<std::u16string> rested_entry_; // while the field shows another text for it
+    WsMaskEntry typed_; // the last typing, which counts while the text is as it has left it
     uint32_t flags_ = 0;
 
     double increment_ = 1;

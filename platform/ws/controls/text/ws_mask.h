@@ -7,8 +7,9 @@
 // Typing overwrites places and passes over literals. An empty place is a blank.
 //
 // Dates and times, in the language of shr_display.h. The entry has places for the digits of each part, which
-// are 0 when empty; typing a separator completes a part. Names and AM/PM show only at rest, but where AM/PM
-// belongs to the mask, an "a" or "p" moves the hour there. A year of two digits lies between 1950 and 2049.
+// are 0 when empty. Typing a separator completes a part, and so does leaving the last one. Names and AM/PM
+// show only at rest, but where AM/PM belongs to the mask, an "a" or "p" moves the hour there. A year of two
+// digits lies between 1950 and 2049, also where the mask has four.
 //
 // Numbers, in the same language. The entry is the plain number with its group marks, and takes as many digits
 // before and after the point as the first section has. A minus changes the sign wherever it is typed. A typed
@@ -24,6 +25,10 @@
 struct WsMaskEntry {
     std::u16string text;
     size_t caret = 0;
+
+    // Where the part begins to which typing has led without a break, and whether a separator was typed there.
+    size_t part = std::u16string::npos;
+    bool separated = false;
 };
 
 // The bounds of spinning, as values in text; an empty one is none.
@@ -44,6 +49,10 @@ public:
 
     // False, with the entry as it was, when the character is refused at the caret.
     virtual bool type(WsMaskEntry& entry, char16_t typed) const = 0;
+
+    // The entry that is meant if typing ends here.
+    virtual std::u16string settled(const WsMaskEntry& entry) const { return entry.text; }
+
     virtual WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const = 0;
     virtual bool is_literal(const std::u16string& entry, size_t position) const = 0;
     virtual bool is_complete(const WsMaskEntry& entry) const = 0; // The caret has passed the last place.

@@ -137,9 +137,10 @@ public:
     }
 
     bool is_complete(const WsMaskEntry& entry) const override {
-        const auto [text, caret] = without_marks(entry);
-        return caret == text.size() &&
-               (places_ > 0 ? caret > point_of(text) + places_ : caret - text.starts_with(u'-') >= digits_);
+        const WsMaskEntry number = without_marks(entry);
+        return number.caret == number.text.size() &&
+               (places_ > 0 ? number.caret > point_of(number.text) + places_
+                            : number.caret - number.text.starts_with(u'-') >= digits_);
     }
 
     // Its group marks stand where those of a number stand, so "7,5" isn't taken for 75.
@@ -216,7 +217,8 @@ private:
 
     // Behind the point a digit overwrites when there is no more room.
     bool type_digit(WsMaskEntry& number, char16_t typed) const {
-        auto& [text, caret] = number;
+        std::u16string& text = number.text;
+        size_t& caret = number.caret;
         if (typed < u'0' || typed > u'9')
             return false;
         if (caret > point_of(text)) {

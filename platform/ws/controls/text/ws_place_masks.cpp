@@ -73,12 +73,15 @@ public:
         if (const auto placed = place < size() ? as_placed(symbols_[place], typed) : std::nullopt) {
             entry.text[place] = *placed;
             entry.caret = next_place(place + 1);
+            if (entry.caret != place + 1)
+                begin_part(entry, false);
             return true;
         }
         // The caret passes literals by itself, and people type them all the same.
         for (size_t before = place; before > 0 && symbols_[before - 1] == LITERAL; before--) {
             if (empty_[before - 1] == typed) {
                 entry.caret = place;
+                begin_part(entry, true);
                 return true;
             }
         }
@@ -87,6 +90,7 @@ public:
             return false;
         cut_short(entry.text, place, literal);
         entry.caret = next_place(literal);
+        begin_part(entry, true);
         return true;
     }
 
@@ -117,6 +121,11 @@ protected:
     virtual void cut_short(std::u16string& /*entry*/, size_t /*caret*/, size_t /*end*/) const {}
 
 private:
+    static void begin_part(WsMaskEntry& entry, bool separated) {
+        entry.part = entry.caret;
+        entry.separated = separated;
+    }
+
     size_t next_place(size_t from) const {
         return std::min(symbols_.find_first_not_of(LITERAL, from), size());
     }
@@ -139,8 +148,7 @@ using Parts = std::array<int32_t, PARTS>;
 constexpr Parts LEAST = {1, 1, 1, 0, 0, 0, 0};
 constexpr Parts MOST = {9999, 12, 31, 23, 59, 59, 999999};
 constexpr size_t FRACTION_DIGITS = 6;
-constexpr int32_t HALF_DAY = 12; // hours
-constexpr int32_t FIRST_SHORT_YEAR = 1950;
+constexpr int32_t HALF_DAY = 12;       // hours
 constexpr int32_t UNNAMED_YEAR = 2000; // It is a leap year, so that a mask without a year takes every day.
 
 Parts parts_of(const ShrDateTime& value) {
@@ -171,7 +179,7 @@ public:
                                    : kind_ == WS_MASK_TIME ? SHR_TIME
                                                            : SHR_DATETIME;
         const std::optional<ShrDateTime> parsed = shr_datetime_parse_ex(value, kind);
-        return parsed ? write(parts_of(*parsed)) : typed.text;
+        return parsed ? write(parts_of(*parsed)) : settled(typed);
     }
 
     std::u16string at_rest(const std::u16string& entry) const override {
@@ -187,6 +195,11 @@ public:
     bool type(WsMaskEntry& entry, char16_t typed) const override {
         if (PlaceMask::type(entry, typed))
             return true;
+        if (shr_is_digit(typed) && goes_on_in_year(entry)) {
+            std::u16string& text = entry.text;
+            text.replace(fields_.back().place.from, 2, {text[fields_.back().place.from + 1], typed});
+            return true;
+        }
         const char16_t letter = shr_lower_ascii(typed);
         if (!has_half_days_ || (letter != u'a' && letter != u'p' && letter != u'm'))
             return false;
@@ -195,6 +208,18 @@ public:
             parts[HOUR] = parts[HOUR] % HALF_DAY + (letter == u'p' ? HALF_DAY : 0);
         entry.text = write(parts);
         return true;
+    }
+
+    // Who types no separators may mean single digits: 104 over 10:30 is 10:40, but 9:5 is 9:05.
+    std::u16string settled(const WsMaskEntry& entry) const override {
+        std::u16string text = entry.text;
+        for (const Field& field : fields_) {
+            const bool has_century = field.part == YEAR && field.place.length() == 4;
+            if (entry.part == field.place.from && entry.caret > entry.part && entry.caret < field.place.to &&
+                (has_century ? is_short_year(field, entry.caret) : entry.separated))
+                cut_short(text, entry.caret, field.place.to);
+        }
+        return text;
     }
 
     WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
@@ -268,11 +293,35 @@ private:
 
     void cut_short(std::u16string& entry, size_t caret, size_t end) const override {
         for (const Field& field : fields_) {
-            if (field.place.from <= caret && field.place.to == end && field.part != FRACTION) {
+            if (field.place.to == end && is_short_year(field, caret)) {
+                write_short_year(entry, field);
+            } else if (field.place.from <= caret && field.place.to == end && field.part != FRACTION) {
                 entry.erase(caret, end - caret);
                 entry.insert(field.place.from, end - caret, u'0');
             }
         }
+    }
+
+    // Whether a short year at the end is full, so that 84 can follow the 19 of 1984.
+    bool goes_on_in_year(const WsMaskEntry& entry) const {
+        const Field& last = fields_.back();
+        return last.part == YEAR && last.place.length() == 2 && entry.part == last.place.from &&
+               entry.caret == last.place.to;
+    }
+
+    // Whether the caret stands behind the first two of four digits.
+    static bool is_short_year(const Field& field, size_t caret) {
+        return field.part == YEAR && field.place.length() == 4 && caret == field.place.from + 2;
+    }
+
+    static void write_short_year(std::u16string& entry, const Field& field) {
+        const auto typed = static_cast<int32_t>(shr_text_to_longlong(entry.substr(field.place.from, 2)));
+        write_number(entry, field.place, shr_full_year(typed));
+    }
+
+    static void write_number(std::u16string& entry, WsTextRange place, int32_t number) {
+        for (size_t digit = place.to; digit > place.from; number /= 10)
+            entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
     }
 
     Parts read(const std::u16string& entry) const {
@@ -282,18 +331,15 @@ private:
             parts[part] =
                 static_cast<int32_t>(shr_text_to_longlong(entry.substr(place.from, place.length()))) * unit;
             if (part == YEAR && place.length() == 2)
-                parts[YEAR] = FIRST_SHORT_YEAR + (parts[YEAR] + 100 - FIRST_SHORT_YEAR % 100) % 100;
+                parts[YEAR] = shr_full_year(parts[YEAR]);
         }
         return parts;
     }
 
     std::u16string write(const Parts& parts) const {
         std::u16string entry = empty_entry();
-        for (const auto& [part, place, unit] : fields_) {
-            int32_t number = parts[part] / unit;
-            for (size_t digit = place.to; digit > place.from; number /= 10)
-                entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
-        }
+        for (const auto& [part, place, unit] : fields_)
+            write_number(entry, place, parts[part] / unit);
         return entry;
     }
 
