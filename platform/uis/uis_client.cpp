@@ -245,13 +245,15 @@ void UisClient::arrange() {
     list_sheets();
     for (const UisGroupRef& group : std::vector(groups_)) {
         place_group(*group);
+        // Whatever changes these two brings the next arrangement.
+        const UisSheetRef front = group->front();
+        const WsRect content = group->content();
         for (const UisSheetRef& sheet : UisSheets(group->sheets)) {
             if (overtaken())
                 return;
-            const bool rises = sheet == group->front() && ws_first_child(group->window()) != sheet->window;
-            if (rises || ws_rect_in_parent(sheet->window) != group->content())
-                ws_set_window_pos(sheet->window, WS_TO_TOP, group->content(),
-                                  rises ? SWP_NOACTIVATE : QUIETLY);
+            const bool rises = sheet == front && ws_first_child(group->window()) != sheet->window;
+            if (rises || ws_rect_in_parent(sheet->window) != content)
+                ws_set_window_pos(sheet->window, WS_TO_TOP, content, rises ? SWP_NOACTIVATE : QUIETLY);
         }
         group->refresh();
         tell_sheets(*group);

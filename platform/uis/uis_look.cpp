@@ -43,7 +43,7 @@ constexpr int32_t SLANT = 8;
 constexpr int32_t TAB_MARGIN = 3; // between a tab and the far edge of its area
 constexpr int32_t WIDEST_TAB = 220;
 constexpr int32_t LEAST_WITH_BUTTON = 64;
-constexpr int32_t LEAST_TEXT = 32; // Rather than cut its text shorter, a narrow tab goes without its icon.
+constexpr int32_t LEAST_TEXT = 32; // of a text that is cut beside its icon
 constexpr int32_t MARK_HEIGHT = 2;
 constexpr double TAB_RADIUS = 4;
 
@@ -154,8 +154,11 @@ void uis_draw_tab(const WsPainter& painter, const UisTabLook& look, const UisTab
         label.right = button.left;
         draw_close_button(painter, button, close_button, colors);
     }
+    // A tab goes without its icon where the text is whole only then.
+    const int32_t text_width = ws_text_extent(0, tab.text).width;
     const int32_t text_room = label.width() - WS_SMALL_ICON_SIZE.width - GAP;
-    if (tab.icon && text_room >= std::min(ws_text_extent(0, tab.text).width, LEAST_TEXT)) {
+    const bool is_cut_anyway = label.width() < text_width && text_room >= LEAST_TEXT;
+    if (tab.icon && (text_room >= text_width || is_cut_anyway)) {
         const WsRect cell = uis_cut_strip(label, UisSide::Left, WS_SMALL_ICON_SIZE.width);
         ws_draw_icon(painter.dc(), cell.centered(WS_SMALL_ICON_SIZE), tab.icon);
         label.left += GAP;

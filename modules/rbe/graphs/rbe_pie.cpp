@@ -60,12 +60,19 @@ WsColor ink_on(const Picture& picture, const Look& look) {
     return is_covered && brightness < PALE ? ws_hex_color(0xFFFFFF) : picture.ink();
 }
 
+// Whole per cent, unless the format is one for shares.
+Text share_text(const Lettering& lettering, TextView format, double share) {
+    const bool is_for_shares = format.find(u'%') != TextView::npos;
+    return is_for_shares ? lettering.spell(share) : number_text(std::lround(share * 100)) + u'%';
+}
+
 // A slice tells its share, or its value when it is labelled, if it has the room.
 void label(const Picture& picture, const Slice& slice, const Look& look, const Value& value) {
     constexpr double OUTWARDS = 0.66; // from the middle of a pie
     const Lettering lettering(picture.settings.pie_text, ink_on(picture, look), {.weight = FW_BOLD});
     const Text text = look.labelled ? lettering.spell_datum(value)
-                                    : number_text(std::lround((slice.to - slice.from) / TURN * 100)) + u'%';
+                                    : share_text(lettering, picture.settings.pie_text.format,
+                                                 (slice.to - slice.from) / TURN);
     const WsSize size = {lettering.width(text), lettering.height()};
     const double distance = slice.inner        ? (slice.inner + slice.outer) / 2
                             : slice.is_whole() ? 0

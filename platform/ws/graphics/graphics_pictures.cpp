@@ -24,12 +24,13 @@ WsSurface surface_of(const GdkPixbuf* pixbuf) {
 }
 
 std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count) {
+    std::vector<WsFrame> frames;
     if (count == 1 || gdk_pixbuf_animation_is_static_image(animation)) {
-        const GdkPixbuf* image = gdk_pixbuf_animation_get_static_image(animation);
-        return image ? std::vector<WsFrame>{{surface_of(image)}} : std::vector<WsFrame>{};
+        if (const GdkPixbuf* image = gdk_pixbuf_animation_get_static_image(animation))
+            frames.push_back({surface_of(image)});
+        return frames;
     }
     constexpr int USUAL_DELAY_MS = 100;
-    std::vector<WsFrame> frames;
     GTimeVal time = {};
     const OwnedObject<GdkPixbufAnimationIter> cursor(gdk_pixbuf_animation_get_iter(animation, &time));
     while (frames.size() < count) {

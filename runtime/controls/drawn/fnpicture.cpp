@@ -17,10 +17,14 @@
 
 namespace {
 
+bool may_be_stock(std::u16string_view name) {
+    return name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
+}
+
 // An empty size stands for the picture's own.
 std::optional<WsPicture> load(COB_THIS* ctx, std::u16string name, WsSize size) {
     name.erase(name.find_last_not_of(u' ') + 1);
-    if (name.ends_with(u'!')) {
+    if (may_be_stock(name)) {
         const WsSize drawn = size.empty() ? FN_STOCK_PICTURE_SIZE : size;
         if (std::optional<WsPicture> stock = WsPicture::from_surface(FN_ResStockImage(ctx, name, drawn)))
             return stock;
@@ -79,7 +83,8 @@ void FN_PictureLoad(FN_CTLDATA& ctl) {
     const WsRect room = ws_client_rect(ctl.hwnd).inset(border);
     const WsSize size = data.original_size ? WsSize{} : room.size();
     auto& [image, name] = ctl.state<FN_PICTURE_STATE>();
-    if (image && name.empty()) {
+    const bool is_loaded = image && (name.empty() || name == FN_PictureName(ctl));
+    if (is_loaded && !may_be_stock(name)) { // A stock picture is drawn anew for each size.
         image->set_size(size);
     } else {
         FN_PictureFree(ctl);

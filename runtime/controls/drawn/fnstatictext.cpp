@@ -1,5 +1,6 @@
 // Static texts and static hyperlinks.
 #include "controls/drawn/fnpainters.h"
+#include "host/descriptors/fnwndinfo.h"
 #include "host/procedures/fntranslucent.h"
 #include "host/windows/fnbackground.h"
 #include "ws/draw/ws_painter.h"
@@ -7,6 +8,16 @@
 #include "ws/ws_position.h"
 
 namespace {
+
+// On a dense screen a border's line is thinner than its pixel, and beside it a transparent text has no ground
+// of its own.
+void paint_behind_border(WsWindow text, WsDc dc) {
+    const WsSavedDc saved(dc);
+    const WsRect client = ws_client_screen_rect(text).moved(-ws_window_rect(text).origin());
+    ws_exclude_clip(dc, client);
+    ws_set_viewport_origin(dc, client.origin());
+    ws_send(ws_parent(text), FN_WM_PAINT_BACKGROUND, dc, text);
+}
 
 void paint_text(FN_CTLDATA& ctl, const WsDrawItem& item, WsDc dc, const WsRect& rect) {
     const auto& data = ctl.data<FN_STATIC_DATA>();
@@ -42,8 +53,12 @@ void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item) {
 }
 
 void FN_StaticTextNCPaint(FN_CTLDATA& ctl) {
-    if (ctl.borderKind == enums::border::box) {
-        ws_draw_sides(ws_window_dc(ctl.hwnd), WsRect::of(ws_window_rect(ctl.hwnd).size()),
+    if (ctl.borderKind != enums::border::box)
+        return;
+    const WsOwned dc = ws_window_dc(ctl.hwnd);
+    if (FN_IsTransparent(ctl.backColor))
+        paint_behind_border(ctl.hwnd, dc);
+    if (ctl.alive())
+        ws_draw_sides(dc, WsRect::of(ws_window_rect(ctl.hwnd).size()),
                       FN_ResMapColor(ctl.data<FN_STATIC_DATA>().border_color));
-    }
 }

@@ -29,6 +29,7 @@ function ulong user_style (longptr target, boolean extended) library "kxvm126.dl
 function string user_text (longptr target) library "kxvm126.dll"
 function long user_color (longptr target, long x, long y) library "kxvm126.dll"
 function ulong user_look (longptr target) library "kxvm126.dll"
+subroutine user_set_density (long dots_per_inch) library "kxvm126.dll"
 subroutine user_save_picture (longptr target, string name) library "kxvm126.dll"
 subroutine user_answer (ulong pressed, string paths, long chosen) library "kxvm126.dll"
 function string user_dialogs () library "kxvm126.dll"
@@ -177,6 +178,11 @@ end function
 public function ulong look_of (graphicobject target);
 return user_look(Handle(target))
 end function
+
+// From the next window that opens. Places and colours are still told by pixels of 1/96 inch, and looks by dots.
+public subroutine set_density (long dots_per_inch);
+user_set_density(dots_per_inch)
+end subroutine
 
 // Writes NAME.png into the folder that KX_PICTURES names, if it is set.
 public subroutine save_picture (graphicobject target, string name);

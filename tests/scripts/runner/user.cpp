@@ -201,6 +201,10 @@ KX_API uint32_t user_look(intptr_t window) {
     return sum;
 }
 
+KX_API void user_set_density(int32_t dots_per_inch) {
+    user().door.set_density(dots_per_inch);
+}
+
 KX_API void user_save_picture(intptr_t window, const char16_t* name) {
     user().finish();
     user().save_picture(shr_to_utf8(name), ws_window_rect(window));
