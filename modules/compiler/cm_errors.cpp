@@ -18,16 +18,20 @@ bool Errors::any_between(uint32_t first_line, uint32_t last_line) const {
 }
 
 void Errors::hand_over(OB_COMPILER* compiler) {
+    const size_t untold = lines_.size() - mistakes_.size();
+    std::ranges::move(warnings_, std::back_inserter(mistakes_));
     std::ranges::sort(mistakes_, {}, [](const Mistake& mistake) { return mistake.at.line; });
-    if (lines_.size() > mistakes_.size())
-        mistakes_.push_back({Fault::Limit, {}, join(lines_.size() - mistakes_.size(), u" more errors")});
+    if (untold)
+        mistakes_.push_back({Fault::Limit, {}, join(untold, u" more errors")});
     for (Mistake& mistake : mistakes_)
         compiler->errors.push_back({.number = static_cast<uint32_t>(mistake.fault),
                                     .line = mistake.at.line,
                                     .column = mistake.at.column,
                                     .text = std::move(mistake.text),
+                                    .warning = mistake.is_warning,
                                     .unknown = std::move(mistake.unknown)});
     mistakes_.clear();
+    warnings_.clear();
     lines_.clear();
 }
 

@@ -36,6 +36,7 @@ struct Mistake {
     Position at;
     Text text;         // empty: it only follows from one that was told
     Text unknown = {}; // the name that wasn't found
+    bool is_warning = false;
 };
 
 inline void append(Text& text, TextView part) {
@@ -73,6 +74,12 @@ public:
         report({fault, at, join(parts...)});
     }
 
+    // What may be meant so, and doesn't keep the source from being built.
+    template <class... Parts>
+    void warn(Position at, const Parts&... parts) {
+        warnings_.push_back({Fault::Declaration, at, join(parts...), {}, true});
+    }
+
     // False when the work ended in a mistake.
     template <class Work>
     bool attempt(Work work) {
@@ -97,6 +104,7 @@ public:
 
 private:
     std::vector<Mistake> mistakes_;
+    std::vector<Mistake> warnings_;
     std::set<uint32_t> lines_;
     std::set<Text> misused_;
 };

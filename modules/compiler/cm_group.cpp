@@ -11,6 +11,7 @@
 #include "compiler/declaring/cm_supply.h"
 #include "compiler/syntax/cm_parser.h"
 #include "groups/loading/obprepare.h"
+#include "numbers/classes.h"
 
 namespace cm {
 namespace {
@@ -77,6 +78,28 @@ bool keep_texts(Unit& unit, const Source& source, std::span<const DeclaredClass>
     return kept;
 }
 
+// Tells of a control or menu item that nobody will see, since it lies in nothing that makes and shows it.
+void warn_of_stray_control(Unit& unit, const DeclaredClass& declared) {
+    const auto is_a = [&](const std::optional<Type>& type, auto... system_classes) {
+        return type && (unit.descends(*type, unit.system_class(system_classes)) || ...);
+    };
+    const ClassSource& source = *declared.source;
+    if (unit.declarations_only || source.global || !is_a(declared.type, classes::graphicobject) ||
+        is_a(declared.type, classes::window))
+        return;
+    const std::optional<Type> holder = unit.enclosing_of(declared.type);
+    const bool is_part = is_a(declared.type, classes::userobject);
+    const bool is_shown = is_a(declared.type, classes::menu)
+                              ? is_a(holder, classes::menu)
+                              : is_a(holder, classes::window, classes::userobject) ||
+                                    (is_part && (!holder || is_a(holder, classes::tab)));
+    if (!is_shown && holder)
+        unit.errors.warn(source.at, u"'", source.name, u"' lies in '", unit.name_of(*holder),
+                         u"', which doesn't show it");
+    else if (!is_shown)
+        unit.errors.warn(source.at, u"'", source.name, u"' lies in nothing: is 'within' missing?");
+}
+
 void compile_source(Unit& unit, Source& source) {
     std::vector<DeclaredClass> classes = declare_types(unit, source);
     if (classes.empty())
@@ -85,6 +108,7 @@ void compile_source(Unit& unit, Source& source) {
     declare_group_variables(unit, source);
     for (DeclaredClass& declared : classes) {
         supply_scripts(unit, source, declared);
+        warn_of_stray_control(unit, declared);
         if (declared.type.is_object())
             declare_members(unit, declared, classes);
         else if (const ClassSource& type = *declared.source;

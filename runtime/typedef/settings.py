@@ -26,7 +26,7 @@ The first file of that name in the working folder, the folder of the application
 
 ## In the settings store
 
-Scripts reach it with `RegistrySet` and `RegistryGet`. It also holds what applications and the engine keep themselves: the layouts of docked sheets, the settings of `twsync` objects, and the classes of components.
+Scripts reach it with `RegistrySet` and `RegistryGet`. An application's own keys begin with a root, as `HKEY_CURRENT_USER\\Software\\Library`; without one these give -1. It also holds what applications and the engine keep themselves: the layouts of docked sheets, the settings of `twsync` objects, and the classes of components.
 
 {stored}
 '''

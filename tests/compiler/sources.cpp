@@ -259,6 +259,49 @@ TEST_F(Compiler, TellsWhereATableIsFull) {
     }
 }
 
+TEST_F(Compiler, WarnsOfWhatIsHardlyMeant) {
+    compile({{u"w.win", R"(global type w from window
+string titel = "misspelt"
+string tilte[]
+string text = "short"
+integer width = 40000
+end type
+
+event open;
+integer i = -32768
+unsignedinteger all = -1
+for i = 1 to 32768
+next
+i = Rgb(1, 2, 3) + 70000
+end event
+
+type cb_1 from commandbutton within w
+boolean enabeld = false
+end type
+
+type cb_2 from commandbutton
+end type
+
+type u_part from userobject
+end type
+
+type tab_1 from tab within w
+end type
+
+type cb_3 from commandbutton within tab_1
+end type
+
+type page_1 from userobject within tab_1
+end type
+)"}});
+    EXPECT_EQ(errors(), "w.win(2,8): warning 2: 'titel' is a new variable: is 'title' meant?\n"
+                        "w.win(5,17): warning 2: 40000 is too large for integer\n"
+                        "w.win(11,14): warning 2: 32768 is too large for integer\n"
+                        "w.win(17,9): warning 2: 'enabeld' is a new variable: is 'enabled' meant?\n"
+                        "w.win(20,6): warning 2: 'cb_2' lies in nothing: is 'within' missing?\n"
+                        "w.win(29,6): warning 2: 'cb_3' lies in 'tab_1', which doesn't show it\n");
+}
+
 TEST_F(Compiler, FailsToMakeMachineCodeAndSaysSo) {
     ASSERT_TRUE(ob_cm_bind_compiler_error(ctx));
     EXPECT_EQ(ob_cm_gen_exe_setup(ctx, nullptr), 0u);

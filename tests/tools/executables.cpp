@@ -542,6 +542,20 @@ TEST_F(Executables, OutliveAFailedBuild) {
     EXPECT_TRUE(kxbuild().tells("but for case"));
 }
 
+TEST_F(Executables, HaveNoTwoClassesOfOneName) {
+    write("app.sra", application(""));
+    write("app.srd", "rowboard 1\nfield a long\n");
+    write("stock.srd", "rowboard 1\nfield a long\n");
+    write("Stock.srp", "pipeline 1\nquery \"select a from b\"\ninto c append\n");
+    EXPECT_EQ(kxbuild().errors, "");
+    for (const auto& [file, other] : {std::pair("app.srw", "app.sra"), {"stock.srw", "stock.srd"}}) {
+        write(file, "global type " + fs::path(file).stem().string() + " from window\nend type\n");
+        const Outcome outcome = kxbuild();
+        EXPECT_TRUE(outcome.tells("has the name of sources/") && outcome.tells(other)) << outcome.errors;
+        fs::remove(folder / "sources" / file);
+    }
+}
+
 TEST_F(Executables, AskForRoomWhereTemporaryFilesLie) {
     write("app.sra", application(""));
     const Outcome outcome =

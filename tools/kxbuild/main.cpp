@@ -115,6 +115,15 @@ bool seems_a_source(const fs::path& file) {
     });
 }
 
+// Whether scripts couldn't tell two sources of the same name apart. They know a class by its name alone. A
+// Rowboard object stands in the way only of classes that variables have, and a pipeline in nobody's.
+bool hide_each_other(const fs::path& extension, const fs::path& other) {
+    const auto either_is = [&](std::string_view kind) {
+        return extension == kind || other == kind;
+    };
+    return !either_is(".srp") && !(either_is(".srd") && (either_is(".sra") || either_is(".srf")));
+}
+
 // The source of a Rowboard object or a pipeline.
 struct Definition {
     fs::path file;
@@ -182,6 +191,12 @@ struct Project {
         const std::u16string entry = wide(file.filename().replace_extension(kind.entry));
         if (const auto [other, is_new] = files.emplace(ob_lowered(entry), file); !is_new)
             fail(file, "is named like " + other->second.string() + ", but for case or folder");
+        for (const auto& [other, other_kind] : KINDS) {
+            const auto found =
+                files.find(ob_lowered(wide(fs::path(entry).replace_extension(other_kind.entry))));
+            if (found != files.end() && other != extension && hide_each_other(extension, other))
+                fail(file, "has the name of " + found->second.string() + ": scripts can't tell them apart");
+        }
         if (kind.store)
             definitions.push_back({file, entry, read_source(file), kind.store});
         else

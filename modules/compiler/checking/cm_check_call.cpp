@@ -94,7 +94,7 @@ std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_
     return std::nullopt;
 }
 
-void Checker::refuse(const Request& request) {
+void Checker::refuse(const Request& request, const Node* object) {
     constexpr size_t MOST_SHOWN = 6;
     std::ranges::for_each(request.arguments, [this](const Node& argument) { require_known(argument); });
     std::vector<Text> forms;
@@ -110,7 +110,8 @@ void Checker::refuse(const Request& request) {
     const Text routine = join(request.style.event ? u"event '" : u"function '", request.name, u"'");
     if (request.status == OB_NAME_UNKNOWN || unit_.is_doubtful(request.name)) {
         const std::optional<Node> variable = find_name({Expression::Name, request.at, request.name});
-        unknown(request.name, request.at, u"there is no ", routine,
+        unknown(request.name, request.at,
+                object ? join(u"'", unit_.name_of(object->type), u"' has no ") : u"there is no ", routine,
                 has_other_kind
                     ? (request.style.event ? u", but a function" : u"; an event is called with 'event'")
                 : variable && variable->type.array ? u"; subscripts stand in '[ ]'"
@@ -182,7 +183,7 @@ Node Checker::resolve(std::optional<Node> object, Request& request, const std::o
         found = find();
     }
     if (!found)
-        refuse(request);
+        refuse(request, object ? &*object : nullptr);
     return std::move(*found);
 }
 

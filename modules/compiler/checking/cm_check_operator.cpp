@@ -139,6 +139,15 @@ Node Checker::convert_list(Node list, const Type& to) {
     return convert(std::move(open), to);
 }
 
+// Who writes a number below 0 for an unsigned type wants it to wrap.
+void Checker::warn_of_wrapping(const Node& written, const Constant& stored) {
+    if (unit_.declarations_only || written.is_null() || !written.type.is_integer() ||
+        !is_integer_type(stored.type) || written.value.integer() <= stored.integer())
+        return;
+    unit_.errors.warn(written.at, written.value.integer(), u" is too large for ",
+                      unit_.name_of({stored.type}));
+}
+
 Node Checker::convert(Node from, const Type& to) {
     const Position at = from.at;
     decide(from, to);
@@ -149,8 +158,10 @@ Node Checker::convert(Node from, const Type& to) {
     if (!converts(from.type, to) || (from.is_null() && (to.array || to.is_automatic())))
         mismatch(from, unit_.name_of(to));
     if (from.kind == Node::Literal && !to.array && !to.is(OB_ANY)) {
-        if (std::optional<Constant> folded = fold_conversion(from.value, to.code))
+        if (std::optional<Constant> folded = fold_conversion(from.value, to.code)) {
+            warn_of_wrapping(from, *folded);
             return make_literal(std::move(*folded), to, at);
+        }
     }
     const size_t limit = ot_number_rank(from.type.is(OB_DEC) ? OB_ULONG : OB_LONG);
     constexpr uint32_t MOST_FACTORS = 3;

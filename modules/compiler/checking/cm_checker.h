@@ -62,6 +62,7 @@ private:
     Node expression(const Expression& expression); // also a property, a place that is only written, or void
     Node enumerated(const Expression& name);
     void decide(Node& value, const Type& wanted);
+    void warn_of_wrapping(const Node& written, const Constant& stored);
     void require_known(const Node& value);
     Node self(uint32_t parents_up, Position at);
     std::optional<Node> find_field(Node object, const Text& name, Position at);
@@ -91,7 +92,7 @@ private:
     Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
     bool awaits_value(const Prototype& chosen, const Request& request);
     Node bind_dynamic(Node object, Request& request);
-    [[noreturn]] void refuse(const Request& request);
+    [[noreturn]] void refuse(const Request& request, const Node* object = nullptr);
 
     // --- Members that only the object knows (cm_check_open.cpp) ---
 

@@ -280,6 +280,8 @@ private:
             const Node counter = number(checker_.target(statement.counter));
             generator_.perform(checker_.assignment(counter, checker_.value(statement.first)));
             const Node last = number(checker_.value(statement.last));
+            if (last.kind == Node::Literal)
+                checker_.convert(last, counter.type); // tells of a bound that the counter never gets beyond
             if (statement.step)
                 step = number(checker_.value(*statement.step));
             if (step && step->kind != Node::Literal)

@@ -103,7 +103,7 @@ private:
             prototype.parameters = before.parameters;
         } else if (!prototype.has_signature_of(before)) {
             fail(Fault::Declaration, signature.at, u"expected the result and the parameters with which '",
-                 signature.name, u"' was declared before");
+                 signature.name, u"' was declared before, or none: 'event ", signature.name, u";'");
         }
     }
 

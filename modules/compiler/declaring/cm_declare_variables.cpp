@@ -105,6 +105,25 @@ void declare_each(Unit& unit, const std::vector<Variable>& variables, Declare de
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
+constexpr TextView HIDDEN = u"\1init_"; // begins the field that holds the first value of a window's property
+
+// Whether a name is another one with a letter too many, too few, wrong or in its neighbour's place. Short
+// names are alike by chance.
+bool is_slip(TextView typed, TextView meant) {
+    constexpr size_t SHORTEST = 5;
+    if (std::min(typed.size(), meant.size()) < SHORTEST || typed == meant)
+        return false;
+    const auto after = [](TextView text, size_t count) {
+        return text.substr(std::min(count, text.size()));
+    };
+    const size_t same = std::ranges::mismatch(typed, meant).in1 - typed.begin();
+    const TextView rest = after(typed, same), wanted = after(meant, same);
+    if (after(rest, 1) == wanted || rest == after(wanted, 1) || after(rest, 1) == after(wanted, 1))
+        return true;
+    return rest.size() > 1 && wanted.size() > 1 && rest[0] == wanted[1] && rest[1] == wanted[0] &&
+           after(rest, 2) == after(wanted, 2);
+}
+
 class FieldDeclarer {
 public:
     FieldDeclarer(Unit& unit, const Type& owner)
@@ -119,6 +138,8 @@ public:
             if (property && type.is_object() && known->type == type && !own_.contains(variable.name))
                 return; // a nested class that the ancestor has too
             check_repetition(variable, type, property, *known, name);
+        } else if (property && !unit_.declarations_only) {
+            warn_of_slip(variable, type);
         }
         const std::optional<Node> value = initial_value(unit_, checker_, variable, type);
         const uint16_t declaration = static_cast<uint16_t>(
@@ -143,8 +164,28 @@ private:
     // Some properties of controls live in their windows, and take their first value from a field of the
     // engine's.
     Text stored_name(const Text& property) {
-        const Text field = join(u"\1init_", property == u"picturesasframe" ? u"pictureframe" : property);
+        const Text field = join(HIDDEN, property == u"picturesasframe" ? u"pictureframe" : property);
         return unit_.find_field(owner_, field, OB_UNRESTRICTED) ? field : property;
+    }
+
+    // Who misspells an inherited field declares one that nothing looks at.
+    void warn_of_slip(const Variable& variable, const Type& type) {
+        for (std::optional part = unit_.ancestor_of(owner_); part; part = unit_.ancestor_of(*part)) {
+            const LookSymTable& inherited = Unit::descriptor(*part)->fields;
+            for (const OB_LOOKUP_ENTRY& entry :
+                 std::span(inherited.lookup->entries, inherited.lookup->used)) {
+                if (!entry.is_defined())
+                    continue;
+                const Text field = ob_pool_text(inherited.lookup->pool, entry.name);
+                const TextView name = TextView(field).substr(field.starts_with(HIDDEN) ? HIDDEN.size() : 0);
+                if (!is_slip(variable.name, name))
+                    continue;
+                const std::optional<Member> meant = unit_.find_field(owner_, field, OB_UNRESTRICTED);
+                if (meant && meant->type == type)
+                    return unit_.errors.warn(variable.at, u"'", variable.name, u"' is a new variable: is '",
+                                             name, u"' meant?");
+            }
+        }
     }
 
     // An instance of such a class would never be complete.

@@ -95,6 +95,25 @@ bool interrupts(const Line& line, OB_BLOCK_KIND open) {
     }
 }
 
+// A class declares its events in its block. But where a script ends before the class does, the class lacks
+// its end, and the last such line before that begins the script.
+bool begins_script(const Line& line, Scanner below) {
+    const auto begins_routine = [](const Line& tested) {
+        const std::optional<OB_BLOCK_KIND> kind = kind_begun_by(tested);
+        return kind == OB_BLOCK_EVENT || kind == OB_BLOCK_FUNCTION;
+    };
+    if (!begins_routine(line))
+        return false;
+    std::optional<Line> next = line;
+    while (next && !is_closed_by(OB_BLOCK_CLASS, next->closes) &&
+           !is_closed_by(OB_BLOCK_EVENT, next->closes)) {
+        next = next_line(below);
+        if (next && begins_routine(*next))
+            return false;
+    }
+    return next && is_closed_by(OB_BLOCK_EVENT, next->closes);
+}
+
 // The numbers of the lines that have more than blanks.
 std::vector<uint32_t> written_lines(TextView source) {
     std::vector<uint32_t> lines;
@@ -127,7 +146,8 @@ std::vector<OB_SOURCE_BLOCK> find_blocks(TextView source) {
     Scanner scanner(source, {1, 1});
     bool open = false;
     while (const std::optional<Line> line = next_line(scanner)) {
-        if (!open || interrupts(*line, blocks.back().kind)) {
+        if (!open || interrupts(*line, blocks.back().kind) ||
+            (blocks.back().kind == OB_BLOCK_CLASS && begins_script(*line, scanner))) {
             const auto first = std::upper_bound(written.begin(), written.end(),
                                                 blocks.empty() ? 0 : blocks.back().last_line);
             const uint32_t own = line->first[0].at.line;

@@ -52,10 +52,17 @@ static Variable parse_cursor(Cursor& in, Variable variable) {
     return variable;
 }
 
+// Other languages write "long[] list".
+static Text parse_declared_name(Cursor& in, TextView what) {
+    if (in.peek().is(u"["))
+        in.expected(join(what, u" before the '[ ]'"));
+    return in.name(what);
+}
+
 static void parse_declarators(Cursor& in, Variable& model, std::vector<Variable>& variables) {
     do {
         model.at = in.position();
-        model.name = in.name(u"the name of a variable");
+        model.name = parse_declared_name(in, u"the name of a variable");
         Variable& variable = variables.emplace_back(model);
         parse_bounds(in, variable);
         variable.invalid = variable.constant; // any other is of use without its value
@@ -118,7 +125,7 @@ void parse_parameters(Cursor& in, Signature& signature) {
                                                      : OB_BY_VALUE;
         parameter.type = parse_type(in);
         parameter.at = in.position();
-        parameter.name = in.name(u"the name of a parameter");
+        parameter.name = parse_declared_name(in, u"the name of a parameter");
         parse_bounds(in, parameter);
     } while (in.accept(u","));
     if (!in.accept(u")"))
@@ -163,11 +170,16 @@ void parse_event(Cursor& in, Signature& signature) {
 void parse_function(Cursor& in, Signature& signature) {
     signature.global = in.accept(u"global");
     signature.access = accept_access(in).value_or(signature.access);
-    if (in.accept(u"function"))
-        signature.result = parse_type(in);
-    else if (!in.accept(u"subroutine"))
+    const bool gives_value = in.accept(u"function");
+    if (!gives_value && !in.accept(u"subroutine"))
         in.expected(u"'function' or 'subroutine'");
+    if (gives_value && in.peek(1).is(u"("))
+        fail(Fault::Syntax, in.position(), u"expected the type of the function's value, or 'subroutine'");
+    if (gives_value)
+        signature.result = parse_type(in);
     signature.at = in.position();
+    if (in.peek().is(u"["))
+        in.expected(u"'any' for the type of a function that gives an array");
     signature.name = in.word(u"the name of a function");
     parse_parameters(in, signature);
     parse_throws(in, signature);

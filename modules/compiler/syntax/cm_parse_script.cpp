@@ -274,6 +274,7 @@ private:
         const size_t type = in_.length_of_name();
         return type && !in_.peek().is_any({u"post", u"trigger"}) &&
                (in_.peek(type).is(u"{") || in_.is_name(type) ||
+                (in_.peek(type).is(u"[") && in_.peek(type + 1).is(u"]") && in_.is_name(type + 2)) ||
                 (in_.peek(type).kind == Token::Word &&
                  (in_.peek(type + 1).is(u"=") || in_.peek(type + 1).ends_statement())));
     }

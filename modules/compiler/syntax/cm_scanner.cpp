@@ -26,6 +26,13 @@ static_assert(std::ranges::is_sorted(RESERVED));
 constexpr TextView LONG_SYMBOLS[] = {u"...", u"::", u"<>", u"<=", u">=", u"+=", u"-=", u"*=", u"/=", u"^="};
 constexpr TextView SHORT_SYMBOLS = u"+-*/^=<>()[]{},.:;`";
 
+// What other languages write, and what stands here for it.
+constexpr std::pair<TextView, TextView> FOREIGN_SYMBOLS[] = {{u"==", u"'=' for 'is equal'"},
+                                                             {u"!=", u"'<>' for 'is not equal'"},
+                                                             {u"&&", u"'and'"},
+                                                             {u"||", u"'or'"},
+                                                             {u"!", u"'not'"}};
+
 constexpr TextView SQL_WORDS[] = {u"close",    u"commit",     u"connect",  u"declare", u"delete",
                                   u"describe", u"disconnect", u"execute",  u"fetch",   u"insert",
                                   u"open",     u"prepare",    u"rollback", u"select",  u"selectblob",
@@ -241,8 +248,10 @@ void Scanner::symbol(Token& token) {
     token.kind = Token::Symbol;
     token.text = found != std::end(LONG_SYMBOLS) ? *found : rest.substr(0, 1);
     at_ += token.text.size();
-    if (rest.starts_with(u"!="))
-        spoil(token, u"expected '<>' for 'is not equal'");
+    const auto foreign = std::ranges::find_if(
+        FOREIGN_SYMBOLS, [&](const auto& symbol) { return rest.starts_with(symbol.first); });
+    if (foreign != std::end(FOREIGN_SYMBOLS))
+        spoil(token, join(u"expected ", foreign->second, u", found '", foreign->first, u"'"));
     else if (SHORT_SYMBOLS.find(token.text[0]) == TextView::npos)
         spoil(token, rest[0] < u' ' ? join(u"the character ", int64_t{rest[0]}, u" has no meaning here")
                                     : join(u"'", token.text, u"' has no meaning here"));
