@@ -135,7 +135,8 @@ bool FN_RowboardReplaceObject(COB_THIS* ctx, OB_OBJECT* instance, RbHandle objec
     WsWindow window = 0;
     if (ctl && needs_window(*ctl)) {
         FN_FieldGetRefresh(*ctl);
-        FN_FieldGetPosition(*ctl, fields::dragobject::x);
+        if (!ctl->is(classes::datastore)) // which has a window but no place
+            FN_FieldGetPosition(*ctl, fields::dragobject::x);
         WsCreation creation = FN_CtlCreation(*ctl, ctl->parentWnd);
         creation.style &= ~WS_VISIBLE;
         window = make_window(creation, object);

@@ -323,7 +323,8 @@ TEST_F(Executables, AreBuiltWithoutTheScriptsOfTheirObjects) {
     write("n_part.sru", "global type n_part from nonvisualobject autoinstantiate\nend type\n" + counted);
     write("w_main.srw", "global type w_main from window\nend type\n"
                         "type variables\nn_part part\nend variables\n"
-                        "type rows from n_rows within w_main\nend type\n");
+                        "type rows from n_rows within w_main\nend type\n"
+                        "type notes from richtextedit within w_main\nstring first = \"no file\"\nend type\n");
     build("Open(w_main)\nClose(w_main)\nresult = sqlca.sqlnrows");
     EXPECT_EQ(shell("DISPLAY= ./app").status, 4);
 }
@@ -395,7 +396,12 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
     write("n_middle.sru", R"(global type n_middle from n_zero
         string title = "middle"
         end type
+        type stage enumerated
+        early!, late!
+        end type
         public function string kind (); return "m" + super::kind()
+        end function
+        public function boolean is_late (stage now); return now = late!
         end function)");
     write("a_last.sru", R"(global type a_last from n_middle
         end type
@@ -408,6 +414,7 @@ TEST_F(Executables, KeepWhatTheirGroupsDeclare) {
              shop::n_spaced spaced
              last = create a_last
              spaced = create shop::n_spaced
+             if not last.is_late(late!) then return
              if last.describe() = "middletwo1m?" and last.mood = eager! then result = last.part.size + spaced.n)");
     const Outcome outcome = shell("./app");
     EXPECT_EQ(outcome.status, 9) << outcome.errors;

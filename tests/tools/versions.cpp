@@ -269,4 +269,90 @@ TEST_F(Versions, AFileThatIsReplacedWhileItRunsHarmsNoRun) {
     EXPECT_EQ(shell("./app"), "late\nnew one1one1one1one1\n");
 }
 
+// The classes of a window that descends from two others and has a user object. NEW stands for what the builds
+// differ in.
+Sources windows(const std::string& difference) {
+    Sources sources = {
+        {"u_part.sru", R"(global type u_part from userobject
+end type
+type tab_NEW from tab within u_part
+end type
+type page from userobject within tab_NEW
+string text = "NEW"
+end type
+)"},
+        {"w_base.srw", R"(global type w_base from window
+end type
+type pages from tab within w_base
+end type
+type NEW from userobject within pages
+string text = "NEW"
+end type
+type button from commandbutton within NEW
+string text = "NEW"
+end type
+)"},
+        {"w_middle.srw", "global type w_middle from w_base\nend type\n"},
+        {"w_heir.srw", R"(global type w_heir from w_middle
+end type
+public function string tell ();
+tab part_tab
+commandbutton button
+part_tab = part.control[1]
+button = pages.control[1].control[1]
+return ClassName(part_tab) + " " + part_tab.control[1].text + " " + pages.control[1].text + " " + button.text
+end function
+public function string own ();
+return pages.NEW.text
+end function
+type part from u_part within w_heir
+end type
+type pages from w_middle`pages within w_heir
+end type
+type NEW from w_middle`NEW within pages
+string text = "own"
+end type
+)"},
+    };
+    for (auto& [file, text] : sources) {
+        for (size_t at; (at = text.find("NEW")) != text.npos;)
+            text.replace(at, 3, difference);
+    }
+    return sources;
+}
+
+TEST_F(Versions, AWindowOpensThoughItsAncestorsHaveOtherControls) {
+    const auto build_with = [&](const std::string& name, const std::string& difference,
+                                const std::string& script) {
+        Sources sources = windows(difference);
+        if (name == "app")
+            sources.erase("w_heir.srw");
+        sources["app.sra"] = "global type app from application\nend type\n" + script;
+        build(name, sources);
+    };
+    for (const std::string here : {"early", "late"}) {
+        build_with("app", here, R"(event open;
+w_middle w
+AddToLibraryList("plugin")
+Open(w, "w_heir")
+try
+    MessageBox("shown", w.dynamic tell())
+    MessageBox("own", w.dynamic own())
+catch (runtimeerror problem)
+    MessageBox("error", String(problem.number))
+end try
+Close(w)
+end event
+)");
+        for (const std::string there : {"early", "late"}) {
+            build_with("plugin", there, "");
+            const std::string shown = "shown\ntab_" + here + " " + here + " ";
+            EXPECT_EQ(shell("DISPLAY= ./app"), "There is no display, so windows aren't visible.\n" + shown +
+                                                   (here == there ? "own " + here + "\nown\nown\n"
+                                                                  : here + " " + here + "\nerror\n13\n"))
+                << here << there;
+        }
+    }
+}
+
 } // namespace

@@ -118,14 +118,24 @@ private:
     }
 
     // A class of the target's own that descends from the type, within its own class that stands for the
-    // enclosing one. The ancestor that it knows by the same name doesn't.
+    // enclosing one. The ancestor that it knows by the same name doesn't. It descends from what the nearest
+    // ancestor has for the type.
     uint16_t declare_heir() {
-        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating full indirect sec class\n");
-        const char16_t* around = ob_declared_name(group_, ob_get_nested_class(ctx_, group_, type_));
-        uint16_t enclosing = around ? ob_type_reference(ctx_, target_, around) : OB_NO_CLASS;
-        if (enclosing == OB_NO_CLASS || ob_is_class_indirect(ctx_, target_, enclosing))
+        const uint16_t around = ob_get_nested_class(ctx_, group_, type_);
+        const char16_t* name = ob_declared_name(group_, around);
+        uint16_t enclosing = name ? ob_type_reference(ctx_, target_, name) : OB_NO_CLASS;
+        if (enclosing == OB_NO_CLASS || ob_is_class_indirect(ctx_, target_, enclosing)) {
             enclosing = ob_type_reference(ctx_, target_, target_->name_text());
-        return ob_declare_actual_inherited_class(ctx_, target_, name_, outer_name(), enclosing, &detail_);
+            // A user object that lies in a window brings its own controls.
+            if (name && !ob_is_an_ancestor(ctx_, target_, enclosing, group_, around, nullptr))
+                return refer_to_nested();
+        }
+        kx_log(ctx_, OB_LOG_TYPES, u"In ob_promote_class, creating full indirect sec class\n");
+        const OB_OUTER_NAME* nearest = outer_;
+        while (nearest && nearest->next)
+            nearest = nearest->next;
+        return ob_declare_actual_inherited_class(ctx_, target_, name_, nearest ? nearest->name : outer_name(),
+                                                 enclosing, &detail_);
     }
 
     const char16_t* outer_name() const { return outer_ ? outer_->name : group_->name_text(); }

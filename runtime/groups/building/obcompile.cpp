@@ -298,6 +298,7 @@ bool ob_compile_sources(COB_THIS* ctx, const char16_t* library, std::span<const 
     bool compiled = true;
     for (const char16_t* entry : entries)
         compiled &= compile_to_the_end(ctx, {library, entry, OB_PASS_ALL, true});
+    ob_free_link_error_list(ctx); // what wasn't found while its entry was being compiled: the link looks anew
     if (!compiled)
         forget_consequences(ob_compiler(ctx)->errors, wrong);
     return compiled;

@@ -250,13 +250,13 @@ private:
         }
     }
 
-    // Those of an array, or the one of a single field; none of a field that the class lacks.
+    // Those of an array, or the one of a single field; none of a field that the class lacks or computes.
     std::vector<const OBDATA*> cells(const Control& control, const char16_t* name) const {
         OB_GROUP* group = ctx_->sys_group;
         uint16_t handle = control.system_class;
         OB_FIELD_REFERENCE field;
         const uint32_t number = ob_type_field_ref(ctx_, &group, &handle, name, group, handle, &field);
-        if (number == OB_NO_ID)
+        if (number == OB_NO_ID || field.declaration & OB_FIELD_NO_PLACE)
             return {};
         if (!field.array)
             return {ob_get_field_data(ctx_, control.instance, number)};

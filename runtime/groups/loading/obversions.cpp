@@ -31,6 +31,25 @@ bool goes_with_ancestors(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const 
     return !ob_proto_overload_search(ctx, group, handle, &signature);
 }
 
+// An ancestor of another version may lack a control for which the group has a class of its own. That one goes
+// too, with all that lies within it or descends from it.
+void drop_classes_without_origin(COB_THIS* ctx, OB_GROUP* group) {
+    const auto is_there = [&](uint16_t handle) {
+        return ob_resolve_class(ctx, group, handle).group != nullptr;
+    };
+    const auto is_lost = [&](const OB_TYPE_DESCRIPT* type) {
+        const uint16_t around = type->class_decl->enclosing;
+        return around != OB_NO_CLASS && !(is_there(around) && is_there(type->class_decl->ancestor));
+    };
+    for (;;) {
+        auto classes = ob_own_classes(group);
+        const auto lost = std::ranges::find_if(classes, is_lost);
+        if (lost == classes.end())
+            return;
+        ob_type_delete(ctx, group, (*lost)->decl->handle);
+    }
+}
+
 } // namespace
 
 bool ob_has_foreign_ancestor(COB_THIS* ctx, OB_GROUP* group) {
@@ -48,6 +67,7 @@ bool ob_has_foreign_ancestor(COB_THIS* ctx, OB_GROUP* group) {
 }
 
 bool ob_refit_group(COB_THIS* ctx, OB_GROUP* group) {
+    drop_classes_without_origin(ctx, group);
     const auto fits = [&](OB_TYPE_DESCRIPT* type) {
         const uint16_t handle = type->decl->handle;
         const std::span prototypes(type->prototypes, type->class_decl->prototypes);
