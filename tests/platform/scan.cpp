@@ -112,7 +112,8 @@ TEST(Scan, DatesAndTimesAreReadStrictlyOrLeniently) {
 }
 
 TEST(Scan, TypedDatesBeginAsTheyAreShown) {
-    constexpr ShrDateStart YEAR = ShrDateStart::Year, MONTH = ShrDateStart::Month, DAY = ShrDateStart::Day;
+    constexpr ShrDateStart YEAR = ShrDateStart::Year, MONTH = ShrDateStart::Month, DAY = ShrDateStart::Day,
+                           DASHES = ShrDateStart::DashedYear;
     const struct {
         ShrDateStart shown;
         std::u16string_view text;
@@ -121,6 +122,10 @@ TEST(Scan, TypedDatesBeginAsTheyAreShown) {
         {YEAR, u"5.1.2027", "2027/1/5 0:0:0.0"},
         {YEAR, u"5/1/2027", "2027/5/1 0:0:0.0"},
         {YEAR, u"27/01/05", "2027/1/5 0:0:0.0"},
+        {DASHES, u"27-01-05", "2027/1/5 0:0:0.0"},
+        {DASHES, u"05.01.27", "2027/1/5 0:0:0.0"},
+        {DASHES, u"05/01/27", "-"},
+        {DASHES, u"5/1/2027", "2027/5/1 0:0:0.0"},
         {MONTH, u"5.1.2027", "2027/5/1 0:0:0.0"},
         {MONTH, u"5/1/27", "2027/5/1 0:0:0.0"},
         {DAY, u"05.01.27", "2027/1/5 0:0:0.0"},

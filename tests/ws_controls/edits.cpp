@@ -170,13 +170,26 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         const char16_t *mask, *typed, *entry, *at_rest;
     } cases[] = {
         {WS_MASK_TEXT, u"##/##", u"1x2345", u"12/34", u"12/34"},
+        {WS_MASK_TEXT, u"aaa-xx", u"abc-de", u"abc-de", u"abc-de"},
+        {WS_MASK_TEXT, u"No xxx", u"Nan", u"No Nan", u"No Nan"},
         {WS_MASK_TEXT, u"(###) !a\\#", u"(1)b2c", u"(1  ) Bc#", u"(1  ) Bc#"},
         {WS_MASK_DATE, u"yyyy/mm/dd", u"2024/2/29", u"2024/02/29", u"2024/02/29"},
         {WS_MASK_DATE, u"yyyy/mm/dd", u"84/11/5", u"1984/11/50", u"1984/11/05"},
         {WS_MASK_DATE, u"dd.mm.yyyy", u"5.11.84", u"05.11.8400", u"05.11.1984"},
         {WS_MASK_DATE, u"dd.mm.yyyy", u"051104", u"05.11.0400", u"05.11.2004"},
-        {WS_MASK_DATE, u"dd.mm.yy", u"5.11.1984", u"05.11.84", u"05.11.84"},
+        {WS_MASK_DATE, u"dd.mm.yy", u"5.11.1984", u"05.11.19", u"05.11.84"},
         {WS_MASK_DATE, u"d mmm yy", u"050124", u"05 01 24", u"5 Jan 24"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"24/2/29", u"2024/02/29", u"2024/02/29"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"1.5.20", u"01.05.2000", u"01.05.2020"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"2024-2-9", u"2024/02/90", u"2024/02/09"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"2/3/2024", u"02.03.2024", u"02.03.2024"},
+        {WS_MASK_DATE, u"mm/dd/yy", u"3/4/2026", u"03/04/20", u"03/04/26"},
+        {WS_MASK_DATE, u"mm/dd/yy", u"5/8/1945", u"05/08/19", u"00/00/00"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"01.03.20245x", u"01.03.2024", u"01.03.2024"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"29.2.2024", u"2922/02/40", u"2024/02/29"},
+        {WS_MASK_TIME, u"hh:mm", u"9:5", u"09:50", u"09:05"},
+        {WS_MASK_TIME, u"hh:mm", u"9.30", u"09:30", u"09:30"},
+        {WS_MASK_TIME, u"hh:mm", u"1:05 pm", u"13:05", u"13:05"},
         {WS_MASK_TIME, u"hh:mm", u"9:30", u"09:30", u"09:30"},
         {WS_MASK_TIME, u"hh:mm", u"9:5", u"09:50", u"09:05"},
         {WS_MASK_TIME, u"hh:mm", u"105", u"10:50", u"10:50"},
@@ -189,7 +202,11 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_DECIMAL, u"#,##0.00", u"1,234.5", u"1,234.5", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,.5", u"7.5", u"7.50"},
         {WS_MASK_DECIMAL, u"#0.000", u"7,125", u"7.125", u"7.125"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u",5", u".5", u"0.50"},
         {WS_MASK_NUMBER, u"#,##0", u"7,5", u"7,5", u"7"},
+        {WS_MASK_NUMBER, u"#,##0", u"12.50", u"12,50", u"12"},
+        {WS_MASK_NUMBER, u"#,##0", u"1.500", u"1,500", u"1,500"},
+        {WS_MASK_NUMBER, u"#,##0", u"0,001", u"0,00", u"0"},
         {WS_MASK_DECIMAL, u"###0.0;(###0.0)", u"12-", u"-12", u"(12.0)"},
     };
     for (const auto& row : cases) {
@@ -230,15 +247,80 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 1924);
 }
 
-TEST_F(Edits, ANumberMaskTakesGroupMarksOnlyWhereTheyStand) {
+TEST_F(Edits, MasksReadWhatPeopleWriteOrRefuseIt) {
     const struct {
-        const char16_t *pasted, *entry;
-    } cases[] = {{u"1,234.50", u"1,234.50"}, {u"¥1,234", u"1,234"}, {u"7,5", u""}, {u"1,23", u""}};
+        WsMaskKind kind;
+        const char16_t *mask, *written, *pasted, *set;
+    } cases[] = {
+        {WS_MASK_TEXT, u"###-####", u"12-34", u"12 -34  ", u"12 -34  "},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"1,234.50", u"1,234.50", u"1,234.50"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"¥1,234", u"1,234", u"1,234.00"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"7,5", u"7.5", u"7.50"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"1 234,5 €", u"1,234.5", u"1,234.50"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"Fr.12", u"12", u"12.00"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"\u22125", u"-5", u"-5.00"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"2.675", u"2.68", u"2.68"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"1.234.567", u"", u""},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"1/2", u"", u""},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"12345.5", u"", u"12,345.50"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"12.5%", u"", u""},
+        {WS_MASK_DECIMAL, u"0.0%", u"12.5%", u"0.125", u"0.125"},
+        {WS_MASK_NUMBER, u"#,##0", u"12.50", u"", u"13"},
+        {WS_MASK_NUMBER, u"#,##0", u"1e3", u"1,000", u"1,000"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"2024-02-29", u"29.02.2024", u"29.02.2024"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"2.3.04", u"02.03.2004", u"02.03.2004"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"2/29/2024", u"29.02.2024", u"29.02.2024"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"1.1.10000", u"00.00.0000", u"00.00.0000"},
+        {WS_MASK_DATE, u"mm/dd/yy", u"1945-05-08", u"00/00/00", u"00/00/00"},
+    };
     for (const auto& row : cases) {
-        focused_mask({u"#,##0.00", WS_MASK_DECIMAL});
-        ws_set_clipboard_text(row.pasted);
+        focused_mask({row.mask, row.kind});
+        ws_set_clipboard_text(row.written);
         press('V', CTRL);
-        EXPECT_EQ(text(), row.entry) << &row - cases;
+        EXPECT_EQ(text(), row.pasted) << &row - cases;
+        shr_editmask_set_value(edit, row.written);
+        EXPECT_EQ(text(), row.set) << &row - cases;
+    }
+}
+
+TEST_F(Edits, ADateTypedOverAnotherTakesAShortYear) {
+    focused_mask({u"dd.mm.yyyy", WS_MASK_DATE}, u"29.02.2023");
+    type(u"1.3.24");
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 2024);
+    ws_set_focus(form());
+    EXPECT_EQ(text(), u"01.03.2024");
+
+    focused_mask({u"dd.mm.yyyy", WS_MASK_DATE}, u"29.02.2023");
+    type(u"1.3.25");
+    press(VK_BACK);
+    type(u"4");
+    ws_set_focus(form());
+    EXPECT_EQ(text(), u"01.03.2024");
+
+    ws_set_focus(edit);
+    ws_send(edit, EM_SETSEL, 8, 8);
+    type(u"1");
+    EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 2014);
+}
+
+TEST_F(Edits, APartOfADateMaskIsTypedByItself) {
+    const struct {
+        WsTextRange selected;
+        const char16_t *typed, *shown;
+    } cases[] = {
+        {{6, 10}, u"25", u"31.12.2025"},
+        {{6, 6}, u"19", u"31.12.1924"},
+        {{3, 5}, u"3", u"31.03.2024"},
+        {{3, 3}, u"0", u"31.02.2024"},
+        {{0, 10}, u"5.6.25", u"05.06.2025"},
+    };
+    for (const auto& row : cases) {
+        focused_mask({u"dd.mm.yyyy", WS_MASK_DATE}, u"31.12.2024");
+        ws_send(edit, EM_SETSEL, row.selected.from, row.selected.to);
+        type(row.typed);
+        press(VK_HOME);
+        ws_set_focus(form());
+        EXPECT_EQ(text(), row.shown) << &row - cases;
     }
 }
 
@@ -292,6 +374,12 @@ TEST_F(Edits, MasksSpinAndSkip) {
     press(VK_UP);
     EXPECT_EQ(text().substr(0, 5), u"1987/");
     EXPECT_TRUE(shr_editmask_value(edit));
+
+    focused_mask({u"dd.mm.yyyy", WS_MASK_DATE, nullptr, nullptr, 0, WS_MASK_SPIN});
+    type(u"1.3.24");
+    press(VK_UP);
+    ws_set_focus(form());
+    EXPECT_EQ(text(), u"01.03.2025");
 
     focused_mask(
         {u"xx", WS_MASK_TEXT, u"Tokyo\t13/Osaka\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE}, u"27");

@@ -72,9 +72,9 @@ std::optional<Value> read_number(const Culture& culture, const Item& item, TextV
     return lost_fraction ? std::nullopt : value;
 }
 
-std::optional<ShrDateStart> date_start(char16_t symbol) {
+std::optional<ShrDateStart> date_start(char16_t symbol, char16_t separator) {
     switch (symbol) {
-    case u'y': return ShrDateStart::Year;
+    case u'y': return shr_year_start(separator);
     case u'm': return ShrDateStart::Month;
     case u'd': return ShrDateStart::Day;
     default: return std::nullopt;
@@ -89,14 +89,16 @@ ShrDateStart date_start(const Culture& culture, const Item& item) {
         const ShrFormatSection& section = format->sections.front();
         for (size_t index = 0; index < section.size(); ++index) {
             const auto& [symbol, text] = section[index];
-            const std::optional<ShrDateStart> start = date_start(symbol);
+            const Text behind = index + 1 < section.size() ? section[index + 1].text : u"";
+            const std::optional<ShrDateStart> start = date_start(symbol, behind.empty() ? 0 : behind.front());
             const bool is_other = (symbol == u'd' && text.size() >= WEEKDAY) ||
                                   (symbol == u'm' && shr_format_is_minute(section, index));
             if (start && !is_other)
                 return *start;
         }
     }
-    return date_start(culture.short_date.front()).value_or(ShrDateStart::Year);
+    const TextView shown = culture.short_date;
+    return date_start(shown.front(), shown[shown.find_last_not_of(u"mMdy")]).value_or(ShrDateStart::Year);
 }
 
 std::optional<Value> read_moment(const Culture& culture, const Item& item, TextView text) {
@@ -105,6 +107,10 @@ std::optional<Value> read_moment(const Culture& culture, const Item& item, TextV
                                : type == RbType::Time ? SHR_TIME
                                                       : SHR_DATETIME;
     const std::optional<ShrDateTime> moment = shr_datetime_parse_typed(text, kind, date_start(culture, item));
+    // A file may come from any country, where "01.02.24" begins with its day, its month or its year.
+    if (moment && type != RbType::Time && &culture == &PLAIN_CULTURE &&
+        text.find(shr_format_apply_date(*shr_format_compile_date(u"yyyy"), *moment)) == text.npos)
+        return std::nullopt;
     return moment ? std::optional<Value>(marked(*moment, type)) : std::nullopt;
 }
 

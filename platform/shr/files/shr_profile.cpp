@@ -97,7 +97,10 @@ bool shr_profile_write(const std::string& path, ShrProfileKey name, std::u16stri
     return os_edit_file(path, [&](std::string& content) {
         const Place place = find_place(content, name);
         const ShrEncoding encoding = ShrEncoding::marked_in(content);
-        const std::u16string added = insertion(content, place, name, value);
+        // Quotes keep the blanks at its ends, which wouldn't count otherwise.
+        const std::u16string kept =
+            trimmed(value) == value ? std::u16string(value) : u'"' + std::u16string(value) + u'"';
+        const std::u16string added = insertion(content, place, name, kept);
         if (encoding.kind() == ShrEncoding::ANSI && !shr_wide_to_bytes(added, shr_code_page()))
             return false;
         content.replace(place.begin, place.end - place.begin, encoding.encode(added));

@@ -130,10 +130,16 @@ std::optional<ShrDateTime> typed_date(const Field (&numbers)[3], char16_t separa
     const auto& [first, second, third] = numbers;
     if (first.is_year())
         return date_of(first, second, third);
-    if (shown == ShrDateStart::Year && third.is_year())
+    const bool begins_with_year = shown == ShrDateStart::Year || shown == ShrDateStart::DashedYear;
+    if (begins_with_year && third.is_year())
         shown = separator == u'.' ? ShrDateStart::Day : ShrDateStart::Month;
+    else if (shown == ShrDateStart::DashedYear && separator == u'.')
+        shown = ShrDateStart::Day;
+    else if (shown == ShrDateStart::DashedYear && separator != u'-')
+        return {};
     switch (shown) {
-    case ShrDateStart::Year: return date_of(first, second, third);
+    case ShrDateStart::Year:
+    case ShrDateStart::DashedYear: return date_of(first, second, third);
     case ShrDateStart::Month: return date_of(third, first, second);
     case ShrDateStart::Day: return date_of(third, second, first);
     }

@@ -47,8 +47,12 @@ enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 
 // The lenient reading of what people type where dates are shown with this number first, as in 24-1-31,
 // 1/31/24 and 31.1.24. A year of four digits may always come first. Where the year is shown first but typed
-// last, a date with dots begins with the day, and any other with the month.
-enum class ShrDateStart : uint8_t { Year, Month, Day };
+// last, a date with dots begins with the day, and any other with the month. Short years come first only
+// where they are typed as dates are shown: beside dates like 2024-01-31, 02/03/24 could be any of three.
+enum class ShrDateStart : uint8_t { Year, DashedYear, Month, Day };
+constexpr ShrDateStart shr_year_start(char16_t separator) {
+    return separator == u'-' ? ShrDateStart::DashedYear : ShrDateStart::Year;
+}
 [[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse_typed(std::u16string_view text,
                                                                   ShrMomentKind kind, ShrDateStart shown);
 

@@ -29,9 +29,12 @@ static Number from_text(FnText text) {
         return number;
     if constexpr (ot_is_decimal<Number>)
         return shr_dec_from_text(&number, text.data()) ? number : SHR_DEC_NULL;
-    else if constexpr (std::same_as<Number, int64_t>)
-        return shr_text_to_longlong(text);
-    else
+    else if constexpr (std::same_as<Number, int64_t>) {
+        ShrDecimal exact; // A spreadsheet writes large numbers as "1.5E+11".
+        return text.find_first_of(u"eE") != text.npos && shr_dec_from_text(&exact, text.data())
+                   ? shr_dec_to_longlong(exact)
+                   : shr_text_to_longlong(text);
+    } else
         return ot_convert_number<Number>(shr_text_to_double(text));
 }
 

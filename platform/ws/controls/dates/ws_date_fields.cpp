@@ -1,5 +1,7 @@
 #include "ws/controls/dates/ws_date_fields.h"
 
+#include "shr/values/shr_scan.h"
+
 namespace {
 
 using Kind = WsDateField::Kind;
@@ -73,6 +75,26 @@ std::pair<int32_t, int32_t> WsDateField::range(const WsSystemTime& time) const {
     case Kind::HalfOfDay: return {0, 1};
     default: return {0, 59};
     }
+}
+
+int32_t WsDateField::most_typed() const {
+    switch (kind) {
+    case Kind::Day: return 31;
+    case Kind::HourOfTwelve: return 23;
+    default: return range({}).second;
+    }
+}
+
+std::optional<std::pair<WsDateField, int32_t>> WsDateField::read(const std::string& typed) const {
+    constexpr int32_t LONG_YEAR = 4;
+    const int32_t number = std::stoi(typed);
+    // Where four digits are shown, one alone is no year.
+    if (kind == Kind::Year && typed.size() <= 2 && std::ssize(typed) >= digits() / 2)
+        return std::pair{WsDateField{kind, LONG_YEAR}, shr_full_year(number)};
+    if (kind == Kind::HourOfTwelve && (number == 0 || number > NOON) && number <= most_typed())
+        return std::pair{WsDateField{Kind::Hour}, number};
+    const int32_t least = kind == Kind::Day ? 1 : range({}).first;
+    return number >= least && number <= most_typed() ? std::optional(std::pair{*this, number}) : std::nullopt;
 }
 
 int32_t WsDateField::number(const WsSystemTime& time) const {

@@ -2,7 +2,6 @@
 
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
-#include "shr/values/shr_scan.h"
 #include "ws/controls/common/ws_inline_editor.h"
 #include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_date_fields.h"
@@ -13,8 +12,6 @@ namespace {
 constexpr int32_t BUTTON_WIDTH = 20;
 constexpr int32_t TEXT_MARGIN = 3;
 constexpr int32_t NO_FIELD = -1;
-constexpr int32_t LONGEST_MONTH = 31;
-constexpr int32_t YEAR_LETTERS = 4; // of a year with its century
 constexpr uint32_t REPEAT_TIMER = WS_FIRST_CONTROL_TIMER;
 constexpr uint32_t FIRST_REPEAT_MS = 400;
 constexpr uint32_t REPEAT_MS = 80;
@@ -49,6 +46,7 @@ class DatePicker : public WsControl {
                 *time = value_;
             return !time ? GDT_ERROR : has_value_ ? GDT_VALID : GDT_NONE;
         case DTM_SETSYSTEMTIME:
+            numbers_.clear();
             if (wparam == GDT_NONE)
                 return store(value_, false);
             return wparam == GDT_VALID && time && allowed(*time) && store(*time, true);
@@ -76,6 +74,7 @@ class DatePicker : public WsControl {
             has_spinner_ = made_with_spinner_ || has_style(DTS_UPDOWN);
         fields_ = ws_date_fields(standard ? standard_format(style()) : format);
         typed_.clear();
+        numbers_.clear();
         current_ = NO_FIELD;
         step_field(1);
     }
@@ -90,13 +89,17 @@ class DatePicker : public WsControl {
         value_ = ws_on_day(ws_day(time), time);
         has_value_ = has_value;
         typed_.clear();
-        typed_day_ = 0;
         invalidate();
         return true;
     }
 
     // It is for what the user does.
     void change(const WsSystemTime& time, bool has_value = true) {
+        numbers_.clear();
+        change_by_typing(time, has_value);
+    }
+
+    void change_by_typing(const WsSystemTime& time, bool has_value) {
         if (!allowed(time) || (ws_on_day(ws_day(time), time) == value_ && has_value == has_value_))
             return;
         store(time, has_value);
@@ -135,21 +138,10 @@ class DatePicker : public WsControl {
         change(field.with_number(value_, least + ((field.number(value_) - least + by) % span + span) % span));
     }
 
-    // A day that the month lacks counts again when the month or the year has been typed behind it.
-    void set_field(const WsDateField& field, int32_t number) {
-        const auto [least, most] = typing_range(field);
-        if (number < least || number > most)
-            return;
-        const int32_t typed_day = field.kind == WsDateField::Kind::Day ? number : typed_day_;
-        WsSystemTime time = value_;
-        if (typed_day != 0)
-            time.day = typed_day;
-        change(field.with_number(time, number));
-        typed_day_ = typed_day;
-    }
-
-    std::pair<int32_t, int32_t> typing_range(const WsDateField& field) const {
-        return field.kind == WsDateField::Kind::Day ? std::pair{1, LONGEST_MONTH} : field.range(value_);
+    void set_field(int32_t number) {
+        const auto [least, most] = fields_[current_].range(value_);
+        if (number >= least && number <= most)
+            change(fields_[current_].with_number(value_, number));
     }
 
     // Digits are collected until no further one could follow, or the user leaves the field.
@@ -157,22 +149,26 @@ class DatePicker : public WsControl {
         typed_ += digit;
         invalidate();
         const WsDateField& field = fields_[current_];
-        if (std::ssize(typed_) >= field.digits() || std::stoi(typed_) * 10 > typing_range(field).second)
+        if (std::ssize(typed_) >= field.digits() || std::stoi(typed_) * 10 > field.most_typed())
             take_typed();
     }
 
+    // All numbers typed so far count together, since day 31 may have to wait for its month.
     void take_typed() {
         invalidate();
         if (typed_.empty())
             return;
-        WsDateField field = fields_[current_];
-        const bool lacks_century = field.kind == WsDateField::Kind::Year && typed_.size() <= 2;
-        int32_t number = std::stoi(std::exchange(typed_, {}));
-        if (lacks_century) {
-            field.letters = YEAR_LETTERS;
-            number = shr_full_year(number);
-        }
-        set_field(field, number);
+        const std::optional<std::pair<WsDateField, int32_t>> read =
+            fields_[current_].read(std::exchange(typed_, {}));
+        if (!read)
+            return;
+        std::erase_if(numbers_, [&](const auto& number) { return number.first.kind == read->first.kind; });
+        numbers_.push_back(*read);
+        std::ranges::sort(numbers_, {}, [](const auto& number) { return number.first.kind; });
+        WsSystemTime time = value_;
+        for (const auto& [field, number] : numbers_)
+            time = field.with_number(time, number);
+        change_by_typing(time, true);
     }
 
     // --- Places and painting -------------------------------------------------------------------------------
@@ -291,7 +287,7 @@ class DatePicker : public WsControl {
 
     void on_focus(bool gained, WsWindow) override {
         take_typed();
-        typed_day_ = 0;
+        numbers_.clear();
         if (gained) {
             current_ = NO_FIELD;
             step_field(1); // A click then chooses another.
@@ -333,8 +329,8 @@ class DatePicker : public WsControl {
         else if (event.key == VK_UP || event.key == VK_DOWN)
             spin(event.key == VK_UP ? 1 : -1);
         else if (current_ != NO_FIELD && event.key != VK_RETURN)
-            set_field(fields_[current_], event.key == VK_HOME ? fields_[current_].range(value_).first
-                                                              : fields_[current_].range(value_).second);
+            set_field(event.key == VK_HOME ? fields_[current_].range(value_).first
+                                           : fields_[current_].range(value_).second);
         return true;
     }
 
@@ -343,7 +339,7 @@ class DatePicker : public WsControl {
             return false;
         const char16_t letter = shr_lower_ascii(typed);
         if (fields_[current_].kind == WsDateField::Kind::HalfOfDay && (letter == u'a' || letter == u'p')) {
-            set_field(fields_[current_], letter == u'p');
+            set_field(letter == u'p');
         } else if (typed >= u'0' && typed <= u'9') {
             type_digit(static_cast<char>(typed));
         } else if (std::u16string_view(u"/-.,: ").find(typed) != std::u16string_view::npos) {
@@ -422,7 +418,7 @@ class DatePicker : public WsControl {
     std::vector<WsDateField> fields_;
     int32_t current_ = NO_FIELD;
     std::string typed_; // the digits that the current field hasn't taken yet
-    int32_t typed_day_ = 0;
+    std::vector<std::pair<WsDateField, int32_t>> numbers_; // typed since the focus came; years first
     int32_t held_spin_ = 0;
     bool has_spinner_ = false;
     bool made_with_spinner_ = false;

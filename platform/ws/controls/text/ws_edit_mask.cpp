@@ -75,6 +75,7 @@ public:
 
     void set_text(std::u16string_view text) override {
         rested_entry_.reset();
+        typed_.reset();
         if (!codes_.empty()) {
             auto code = std::ranges::find(codes_, text, &Code::value);
             if (code == codes_.end())
@@ -125,10 +126,18 @@ private:
 
     // --- The entry -----------------------------------------------------------------------------------------
 
+    // It counts while the text is as it has left it.
+    struct Typed {
+        WsTyping typing;
+        WsMaskEntry entry;
+    };
+    bool was_typed() const { return typed_ && typed_->entry.text == document().text(); }
+    bool is_typing() const { return was_typed() && typed_->entry.caret == caret() && selection().empty(); }
+
     std::u16string entry() const {
         if (rested_entry_)
             return *rested_entry_;
-        return document().text() == typed_.text ? mask_->settled(typed_) : document().text();
+        return masked() && was_typed() ? mask_->finished(typed_->entry, typed_->typing) : document().text();
     }
 
     int32_t code_index() const {
@@ -143,17 +152,11 @@ private:
         return now ? ws_mask_value_text(*now, kind_) : u"";
     }
 
-    // The owner learns of the text that is meant, before it is told that the field was left.
-    void settle() {
-        if (!rested_entry_ && masked() && entry() != document().text())
-            change_to({entry(), caret()});
-    }
-
     void rest() {
         if (focused() || !masked() || rested_entry_)
             return;
-        const std::u16string edited = entry();
-        if (const std::u16string shown = mask_->at_rest(edited); shown != document().text()) {
+        const std::u16string edited = document().text();
+        if (const std::u16string shown = mask_->at_rest(edited); shown != edited) {
             rested_entry_ = edited;
             restate(shown);
         }
@@ -201,19 +204,31 @@ private:
             return WsTextField::enter(text, source);
 
         wake();
-        const auto [from, to] = selection();
-        const bool goes_on = from == to && from == typed_.caret && document().text() == typed_.text;
-        WsMaskEntry changed = goes_on ? typed_ : mask_->clear(entry(), {from, to});
+        const bool goes_on = is_typing();
+        WsMaskEntry changed = mask_->clear(goes_on ? document().text() : entry(), selection());
+        std::optional<Typed> typed;
+        if (source == Source::Typing) {
+            typed = goes_on && changed.caret > 0 ? *typed_ : Typed{{{}, selection()}, {}};
+            typed->typing.keys += text;
+        }
         bool taken = text.empty();
-        if (source == Source::Typing || mask_->can_take(text)) {
+        if (source == Source::Typing) {
             for (const char16_t unit : in_case(text))
                 taken |= mask_->type(changed, unit);
+        } else if (!taken) {
+            const std::optional<WsMaskEntry> pasted = mask_->paste(changed, in_case(text));
+            taken = pasted.has_value();
+            changed = pasted.value_or(changed);
         }
         if (!taken) {
+            if (goes_on && typed)
+                typed_->typing = typed->typing;
             ws_beep();
             return rest();
         }
-        typed_ = changed;
+        if (typed)
+            typed->entry = changed;
+        typed_ = std::move(typed);
         const bool skips =
             source == Source::Typing && flags_ & WS_MASK_AUTO_SKIP && mask_->is_complete(changed);
         change_to(changed, source);
@@ -231,7 +246,8 @@ private:
             return WsTextField::erase(backwards, by_word);
 
         wake();
-        const std::u16string text = document().text();
+        const bool goes_on = backwards && is_typing();
+        const std::u16string text = goes_on ? document().text() : entry();
         auto [from, to] = selection();
         if (from == to && backwards) {
             while (from > 0 && mask_->is_literal(text, from - 1))
@@ -244,12 +260,11 @@ private:
             from = to;
             to += to < text.size();
         }
-        WsMaskEntry changed = mask_->clear(text, {from, to});
-        if (text == typed_.text && to == typed_.caret) {
-            changed.part = typed_.part;
-            changed.separated = typed_.separated;
-            typed_ = changed;
-        }
+        const WsMaskEntry changed = mask_->clear(text, {from, to});
+        const WsTextRange replaced = goes_on ? typed_->typing.replaced : WsTextRange{};
+        typed_.reset();
+        if (goes_on && changed.caret > replaced.from)
+            typed_ = {{changed.text.substr(replaced.from, changed.caret - replaced.from), replaced}, changed};
         change_to(changed);
     }
 
@@ -260,8 +275,12 @@ private:
             if (masked() && (kind_ == WS_MASK_NUMBER || kind_ == WS_MASK_DECIMAL))
                 select(0, document().length());
         } else {
-            settle();
-            rest();
+            const std::u16string finished = entry();
+            const bool changes = !rested_entry_ && finished != document().text();
+            typed_.reset();
+            changes ? change_to({finished, caret()}) : rest();
+            if (!alive())
+                return;
         }
         WsTextField::on_focus(gained, other);
     }
@@ -280,7 +299,9 @@ private:
             show_code(up ? (code_index() + 1) % count : (std::max(code_index(), 0) + count - 1) % count);
         } else if (mask_) {
             wake();
-            change_to(mask_->spin({entry(), caret()}, up ? increment_ : -increment_, range_));
+            const std::u16string before = entry();
+            typed_.reset();
+            change_to(mask_->spin({before, caret()}, up ? increment_ : -increment_, range_));
         }
     }
 
@@ -298,6 +319,7 @@ private:
         const ShrDateTime chosen = shr_datetime_set(day->year, day->month, day->day, was.hour, was.minute,
                                                     was.second, was.microsecond);
         wake();
+        typed_.reset();
         change_to({mask_->entry_for(ws_mask_value_text(chosen, kind_))});
     }
 
@@ -414,7 +436,7 @@ private:
     std::unique_ptr<WsMask> mask_;
     WsMaskKind kind_ = WS_MASK_TEXT;
     std::optional<std::u16string> rested_entry_; // while the field shows another text for it
-    WsMaskEntry typed_; // the last typing, which counts while the text is as it has left it
+    std::optional<Typed> typed_;
     uint32_t flags_ = 0;
 
     double increment_ = 1;

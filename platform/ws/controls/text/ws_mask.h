@@ -7,14 +7,14 @@
 // Typing overwrites places and passes over literals. An empty place is a blank.
 //
 // Dates and times, in the language of shr_display.h. The entry has places for the digits of each part, which
-// are 0 when empty. Typing a separator completes a part, and so does leaving the last one. Names and AM/PM
-// show only at rest, but where AM/PM belongs to the mask, an "a" or "p" moves the hour there. A year of two
-// digits lies between 1950 and 2049, also where the mask has four.
+// are 0 when empty; typing a separator, the mask's or another, completes a part. Names and AM/PM show only at
+// rest, but an "a" or "p" moves an hour to that half of the day. A year of two digits lies between 1950 and
+// 2049, also in a place for four.
 //
 // Numbers, in the same language. The entry is the plain number with its group marks, and takes as many digits
 // before and after the point as the first section has. A minus changes the sign wherever it is typed. A typed
 // comma marks a group if three digits follow it. Otherwise, and where the mask has no groups, it is the
-// point.
+// point. A mask without places takes a point for such a comma, and what follows either is left out.
 #pragma once
 
 #include "ws/controls/text/ws_edit_mask.h"
@@ -25,10 +25,12 @@
 struct WsMaskEntry {
     std::u16string text;
     size_t caret = 0;
+};
 
-    // Where the part begins to which typing has led without a break, and whether a separator was typed there.
-    size_t part = std::u16string::npos;
-    bool separated = false;
+// What the user has typed without a break, and what it replaced.
+struct WsTyping {
+    std::u16string keys;
+    WsTextRange replaced;
 };
 
 // The bounds of spinning, as values in text; an empty one is none.
@@ -49,16 +51,15 @@ public:
 
     // False, with the entry as it was, when the character is refused at the caret.
     virtual bool type(WsMaskEntry& entry, char16_t typed) const = 0;
-
-    // The entry that is meant if typing ends here.
-    virtual std::u16string settled(const WsMaskEntry& entry) const { return entry.text; }
-
     virtual WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const = 0;
     virtual bool is_literal(const std::u16string& entry, size_t position) const = 0;
     virtual bool is_complete(const WsMaskEntry& entry) const = 0; // The caret has passed the last place.
 
-    // False for a text whose separators, once they are left out, would make it stand for something else.
-    virtual bool can_take(std::u16string_view /*pasted*/) const { return true; }
+    // Nothing when the entry wouldn't say what the text says.
+    virtual std::optional<WsMaskEntry> paste(WsMaskEntry entry, std::u16string_view pasted) const;
+
+    // The entry that is meant when typing ends there.
+    virtual std::u16string finished(const WsMaskEntry& typed, const WsTyping&) const { return typed.text; }
 
     // Steps the number, or the part at the caret.
     virtual WsMaskEntry spin(const WsMaskEntry& entry, double /*by*/, const WsMaskRange&) const {

@@ -54,6 +54,60 @@ std::optional<ShrDecimal> read_number(std::u16string_view text) {
     return shr_dec_from_text(&number, plain.c_str()) ? std::optional(number) : std::nullopt;
 }
 
+constexpr std::u16string_view DIGITS = u"0123456789";
+constexpr std::u16string_view GROUP_MARKS = u",' \u00A0\u2009\u202F";
+
+// The number without its group marks, or nothing when they stand elsewhere than between groups.
+std::optional<std::u16string> without_groups(const std::u16string& number) {
+    const size_t point = point_of(number);
+    std::u16string whole = number.substr(0, point);
+    if (number.substr(point).find_first_not_of(DIGITS, 1) != number.npos)
+        return std::nullopt;
+    if (const size_t first = whole.find_first_not_of(DIGITS); first != whole.npos) {
+        const char16_t mark = whole[first];
+        if (GROUP_MARKS.find(mark) == GROUP_MARKS.npos || whole[0] == u'0')
+            return std::nullopt;
+        std::u16string digits = whole;
+        std::erase(digits, mark);
+        whole = grouped({digits}).text;
+        std::ranges::replace(whole, GROUP_MARK, mark);
+        if (whole != number.substr(0, point))
+            return std::nullopt;
+        whole = digits;
+    }
+    return whole + number.substr(point);
+}
+
+// A number as people write it: "-1,234.5", "1 234.50 EUR", "(12)", "5 %", "7,5". Nothing for what says
+// something else, as "1/2" and "1.234.567".
+std::optional<ShrDecimal> written_number(std::u16string_view text) {
+    ShrDecimal number;
+    if (shr_dec_from_text(&number, std::u16string(text).c_str()))
+        return number;
+    size_t first = text.find_first_of(DIGITS);
+    if (first == text.npos)
+        return std::nullopt;
+    const size_t end = text.find_last_of(DIGITS) + 1;
+    const bool is_abbreviated =
+        first > 1 && shr_lower_unit(text[first - 2]) != shr_upper_unit(text[first - 2]);
+    if (first > 0 && !is_abbreviated) // "Fr.12" is no fraction.
+        first -= text[first - 1] == u'.' || text[first - 1] == u',';
+    std::u16string digits(text.substr(first, end - first));
+    std::optional<std::u16string> plain = without_groups(digits);
+    if (!plain && std::ranges::count(digits, u',') == 1 && digits.find(u'.') == digits.npos) {
+        std::ranges::replace(digits, u',', u'.');
+        plain = without_groups(digits);
+    }
+    if (!plain)
+        return std::nullopt;
+    const std::u16string around = std::u16string(text.substr(0, first)) += text.substr(end);
+    if (around.find_first_of(u"-(\u2212") != around.npos)
+        plain->insert(0, 1, u'-');
+    if (around.find(u'%') != around.npos)
+        *plain += u"e-2";
+    return shr_dec_from_text(&number, plain->c_str()) ? std::optional(number) : std::nullopt;
+}
+
 class NumberMask : public WsMask {
 public:
     explicit NumberMask(ShrNumberFormat format) : format_(std::move(format)) {
@@ -65,8 +119,10 @@ public:
                 least_places_ = places_;
             behind_point |= symbol == u'.';
             grouped_ |= symbol == GROUP_MARK;
-            if (symbol == u'%')
+            if (symbol == u'%') {
                 places_ += PERCENT_PLACES;
+                is_percent_ = true;
+            }
             if (symbol == u'[' || symbol == u'e') {
                 grouped_ = shr_names_equal(text, u"currency");
                 digits_ = MOST_DIGITS;
@@ -78,9 +134,12 @@ public:
     }
 
     std::u16string entry_for(std::u16string_view value) const override {
-        std::optional<ShrDecimal> number = read_number(value);
-        if (!number)
-            return {};
+        std::optional<ShrDecimal> number = written(value);
+        if (!number) {
+            number = read_number(value);
+            if (!number || shr_format_apply_decimal(format_, number) != value)
+                return {};
+        }
         shr_dec_round(&*number,
                       static_cast<uint32_t>(std::clamp<size_t>(number->scale, least_places_, places_)));
         return with_marks({shr_dec_to_text(*number)}).text;
@@ -97,6 +156,8 @@ public:
 
     bool type(WsMaskEntry& entry, char16_t typed) const override {
         const bool is_at_end = entry.caret == entry.text.size();
+        if (typed == u'.' && places_ == 0)
+            typed = GROUP_MARK;
         if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !takes_group(entry))))
             typed = u'.';
         if (typed == GROUP_MARK ||
@@ -143,12 +204,22 @@ public:
                             : number.caret - number.text.starts_with(u'-') >= digits_);
     }
 
-    // Its group marks stand where those of a number stand, so "7,5" isn't taken for 75.
-    bool can_take(std::u16string_view pasted) const override {
-        constexpr std::u16string_view DIGITS = u"0123456789";
-        const size_t first = std::min(pasted.find_first_of(DIGITS), pasted.size());
-        const std::u16string number(pasted.substr(first, pasted.find_last_of(DIGITS) + 1 - first));
-        return number.find(GROUP_MARK) == number.npos || grouped(without_marks({number})).text == number;
+    // A whole number is rounded as a value is. Without places a fraction is refused, and so is what is too
+    // long.
+    std::optional<WsMaskEntry> paste(WsMaskEntry entry, std::u16string_view pasted) const override {
+        std::u16string units(pasted);
+        if (entry.text.empty()) {
+            const std::optional<ShrDecimal> number = written(pasted);
+            if (!number)
+                return std::nullopt;
+            ShrDecimal rounded = *number;
+            shr_dec_round(&rounded, static_cast<uint32_t>(std::min<size_t>(number->scale, places_)));
+            if (places_ == 0 && shr_dec_compare(rounded, *number) != 0)
+                return std::nullopt;
+            units = shr_dec_to_text(rounded);
+        }
+        const bool fits = std::ranges::all_of(units, [&](char16_t unit) { return type(entry, unit); });
+        return fits ? std::optional(entry) : std::nullopt;
     }
 
     WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
@@ -159,8 +230,8 @@ public:
         ShrDecimal number = read_number(settled(entry).text).value_or(ShrDecimal{});
         if (!shr_dec_add(&number, ShrDecimal(number), by))
             return entry;
-        number = shr_dec_max(number, read_number(range.least).value_or(number));
-        number = shr_dec_min(number, read_number(range.most).value_or(number));
+        number = shr_dec_max(number, written(range.least).value_or(number));
+        number = shr_dec_min(number, written(range.most).value_or(number));
         if (point_of(shr_dec_to_text(shr_dec_abs(number))) > digits_)
             return entry;
         const std::u16string text = entry_for(shr_dec_to_text(number));
@@ -168,11 +239,16 @@ public:
     }
 
 private:
-    // A comma behind a leading 0 can only be meant as a point.
+    // Elsewhere "5%" may be meant as 5 or as 0.05.
+    std::optional<ShrDecimal> written(std::u16string_view text) const {
+        return is_percent_ || text.find(u'%') == text.npos ? written_number(text) : std::nullopt;
+    }
+
+    // A comma behind nothing or a leading 0 can only be meant as a point.
     bool takes_group(const WsMaskEntry& entry) const {
         std::u16string number = without_marks(entry).text;
         number.erase(0, number.starts_with(u'-'));
-        return !number.starts_with(u'0') && point_of(number) + GROUP_SIZE <= digits_;
+        return !number.empty() && !number.starts_with(u'0') && point_of(number) + GROUP_SIZE <= digits_;
     }
 
     // A typed mark that three digits don't follow was meant as a point.
@@ -192,9 +268,12 @@ private:
         const bool is_mark = typed == GROUP_MARK;
         const bool is_open = open_mark(entry.text) != entry.text.npos;
         const WsMaskEntry plain = without_marks(entry);
-        const size_t digits = plain.text.size() - plain.text.starts_with(u'-');
-        if (point_of(entry.text) < entry.text.size() ||
-            (is_mark ? is_open || digits == 0 : digits >= digits_))
+        const size_t sign = plain.text.starts_with(u'-');
+        const size_t digits = plain.text.size() - sign;
+        if (point_of(entry.text) < entry.text.size() || (is_mark ? is_open : digits >= digits_))
+            return false;
+        const bool ends_group = !is_mark && open_mark(entry.text) + GROUP_SIZE == entry.text.size();
+        if (ends_group && (entry.text[sign] == u'0' || entry.text[sign] == GROUP_MARK))
             return false;
         entry.text += typed;
         entry.caret++;
@@ -209,6 +288,8 @@ private:
         if (places_ == 0)
             return false;
         const size_t point = point_of(number.text);
+        if (number.caret > point + 1)
+            return false;
         if (point == number.text.size())
             number.text += u'.';
         number.caret = point + 1;
@@ -245,6 +326,7 @@ private:
     size_t places_ = 0;
     size_t least_places_ = 0;
     bool grouped_ = false;
+    bool is_percent_ = false;
 };
 
 } // namespace

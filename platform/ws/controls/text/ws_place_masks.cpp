@@ -53,9 +53,12 @@ public:
             if (next == size())
                 break;
             const std::optional<char16_t> placed = as_placed(symbols_[next], unit);
+            const size_t literal = symbols_.find(LITERAL, next);
             if (placed || unit == u' ') {
                 entry[next] = placed.value_or(empty_[next]);
                 place = next + 1;
+            } else if (literal != symbols_.npos && empty_[literal] == unit) {
+                place = literal + 1;
             }
         }
         return entry;
@@ -70,27 +73,33 @@ public:
 
     bool type(WsMaskEntry& entry, char16_t typed) const override {
         const size_t place = next_place(entry.caret);
+        // The caret passes literals by itself, and people type them all the same. So a separator isn't meant
+        // for a place behind it that would take any character.
+        const auto passes_literal = [&] {
+            for (size_t before = place; before > 0 && symbols_[before - 1] == LITERAL; before--) {
+                if (empty_[before - 1] == typed)
+                    return true;
+            }
+            return false;
+        };
+        if (!shr_is_digit(typed) && !is_letter(typed) && passes_literal()) {
+            entry.caret = place;
+            return true;
+        }
         if (const auto placed = place < size() ? as_placed(symbols_[place], typed) : std::nullopt) {
             entry.text[place] = *placed;
             entry.caret = next_place(place + 1);
-            if (entry.caret != place + 1)
-                begin_part(entry, false);
             return true;
         }
-        // The caret passes literals by itself, and people type them all the same.
-        for (size_t before = place; before > 0 && symbols_[before - 1] == LITERAL; before--) {
-            if (empty_[before - 1] == typed) {
-                entry.caret = place;
-                begin_part(entry, true);
-                return true;
-            }
+        if (passes_literal()) {
+            entry.caret = place;
+            return true;
         }
         const size_t literal = symbols_.find(LITERAL, place);
         if (literal == symbols_.npos || empty_[literal] != typed)
             return false;
         cut_short(entry.text, place, literal);
         entry.caret = next_place(literal);
-        begin_part(entry, true);
         return true;
     }
 
@@ -121,11 +130,6 @@ protected:
     virtual void cut_short(std::u16string& /*entry*/, size_t /*caret*/, size_t /*end*/) const {}
 
 private:
-    static void begin_part(WsMaskEntry& entry, bool separated) {
-        entry.part = entry.caret;
-        entry.separated = separated;
-    }
-
     size_t next_place(size_t from) const {
         return std::min(symbols_.find_first_not_of(LITERAL, from), size());
     }
@@ -168,18 +172,42 @@ public:
 
     bool has_fields() const { return !fields_.empty(); }
 
-    // The mask's own order of day and month goes before the usual one.
     std::u16string entry_for(std::u16string_view value) const override {
         WsMaskEntry typed = {empty_entry()};
-        for (const char16_t unit : value)
-            type(typed, unit);
+        const bool fits = type_all(typed, value);
+        typed.text = completed_part(typed, {std::u16string(value), {}});
         if (typed.text == value || at_rest(typed.text) == value)
             return typed.text;
-        const ShrMomentKind kind = kind_ == WS_MASK_DATE   ? SHR_DATE
-                                   : kind_ == WS_MASK_TIME ? SHR_TIME
-                                                           : SHR_DATETIME;
-        const std::optional<ShrDateTime> parsed = shr_datetime_parse_ex(value, kind);
-        return parsed ? write(parts_of(*parsed)) : settled(typed);
+        const std::optional<ShrDateTime> moment = written(value);
+        if (moment)
+            return write(parts_of(*moment));
+        return fits || kind_ == WS_MASK_TIME ? typed.text : empty_entry(); // An empty time is midnight.
+    }
+
+    std::optional<WsMaskEntry> paste(WsMaskEntry entry, std::u16string_view pasted) const override {
+        const bool anew = entry.caret == 0;
+        if (const auto moment = anew ? written(pasted) : std::nullopt)
+            return WsMaskEntry{write(parts_of(*moment)), size()};
+        if (!type_all(entry, pasted))
+            return std::nullopt;
+        return WsMaskEntry{anew ? completed_part(entry, {std::u16string(pasted), {}}) : entry.text,
+                           entry.caret};
+    }
+
+    // What has no place in the mask, as a long year in "yy", counts once the whole is read. One digit too
+    // many is a slip; more of them would leave another date than the one that was meant.
+    std::u16string finished(const WsMaskEntry& typed, const WsTyping& typing) const override {
+        constexpr ptrdiff_t SLIPS = 1;
+        const std::u16string& keys = typing.keys;
+        WsMaskEntry again = {empty_entry()};
+        if (typing.replaced.from > 0 || type_all(again, keys) || kind_ == WS_MASK_TIME)
+            return completed_part(typed, typing);
+        if (const std::optional<ShrDateTime> moment = written(keys))
+            return write(parts_of(*moment));
+        again = {empty_entry()};
+        const auto refused = std::ranges::count_if(
+            keys, [&](char16_t unit) { return !type(again, unit) && shr_is_digit(unit); });
+        return refused > SLIPS ? empty_entry() : completed_part(typed, typing);
     }
 
     std::u16string at_rest(const std::u16string& entry) const override {
@@ -193,33 +221,16 @@ public:
 
     // The entry counts the hours to 23, but people type what the mask shows.
     bool type(WsMaskEntry& entry, char16_t typed) const override {
-        if (PlaceMask::type(entry, typed))
+        if (PlaceMask::type(entry, typed) || type_separator(entry, typed))
             return true;
-        if (shr_is_digit(typed) && goes_on_in_year(entry)) {
-            std::u16string& text = entry.text;
-            text.replace(fields_.back().place.from, 2, {text[fields_.back().place.from + 1], typed});
-            return true;
-        }
         const char16_t letter = shr_lower_ascii(typed);
-        if (!has_half_days_ || (letter != u'a' && letter != u'p' && letter != u'm'))
+        if (!has_hours_ || (letter != u'a' && letter != u'p' && letter != u'm'))
             return false;
         Parts parts = read(entry.text);
         if (letter != u'm')
             parts[HOUR] = parts[HOUR] % HALF_DAY + (letter == u'p' ? HALF_DAY : 0);
         entry.text = write(parts);
         return true;
-    }
-
-    // Who types no separators may mean single digits: 104 over 10:30 is 10:40, but 9:5 is 9:05.
-    std::u16string settled(const WsMaskEntry& entry) const override {
-        std::u16string text = entry.text;
-        for (const Field& field : fields_) {
-            const bool has_century = field.part == YEAR && field.place.length() == 4;
-            if (entry.part == field.place.from && entry.caret > entry.part && entry.caret < field.place.to &&
-                (has_century ? is_short_year(field, entry.caret) : entry.separated))
-                cut_short(text, entry.caret, field.place.to);
-        }
-        return text;
     }
 
     WsMaskEntry spin(const WsMaskEntry& entry, double increment, const WsMaskRange& range) const override {
@@ -278,10 +289,12 @@ private:
                 if (letters <= 2)
                     add_field(DAY, 2);
                 break;
-            case u'h': add_field(HOUR, 2); break;
+            case u'h':
+                add_field(HOUR, 2);
+                has_hours_ = true;
+                break;
             case u's': add_field(SECOND, 2); break;
             case u'f': add_field(FRACTION, std::min(letters, FRACTION_DIGITS)); break;
-            case u'a': has_half_days_ = true; break;
             case u'[': add_keyword(item.text); break;
             case 0:
                 for (const char16_t unit : item.text)
@@ -293,35 +306,79 @@ private:
 
     void cut_short(std::u16string& entry, size_t caret, size_t end) const override {
         for (const Field& field : fields_) {
-            if (field.place.to == end && is_short_year(field, caret)) {
-                write_short_year(entry, field);
-            } else if (field.place.from <= caret && field.place.to == end && field.part != FRACTION) {
+            if (field.place.from <= caret && field.place.to == end && field.part != FRACTION) {
                 entry.erase(caret, end - caret);
                 entry.insert(field.place.from, end - caret, u'0');
+                const size_t digits = caret - field.place.from;
+                if (field.part == YEAR && digits == 2 && field.place.length() == 4)
+                    entry.replace(field.place.from, 2, entry[end - 2] < u'5' ? u"20" : u"19");
+                else if (field.part == YEAR && digits == 1)
+                    entry[end - 1] = u'0'; // That is no year.
             }
         }
     }
 
-    // Whether a short year at the end is full, so that 84 can follow the 19 of 1984.
-    bool goes_on_in_year(const WsMaskEntry& entry) const {
-        const Field& last = fields_.back();
-        return last.part == YEAR && last.place.length() == 2 && entry.part == last.place.from &&
-               entry.caret == last.place.to;
+    // False when something was refused that counts: a time may have words around it.
+    bool type_all(WsMaskEntry& entry, std::u16string_view text) const {
+        return std::ranges::all_of(text, [&](char16_t unit) {
+            return type(entry, unit) || (kind_ == WS_MASK_TIME && !shr_is_digit(unit));
+        });
     }
 
-    // Whether the caret stands behind the first two of four digits.
-    static bool is_short_year(const Field& field, size_t caret) {
-        return field.part == YEAR && field.place.length() == 4 && caret == field.place.from + 2;
+    // The part in which the caret stands ends there if it was begun anew: "9:5" is "09:05", but "104" over
+    // "10:30" is "10:40". Of a year two digits do anyway.
+    std::u16string completed_part(const WsMaskEntry& typed, const WsTyping& typing) const {
+        const std::u16string& keys = typing.keys;
+        const size_t last_digits =
+            std::ranges::find_if_not(keys.rbegin(), keys.rend(), shr_is_digit) - keys.rbegin();
+        std::u16string text = typed.text;
+        for (const Field& field : fields_) {
+            const auto [from, to] = field.place;
+            if (from >= typed.caret || typed.caret >= to)
+                continue;
+            const bool is_first = &field == &fields_.front();
+            const bool was_cleared = typing.replaced.from <= from && typing.replaced.to >= to;
+            const bool is_led_to = typing.replaced.from < from && (last_digits == typed.caret - from ||
+                                                                   (field.part == YEAR && to - from == 4));
+            if (was_cleared || is_led_to ||
+                (is_first && text.substr(typed.caret) == empty_entry().substr(typed.caret)))
+                cut_short(text, typed.caret, to);
+        }
+        return text;
     }
 
-    static void write_short_year(std::u16string& entry, const Field& field) {
-        const auto typed = static_cast<int32_t>(shr_text_to_longlong(entry.substr(field.place.from, 2)));
-        write_number(entry, field.place, shr_full_year(typed));
+    // "3.4." does for "03/04/", as people write dates and times in many ways. But "29." is no year.
+    bool type_separator(WsMaskEntry& entry, char16_t typed) const {
+        const bool in_year = std::ranges::any_of(fields_, [&](const Field& field) {
+            return field.part == YEAR && field.place.from < entry.caret && entry.caret < field.place.to;
+        });
+        if (entry.caret == 0 || in_year ||
+            std::u16string_view(u"-/.:, ").find(typed) == std::u16string_view::npos)
+            return false;
+        size_t literal = entry.caret - 1;
+        while (literal < size() && !is_literal(entry.text, literal))
+            literal++;
+        return literal < size() && PlaceMask::type(entry, empty_entry()[literal]);
     }
 
-    static void write_number(std::u16string& entry, WsTextRange place, int32_t number) {
-        for (size_t digit = place.to; digit > place.from; number /= 10)
-            entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
+    // What people write is read in the mask's own order, and only then in the usual one. A year that the mask
+    // can't show makes it nothing.
+    std::optional<ShrDateTime> written(std::u16string_view text) const {
+        const ShrMomentKind kind = kind_ == WS_MASK_DATE   ? SHR_DATE
+                                   : kind_ == WS_MASK_TIME ? SHR_TIME
+                                                           : SHR_DATETIME;
+        const auto& [first, place, unit] = fields_.front();
+        std::optional<ShrDateTime> moment =
+            shr_datetime_parse_typed(text, kind,
+                                     first == DAY     ? ShrDateStart::Day
+                                     : first == MONTH ? ShrDateStart::Month
+                                                      : shr_year_start(empty_entry()[place.to]));
+        if (!moment)
+            moment = shr_datetime_parse(text, kind);
+        const bool has_year = std::ranges::find(fields_, YEAR, &Field::part) != fields_.end();
+        if (moment && has_year && read(write(parts_of(*moment)))[YEAR] != moment->year())
+            return std::nullopt;
+        return moment;
     }
 
     Parts read(const std::u16string& entry) const {
@@ -338,8 +395,11 @@ private:
 
     std::u16string write(const Parts& parts) const {
         std::u16string entry = empty_entry();
-        for (const auto& [part, place, unit] : fields_)
-            write_number(entry, place, parts[part] / unit);
+        for (const auto& [part, place, unit] : fields_) {
+            int32_t number = parts[part] / unit;
+            for (size_t digit = place.to; digit > place.from; number /= 10)
+                entry[--digit] = static_cast<char16_t>(u'0' + number % 10);
+        }
         return entry;
     }
 
@@ -374,10 +434,17 @@ private:
     const ShrDateFormat format_;
     const WsMaskKind kind_;
     std::vector<Field> fields_;
-    bool has_half_days_ = false; // It shows AM or PM.
+    bool has_hours_ = false;
 };
 
 } // namespace
+
+std::optional<WsMaskEntry> WsMask::paste(WsMaskEntry entry, std::u16string_view pasted) const {
+    bool taken = false;
+    for (const char16_t unit : pasted)
+        taken |= type(entry, unit);
+    return taken ? std::optional(entry) : std::nullopt;
+}
 
 std::unique_ptr<WsMask> ws_text_mask(std::u16string_view mask) {
     auto made = std::make_unique<PlaceMask>();
