@@ -308,11 +308,8 @@ TEST_F(Edits, APartOfADateMaskIsTypedByItself) {
         WsTextRange selected;
         const char16_t *typed, *shown;
     } cases[] = {
-        {{6, 10}, u"25", u"31.12.2025"},
-        {{6, 6}, u"19", u"31.12.1924"},
-        {{3, 5}, u"3", u"31.03.2024"},
-        {{3, 3}, u"0", u"31.02.2024"},
-        {{0, 10}, u"5.6.25", u"05.06.2025"},
+        {{6, 10}, u"25", u"31.12.2025"}, {{6, 6}, u"19", u"31.12.1924"},      {{3, 5}, u"3", u"31.03.2024"},
+        {{3, 3}, u"0", u"31.02.2024"},   {{0, 10}, u"5.6.25", u"05.06.2025"},
     };
     for (const auto& row : cases) {
         focused_mask({u"dd.mm.yyyy", WS_MASK_DATE}, u"31.12.2024");

@@ -109,7 +109,7 @@ std::optional<Value> read_moment(const Culture& culture, const Item& item, TextV
     const std::optional<ShrDateTime> moment = shr_datetime_parse_typed(text, kind, date_start(culture, item));
     // A file may come from any country, where "01.02.24" begins with its day, its month or its year.
     if (moment && type != RbType::Time && &culture == &PLAIN_CULTURE &&
-        text.find(shr_format_apply_date(*shr_format_compile_date(u"yyyy"), *moment)) == text.npos)
+        text.find(number_text(moment->year())) == text.npos)
         return std::nullopt;
     return moment ? std::optional<Value>(marked(*moment, type)) : std::nullopt;
 }
