@@ -36,6 +36,26 @@ private:
 };
 const SizeLimitHandler size_limit_handler;
 
+// While it lives, this thread's write to a pipe that has lost its reader fails, and doesn't end the process.
+class BrokenPipeAllowed {
+public:
+    BrokenPipeAllowed() {
+        sigemptyset(&broken_pipe_);
+        sigaddset(&broken_pipe_, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &broken_pipe_, &earlier_);
+    }
+    ~BrokenPipeAllowed() {
+        const int error = errno;
+        if (constexpr timespec NO_WAIT = {}; !sigismember(&earlier_, SIGPIPE))
+            sigtimedwait(&broken_pipe_, nullptr, &NO_WAIT);
+        pthread_sigmask(SIG_SETMASK, &earlier_, nullptr);
+        errno = error;
+    }
+
+private:
+    sigset_t broken_pipe_, earlier_;
+};
+
 OsError last_error() {
     switch (errno) {
     case ENOENT: return OsError::NoFile;
@@ -202,14 +222,27 @@ void OsFile::unread(std::string_view bytes) {
         seek(-std::ssize(bytes), OsOrigin::Current);
 }
 
-bool OsFile::write(std::string_view bytes) {
+static bool write_all(int file, std::string_view bytes) {
     while (!bytes.empty()) {
-        const ssize_t count = TEMP_FAILURE_RETRY(::write(descriptor_, bytes.data(), bytes.size()));
+        const ssize_t count = TEMP_FAILURE_RETRY(::write(file, bytes.data(), bytes.size()));
         if (count <= 0)
             return false;
         bytes.remove_prefix(static_cast<size_t>(count));
     }
     return true;
+}
+
+bool OsFile::write(std::string_view bytes) {
+    if (!is_stream_)
+        return write_all(descriptor_, bytes);
+    const bool is_written = [&] {
+        const BrokenPipeAllowed allowed;
+        return write_all(descriptor_, bytes);
+    }();
+    // A command ends when nobody reads its output any more.
+    if (!is_written && errno == EPIPE && (is_at("/dev/stdout") || is_at("/dev/stderr")))
+        raise(SIGPIPE);
+    return is_written;
 }
 
 int64_t OsFile::seek(int64_t offset, OsOrigin origin) {

@@ -61,6 +61,18 @@ TEST_F(Files, LinesOfAPipe) {
     close(ends[0]);
 }
 
+// As when the program behind a device has ended: that must not end this one.
+TEST_F(Files, APipeWithoutItsReader) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    OsFile file;
+    ASSERT_EQ(file.open("/dev/fd/" + std::to_string(ends[1]), OS_WRITE), OsError::None);
+    EXPECT_TRUE(file.write("a"));
+    close(ends[0]);
+    EXPECT_FALSE(file.write("b"));
+    close(ends[1]);
+}
+
 TEST_F(Files, AKilledProcessHoldsNothing) {
     result_of(start([] {
         const ShrOpened alone = shr_open_file(u"a", SHR_OPEN_CREATE | SHR_DENY_ALL);

@@ -12,6 +12,7 @@
 #include "ws/dialogs/ws_form.h"
 
 #include <filesystem>
+#include <numeric>
 
 namespace {
 
@@ -135,22 +136,43 @@ std::string file_stem(std::u16string_view document) {
     return stem.empty() ? "Document" : shr_to_utf8(stem);
 }
 
+// The second document of a name gets " (2)" behind it. A shop prints thousands of receipts into one folder,
+// so the end of the numbers is searched for by halves.
+std::string free_path(const std::string& stem) {
+    constexpr std::string_view EXTENSION = ".pdf";
+    const std::string first = os_native_path(stem + std::string(EXTENSION));
+    const auto path_of = [&](uint32_t number) {
+        return number == 1 ? first
+                           : first.substr(0, first.size() - EXTENSION.size()) + " (" +
+                                 std::to_string(number) + ')' + std::string(EXTENSION);
+    };
+    const auto is_taken = [&](uint32_t number) {
+        std::error_code unknown;
+        return std::filesystem::exists(std::filesystem::symlink_status(path_of(number), unknown));
+    };
+    uint32_t taken = 0, free = 1;
+    while (is_taken(free))
+        free = 2 * (taken = free);
+    while (free - taken > 1) {
+        const uint32_t middle = std::midpoint(taken, free);
+        (is_taken(middle) ? taken : free) = middle;
+    }
+    return path_of(free);
+}
+
 bool store_file(std::u16string_view document, std::string_view bytes) {
     const std::u16string folder =
         shr_settings_text(settings::print_folder.place, settings::print_folder.name).value_or(u"");
     const std::filesystem::path place = folder.empty() ? os_first_folder() : shr_to_utf8(folder);
-    const std::string stem = place / file_stem(document);
-    for (uint32_t number = 1;; ++number) {
-        const std::string path =
-            os_native_path(stem + (number == 1 ? "" : " (" + std::to_string(number) + ')') + ".pdf");
-        if (std::error_code unknown; std::filesystem::exists(path, unknown))
-            continue;
+    OsError error;
+    do { // Another program may take the name first.
         OsDraft draft;
-        if (draft.begin(path) != OsError::None || draft.write(bytes) != OsError::None)
+        if (draft.begin(free_path(place / file_stem(document))) != OsError::None ||
+            draft.write(bytes) != OsError::None)
             return false;
-        if (const OsError error = draft.publish(false); error != OsError::Exists)
-            return error == OsError::None;
-    }
+        error = draft.publish(false);
+    } while (error == OsError::Exists);
+    return error == OsError::None;
 }
 
 } // namespace
