@@ -293,13 +293,44 @@ end type
 
 type page_1 from userobject within tab_1
 end type
+)"},
+             {u"w_heir.win", R"(global type w_heir from w
+end type
+type cb_1 from w`cb_1 within w_heir
+string text = "changed"
+end type
+)"},
+             {u"w_last.win", R"(global type w_last from w_heir
+end type
+type cb_1 from w`cb_1 within w_last
+end type
+forward prototypes
+public function long sum (long a)
+public function long average (long a)
+end prototypes
+public function long sum (long a, long b); return a + b; end function
+type st_made from statictext within w_last
+end type
+type st_late from statictext within w_last
+end type
+on w_last.create
+call super::create
+this.ST_made = create ST_made // not st_late
+end on
 )"}});
-    EXPECT_EQ(errors(), "w.win(2,8): warning 2: 'titel' is a new variable: is 'title' meant?\n"
-                        "w.win(5,17): warning 2: 40000 is too large for integer\n"
-                        "w.win(11,14): warning 2: 32768 is too large for integer\n"
-                        "w.win(17,9): warning 2: 'enabeld' is a new variable: is 'enabled' meant?\n"
-                        "w.win(20,6): warning 2: 'cb_2' lies in nothing: is 'within' missing?\n"
-                        "w.win(29,6): warning 2: 'cb_3' lies in 'tab_1', which doesn't show it\n");
+    EXPECT_EQ(errors(),
+              "w.win(2,8): warning 2: 'titel' is a new variable: is 'title' meant?\n"
+              "w.win(5,17): warning 2: 40000 is too large for integer\n"
+              "w.win(11,14): warning 2: 32768 is too large for integer\n"
+              "w.win(17,9): warning 2: 'enabeld' is a new variable: is 'enabled' meant?\n"
+              "w.win(20,6): warning 2: 'cb_2' lies in nothing: is 'within' missing?\n"
+              "w.win(29,6): warning 2: 'cb_3' lies in 'tab_1', which doesn't show it\n"
+              "w_last.win(3,16): warning 2: 'cb_1' passes over what 'w_heir' has changed: "
+              "is 'from w_heir`cb_1' meant?\n"
+              "w_last.win(9,22): warning 2: 'sum' has other parameters than its prototype, which is "
+              "left without a script\n"
+              "w_last.win(12,6): warning 2: 'st_late' is never made: the create event of 'w_last' "
+              "doesn't name it\n");
 }
 
 TEST_F(Compiler, FailsToMakeMachineCodeAndSaysSo) {

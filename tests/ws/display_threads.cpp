@@ -187,6 +187,15 @@ TEST_F(Display, TheFocusPassesBetweenOurWindowsWithoutALoss) {
     events.until("focus 0");
 }
 
+TEST_F(Display, AWindowThatIsStillOnItsWayDoesntTakeTheFocusFromALaterOne) {
+    display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+    display->activate(SECOND);
+    display->activate(FIRST);
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    desktop.press("a");
+    EXPECT_FALSE(events.until("key 65 'a'", "focus").ends_with("focus 2; "));
+}
+
 TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
     EXPECT_TRUE(display->clipboard_text().empty());
     std::u16string long_text;

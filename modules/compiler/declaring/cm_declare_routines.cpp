@@ -33,8 +33,10 @@ public:
         else
             declare_script_routines();
         for (uint32_t index = 0; index < entries_.size(); ++index) {
-            if (!entries_[index].named && !entries_[index].prototype.event)
-                attempt(*entries_[index].signature, [&] { declare_name(index, nullptr); });
+            if (entries_[index].named || entries_[index].prototype.event)
+                continue;
+            warn_of_other_parameters(entries_[index]);
+            attempt(*entries_[index].signature, [&] { declare_name(index, nullptr); });
         }
     }
 
@@ -49,6 +51,21 @@ private:
     void attempt(const Signature& signature, Work work) {
         if (signature.invalid || !unit_.member_errors().attempt(work))
             unit_.doubt(signature.name);
+    }
+
+    // A function may be left to descendants. But when the class has a script of that name which it doesn't
+    // announce, only one of the two has got its new parameters.
+    void warn_of_other_parameters(const Entry& without_script) {
+        const std::vector<Signature>& announced = owner_.source->prototypes;
+        for (const Entry& entry : entries_) {
+            const bool is_announced = std::ranges::any_of(
+                announced, [&](const Signature& signature) { return &signature == entry.signature; });
+            if (!is_announced && !entry.prototype.event && !unit_.declarations_only &&
+                entry.prototype.name == without_script.prototype.name)
+                unit_.errors.warn(
+                    entry.signature->at, u"'", entry.prototype.name,
+                    u"' has other parameters than its prototype, which is left without a script");
+        }
     }
 
     bool is_native() const { return !owner_.source->native_library.empty(); }

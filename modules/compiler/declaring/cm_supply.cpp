@@ -2,6 +2,7 @@
 
 #include "classes/sources/obscript.h"
 #include "compiler/syntax/cm_parser.h"
+#include "compiler/syntax/cm_scanner.h"
 #include "core/context/obentryname.h"
 #include "numbers/classes.h"
 
@@ -69,11 +70,13 @@ private:
         return class_.global && is_a(classes::application) && lacks(u"create");
     }
 
-    bool has_script(TextView event) const {
-        return std::ranges::any_of(class_.scripts, [&](const Script& script) {
+    const Script* find_script(TextView event) const {
+        const auto found = std::ranges::find_if(class_.scripts, [&](const Script& script) {
             return script.signature.event && script.signature.name == event;
         });
+        return found != class_.scripts.end() ? &*found : nullptr;
     }
+    bool has_script(TextView event) const { return find_script(event) != nullptr; }
 
     // The routines of system classes don't count: they call no script.
     bool lacks(TextView event) const {
@@ -138,6 +141,7 @@ private:
             if (!is_new_member(nested) ||
                 !unit_.member_errors().attempt([&] { check_inherited_field(nested); }))
                 continue;
+            warn_of_unmade(nested);
             making += join(u"; this.", nested.name, u" = create ", nested.name);
             if (const TextView list = list_for(nested); !list.empty())
                 making += join(u"; this.", list, u"[UpperBound(this.", list, u") + 1] = this.", nested.name);
@@ -186,8 +190,26 @@ private:
         const Type ancestor = *unit_.ancestor_of(*unit_.find_type(nested.name));
         const std::optional<Member> field =
             unit_.find_field(*unit_.ancestor_of(type_), nested.name, OB_UNRESTRICTED);
-        if (field && has_more_members(field->type, ancestor))
-            check_inherited_field(nested);
+        if (!field || unit_.descends(ancestor, field->type))
+            return;
+        if (has_more_members(field->type, ancestor))
+            return check_inherited_field(nested);
+        unit_.errors.warn(nested.ancestor.at, u"'", nested.name, u"' passes over what '",
+                          unit_.name_of(outermost(field->type)), u"' has changed: is 'from ",
+                          unit_.name_of(outermost(field->type)), u"`", nested.name, u"' meant?");
+    }
+
+    // Who writes the script makes every member there, and easily forgets one that is added later.
+    void warn_of_unmade(const ClassSource& nested) const {
+        const Script* making = find_script(u"create");
+        if (!making)
+            return;
+        Scanner scanner(making->text, making->signature.at);
+        for (Token token = scanner.next(); token.kind != Token::End; token = scanner.next())
+            if (token.text == nested.name)
+                return;
+        unit_.errors.warn(nested.at, u"'", nested.name, u"' is never made: the create event of '",
+                          class_.name, u"' doesn't name it");
     }
 
     static bool has_more_members(const Type& heir, const Type& ancestor) {

@@ -28,6 +28,7 @@ public:
 
     bool lost = false;             // Xlib's calls then do nothing.
     Time input_time = CurrentTime; // of the user's last key or button
+    Window next_focus = None;      // It is to get the keys as soon as it is on the screen.
 
     Atom atom(const char* name); // The name is a literal.
 

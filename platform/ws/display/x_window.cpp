@@ -178,8 +178,10 @@ void XTopWindow::update(const WsDisplayWindow& state, Window owner) {
 
 // A window can't take the focus before it is on the screen.
 void XTopWindow::activate() {
-    wants_focus = is_managed() && !viewable;
-    if (!is_managed() || !viewable)
+    if (!is_managed())
+        return;
+    x.next_focus = viewable ? None : window;
+    if (!viewable)
         return;
     if (x.manager_offers("_NET_ACTIVE_WINDOW"))
         x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, x.input_time});
@@ -219,7 +221,7 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     switch (event.type) {
     case MapNotify:
         viewable = true;
-        if (wants_focus)
+        if (x.next_focus == window)
             activate();
         break;
     case UnmapNotify: viewable = false; break;

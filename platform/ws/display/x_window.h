@@ -51,7 +51,6 @@ private:
     Window window;
     GC context;
     bool viewable = false;
-    bool wants_focus = false;
     bool iconic = false; // as the manager last said
 
     // The layer and the desktop each hear late of the other's moves. An echo must not be taken for a new

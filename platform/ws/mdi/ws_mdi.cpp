@@ -122,6 +122,7 @@ public:
                 ws_set_focus(active_);
             break;
         case WM_SIZE:
+            place_waiting();
             if (const WsWindow filling = maximized())
                 ws_set_window_pos(filling, 0, maximized_rect(filling), SWP_NOZORDER | SWP_NOACTIVATE);
             update_scroll_bars();
@@ -135,6 +136,15 @@ public:
 
 private:
     enum class Leaving { No, Yes }; // A maximised sheet that is closed or hidden isn't restored first.
+
+    // It came while the client had no size, as in the open event of a frame that places its client by a
+    // script.
+    struct WaitingSheet {
+        WsWindow window;
+        WsRect asked;
+        WsRect given;
+        size_t index;
+    };
 
     WsWindow frame() const { return ws_parent(window); }
 
@@ -167,17 +177,42 @@ private:
         creation.id = settings.first_id + sheets.size();
         creation.menu = 0;
 
-        const WsRect usual = ws_cascade_rect(window, sheets.size());
-        const WsRect& asked = creation.rect;
-        const bool placed = asked.left != WS_DEFAULT_PLACE && asked.top != WS_DEFAULT_PLACE;
-        creation.rect = WsRect::at((placed ? asked : usual).origin(), (asked.empty() ? usual : asked).size());
+        const WsRect asked = creation.rect;
+        const size_t index = sheets.size();
+        creation.rect = place_for(asked, index);
 
+        const bool has_room = !ws_client_rect(window).empty();
         const WsWindow sheet = ws_create_window(creation);
+        if (!has_room) {
+            waiting.push_back({sheet, asked, creation.rect, index});
+            place_waiting();
+        }
         adopt(sheet);
         if (is_shown(sheet))
             activate(sheet);
         refresh();
         return ws_is_window(sheet) ? sheet : 0;
+    }
+
+    WsRect place_for(const WsRect& asked, size_t index) const {
+        const WsRect usual = ws_cascade_rect(window, index);
+        const bool placed = asked.left != WS_DEFAULT_PLACE && asked.top != WS_DEFAULT_PLACE;
+        return WsRect::at((placed ? asked : usual).origin(), (asked.empty() ? usual : asked).size());
+    }
+
+    // What a script has given a place meanwhile keeps it.
+    void place_waiting() {
+        const WsRect area = ws_client_rect(window);
+        if (area.empty())
+            return;
+        for (const WaitingSheet& sheet : std::exchange(waiting, {})) {
+            if (!ws_is_window(sheet.window))
+                continue;
+            const WsRect now = ws_normal_rect(sheet.window);
+            const bool fills = sheet.asked == WsRect{};
+            if (now.empty() || now == sheet.given)
+                ws_set_normal_rect(sheet.window, fills ? area : place_for(sheet.asked, sheet.index));
+        }
     }
 
     void adopt(WsWindow sheet) {
@@ -318,6 +353,7 @@ private:
     WsMdiClientCreation settings;
     uint32_t allowed_bars = 0;
     std::vector<WsWindow> sheets; // in the order in which they came
+    std::vector<WaitingSheet> waiting;
     WsWindow active_ = 0;
     WsSheetList list;
     WsSheetButtons buttons;
