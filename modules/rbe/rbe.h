@@ -80,6 +80,7 @@ struct RbArgument {
     bool is_array = false;
     std::vector<DbValue> values; // There is just one, unless it is an array.
     bool is_boolean = false;     // The numbers stand for true and false.
+    bool is_longlong = false;    // The decimals were 64-bit integers.
 };
 using RbArguments = std::vector<RbArgument>;
 

@@ -212,7 +212,10 @@ int16_t make_result_set(RbHandle object, COB_THIS* ctx, FnRef variable, RbBuffer
 std::optional<RbArgument> FN_RowboardArgument(COB_THIS* ctx, FnValue value) {
     OB_NARRAY* array = value.as<OB_NARRAY*>();
     if (!array)
-        return RbArgument{argument_type(value), false, {argument_value(value)}, value.type() == OB_BOOL};
+        return RbArgument{.type = argument_type(value),
+                          .values = {argument_value(value)},
+                          .is_boolean = value.type() == OB_BOOL,
+                          .is_longlong = value.type() == OB_LONGLONG};
     RbArgument argument = {.is_array = true, .values = {}};
     std::optional<uint16_t> common;
     for (uint32_t index = 0; index < ot_array_num_items(ctx, array); ++index) {
@@ -224,6 +227,7 @@ std::optional<RbArgument> FN_RowboardArgument(COB_THIS* ctx, FnValue value) {
             return std::nullopt;
         argument.type = argument_type(item);
         argument.is_boolean = item.type() == OB_BOOL;
+        argument.is_longlong = item.type() == OB_LONGLONG;
     }
     return argument;
 }

@@ -83,8 +83,10 @@ DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Defi
         ++count;
         const bool is_condition = role > Mention::WasNull;
         rows.column(number).read(slot, is_condition, parameter.value);
-        const bool is_real = field.type == RbType::Number || field.type == RbType::Real;
-        const bool is_text = is_real && texts_are_typed && is_condition;
+        // As a text it takes the column's type: so a real is found again, and an integer by its index.
+        const bool may_differ =
+            field.type == RbType::Number || field.type == RbType::Real || field.type == RbType::Decimal;
+        const bool is_text = may_differ && texts_are_typed && is_condition;
         if (is_text)
             parameter.value = digits_of(parameter.value);
         fit(parameter, is_text ? RbType::String : field.type, field.is_boolean && !is_text);

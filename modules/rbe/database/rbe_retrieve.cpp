@@ -69,6 +69,10 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
             const RbType own = is_null(value) ? arguments[index].type : type_of(value);
             statement.text += &value == &values[index].front() ? u"" : u", ";
             statement.add(value, declared != RbType::None ? declared : own, is_boolean);
+            DBI_PARAM& sent = statement.parameters.back();
+            const bool is_longlong = declared == RbType::None && arguments[index].is_longlong;
+            if (is_longlong && db_convert(sent.value, DBI_LONGLONG))
+                sent.type = DBI_LONGLONG; // PostgreSQL finds no integer by its index for a decimal.
         }
         statement.text += values[index].empty() ? u"null" : u"";
         return true;

@@ -151,10 +151,9 @@ Lines::Lines(Object& object) {
 void Lines::add_groups(Object& object, RowRange range, int32_t level) {
     if (level > std::ssize(object.definition().groups))
         return add_rows(object, range);
-    const int32_t height = line_height();
     for (int32_t row = range.first; row <= range.last;) {
         const RowRange group = object.group_of(row, level);
-        add(row, 1, level, height);
+        add(row, 1, level, usual_);
         if (!is_folded(object, {row, level}))
             add_groups(object, group, level + 1);
         row = group.last + 1;
@@ -164,12 +163,11 @@ void Lines::add_groups(Object& object, RowRange range, int32_t level) {
 void Lines::add_rows(Object& object, RowRange range) {
     const Presentation& looks = presentation(object);
     const Rows& rows = object.rows();
-    const int32_t usual = line_height();
     if (looks.heights_epoch != rows.epoch())
-        return add(range.first, range.last - range.first + 1, 0, usual);
+        return add(range.first, range.last - range.first + 1, 0, usual_);
     for (int32_t row = range.first; row <= range.last; ++row) {
         const auto own = looks.heights.find(rows.id(rows.slot(row)));
-        add(row, 1, 0, own == looks.heights.end() ? usual : own->second);
+        add(row, 1, 0, own == looks.heights.end() ? usual_ : own->second);
     }
 }
 

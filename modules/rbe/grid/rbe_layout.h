@@ -81,6 +81,7 @@ private:
     std::vector<Stretch> all_;
     std::vector<Stretch> rows_; // those of them that have rows
     int32_t height_ = 0;
+    const int32_t usual_ = line_height();
 };
 
 } // namespace rbe

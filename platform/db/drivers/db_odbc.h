@@ -93,6 +93,9 @@ public:
     // False for the size by which the driver describes a decimal that may have any number of places.
     virtual bool limits_places(SQLULEN /*size*/, SQLSMALLINT /*scale*/) const { return true; }
 
+    // A statement with more values would crash the driver or break the connection.
+    virtual uint16_t most_values() const { return INT16_MAX; }
+
     // Is called when reading a row has failed, which may have cost more than the row.
     virtual void row_failed() {}
 

@@ -153,6 +153,8 @@ OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) {
 }
 
 void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool first_is_result) {
+    if (parameters.size() > session_.most_values())
+        throw DbError(shr_text(ShrText::DbManyValues, {db_to_text(int64_t{session_.most_values()})}));
     if (parameters.size() != bound_.size()) {
         handle_.check(api_.SQLFreeStmt(handle_, SQL_RESET_PARAMS));
         bound_.assign(parameters.size(), {});

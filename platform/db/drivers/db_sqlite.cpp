@@ -140,6 +140,10 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     if (login.flags & DBI_NO_FILES)
         api_.sqlite3_limit(db(), SQLITE_LIMIT_ATTACHED, 0);
 
+    // A change too large for the cache would otherwise lock the file long before COMMIT: no one else could
+    // read then, and while someone reads each further page would wait for the timeout.
+    execute("pragma cache_spill = off");
+
     // A file that is no database shows at once. One that another connection has locked is taken on trust.
     const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
     if (static_cast<uint8_t>(read) != SQLITE_BUSY)
