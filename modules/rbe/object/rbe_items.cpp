@@ -35,28 +35,8 @@ Text with_signs(const Culture& culture, Text number) {
     return number;
 }
 
-// Group signs part the digits before the decimal sign in threes, and none stands behind a leading 0. So a
-// mistaken decimal sign isn't taken for one.
-bool has_sound_groups(const Culture& culture, TextView text) {
-    constexpr TextView DIGITS = u"0123456789";
-    constexpr size_t GROUP = 3;
-    size_t sign = text.find(culture.group_sign);
-    if (sign == text.npos)
-        return true;
-    const size_t start = text.find_first_of(DIGITS);
-    if (start >= sign || text[start] == u'0' || sign - start > GROUP)
-        return false;
-    while (sign < text.size() && text[sign] == culture.group_sign) {
-        const size_t end = std::min(text.find_first_not_of(DIGITS, sign + 1), text.size());
-        if (end != sign + 1 + GROUP)
-            return false;
-        sign = end;
-    }
-    return text.find(culture.group_sign, sign) == text.npos;
-}
-
 std::optional<Value> read_number(const Culture& culture, const Item& item, TextView text) {
-    if (!has_sound_groups(culture, text))
+    if (!shr_has_sound_groups(text, culture.group_sign))
         return std::nullopt;
     Text plain;
     for (const char16_t unit : text) {

@@ -308,3 +308,21 @@ std::optional<ShrDateTime> shr_datetime_parse_ex(Text text, ShrMomentKind kind) 
 std::optional<ShrDateTime> shr_datetime_parse_typed(Text text, ShrMomentKind kind, ShrDateStart shown) {
     return parse(text, kind, {.lenient = true, .shown = shown});
 }
+
+bool shr_has_sound_groups(std::u16string_view number, char16_t mark) {
+    constexpr std::u16string_view DIGITS = u"0123456789";
+    constexpr size_t GROUP = 3;
+    size_t at = number.find(mark);
+    if (at == number.npos)
+        return true;
+    const size_t start = number.find_first_of(DIGITS);
+    if (start >= at || number[start] == u'0' || at - start > GROUP)
+        return false;
+    while (at < number.size() && number[at] == mark) {
+        const size_t end = std::min(number.find_first_not_of(DIGITS, at + 1), number.size());
+        if (end != at + 1 + GROUP)
+            return false;
+        at = end;
+    }
+    return number.find(mark, at) == number.npos;
+}

@@ -31,6 +31,10 @@ constexpr int32_t shr_full_year(int32_t last_digits) {
     return last_digits + (last_digits < 50 ? 2000 : 1900);
 }
 
+// Group marks part the digits before the decimal sign in threes, and none stands behind a leading 0. So a
+// mistaken decimal sign isn't taken for one. A number without marks is sound.
+[[nodiscard]] bool shr_has_sound_groups(std::u16string_view number, char16_t mark);
+
 enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 
 // Nothing for other text, or for a day or time that doesn't exist. Blanks may stand before any number.

@@ -3,6 +3,7 @@
 #include "shr/text/shr_names.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_display.h"
+#include "shr/values/shr_scan.h"
 
 namespace {
 
@@ -58,24 +59,17 @@ constexpr std::u16string_view DIGITS = u"0123456789";
 constexpr std::u16string_view GROUP_MARKS = u",' \u00A0\u2009\u202F";
 
 // The number without its group marks, or nothing when they stand elsewhere than between groups.
-std::optional<std::u16string> without_groups(const std::u16string& number) {
-    const size_t point = point_of(number);
-    std::u16string whole = number.substr(0, point);
-    if (number.substr(point).find_first_not_of(DIGITS, 1) != number.npos)
-        return std::nullopt;
-    if (const size_t first = whole.find_first_not_of(DIGITS); first != whole.npos) {
-        const char16_t mark = whole[first];
-        if (GROUP_MARKS.find(mark) == GROUP_MARKS.npos || whole[0] == u'0')
+std::optional<std::u16string> without_groups(std::u16string number) {
+    const size_t first = std::min(number.find_first_not_of(DIGITS), number.size());
+    if (first < number.size() && GROUP_MARKS.find(number[first]) != GROUP_MARKS.npos) {
+        const char16_t mark = number[first];
+        if (!shr_has_sound_groups(number, mark))
             return std::nullopt;
-        std::u16string digits = whole;
-        std::erase(digits, mark);
-        whole = grouped({digits}).text;
-        std::ranges::replace(whole, GROUP_MARK, mark);
-        if (whole != number.substr(0, point))
-            return std::nullopt;
-        whole = digits;
+        std::erase(number, mark);
     }
-    return whole + number.substr(point);
+    const bool is_plain =
+        std::ranges::count_if(number, std::not_fn(shr_is_digit)) == (point_of(number) < number.size());
+    return is_plain ? std::optional(number) : std::nullopt;
 }
 
 // A number as people write it: "-1,234.5", "1 234.50 EUR", "(12)", "5 %", "7,5". Nothing for what says
@@ -198,10 +192,9 @@ public:
     }
 
     bool is_complete(const WsMaskEntry& entry) const override {
-        const WsMaskEntry number = without_marks(entry);
-        return number.caret == number.text.size() &&
-               (places_ > 0 ? number.caret > point_of(number.text) + places_
-                            : number.caret - number.text.starts_with(u'-') >= digits_);
+        const auto [text, caret] = without_marks(entry);
+        return caret == text.size() &&
+               (places_ > 0 ? caret > point_of(text) + places_ : caret - text.starts_with(u'-') >= digits_);
     }
 
     // A whole number is rounded as a value is. Without places a fraction is refused, and so is what is too
@@ -298,8 +291,7 @@ private:
 
     // Behind the point a digit overwrites when there is no more room.
     bool type_digit(WsMaskEntry& number, char16_t typed) const {
-        std::u16string& text = number.text;
-        size_t& caret = number.caret;
+        auto& [text, caret] = number;
         if (typed < u'0' || typed > u'9')
             return false;
         if (caret > point_of(text)) {

@@ -311,11 +311,17 @@ private:
                 entry.insert(field.place.from, end - caret, u'0');
                 const size_t digits = caret - field.place.from;
                 if (field.part == YEAR && digits == 2 && field.place.length() == 4)
-                    entry.replace(field.place.from, 2, entry[end - 2] < u'5' ? u"20" : u"19");
+                    complete_year(entry, end);
                 else if (field.part == YEAR && digits == 1)
                     entry[end - 1] = u'0'; // That is no year.
             }
         }
+    }
+
+    static void complete_year(std::u16string& entry, size_t end) {
+        const auto short_year = static_cast<int32_t>(shr_text_to_longlong(entry.substr(end - 2, 2)));
+        const std::string year = std::to_string(shr_full_year(short_year));
+        entry.replace(end - year.size(), year.size(), std::u16string(year.begin(), year.end()));
     }
 
     // False when something was refused that counts: a time may have words around it.
