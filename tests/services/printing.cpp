@@ -192,6 +192,37 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
     picture_of("d_items.pdf");
 }
 
+TEST_F(Printing, RowsHoldTheirTextsAndNextPagesNameTheirGroups) {
+    build("app", R"(datastore visits
+        long i, length
+        visits = create datastore
+        visits.dataobject = "d_visits"
+        for i = 1 to 60
+            length = 400
+            if i = 3 then length = 12000 // It needs several pages.
+            visits.ImportString("Elm Street~t1~tbell" + String(i) + Fill(" and so on", length) + " end" + String(i))
+        next
+        visits.GroupCalc()
+        visits.SetDetailHeight(2, 2, 80)
+        say(visits.Print()))",
+          {{"d_visits.srd", R"text(rowboard 1
+        field street string, hidden
+        field hours long, width 300
+        field note string, width 1200
+        formula total long, is "sum(hours)", in group 1, title "Total"
+        group street
+        )text"}});
+    EXPECT_EQ(run("./app"), "1");
+    const std::string file = "d_visits.pdf";
+    EXPECT_GT(place_of("end1", file, 1).y, place_of("bell1", file, 1).y + 500);
+    EXPECT_GT(place_of("bell2", file, 1).y, place_of("end1", file, 1).y);
+    EXPECT_LT(place_of("end2", file, 1).y, 0) << "a script has given it the height of one line";
+    EXPECT_EQ(Command("pdftotext " + file + " - | grep -o 'end[0-9]*' | sort | uniq | wc -l").rest(), "59");
+    EXPECT_GT(place_of("Total", file, 1).y, 0);
+    EXPECT_GT(place_of("Elm", file, 2).y, 0);
+    EXPECT_LT(place_of("Total", file, 2).y, 0);
+}
+
 TEST_F(Printing, RowboardsThatAreALittleTooWideFitThePaper) {
     build("app", R"(datastore deeds
         deeds = create datastore
@@ -246,6 +277,22 @@ TEST_F(Printing, TheLastRowGoesWithTheFoot) {
            {"d_list.srd", "rowboard 1\nfield name string\nformula total long, is \"count(name)\", in foot"}});
     EXPECT_EQ(run("./app"), "");
     EXPECT_GT(place_of("last", "d_list (2).pdf", 2).x, 0);
+}
+
+TEST_F(Printing, ChartsHaveTheSignsOfTheirObject) {
+    build("app", R"(datastore sales
+        sales = create datastore
+        sales.dataobject = "d_sales"
+        sales.SetCultureFormat("de-DE")
+        sales.ImportString("much~t20000")
+        say(sales.Print()))",
+          {{"d_sales.srd", R"text(rowboard 1
+        field note string
+        field price decimal 2, hidden
+        chart all column, category note, value "price"
+        )text"}});
+    EXPECT_EQ(run("./app"), "1");
+    EXPECT_GT(place_of("20\\.000", "d_sales.pdf", 1).y, 0);
 }
 
 TEST_F(Printing, GraphsAreDrawnForThePaper) {
@@ -376,8 +423,15 @@ TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
     EXPECT_TRUE(shr_print_at_cursor(job, u"text"));
     EXPECT_FALSE(shr_print_send(job, u"bytes", -1));
     EXPECT_TRUE(shr_print_close(job));
-    EXPECT_EQ(std::exchange(log, {}), "laser bill copies=2 media=na_letter_8.5x11in application/pdf");
+    EXPECT_EQ(std::exchange(log, {}), "laser bill copies=2 media=na_letter_8.5x11in "
+                                      "multiple-document-handling=separate-documents-collated-copies "
+                                      "application/pdf");
     EXPECT_TRUE(received.starts_with("%PDF"));
+
+    job = shr_print_open({.document = u"flyer", .paper = {8270, 5830}});
+    EXPECT_TRUE(shr_print_page(job));
+    EXPECT_TRUE(shr_print_close(job));
+    EXPECT_EQ(std::exchange(log, {}), "laser flyer copies=1 media=iso_a5_148x210mm application/pdf");
 
     job = shr_print_open({.document = u"bill", .printer = u"JAMMED"});
     EXPECT_TRUE(shr_print_page(job));

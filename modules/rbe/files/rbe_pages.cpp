@@ -2,6 +2,7 @@
 
 #include "rbe/graphs/rbe_chart.h"
 #include "rbe/grid/rbe_look.h"
+#include "rbe/object/rbe_items.h"
 
 namespace rbe {
 namespace {
@@ -9,22 +10,43 @@ namespace {
 constexpr int32_t CHART_HEIGHT = 320;
 constexpr int32_t CHART_GAP = 16;
 
+// A script that changes the object ends this, and then the printing.
+Lines::Heights heights_of_rows(Object& object, const Columns& columns) {
+    const Object::Stamp stamp = object.stamp();
+    const DefinitionPtr definition = object.kept_definition();
+    Lines::Heights heights;
+    for (const Place& place : columns.of({})) {
+        const Item& item = definition->item(place.item);
+        if (!takes_more_lines(item))
+            continue;
+        for (int32_t row = 1; object.stamp() == stamp && row <= object.rows().count(); ++row) {
+            const Text text = shown_text(object, place.item, item_value(object, row, place.item));
+            const int32_t height = height_for(item, text, place.right - place.left);
+            if (height > line_height())
+                heights[row] = std::max(heights[row], height);
+        }
+    }
+    return heights;
+}
+
 } // namespace
 
 // --- Cutting -----------------------------------------------------------------------------------------------
 
 Pages::Pages(Object& object, const WsRect& room)
-    : object_(object), room_(room), columns_(object, room.width(), Columns::For::Paper), lines_(object) {
+    : object_(object), room_(room), columns_(object, room.width(), Columns::For::Paper),
+      heights_(heights_of_rows(object, columns_)), lines_(object, heights_) {
     const std::vector<Stretch> all_strips = strips();
     const int32_t foot = band_height(Band::Foot);
     Stretch down = {0, 0};
     int32_t left_over = 0;
     size_t first_across = 0;
     for (bool is_last = false; !is_last;) {
+        const int32_t room_down = room_for_lines(down.to);
         down = {down.to, end_of_page(down.to, 0)};
-        if (down.to == lines_height() && down.to - down.from > room_for_lines() - foot)
+        if (down.to == lines_height() && down.to - down.from > room_down - foot)
             down.to = end_of_page(down.from, foot); // The foot isn't left alone: the last line goes with it.
-        left_over = room_for_lines() - (down.to - down.from) - foot;
+        left_over = room_down - (down.to - down.from) - foot;
         is_last = down.to == lines_height() && (left_over >= 0 || !foot || down.from == down.to);
         first_across = pages_.size();
         const bool has_only_foot = first_across && down.from == down.to;
@@ -62,8 +84,8 @@ int32_t Pages::lines_height() const {
 
 // A group's line stays with its first row. A page has at least one line, however high that is.
 int32_t Pages::end_of_page(int32_t from, int32_t reserved) const {
-    const std::optional<Line> first = lines_.at(from),
-                              cut = lines_.at(from + std::max(room_for_lines() - reserved, 0));
+    const int32_t limit = from + std::max(room_for_lines(from) - reserved, 0);
+    const std::optional<Line> first = lines_.at(from), cut = lines_.at(limit);
     if (!cut || !lines_height())
         return lines_height();
     for (int32_t end = cut->top; end > from;) {
@@ -72,7 +94,18 @@ int32_t Pages::end_of_page(int32_t from, int32_t reserved) const {
             return end;
         end = last.top;
     }
-    return std::max(cut->top, first->bottom);
+    const int32_t end = end_within_text(*cut, limit);
+    return end > from ? end : std::max(cut->top, first->bottom);
+}
+
+// The end of the last line of text above the limit. A row that a script has made so high isn't cut: most of
+// it may be empty.
+int32_t Pages::end_within_text(const Line& row, int32_t limit) const {
+    const auto text = heights_.find(row.row);
+    if (row.level || text == heights_.end() || text->second != row.bottom - row.top)
+        return row.top;
+    const int32_t top = row.top + text_top(), height = ws_font_metrics(0).height;
+    return top + std::max(limit - top, 0) / height * height;
 }
 
 bool Pages::has_foot_within(Stretch across) const {
@@ -85,8 +118,30 @@ int32_t Pages::band_height(Band::Kind kind) const {
     return columns_.of({kind}).empty() ? 0 : line_height();
 }
 
-int32_t Pages::room_for_lines() const {
+int32_t Pages::room_for_lines(int32_t from) const {
+    const int32_t repeated = static_cast<int32_t>(groups_going_on_at(from).size()) * line_height();
+    return room_below_titles() - repeated;
+}
+
+int32_t Pages::room_below_titles() const {
     return room_.height() - band_height(Band::Head) - band_height(Band::Row);
+}
+
+// Where they would take most of a low page there are none.
+std::vector<Line> Pages::groups_going_on_at(int32_t from) const {
+    std::vector<Line> groups;
+    const std::optional<Line> first = lines_.at(from);
+    const int32_t inner = !first         ? 0
+                          : first->level ? first->level - 1
+                                         : static_cast<int32_t>(object_.definition().groups.size());
+    for (int32_t level = 1; level <= inner; ++level) {
+        const int32_t row = object_.group_of(first->row, level).first;
+        if (row < first->row || first->top < from)
+            groups.push_back({row, level, 0, line_height()});
+    }
+    if (std::ssize(groups) * line_height() > room_below_titles() / 2)
+        groups.clear();
+    return groups;
 }
 
 std::vector<RbColumn> Pages::charts() const {
@@ -112,6 +167,8 @@ void Pages::draw(int32_t number, const WsPainter& painter) const {
         rect.top = std::exchange(rect.bottom, rect.bottom + height);
         return rect;
     };
+    const std::vector<Line> going_on = groups_going_on_at(page.down.from);
+    const int32_t highest = std::max(room_for_lines(page.down.from), line_height());
     const LinePainter lines(object_, columns_, painter, room_.left - page.across.from);
     {
         const WsPainter::Clip clip = painter.clip_to({rect.left, room_.top, rect.right, room_.bottom});
@@ -119,11 +176,16 @@ void Pages::draw(int32_t number, const WsPainter& painter) const {
             lines.summary(next(height), Band::Head);
         if (const int32_t height = band_height(Band::Row))
             lines.titles(next(height));
-        const int32_t highest = std::max(room_for_lines(), line_height());
+        for (const Line& group : going_on)
+            lines.group_again(next(line_height()), group);
         for (int32_t y = page.down.from; y < page.down.to;) {
             const Line line = *lines_.at(y);
-            lines.line(next(std::min(line.bottom - line.top, highest)), line);
-            y = line.bottom;
+            const int32_t end = std::min(line.bottom, page.down.to);
+            const WsRect part = next(std::min(end - y, highest));
+            const WsPainter::Clip within_part = painter.clip_to(part);
+            lines.line({part.left, part.top - (y - line.top), part.right, part.bottom + line.bottom - end},
+                       line);
+            y = end;
         }
         if (page.has_foot)
             lines.summary(next(band_height(Band::Foot)), Band::Foot);

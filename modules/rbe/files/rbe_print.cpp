@@ -75,10 +75,10 @@ private:
             return true;
         if (room_at(WS_DENSITY_DOWN).width() <= 0 || room_at(WS_DENSITY_DOWN).height() <= 0)
             return false;
+        stamp_ = object_.stamp();
         cut(WS_DENSITY_DOWN);
         shrink_to_fit();
-        stamp_ = object_.stamp();
-        return true;
+        return object_.stamp().second == stamp_.second && object_.can_go_on();
     }
 
     WsRect room_at(int32_t density) const {

@@ -150,6 +150,7 @@ GraphPtr graph_of_chart(Object& object, RbColumn number) {
     if (!object.alive())
         return nullptr;
     const Grid* grid = Grid::of(object);
+    chart.graph->culture = object.culture;
     chart.graph->description.window = grid ? object.window : 0;
     chart.graph->place = grid ? grid->chart_rect(number) : WsRect::of(UNSEEN_SIZE);
     return chart.graph;

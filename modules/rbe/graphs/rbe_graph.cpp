@@ -36,8 +36,8 @@ void apply(const Style& style, Look& look) {
 class Legend {
 public:
     explicit Legend(Picture& picture)
-        : picture_(picture), names_(picture.settings.legend_text, picture.ink(12)),
-          heading_(picture.settings.series.label_text, picture.quiet_ink()),
+        : picture_(picture), names_(picture, picture.settings.legend_text, picture.ink(12)),
+          heading_(picture, picture.settings.series.label_text, picture.quiet_ink()),
           line_(std::max(names_.height(), heading_.height()) + GRAPH_GAP / 2) {
         if (const Text& label = picture.settings.series.label; !label.empty())
             entries_.push_back({label, heading_.width(label), {graphlegendpart}});
@@ -45,7 +45,7 @@ public:
             for (const int32_t series : picture.series)
                 add(picture.graph.data.series(series)->name, {graphseriespart, series});
         } else if (!picture.series.empty()) {
-            const Lettering categories(picture.settings.category.text, picture.ink());
+            const Lettering categories(picture, picture.settings.category.text, picture.ink());
             for (const int32_t item :
                  std::span(picture.categories).first(std::min(picture.categories.size(), MOST)))
                 add(categories.spell(picture.graph.data.category(item)), {graphcategorypart, 0, item});
@@ -147,7 +147,7 @@ private:
 void draw_title(Picture& picture, WsRect& rest) {
     constexpr uint32_t ALIGNMENTS[] = {DT_LEFT, DT_CENTER, DT_RIGHT};
     const FN_DISPATTR& attributes = picture.settings.title_text;
-    const Lettering lettering(attributes, picture.ink(), {.height = -14, .weight = FW_BOLD});
+    const Lettering lettering(picture, attributes, picture.ink(), {.height = -14, .weight = FW_BOLD});
     const WsRect line = cut_top(rest, lettering.height());
     cut_top(rest, GRAPH_GAP);
     lettering.draw(picture.dc, picture.graph.description.title, line,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rbe/graphs/rbe_series.h"
+#include "rbe/object/rbe_items.h"
 #include "rowboard/fngraphentries.h"
 
 namespace rbe {
@@ -34,6 +35,7 @@ struct Graph {
     int32_t transparency = 0;
     WsRect place; // in the window of the description
     GraphData data;
+    const Culture* culture = &user_culture(); // of its numbers and dates
 
     bool is(enums::graphtype type) const { return description.data.type == static_cast<int32_t>(type); }
 

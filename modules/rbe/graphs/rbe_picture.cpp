@@ -53,8 +53,10 @@ std::vector<int32_t> in_order(int32_t count, enums::grsorttype sort, auto value_
 // --- Texts -------------------------------------------------------------------------------------------------
 
 // A colour that was never set is 0, so plain black has to be asked for as the colour of window text.
-Lettering::Lettering(const FN_DISPATTR& attributes, WsColor usual_color, const WsLogFont& usual_font)
-    : attributes_(attributes), color_(attributes.text_color ? mapped(attributes.text_color) : usual_color),
+Lettering::Lettering(const Picture& picture, const FN_DISPATTR& attributes, WsColor usual_color,
+                     const WsLogFont& usual_font)
+    : attributes_(attributes), culture_(*picture.graph.culture),
+      color_(attributes.text_color ? mapped(attributes.text_color) : usual_color),
       font_(ws_create_font(upright_font(attributes, usual_font))) {}
 
 double Lettering::angle() const {
@@ -70,13 +72,13 @@ Text Lettering::spell(const Value& value, std::optional<int32_t> decimals) const
     }
     if (const auto* moment = std::get_if<ShrDateTime>(&value)) {
         const auto compiled = format.empty() ? std::nullopt : shr_format_compile_date(format);
-        return compiled ? shr_format_apply_date(*compiled, unmarked(*moment))
-                        : plain_text(user_culture(), value);
+        return compiled ? shr_format_apply_date(*compiled, unmarked(*moment)) : plain_text(culture_, value);
     }
     if (format.empty() && decimals)
         format = *decimals ? u"#,##0." + Text(*decimals, u'0') : u"#,##0";
     const auto compiled = format.empty() ? std::nullopt : shr_format_compile_number(format);
-    return compiled ? shr_format_apply_double(*compiled, plotted(value)) : to_text(value);
+    return compiled ? with_signs(culture_, shr_format_apply_double(*compiled, plotted(value)))
+                    : plain_text(culture_, value);
 }
 
 Text Lettering::spell_datum(const Value& value) const {

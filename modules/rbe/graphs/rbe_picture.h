@@ -10,10 +10,13 @@ namespace rbe {
 
 constexpr int32_t GRAPH_GAP = 8; // between the parts
 
+class Picture;
+
 // How one kind of text is shown. Where the attributes say nothing, it has the usual colour and font.
 class Lettering {
 public:
-    Lettering(const FN_DISPATTR& attributes, WsColor usual_color, const WsLogFont& usual_font = {});
+    Lettering(const Picture& picture, const FN_DISPATTR& attributes, WsColor usual_color,
+              const WsLogFont& usual_font = {});
 
     int32_t height() const { return ws_font_metrics(font_).height; }
     int32_t width(TextView text) const { return ws_text_extent(font_, text).width; }
@@ -29,6 +32,7 @@ public:
 
 private:
     const FN_DISPATTR& attributes_;
+    const Culture& culture_;
     WsColor color_;
     WsOwned font_;
 };

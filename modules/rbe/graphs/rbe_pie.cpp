@@ -69,7 +69,7 @@ Text share_text(const Lettering& lettering, TextView format, double share) {
 // A slice tells its share, or its value when it is labelled, if it has the room.
 void label(const Picture& picture, const Slice& slice, const Look& look, const Value& value) {
     constexpr double OUTWARDS = 0.66; // from the middle of a pie
-    const Lettering lettering(picture.settings.pie_text, ink_on(picture, look), {.weight = FW_BOLD});
+    const Lettering lettering(picture, picture.settings.pie_text, ink_on(picture, look), {.weight = FW_BOLD});
     const Text text = look.labelled ? lettering.spell_datum(value)
                                     : share_text(lettering, picture.settings.pie_text.format,
                                                  (slice.to - slice.from) / TURN);

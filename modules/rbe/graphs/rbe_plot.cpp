@@ -24,8 +24,8 @@ class Plot {
 public:
     explicit Plot(Picture& picture)
         : picture_(picture), graph_(picture.graph), across_(picture.settings.category),
-          up_(picture.settings.values), across_text_(across_.text, picture.quiet_ink()),
-          up_text_(up_.text, picture.quiet_ink()) {
+          up_(picture.settings.values), across_text_(picture, across_.text, picture.quiet_ink()),
+          up_text_(picture, up_.text, picture.quiet_ink()) {
         for (const int32_t series : picture.series) {
             const bool is_column =
                 !graph_.is(graphline) && !graph_.is(graphpoints) && !graph_.data.series(series)->is_overlay;
@@ -48,7 +48,7 @@ public:
         draw_axes();
         for (const int32_t series : others_)
             draw_points(series);
-        const Lettering lettering(up_.text, picture_.ink());
+        const Lettering lettering(picture_, up_.text, picture_.ink());
         for (const auto& [value, above, is_below] : labels_) {
             const Text text = lettering.spell_datum(value);
             const WsPoint corner =
@@ -142,8 +142,8 @@ private:
     // --- Axes ----------------------------------------------------------------------------------------------
 
     void draw_axis_labels(WsRect& area) const {
-        const Lettering up(up_.label_text, picture_.quiet_ink()),
-            across(across_.label_text, picture_.quiet_ink());
+        const Lettering up(picture_, up_.label_text, picture_.quiet_ink()),
+            across(picture_, across_.label_text, picture_.quiet_ink());
         if (!across_.label.empty())
             across.draw(picture_.dc, across_.label, cut_bottom(area, across.height() + TICK));
         if (!up_.label.empty()) {

@@ -9,6 +9,7 @@ namespace rbe {
 namespace {
 
 constexpr int32_t WIDEST_COLUMN = 1 << 14;
+constexpr int32_t LINE_AIR = 9;
 
 bool has_place(const Item& item) {
     return item.kind != ItemKind::Chart && !item.hidden;
@@ -57,8 +58,12 @@ RbColumn first_item_in(const Node& node) {
 } // namespace
 
 int32_t line_height() {
-    constexpr int32_t AIR = 9;
-    return ws_font_metrics(0).height + AIR;
+    return ws_font_metrics(0).height + LINE_AIR;
+}
+
+// The last pixel down is the grid line's.
+int32_t text_top() {
+    return (LINE_AIR - 1) / 2;
 }
 
 // --- Across ------------------------------------------------------------------------------------------------
@@ -144,30 +149,36 @@ const Place* Columns::cut_by(int32_t x) const {
 
 // --- Down --------------------------------------------------------------------------------------------------
 
-Lines::Lines(Object& object) {
-    add_groups(object, {1, object.rows().count()}, 1);
+Lines::Lines(Object& object, const Heights& needed) {
+    add_groups(object, needed, {1, object.rows().count()}, 1);
 }
 
-void Lines::add_groups(Object& object, RowRange range, int32_t level) {
+void Lines::add_groups(Object& object, const Heights& needed, RowRange range, int32_t level) {
     if (level > std::ssize(object.definition().groups))
-        return add_rows(object, range);
+        return add_rows(object, needed, range);
     for (int32_t row = range.first; row <= range.last;) {
         const RowRange group = object.group_of(row, level);
         add(row, 1, level, usual_);
         if (!is_folded(object, {row, level}))
-            add_groups(object, group, level + 1);
+            add_groups(object, needed, group, level + 1);
         row = group.last + 1;
     }
 }
 
-void Lines::add_rows(Object& object, RowRange range) {
+void Lines::add_rows(Object& object, const Heights& needed, RowRange range) {
     const Presentation& looks = presentation(object);
     const Rows& rows = object.rows();
-    if (looks.heights_epoch != rows.epoch())
+    const bool has_own = looks.heights_epoch == rows.epoch();
+    if (!has_own && needed.empty())
         return add(range.first, range.last - range.first + 1, 0, usual_);
+    const auto found_in = [](const Heights& heights, int32_t key) {
+        const auto found = heights.find(key);
+        return found == heights.end() ? std::nullopt : std::optional(found->second);
+    };
     for (int32_t row = range.first; row <= range.last; ++row) {
-        const auto own = looks.heights.find(rows.id(rows.slot(row)));
-        add(row, 1, 0, own == looks.heights.end() ? usual_ : own->second);
+        const std::optional<int32_t> own =
+            has_own ? found_in(looks.heights, rows.id(rows.slot(row))) : std::nullopt;
+        add(row, 1, 0, own ? *own : found_in(needed, row).value_or(usual_));
     }
 }
 

@@ -5,11 +5,14 @@
 #include "rbe/object/rbe_object.h"
 #include "ws/ws_geometry.h"
 
+#include <unordered_map>
+
 namespace rbe {
 
 constexpr int32_t CELL_PADDING = 6;
 
 int32_t line_height();
+int32_t text_top(); // of the text in a line
 
 // --- Across ------------------------------------------------------------------------------------------------
 
@@ -54,7 +57,10 @@ struct Line {
 // groups and heights of their own nothing here depends on how many there are.
 class Lines {
 public:
-    explicit Lines(Object& object);
+    // Of rows that need more than the usual one, by their numbers. What a script has set comes first.
+    using Heights = std::unordered_map<int32_t, int32_t>;
+
+    explicit Lines(Object& object, const Heights& needed = {});
 
     int32_t height() const { return height_; }
     std::optional<Line> at(int32_t y) const;
@@ -74,8 +80,8 @@ private:
         }
     };
 
-    void add_groups(Object& object, RowRange range, int32_t level);
-    void add_rows(Object& object, RowRange range);
+    void add_groups(Object& object, const Heights& needed, RowRange range, int32_t level);
+    void add_rows(Object& object, const Heights& needed, RowRange range);
     void add(int32_t first, int32_t count, int32_t level, int32_t height);
 
     std::vector<Stretch> all_;

@@ -22,6 +22,14 @@ WsRect within_lines(const WsRect& cell) {
     return {cell.left, cell.top, cell.right - 1, cell.bottom - 1};
 }
 
+// In a row that is high enough for more lines the first one is at the top, and else in the middle.
+WsRect first_line(const WsRect& cell) {
+    const int32_t height = line_height();
+    return cell.height() < height + ws_font_metrics(0).height
+               ? cell
+               : WsRect::at(cell.origin(), {cell.width(), height});
+}
+
 } // namespace
 
 bool has_drop_button(const Item& item) {
@@ -29,8 +37,22 @@ bool has_drop_button(const Item& item) {
            (item.has_choices() || item.type == RbType::Date || item.type == RbType::DateTime);
 }
 
+bool takes_more_lines(const Item& item) {
+    return item.type == RbType::String || item.has_choices();
+}
+
+int32_t height_for(const Item& item, TextView text, int32_t cell_width) {
+    const int32_t room = cell_width - 1 - 2 * CELL_PADDING;
+    const WsFontMetrics font = ws_font_metrics(0);
+    const bool surely_fits =
+        std::ssize(text) * font.max_width <= room && text.find_first_of(u"\r\n") == text.npos;
+    if (surely_fits || room <= 0 || !takes_more_lines(item))
+        return line_height();
+    return line_height() - font.height + ws_measure_text(0, text, DT_NOPREFIX | DT_WORDBREAK, room).height;
+}
+
 WsRect editor_place(const WsRect& cell, const Item& field) {
-    WsRect room = within_lines(cell).inset(RING, 0);
+    WsRect room = within_lines(first_line(cell)).inset(RING, 0);
     room.right -= has_drop_button(field) ? DROP_BUTTON_WIDTH : 0;
     return room.centered({room.width(), std::min(room.height(), line_height() - 1) - 2 * RING});
 }
@@ -164,14 +186,9 @@ void LinePainter::group(const WsRect& rect, const Line& line) const {
         painter_.glyph(is_folded(object_, shown) ? WsGlyph::ArrowRight : WsGlyph::ArrowDown, sign,
                        ink(COLOR_GLYPH));
 
-    Text name;
-    for (const RbColumn field : definition_->groups[line.level - 1])
-        name +=
-            (name.empty() ? u"" : u", ") + shown_text(object_, field, item_value(object_, line.row, field));
-    if (name.empty()) // Else the count would look like a name.
-        name = u"\u2013";
+    const Text name = group_name(line);
     const int32_t name_end = sign.right + ws_text_extent(ws_bold_font(), name).width;
-    const Text count = number_text(rows.last - rows.first + 1);
+    const Text count = u'(' + number_text(rows.last - rows.first + 1) + u')'; // "High Street 7" is a house.
     const int32_t count_end = name_end + CELL_PADDING + ws_text_extent(0, count).width;
     const int32_t end = band_items(within_lines(rect), line.band(), line.row, count_end);
     painter_.set_font(ws_bold_font());
@@ -180,6 +197,24 @@ void LinePainter::group(const WsRect& rect, const Line& line) const {
     if (count_end <= end)
         painter_.text(count, {name_end + CELL_PADDING, rect.top, end, rect.bottom - 1},
                       ws_color(COLOR_GRAYTEXT));
+}
+
+void LinePainter::group_again(const WsRect& rect, const Line& line) const {
+    if (is_outdated())
+        return;
+    const WsRect sign = fold_sign({left_, rect.top, rect.right, rect.bottom}, line.level);
+    painter_.fill(rect, paled(COLOR_BTNFACE, 25));
+    painter_.frame(rect, grid_line(), BF_BOTTOM);
+    painter_.set_font(ws_bold_font());
+    painter_.text(group_name(line), {sign.right, rect.top, rect.right, rect.bottom - 1}, ink(COLOR_BTNTEXT));
+}
+
+Text LinePainter::group_name(const Line& line) const {
+    Text name;
+    for (const RbColumn field : definition_->groups[line.level - 1])
+        name +=
+            (name.empty() ? u"" : u", ") + shown_text(object_, field, item_value(object_, line.row, field));
+    return name.empty() ? u"\u2013" : name;
 }
 
 void LinePainter::row(const WsRect& rect, int32_t row) const {
@@ -211,18 +246,25 @@ void LinePainter::cell(const WsRect& rect, int32_t row, RbColumn number, WsColor
     if (item.kind == ItemKind::Button)
         return button(within_lines(rect), {row, number});
     border(rect, item.border);
-    painter_.text(text_of(row, number), within_lines(rect).inset(CELL_PADDING, 0), color, format_of(item));
+    const WsRect line = first_line(rect), room = within_lines(line).inset(CELL_PADDING, 0);
+    if (line == rect || !takes_more_lines(item))
+        return painter_.text(text_of(row, number), room, color, format_of(item));
+    const int32_t top = rect.top + text_top(), height = ws_font_metrics(0).height;
+    const int32_t whole_lines = (rect.bottom - 1 - top) / height * height;
+    painter_.text(text_of(row, number), {room.left, top, room.right, top + whole_lines}, color,
+                  (format_of(item) & ~DT_CELL) | DT_NOPREFIX | DT_WORDBREAK);
 }
 
 void LinePainter::current_cell(const WsRect& rect) const {
     const auto [row, number] = object_.cursor();
     const Item& item = definition_->item(number);
-    WsRect inside = within_lines(rect);
+    const WsRect line = first_line(rect);
+    WsRect inside = within_lines(line);
     painter_.fill(rect, ws_color(COLOR_WINDOW));
     if (has_drop_button(item)) {
         inside.right -= DROP_BUTTON_WIDTH - CELL_PADDING;
         painter_.glyph(item.has_choices() ? WsGlyph::ArrowDown : WsGlyph::Calendar,
-                       {rect.right - DROP_BUTTON_WIDTH - RING, rect.top, rect.right - RING, rect.bottom},
+                       {rect.right - DROP_BUTTON_WIDTH - RING, line.top, rect.right - RING, line.bottom},
                        ink(COLOR_GLYPH));
     }
     painter_.text(text_of(row, number), inside.inset(CELL_PADDING, 0), ink(COLOR_WINDOWTEXT),

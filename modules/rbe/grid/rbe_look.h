@@ -29,6 +29,12 @@ struct Activity {
 // A list or a calendar drops down from it.
 bool has_drop_button(const Item& item);
 
+// In a row that is high enough texts do. Figures and dates are never broken.
+bool takes_more_lines(const Item& item);
+
+// That of a row in which the whole text can be read.
+int32_t height_for(const Item& item, TextView text, int32_t cell_width);
+
 WsRect editor_place(const WsRect& cell, const Item& field); // Its text lies where the painted one would.
 WsRect fold_sign(const WsRect& line, int32_t level);
 
@@ -43,6 +49,7 @@ public:
     // Each fills its rectangle, which is the part of the line that is to be seen.
     void titles(const WsRect& rect) const;
     void line(const WsRect& rect, const Line& line) const;
+    void group_again(const WsRect& rect, const Line& line) const; // its name alone
     void summary(const WsRect& rect, Band::Kind head_or_foot) const;
 
 private:
@@ -58,6 +65,7 @@ private:
     void button(const WsRect& rect, Spot spot) const;
     void indicator(const WsRect& rect, WsColor color) const;
     void group(const WsRect& rect, const Line& line) const;
+    Text group_name(const Line& line) const;
     int32_t band_items(const WsRect& rect, Band band, int32_t row, int32_t from) const;
 
     Object& object_;

@@ -29,12 +29,6 @@ constexpr Culture CULTURES[] = {
     {u"fr-FR", u',', u' ', u"dd/mm/yyyy"}, {u"es-ES", u',', u'.', u"dd/mm/yyyy"},
 };
 
-Text with_signs(const Culture& culture, Text number) {
-    for (char16_t& unit : number)
-        unit = unit == u'.' ? culture.decimal_sign : unit == u',' ? culture.group_sign : unit;
-    return number;
-}
-
 std::optional<Value> read_number(const Culture& culture, const Item& item, TextView text) {
     if (!shr_has_sound_groups(text, culture.group_sign))
         return std::nullopt;
@@ -207,6 +201,12 @@ Value item_value(Object& object, int32_t row, RbColumn column, RbBuffer buffer, 
     const std::optional<Value> value =
         evaluate(object, item.value, {.row = row, .buffer = buffer, .level = level});
     return value ? convert(*value, item.type, item.places).value_or(Value()) : Value();
+}
+
+Text with_signs(const Culture& culture, Text number) {
+    for (char16_t& unit : number)
+        unit = unit == u'.' ? culture.decimal_sign : unit == u',' ? culture.group_sign : unit;
+    return number;
 }
 
 Text plain_text(const Culture& culture, const Value& value) {

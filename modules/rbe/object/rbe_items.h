@@ -19,6 +19,9 @@ struct Culture {
 extern const Culture PLAIN_CULTURE; // of files
 const Culture& user_culture();      // what people see until `SetCultureFormat` says otherwise
 
+// What a format has made of a number, with the signs of the culture.
+Text with_signs(const Culture& culture, Text number);
+
 // Of a field or a formula. It is null where there is no such row, and for a formula that fails. A formula
 // in a group counts over the group of that row, and one in the head or foot needs no row.
 Value item_value(Object& object, int32_t row, RbColumn column, RbBuffer buffer = RbBuffer::Current,

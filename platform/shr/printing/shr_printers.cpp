@@ -44,6 +44,15 @@ constexpr WsSize turned(WsSize size) {
     return {size.height, size.width};
 }
 
+// Documents tell their paper in rounded inches or millimetres.
+bool is_on(const Paper& paper, WsSize size) {
+    constexpr int32_t MOST = 20; // thousandths of an inch
+    const auto is_near = [&](WsSize other) {
+        return std::abs(size.width - other.width) <= MOST && std::abs(size.height - other.height) <= MOST;
+    };
+    return is_near(paper.size) || is_near(turned(paper.size));
+}
+
 // --- The choice --------------------------------------------------------------------------------------------
 
 struct Choice {
@@ -210,7 +219,7 @@ bool shr_deliver(const ShrDestination& destination, ShrPrintFormat format, std::
                          destination.copies,
                          format == ShrPrintFormat::Raw};
     for (const Paper& paper : PAPERS) {
-        if (paper.size == destination.paper || paper.size == turned(destination.paper))
+        if (is_on(paper, destination.paper))
             job.media = paper.media;
     }
     return shr_spooler_submit(job, bytes);

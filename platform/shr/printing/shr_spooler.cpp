@@ -67,9 +67,15 @@ bool shr_spooler_submit(const ShrSpooledJob& job, std::string_view bytes) {
         return false;
     const char* printer = job.printer.c_str();
     const std::string copies = std::to_string(job.copies);
-    cups_option_t options[] = {option(CUPS_COPIES, copies), option(CUPS_MEDIA, job.media)}; // in name order
+    // By itself CUPS prints each page as often as wanted before the next one.
+    const std::string whole_copies = "separate-documents-collated-copies";
+    std::vector<cups_option_t> options = {option(CUPS_COPIES, copies)}; // in name order
+    if (!job.media.empty())
+        options.push_back(option(CUPS_MEDIA, job.media));
+    if (job.copies > 1)
+        options.push_back(option("multiple-document-handling", whole_copies));
     const int id = cups->cupsCreateJob(CUPS_HTTP_DEFAULT, printer, job.title.c_str(),
-                                       std::size(options) - job.media.empty(), options);
+                                       static_cast<int>(options.size()), options.data());
     if (id == 0)
         return false;
 
