@@ -87,10 +87,19 @@ private:
         while (reader->status.succeeded()) {
             shr_dbi_bind_columns(reader.get(), row_);
             shr_dbi_fetch_next(reader.get());
+            find_blobs();
             if (const DP_RESULT stop = reader->status.succeeded() ? copy_row() : DP_DONE)
                 return stop;
         }
         return reader->status.failed() ? report(DP_SOURCE_FAILED, reader->status) : DP_DONE;
+    }
+
+    // What SQLite computes is taken for a text until a value shows that it is a blob.
+    void find_blobs() {
+        for (size_t i = 0; i < row_.size(); ++i) {
+            if (std::holds_alternative<DbBlob>(row_[i].value))
+                row_[i].type = pipe_.columns[i].type = DBI_BLOB;
+        }
     }
 
     // It would drop what it is to read, or never come to the end of it.
@@ -184,24 +193,47 @@ private:
         insert_ = u"insert into " + table() + u" (" + names + u") values (" +
                   listed(pipe_.columns, [](const DBI_DESCRIPTION&) { return u"?"; }) + u')';
         for (const DBI_DESCRIPTION& column : pipe_.columns)
-            row_.push_back({column.type, {}});
+            row_.push_back({.type = column.type, .value = {}, .exact = true});
         const Text qualified =
             listed(pipe_.columns, [](const DBI_DESCRIPTION& column) { return u"t." + name_of(column); });
         shr_dbi_describe(writer_.get(), u"select " + qualified + u" from " + table() + u" t");
+        target_ = writer_->description;
         return !writer_->status.failed();
     }
 
-    bool write_row() {
+    // SQLite would round a larger number without a word.
+    static bool has_room(const DBI_DESCRIPTION& column, const DbValue& value) {
+        const auto* decimal = std::get_if<ShrDecimal>(&value);
+        if (!decimal || !column.keeps_doubles || !column.scale)
+            return true;
+        ShrDecimal stored = *decimal;
+        shr_dec_round(&stored, *column.scale);
+        return db_fits_double(stored);
+    }
+
+    bool insert_row() {
+        for (size_t i = 0; i < target_.size(); ++i) {
+            if (!has_room(target_[i], row_[i].value)) {
+                writer_->status = {DBI_OWN_ERROR, DBI_FAILED, shr_text(ShrText::ValueUnfit)};
+                return false;
+            }
+        }
         Statement insert = {insert_, {}};
         for (const DBI_COLUMN& item : row_)
             insert.parameters.push_back(parameter_of(item.value, item.type));
-        const bool written = change(std::move(insert));
+        return change(std::move(insert));
+    }
+
+    bool write_row() {
+        const bool written = insert_row();
         ++counts_.read;
         ++(written ? counts_.written : counts_.in_error);
         return written;
     }
 
-    bool is_the_rows_fault() const { return shr_dbi_dispatch(writer_.get(), DBI_ASK_USABLE); }
+    bool is_the_rows_fault() const {
+        return !db_refuses_all(writer_.get()) && shr_dbi_dispatch(writer_.get(), DBI_ASK_USABLE);
+    }
 
     // A script's connection without AutoCommit is always inside a transaction.
     bool end_transaction(bool keeps) {
@@ -272,6 +304,7 @@ private:
     const DbiConnectionPtr writer_;
     Text insert_;
     DBI_COLUMNS row_;
+    DBI_DESCRIPTIONS target_; // the destination's columns for them
     DP_COUNTS counts_;
     std::optional<DP_COUNTS> told_;
     int32_t committed_ = 0;

@@ -173,8 +173,8 @@ void db_check_parameters(const DBI_PARAMS& parameters) {
     }
 }
 
-void db_convert_column(DbValue& value, DBI_TYPE type, Text name) {
-    if (!db_convert(value, type))
+void db_convert_column(DbValue& value, DBI_TYPE type, Text name, bool exactly) {
+    if (!(exactly ? db_convert_exactly(value, type) : db_convert(value, type)))
         throw DbError(shr_text(ShrText::DbNotConvertible, {name}));
 }
 

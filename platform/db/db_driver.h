@@ -14,13 +14,13 @@ struct DbError {
     bool stale = false; // The statement was prepared for tables that have changed since, and did nothing.
 };
 
-// Throws where db_convert answers false.
-void db_convert_column(DbValue& value, DBI_TYPE type, std::u16string_view name);
+// Throws where db_convert answers false, or db_convert_exactly.
+void db_convert_column(DbValue& value, DBI_TYPE type, std::u16string_view name, bool exactly = false);
 
 // Converts what a driver has read into the item to the type that the client wants.
 inline void db_fit_item(DBI_COLUMN& item, const DBI_DESCRIPTION& column) {
     if (!db_needs_no_conversion(item.value, item.type))
-        db_convert_column(item.value, item.type, column.name);
+        db_convert_column(item.value, item.type, column.name, item.exact);
 }
 
 inline void db_set_item(DBI_COLUMN& item, DbValue value, const DBI_DESCRIPTION& column) {

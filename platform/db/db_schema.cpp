@@ -3,6 +3,8 @@
 #include "db/db_link.h"
 #include "db/db_sqltext.h"
 
+#include <sqlite3.h>
+
 namespace {
 
 using Text = std::u16string_view;
@@ -89,6 +91,13 @@ bool db_types_texts_by_column(const DBI_CONNECTION* connection) {
 
 bool db_keeps_decimals_as_texts(const DBI_CONNECTION* connection) {
     return dialect_of(connection) == DbDialect::Sqlite;
+}
+
+bool db_refuses_all(const DBI_CONNECTION* connection) {
+    if (dialect_of(connection) != DbDialect::Sqlite || !connection->status.failed())
+        return false;
+    const uint8_t kind = static_cast<uint8_t>(connection->status.db_code);
+    return kind == SQLITE_BUSY || kind == SQLITE_LOCKED || kind == SQLITE_READONLY || kind == SQLITE_FULL;
 }
 
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {

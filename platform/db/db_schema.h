@@ -27,6 +27,10 @@ bool db_types_texts_by_column(const DBI_CONNECTION* connection);
 // Tells whether a column can hold a decimal as a text, where 7 and 7.0 differ.
 bool db_keeps_decimals_as_texts(const DBI_CONNECTION* connection);
 
+// Tells whether the last statement failed because the whole database is locked, full or only to be read. Then
+// any other would fail too, after the same time.
+bool db_refuses_all(const DBI_CONNECTION* connection);
+
 // How CREATE TABLE declares a column that keeps every value of that type.
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type,
                               std::optional<uint8_t> scale = std::nullopt);

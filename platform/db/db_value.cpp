@@ -264,6 +264,23 @@ bool db_convert(DbValue& value, DBI_TYPE type) {
     return false;
 }
 
+bool db_convert_exactly(DbValue& value, DBI_TYPE type) {
+    if (db_is_null(value))
+        return true;
+    if (std::holds_alternative<DbBlob>(value))
+        return type == DBI_BLOB || type == DBI_CHAR || type == DBI_VARCHAR;
+    if (type == DBI_BLOB)
+        return false;
+    const DbValue whole = value;
+    if (!db_convert(value, type))
+        return false;
+    if (const auto* integer = std::get_if<int64_t>(&value)) {
+        const std::optional<ShrDecimal> number = to_decimal(whole);
+        return number && shr_dec_compare(*number, shr_dec_from_longlong(*integer)) == 0;
+    }
+    return type != DBI_DATE || db_to_text(value) == db_to_text(to_moment(whole, DBI_DATETIME).value());
+}
+
 bool db_fits_double(const ShrDecimal& value) {
     // A double gives back any 15 digits, and no more of them are sure to survive the way through a text.
     std::u16string digits = shr_dec_to_text(value);

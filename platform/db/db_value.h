@@ -64,6 +64,10 @@ std::u16string db_to_text(const DbValue& value);
 // such thing.
 [[nodiscard]] bool db_convert(DbValue& value, DBI_TYPE type);
 
+// The same, but the answer is also false where the value would lose something: a fraction, the time of a day,
+// or that it is a text and no bytes. The value may have changed then. Bytes stay what they are for a text.
+[[nodiscard]] bool db_convert_exactly(DbValue& value, DBI_TYPE type);
+
 // Answers true for the commonest of the values that db_convert would leave as they are.
 inline bool db_needs_no_conversion(const DbValue& value, DBI_TYPE type) {
     switch (type) {

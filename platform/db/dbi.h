@@ -72,12 +72,15 @@ struct DBI_COLUMN {
     // good until the next call for the connection. Without one `text` is null.
     bool borrows = false;
     std::string_view text = {};
+
+    bool exact = false; // A value of which the type would lose something isn't converted, but an error.
 };
 using DBI_COLUMNS = std::vector<DBI_COLUMN>;
 
 struct DBI_DESCRIPTION {
     DBI_TYPE type = DBI_CHAR;
     std::optional<uint8_t> scale; // Only a decimal may have one.
+    bool keeps_doubles = false;   // The column of decimals has room for 15 digits.
     std::u16string name;
     std::u16string table, origin; // Only shr_dbi_describe tells them, and only of a table's own column.
 };

@@ -93,6 +93,9 @@ public:
     // False for the size by which the driver describes a decimal that may have any number of places.
     virtual bool limits_places(SQLULEN /*size*/, SQLSMALLINT /*scale*/) const { return true; }
 
+    // The driver gives identifiers in capitals, which the server itself writes as texts in small letters.
+    virtual bool lowers_guids() const { return false; }
+
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 
@@ -158,7 +161,8 @@ private:
     std::u16string text_;
     std::vector<Bound> bound_;
     std::optional<DBI_DESCRIPTIONS> columns_;
-    bool prepared_ = false; // The server has it, for the types that are bound now.
+    std::vector<bool> is_lowered_; // There is one for each column.
+    bool prepared_ = false;        // The server has it, for the types that are bound now.
     bool has_run_ = false;
     bool has_several_sets_ = false;
     bool has_found_nothing_ = false; // Then a change has no rows to fetch, also with RETURNING.

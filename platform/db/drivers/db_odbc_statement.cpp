@@ -108,7 +108,10 @@ DbValue integer_or_text(const std::string& ascii) {
 } // namespace
 
 OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
-    : session_(session), handle_(SQL_HANDLE_STMT, &session.connection()), text_(text) {}
+    : session_(session), handle_(SQL_HANDLE_STMT, &session.connection()), text_(text) {
+    if (text.find(u"--") != text.npos) // A last comment would take in what the driver adds to the text.
+        text_ += u'\n';
+}
 
 // --- Values in ---------------------------------------------------------------------------------------------
 
@@ -291,6 +294,7 @@ void OdbcStatement::describe() {
     SQLSMALLINT count = 0;
     handle_.check(api_.SQLNumResultCols(handle_, &count));
     DBI_DESCRIPTIONS columns(count);
+    std::vector<bool> is_lowered;
     for (SQLUSMALLINT number = 1; DBI_DESCRIPTION & column : columns) {
         char16_t name[ODBC_NAME_ROOM] = {};
         SQLSMALLINT length, type, scale, nullable;
@@ -299,10 +303,12 @@ void OdbcStatement::describe() {
                                            &type, &size, &scale, &nullable));
         column.name = name;
         column.type = type_of_column(type);
+        is_lowered.push_back(type == SQL_GUID && session_.lowers_guids());
         if (column.type == DBI_DECIMAL && session_.limits_places(size, scale))
             column.scale = std::clamp<SQLSMALLINT>(scale, 0, SHR_DEC_MAX_SCALE);
     }
     columns_ = std::move(columns);
+    is_lowered_ = std::move(is_lowered);
 }
 
 // A change that has found no row can be described only by preparing it anew.
@@ -368,6 +374,8 @@ DbValue OdbcStatement::value(size_t column) {
     const DBI_TYPE type = (*columns_)[column].type;
     if (type == DBI_CHAR) {
         std::optional<std::u16string> text = read<std::u16string>(column, SQL_C_WCHAR);
+        if (text && is_lowered_[column])
+            std::ranges::transform(*text, text->begin(), shr_lower_ascii);
         return text ? DbValue(std::move(*text)) : DbValue();
     }
     std::optional<std::string> bytes =

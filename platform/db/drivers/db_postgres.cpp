@@ -303,6 +303,8 @@ public:
     // The server answers with four bytes for each, of which its client library takes 30,000 at most.
     uint16_t most_values() const override { return 7498; }
 
+    bool lowers_guids() const override { return true; }
+
     bool limits_places(SQLULEN size, SQLSMALLINT scale) const override {
         constexpr SQLULEN ANY_SIZE = 28;
         constexpr SQLSMALLINT ANY_SCALE = 6;

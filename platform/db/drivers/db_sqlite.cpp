@@ -10,6 +10,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <utility>
 
@@ -215,6 +216,11 @@ Openness read_declaration(const char* declaration, DBI_DESCRIPTION& column) {
     column.type = found == std::end(DECLARED_TYPES) ? DBI_CHAR : found->type;
     if (const size_t comma = lowered.find(','); column.type == DBI_DECIMAL && comma != lowered.npos)
         column.scale = std::clamp<long>(std::strtol(&lowered[comma + 1], nullptr, 10), 0, SHR_DEC_MAX_SCALE);
+    constexpr std::string_view WORDS_OF_TEXTS[] = {"blob", "text", "char", "clob"};
+    column.keeps_doubles =
+        column.type == DBI_DECIMAL && std::ranges::none_of(WORDS_OF_TEXTS, [&](std::string_view word) {
+            return lowered.find(word) != lowered.npos;
+        });
     if (lowered.empty())
         return Openness::Anything;
     return column.type == DBI_LONG ? Openness::IntegerWidth : Openness::Settled;
@@ -369,8 +375,11 @@ int SqliteStatement::bind_value(int number, const DbValue& value) {
         return api_.sqlite3_bind_int64(handle(), number, *integer);
     if (const auto* text = std::get_if<std::u16string>(&value))
         return bind_text(number, *text);
-    if (const auto* real = std::get_if<double>(&value))
+    if (const auto* real = std::get_if<double>(&value)) {
+        if (std::isnan(*real)) // SQLite would store a null.
+            throw DbError(shr_text(ShrText::ValueUnfit), SQLITE_MISMATCH);
         return api_.sqlite3_bind_double(handle(), number, *real);
+    }
     if (std::holds_alternative<float>(value)) { // By way of its text 0.1 stays 0.1.
         if (DbValue widened = db_to_text(value); db_convert(widened, DBI_DOUBLE))
             return bind_value(number, widened);
@@ -445,8 +454,10 @@ inline void SqliteStatement::read_column(size_t column, DBI_COLUMN& item) {
         if (item.borrows && !scale)
             return;
         auto* present = std::get_if<std::u16string>(&item.value);
-        shr_decode_utf8(std::exchange(item.text, {}),
-                        present ? *present : item.value.emplace<std::u16string>());
+        const bool is_sound = shr_decode_utf8(std::exchange(item.text, {}),
+                                              present ? *present : item.value.emplace<std::u16string>());
+        if (!is_sound && item.exact)
+            throw DbError(shr_text(ShrText::DbNotConvertible, {columns_[column].name}));
         break;
     }
     case SQLITE_BLOB: {

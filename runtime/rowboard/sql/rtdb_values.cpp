@@ -296,7 +296,8 @@ bool rtdb_store_columns(COB_THIS* ctx, std::span<const RTDB_OUTPUT> outputs,
                         std::span<const DBI_COLUMN> row) {
     const bool may_be_read = ot_may_be_borrowed(ctx);
     for (size_t i = 0; i < outputs.size(); ++i) {
-        const auto& [type, value, borrows, text] = row[i];
+        const DbValue& value = row[i].value;
+        const std::string_view text = row[i].text;
         OB_REFPAK* variable = outputs[i].variable;
         const bool is_stored = text.data() ? store_text(ctx, variable, text, may_be_read)
                                            : store_in_place(ctx, *variable, value, may_be_read) ||
