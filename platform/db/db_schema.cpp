@@ -100,6 +100,15 @@ bool db_refuses_all(const DBI_CONNECTION* connection) {
     return kind == SQLITE_BUSY || kind == SQLITE_LOCKED || kind == SQLITE_READONLY || kind == SQLITE_FULL;
 }
 
+// A writer on SQLite has the whole file.
+std::u16string_view db_locking_clause(const DBI_CONNECTION* connection) {
+    return dialect_of(connection) == DbDialect::Sqlite ? u"" : u" for update";
+}
+
+bool db_has_refused_statement(const DBI_STATUS& status) {
+    return status.failed() && status.text.starts_with(u"42"); // A server's texts begin with the SQLSTATE.
+}
+
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {
     const DbDialect dialect = dialect_of(connection);
     switch (type) {

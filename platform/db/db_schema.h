@@ -31,6 +31,12 @@ bool db_keeps_decimals_as_texts(const DBI_CONNECTION* connection);
 // any other would fail too, after the same time.
 bool db_refuses_all(const DBI_CONNECTION* connection);
 
+// What a query ends in when nobody else may change its rows before the transaction has ended.
+std::u16string_view db_locking_clause(const DBI_CONNECTION* connection);
+
+// Tells whether the database has refused the statement itself, as a comparison that a column doesn't allow.
+bool db_has_refused_statement(const DBI_STATUS& status);
+
 // How CREATE TABLE declares a column that keeps every value of that type.
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type,
                               std::optional<uint8_t> scale = std::nullopt);

@@ -26,6 +26,10 @@ KX_API uint32_t rtdb_rollback(COB_THIS* ctx, OB_OBJECT* transaction);
 KX_API uint32_t rtdb_stop(COB_THIS* ctx, OB_OBJECT* transaction);
 void rtdb_disconnect_all(COB_THIS* ctx);
 
+// For scripts that were stopped: the end of their run would commit what they have left half done. No script
+// hears of it.
+void rtdb_roll_back_all(COB_THIS* ctx);
+
 // --- Single statements -------------------------------------------------------------------------------------
 
 using RTDB_CHANGE = uint32_t(COB_THIS* ctx, uint32_t statement, uint32_t count, OB_VALUE_SLOT* variables,

@@ -529,6 +529,30 @@ TEST_F(Executables, TellAnUncaughtError) {
     }
 }
 
+// What it has committed stays, and so does the rest when it ends by itself.
+TEST_F(Executables, LeaveNothingHalfDoneAfterAnUncaughtError) {
+    write("app.sra", R"text(global type app from application
+        end type
+        event open
+        long none[], count
+        sqlca.database = "shop.db"; sqlca.dbparm = "create=1"
+        connect;
+        execute immediate "create table if not exists item (price integer)";
+        commit;
+        select count(*) into :count from item;
+        insert into item values (1);
+        if commandline = "fail" then none[1] = none[5]
+        message.longparm = count
+        end event
+        event close
+        disconnect;
+        end event)text");
+    EXPECT_EQ(kxbuild().errors, "");
+    EXPECT_EQ(shell("./app fail").status, 1);
+    EXPECT_EQ(shell("./app").status, 0);
+    EXPECT_EQ(shell("./app fail; ./app").status, 1);
+}
+
 TEST_F(Executables, OutliveAFailedBuild) {
     build("result = 3");
     const std::pair<std::string, const char*> mistakes[] = {

@@ -95,7 +95,28 @@ DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Defi
     return parameters;
 }
 
+StoredRow::StoredRow(DBI_CONNECTION* connection, const Definition& definition, const Rows& rows, Slot slot) {
+    for (RbColumn number = 1; definition.has_field(number); ++number) {
+        const Item& field = definition.item(number);
+        if (field.stored.empty())
+            continue;
+        select.text += (fields.empty() ? u"" : u", ") + db_quote_name(field.stored);
+        fields.push_back(number);
+        items.push_back({database_type(field.type), {}});
+    }
+    Shape key;
+    add_conditions(key, connection, definition, rows, slot, Check::Key);
+    select.text += u" from " + db_quote_table(definition.table) + where_clause(key, definition);
+    select.parameters = values_for(key, connection, definition, rows, slot);
+}
+
 // --- One call's work ---------------------------------------------------------------------------------------
+
+// A child that has no database of its own works with its parent's.
+static const DatabaseState& lender(Object& object) {
+    const DatabaseState& own = object.database();
+    return own.connection || own.login || !object.parent() ? own : object.parent()->database();
+}
 
 Work::Work(Object& object, Purpose purpose) : object_(object), state_(object.database()), purpose_(purpose) {
     state_.is_busy = true;
@@ -111,13 +132,14 @@ Work::~Work() {
 }
 
 bool Work::connect() {
-    lent_ = state_.connection;
-    if (!lent_ && !state_.login) {
+    const DatabaseState& source = lender(object_);
+    lent_ = source.connection;
+    if (!lent_ && !source.login) {
         fail(shr_text(ShrText::NoTransObject));
         return false;
     }
     if (!lent_) {
-        const DBI_LOGIN& login = *state_.login;
+        const DBI_LOGIN& login = *source.login;
         own_ = shr_dbi_connect(login.dbms, login.servername, login.logid, login.logpass, login.dbparm,
                                login.flags);
         if (own_->status.succeeded())
@@ -147,7 +169,7 @@ bool Work::commit() {
 }
 
 bool Work::can_go_on() const {
-    return object_.can_go_on() && (!statement_ || state_.connection == lent_);
+    return object_.can_go_on() && (!statement_ || lender(object_).connection == lent_);
 }
 
 void Work::at_row(int32_t row, RbBuffer buffer) {
@@ -173,10 +195,14 @@ Work::Outcome Work::preview(Statement& statement) {
 }
 
 Work::Outcome Work::run(Statement& statement) {
-    shr_dbi_prepare_with(connection(), state_.preview, std::move(statement.parameters));
+    return ask(state_.preview, std::move(statement.parameters)) ? Outcome::Done : fail(connection()->status);
+}
+
+bool Work::ask(const Text& text, DBI_PARAMS parameters) {
+    shr_dbi_prepare_with(connection(), text, std::move(parameters));
     if (!connection()->status.failed())
         shr_dbi_dispatch(connection(), DBI_RUN);
-    return connection()->status.failed() ? fail(connection()->status) : Outcome::Done;
+    return !connection()->status.failed();
 }
 
 bool Work::fetch(std::span<DBI_COLUMN> row) {

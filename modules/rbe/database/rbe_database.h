@@ -68,6 +68,15 @@ Text where_clause(const Shape& shape, const Definition& definition);
 DBI_PARAMS values_for(const Shape& shape, DBI_CONNECTION* connection, const Definition& definition,
                       const Rows& rows, Slot slot);
 
+// What the database has now for a row, by its key: the stored fields, with room for their items.
+struct StoredRow {
+    StoredRow(DBI_CONNECTION* connection, const Definition& definition, const Rows& rows, Slot slot);
+
+    Statement select = {Statement::Select, u"select "};
+    std::vector<RbColumn> fields;
+    DBI_COLUMNS items;
+};
+
 // One Retrieve, Update or ReselectRow. The object is busy meanwhile.
 class Work {
 public:
@@ -96,6 +105,8 @@ public:
     void at_row(int32_t row, RbBuffer buffer);
     Outcome preview(Statement& statement);
     Outcome run(Statement& statement);
+    bool ask(const Text& text, DBI_PARAMS parameters);       // Scripts hear nothing of it.
+    bool was_replaced() const { return state_.was_changed; } // the statement's text, by the script
     // False at the end of the rows, and after an error, which the connection's status tells.
     bool fetch(std::span<DBI_COLUMN> row);
 

@@ -146,6 +146,7 @@ private:
         const Slot slot = rows.make(RbState::Unchanged);
         for (RbColumn number = 1; const DBI_COLUMN& item : row_)
             rows.load(slot, number++, item.value);
+        rows.mark_as_read(slot);
         return slot;
     }
 
@@ -227,32 +228,15 @@ int32_t op::reselect_row(Object& object, int32_t row) {
         is_new(object.rows().state(object.rows().slot(row))))
         return RB_FAILED;
 
-    Statement select = {Statement::Select, u"select "};
-    std::vector<RbColumn> fields;
-    DBI_COLUMNS items;
-    for (RbColumn number = 1; definition->has_field(number); ++number) {
-        const Item& field = definition->item(number);
-        if (field.stored.empty())
-            continue;
-        select.text += (fields.empty() ? u"" : u", ") + db_quote_name(field.stored);
-        fields.push_back(number);
-        items.push_back({database_type(field.type), {}});
-    }
-    select.text += u" from " + db_quote_table(definition->table);
-
     const RowMark mark = object.rows().mark(row);
     Work work(object, Work::Reselect);
     work.at_row(row, RbBuffer::Current);
     if (!work.connect())
         return RB_FAILED;
-    Shape key;
-    add_conditions(key, work.connection(), *definition, object.rows(), object.rows().slot(row), Check::Key);
-    select.text += where_clause(key, *definition);
-    select.parameters =
-        values_for(key, work.connection(), *definition, object.rows(), object.rows().slot(row));
-    if (work.preview(select) != Outcome::Done || work.run(select) != Outcome::Done)
+    StoredRow stored(work.connection(), *definition, object.rows(), object.rows().slot(row));
+    if (work.preview(stored.select) != Outcome::Done || work.run(stored.select) != Outcome::Done)
         return RB_FAILED;
-    if (!work.fetch(items)) {
+    if (!work.fetch(stored.items)) {
         const DBI_STATUS& status = work.connection()->status;
         work.fail(status.failed() ? status
                                   : DBI_STATUS{DBI_OWN_ERROR, DBI_FAILED, shr_text(ShrText::RowNotFound)});
@@ -262,9 +246,10 @@ int32_t op::reselect_row(Object& object, int32_t row) {
     row = rows.find(mark);
     if (!row)
         return RB_FAILED;
-    for (size_t index = 0; index < fields.size(); ++index)
-        rows.load(rows.slot(row), fields[index], items[index].value);
+    for (size_t index = 0; index < stored.fields.size(); ++index)
+        rows.load(rows.slot(row), stored.fields[index], stored.items[index].value);
     rows.set_state(rows.slot(row), RbState::Unchanged);
+    rows.mark_as_read(rows.slot(row));
     if (row == object.cursor().row)
         object.set_edit(std::nullopt);
     rows.tell({RowChange::Values, row, 1});

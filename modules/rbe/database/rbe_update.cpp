@@ -6,6 +6,7 @@
 #include "shr/text/shr_texts.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 
 namespace rbe {
@@ -44,6 +45,71 @@ std::vector<Step> plan(const Rows& rows) {
     return steps;
 }
 
+// --- Keys that change --------------------------------------------------------------------------------------
+
+using Key = std::vector<Value>;
+
+struct KeyOrder {
+    bool operator()(const Key& a, const Key& b) const {
+        return std::ranges::lexicographical_compare(
+            a, b, [](const Value& left, const Value& right) { return compare(left, right) < 0; });
+    }
+};
+
+// Rows can move up by a number together: a row that takes another one's key is written after that one. Where
+// two rows change places, one of them has to wait for another Update.
+void order_by_keys(std::vector<Step>& steps, const Rows& rows, const Definition& definition) {
+    const auto slot_of = [&](const Step& step) {
+        return rows.slot(rows.find(step.mark, step.buffer), step.buffer);
+    };
+    const auto key_of = [&](const Step& step, bool retrieved) {
+        Key key;
+        for (const RbColumn field : definition.key)
+            key.push_back(rows.column(field).value(slot_of(step), retrieved));
+        return key;
+    };
+    std::map<Key, size_t, KeyOrder> given_up; // by which step
+    for (size_t index = 0; index < steps.size(); ++index) {
+        const auto has_changed = [&](RbColumn field) {
+            return rows.column(field).is_changed(slot_of(steps[index]));
+        };
+        if (steps[index].kind == Statement::Update && std::ranges::any_of(definition.key, has_changed))
+            given_up.emplace(key_of(steps[index], true), index);
+    }
+    if (given_up.size() < 2)
+        return;
+
+    std::vector<Step> ordered;
+    std::vector<bool> is_placed(steps.size());
+    for (size_t first = 0; first < steps.size(); ++first) {
+        std::vector<size_t> chain; // Each takes the key of the next.
+        for (size_t index = first; !is_placed[index];) {
+            is_placed[index] = true;
+            chain.push_back(index);
+            const auto next = steps[index].kind == Statement::Update
+                                  ? given_up.find(key_of(steps[index], false))
+                                  : given_up.end();
+            index = next == given_up.end() ? index : next->second;
+        }
+        for (const size_t index : chain | std::views::reverse)
+            ordered.push_back(steps[index]);
+    }
+    steps = std::move(ordered);
+}
+
+// The order of a dictionary may pass over signs. Of a moment that was written here the column may have left
+// out the fraction of its second.
+bool is_same(const Value& now, Value before, bool was_written) {
+    const auto *left = std::get_if<Text>(&now), *right = std::get_if<Text>(&before);
+    const auto* kept = std::get_if<ShrDateTime>(&now);
+    auto* written = std::get_if<ShrDateTime>(&before);
+    if (was_written && kept && written && kept->microsecond == 0)
+        written->microsecond = 0;
+    return left && right ? *left == *right : compare(now, before) == 0;
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
 class Writer {
 public:
     Writer(Object& object, Work& work)
@@ -59,9 +125,7 @@ public:
         if (outcome != Outcome::Stopped && !object_.rows().find(step.mark, step.buffer))
             return false;
         if (outcome == Outcome::Done)
-            outcome = work_.run(statement_);
-        if (outcome == Outcome::Done)
-            outcome = take_result(step);
+            outcome = step.kind == Statement::Insert || work_.was_replaced() ? send(step) : change(step);
         written[step.kind] += outcome == Outcome::Done;
         step.is_done = outcome == Outcome::Done || outcome == Outcome::Skipped;
         return outcome != Outcome::Stopped;
@@ -78,14 +142,21 @@ private:
         if (step.kind == Statement::Delete ? is_new(rows.state(slot)) : !mention_fields(step, slot))
             return false;
         if (step.kind != Statement::Insert)
-            add_conditions(next_shape_, work_.connection(), *definition_, rows, slot, definition_->check);
+            add_conditions(next_shape_, work_.connection(), *definition_, rows, slot, check_for(step, slot));
         if (step.kind != statement_.kind || next_shape_ != shape_) {
             std::swap(shape_, next_shape_);
             statement_.kind = step.kind;
-            statement_.text = text();
+            statement_.text = text(shape_);
         }
         statement_.parameters = values_for(shape_, work_.connection(), *definition_, rows, slot);
         return true;
+    }
+
+    // With a row go all of its values, and with them what others have changed.
+    Check check_for(const Step& step, Slot slot) const {
+        const Check check = definition_->check;
+        const bool takes_all = step.kind == Statement::Delete && object_.rows().is_as_read(slot);
+        return takes_all && check == Check::Changed ? Check::All : check;
     }
 
     // A generated field is left to the database, unless it has been given a value.
@@ -105,12 +176,12 @@ private:
         return is_insert || !next_shape_.empty();
     }
 
-    Text text() const {
+    Text text(const Shape& shape) const {
         const Text table = db_quote_table(definition_->table);
         if (statement_.kind == Statement::Delete)
-            return u"delete from " + table + where_clause(shape_, *definition_);
+            return u"delete from " + table + where_clause(shape, *definition_);
         Text names, changes, markers, returned;
-        for (const auto& [role, field] : shape_) {
+        for (const auto& [role, field] : shape) {
             const Text name = db_quote_name(definition_->item(field).stored);
             if (role == Mention::Generated)
                 returned += (returned.empty() ? u" returning " : u", ") + name;
@@ -122,13 +193,16 @@ private:
             markers.append(joint).append(u"?");
         }
         if (statement_.kind == Statement::Update)
-            return u"update " + table + u" set " + changes + where_clause(shape_, *definition_);
+            return u"update " + table + u" set " + changes + where_clause(shape, *definition_);
         return u"insert into " + table +
                (names.empty() ? u" default values" : u" (" + names + u") values (" + markers + u")") +
                (db_can_return(work_.connection()) ? returned : u"");
     }
 
-    Outcome take_result(const Step& step) {
+    // An INSERT, or a script's own statement, which may change as many rows as it likes.
+    Outcome send(const Step& step) {
+        if (const Outcome outcome = work_.run(statement_); outcome != Outcome::Done)
+            return outcome;
         DBI_CONNECTION* connection = work_.connection();
         if (step.kind != Statement::Insert)
             return shr_dbi_row_count(connection) == 0 ? work_.fail(shr_text(ShrText::RowChanged))
@@ -146,6 +220,61 @@ private:
             wanted[index].value = std::move(items[index].value);
         shr_dbi_end_statement(connection);
         return Outcome::Done;
+    }
+
+    // Some values aren't found again by a condition, as a date that another program has written in its own
+    // form, or can't be asked for, as JSON on a server. Then the row is read, and known by its key.
+    Outcome change(const Step& step) {
+        DBI_CONNECTION* connection = work_.connection();
+        bool has_run = work_.ask(statement_.text, std::move(statement_.parameters));
+        if (has_run ? shr_dbi_row_count(connection) == 0 : db_has_refused_statement(connection->status)) {
+            const DBI_STATUS refusal = connection->status;
+            const std::optional<bool> reads_the_same = compare_with_database(step);
+            if (!has_run && !reads_the_same)
+                return work_.fail(refusal);
+            if (!reads_the_same.value_or(false))
+                return work_.fail(shr_text(ShrText::RowChanged));
+            Shape by_key = shape_;
+            std::erase_if(by_key, [&](const Mention& mention) { return is_check(mention); });
+            has_run = work_.ask(text(by_key),
+                                values_for(by_key, connection, *definition_, object_.rows(), slot_of(step)));
+        }
+        if (!has_run)
+            return work_.fail(connection->status);
+        const int64_t count = shr_dbi_row_count(connection);
+        return count == 0  ? work_.fail(shr_text(ShrText::RowChanged))
+               : count > 1 ? work_.fail(shr_text(ShrText::KeyNotUnique))
+                           : Outcome::Done;
+    }
+
+    // Are the checked values still those that were retrieved? There is no answer when the row can't be read.
+    std::optional<bool> compare_with_database(const Step& step) {
+        if (std::ranges::none_of(shape_, [&](const Mention& mention) { return is_check(mention); }))
+            return false;
+        const Slot slot = slot_of(step);
+        StoredRow stored(work_.connection(), *definition_, object_.rows(), slot);
+        stored.select.text += db_locking_clause(work_.connection());
+        if (!work_.ask(stored.select.text, std::move(stored.select.parameters)))
+            return std::nullopt;
+        if (!work_.fetch(stored.items))
+            return work_.connection()->status.failed() ? std::nullopt : std::optional(false);
+        shr_dbi_end_statement(work_.connection());
+        return std::ranges::all_of(shape_, [&](const Mention& mention) {
+            if (!is_check(mention))
+                return true;
+            const Column& column = object_.rows().column(mention.field);
+            const size_t place = std::ranges::find(stored.fields, mention.field) - stored.fields.begin();
+            const std::optional<Value> now = convert(stored.items[place].value, column.type, column.places);
+            return now && is_same(*now, column.value(slot, true), !object_.rows().is_as_read(slot));
+        });
+    }
+
+    bool is_check(const Mention& mention) const {
+        return mention.role >= Mention::WasNull && !std::ranges::count(definition_->key, mention.field);
+    }
+
+    Slot slot_of(const Step& step) const {
+        return object_.rows().slot(object_.rows().find(step.mark, step.buffer), step.buffer);
     }
 
     Object& object_;
@@ -189,6 +318,7 @@ int32_t op::update(Object& object, bool no_accept, bool keep_states) {
         return RB_FAILED;
 
     std::vector<Step> steps = plan(object.rows());
+    order_by_keys(steps, object.rows(), object.definition());
     Writer writer(object, work);
     if (!std::ranges::all_of(steps, [&](Step& step) { return writer.write(step); }) || !work.commit())
         return RB_FAILED;

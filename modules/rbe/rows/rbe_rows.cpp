@@ -72,6 +72,7 @@ void Rows::copy_over(Slot slot, const Rows& from, Slot original) {
                   source.is_changed(original));
     }
     heads_[slot].state = from.state(original);
+    heads_[slot].as_read = from.is_as_read(original);
 }
 
 void Rows::load_item(Slot slot, RbColumn number, const Value& retrieved, const Value& value, bool changed) {
@@ -139,6 +140,7 @@ void Rows::set_state(Slot slot, RbState state) {
     heads_[slot].state = state;
     if (is_modified(state))
         return;
+    heads_[slot].as_read = false;
     for (Column& column : columns_)
         column.settle(slot);
 }

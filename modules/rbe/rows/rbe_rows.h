@@ -78,6 +78,9 @@ public:
     int32_t id(Slot slot) const { return heads_[slot].id; }
     RbState state(Slot slot) const { return heads_[slot].state; }
     bool is_selected(Slot slot) const { return heads_[slot].selected; }
+    // All retrieved values are what the database has given. After a change was written it may hold others:
+    // rounded ones, or those of a trigger.
+    bool is_as_read(Slot slot) const { return heads_[slot].as_read; }
 
     RowMark mark(int32_t row, RbBuffer buffer = RbBuffer::Current) const; // also of a row that isn't there
     int32_t find(const RowMark& mark, RbBuffer buffer = RbBuffer::Current) const; // 0 when it has gone
@@ -118,6 +121,7 @@ public:
     void reset();
     void replace_by(Rows&& other); // It has the same columns. The observers stay.
     void load_selection(Slot slot, bool selected) { heads_[slot].selected = selected; }
+    void mark_as_read(Slot slot) { heads_[slot].as_read = true; }
 
     void tell(const RowChange& change);
 
@@ -128,6 +132,7 @@ private:
         int32_t id;
         RbState state;
         bool selected;
+        bool as_read = false;
     };
 
     std::vector<Slot>& list(RbBuffer buffer) { return buffers_[static_cast<size_t>(buffer)]; }

@@ -9,6 +9,7 @@
 #include "groups/loading/obcollect.h"
 #include "h/obactivity.h"
 #include "h/obhost.h"
+#include "h/rtdb.h"
 #include "kx_log.h"
 #include "numbers/slots.h"
 #include "numbers/texts.h"
@@ -93,6 +94,8 @@ void end_application(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u1
     if (answer.go_on)
         return FN_RtSuspend(ctx, suspended);
     ctx->exit_code = 1;
+    if (ends_run)
+        rtdb_roll_back_all(ctx); // Other users don't wait for the box to be closed.
     if (answer.result == 1 && !server_hides_errors(ctx))
         show_error(ctx, record, description);
 

@@ -3,19 +3,7 @@
 #include "core/context/obcontext.h"
 #include "h/rtdb.h"
 #include "host/descriptors/fntask.h"
-#include "rowboard/sql/rtdb_session.h"
 #include "ws/ws_screen.h"
-
-// The end of a run would commit what the scripts have left half done.
-static void roll_back(COB_THIS* ctx) {
-    if (!ctx->sql)
-        return;
-    const auto transactions = ctx->sql->transactions; // Events can change the list.
-    for (const std::shared_ptr<RTDB_TRANS>& transaction : transactions) {
-        if (!transaction->autocommit)
-            rtdb_rollback(ctx, transaction->object.get());
-    }
-}
 
 void FN_SESSION_END::watch(COB_THIS* ctx) {
     const std::lock_guard guard(lock_);
@@ -31,7 +19,7 @@ void FN_SESSION_END::leave() {
     if (!std::exchange(has_stopped_, false))
         return;
     ob_mgr_restart(ctx);
-    roll_back(ctx);
+    rtdb_roll_back_all(ctx);
 }
 
 void FN_SESSION_END::hear() {

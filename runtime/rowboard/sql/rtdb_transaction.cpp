@@ -195,6 +195,19 @@ void update_dbparm(COB_THIS* ctx, RTDB_TRANS& trans) {
 
 // --- For the engine ----------------------------------------------------------------------------------------
 
+// A connection that has been lost can't be rolled back, nor need it be.
+void rtdb_roll_back_all(COB_THIS* ctx) {
+    if (!ctx->sql)
+        return;
+    for (const std::shared_ptr<RTDB_TRANS>& trans : ctx->sql->transactions) {
+        if (trans->autocommit || trans->connection->no_transaction_end)
+            continue;
+        const DBI_CALLBACK callback = std::exchange(trans->connection->callback, nullptr);
+        end_transaction(*trans, shr_dbi_rollback, true);
+        trans->connection->callback = callback;
+    }
+}
+
 // No script runs any more, so only the log hears of a last commit that fails.
 void rtdb_disconnect_all(COB_THIS* ctx) {
     if (!ctx->sql)
