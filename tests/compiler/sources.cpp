@@ -296,12 +296,31 @@ end type
 )"},
              {u"w_heir.win", R"(global type w_heir from w
 end type
+private function long rank ();
+byte b
+uint u
+for b = 0 to 254
+next
+for b = 1 to 255
+next
+for u = 3 to 1 step -1
+next
+for u = 3 to 0 step -1
+next
+if u <> null then b = 1
+b = ++u
+u = b-- - 1
+b = u - -1
+return 1
+end function
+public subroutine set_tag (string tag, long size); size = size; tag = tag; end subroutine
 type cb_1 from w`cb_1 within w_heir
 string text = "changed"
 end type
 )"},
              {u"w_last.win", R"(global type w_last from w_heir
 end type
+private function long rank (); return 2; end function
 type cb_1 from w`cb_1 within w_last
 end type
 forward prototypes
@@ -325,11 +344,21 @@ end on
               "w.win(17,9): warning 2: 'enabeld' is a new variable: is 'enabled' meant?\n"
               "w.win(20,6): warning 2: 'cb_2' lies in nothing: is 'within' missing?\n"
               "w.win(29,6): warning 2: 'cb_3' lies in 'tab_1', which doesn't show it\n"
-              "w_last.win(3,16): warning 2: 'cb_1' passes over what 'w_heir' has changed: "
+              "w_heir.win(8,14): warning 2: a counter of type byte never gets beyond 255, so the loop "
+              "doesn't end by itself\n"
+              "w_heir.win(12,14): warning 2: a counter of type unsignedinteger never gets beyond 0, so the "
+              "loop doesn't end by itself\n"
+              "w_heir.win(14,6): warning 2: a comparison with null is never true: is IsNull meant?\n"
+              "w_heir.win(15,5): warning 2: '++' counts only as a statement of its own\n"
+              "w_heir.win(16,6): warning 2: '--' counts only as a statement of its own\n"
+              "w_heir.win(20,65): warning 2: 'tag' gets its own value: is 'this.tag' meant?\n"
+              "w_last.win(3,23): warning 2: 'rank' takes the place of the private function of 'w_heir', "
+              "also in the calls there\n"
+              "w_last.win(4,16): warning 2: 'cb_1' passes over what 'w_heir' has changed: "
               "is 'from w_heir`cb_1' meant?\n"
-              "w_last.win(9,22): warning 2: 'sum' has other parameters than its prototype, which is "
+              "w_last.win(10,22): warning 2: 'sum' has other parameters than its prototype, which is "
               "left without a script\n"
-              "w_last.win(12,6): warning 2: 'st_late' is never made: the create event of 'w_last' "
+              "w_last.win(13,6): warning 2: 'st_late' is never made: the create event of 'w_last' "
               "doesn't name it\n");
 }
 

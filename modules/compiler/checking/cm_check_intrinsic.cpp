@@ -77,33 +77,63 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
                                                   time.second, time.microsecond)};
 }
 
-// Truncate(a / b, 0) of whole numbers of up to 32 bits, which is a decimal. The real quotient of such numbers
-// has the same whole part as the decimal one, and is of the number's type if the divisor is no less than 1.
-std::optional<Node> whole_quotient(const std::vector<Node>& arguments, Position at) {
-    const auto type_of = [](const Node& operand) -> const Type& {
-        return operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
-    };
-    const auto is_small = [=](const Node& operand) {
-        const Type& type = type_of(operand);
+const Type& type_before_conversion(const Node& operand) {
+    return operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
+}
+
+// A literal among the operands of a real quotient has become a real.
+bool is_whole_literal(const Node& operand, double lowest, double highest) {
+    return is_literal(operand, OB_DOUBLE) && operand.value.real() >= lowest &&
+           operand.value.real() <= highest && operand.value.real() == std::trunc(operand.value.real());
+}
+
+// The quotient of whole numbers, which is a real, as a decimal.
+Node decimal_quotient(const Node& quotient) {
+    Node decimal = make_node(Node::Operation, {OB_DEC}, quotient.at);
+    decimal.opcode = SM_DIV_DEC;
+    for (const Node& operand : quotient.operands)
+        decimal.add(operand.kind == Node::Literal
+                        ? make_literal(*fold_conversion(operand.value, OB_DEC), operand.at)
+                        : make_node(Node::Conversion, {OB_DEC}, operand.at, operand.operands[0]));
+    return decimal;
+}
+
+// Truncate(a / b, 0) of whole numbers, which is a decimal. The real quotient of numbers of up to 32 bits has
+// the same whole part as the decimal one, and is of the number's type if the divisor is no less than 1. That
+// of longer ones has too few digits, so they are divided as decimals, and the function takes the result.
+std::optional<Node> whole_quotient(std::vector<Node>& arguments, Position at) {
+    constexpr double MOST_EXACT = 9007199254740992; // Reals hold all whole numbers up to 2 ^ 53.
+    const auto is_small = [](const Node& operand) {
+        const Type& type = type_before_conversion(operand);
         return type.is_integer() && ot_number_rank(type.code) <= ot_number_rank(OB_ULONG);
     };
     const auto is_small_literal = [](const Node& operand) {
-        const bool is_real =
-            operand.kind == Node::Literal && operand.type.is(OB_DOUBLE) && !operand.is_null();
-        return is_real && operand.value.real() >= 0 && operand.value.real() <= INT16_MAX &&
-               operand.value.real() == std::trunc(operand.value.real());
+        return is_whole_literal(operand, 0, INT16_MAX);
     };
-    const bool is_whole = arguments.size() == 2 && arguments[1].kind == Node::Literal &&
-                          arguments[1].type.is_integer() && !arguments[1].is_null() &&
-                          arguments[1].value.integer() == 0;
-    if (!is_whole || arguments[0].kind != Node::Operation || arguments[0].opcode != SM_DIV_DOUBLE)
+    const auto is_whole = [=](const Node& operand) {
+        return type_before_conversion(operand).is_integer() ||
+               is_whole_literal(operand, -MOST_EXACT, MOST_EXACT);
+    };
+    const bool without_places = arguments.size() == 2 && arguments[1].kind == Node::Literal &&
+                                arguments[1].type.is_integer() && !arguments[1].is_null() &&
+                                arguments[1].value.integer() == 0;
+    if (!without_places || arguments[0].kind != Node::Operation || arguments[0].opcode != SM_DIV_DOUBLE)
         return std::nullopt;
     const Node &number = arguments[0].operands[0], &divisor = arguments[0].operands[1];
     const bool by_literal = is_small_literal(divisor);
-    if (!(is_small(number) || is_small_literal(number)) || !(by_literal || is_small(divisor)))
-        return std::nullopt;
-    const Type whole = {!by_literal ? OB_LONGLONG : type_of(number).is(OB_ULONG) ? OB_ULONG : OB_LONG};
-    return make_node(Node::Conversion, {OB_DEC}, at, make_node(Node::Conversion, whole, at, arguments[0]));
+    if ((is_small(number) || is_small_literal(number)) && (by_literal || is_small(divisor))) {
+        const Type whole = {!by_literal                                   ? OB_LONGLONG
+                            : type_before_conversion(number).is(OB_ULONG) ? OB_ULONG
+                                                                          : OB_LONG};
+        return make_node(Node::Conversion, {OB_DEC}, at,
+                         make_node(Node::Conversion, whole, at, arguments[0]));
+    }
+    const auto is_long = [=](const Node& operand) {
+        return type_before_conversion(operand).is_integer() && !is_small(operand);
+    };
+    if (is_whole(number) && is_whole(divisor) && (is_long(number) || is_long(divisor)))
+        arguments[0] = decimal_quotient(arguments[0]);
+    return std::nullopt;
 }
 
 } // namespace

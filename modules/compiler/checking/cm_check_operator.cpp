@@ -12,6 +12,13 @@ bool is_literal_within(const Node& node, const Type& type) {
            fold_conversion(node.value, type.code)->integer() == node.value.integer();
 }
 
+// Such a literal isn't converted yet: Truncate(a / b, 0) divides by all of its digits.
+bool has_more_digits_than_real(const Node& node) {
+    constexpr int64_t MOST_EXACT = int64_t{1} << 53;
+    return node.kind == Node::Literal && node.type.is_integer() && !node.is_null() &&
+           (node.value.integer() > MOST_EXACT || node.value.integer() < -MOST_EXACT);
+}
+
 // An empty text stands for the character 0.
 bool is_one_character(const Node& node) {
     return node.kind == Node::Literal && node.type.is(OB_STRING) && !node.is_null() &&
@@ -236,6 +243,8 @@ static std::optional<RT_OPCODE> opcode_of(Operator op, const Type& operands) {
 Node Checker::binary(Operator op, Node left, Node right, Position at) {
     decide(left, right.type);
     decide(right, left.type);
+    if (is_comparison(op) && (left.is_null() || right.is_null()) && !unit_.declarations_only)
+        unit_.errors.warn(at, u"a comparison with null is never true: is IsNull meant?");
     if (!is_arithmetic(op) && left.type.is_number() && right.type.is_number()) {
         left = as_whole_number(std::move(left));
         right = as_whole_number(std::move(right));
@@ -247,9 +256,13 @@ Node Checker::binary(Operator op, Node left, Node right, Position at) {
              u" and ", unit_.name_of(right.type));
     Node node = make_node(Node::Operation, {is_arithmetic(op) ? type->code : uint16_t{OB_BOOL}}, left.at);
     node.opcode = *opcode;
+    const bool is_constant = left.kind == Node::Literal && right.kind == Node::Literal;
     for (Node* operand : {&left, &right}) {
         const bool keeps_shape = type->array && operand->kind != Node::List && !operand->is_null();
-        node.add(keeps_shape ? std::move(*operand) : convert(std::move(*operand), *type));
+        if (!is_constant && type->is(OB_DOUBLE) && has_more_digits_than_real(*operand))
+            node.add(make_node(Node::Conversion, *type, operand->at, std::move(*operand)));
+        else
+            node.add(keeps_shape ? std::move(*operand) : convert(std::move(*operand), *type));
     }
     if (node.operands[0].kind == Node::Literal && node.operands[1].kind == Node::Literal) {
         if (std::optional<Constant> folded = fold(op, node.operands[0].value, node.operands[1].value))

@@ -71,6 +71,7 @@ struct Prototype {
 
     // Only a member of a class has these.
     Type owner;
+    uint32_t access = 0; // as an Access
     uint16_t slot = OB_NO_ID;
     uint16_t module = OB_NO_ID;
     uint16_t digest = OB_NO_DIGEST; // of the signature

@@ -103,7 +103,19 @@ private:
         }
     }
 
+    // A parameter named like a field hides it, so "name = name" leaves the field as it was.
+    void warn_of_hidden_field(const Assignment& assignment) {
+        const Expression& target = assignment.target;
+        if (!assignment.op && assignment.value && target.kind == Expression::Name && !target.scope &&
+            assignment.value->kind == Expression::Name && assignment.value->name == target.name &&
+            !assignment.value->scope && locals_.find(target.name) &&
+            unit_.find_field(prototype_.owner, target.name, OB_UNRESTRICTED))
+            unit_.errors.warn(target.at, u"'", target.name, u"' gets its own value: is 'this.", target.name,
+                              u"' meant?");
+    }
+
     void compile(const Assignment& assignment, Position) {
+        warn_of_hidden_field(assignment);
         Node target = checker_.target(assignment.target);
         std::optional<Node> value =
             assignment.value ? std::optional(checker_.operand(*assignment.value)) : std::nullopt;
@@ -271,6 +283,26 @@ private:
         code_.place(on);
     }
 
+    // A counter that ends where its type does can't get beyond it, but wraps.
+    void warn_of_endless_loop(const Node& counter, const Node& last, const std::optional<Node>& step) {
+        const auto is_whole = [](const Node& node) {
+            return node.kind == Node::Literal && node.type.is_integer() && !node.is_null();
+        };
+        if (!counter.type.is_integer() || !is_whole(last) || (step && !is_whole(*step)))
+            return;
+        const bool falls = step && step->value.integer() < 0;
+        const auto held = [&](int64_t value) {
+            return fold_conversion({OB_LONGLONG, value}, counter.type.code)->integer();
+        };
+        const int64_t end = last.value.integer();
+        if (end == INT64_MAX || end == INT64_MIN)
+            return;
+        const bool wraps = falls ? held(end - 1) > end : held(end + 1) < end;
+        if (held(end) == end && wraps)
+            unit_.errors.warn(last.at, u"a counter of type ", unit_.name_of(counter.type),
+                              u" never gets beyond ", end, u", so the loop doesn't end by itself");
+    }
+
     void compile(const For& statement, Position) {
         const Enclosure loop = new_loop();
         const Place top = code_.new_label();
@@ -284,6 +316,7 @@ private:
                 checker_.convert(last, counter.type); // tells of a bound that the counter never gets beyond
             if (statement.step)
                 step = number(checker_.value(*statement.step));
+            warn_of_endless_loop(counter, last, step);
             if (step && step->kind != Node::Literal)
                 step = generator_.hold(*step);
             code_.place(top);

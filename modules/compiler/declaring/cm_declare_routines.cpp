@@ -68,6 +68,19 @@ private:
         }
     }
 
+    // Routines are found by name and parameters alone, so an ancestor that calls its own private function
+    // gets the descendant's, which seldom knows of it.
+    void warn_of_private_namesake(const Signature& signature, const Prototype& prototype) {
+        if (prototype.event || unit_.declarations_only)
+            return;
+        for (const Prototype& inherited : unit_.routines_named(ancestor_, prototype.name)) {
+            if (!inherited.event && inherited.access == PRIVATE && inherited.has_signature_of(prototype))
+                return unit_.errors.warn(signature.at, u"'", signature.name,
+                                         u"' takes the place of the private function of '",
+                                         unit_.name_of(inherited.owner), u"', also in the calls there");
+        }
+    }
+
     bool is_native() const { return !owner_.source->native_library.empty(); }
 
     // --- From signatures to prototypes ---
@@ -268,6 +281,7 @@ private:
                  u"expected a global function in a function_object of its own name");
         if (unit_.declarations_only)
             return declare_name(index, nullptr);
+        warn_of_private_namesake(signature, prototype);
         uint16_t routine;
         declare_name(index, &routine);
         owner_.scripts.push_back({script, std::move(prototype), routine});

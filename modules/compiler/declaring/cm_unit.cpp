@@ -343,6 +343,7 @@ Prototype Unit::describe(OB_GROUP* owner, uint16_t handle, const OB_PROTOTYPE& s
     prototype.result = type_of(owner, stored.return_type);
     prototype.kind = stored.kind();
     prototype.owner = type_of(owner, handle);
+    prototype.access = stored.access();
     prototype.slot = stored.vtable_id;
     prototype.module = stored.module;
     prototype.digest = ob_signature_digest(owner, stored);

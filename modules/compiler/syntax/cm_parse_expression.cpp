@@ -154,10 +154,19 @@ constexpr Binding BINARY[] = {
     {LessOrEqual, 4}, {Add, 5}, {Subtract, 5}, {Multiply, 6}, {Divide, 6},  {Power, 7},
 };
 
+// In other languages `++n` and `n++` also count within an expression. Here the second sign is a number's.
+void warn_of_counting(Cursor& in) {
+    const Token &first = in.peek(), &second = in.peek(1);
+    if (first.is_any({u"+", u"-"}) && second.is(first.text) && second.at.line == first.at.line &&
+        second.at.column == first.at.column + 1)
+        in.errors.warn(first.at, u"'", first.text, first.text, u"' counts only as a statement of its own");
+}
+
 // An expression whose operators bind at least as tightly as `level`.
 Expression parse_operators(Cursor& in, uint32_t level) {
     const Cursor::Nesting nesting(in);
     const Position at = in.position();
+    warn_of_counting(in);
     Expression left = in.accept(u"not") ? around(Expression::Unary, at, parse_operators(in, NOT_LEVEL), Not)
                       : in.accept(u"-")
                           ? around(Expression::Unary, at, parse_operators(in, SIGN_LEVEL), Negate)
@@ -168,6 +177,7 @@ Expression parse_operators(Cursor& in, uint32_t level) {
             BINARY, [&](Binding binding) { return in.peek().is(names_of(binding.op).symbol); });
         if (binding == std::end(BINARY) || binding->level < level)
             break;
+        warn_of_counting(in);
         left = around(Expression::Binary, in.take().at, std::move(left), binding->op);
         adopt(left, parse_operators(in, binding->level + 1));
     }
