@@ -39,6 +39,11 @@ bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it
 // The result tells whether there was anything.
 bool ws_translate(const WsMessage& message);
 
+// The Latin letter of the key that has just typed this character of another script, or 0. People who write
+// Greek or Russian reach the letters marked in Latin labels by it: ask when nothing is marked with what they
+// have typed.
+char16_t ws_latin_letter(char16_t typed);
+
 // Keys and mouse buttons as they were at the last input that the thread has retrieved.
 bool ws_key_is_down(uint32_t key);
 void ws_set_key_down(uint32_t key, bool down);

@@ -1,3 +1,4 @@
+#include "shr/text/shr_bidi.h"
 #include "shr/text/shr_collation_prefix.h"
 #include "shr/text/shr_text.h"
 
@@ -263,4 +264,11 @@ TEST(Text, LengthIsFoundFromEveryStartAndBetweenOtherEnds) {
             ASSERT_EQ(shr_str_length(&units[start]), length);
         }
     }
+}
+
+TEST(Text, TheFirstLetterTellsHowATextIsRead) {
+    for (const char16_t* text : {u"שלום", u"(5) – 😀 \u201cمرحبا\u201d abc"})
+        EXPECT_TRUE(shr_begins_right_to_left(text)) << shr_to_utf8(text);
+    for (const char16_t* text : {u"", u"12.5 %", u"Łódź שלום", u"हिन्दी", u"、中文", u"œuvre"})
+        EXPECT_FALSE(shr_begins_right_to_left(text)) << shr_to_utf8(text);
 }

@@ -109,9 +109,10 @@ public:
 
     // --- Keys ----------------------------------------------------------------------------------------------
 
-    void press(uint32_t key, WsModifiers with = {}) {
+    // With a text it is what another layout than the American one has on the key.
+    void press(uint32_t key, WsModifiers with = {}, std::u16string_view text = {}) {
         hold(with, true);
-        door.key(key, true);
+        text.empty() ? door.key(key, true) : door.press_for(key, text);
         door.key(key, false);
         hold(with, false);
         settle();

@@ -143,6 +143,17 @@ TEST_F(Display, KeysBringTheirNumbersAndText) {
               "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 121 ''; ");
 }
 
+TEST_F(Display, KeysAreKnownByTheirPlaceWhereNoLayoutHasLatinLetters) {
+    constexpr char LETTER_C[] = "54", BESIDE_ONE[] = "49", BESIDE_L[] = "47", BESIDE_P[] = "34";
+    desktop.shell("setxkbmap ru");
+    desktop.press(std::string("ctrl+") + LETTER_C + " alt+" + LETTER_C + " alt+" + BESIDE_ONE);
+    desktop.shell("setxkbmap de");
+    desktop.press(std::string("alt+") + BESIDE_L + " " + BESIDE_P + " F10");
+    EXPECT_EQ(events.until("up 121", "key"),
+              "key 17 ''; key 67 '' ctrl; key 18 ''; key 67 'с' alt; key 18 ''; key 192 'ё' alt; key 18 ''; "
+              "key 186 'ö' alt; key 219 'ü'; key 121 ''; ");
+}
+
 TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
     display->set_cursor({.stock = IDC_IBEAM});
     desktop.click({150, 160}, 3);

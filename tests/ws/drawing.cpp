@@ -145,6 +145,19 @@ TEST_F(Drawing, TextIsMeasuredAndCut) {
     EXPECT_EQ(count(WHITE), 40 * 40);
 }
 
+TEST_F(Drawing, AWrappedTextIsCutToTheHeight) {
+    constexpr uint32_t FORMAT = DT_WORDBREAK | DT_END_ELLIPSIS;
+    const int32_t line = ws_font_metrics(0).height;
+    const auto ink_of = [&](std::u16string_view text, int32_t height) {
+        clear();
+        EXPECT_EQ(ws_draw_text(dc, text, {0, 0, 40, height}, FORMAT), 2 * line);
+        return 40 * 40 - count(WHITE);
+    };
+    const ptrdiff_t whole = ink_of(u"i\ni", 2 * line);
+    EXPECT_GT(ink_of(u"i\ni\ni", 2 * line + 3), whole);
+    EXPECT_GT(ink_of(u"iiiiiiii iiiiiiii iiiiiiii", 2 * line), whole);
+}
+
 TEST_F(Drawing, AsMuchIsCutInBothDirectionsOfReading) {
     ws_draw_text(dc, u"1. mmmm", ALL, DT_CELL);
     const ptrdiff_t blank = count(WHITE);

@@ -113,6 +113,35 @@ TEST_F(Edits, WordsAndClipboard) {
     EXPECT_EQ(ws_clipboard_text(), u"two");
 }
 
+TEST_F(Edits, TallAccentsAreSeenAboveTheirLine) {
+    focused_edit(ES_AUTOHSCROLL, u"", {100, 40});
+    const int32_t line_top = (40 - ws_font_metrics(0).height) / 2;
+    const auto has_ink_above = [&] {
+        const WsSurface picture = shown(edit);
+        for (int32_t y = 4; y < line_top; ++y) {
+            for (int32_t x = 10; x < 90; ++x) {
+                if (picture.color_at({x, y}) != picture.color_at({90, line_top}))
+                    return true;
+            }
+        }
+        return false;
+    };
+    type(u"  AA");
+    EXPECT_FALSE(has_ink_above());
+    type(u"\u0302\u0302\u0303");
+    EXPECT_TRUE(has_ink_above());
+}
+
+TEST_F(Edits, SignsOfAllLanguagesEndAWord) {
+    for (const std::u16string word : {u"„źdźbło”", u"–дом…", u"\u2018don\u2019", u"।सभा॥", u"؟שלום؛"}) {
+        focused_edit(ES_AUTOHSCROLL, word + u" x");
+        press(VK_HOME);
+        press(VK_RIGHT, CTRL);
+        press(VK_RIGHT, CTRL_SHIFT);
+        EXPECT_EQ(selection(), (WsTextRange{1, word.size() - 1}));
+    }
+}
+
 TEST_F(Edits, WithoutScrollingOnlyWhatFitsIsTyped) {
     focused_edit(0, u"", {50, 20});
     type(std::u16string(30, u'm'));

@@ -232,6 +232,23 @@ TEST_F(TreeView, TellsOfEachItemOnceWhenDestroyedInsideADeletion) {
 }
 
 // The label is read rightwards, upwards or downwards, and where it ends its padding stays free.
+TEST_F(ViewsTest, TextsAreReadAsTheControlIs) {
+    const auto looks_the_same = [&](WsWindow view) {
+        const WsSurface before = shown(view);
+        ws_set_ex_style(view, ws_ex_style(view) | WS_EX_RTLREADING);
+        ws_invalidate(view);
+        settle();
+        return before == shown(view);
+    };
+    for (const char16_t* text : {u"ab.", u"ab"}) {
+        const WsWindow tree = add(WS_TREE_VIEW_CLASS, {0, 0, 100, 60}, 0);
+        tree_item(tree, TVI_ROOT, text);
+        const bool has_no_sign = std::u16string_view(text) == u"ab";
+        EXPECT_EQ(looks_the_same(tree), has_no_sign);
+        EXPECT_EQ(looks_the_same(list_view({110, 0, 300, 90}, LVS_REPORT, {text})), has_no_sign);
+    }
+}
+
 TEST_F(ViewsTest, ALargerFontLeavesTheSelectionInSight) {
     constexpr int32_t CHOSEN = 14;
     const Texts labels(20, u"row");

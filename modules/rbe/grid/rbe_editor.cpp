@@ -78,11 +78,27 @@ void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew)
     if (std::exchange(is_open_, true) && !anew && text == text_)
         return;
     ws_set_style(window_, (ws_style(window_) & ~ES_RIGHT) | (to_right ? ES_RIGHT : ES_LEFT));
-    ws_set_ex_style(window_, ws_ex_style(grid) & READING_STYLES);
     is_being_set_ = true;
     ws_set_window_text(window_, text_ = text);
     is_being_set_ = false;
     give(EM_SETSEL, 0, -1);
+}
+
+bool CellEditor::reads_right_to_left() const {
+    return ws_ex_style(window_) & WS_EX_RTLREADING;
+}
+
+void CellEditor::set_look(bool wraps, bool reads_right_to_left) const {
+    constexpr uint32_t MANY_LINES = ES_MULTILINE | ES_AUTOVSCROLL;
+    const uint32_t style = ws_style(window_);
+    const uint32_t wanted =
+        (style & ~(MANY_LINES | ES_AUTOHSCROLL)) | (wraps ? MANY_LINES : uint32_t{ES_AUTOHSCROLL});
+    if (wanted != style)
+        ws_set_style(window_, wanted);
+    const uint32_t reading = (ws_ex_style(ws_parent(window_)) & READING_STYLES) |
+                             (reads_right_to_left ? WS_EX_RTLREADING : uint32_t{0});
+    if (reading != ws_ex_style(window_))
+        ws_set_ex_style(window_, reading);
 }
 
 // Hiding it would take its focus, and shrinking it would scroll its text.

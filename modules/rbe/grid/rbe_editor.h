@@ -20,6 +20,8 @@ public:
 
     // Another text than it has, or the same one `anew`, is selected whole. It stays where it is.
     void open(WsWindow grid, const Text& text, bool to_right, bool anew);
+    bool reads_right_to_left() const;
+    void set_look(bool wraps, bool reads_right_to_left) const;
     void close() { is_open_ = false; }
     void place(const WsRect& rect) const; // With an empty one it is out of sight.
     WsRect rect() const;

@@ -8,6 +8,7 @@
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
 #include "rowboard/fnrowboard.h"
+#include "shr/text/shr_bidi.h"
 #include "ws/controls/text/ws_edit.h"
 
 namespace rbe {
@@ -116,12 +117,21 @@ void Grid::settle_editor() {
         editor_.open(window(), cell_text(object_), rb_is_number(field->type), is_other_cell);
     else
         editor_.close();
-    const WsRect place = editor_.is_open() && has_focus_ ? editor_place(cursor_rect(), *field) : WsRect{};
-    const WsRect seen = place.intersected(viewport());
-    editor_.place(seen.height() == place.height() ? seen : WsRect{});
+    place_editor();
     if (const WsWindow taker = editor_.is_open() ? editor_.window() : window();
         has_focus_ && ws_focus_is_within(window()))
         ws_set_focus(taker);
+}
+
+// It grows with its text in a row that has room for several lines.
+void Grid::place_editor() {
+    const Item* field = editor_.is_open() ? current_field() : nullptr;
+    const Text text = field ? cell_text(object_) : Text();
+    if (field)
+        editor_.set_look(is_wrapping(cursor_rect(), *field), shr_begins_right_to_left(text));
+    const WsRect place = field && has_focus_ ? editor_place(cursor_rect(), *field, text) : WsRect{};
+    const WsRect seen = place.intersected(viewport());
+    editor_.place(seen.height() == place.height() ? seen : WsRect{});
 }
 
 // Scripts hear nothing of the focus that goes between the grid and its editor.

@@ -58,6 +58,7 @@ private:
     void settle();
     void reveal_cursor(Reveal what);
     void settle_editor();
+    void place_editor();
     void focus_moved(WsWindow to);
 
     const Columns& columns() const;

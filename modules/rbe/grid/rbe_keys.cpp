@@ -190,8 +190,9 @@ bool Grid::is_for_editor(uint32_t key) const {
         return true;
     if (key == VK_HOME || key == VK_END)
         return !held.control && !is_just_entered;
+    const bool goes_back = (key == VK_LEFT) != editor_.reads_right_to_left();
     return held.control ||
-           (!is_just_entered && (key == VK_LEFT ? selection.end > 0 : selection.start < selection.length));
+           (!is_just_entered && (goes_back ? selection.end > 0 : selection.start < selection.length));
 }
 
 bool Grid::move_by_key(uint32_t key) {
@@ -230,7 +231,8 @@ bool Grid::move_by_key(uint32_t key) {
 // In a field with choices a character opens the list, and looks for the choice that begins with it.
 bool Grid::character(const WsMessage& message) {
     if (editor_.is_open()) {
-        editor_.give(message.number, message.wparam, message.lparam);
+        if (message.wparam != u'\t' && message.wparam != u'\r' && message.wparam != u'\n') // The grid's keys.
+            editor_.give(message.number, message.wparam, message.lparam);
         return true;
     }
     if (!current_field() || message.wparam < u' ')
@@ -254,6 +256,8 @@ void Grid::typed(const Text& text) {
     object_.edit = text;
     if (!viewport().contains(cursor_rect()))
         unsettle(Reveal::Cell);
+    else
+        place_editor();
     object_.notify(RbEvent::EditChanged, {object_.cursor().row, Member{object_.cursor().column}, text});
 }
 

@@ -2,12 +2,14 @@
 
 #include "rbe/grid/rbe_presentation.h"
 #include "rbe/object/rbe_items.h"
+#include "shr/text/shr_bidi.h"
 
 namespace rbe {
 namespace {
 
 constexpr int32_t LEVEL_INDENT = 18;
-constexpr int32_t RING = 2; // round the current cell
+constexpr int32_t RING = 2;         // round the current cell
+constexpr int32_t EDIT_PADDING = 2; // above and below the text of an edit with several lines
 
 WsColor paled(WsColorIndex color, int32_t percent) {
     return ws_mix(ws_color(color), ws_color(COLOR_WINDOW), percent);
@@ -30,15 +32,18 @@ WsRect first_line(const WsRect& cell) {
                : WsRect::at(cell.origin(), {cell.width(), height});
 }
 
+// The whole lines of text that have room in such a row.
+WsRect lines_room(const WsRect& cell) {
+    const WsRect room = within_lines(cell).inset(0, text_top());
+    const int32_t height = ws_font_metrics(0).height;
+    return WsRect::at(room.origin(), {room.width(), room.height() / height * height});
+}
+
 } // namespace
 
 bool has_drop_button(const Item& item) {
     return item.is_editable() &&
            (item.has_choices() || item.type == RbType::Date || item.type == RbType::DateTime);
-}
-
-bool takes_more_lines(const Item& item) {
-    return item.type == RbType::String || item.has_choices();
 }
 
 int32_t height_for(const Item& item, TextView text, int32_t cell_width) {
@@ -51,10 +56,24 @@ int32_t height_for(const Item& item, TextView text, int32_t cell_width) {
     return line_height() - font.height + ws_measure_text(0, text, DT_NOPREFIX | DT_WORDBREAK, room).height;
 }
 
-WsRect editor_place(const WsRect& cell, const Item& field) {
+bool takes_more_lines(const Item& item) {
+    return item.type == RbType::String || item.has_choices();
+}
+
+bool is_wrapping(const WsRect& cell, const Item& field) {
+    return takes_more_lines(field) && first_line(cell) != cell;
+}
+
+WsRect editor_place(const WsRect& cell, const Item& field, TextView text) {
     WsRect room = within_lines(first_line(cell)).inset(RING, 0);
     room.right -= has_drop_button(field) ? DROP_BUTTON_WIDTH : 0;
-    return room.centered({room.width(), std::min(room.height(), line_height() - 1) - 2 * RING});
+    if (!is_wrapping(cell, field))
+        return room.centered({room.width(), std::min(room.height(), line_height() - 1) - 2 * RING});
+    const WsRect lines = lines_room(cell);
+    const int32_t width = room.width() - 2 * (CELL_PADDING - RING);
+    const int32_t height = ws_measure_text(0, text, DT_WORDBREAK | DT_NOPREFIX, width).height;
+    return WsRect{room.left, lines.top, room.right, lines.top + std::min(height, lines.height())}.inset(
+        0, -EDIT_PADDING);
 }
 
 WsRect fold_sign(const WsRect& line, int32_t level) {
@@ -76,6 +95,15 @@ uint32_t LinePainter::format_of(const Item& item) const {
     if (reads_right_to_left_)
         return DT_CELL | DT_RIGHT | DT_RTLREADING;
     return DT_CELL | (rb_is_number(item.type) && !item.has_choices() ? DT_RIGHT : DT_LEFT);
+}
+
+void LinePainter::cell_text(const WsRect& cell, const Item& item, TextView text, WsColor color) const {
+    const bool wraps = is_wrapping(cell, item);
+    uint32_t format = format_of(item) | (shr_begins_right_to_left(text) ? DT_RTLREADING : 0u);
+    if (wraps) // Tall accents reach out of the first line.
+        format = (format & ~(DT_SINGLELINE | DT_VCENTER)) | DT_WORDBREAK | DT_NOCLIP;
+    const WsRect room = wraps ? lines_room(cell) : within_lines(first_line(cell));
+    painter_.text(text, room.inset(CELL_PADDING, 0), color, format);
 }
 
 WsColor LinePainter::ink(WsColorIndex color) const {
@@ -246,29 +274,22 @@ void LinePainter::cell(const WsRect& rect, int32_t row, RbColumn number, WsColor
     if (item.kind == ItemKind::Button)
         return button(within_lines(rect), {row, number});
     border(rect, item.border);
-    const WsRect line = first_line(rect), room = within_lines(line).inset(CELL_PADDING, 0);
-    if (line == rect || !takes_more_lines(item))
-        return painter_.text(text_of(row, number), room, color, format_of(item));
-    const int32_t top = rect.top + text_top(), height = ws_font_metrics(0).height;
-    const int32_t whole_lines = (rect.bottom - 1 - top) / height * height;
-    painter_.text(text_of(row, number), {room.left, top, room.right, top + whole_lines}, color,
-                  (format_of(item) & ~DT_CELL) | DT_NOPREFIX | DT_WORDBREAK);
+    cell_text(rect, item, text_of(row, number), color);
 }
 
 void LinePainter::current_cell(const WsRect& rect) const {
     const auto [row, number] = object_.cursor();
     const Item& item = definition_->item(number);
-    const WsRect line = first_line(rect);
-    WsRect inside = within_lines(line);
+    WsRect free = rect;
     painter_.fill(rect, ws_color(COLOR_WINDOW));
     if (has_drop_button(item)) {
-        inside.right -= DROP_BUTTON_WIDTH - CELL_PADDING;
+        const WsRect line = first_line(rect);
+        free.right -= DROP_BUTTON_WIDTH - CELL_PADDING;
         painter_.glyph(item.has_choices() ? WsGlyph::ArrowDown : WsGlyph::Calendar,
                        {rect.right - DROP_BUTTON_WIDTH - RING, line.top, rect.right - RING, line.bottom},
                        ink(COLOR_GLYPH));
     }
-    painter_.text(text_of(row, number), inside.inset(CELL_PADDING, 0), ink(COLOR_WINDOWTEXT),
-                  format_of(item));
+    cell_text(free, item, text_of(row, number), ink(COLOR_WINDOWTEXT));
     ws_draw_sides(painter_.dc(), rect, ink(COLOR_ACCENT), BF_RECT, RING);
 }
 

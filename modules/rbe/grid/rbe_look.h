@@ -31,11 +31,13 @@ bool has_drop_button(const Item& item);
 
 // In a row that is high enough texts do. Figures and dates are never broken.
 bool takes_more_lines(const Item& item);
+bool is_wrapping(const WsRect& cell, const Item& field);
 
 // That of a row in which the whole text can be read.
 int32_t height_for(const Item& item, TextView text, int32_t cell_width);
 
-WsRect editor_place(const WsRect& cell, const Item& field); // Its text lies where the painted one would.
+// It lies where the painted text would.
+WsRect editor_place(const WsRect& cell, const Item& field, TextView text);
 WsRect fold_sign(const WsRect& line, int32_t level);
 
 class LinePainter {
@@ -61,6 +63,7 @@ private:
     void row(const WsRect& rect, int32_t row) const;
     void cell(const WsRect& rect, int32_t row, RbColumn item, WsColor color) const;
     void current_cell(const WsRect& rect) const;
+    void cell_text(const WsRect& cell, const Item& item, TextView text, WsColor color) const;
     void border(const WsRect& rect, RbBorder style) const;
     void button(const WsRect& rect, Spot spot) const;
     void indicator(const WsRect& rect, WsColor color) const;

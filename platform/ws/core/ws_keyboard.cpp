@@ -1,4 +1,5 @@
 // The state of the keys, and the characters that they type.
+#include "shr/text/shr_text.h"
 #include "ws/core/ws_core.h"
 
 namespace {
@@ -45,6 +46,9 @@ bool ws_translate(const WsMessage& message) {
     if (const char16_t control = control_character(key, ws_modifiers()))
         text = control;
 
+    queue.translated = text.empty() ? char16_t{0} : text.back();
+    queue.translated_key = key;
+
     WsMessage character = message;
     character.number = message.number == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR;
     const auto lock = ws_lock();
@@ -53,6 +57,14 @@ bool ws_translate(const WsMessage& message) {
         queue.posted.push_front(character);
     }
     return !text.empty();
+}
+
+char16_t ws_latin_letter(char16_t typed) {
+    constexpr char16_t FIRST_FOREIGN = 0x80;
+    const WsQueue& queue = ws_own_queue();
+    const uint32_t key = queue.translated_key;
+    const bool is_letter = typed >= FIRST_FOREIGN && typed == queue.translated && key >= 'A' && key <= 'Z';
+    return is_letter ? shr_lower_ascii(static_cast<char16_t>(key)) : char16_t{0};
 }
 
 bool ws_key_is_down(uint32_t key) {

@@ -138,6 +138,8 @@ struct WsQueue {
     std::bitset<WS_KEY_COUNT> keys;
     uint32_t typing_key = 0; // the last key that went down, until it is translated
     std::u16string typed;
+    char16_t translated = 0; // the last character that a key has typed, and that key
+    uint32_t translated_key = 0;
     const std::function<bool(const WsMessage&)>* handled = nullptr; // that of the innermost ws_run_until
     std::vector<WsLent> lent;                                       // the newest last
 };

@@ -163,8 +163,8 @@ bool WsDialog::takes(const WsMessage& message) {
     switch (message.number) {
     case WM_KEYDOWN: return on_key(message) || takes_key(message);
     case WM_SYSKEYDOWN: return on_key(message);
-    case WM_SYSCHAR: return takes_mnemonic(typed);
-    case WM_CHAR: return !is_of_kind(message.window, DLGC_WANTCHARS) && takes_mnemonic(typed);
+    case WM_SYSCHAR: return takes_letter(typed);
+    case WM_CHAR: return !is_of_kind(message.window, DLGC_WANTCHARS) && takes_letter(typed);
     default: return false;
     }
 }
@@ -199,13 +199,18 @@ bool WsDialog::takes_key(const WsMessage& message) {
     }
 }
 
-bool WsDialog::takes_mnemonic(char16_t typed) {
+bool WsDialog::takes_letter(char16_t typed) {
+    const char16_t latin = ws_latin_letter(typed);
+    return takes_mnemonic(typed) || (latin && takes_mnemonic(latin));
+}
+
+bool WsDialog::takes_mnemonic(char16_t letter) {
     for (const WsWindow control : ws_descendants(window_)) {
         const bool has_label = is_of_kind(control, DLGC_BUTTON | DLGC_STATIC) &&
                                !(ws_is_of_class(control, WS_STATIC_CLASS) && ws_style(control) & SS_NOPREFIX);
         const char16_t mnemonic =
             has_label && ws_can_focus(control) ? ws_mnemonic(ws_stored_text(control)) : 0;
-        if (!mnemonic || shr_lower_unit(mnemonic) != shr_lower_unit(typed))
+        if (!mnemonic || shr_lower_unit(mnemonic) != shr_lower_unit(letter))
             continue;
         if (is_of_kind(control, DLGC_STATIC)) {
             give_focus(stop_after(control, false));

@@ -59,7 +59,8 @@ private:
     intptr_t handle(const WsMessage& message);
     bool takes(const WsMessage& message);
     bool takes_key(const WsMessage& message);
-    bool takes_mnemonic(char16_t typed);
+    bool takes_letter(char16_t typed);
+    bool takes_mnemonic(char16_t letter);
     WsWindow stop_after(WsWindow from, bool backwards) const; // 0 when there is none
     void give_focus(WsWindow control);
     void mark_default_button();

@@ -5,6 +5,8 @@
 #include <X11/XKBlib.h>
 #include <X11/keysym.h>
 
+#include <charconv>
+
 namespace {
 
 constexpr std::chrono::milliseconds FOCUS_GRACE(150);
@@ -76,6 +78,40 @@ uint32_t key_of_symbol(KeySym symbol) {
     return NO_KEY;
 }
 
+// What a key has on an American keyboard, by its place there.
+uint32_t key_at_place(std::string_view place) {
+    static constexpr struct {
+        std::string_view row, symbols;
+    } ROWS[] = {{"AE", "1234567890-="}, {"AD", "qwertyuiop[]"}, {"AC", "asdfghjkl;'"}, {"AB", "zxcvbnm,./"}};
+    if (place == "TLDE" || place == "BKSL")
+        return place == "TLDE" ? VK_BACKQUOTE : VK_BACKSLASH;
+    for (const auto& [row, symbols] : ROWS) {
+        unsigned number = 0;
+        const std::string_view digits = place.substr(std::min(row.size(), place.size()));
+        if (place.starts_with(row) &&
+            std::from_chars(digits.data(), digits.data() + digits.size(), number).ec == std::errc() &&
+            number >= 1 && number <= symbols.size())
+            return key_of_symbol(symbols[number - 1]);
+    }
+    return NO_KEY;
+}
+
+void free_keyboard(XkbDescPtr keyboard) {
+    XkbFreeKeyboard(keyboard, XkbAllComponentsMask, True);
+}
+
+XKeyPlaces read_places(Display* display) {
+    XKeyPlaces places = {};
+    const Owned<XkbDescRec, free_keyboard> keyboard(XkbGetMap(display, 0, XkbUseCoreKbd));
+    if (!keyboard || XkbGetNames(display, XkbKeyNamesMask, keyboard.get()) != Success)
+        return places;
+    for (size_t code = keyboard->min_key_code; code <= keyboard->max_key_code; code++) {
+        const std::string_view name(keyboard->names->keys[code].name, XkbKeyNameLength);
+        places[code] = key_at_place(name.substr(0, name.find('\0')));
+    }
+    return places;
+}
+
 // A key is named by its plain symbol; but the keypad follows Num Lock, some layouts have their digits on the
 // shifted level, and one without Latin letters borrows those of the user's other layouts.
 uint32_t key_of(XKeyEvent event) {
@@ -109,6 +145,16 @@ XKeyboard::XKeyboard(XConnection& connection, WsDisplayEvents& events) : x(conne
 XKeyboard::~XKeyboard() {
     if (method)
         XCloseIM(method);
+}
+
+// What no layout tells is told by the key's place.
+uint32_t XKeyboard::key_of_event(const XKeyEvent& event) {
+    const uint32_t key = key_of(event);
+    if (key != NO_KEY || event.keycode >= XKeyPlaces().size())
+        return key;
+    if (!places)
+        places = read_places(x.display);
+    return (*places)[event.keycode];
 }
 
 // Xlib's own method is always there, and gives dead keys. One that dies takes its contexts along, and would
@@ -168,7 +214,7 @@ std::u16string XKeyboard::typed_text(XKeyEvent& event) {
 void XKeyboard::handle_key(XKeyEvent event) {
     const bool down = event.type == KeyPress;
     const bool from_method = event.keycode == 0;
-    const uint32_t key = from_method ? NO_KEY : key_of(event);
+    const uint32_t key = from_method ? NO_KEY : key_of_event(event);
     const bool types = down && (from_method || !(event.state & ControlMask));
     const std::u16string text = types ? typed_text(event) : u"";
     if (!from_method)

@@ -3,7 +3,11 @@
 
 #include "ws/display/x_window.h"
 
+#include <array>
 #include <bitset>
+
+// The keys that an American keyboard has at the places of the server's key codes.
+using XKeyPlaces = std::array<uint32_t, 256>;
 
 class XKeyboard {
 public:
@@ -22,6 +26,7 @@ public:
     void report_loss();
 
 private:
+    uint32_t key_of_event(const XKeyEvent& event);
     void open_method();
     XIC context_of(Window window); // null when there is no input method at all
     static void place_caret(XIC context, XPoint spot);
@@ -36,4 +41,5 @@ private:
     Window focused = None;
     XClock::time_point loss_deadline = X_NEVER;
     std::bitset<WS_KEY_COUNT> held;
+    std::optional<XKeyPlaces> places; // They are read when a key is pressed that no layout names.
 };

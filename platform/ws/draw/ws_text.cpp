@@ -43,10 +43,11 @@ std::u16string_view take_line(std::u16string_view& text) {
     return line;
 }
 
-// At least one character stays before the ellipsis. Where directions of writing meet, neighbours in the text
-// don't stand side by side, so that each one's own width counts.
+// At least one character stays before the ellipsis, which is also shown when more text `follows`. Where
+// directions of writing meet, neighbours in the text don't stand side by side, so that each one's own width
+// counts.
 Paragraph cut_to_fit(WsFont font, const Label& label, const WsTextLayout& whole,
-                     const WsLayoutOptions& options, int32_t width) {
+                     const WsLayoutOptions& options, int32_t width, bool follows = false) {
     int32_t room = width - WsTextLayout(font, ELLIPSIS).size().width;
     size_t kept = 0;
     for (size_t next; kept < label.text.size(); kept = next) {
@@ -55,23 +56,51 @@ Paragraph cut_to_fit(WsFont font, const Label& label, const WsTextLayout& whole,
         if (room < 0 && kept > 0)
             break;
     }
-    if (kept == label.text.size())
+    if (kept == label.text.size() && !follows)
         return {whole, label.underlined};
     return {WsTextLayout(font, label.text.substr(0, kept).append(ELLIPSIS), options),
             label.underlined < kept ? label.underlined : NOWHERE};
 }
 
-std::vector<Paragraph> set_text(WsFont font, std::u16string_view text, uint32_t format, int32_t width) {
+// Adds the first lines of a wrapped paragraph; the last of them is cut.
+void add_first_lines(std::vector<Paragraph>& paragraphs, WsFont font, const Label& label,
+                     const WsTextLayout& whole, const WsLayoutOptions& options, size_t count) {
+    const WsTextLine& last = whole.lines()[count - 1];
+    if (last.start)
+        paragraphs.push_back({WsTextLayout(font, label.text.substr(0, last.start), options),
+                              label.underlined < last.start ? label.underlined : NOWHERE});
+    Label rest = {label.text.substr(last.start, last.length)};
+    while (rest.text.ends_with(u' '))
+        rest.text.pop_back();
+    const WsLayoutOptions unwrapped = {.right_to_left = options.right_to_left};
+    paragraphs.push_back(
+        cut_to_fit(font, rest, {font, rest.text, unwrapped}, unwrapped, options.wrap_width, true));
+}
+
+// With an ellipsis a wrapped text has no more lines than there is room for, but one at least.
+std::vector<Paragraph> set_text(WsFont font, std::u16string_view text, uint32_t format, WsSize room) {
     const bool wraps = (format & DT_WORDBREAK) && !(format & DT_SINGLELINE);
-    const WsLayoutOptions options = {.wrap_width = wraps ? width : 0,
+    const bool is_cut = format & DT_END_ELLIPSIS;
+    const WsLayoutOptions options = {.wrap_width = wraps ? room.width : 0,
                                      .right_to_left = bool(format & DT_RTLREADING)};
     std::vector<Paragraph> paragraphs;
+    int32_t height_left = room.height;
     do {
         const Label label =
             label_of(format & DT_SINGLELINE ? std::exchange(text, {}) : take_line(text), format);
         const WsTextLayout layout(font, label.text, options);
-        if ((format & DT_END_ELLIPSIS) && !wraps && layout.size().width > width)
-            paragraphs.push_back(cut_to_fit(font, label, layout, options, width));
+        if (is_cut && wraps) {
+            const auto fitting =
+                static_cast<size_t>(std::max(height_left / std::max(layout.line_height(), 1), 1));
+            const size_t count = layout.lines().size();
+            if (count > fitting || (count == fitting && !text.empty())) {
+                add_first_lines(paragraphs, font, label, layout, options, fitting);
+                break;
+            }
+            height_left -= layout.size().height;
+        }
+        if (is_cut && !wraps && layout.size().width > room.width)
+            paragraphs.push_back(cut_to_fit(font, label, layout, options, room.width));
         else
             paragraphs.push_back({layout, label.underlined});
     } while (!text.empty());
@@ -115,7 +144,7 @@ int32_t ws_draw_text(WsDc dc, std::u16string_view text, const WsRect& rect, uint
     if (!ws_is_dc(dc))
         return 0;
     const WsRect box = ws_within_reach(rect);
-    const std::vector<Paragraph> paragraphs = set_text(ws_dc_font(dc), text, format, box.width());
+    const std::vector<Paragraph> paragraphs = set_text(ws_dc_font(dc), text, format, box.size());
     const int32_t height = size_of(paragraphs).height;
 
     const WsSavedDc saved(dc);
@@ -134,7 +163,7 @@ int32_t ws_draw_text(WsDc dc, std::u16string_view text, const WsRect& rect, uint
 }
 
 WsSize ws_measure_text(WsFont font, std::u16string_view text, uint32_t format, int32_t width) {
-    return size_of(set_text(font, text, format & ~DT_END_ELLIPSIS, width));
+    return size_of(set_text(font, text, format & ~DT_END_ELLIPSIS, {width, 0}));
 }
 
 void ws_text_out(WsDc dc, WsPoint at, std::u16string_view text) {
@@ -142,7 +171,7 @@ void ws_text_out(WsDc dc, WsPoint at, std::u16string_view text) {
     if (!ws_is_dc(dc))
         return;
     const WsFont font = ws_dc_font(dc);
-    const Paragraph paragraph = set_text(font, text, DT_SINGLELINE | DT_NOPREFIX, 0).front();
+    const Paragraph paragraph = set_text(font, text, DT_SINGLELINE | DT_NOPREFIX, {}).front();
     if (const int32_t escapement = ws_font_description(font).escapement)
         paragraph.layout.draw_turned(dc, at, ws_text_color(dc), escapement / TENTHS_PER_DEGREE);
     else

@@ -16,8 +16,8 @@ enum WsTextFormat : uint32_t {
     DT_SINGLELINE = 0x20, // Without it CR, LF and CR LF end a line.
     DT_EXPANDTABS = 0x40, // Without it a tab is a blank.
     DT_NOCLIP = 0x100,
-    DT_NOPREFIX = 0x800, // Without it "&x" is an underlined x and "&&" an ampersand.
-    DT_END_ELLIPSIS = 0x8000,
+    DT_NOPREFIX = 0x800,      // Without it "&x" is an underlined x and "&&" an ampersand.
+    DT_END_ELLIPSIS = 0x8000, // Each line is cut to the width, but a wrapped text to the height.
     DT_RTLREADING = 0x20000,
     DT_HIDEPREFIX = 0x100000, // The ampersand goes, but nothing is underlined.
 

@@ -417,12 +417,19 @@ private:
                        found.size() == 1 ? MNC_EXECUTE : MNC_SELECT);
     }
 
+    // The owner is asked first.
+    uint32_t find(char16_t character) const {
+        const uint32_t kind = kind_of(innermost()) | (chain.back().is_bar() ? 0 : MF_POPUP);
+        const uint32_t answer =
+            ws_send(owner, WM_MENUCHAR, ws_pack(character, kind), chain.back().layout().menu);
+        return ws_high(answer) == MNC_IGNORE ? search(character) : answer;
+    }
+
     // False when the character leads to no item.
     bool type(char16_t character) {
-        const uint32_t kind = kind_of(innermost()) | (chain.back().is_bar() ? 0 : MF_POPUP);
-        uint32_t answer = ws_send(owner, WM_MENUCHAR, ws_pack(character, kind), chain.back().layout().menu);
-        if (ws_high(answer) == MNC_IGNORE)
-            answer = search(character);
+        uint32_t answer = find(character);
+        if (const char16_t latin = ws_latin_letter(character); latin && ws_high(answer) == MNC_IGNORE)
+            answer = find(latin);
         if (ws_high(answer) == MNC_CLOSE) {
             end();
             return false;

@@ -88,6 +88,10 @@ void WsTestDoor::key(uint32_t key, bool down) {
     ws_display_events().key_changed(key, down, down ? ws_american_text(key, held) : u"", held);
 }
 
+void WsTestDoor::press_for(uint32_t key, std::u16string_view text) {
+    ws_display_events().key_changed(key, true, text, held_modifiers());
+}
+
 void WsTestDoor::text(std::u16string_view text) {
     ws_display_events().text_entered(text);
 }

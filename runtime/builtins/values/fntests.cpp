@@ -30,8 +30,20 @@ uint32_t fnRgb(COB_THIS* ctx, uint32_t) {
 // --- Text that runs from right to left ---------------------------------------------------------------------
 // The functions for Arabic and for Hebrew don't tell the two apart.
 
+// A character of two units stays whole.
+static std::u16string reversed(FnText text) {
+    std::u16string result(text.rbegin(), text.rend());
+    for (size_t i = 1; i < result.size(); ++i) {
+        if ((result[i - 1] & 0xFC00) == 0xDC00 && (result[i] & 0xFC00) == 0xD800) {
+            std::swap(result[i - 1], result[i]);
+            ++i;
+        }
+    }
+    return result;
+}
+
 uint32_t fnReverse(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](FnText text) { return std::u16string(text.rbegin(), text.rend()); });
+    return fn_call(ctx, reversed);
 }
 
 static bool begins_right_to_left(const char16_t* text) {

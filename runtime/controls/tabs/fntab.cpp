@@ -243,7 +243,8 @@ void FN_TabSelChange(FN_CTLDATA& tab) {
     const FN_CTLREF front = FN_TabPageAt(tab, selection(tab));
     if (front) {
         show_page(*front, front->fields().flag(Page::visible));
-        if (const WsWindow next = had_focus && tab.alive() ? FN_NextTabStop(tab, false) : 0)
+        const bool leads_in = had_focus && tab.alive() && !ws_is_descendant(ws_focus(), front->hwnd);
+        if (const WsWindow next = leads_in ? FN_NextTabStop(tab, false) : 0)
             ws_pass_focus(next);
     }
     for (const FN_CTLREF& page : FN_CTLLIST(tab.children)) {

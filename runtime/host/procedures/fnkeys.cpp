@@ -178,10 +178,13 @@ bool FN_CtrlTabNextPage(FN_CTLDATA& ctl) {
 
 bool FN_MnemonicDispatch(FN_CTLDATA& ctl, char16_t character) {
     const FN_CTLREF owner = FN_ActObjFromHwnd(ctl.is(window) ? ctl.hwnd : ctl.owner);
-    const char16_t lower = shr_lower_unit(character);
-    return owner && lower > u' ' && // A blank after an ampersand isn't marked by it.
-           (offer(*owner, lower, take_accelerator) || offer(*owner, lower, take_mnemonic) ||
-            offer(*owner, lower, take_page_letter));
+    for (const char16_t letter : {shr_lower_unit(character), ws_latin_letter(character)}) {
+        if (owner && owner->alive() && letter > u' ' && // A blank after an ampersand isn't marked by it.
+            (offer(*owner, letter, take_accelerator) || offer(*owner, letter, take_mnemonic) ||
+             offer(*owner, letter, take_page_letter)))
+            return true;
+    }
+    return false;
 }
 
 bool FN_DefaultButtonKey(FN_CTLDATA& window, uintptr_t key) {

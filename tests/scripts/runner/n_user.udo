@@ -15,7 +15,7 @@ type prototypes
 subroutine user_settle () library "kxvm126.dll"
 subroutine user_wait (ulong ms) library "kxvm126.dll"
 subroutine user_meanwhile () library "kxvm126.dll"
-subroutine user_press (ulong held) library "kxvm126.dll"
+subroutine user_press (ulong held, string text) library "kxvm126.dll"
 subroutine user_write (string text) library "kxvm126.dll"
 subroutine user_move (longptr target, long x, long y) library "kxvm126.dll"
 subroutine user_button (boolean secondary, boolean down, boolean again) library "kxvm126.dll"
@@ -88,8 +88,13 @@ press(code, 0)
 end subroutine
 
 public subroutine press (keycode code, ulong held);
+press(code, held, "")
+end subroutine
+
+// That text is what the user's layout has on the key, if it isn't the American one.
+public subroutine press (keycode code, ulong held, string text);
 chosen_key = code
-user_press(held)
+user_press(held, text)
 end subroutine
 
 public subroutine hold (keycode code, boolean down);

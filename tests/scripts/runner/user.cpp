@@ -126,8 +126,8 @@ KX_API void user_meanwhile() {
     user().meanwhile([] { user().take_next_step(); });
 }
 
-KX_API void user_press(uint32_t held) {
-    user().press(user().chosen_key(), modifiers(held));
+KX_API void user_press(uint32_t held, const char16_t* text) {
+    user().press(user().chosen_key(), modifiers(held), text);
     user().finish();
 }
 

@@ -85,6 +85,7 @@ private:
     WsRect caret_at(size_t position) const override;
     size_t position_at(WsPoint content) const override;
     void invalidate_text(WsTextRange range) const override;
+    WsRect with_accents(const WsRect& lines) const;
     void reveal_caret() override;
 
     WsTextDocument document_;

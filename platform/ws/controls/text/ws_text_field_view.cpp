@@ -130,11 +130,17 @@ WsCursor WsTextField::cursor_at(WsPoint point) const {
 
 // --- Painting ----------------------------------------------------------------------------------------------
 
+// Accents of Thai, Arabic or Vietnamese reach so far out of their line.
+WsRect WsTextField::with_accents(const WsRect& lines) const {
+    return lines.inset(0, -metrics_.height / 2);
+}
+
 void WsTextField::invalidate_text(WsTextRange range) const {
     const WsRect area = text_area();
     const int32_t top = viewport().top - scroll_origin().y;
-    invalidate(area.intersected({area.left, top + document_.line_of(range.from) * metrics_.height, area.right,
-                                 top + (document_.line_of(range.to) + 1) * metrics_.height}));
+    invalidate(area.intersected(
+        with_accents({area.left, top + document_.line_of(range.from) * metrics_.height, area.right,
+                      top + (document_.line_of(range.to) + 1) * metrics_.height})));
 }
 
 WsBrush WsTextField::background(WsDc dc) const {
@@ -145,11 +151,11 @@ void WsTextField::paint(WsPainter& painter) {
     paint_background(painter);
     if (!paints_text())
         return;
-    const auto clip = painter.clip_to(viewport());
+    const auto clip = painter.clip_to(text_area().intersected(with_accents(viewport())));
     const WsColor color = ws_label_color(look(), painter.text_color());
     const WsTextRange marked = focused() || has_style(ES_NOHIDESEL) ? selection() : WsTextRange{};
 
-    const Rows rows = rows_in(painter.clip_box());
+    const Rows rows = rows_in(with_accents(painter.clip_box()));
     for (int32_t row = rows.first; row < rows.end && document_.length() > 0; row++) {
         const WsDocumentLine line = document_.line(row);
         WsTextLayout::Selection part = {std::max(marked.from, line.base) - line.base,

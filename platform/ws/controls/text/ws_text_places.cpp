@@ -29,7 +29,8 @@ WsTextPlaces::Kind WsTextPlaces::kind_at(size_t position) const {
         return Kind::Blank;
     if (among(u'0', u'9') || among(u'A', u'Z') || among(u'a', u'z') || unit == u'_')
         return Kind::Word;
-    if (unit < u'À' || among(u'、', u'〄') || among(u'〈', u'〿'))
+    if (unit < u'À' || among(u'‐', u'⁞') || among(u'、', u'〄') || among(u'〈', u'〿') || among(u'।', u'॥') ||
+        unit == u'،' || unit == u'؛' || unit == u'؟')
         return Kind::Mark;
     if (among(u'ぁ', u'ゟ'))
         return Kind::Hiragana;

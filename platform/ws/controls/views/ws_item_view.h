@@ -58,6 +58,9 @@ protected:
     WsColor set_color(WsColor& member, intptr_t color); // It gives the one before.
     WsImageList set_images(WsImageList& member, intptr_t list);
     WsBrush background(WsDc) const override { return solid_brush(back_color()); }
+    uint32_t reading() const {
+        return has_ex_style(WS_EX_RTLREADING) ? uint32_t{DT_RTLREADING} : 0;
+    } // of all texts
     int32_t line_height() const { return ws_font_metrics(font()).height; }
     WsOwned font_variant(bool bold, bool underlined) const;
     void paint_image(WsPainter& painter, WsImageList list, int32_t image, const WsRect& place,

@@ -18,19 +18,6 @@ constexpr int32_t REPORT_SCROLL_STEP = 8;
 constexpr int32_t MAX_POSITION = 1 << 24;
 constexpr uint8_t BAND_OPACITY = 40;
 
-// A wrapped text that is too high for its room loses its end to an ellipsis.
-std::u16string fitted(WsFont font, std::u16string text, uint32_t format, WsSize room) {
-    constexpr size_t MOST_UNITS = 80;
-    std::u16string shown = text;
-    for (size_t length = std::min(text.size(), MOST_UNITS);
-         length > 0 && ws_measure_text(font, shown, format, room.width).height > room.height;) {
-        --length;
-        if (!ws_is_low_surrogate(text[length]))
-            shown = text.substr(0, length) + u"...";
-    }
-    return shown;
-}
-
 } // namespace
 
 // --- Measures ----------------------------------------------------------------------------------------------
@@ -365,10 +352,9 @@ void WsListView::paint_item(WsPainter& painter, int32_t item) {
             underlined = font_variant(false, true);
             painter.set_font(underlined);
         }
-        const uint32_t format = label_format();
+        const uint32_t format = label_format() | reading();
         const WsRect room = box.inset(WS_LABEL_PADDING, view() == LVS_ICON ? WS_IMAGE_GAP : 0);
-        painter.text(format & DT_WORDBREAK ? fitted(font(), text, format, room.size()) : text, room, color,
-                     format);
+        painter.text(text, room, color, format);
     }
     if (view() == LVS_REPORT)
         paint_sub_items(painter, item, parts.whole, full_rows() ? color : ws_label_color(look, text_color()));
@@ -381,7 +367,7 @@ void WsListView::paint_sub_items(WsPainter& painter, int32_t item, const WsRect&
         WsRect rect = header_->cell(column, row).inset(WsHeader::PADDING, 0);
         if (rect.empty() || !painter.visible(rect))
             continue;
-        const uint32_t format = DT_CELL | header_->column(column)->alignment;
+        const uint32_t format = DT_CELL | header_->column(column)->alignment | reading();
         const int32_t image = cell_of(item, column).image;
         if (image >= 0 && images() && has_extended(LVS_EX_SUBITEMIMAGES)) {
             const auto clip = painter.clip_to(rect);

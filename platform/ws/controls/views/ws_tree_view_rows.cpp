@@ -177,7 +177,7 @@ void WsTreeView::paint_item(WsPainter& painter, WsTreeHandle item) {
     const WsOwned variant =
         state & TVIS_BOLD || underlined ? font_variant(state & TVIS_BOLD, underlined) : WsOwned();
     painter.set_font(variant ? variant.get() : font());
-    painter.text(content.text, parts.label, color, (DT_CELL & ~DT_END_ELLIPSIS) | DT_CENTER);
+    painter.text(content.text, parts.label, color, (DT_CELL & ~DT_END_ELLIPSIS) | DT_CENTER | reading());
 }
 
 // Lines stop short of a button, so that it needs no background of its own.
