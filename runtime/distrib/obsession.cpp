@@ -168,13 +168,24 @@ namespace {
 
 class ReleaseUnreferenced final : public OB_REQUEST {
 public:
-    ReleaseUnreferenced() : OB_REQUEST(REMOTE) {}
+    ReleaseUnreferenced() : OB_REQUEST(RELEASE) {}
 
     int32_t execute(COB_THIS* ctx) override {
         RT_HOST_FRAME frame;
         rt_host_call_begin(ctx, &frame);
         ob_get_local_session(ctx)->releaseUnreferenced();
         rt_host_call_end(ctx, &frame);
+        return KX_OK;
+    }
+};
+
+// Not during a wait, which belongs to a script that is still at work.
+class CloseUnattached final : public OB_REQUEST {
+public:
+    CloseUnattached() : OB_REQUEST(REMOTE) {}
+
+    int32_t execute(COB_THIS* ctx) override {
+        ob_get_local_session(ctx)->closeUnattached();
         return KX_OK;
     }
 };
@@ -206,6 +217,11 @@ void OB_LOCAL_SESSION::releaseUnreferenced() {
     }
     guard.unlock();
     if (principal_ && exports_.empty())
+        queue_->add(new CloseUnattached);
+}
+
+void OB_LOCAL_SESSION::closeUnattached() {
+    if (exports_.empty())
         close();
 }
 

@@ -114,6 +114,7 @@ public:
 
     // The object that the session is there for: it closes itself once none of its objects is referred to.
     void setPrincipal(const OB_REMOTE_REFERENCE& reference);
+    void closeUnattached();
     void checkPrincipal(); // after scripts have run, which may have destroyed it
 
     // Its way to another session of this process. There is one for each, as long as somebody holds it.

@@ -226,6 +226,12 @@ protected:
     bool is_left_alone() {
         return eventually([&] { return running_threads() <= threads_ && connections().empty(); });
     }
+    Counted<OB_Connection> client_context() {
+        const Counted context(new OB_Connection(*ob_get_local_session(ctx), nullptr));
+        for (const char16_t* name : {SMI_DRIVER_NAME, SMI_APPLICATION_NAME, u"PipeFolder"})
+            context->putProperty(name, server->getProperty(name)->c_str());
+        return context;
+    }
     SMI_CONNECTION_ITER connections() { return server->link->createConnectionIterator(); }
 
     static std::string notes() { return (std::stringstream() << std::ifstream("notes").rdbuf()).str(); }
@@ -509,9 +515,7 @@ struct LiarFactory final : KX_COUNTED<SMI_ISERVICE_FACTORY> {
 TEST_F(Protocol, ACallerSurvivesDamagedResults) {
     const Counted liars(new LiarFactory);
     smi_service_manager().registerServiceFactory(DKX_SERVICE, liars.get());
-    const Counted context(new OB_Connection(*ob_get_local_session(ctx), nullptr));
-    for (const char16_t* name : {SMI_DRIVER_NAME, SMI_APPLICATION_NAME, u"PipeFolder"})
-        context->putProperty(name, server->getProperty(name)->c_str());
+    const Counted context = client_context();
     const Counted client(new DKX_ConnectionClient(*context));
     ASSERT_EQ(client->connect(), KX_OK);
 
@@ -598,6 +602,18 @@ TEST_P(Ending, LeavesNothingBehind) {
     }
     EXPECT_TRUE(is_left_alone());
     EXPECT_EQ(notes(), state == IDLE || state == IN_A_CALL_BACK ? "end " : "lingering end ");
+}
+
+// The news of the end would wait until its session yields, and keep the connection.
+TEST_F(Protocol, AClientThatLeavesIsToldNothing) {
+    for (int visit = 0; visit < 50; ++visit) {
+        const Counted<OB_Connection> context = client_context();
+        const Counted client(new DKX_ConnectionClient(*context));
+        ASSERT_EQ(client->connect(), KX_OK);
+        EXPECT_EQ(client->disconnect(), KX_OK);
+    }
+    EXPECT_TRUE(is_left_alone());
+    EXPECT_FALSE(ctx->request_queue->hasRequests(OB_DISPATCH_ALL));
 }
 
 TEST_F(Protocol, SendsIdleClientsAwayButNotBusyOnes) {

@@ -458,6 +458,18 @@ TEST_P(StreamDriver, StrangersCanSendLittleAndHaveLittleTime) {
     EXPECT_LT(call(*known, ECHO, pattern(100'001)), 0);
 }
 
+// As a computer that sleeps: what is meant for it would pile up at the server.
+TEST_P(StreamDriver, WhereIdleClientsGoADeafOneGoesToo) {
+    tally.agrees_to_close = false;
+    listen(100);
+    OsSocket deaf = raw_client();
+    write(deaf, request(IGNORE)->getBuffer());
+    ASSERT_TRUE(eventually([&] { return tally.ignored == 1; }));
+    const Counted news = request(ECHO, pattern(BEYOND_SOCKET_BUFFERS));
+    EXPECT_LT(server_end()->sendMessage(*news, SMI_SEND::Asynchronous), 0);
+    EXPECT_TRUE(eventually([&] { return served() == 0; }));
+}
+
 TEST_P(StreamDriver, TheSilentMakeRoomWhenManyWantToLogIn) {
     listener->putProperty(u"Logins", u"2");
     listen();

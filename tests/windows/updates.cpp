@@ -10,6 +10,7 @@
 #include "support/source_library.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/tips/ws_tooltip.h"
+#include "ws/controls/views/ws_list_view.h"
 #include "ws/ws_numbers.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -398,6 +399,18 @@ TEST_F(Updates, ControlsInAPileAreShownAsInAFreshWindow) {
         ASSERT_TRUE(updated.picture == appearance_of(open(fresh)).picture) << history;
         ws_send(FN_ActObjFromInstance(ctx, fresh)->hwnd, WM_CLOSE);
     }
+}
+
+// They would vanish until the next painting, which others' updates can show too early.
+TEST_F(Updates, AListViewIsPaintedRoundItsTitles) {
+    declare({"listview", "listviewview view = listviewreport!", "",
+             "it.AddColumn(\"one\", left!, 150)\nit.AddItem(\"a\", 0)"});
+    const FN_CTLREF view = descriptor_of(open(make()));
+    const WsWindow titles = view->send(LVM_GETHEADER);
+    ws_update_window(view->hwnd);
+    ws_invalidate(view->hwnd);
+    EXPECT_FALSE(ws_update_rect(view->hwnd).empty());
+    EXPECT_TRUE(ws_update_rect(titles).empty());
 }
 
 TEST_F(Updates, ANewListHasTheItemsAndTheRankOfTheOld) {

@@ -6,7 +6,6 @@
 #include "numbers/slots.h"
 #include "os/os_thread.h"
 
-#include <algorithm>
 #include <thread>
 
 uint32_t fnCommandParm(COB_THIS* ctx, uint32_t) {
@@ -18,9 +17,11 @@ uint32_t fnCPU(COB_THIS* ctx, uint32_t) {
                      static_cast<int32_t>(os_tick_ms() - (ctx->taskinfo ? ctx->taskinfo->start_tick : 0)));
 }
 
+// Loops that wait for others say Sleep(0), so that gives way too, or an idle program takes a whole processor.
 uint32_t fnSleep(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](int32_t seconds) -> int16_t {
-        std::this_thread::sleep_for(std::chrono::seconds(std::max(seconds, 0)));
+    constexpr auto GIVING_WAY = std::chrono::milliseconds(1);
+    return fn_call(ctx, [&](int32_t seconds) -> int16_t {
+        std::this_thread::sleep_for(seconds > 0 ? std::chrono::seconds(seconds) : GIVING_WAY);
         return 1;
     });
 }

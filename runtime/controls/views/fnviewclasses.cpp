@@ -62,6 +62,7 @@ void FN_FieldGetListView(FN_CTLDATA& ctl) {
     using Class = fields::listview;
     const FN_FILLER in = fill_view<Class>(ctl, WS_LIST_VIEW_CLASS);
     ctl.style |= in.integer(Class::view) & LVS_TYPEMASK;
+    ctl.style |= WS_CLIPCHILDREN; // or each new text wipes out the titles for a moment
     in.style_if(Class::autoarrange, LVS_AUTOARRANGE);
     in.style_if(Class::editlabels, LVS_EDITLABELS);
     in.style_unless(Class::buttonheader, LVS_NOSORTHEADER);

@@ -226,6 +226,8 @@ int32_t DKX_ConnectionClient::disconnectServer(DKX_NOTICE notice) {
             link->removeAllObjects();
             session->releaseUnreferenced();
         }
+        if (const Counted<DKX_SESSION_SERVICE> service = DKX_SESSION_SERVICE::of(*link))
+            service->expectEnd();
         const Counted<SMI_MESSAGE> request =
             notice == DKX_NOTICE::ToServer && !is_local_ ? newRequest(DKX_DISCONNECT) : nullptr;
         const int32_t result = persist([&](SMI_ERROR& error) {

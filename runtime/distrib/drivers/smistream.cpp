@@ -202,15 +202,19 @@ OsSocketResult SMI_STREAM_CONNECTION::write(const Frame& frame, OsSocket::Bytes 
 
 OsSocketResult SMI_STREAM_CONNECTION::writePiece(OsSocket::Bytes first, OsSocket::Bytes second,
                                                  const OsDeadline& deadline) {
-    while (isReader() && deadline.remaining()) {
+    const OsDeadline pause(handler_->limits().pause_ms);
+    const auto remaining = [&] {
+        return std::min(deadline.remaining(), pause.remaining());
+    };
+    while (isReader() && remaining()) {
         const OsSocketResult written = socket_.send(first, second, 0);
         if (written.error != OsSocketError::TimedOut)
             return written;
         if (!readAhead())
             break;
-        socket_.wait(OsSocket::READABLE | OsSocket::WRITABLE, deadline.remaining());
+        socket_.wait(OsSocket::READABLE | OsSocket::WRITABLE, remaining());
     }
-    return socket_.send(first, second, deadline.remaining());
+    return socket_.send(first, second, remaining());
 }
 
 // --- Reading -----------------------------------------------------------------------------------------------

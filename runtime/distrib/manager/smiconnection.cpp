@@ -23,6 +23,7 @@ public:
         before_admission_.login_ms = before_admission_.taking_ms =
             listener->getPositiveProperty(u"LoginTime").value_or(LOGIN_MS);
         admitted_.message_size = listener->getPositiveProperty(u"MessageSize").value_or(MESSAGE_SIZE);
+        admitted_.pause_ms = listener->getIdleTimeout();
     }
 
     SMI_PEER_LIMITS limits() override {

@@ -28,6 +28,7 @@ struct SMI_PEER_LIMITS {
     size_t message_size = SIZE_MAX;  // in bytes; until he is admitted, of all his messages together
     uint32_t login_ms = OS_FOREVER;  // from the link's opening to his request for admission
     uint32_t taking_ms = OS_FOREVER; // for taking in a message
+    uint32_t pause_ms = OS_FOREVER;  // in which he may take in nothing of it
 };
 
 class SMI_IMESSAGE_HANDLER : public KX_UNKNOWN {

@@ -105,6 +105,7 @@ int32_t SMI_LISTENER::listen(const SMI_ADDRESS& address, uint32_t idle_timeout_m
     const std::lock_guard guard(lock_);
     if (driver_)
         return setErrorV(SMI_ALREADY_LISTENING, SMI_ALREADY_LISTENING);
+    idle_timeout_ms_ = idle_timeout_ms ? idle_timeout_ms : OS_FOREVER;
     const Counted<Shift> shift = new Shift(*this);
     driver->setConnectionHandler(*shift);
     const int32_t result = idle_timeout_ms && !shift->startIdleThread(idle_timeout_ms)

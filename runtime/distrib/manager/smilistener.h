@@ -17,6 +17,7 @@ public:
     Counted<SMI_ICONNECTION> findConnection(uint32_t id) override;
     int32_t createSession(Counted<OB_LOCAL_SESSION>* session) override;
 
+    uint32_t getIdleTimeout() const { return idle_timeout_ms_; } // OS_FOREVER when idle peers may stay
     void removeConnection(SMI_CONNECTION* connection);
     void clockMoved();
 
@@ -32,6 +33,7 @@ private:
     std::vector<Counted<SMI_CONNECTION>> connections();
 
     SMI_SERVICE_MANAGER& manager_;
+    std::atomic<uint32_t> idle_timeout_ms_ = OS_FOREVER;
 
     // The lock guards all that follows. Driver and shift are null while it doesn't listen.
     Counted<SMI_IDRIVER_LISTENER> driver_;

@@ -27,8 +27,7 @@ bool is_for_object(uint8_t code) {
 class DKX_SESSION_SERVICE::DKX_SESSION_SERVICE_REQUEST final : public OB_REQUEST {
 public:
     DKX_SESSION_SERVICE_REQUEST(DKX_SESSION_SERVICE& service, const Request& request)
-        : OB_REQUEST(request.code == DKX_INVOKE_ASYNC ? REMOTE : SYNCHRONOUS), service_(&service),
-          request_(request) {
+        : OB_REQUEST(kind_of(request.code)), service_(&service), request_(request) {
         ++service_->at_work_;
     }
     ~DKX_SESSION_SERVICE_REQUEST() override { --service_->at_work_; }
@@ -44,6 +43,10 @@ public:
     void cancel(COB_THIS* ctx) override { abort(ctx); }
 
 private:
+    static Kind kind_of(uint8_t code) {
+        return code == DKX_INVOKE_ASYNC ? REMOTE : code == DKX_RELEASE_INSTANCE ? RELEASE : SYNCHRONOUS;
+    }
+
     const Counted<DKX_SESSION_SERVICE> service_;
     Request request_;
 };
@@ -106,6 +109,7 @@ bool DKX_SESSION_SERVICE::attachSession(OB_LOCAL_SESSION& session) {
 void DKX_SESSION_SERVICE::beginLink(bool is_local) {
     is_local_ = is_local;
     ++link_number_;
+    is_end_expected_ = false;
     is_accepting_ = true;
 }
 
@@ -159,6 +163,8 @@ void DKX_SESSION_SERVICE::postDisconnect(std::u16string_view client_id) {
 
 // The client hears of the first end alone: a server that has sent him away closes the link too.
 void DKX_SESSION_SERVICE::postError(int32_t error) {
+    if (is_end_expected_)
+        return;
     const Counted<OB_REQUEST> request = new DKX_POSTED_ERROR(*this, error);
     if (const Counted<OB_LOCAL_SESSION> attached = session(); is_accepting_.exchange(false) && attached)
         attached->postRequest(*request);

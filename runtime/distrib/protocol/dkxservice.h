@@ -27,6 +27,7 @@ public:
     bool attachSession(OB_LOCAL_SESSION& session);
     // On a client's end, for each new link. With the local driver the client is his own server.
     void beginLink(bool is_local);
+    void expectEnd() { is_end_expected_ = true; } // the client ends the link, and needs no news of that
 
 private:
     // A request as it has come. Its handler answers it, or gives a failure and leaves that in `error`.
@@ -89,6 +90,7 @@ private:
     std::atomic<bool> is_forced_ = false;
     std::atomic<bool> is_local_ = false;
     std::atomic<bool> serves_web_ = false;
+    std::atomic<bool> is_end_expected_ = false;
     std::atomic<uint8_t> privilege_ = DKX_REFUSED; // a client's end has none
     std::atomic<uint32_t> link_number_ = 0;        // of a client, who may connect again
     std::atomic<uint32_t> at_work_ = 0;            // requests that the session has and hasn't finished

@@ -44,6 +44,8 @@ void OB_REQUEST_QUEUE::setCurrentId(const KX_GUID& id) {
 OB_REQUEST_QUEUE::List OB_REQUEST_QUEUE::listFor(const OB_REQUEST& request) const {
     if (request.kind == OB_REQUEST::SYNCHRONOUS)
         return request.id == current_id_ ? NESTED : SYNCHRONOUS;
+    if (request.kind == OB_REQUEST::RELEASE)
+        return NESTED;
     return request.kind == OB_REQUEST::LOCAL ? LOCAL : REMOTE;
 }
 

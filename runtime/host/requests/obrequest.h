@@ -19,6 +19,7 @@ public:
         LOCAL,       // posted within the session, or by its windows
         REMOTE,      // posted by another session
         SYNCHRONOUS, // its sender waits
+        RELEASE,     // another session has let go of an object; served in every wait, or they would pile up
         REPLY,       // no work: it ends the wait for the request of the same sequence number
     };
 
