@@ -50,8 +50,14 @@ WsHitWindow ws_hit_test(std::span<const WsWindow> candidates, WsPoint point);
 
 // --- Focus and input ---------------------------------------------------------------------------------------
 
-enum class WsActivation { Asked, Clicked, Forced }; // Only the last can't be refused.
+enum class WsActivation {
+    Asked,
+    Clicked,
+    Forced,  // This one and the next can't be refused.
+    Reported // by the desktop, which may have turned to another window since
+};
 void ws_activate(WsWindow window, WsActivation how);
+bool ws_awaits_other_focus(WsWindow window); // The desktop will give it to a later window. Under the lock.
 void ws_give_way(); // The thread's active window is so no longer, unless the foreground is still the
                     // thread's.
 

@@ -4,6 +4,11 @@
 #include "ws/screen/ws_compositor.h"
 #include "ws/ws_desktop.h"
 
+bool ws_awaits_other_focus(WsWindow window) {
+    const WsWindow awaited = ws_shared().awaited_focus;
+    return awaited && awaited != window;
+}
+
 namespace {
 
 using Record = WsWindowRecord;
@@ -58,8 +63,10 @@ WsWindow choose_focus(WsWindow before) {
     return ws_can_focus(active) ? active : 0;
 }
 
-void make_foreground(Record& window) {
+void make_foreground(Record& window, WsActivation how) {
     WsShared& shared = ws_shared();
+    if (how == WsActivation::Reported && shared.foreground != window.handle)
+        return;
     const Record* before = ws_find_window(shared.foreground);
     if (before && before->queue != window.queue)
         ws_queue_errand(*before->queue, ws_give_way);
@@ -69,9 +76,11 @@ void make_foreground(Record& window) {
     ws_restack(window, WS_TO_TOP);
 
     // Were the desktop's own report sent back to it, two windows could pass the focus to and fro for ever.
-    if (window.displayed && window.size_state != WsSizeState::Minimized &&
-        shared.desktop_focus != window.handle) {
+    const bool is_told = shared.desktop_focus == window.handle &&
+                         (how == WsActivation::Reported || !ws_awaits_other_focus(window.handle));
+    if (window.displayed && window.size_state != WsSizeState::Minimized && !is_told) {
         shared.desktop_focus = 0;
+        shared.awaited_focus = window.handle;
         ws_display()->activate(window.handle);
     }
 }
@@ -107,24 +116,27 @@ void ws_activate(WsWindow window, WsActivation how) {
         return;
     if (window && !ws_is_own(window)) {
         ws_with(window, [=](Record& record) {
-            make_foreground(record);
+            make_foreground(record, how);
             ws_queue_errand(*record.queue, [=] { ws_activate(window, how); });
         });
         return;
     }
     WsQueue& queue = ws_own_queue();
+    const auto come_to_front = [=](Record& record) {
+        make_foreground(record, how);
+    };
     const WsWindow before = ws_active_window();
     if (before == window) {
-        ws_with(window, make_foreground);
+        ws_with(window, come_to_front);
         ws_settle_focus(window);
         return;
     }
-    if (before && !ws_send(before, WM_NCACTIVATE, false, window) && how != WsActivation::Forced &&
+    if (before && !ws_send(before, WM_NCACTIVATE, false, window) && how < WsActivation::Forced &&
         ws_is_window(before))
         return;
 
     queue.active = window;
-    ws_with(window, make_foreground);
+    ws_with(window, come_to_front);
     if (!ws_is_within(ws_capture(), window))
         ws_cancel_capture();
     if (!before || !window)

@@ -112,8 +112,12 @@ bool activate_by_click(const Aim& aim) {
     const WsWindow top = ws_top_level(aim.message.window);
     const intptr_t answer =
         ws_send(aim.message.window, WM_MOUSEACTIVATE, top, ws_pack(aim.part, aim.plain_number));
+    // A window that has just opened may still be about to get the keys.
+    const auto is_in_front = [](const WsWindowRecord& record) {
+        return record.handle == ws_shared().foreground && !ws_awaits_other_focus(record.handle);
+    };
     if (top && answer != MA_NOACTIVATE && answer != MA_NOACTIVATEANDEAT &&
-        (top != ws_active_window() || top != ws_foreground_window()))
+        (top != ws_active_window() || !ws_with(top, is_in_front)))
         ws_activate(top, WsActivation::Clicked);
     return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
 }

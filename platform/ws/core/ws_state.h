@@ -151,6 +151,7 @@ struct WsShared {
 
     WsWindow foreground = 0;
     WsWindow desktop_focus = 0; // as the desktop has reported it since it was last asked to change it
+    WsWindow awaited_focus = 0; // what it was last asked for, until it reports that
     WsWindow keyboard = 0;      // Its thread gets the keys.
     WsWindow captor = 0;        // Its thread gets the mouse.
     WsPoint pointer;

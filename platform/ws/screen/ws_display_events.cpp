@@ -67,10 +67,9 @@ WsWindow window_in_charge_of(WsWindow disabled) {
 
 // The window may be active already: then the desktop is told, if it has given the keys to another.
 void accept_desktop_focus(WsWindow window) {
-    if (!ws_is_enabled(window))
-        window = window_in_charge_of(window);
-    if (ws_is_visible(window))
-        ws_activate(window, WsActivation::Forced);
+    const WsWindow taker = ws_is_enabled(window) ? window : window_in_charge_of(window);
+    if (ws_is_visible(taker))
+        ws_activate(taker, taker == window ? WsActivation::Reported : WsActivation::Forced);
 }
 
 // The innermost window at a point that takes files, or 0.
@@ -157,6 +156,8 @@ public:
         const auto lock = ws_lock();
         WsShared& shared = ws_shared();
         shared.desktop_focus = window;
+        if (window == shared.awaited_focus)
+            shared.awaited_focus = 0;
         if (window == shared.foreground)
             return;
         if (queue_of(window) != queue_of(shared.foreground))
