@@ -192,7 +192,8 @@ struct IKX_RSItemData {
 
 constexpr uint32_t KX_COLUMN_NAME_SIZE = 1024; // A name's buffer has room for so many units.
 
-// It reads a table whose rows and columns count from 1.
+// It reads a table whose rows and columns count from 1. A column has one of the types from KXT_INT to
+// KXT_BOOLEAN, KXT_UINT, KXT_ULONG, KXT_DATE, KXT_TIME and KXT_DATETIME; larger integers travel as decimals.
 struct IKX_ResultSetAccessor {
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
@@ -263,7 +264,8 @@ struct IKX_SessionOf {
     virtual kxRuntimeClass GetClass(kxInstance object) = 0;
     virtual kxGroupData GetSystemGroup() = 0;
 
-    // An empty signature finds the first routine of the name. Argument types read "long, ref string[]".
+    // An empty signature finds the first routine of the name; others are in the engine's own code. Overloads
+    // are told apart by the second function, whose argument types read "long, ref string[]".
     virtual uint16_t FindRoutineIndex(kxRuntimeClass type, const Unit* name, uint32_t is_event,
                                       const Unit* signature, uint32_t public_only) = 0;
     virtual uint16_t FindRoutineBySignature(kxRuntimeClass type, const Unit* name, uint32_t is_event,
@@ -514,9 +516,12 @@ KXX_EXPORT void KXX_Notify(IKX_Session* session, uint32_t notice);
 // The engine exports these functions. Their texts are UTF-16 for every module, and colours are 0x00BBGGRR.
 
 constexpr uint32_t KXW_SIZE = 0x0005;
+constexpr uint32_t KXW_FOCUS_GAINED = 0x0007;
+constexpr uint32_t KXW_FOCUS_LOST = 0x0008;
 constexpr uint32_t KXW_PAINT = 0x000F;
 constexpr uint32_t KXW_WANTED_KEYS = 0x0087; // The answer tells which keys the window keeps from its form.
 constexpr uint32_t KXW_KEY_DOWN = 0x0100;
+constexpr uint32_t KXW_CHARACTER = 0x0102; // wparam: the UTF-16 unit that was typed
 constexpr uint32_t KXW_MOUSE_MOVE = 0x0200;
 constexpr uint32_t KXW_LEFT_BUTTON_DOWN = 0x0201;
 constexpr uint32_t KXW_LEFT_BUTTON_UP = 0x0202;
@@ -538,8 +543,13 @@ KXX_EXPORT kxWindow KXW_CreateWindow(const char16_t* class_name, uint32_t ex_sty
                                      kxWindow parent);
 KXX_EXPORT intptr_t KXW_DefaultProc(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
 KXX_EXPORT intptr_t KXW_Send(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
-// To the window 0 it goes to the calling thread.
+// Any thread may call it: so a module's own thread reaches the window's, and through it the session. To the
+// window 0 it goes to the calling thread.
 KXX_EXPORT void KXW_Post(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam);
+KXX_EXPORT void KXW_DestroyWindow(kxWindow window); // It is for the thread that made the window.
+KXX_EXPORT void KXW_SetFocus(kxWindow window);      // A control that takes keys calls it when it is clicked.
+// The window gets the mouse's messages, wherever that is, until the window 0 is given.
+KXX_EXPORT void KXW_SetCapture(kxWindow window);
 KXX_EXPORT void KXW_SetData(kxWindow window, void* data);
 KXX_EXPORT void* KXW_GetData(kxWindow window);
 KXX_EXPORT void KXW_GetClientRect(kxWindow window, KXRect* out);

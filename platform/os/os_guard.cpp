@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstddef>
 #include <cxxabi.h>
+#include <exception>
 #include <memory>
 
 namespace {
@@ -96,6 +97,8 @@ std::optional<OsFault> os_run_guarded(void (*body)(void* data), void* data) {
         body(data);
     } catch (abi::__forced_unwind&) { // the thread is ending
         throw;
+    } catch (const std::exception& exception) {
+        return OsFault{0, nullptr, exception.what()};
     } catch (...) {
         return OsFault{0, nullptr};
     }

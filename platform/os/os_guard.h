@@ -7,10 +7,12 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 struct OsFault {
     int signal;          // 0: a C++ exception
     const void* address; // that couldn't be reached, or of the instruction
+    std::string text{};  // what a C++ exception tells of itself, if anything
 };
 
 [[nodiscard]] std::optional<OsFault> os_run_guarded(void (*body)(void* data), void* data);

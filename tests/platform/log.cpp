@@ -1,3 +1,4 @@
+#include "os/os_guard.h"
 #include "shr/services/shr_log.h"
 #include "shr/text/shr_format_arguments.h"
 
@@ -5,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 #include <sstream>
+#include <stdexcept>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -135,6 +137,21 @@ TEST_F(Log, FileLinesHaveCategoryAndIndentation) {
     EXPECT_EQ(file_text(), "");
     ASSERT_TRUE(shr_log_open(log, u"NUL"));
     EXPECT_FALSE(shr_log_wanted(log));
+}
+
+TEST_F(Log, AFaultIsToldWithItsReason) {
+    keep_lines();
+    shr_log_select(log);
+    const auto report = [](void (*body)()) {
+        const std::optional<OsFault> fault = os_run_guarded(body);
+        ASSERT_TRUE(fault);
+        shr_report_exception(*fault, u"weigh");
+    };
+    report([] { throw std::runtime_error("größer als 60 kg"); });
+    report([] { throw 1; });
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_NE(lines[0].find(u"C++ exception in weigh: größer als 60 kg"), lines[0].npos);
+    EXPECT_EQ(lines[1].find(u"weigh:"), lines[1].npos);
 }
 
 TEST_F(Log, CategoriesAndTheSwitchDecide) {

@@ -224,8 +224,9 @@ void shr_report_internal_error(const char16_t* message, std::source_location whe
 }
 
 void shr_report_exception(const OsFault& fault, const char16_t* label) {
+    const std::u16string reason = fault.text.empty() ? u"" : u": " + shr_from_utf8(fault.text);
     if (fault.signal)
         shr_log_printf(ERRORS, u"Signal %d at %#08lX in %s", fault.signal, fault.address, label);
     else
-        shr_log_printf(ERRORS, u"C++ exception in %s", label);
+        shr_log_printf(ERRORS, u"C++ exception in %s%s", label, reason.c_str());
 }

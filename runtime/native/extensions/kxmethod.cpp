@@ -146,7 +146,8 @@ private:
         return result;
     }
 
-    // An object whose method is still running ends when the outermost of them has returned.
+    // An object whose method or window procedure is still running ends when the outermost of them has
+    // returned.
     int32_t destroy() {
         run_inherited(u"destructor");
         auto* object = static_cast<IKX_NativeObject*>(std::exchange(instance_->underlying_object, nullptr));
@@ -157,15 +158,17 @@ private:
             if (method->object == object)
                 running = method;
         }
-        if (running)
-            running->ends_object = true;
-        else
+        if (!running) {
             DestroyObject(object);
+            return KX_OK;
+        }
+        running->ends_object = true;
+        running->group = routine_.group;
         return KX_OK;
     }
 
     void DestroyObject(IKX_NativeObject* object) const {
-        if (!visit(u"OBExtensionNativeMethod::DestroyObject", [&](IKX_Session*) { object->Destroy(); }))
+        if (!kx_end_native_object(ctx_, routine_.group, object))
             raiseError(errors::native_object_not_destroyed);
     }
 

@@ -78,6 +78,20 @@ void OBNativeMethod::close_frame() {
     rt_leave_level(ctx_);
 }
 
+void OBNativeMethod::close_open_frames() {
+    while (!frames_.empty())
+        close_frame();
+}
+
+bool kx_end_native_object(COB_THIS* ctx, const OB_GROUP* group, IKX_NativeObject* object) {
+    OBNativeMethod method(ctx, true);
+    method.group = group;
+    const bool ended =
+        method.run(u"OBExtensionNativeMethod::DestroyObject", [&](IKX_Session*) { object->Destroy(); });
+    method.finish();
+    return ended;
+}
+
 static const ShrListNode* top_of(const ShrList* stack) {
     return stack ? stack->cursor : nullptr;
 }

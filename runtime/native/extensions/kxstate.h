@@ -61,6 +61,7 @@ public:
     void open_frame();
     void close_frame();
     void empty_frame();
+    void close_open_frames(); // Native code has left them.
 
     OBNativeMethod* const outer;
     bool is_unicode;
@@ -142,6 +143,24 @@ struct KX_EXTENSION_STATE {
 };
 
 void kx_make_sessions(KX_EXTENSION_STATE& state);
+
+// Ends a native object of the group, whose instance has gone. It gives false after a fault.
+bool kx_end_native_object(COB_THIS* ctx, const OB_GROUP* group, IKX_NativeObject* object);
+
+// Runs the procedure of a native object's window. As with a method, an object whose instance is destroyed
+// meanwhile ends afterwards, and nothing that the procedure has made in the session stays.
+template <class Procedure>
+bool kx_visit_window(COB_THIS* ctx, IKX_NativeObject* object, const Procedure& procedure) {
+    OBNativeMethod method(ctx, true);
+    method.object = object;
+    const bool returned = procedure();
+    ctx->extensions->method = &method; // A fault may have come from within a further method.
+    method.close_open_frames();
+    method.finish();
+    if (method.ends_object)
+        kx_end_native_object(ctx, method.group, object);
+    return returned;
+}
 
 // The record is made on first use.
 inline KX_EXTENSION_STATE& kx_extension_state(COB_THIS* ctx) {

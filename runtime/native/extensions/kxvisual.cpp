@@ -8,9 +8,13 @@
 #include "ws/draw/ws_dc.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/draw/ws_text.h"
+#include "ws/ws_input.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_window.h"
+
+// The native object of a module's control, by which its window knows it.
+constexpr char16_t OBJECT_PROPERTY[] = u"KXNativeObject";
 
 // --- For the window system ---------------------------------------------------------------------------------
 
@@ -30,6 +34,7 @@ kxWindow ObVexaCreateControl(IKX_NativeObject* object, uint32_t ex_style, const 
     kx_run_guarded(u"ObVexaCreateControl", [&] {
         window = object->CreateControl(ex_style, text, style, x, y, width, height, parent, module);
     });
+    ws_set_property(window, OBJECT_PROPERTY, reinterpret_cast<uintptr_t>(object));
     return window;
 }
 
@@ -59,13 +64,27 @@ int32_t DrawVexaObject(COB_THIS* ctx, kxDeviceContext dc, int32_t x, int32_t y, 
 
 // --- For modules -------------------------------------------------------------------------------------------
 
+// The object of the control that the window is, or is a part of. It may have ended before its window.
+static IKX_NativeObject* object_of(WsWindow window) {
+    uintptr_t object = 0;
+    for (; window && !object; window = ws_parent(window))
+        object = ws_property(window, OBJECT_PROPERTY);
+    return reinterpret_cast<IKX_NativeObject*>(object);
+}
+
 // It serves the windows of all modules. Their class has the module's own procedure as its instance word.
 static intptr_t guarded_procedure(WsWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
     const std::optional<WsClass> window_class = ws_window_class(window);
     intptr_t answer = 0;
-    if (window_class && kx_run_guarded(u"KXWindowProc", [&] {
-            answer = reinterpret_cast<KXWindowProc>(window_class->instance)(window, message, wparam, lparam);
-        }))
+    const auto run = [&] {
+        return window_class && kx_run_guarded(u"KXWindowProc", [&] {
+                   const auto procedure = reinterpret_cast<KXWindowProc>(window_class->instance);
+                   answer = procedure(window, message, wparam, lparam);
+               });
+    };
+    COB_THIS* ctx = rt_get_current_this();
+    IKX_NativeObject* object = ctx && ctx->extensions ? object_of(window) : nullptr;
+    if (object ? kx_visit_window(ctx, object, run) : run())
         return answer;
     return ws_default_proc(window, message, wparam, lparam);
 }
@@ -101,6 +120,21 @@ intptr_t KXW_Send(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t 
 
 void KXW_Post(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
     ws_post(window, message, wparam, lparam);
+}
+
+void KXW_DestroyWindow(kxWindow window) {
+    ws_destroy_window(window);
+}
+
+void KXW_SetFocus(kxWindow window) {
+    ws_set_focus(window);
+}
+
+void KXW_SetCapture(kxWindow window) {
+    if (window)
+        ws_set_capture(window);
+    else
+        ws_release_capture();
 }
 
 // The window's user data is the engine's.

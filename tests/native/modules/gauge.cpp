@@ -42,8 +42,8 @@ private:
             KXW_Paint(window, draw);
             return 0;
         }
-        if (auto* gauge = static_cast<Gauge*>(KXW_GetData(window)); gauge && message == KXW_LEFT_BUTTON_DOWN)
-            gauge->choose(static_cast<int16_t>(lparam));
+        if (auto* gauge = static_cast<Gauge*>(KXW_GetData(window)))
+            gauge->follow_mouse(message, static_cast<int16_t>(lparam));
         return KXW_DefaultProc(window, message, wparam, lparam);
     }
 
@@ -62,10 +62,29 @@ private:
             KXW_Invalidate(window_);
     }
 
+    void follow_mouse(uint32_t message, int32_t x) {
+        if (message == KXW_LEFT_BUTTON_DOWN) {
+            KXW_SetFocus(window_);
+            KXW_SetCapture(window_);
+            is_held_ = true;
+        } else if (message == KXW_LEFT_BUTTON_UP) {
+            KXW_SetCapture(0);
+            is_held_ = false;
+        } else if (message != KXW_MOUSE_MOVE) {
+            return;
+        }
+        if (is_held_)
+            choose(x);
+    }
+
+    // The script may close the window. This object lasts until the procedure returns.
     void choose(int32_t x) {
         KXRect area;
         KXW_GetClientRect(window_, &area);
+        const int32_t before = value_;
         set(x * 100 / std::max(area.right, 1));
+        if (value_ == before)
+            return;
         KXCallRecord call;
         session_->AddLongArgument(&call, value_, 0);
         const kxRuntimeClass type = session_->GetClass(self_);
@@ -77,6 +96,7 @@ private:
     const kxInstance self_;
     kxWindow window_ = 0;
     int32_t value_ = 0;
+    bool is_held_ = false;
 };
 
 } // namespace
