@@ -2,8 +2,8 @@
 //
 // A thread retrieves in this order: messages sent by other threads, which are handled on the spot and never
 // returned; posted ones, as they came; the wish to quit; input; paint; timers that are due. After ten posted
-// ones in a row the others have a turn. When a thread ends, its windows vanish without a word to their
-// procedures, its timers die, and who has sent to it gets 0.
+// ones in a row the others have a turn, and after a paint the timers. When a thread ends, its windows vanish
+// without a word to their procedures, its timers die, and who has sent to it gets 0.
 #pragma once
 
 #include "os/os_event.h"

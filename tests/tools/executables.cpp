@@ -260,6 +260,34 @@ TEST_F(Executables, RunUntilTheirLastWindowHasClosed) {
     }
 }
 
+// Each portion of the work leaves more messages than one, which must not pile up.
+TEST_F(Executables, TakeWhatComesBetweenPortionsOfTheirWork) {
+    write("w_main.srw", R"(global type w_main from window
+        event heard kxm_custom01
+        end type
+        type variables
+        long portions, messages
+        end variables
+        event open; post event work(); end event
+        event heard; messages++; end event
+        event work ()
+        long start, index
+        start = Cpu()
+        do while Cpu() - start < 3
+        loop
+        for index = 1 to 5; Post(Handle(this), 1024, 0, 0); next
+        portions++
+        if portions < 100 then
+            post event work()
+        else
+            result = Min(messages / 5, 90)
+            Close(this)
+        end if
+        end event)");
+    build("Open(w_main)");
+    EXPECT_EQ(shell("DISPLAY= ./app").status, 90);
+}
+
 TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
     write("n_worker.sru", "global type n_worker from nonvisualobject\nend type\n"
                           "public function long work ();\nreturn f_seven()\nend function\n");
@@ -551,6 +579,16 @@ TEST_F(Executables, LeaveNothingHalfDoneAfterAnUncaughtError) {
     EXPECT_EQ(shell("./app fail").status, 1);
     EXPECT_EQ(shell("./app").status, 0);
     EXPECT_EQ(shell("./app fail; ./app").status, 1);
+}
+
+TEST_F(Executables, GoOnAfterAnErrorOfAnEventThatRanMeanwhile) {
+    write("app.sra",
+          application("post event fails()\ntry\nYield()\ncatch (throwable of_another)\nresult = 1\nend try\n"
+                      "result += 2") +
+              "event fails ();\nlong none[]\nnone[1] = none[5]\nend event\n"
+              "event systemerror;\nresult += 10 * error.number\nend event\n");
+    ASSERT_EQ(kxbuild().status, 0);
+    EXPECT_EQ(shell("./app").status, 32);
 }
 
 TEST_F(Executables, OutliveAFailedBuild) {

@@ -120,6 +120,18 @@ TEST_F(Input, ComesInItsTurnWithItsKeyState) {
     EXPECT_TRUE(ws_key_is_down(VK_SHIFT));
 }
 
+TEST_F(Input, WindowsThatAlwaysChangeLeaveTheTimersATurn) {
+    ws_timer_set(a, 1, 10);
+    door.advance_clock(10);
+    ws_invalidate(b);
+    std::vector<uint32_t> order;
+    for (WsMessage message; order.size() < 4 && ws_peek(&message, WsPeek::Remove); ws_invalidate(b)) {
+        ws_dispatch(message);
+        order.push_back(message.number);
+    }
+    EXPECT_EQ(order, (std::vector<uint32_t>{WM_PAINT, WM_TIMER, WM_PAINT, WM_PAINT}));
+}
+
 TEST_F(Input, AFilterLeavesTheRest) {
     door.move_pointer(ws_window_rect(a).center());
     door.key('A', true);

@@ -306,12 +306,16 @@ bool find_message(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage
         queue.posted_in_a_row += peek == WsPeek::Remove;
         return true;
     }
-    // Looking for input runs procedures, and what they post must not be left behind.
+    // Looking for input runs procedures, and what they post must not be left behind. Windows that change all
+    // the time must not stop the timers.
     const bool found = ws_find_input(queue, filter, peek, out) ||
                        (queue.posted_in_a_row < MOST_IN_A_ROW && find_given()) ||
-                       ws_find_paint(queue, filter, out) || find_tick() || find_given();
-    if (peek == WsPeek::Remove)
+                       (queue.has_painted && find_tick()) || ws_find_paint(queue, filter, out) ||
+                       find_tick() || find_given();
+    if (peek == WsPeek::Remove) {
         queue.posted_in_a_row = 0;
+        queue.has_painted = found && out->number == WM_PAINT;
+    }
     return found;
 }
 

@@ -135,6 +135,7 @@ struct WsQueue {
     WsPoint message_point; // This and the next one are those of the last input.
     std::vector<WsPoint> passed;
     uint32_t posted_in_a_row = 0; // posted messages retrieved since the last one of another kind
+    bool has_painted = false;     // that last one was for painting
     std::bitset<WS_KEY_COUNT> keys;
     uint32_t typing_key = 0; // the last key that went down, until it is translated
     std::u16string typed;

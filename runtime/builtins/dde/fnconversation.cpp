@@ -1,5 +1,6 @@
 #include "builtins/dde/fnconversation.h"
 
+#include "core/context/obcontext.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
 #include "numbers/errors.h"
@@ -42,6 +43,7 @@ FN_DDE_REPLY::Kind meaning(const WsDdeMessage& message, const WsDdeMessage& ques
 void take_messages(COB_THIS* ctx, const FN_DDE_WAIT& wait) {
     constexpr WsFilter TAKEN = {0, 0, WM_USER};
     const OsDeadline deadline(ctx->taskinfo->dde_timeout);
+    const WaitingScope waiting(ctx);
     do {
         WsMessage message;
         if (!ws_peek(&message, WsPeek::Remove, TAKEN)) {

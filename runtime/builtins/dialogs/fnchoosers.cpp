@@ -2,6 +2,7 @@
 // user has cancelled, and -1 when they couldn't be shown.
 #include "builtins/values/fnarrays.h"
 #include "core/arrays/otarray.h"
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "ws/dialogs/ws_choosers.h"
@@ -73,7 +74,8 @@ int16_t choose_files(COB_THIS* ctx, FnText title, FnNotNullRef path, FnNotNullRe
                                    .filters = filters_of(filter.value_or(u"All Files (*.*),*.*")),
                                    .options = (options ? options_of(*options) : OFN_FILEMUSTEXIST) |
                                               (several ? OFN_ALLOWMULTISELECT : 0)};
-    const WsChosenPaths chosen = SAVES ? ws_choose_file_to_save(request) : ws_choose_files_to_open(request);
+    const WsChosenPaths chosen = ob_wait_in(
+        ctx, [&] { return SAVES ? ws_choose_file_to_save(request) : ws_choose_files_to_open(request); });
     if (chosen.choice != WsChoice::Chosen || chosen.paths.empty())
         return SAVES || chosen.choice == WsChoice::Cancelled ? 0 : -1; // Saving tells of no failure.
     store_files(ctx, chosen.paths, path, name, several);
@@ -82,7 +84,8 @@ int16_t choose_files(COB_THIS* ctx, FnText title, FnNotNullRef path, FnNotNullRe
 
 int16_t choose_folder(COB_THIS* ctx, FnText title, FnNotNullRef folder) {
     const std::u16string first(without_leading_blanks(folder.value().as<FnText>()));
-    const WsChosenPaths chosen = ws_choose_folder(FN_RtActiveWnd(ctx), std::u16string(title), first);
+    const WsChosenPaths chosen =
+        ob_wait_in(ctx, [&] { return ws_choose_folder(FN_RtActiveWnd(ctx), std::u16string(title), first); });
     if (chosen.choice != WsChoice::Chosen)
         return result_of(chosen.choice);
     folder.set(chosen.paths.empty() ? u"" : chosen.paths.front());
@@ -121,7 +124,8 @@ int16_t choose_color(COB_THIS* ctx, FnRef variable, std::optional<FnRef> palette
         return -1;
     WsColor color = variable.value().as<int32_t>();
     WsCustomColors custom = custom_colors_of(ctx, array());
-    const WsChoice choice = ws_choose_color(ws_active_window(), color, custom);
+    const WsChoice choice =
+        ob_wait_in(ctx, [&] { return ws_choose_color(ws_active_window(), color, custom); });
     if (choice == WsChoice::Chosen) {
         variable.set(static_cast<int32_t>(color));
         if (array()) // Events have run meanwhile, so it may be another one.

@@ -1,5 +1,6 @@
 // The message box of scripts.
 #include "builtins/values/fnformat.h"
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
@@ -56,7 +57,8 @@ int16_t show_box(COB_THIS* ctx, FnText title, FnValue message, std::optional<enu
     if (box_is_open || ws_capture())
         return NOT_SHOWN;
     box_is_open = true;
-    const WsAnswer answer = FN_MessageBoxOwnedBy(owner_of_box(ctx), text, caption, style);
+    const WsAnswer answer =
+        ob_wait_in(ctx, [&] { return FN_MessageBoxOwnedBy(owner_of_box(ctx), text, caption, style); });
     box_is_open = false;
 
     const std::span<const WsAnswer> shown = ws_message_box_buttons(style);

@@ -1,4 +1,5 @@
 // The print functions. Each hands its arguments to the print service, in which the jobs live.
+#include "core/context/obcontext.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/descriptors/fntask.h"
@@ -274,14 +275,15 @@ uint32_t fnPrintRowboard(COB_THIS* ctx, uint32_t) {
 uint32_t fnPrintSetup(COB_THIS* ctx, uint32_t) {
     return print_call(ctx, u"PrintSetup", [=] {
         const WsWindow owner = active_window(ctx);
-        return owner ? outcome(shr_print_setup(owner)) : PRINT_FAILED;
+        return owner ? outcome(ob_wait_in(ctx, [&] { return shr_print_setup(owner); })) : PRINT_FAILED;
     });
 }
 
 uint32_t fnSetupPrinter(COB_THIS* ctx, uint32_t) {
     return print_call(ctx, u"SetupPrint", [=] {
         const WsWindow owner = active_window(ctx);
-        return owner ? outcome(shr_printer_setup_dialog(owner)) : PRINT_FAILED;
+        return owner ? outcome(ob_wait_in(ctx, [&] { return shr_printer_setup_dialog(owner); }))
+                     : PRINT_FAILED;
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "builtins/values/fnformat.h"
 #include "core/values/otassign.h"
+#include "host/descriptors/fnfields.h"
 #include "host/descriptors/fntask.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
@@ -17,6 +18,18 @@ FN_PARAMETER::FN_PARAMETER(COB_THIS* ctx, const FnValue& value)
         FN_FormatData(ctx, &value.cell(), formatted, std::size(formatted));
         text_ = formatted;
     }
+}
+
+FN_PARAMETER FN_PARAMETER::in_message(COB_THIS* ctx) {
+    const FN_FIELDS message = {ctx, ctx->taskinfo ? ctx->taskinfo->message : nullptr};
+    FN_PARAMETER held;
+    if (!message.instance)
+        return held;
+    held.null_ = !ob_get_ptr_field(ctx, message.instance, fields::message::stringparm);
+    held.text_ = message.text(fields::message::stringparm);
+    held.number_ = message.real(fields::message::doubleparm);
+    held.object_ = message.object(fields::message::korvobjectparm);
+    return held;
 }
 
 void FN_PARAMETER::put_into_message(COB_THIS* ctx) const {

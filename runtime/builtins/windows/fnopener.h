@@ -11,6 +11,7 @@ class FN_PARAMETER {
 public:
     FN_PARAMETER() = default;
     FN_PARAMETER(COB_THIS* ctx, const FnValue& value);
+    static FN_PARAMETER in_message(COB_THIS* ctx); // what the fields hold now
 
     bool is_null() const { return null_; }
     void put_into_message(COB_THIS* ctx) const;

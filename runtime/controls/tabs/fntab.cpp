@@ -1,5 +1,6 @@
 #include "controls/tabs/fntab.h"
 
+#include "builtins/windows/fnopener.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnactobj.h"
@@ -19,6 +20,11 @@ using Page = fields::userobject;
 // It lies in a tab's class extension.
 struct TabState {
     bool has_selected = false; // Until then, `selectedtab` says which page is to come first.
+};
+
+// It lies in the class extension of a page that waits to be shown.
+struct OpenedWith {
+    std::optional<FN_PARAMETER> parameter;
 };
 
 intptr_t send_item(WsWindow tab, uint32_t message, int32_t index, const WsTabItem& item) {
@@ -108,6 +114,20 @@ void follow_selection(FN_CTLDATA& tab) {
         tab.fields().set_integer(fields::tab::selectedtab, selected + 1);
 }
 
+// The message is a script's that may still be running, so that gets it back as it was.
+void construct_late(FN_CTLDATA& page) {
+    COB_THIS* ctx = page.context;
+    std::optional<FN_PARAMETER> own = std::exchange(page.state<OpenedWith>().parameter, std::nullopt);
+    if (!own)
+        return FN_ConstructControl(page);
+    FN_PARAMETER others = FN_PARAMETER::in_message(ctx);
+    own->put_into_message(ctx);
+    FN_ConstructControl(page);
+    others.put_into_message(ctx);
+    own->release(ctx);
+    others.release(ctx);
+}
+
 } // namespace
 
 // --- Pages -------------------------------------------------------------------------------------------------
@@ -149,6 +169,10 @@ void FN_TabUpdatePage(FN_CTLDATA& page, uint32_t field) {
         FN_TabResize(*tab);
 }
 
+void FN_TabKeepParameter(FN_CTLDATA& page, const FN_PARAMETER& parameter) {
+    page.state<OpenedWith>().parameter = parameter;
+}
+
 bool FN_TabCreatePage(FN_CTLDATA& page) {
     auto& state = page.state<FN_USER_OBJECT_STATE>();
     const FN_CTLREF window = FN_ActObjFromHwnd(page.owner);
@@ -162,7 +186,7 @@ bool FN_TabCreatePage(FN_CTLDATA& page) {
     }
     page.children = std::move(controls);
     FN_WindowInitControls(*window, page);
-    FN_ConstructControl(page);
+    construct_late(page);
     return true;
 }
 

@@ -18,6 +18,9 @@ void FN_TabRemovePage(FN_CTLDATA& page);
 // Brings a page's tab into line with the descriptor, after that field has changed.
 KX_API void FN_TabUpdatePage(FN_CTLDATA& page, uint32_t field);
 
+// A page that waits to be shown keeps what it was opened with, and its constructor finds that in the message.
+void FN_TabKeepParameter(FN_CTLDATA& page, const class FN_PARAMETER& parameter);
+
 // Makes and constructs the controls of a page that has been waiting to be shown. False for anything else.
 bool FN_TabCreatePage(FN_CTLDATA& page);
 void FN_TabCreateAllPages(FN_CTLDATA& tab);

@@ -11,7 +11,7 @@
 
 namespace {
 
-bool add_page(FN_CTLDATA& tab, OB_OBJECT* instance, int32_t index) {
+bool add_page(FN_CTLDATA& tab, OB_OBJECT* instance, const FN_PARAMETER& parameter, int32_t index) {
     const FN_CTLREF page = FN_FieldGetCtl(tab.context, instance);
     if (!page || !page->is(classes::userobject))
         return false;
@@ -24,7 +24,9 @@ bool add_page(FN_CTLDATA& tab, OB_OBJECT* instance, int32_t index) {
     ws_remove_property(tab.hwnd, FN_ON_DEMAND_PROPERTY);
     if (!created || !FN_UserObjectAttach(tab, page))
         return false;
-    if (!on_demand)
+    if (on_demand)
+        FN_TabKeepParameter(*page, parameter);
+    else
         FN_ConstructControl(*page);
     FN_TabResize(tab);
     if (const int32_t last = FN_TabIndexOf(*page); index >= 0 && index < last)
@@ -40,7 +42,7 @@ uint32_t open_tab(COB_THIS* ctx, FN_WITH with) {
         return fn_return(ctx, fn_status(false), opener.met_null());
     opener.parameter().put_into_message(ctx);
     RootHolder instance = opener.create(tab->instance.get());
-    const bool opened = instance && tab->alive() && add_page(*tab, instance.get(), index);
+    const bool opened = instance && tab->alive() && add_page(*tab, instance.get(), opener.parameter(), index);
     instance.release(ctx);
     opener.finish();
     return fn_return(ctx, fn_status(opened));

@@ -146,6 +146,10 @@ FN_ANSWER custom_user_object(const FN_CTLMESSAGE& message) {
         FN_WindowScroll(ctl.hwnd, message.number == WM_HSCROLL ? WsBar::Horizontal : WsBar::Vertical,
                         message.wparam);
         break;
+    case WM_MOUSEWHEEL:
+        if (FN_WindowWheel(ctl.hwnd, message.wparam))
+            return 0;
+        break;
     case WM_SIZE: FN_SetScrollRanges(ctl.hwnd); break;
     case WM_SHOWWINDOW:
         if (!message.wparam)

@@ -47,6 +47,25 @@ KX_API void ob_push_level_mark(COB_THIS* ctx);
 KX_API void ob_pop_level_mark(COB_THIS* ctx);
 KX_API uint32_t ob_is_at_marked_level(COB_THIS* ctx);
 
+// While a script waits for people or yields. What the events that run meanwhile leave uncaught is then dealt
+// with at their end, and isn't raised in the script that waits.
+class WaitingScope {
+public:
+    explicit WaitingScope(COB_THIS* ctx) : ctx_(ctx) { ob_push_level_mark(ctx_); }
+    ~WaitingScope() { ob_pop_level_mark(ctx_); }
+    WaitingScope(const WaitingScope&) = delete;
+    WaitingScope& operator=(const WaitingScope&) = delete;
+
+private:
+    COB_THIS* ctx_;
+};
+
+// Gives what the body gives.
+auto ob_wait_in(COB_THIS* ctx, const auto& body) {
+    const WaitingScope waiting(ctx);
+    return body();
+}
+
 // The session that a child runtime works for. One that only shares its parent's system types is its own root:
 // it may outlive the parent, so nobody follows that link.
 inline COB_THIS* ob_root_context(COB_THIS* ctx) {

@@ -1,5 +1,6 @@
 // The functions of menu objects.
 #include "builtins/values/fnunits.h"
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
@@ -79,7 +80,9 @@ int16_t pop_menu(COB_THIS* ctx, FnThis menu, int16_t x, int16_t y) {
     // The command runs before the function returns, while the records are still there.
     const WsPoint at = {fn_pixels_across(x), fn_pixels_down(y)};
     const uint32_t flags = TPM_RETURNCMD | TPM_RIGHTBUTTON | (right_to_left ? TPM_RIGHTALIGN : 0);
-    if (const auto command = ws_track_popup_menu(popup, owner, ws_client_to_screen(owner, at), flags))
+    const auto command = ob_wait_in(
+        ctx, [&] { return ws_track_popup_menu(popup, owner, ws_client_to_screen(owner, at), flags); });
+    if (command)
         ws_send(owner, WM_COMMAND, *command);
     FN_MenuItemFree(FN_MenuDestroy(ctx, popup));
     return DONE;

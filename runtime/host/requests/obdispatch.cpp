@@ -11,6 +11,8 @@
 #include "os/os_thread.h"
 #include "shr/services/shr_process.h"
 
+#include <chrono>
+
 OB_DISPATCH_HANDLER* ob_set_windows_dispatch_handler(COB_THIS* ctx, OB_DISPATCH_HANDLER* handler) {
     auto* previous = std::exchange(ctx->dispatch_handler, handler);
     if (previous)
@@ -23,6 +25,10 @@ OB_DISPATCH_HANDLER* ob_set_windows_dispatch_handler(COB_THIS* ctx, OB_DISPATCH_
 // --- The step ----------------------------------------------------------------------------------------------
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::milliseconds LONGEST_TURN{100}; // of messages
 
 // The state of one loop.
 class Dispatcher {
@@ -60,6 +66,7 @@ private:
     const OB_DISPATCH_MODE mode_;
     const bool may_run_ = queue && queue->isOwnerThread();
     bool is_messages_turn_ = false;
+    Clock::time_point end_of_turn_;
     std::optional<size_t> last_requests_; // that are served before the loop ends
 };
 
@@ -112,16 +119,23 @@ std::optional<int32_t> Dispatcher::pump() {
 }
 
 // Requests and messages take turns, or a flood of posted calls would shut out the user, timers and closing.
+// The messages get as long as the request took, at least one: a call that changes many controls leaves many.
 int32_t Dispatcher::step(bool pumps) {
     const bool wants_messages = pumps && !exit && mode_ != OB_DISPATCH_NESTED;
     const bool takes_messages = wants_messages && handler();
     if (std::exchange(is_messages_turn_, false) && takes_messages) {
-        if (const std::optional<int32_t> result = pump())
+        if (const std::optional<int32_t> result = pump()) {
+            is_messages_turn_ = Clock::now() < end_of_turn_;
             return *result;
+        }
     }
     if (Counted<OB_REQUEST> request = queue->next(mode_)) {
+        const Clock::time_point start = Clock::now();
+        const int32_t result = serve(std::move(request));
+        const Clock::time_point end = Clock::now();
+        end_of_turn_ = end + std::min<Clock::duration>(end - start, LONGEST_TURN);
         is_messages_turn_ = true;
-        return serve(std::move(request));
+        return result;
     }
     if (!takes_messages)
         return wants_messages ? OB_NOTHING_DISPATCHED : KX_OK;

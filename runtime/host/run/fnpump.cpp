@@ -1,5 +1,6 @@
 #include "host/run/fnpump.h"
 
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
@@ -144,6 +145,7 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
         shr_profile_get_int(settings::single_yield, 0); // what the messages post is left for later
     const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
     const YieldLevel level(ctx);
+    const WaitingScope waiting(ctx);
     size_t requests = level.requests(ctx->request_queue ? ctx->request_queue->requestCount() : 0);
     bool ran = false;
     bool took_message = false;

@@ -5,6 +5,7 @@
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "numbers/classes.h"
+#include "ws/ws_keys.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr int32_t LINES_IN_RANGE = 100;
 constexpr int32_t USUAL_LINES_PER_PAGE = 10;
+constexpr int32_t TEXT_LINE = 20; // pixels
 
 // All are pixels.
 struct Axis {
@@ -132,6 +134,22 @@ void FN_WindowScroll(WsWindow window, WsBar bar, uintptr_t wparam) {
     const Axis& axis = axis_of(*ctl, bar);
     scroll_to(*ctl, bar, std::clamp(asked_position(axis, window, bar, wparam), 0, axis.range));
     ws_update_window(window);
+}
+
+bool FN_WindowWheel(WsWindow window, uintptr_t wparam) {
+    const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
+    const uint32_t style = ws_style(window);
+    for (const WsBar bar : {WsBar::Vertical, WsBar::Horizontal}) {
+        if (!ctl || !(style & (bar == WsBar::Vertical ? WS_VSCROLL : WS_HSCROLL)) ||
+            !axis_of(*ctl, bar).range)
+            continue;
+        const Axis& axis = axis_of(*ctl, bar);
+        const int32_t notch = WS_WHEEL_LINES * std::max(axis.line, TEXT_LINE);
+        const int32_t distance = static_cast<int16_t>(ws_high(wparam)) * notch / WS_WHEEL_NOTCH;
+        scroll_to(*ctl, bar, std::clamp(axis.position - distance, 0, axis.range));
+        return true;
+    }
+    return false;
 }
 
 void FN_ScrollToReadingSide(WsWindow window) {

@@ -191,6 +191,10 @@ private:
             FN_WindowScroll(window, message.number == WM_HSCROLL ? WsBar::Horizontal : WsBar::Vertical,
                             wparam);
             break;
+        case WM_MOUSEWHEEL:
+            if (FN_WindowWheel(window, wparam))
+                return 0;
+            break;
 
         // Activation and focus.
         case WM_ACTIVATE:
