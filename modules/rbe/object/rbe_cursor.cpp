@@ -1,4 +1,5 @@
 // The current cell: its edit, and its moves.
+#include "core/context/obcontext.h"
 #include "host/descriptors/fnctldata.h"
 #include "numbers/fields.h"
 #include "rbe/object/rbe_items.h"
@@ -32,6 +33,7 @@ void complain(Object& object, const Watch& watch, RbColumn column, const Text& t
                              ? field.complaint
                              : shr_text(ShrText::InvalidValue, {text, field.title});
     const Text title = FN_FieldGetAppString(object.ctx, fields::application::rbmessagetitle);
+    const WaitingScope waiting(object.ctx);
     ws_message_box(object.view ? ws_top_level(object.window) : 0, message,
                    title.empty() ? u"Rowboard" : title, MB_ICONEXCLAMATION);
 }

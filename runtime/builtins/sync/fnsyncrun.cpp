@@ -1,6 +1,7 @@
 #include "builtins/sync/fnsyncrun.h"
 
 #include "classes/calls/obframe.h"
+#include "core/context/obcontext.h"
 #include "core/values/otcells.h"
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
@@ -137,6 +138,7 @@ private:
                 ws_post_quit(static_cast<int32_t>(message.wparam));
                 return false;
             } else {
+                const WaitingScope waiting(ctx_);
                 ws_translate(message);
                 ws_dispatch(message);
             }
