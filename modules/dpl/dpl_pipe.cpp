@@ -108,7 +108,7 @@ private:
         return reader.link == writer_->link &&
                std::ranges::any_of(pipe_.columns, [&](const DBI_DESCRIPTION& column) {
                    return shr_names_equal(column.table, definition().table) ||
-                          shr_names_equal(db_table_in(query, column.table), definition().table);
+                          shr_names_equal(db_table_in(query, column.table).value_or(u""), definition().table);
                });
     }
 

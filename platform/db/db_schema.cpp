@@ -1,5 +1,6 @@
 #include "db/db_schema.h"
 
+#include "db/db_channel.h"
 #include "db/db_link.h"
 #include "db/db_sqltext.h"
 
@@ -68,6 +69,13 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         return {};
     connection->status = {};
     return columns;
+}
+
+std::vector<std::u16string> db_result_names(DBI_CONNECTION* connection) {
+    std::vector<std::u16string> names;
+    for (const DBI_DESCRIPTION& column : connection->channel->columns())
+        names.push_back(column.name);
+    return names;
 }
 
 std::u16string db_quote_name(Text name) {

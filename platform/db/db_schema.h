@@ -13,6 +13,9 @@ struct DbTableColumn {
 // doesn't exist, or after an error, which the status tells. The connection's own statement ends.
 std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, std::u16string_view table);
 
+// The names of the columns that the running statement gives.
+std::vector<std::u16string> db_result_names(DBI_CONNECTION* connection);
+
 // A name in quotes; the second takes points as parting schema and table.
 std::u16string db_quote_name(std::u16string_view name);
 std::u16string db_quote_table(std::u16string_view name);

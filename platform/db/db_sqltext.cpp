@@ -56,6 +56,32 @@ Text bare_name(const DbToken& name) {
     return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
 }
 
+// The tables of this name in the list after a FROM or JOIN, with their schemas. The database has changed the
+// case of what stands outside quotes, for the schema as for the table.
+std::vector<std::u16string> tables_named(DbTokens query, size_t at, Text table) {
+    const bool is_upper = std::ranges::equal(table, table, {}, {}, shr_upper_unit) &&
+                          !std::ranges::equal(table, table, {}, {}, shr_lower_unit);
+    std::vector<std::u16string> found;
+    do {
+        const DbTokens rest = query.subspan(std::min(at + 1, query.size()));
+        const DbTokens name = rest.first(db_name_length(rest));
+        if (!name.empty() && shr_names_equal(bare_name(name.back()), table)) {
+            std::u16string qualified;
+            for (const DbToken& part : name.first(name.size() - 1)) {
+                std::u16string text(bare_name(part));
+                if (part.kind == DbToken::Word)
+                    std::ranges::transform(text, text.begin(), is_upper ? shr_upper_unit : shr_lower_unit);
+                qualified += text;
+            }
+            found.push_back(qualified.append(table));
+        }
+        at += 1 + name.size();
+        at += at < query.size() && query[at].is(u"as");
+        at += at < query.size() && query[at].is_name(); // the alias
+    } while (at < query.size() && query[at].is(u","));
+    return found;
+}
+
 // What isn't closed reaches to the end of the text.
 std::pair<DbToken::Kind, size_t> token_at(Text text, const DbSyntax& syntax) {
     if (const size_t length = db_quoted_length(text, syntax))
@@ -136,29 +162,30 @@ bool db_is_name(Text text) {
     return !tokens.empty() && db_name_length(tokens) == tokens.size() && db_text_of(tokens) == text;
 }
 
-// The database has changed the case of what stands outside quotes, for the schema as for the table.
-std::u16string db_table_in(DbTokens query, Text table) {
-    const bool is_upper = std::ranges::equal(table, table, {}, {}, shr_upper_unit) &&
-                          !std::ranges::equal(table, table, {}, {}, shr_lower_unit);
-    size_t at = db_find(query, u"from").value_or(query.size());
-    do {
-        const DbTokens rest = query.subspan(std::min(at + 1, query.size()));
-        const DbTokens name = rest.first(db_name_length(rest));
-        if (name.size() > 1 && shr_names_equal(bare_name(name.back()), table)) {
-            std::u16string qualified;
-            for (const DbToken& part : name.first(name.size() - 1)) {
-                std::u16string text(bare_name(part));
-                if (part.kind == DbToken::Word)
-                    std::ranges::transform(text, text.begin(), is_upper ? shr_upper_unit : shr_lower_unit);
-                qualified += text;
-            }
-            return qualified.append(table);
-        }
-        at += 1 + name.size();
-        at += at < query.size() && query[at].is(u"as");
-        at += at < query.size() && query[at].is_name(); // the alias
-    } while (at < query.size() && query[at].is(u","));
-    return std::u16string(table);
+std::optional<std::u16string> db_table_in(DbTokens query, Text table) {
+    const auto names_table = [&](const DbToken& token) {
+        return shr_names_equal(bare_name(token), table);
+    };
+    const size_t select = db_find(query, u"select").value_or(0);
+    const bool is_defined_here = std::ranges::any_of(
+        query.first(select), [&](const DbToken& token) { return token.depth == 0 && names_table(token); });
+
+    const size_t from = db_find(query, u"from").value_or(query.size());
+    const std::vector<std::u16string> named = tables_named(query, from, table);
+    const auto in_schema =
+        std::ranges::find_if(named, [&](const std::u16string& name) { return name != table; });
+    if (in_schema != named.end())
+        return *in_schema;
+    if (!named.empty() && !is_defined_here)
+        return std::u16string(table);
+    std::vector<std::u16string> below;
+    for (size_t i = 0; i < query.size(); ++i) {
+        if (query[i].depth > 0 && (query[i].is(u"from") || query[i].is(u"join")))
+            std::ranges::copy(tables_named(query, i, table), std::back_inserter(below));
+    }
+    if (below.empty())
+        return std::u16string(table);
+    return std::ranges::count(below, below[0]) == std::ssize(below) ? std::optional(below[0]) : std::nullopt;
 }
 
 Text db_text_of(DbTokens tokens) {

@@ -57,7 +57,8 @@ constexpr bool db_is_word_unit(char16_t unit) {
 std::u16string_view db_text_of(DbTokens tokens);
 
 // Gives the table, which the database names without its schema, with the schema that the query's FROM names.
-std::u16string db_table_in(DbTokens query, std::u16string_view table);
+// Where that reads a subquery, theirs count. Nothing tells the table when these name several.
+std::optional<std::u16string> db_table_in(DbTokens query, std::u16string_view table);
 
 // Appends the query to `out`. In the place of each ":name" it calls `replace`, which appends what is to stand
 // there, and gets the name in lower case. It stops when that answers false.

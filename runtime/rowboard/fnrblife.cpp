@@ -179,10 +179,15 @@ uint32_t fnrbCreate(COB_THIS* ctx, uint32_t) {
         if (!FN_ActObjFromInstance(ctx, self.instance))
             return -1;
         RbErrors errors = {};
-        if (const RbHandle object = fn_rb(rbpos::create, text, told ? &errors : nullptr, ctx))
+        const RbHandle object = fn_rb(rbpos::create, text, told ? &errors : nullptr, ctx);
+        // A build may bring the functions later, but a script can't wait for them. A change that sets nothing
+        // tells which are missing.
+        const std::u16string missing = object ? fn_rb(rbpos::modify, object, u"") : u"";
+        if (object && missing.empty())
             return FN_RowboardReplaceObject(ctx, self.instance, object) ? 1 : -1;
+        fn_rb(rbpos::destroy, object);
         if (told)
-            told->set(FnText(errors.data()));
+            told->set(FnText(object ? missing.c_str() : errors.data()));
         return -1;
     });
 }

@@ -4,6 +4,7 @@
 #include "rbe/database/rbe_database.h"
 #include "rbe/object/rbe_arrange.h"
 #include "rbe/rbe_operations.h"
+#include "shr/text/shr_names.h"
 #include "shr/text/shr_texts.h"
 
 #include <algorithm>
@@ -162,6 +163,32 @@ private:
     DBI_COLUMNS row_;
 };
 
+// "select * from TABLE" gives the columns that the table has by now. When one has gone and another has come,
+// their number is the same, and the fields after it would get their neighbours' values.
+bool gives_each_field_its_column(const Definition& definition, DBI_CONNECTION* connection) {
+    const std::vector<DbToken> query = db_scan(definition.query);
+    constexpr size_t FROM = 2;
+    if (query.size() <= FROM || !query[0].is(u"select") || !query[1].is(u"*") || !query[FROM].is(u"from"))
+        return true;
+    const DbTokens rest = DbTokens(query).subspan(FROM + 1);
+    const size_t name_length = db_name_length(rest);
+    const TextView table = TextView(definition.table).substr(definition.table.rfind(u'.') + 1);
+    if (name_length == 0 || table.empty() ||
+        !(rest[name_length - 1].is(table) || rest[name_length - 1].is(db_quote_name(table))))
+        return true;
+    const auto is_stored_in = [](const Text& name) {
+        return [&](const Item& item) {
+            return shr_names_equal(item.stored, name);
+        };
+    };
+    RbColumn field = 0;
+    return std::ranges::all_of(db_result_names(connection), [&](const Text& name) {
+        // A new name alone may be that of the same column.
+        return is_stored_in(name)(definition.item(++field)) ||
+               std::ranges::none_of(definition.items, is_stored_in(name));
+    });
+}
+
 bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
     constexpr int32_t STOP = 1, APPEND = 2;
     Work work(object, Work::Retrieve);
@@ -181,7 +208,8 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
         return previewed == Outcome::Skipped;
     if (work.run(select) != Outcome::Done)
         return false;
-    if (shr_dbi_column_count(work.connection()) != static_cast<uint32_t>(object.rows().column_count())) {
+    if (shr_dbi_column_count(work.connection()) != static_cast<uint32_t>(object.rows().column_count()) ||
+        !gives_each_field_its_column(object.definition(), work.connection())) {
         work.fail(shr_text(ShrText::ColumnsDiffer));
         return false;
     }
@@ -213,7 +241,7 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
     }
     const int32_t retrieved = object.rows().count();
     if (object.definition().keep)
-        apply_filter(object);
+        apply_filter(object, true);
     apply_sort(object);
     object.put_cursor({std::min(object.rows().count(), 1), object.cursor().column});
     object.announce_current_row();

@@ -50,9 +50,11 @@ void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, De
     if (name.empty() || reads_several_tables(tokens) ||
         std::ranges::count(columns, name, &DBI_DESCRIPTION::table) != std::ssize(columns))
         return;
-    const Text table = db_table_in(tokens, name);
+    const std::optional<Text> table = db_table_in(tokens, name);
+    if (!table)
+        return;
     Definition writing = definition;
-    for (const DbTableColumn& column : db_table_columns(connection, table)) {
+    for (const DbTableColumn& column : db_table_columns(connection, *table)) {
         const auto found = std::ranges::find(columns, column.name, &DBI_DESCRIPTION::origin);
         if (found == columns.end()) {
             if (column.is_key)
@@ -69,7 +71,10 @@ void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, De
     const auto is_stored = [&](RbColumn field) {
         return !writing.item(field).stored.empty();
     };
-    writing.table = table;
+    // What is typed into a column that comes a second time would be lost without a word.
+    for (RbColumn field = 1; writing.has_field(field); ++field)
+        writing.item(field).locked = !is_stored(field);
+    writing.table = *table;
     if (!writing.key.empty() && std::ranges::all_of(writing.key, is_stored))
         definition = std::move(writing);
 }

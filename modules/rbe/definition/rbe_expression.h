@@ -31,7 +31,7 @@ struct Node {
         And,
         Or,
         If,
-        RowNumber,
+        RowNumber, // This and those after it depend on the other rows.
         Sum,
         Count,
         Min,
@@ -52,8 +52,8 @@ struct Node {
 Expression compile(const Definition& definition, TextView text);
 std::vector<SortKey> compile_order(const Definition& definition, TextView text);
 
-// For what a running script changes. The entries that were used before aren't looked at: the functions of a
-// library's definition may have been built after it, and are checked with the application.
+// For what a running script makes or changes. The entries that were used before aren't looked at: the
+// functions of a library's definition may have been built after it, and are checked with the application.
 void check_functions(COB_THIS* ctx, const Definition& changed, const std::vector<Text>& used_before);
 
 // Visits a tree's nodes, the outer ones first.

@@ -196,7 +196,7 @@ Item& add_field(Definition& definition, TextView title, RbType type) {
     const RbColumn number = ++definition.field_count;
     Text name = lowered(title);
     std::ranges::replace_if(name, std::not_fn(shr_is_name_unit), u'_');
-    if (name.empty() || name[0] <= u'9')
+    if (name.empty() || name[0] <= u'9' || name == u"not") // which no expression could name
         name.insert(0, u"c");
     while (definition.number_of(name))
         name += u"_" + number_text(number);

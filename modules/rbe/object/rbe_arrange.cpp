@@ -51,6 +51,30 @@ bool holds(Object& object, const Expression& condition, int32_t row, RbBuffer bu
     return value && is_true(*value);
 }
 
+// Whether the value in a row depends on which others there are, as that of a total or a row's number does.
+bool counts_rows(const Definition& definition, const Expression& expression) {
+    bool counts = false;
+    if (!expression)
+        return false;
+    walk(*expression.tree, [&](const Node& node) {
+        counts = counts || node.kind >= Node::RowNumber ||
+                 (node.kind == Node::Item && counts_rows(definition, definition.item(node.number).value));
+    });
+    return counts;
+}
+
+// Lets all rows back in.
+bool show_all(Object& object) {
+    Rows& rows = object.rows();
+    if (rows.count(RbBuffer::Filtered)) {
+        std::vector<Slot> all(rows.slots(RbBuffer::Current));
+        std::ranges::copy(rows.slots(RbBuffer::Filtered), std::back_inserter(all));
+        std::ranges::stable_sort(all, {}, [&](Slot slot) { return rows.id(slot); });
+        rows.arrange(std::move(all), {});
+    }
+    return apply_sort(object);
+}
+
 } // namespace
 
 bool apply_sort(Object& object) {
@@ -89,8 +113,15 @@ bool apply_sort(Object& object) {
     return true;
 }
 
-bool apply_filter(Object& object) {
+bool apply_filter(Object& object, bool has_new_rows) {
     const DefinitionPtr definition = object.kept_definition();
+    const Cell cursor = object.cursor();
+    const RowMark current = object.rows().mark(cursor.row);
+    // Otherwise the rows would depend on those that the filter left the last time.
+    const bool starts_anew = (has_new_rows || object.rows().count(RbBuffer::Filtered)) &&
+                             counts_rows(*definition, definition->keep);
+    if (starts_anew && !show_all(object))
+        return false;
     const Object::Stamp before = object.stamp();
     std::vector<Slot> kept, hidden;
     bool some_came_back = false;
@@ -107,6 +138,8 @@ bool apply_filter(Object& object) {
     if (some_came_back) // The order, which leaves equal rows as they stand, follows.
         std::ranges::stable_sort(kept, {}, [&](Slot slot) { return rows.id(slot); });
     rows.arrange(std::move(kept), std::move(hidden));
+    if (starts_anew && !rows.find(current)) // The place stays, and not that among all rows.
+        object.put_cursor({std::min(std::max(cursor.row, 1), rows.count()), cursor.column});
     return !some_came_back || apply_sort(object);
 }
 

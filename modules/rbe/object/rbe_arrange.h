@@ -6,8 +6,9 @@
 
 namespace rbe {
 
-// Rows that come back take their place by the order, or without one by their ids.
-bool apply_filter(Object& object);
+// Rows that come back take their place by the order, or without one by their ids. New ones haven't been
+// ordered.
+bool apply_filter(Object& object, bool has_new_rows = false);
 bool apply_sort(Object& object);
 
 } // namespace rbe

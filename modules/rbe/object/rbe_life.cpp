@@ -102,8 +102,11 @@ int32_t op::broadcast(Object& object, uint16_t, uint32_t message, uintptr_t, int
 
 RbHandle op::create(const char16_t* text, RbErrors* errors, COB_THIS* ctx) {
     try {
-        const Object* made = Object::make(ctx, read_definition(text));
-        return made ? made->handle() : 0;
+        Object* made = Object::make(ctx, read_definition(text));
+        if (!made)
+            return 0;
+        made->has_unknown_functions = true;
+        return made->handle();
     } catch (const Mistake& mistake) {
         hand_over(mistake.told(), errors);
         return 0;

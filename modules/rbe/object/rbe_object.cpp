@@ -58,7 +58,9 @@ std::optional<Mistake> Object::change_definition(const std::function<void(Defini
     try {
         change(changed);
         complete(changed);
-        check_functions(ctx, changed, entries_used(definition()));
+        check_functions(ctx, changed,
+                        has_unknown_functions ? std::vector<Text>() : entries_used(definition()));
+        has_unknown_functions = false;
     } catch (const Mistake& mistake) {
         return mistake;
     }

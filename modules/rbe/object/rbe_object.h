@@ -103,6 +103,8 @@ public:
     // Changes a copy, which takes the definition's place unless there is a mistake. Other margins fire their
     // event.
     std::optional<Mistake> change_definition(const std::function<void(Definition&)>& change);
+    // Of a definition that was made from a text the first change looks for all functions.
+    bool has_unknown_functions = false;
 
     const Culture* culture;
     Text answer; // of Describe, Modify and their like

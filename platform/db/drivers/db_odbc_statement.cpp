@@ -303,6 +303,9 @@ void OdbcStatement::describe() {
                                            &type, &size, &scale, &nullable));
         column.name = name;
         column.type = type_of_column(type);
+        // PostgreSQL writes such a number with its currency, and so it's a text.
+        if (type == SQL_FLOAT && shr_names_equal(type_name(&column - columns.data()), u"money"))
+            column.type = DBI_CHAR;
         is_lowered.push_back(type == SQL_GUID && session_.lowers_guids());
         if (column.type == DBI_DECIMAL && session_.limits_places(size, scale))
             column.scale = std::clamp<SQLSMALLINT>(scale, 0, SHR_DEC_MAX_SCALE);
