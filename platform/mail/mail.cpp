@@ -142,12 +142,15 @@ bool has_line_end(const MailLetter& letter) {
            std::ranges::any_of(letter.attachments, broken, &MailAttachment::name);
 }
 
-// A message that was read names its originator among the recipients, who gets no copy for that.
+// A message that was read names its originator among the recipients.
 MailResult make_letter(const Profile& profile, const MailMessage& message, MailLetter& letter) {
+    const auto is_originator = [](const MailRecipient& each) {
+        return each.role == MailRecipient::Originator;
+    };
     letter = {message};
-    letter.originator = profile.self;
-    std::erase_if(letter.recipients,
-                  [](const MailRecipient& each) { return each.role == MailRecipient::Originator; });
+    const auto originator = std::ranges::find_if(message.recipients, is_originator);
+    letter.originator = originator == message.recipients.end() ? profile.self : *originator;
+    std::erase_if(letter.recipients, is_originator);
     for (const MailFile& file : message.files) {
         std::optional<std::string> bytes = content_of(shr_native_path(file.path));
         if (!bytes)
@@ -216,6 +219,12 @@ public:
         MailLetter letter;
         if (const MailResult result = make_letter(*profile_, message, letter); result != Success)
             return result;
+        // Whoever answers a letter in this way would never learn that its writer got nothing.
+        const MailRecipient& writer = letter.originator;
+        if (!(writer.name + writer.address).empty() &&
+            !shr_names_equal(writer.address, profile_->self.address))
+            return Failure;
+        letter.originator = profile_->self;
 
         MailDispatch dispatch = {profile_->server, profile_->user, password_.c_str(),
                                  shr_to_utf8(profile_->self.address)};

@@ -55,6 +55,8 @@ private:
             return "HTTP/1.0 302 Found\r\nLocation: /a%20b\r\n\r\n";
         if (asks("/local"))
             return "HTTP/1.0 302 Found\r\nLocation: file:///etc/passwd\r\n\r\n";
+        if (asks("/login"))
+            return "HTTP/1.0 200 OK\r\nSet-Cookie: session=7; Path=/\r\n\r\na";
         if (asks("/cut"))
             return "HTTP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nhalf";
         return "HTTP/1.0 200 OK\r\n\r\n" + (asks("/a%20b") ? "a\0\0b\0"s : "");
@@ -174,6 +176,15 @@ TEST_F(Services, PostToThePortOfTheArgumentOrOfTheUrl) {
     EXPECT_EQ(outcome(2), "1: 97 0 0 98 0");
     server.reset();
     EXPECT_EQ(outcome(0), "-6");
+}
+
+TEST_F(Services, StayLoggedInAtAServer) {
+    WebServer server;
+    compile_calls({"PostURL(" + server.url("/login") + ", Blob('me'), '', got)",
+                   "GetURL(" + server.url("/a b") + ", got)"});
+    EXPECT_EQ(outcome(0), "1: 97");
+    EXPECT_EQ(outcome(1), "1: 97 0 0 98 0");
+    EXPECT_NE(server.last_request().find("\r\nCookie: session=7\r\n"), std::string::npos);
 }
 
 TEST_F(Services, AHostAnswersFirstAndIsLetGo) {

@@ -25,6 +25,11 @@ const char* const SERVER = R"(global type w_server from window
     choose case command
     case "tick"; SetDataDDE("1", "stock", "prices", "tea"); SetDataDDE("2", "stock", "prices", "tea")
     case "die"; kill(getpid(), 9)
+    case "think"
+        do until FileExists("./go")
+            Sleep(0)
+        loop
+    case "refuse"; RespondRemote(false)
     case "quit"; Close(this)
     end choose
     end event)";
@@ -74,6 +79,27 @@ TEST_F(DataExchange, AServerThatDiesHasNotExecuted) {
     EXPECT_EQ(server->rest(), "die");
     EXPECT_EQ(run("./client"), "-1|-1");
     EXPECT_TRUE(std::filesystem::is_empty(ws_dde_folder()));
+}
+
+// The answers to the first command and to the end of its conversation come when the next one has been sent.
+TEST_F(DataExchange, ALateAnswerIsNoneToTheNextQuestion) {
+    EXPECT_EQ(client(R"(long channel
+        GetApplication().ddetimeout = 1
+        say(w_client.ExecRemote("think", "stock", "prices"))
+        GetApplication().ddetimeout = 60
+        FileClose(FileOpen("go", linemode!, write!))
+        say(w_client.ExecRemote("refuse", "stock", "prices"))
+        FileDelete("go")
+        channel = w_client.OpenChannel("stock", "prices")
+        GetApplication().ddetimeout = 1
+        say(w_client.ExecRemote("think", channel))
+        GetApplication().ddetimeout = 60
+        FileClose(FileOpen("go", linemode!, write!))
+        say(w_client.ExecRemote("refuse", channel))
+        say(w_client.ExecRemote("tick", channel))
+        say(w_client.CloseChannel(channel))
+        say(w_client.ExecRemote("quit", "stock", "prices")))"),
+              "-2|-2|-2|-2|1|1|1");
 }
 
 TEST_F(DataExchange, ABadFrameEndsOnlyItsConnection) {

@@ -18,6 +18,8 @@ class Handler(Mailbox):
     async def handle_RCPT(self, server, session, envelope, address, options):
         if address.startswith('nobody'):
             return '550 unknown'
+        if address.startswith('busy'):
+            return '451 try again later'
         envelope.rcpt_tos.append(address)
         return '250 OK'
 
@@ -110,6 +112,8 @@ TEST_F(Mail, ThatCannotBeSentTellsWhy) {
         say(office.MailSend(sent) = mailreturnunknownrecipient!)
         sent.recipient[2].name = "Bob"
         say(office.MailSend(sent) = mailreturnunknownrecipient!)
+        sent.recipient[2].name = "busy@example.org"
+        say(office.MailSend(sent) = mailreturnfailure!)
         sent.recipient[2].address = "bob@example.org>~r~nRCPT TO:<eve@example.org"
         say(office.MailSend(sent) = mailreturnfailure!)
         sent.recipient[2].address = "bob@example.org"
@@ -121,7 +125,39 @@ TEST_F(Mail, ThatCannotBeSentTellsWhy) {
         sent.attachmentfile[1].pathname = "missing"
         say(office.MailSend(sent) = mailreturnattachmentnotfound!)
         say(office.MailGetMessages() = mailreturnnomessages!))"),
-              "true|true|true|true|true|true|true");
+              "true|true|true|true|true|true|true|true");
+}
+
+// A message that was read has its writer as a recipient who gets nothing.
+TEST_F(Mail, IsAnsweredOnlyWhenItsWriterBecomesAReceiver) {
+    write("box/new/1", "From: Ann <ann@example.org>\nTo: me@example.org\nSubject: question\n\ntext\n");
+    EXPECT_EQ(outcome_of(R"(office.MailReadMessage("1", got, mailentiremessage!, false)
+        got.subject = "answer"
+        say(office.MailSend(got) = mailreturnfailure!)
+        say(office.MailSaveMessage("1", got) = mailreturnsuccess!)
+        office.MailReadMessage("1", got, mailentiremessage!, false)
+        say(got.subject + " " + got.recipient[1].address + " " + got.recipient[2].address)
+        got.recipient[1].recipienttype = mailto!
+        say(office.MailSend(got) = mailreturnsuccess!))"),
+              "true|true|answer ann@example.org me@example.org|true");
+    EXPECT_EQ(Command("grep -h X-RcptTo box/new/*").rest(), "X-RcptTo: ann@example.org, me@example.org");
+}
+
+// Strict readers show longer encoded words as they are.
+TEST_F(Mail, HasShortWordsInItsHeader) {
+    EXPECT_EQ(outcome_of(R"(sent.subject = Fill("件", 100) + "😀" + Fill("名", 50) + " a"
+        sent.recipient[1].name = Fill("長い", 80)
+        sent.recipient[1].address = "ann@example.org"
+        sent.conversationid = "<first@example.org>"
+        say(office.MailSend(sent) = mailreturnsuccess!)
+        office.MailGetMessages()
+        office.MailReadMessage(office.messageid[1], got, mailentiremessage!, true)
+        say(got.subject = sent.subject and got.recipient[2].name = sent.recipient[1].name)
+        say(got.conversationid)
+        sent.subject = "=?utf-8?B?" + Fill("gICA", 200) + "?="
+        say(office.MailSend(sent) = mailreturnsuccess!))"),
+              "true|true|first@example.org|true");
+    EXPECT_EQ(Command("grep -hE '.{77}|=[?][^ ]{74}' box/cur/* | wc -l").rest(), "0");
 }
 
 // The address 0.0.0.0 leads to this computer too, without being known for that.

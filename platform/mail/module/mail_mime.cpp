@@ -251,8 +251,11 @@ std::string compose_letter(const MailLetter& letter, MailModule::Purpose purpose
                                   Chars(g_mime_utils_generate_message_id(domain.c_str())).get());
     if (!letter.type.empty())
         set_header(TYPE_HEADER, letter.type);
-    if (!letter.conversation.empty())
-        set_header(REFERENCES_HEADER, u'<' + letter.conversation + u'>');
+    if (!letter.conversation.empty()) {
+        const bool has_brackets =
+            letter.conversation.starts_with(u'<') && letter.conversation.ends_with(u'>');
+        set_header(REFERENCES_HEADER, has_brackets ? letter.conversation : u'<' + letter.conversation + u'>');
+    }
     if (letter.receipt_requested)
         set_header(RECEIPT_HEADER, sender);
     g_mime_message_set_mime_part(message.get(), body_of(letter).get());
@@ -260,7 +263,11 @@ std::string compose_letter(const MailLetter& letter, MailModule::Purpose purpose
     const Owned<GMimeFormatOptions, g_mime_format_options_free> options(g_mime_format_options_new());
     g_mime_format_options_set_newline_format(options.get(),
                                              is_draft ? GMIME_NEWLINE_FORMAT_UNIX : GMIME_NEWLINE_FORMAT_DOS);
-    return written_by([&](GMimeStream* stream) {
+    const std::string bytes = written_by([&](GMimeStream* stream) {
         g_mime_object_write_to_stream(GMIME_OBJECT(message.get()), options.get(), stream);
     });
+    const std::string_view line_end = is_draft ? "\n" : "\r\n";
+    const size_t header_end = std::min(bytes.find(std::string(line_end).append(line_end)), bytes.size());
+    return with_short_words(std::string_view(bytes).substr(0, header_end), line_end) +
+           bytes.substr(header_end);
 }

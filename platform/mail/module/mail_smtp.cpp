@@ -9,6 +9,7 @@ namespace {
 constexpr long CONNECT_SECONDS = 30;
 constexpr long SILENT_SECONDS = 120;
 constexpr long LOGIN_REQUIRED = 530;
+constexpr long FIRST_LASTING_REFUSAL = 500; // What is below can be tried again later.
 
 std::string part_of(CURLU* url, CURLUPart part) {
     char* text = nullptr;
@@ -79,5 +80,6 @@ MailResult send_letter(const MailDispatch& dispatch, std::string_view bytes) {
     if (outcome == CURLE_LOGIN_DENIED || reply == LOGIN_REQUIRED)
         return MailResult::LoginFailure;
     // Only the text tells which command the server has refused.
-    return std::string_view(problem).starts_with("RCPT") ? MailResult::UnknownRecipient : MailResult::Failure;
+    const bool is_unknown = reply >= FIRST_LASTING_REFUSAL && std::string_view(problem).starts_with("RCPT");
+    return is_unknown ? MailResult::UnknownRecipient : MailResult::Failure;
 }

@@ -1,6 +1,6 @@
 // Japanese text, and the encoded words of headers. GMime loses the rest of a text behind a word whose data
-// are padded, and it doesn't know the characters that code page 932 adds to the standards, such as circled
-// digits.
+// are padded, writes words of any length, and doesn't know the characters that code page 932 adds to the
+// standards, such as circled digits.
 #include "mail/module/mail_parts.h"
 #include "shr/text/shr_text.h"
 
@@ -116,6 +116,38 @@ std::string with_plain_words(std::string_view header) {
             header.remove_prefix(blanks + next.length);
         }
         out += encoded(word);
+    }
+    return out;
+}
+
+// The words of one text are parted by blanks that don't count. Each has whole characters.
+std::string with_short_words(std::string_view header, std::string_view line_end) {
+    constexpr size_t LONGEST = 75;
+    constexpr size_t BYTES = 39; // They fit behind the name of a header too.
+    const auto is_within_character = [](char byte) {
+        return (byte & 0xC0) == 0x80;
+    };
+    std::string out;
+    while (!header.empty()) {
+        const Word word = word_at(header);
+        const size_t next = word.length ? word.length : std::min(header.find("=?", 1), header.size());
+        if (word.length <= LONGEST) {
+            out += header.substr(0, next);
+        } else {
+            for (size_t start = 0, end; start < word.bytes.size(); start = end) {
+                end = std::min(start + BYTES, word.bytes.size());
+                size_t whole = end;
+                while (whole > start && whole < word.bytes.size() && is_within_character(word.bytes[whole]))
+                    --whole;
+                if (whole > start) // People may have typed a word that holds no text.
+                    end = whole;
+                const Owned<char, g_free> data(
+                    g_base64_encode(reinterpret_cast<const guchar*>(&word.bytes[start]), end - start));
+                out += start > 0 ? std::string(line_end) + ' ' : "";
+                out += "=?" + word.charset + "?B?" + data.get() + "?=";
+            }
+        }
+        header.remove_prefix(next);
     }
     return out;
 }

@@ -6,6 +6,7 @@
 #include <strings.h>
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -16,7 +17,8 @@ namespace {
 // clang-format off
 #define CLIENT_FUNCTIONS(X) \
     X(curl_easy_cleanup) X(curl_easy_getinfo) X(curl_easy_init) X(curl_easy_perform) X(curl_easy_setopt) \
-    X(curl_free) X(curl_global_init) X(curl_url) X(curl_url_cleanup) X(curl_url_get) X(curl_url_set)
+    X(curl_free) X(curl_global_init) X(curl_share_init) X(curl_share_setopt) X(curl_url) X(curl_url_cleanup) \
+    X(curl_url_get) X(curl_url_set)
 // clang-format on
 
 struct Client {
@@ -41,6 +43,27 @@ std::optional<Client> load_client() {
 const std::optional<Client>& client() {
     static const std::optional<Client> loaded = load_client();
     return loaded;
+}
+
+// The cookies of all exchanges, kept until the process ends: a service knows by them who has logged in.
+CURLSH* cookies() {
+    static std::mutex mutex;
+    static CURLSH* const made = [] {
+        const curl_lock_function lock = [](CURL*, curl_lock_data, curl_lock_access, void*) {
+            mutex.lock();
+        };
+        const curl_unlock_function unlock = [](CURL*, curl_lock_data, void*) {
+            mutex.unlock();
+        };
+        CURLSH* share = client()->curl_share_init();
+        const auto set = [&](CURLSHoption option, auto value) {
+            return client()->curl_share_setopt(share, option, value) == CURLSHE_OK;
+        };
+        const bool is_ready = share && set(CURLSHOPT_LOCKFUNC, lock) && set(CURLSHOPT_UNLOCKFUNC, unlock) &&
+                              set(CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+        return is_ready ? share : nullptr;
+    }();
+    return made;
 }
 
 // --- Addresses ---------------------------------------------------------------------------------------------
@@ -85,6 +108,8 @@ public:
         set(CURLOPT_USERAGENT, agent);
         set(CURLOPT_PROTOCOLS_STR, SCHEMES);
         set(CURLOPT_REDIR_PROTOCOLS_STR, SCHEMES);
+        set(CURLOPT_SHARE, cookies());
+        set(CURLOPT_COOKIEFILE, ""); // No file, but cookies at all.
         set(CURLOPT_FOLLOWLOCATION, 1L);
         set(CURLOPT_MAXREDIRS, MOST_REDIRECTS);
         set(CURLOPT_NOSIGNAL, 1L);

@@ -2,7 +2,7 @@
 //
 // It speaks http and https and nothing else, also after a redirect. Certificates are checked, the proxy is
 // the one that the environment names, and a peer that falls silent ends the exchange after a minute. The body
-// of any status is an answer.
+// of any status is an answer. Cookies are kept until the process ends.
 #pragma once
 
 #include <cstdint>

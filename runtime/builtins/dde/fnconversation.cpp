@@ -39,6 +39,28 @@ FN_DDE_REPLY::Kind meaning(const WsDdeMessage& message, const WsDdeMessage& ques
     return responds ? FN_DDE_REPLY::Accepted : FN_DDE_REPLY::None;
 }
 
+// A partner may answer long after a conversation was given up, when the next one has begun. All that comes
+// from him before his terminate still belongs to the old one, and must not pass for an answer in the new one.
+bool belongs_to_the_past(COB_THIS* ctx, const WsDdeMessage& message) {
+    std::vector<FN_DDE_PAIR>& slow = FN_DdeTask(ctx).slow_ends;
+    const FN_DDE_PAIR pair = {message.to, message.from};
+    const auto found = std::ranges::find(slow, pair);
+    if (found == slow.end())
+        return false;
+    if (message.number != WM_DDE_TERMINATE)
+        return true;
+    if (message.word == WS_DDE_LOST) {
+        std::erase(slow, pair);
+        return false;
+    }
+    slow.erase(found);
+    const FN_CTLREF window = FN_ActObjFindByHwnd(ctx, message.to);
+    const FN_DDE_CONVERSATION* kept = window ? FN_DdeFindConversation(*window, message.from) : nullptr;
+    if (kept && kept->items.empty() && FN_DdeTask(ctx).waits.empty())
+        FN_DdeForgetConversation(*window, message.from);
+    return true;
+}
+
 // Windows paint and take input meanwhile. Messages from WM_USER up, and so posted calls, stay in the queue.
 void take_messages(COB_THIS* ctx, const FN_DDE_WAIT& wait) {
     constexpr WsFilter TAKEN = {0, 0, WM_USER};
@@ -133,15 +155,22 @@ FN_DDE_REPLY FN_DdeAsk(COB_THIS* ctx, const WsDdeMessage& question) {
 }
 
 bool FN_DdeTerminate(COB_THIS* ctx, WsWindow own, WsWindow partner) {
-    return FN_DdeAsk(ctx, {WM_DDE_TERMINATE, own, partner}).kind >= FN_DDE_REPLY::Ended;
+    const FN_DDE_REPLY::Kind kind = FN_DdeAsk(ctx, {WM_DDE_TERMINATE, own, partner}).kind;
+    if (kind == FN_DDE_REPLY::None)
+        FN_DdeTask(ctx).slow_ends.emplace_back(own, partner);
+    return kind >= FN_DDE_REPLY::Ended;
 }
 
 bool FN_DdeOfferToWaits(COB_THIS* ctx, const WsMessage& posted) {
     const std::vector<FN_DDE_WAIT*>& waits = FN_DdeTask(ctx).waits;
-    if (waits.empty() ||
+    if ((waits.empty() && FN_DdeTask(ctx).slow_ends.empty()) ||
         (posted.number != WM_DDE_ACK && posted.number != WM_DDE_DATA && posted.number != WM_DDE_TERMINATE))
         return false;
     const WsDdeMessage message = ws_dde_read(posted);
+    if (belongs_to_the_past(ctx, message)) {
+        ws_dde_take(posted);
+        return true;
+    }
     const bool ends = message.number == WM_DDE_TERMINATE; // That concerns all who wait for this partner.
     bool taken = false;
     bool answers_ours = message.word == WS_DDE_LOST;

@@ -56,9 +56,13 @@ struct FN_DDE_INCOMING : WsDdeMessage {
     bool has_data = false; // The script has answered it with data.
 };
 
+using FN_DDE_PAIR = std::pair<WsWindow, WsWindow>; // a window of the session and its partner
+
 struct FN_DDE_TASK {
     FN_DDE_INCOMING* incoming = nullptr;
     std::vector<struct FN_DDE_WAIT*> waits; // the innermost last
+    std::vector<FN_DDE_PAIR> slow_ends;     // Their partners have yet to answer a terminate.
+    uint32_t commands = 0;                  // that were sent
 };
 
 FN_DDE_TASK& FN_DdeTask(COB_THIS* ctx);

@@ -1,6 +1,7 @@
 // The functions with which a window has a server execute, give and take, and links itself to its items.
 #include "builtins/dde/fnconversation.h"
 #include "host/descriptors/fnactobj.h"
+#include "shr/text/shr_text.h"
 
 namespace {
 
@@ -77,8 +78,10 @@ ClientResult execute(COB_THIS* ctx) {
     Channel channel(ctx, arguments);
     if (arguments.met_null())
         return std::nullopt;
+    // A command has no item, so its number stands there: the answer has the same.
+    const std::u16string number = shr_from_utf8(std::to_string(++FN_DdeTask(ctx).commands));
     return channel.converse([&] {
-        return FN_DdeAsk(ctx, {WM_DDE_EXECUTE, channel.client, channel.server, {}, 0, block});
+        return FN_DdeAsk(ctx, {WM_DDE_EXECUTE, channel.client, channel.server, number, 0, block});
     });
 }
 

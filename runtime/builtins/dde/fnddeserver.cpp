@@ -82,9 +82,10 @@ FN_DDE_INCOMING* incoming(COB_THIS* ctx) {
     return ctx->taskinfo ? FN_DdeTask(ctx).incoming : nullptr;
 }
 
-// An execute is the one message that has no item.
+// What an execute has in its place is no item.
 FN_DDE_INCOMING* incoming_item(COB_THIS* ctx) {
-    return incoming(ctx) && !incoming(ctx)->item.empty() ? incoming(ctx) : nullptr;
+    FN_DDE_INCOMING* message = incoming(ctx);
+    return message && message->number != WM_DDE_EXECUTE && !message->item.empty() ? message : nullptr;
 }
 
 FN_DDE_INCOMING* incoming_command(COB_THIS* ctx) {
