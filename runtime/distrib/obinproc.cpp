@@ -44,7 +44,8 @@ private:
             return ob_raise_refusal(ctx, error.refusal, kind, member_name, member == OB_BY_NAME);
         ArrivedValue exception(ctx);
         if (error.copy.form == OB_MARSHALED::STRUCTURE && exception.receive(error.copy)) {
-            rt_throw(ctx, exception.cell.instance);
+            // A RuntimeError keeps the place that it tells.
+            (error.is_runtime_error ? rt_make_pending : rt_throw)(ctx, exception.cell.instance);
             return ob_clear_instance_ref_no_del(ctx, &exception.cell.instance);
         }
         error.record.context = ctx;

@@ -26,7 +26,8 @@ struct OB_REMOTE_ERROR {
     int32_t refusal = KX_OK;
     RT_ERROR_STRUCT record = {};
     std::u16string class_name = {};
-    OB_MARSHALED copy = {}; // of an exception that is no RuntimeError, and tells more than a record can
+    bool is_runtime_error = false;
+    OB_MARSHALED copy = {}; // of an exception that tells more than a record can
 };
 
 class OB_IMARSHALING : public KX_COUNTED<> {

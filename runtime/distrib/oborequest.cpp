@@ -4,6 +4,7 @@
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
+#include "classes/types/obancest.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rthost.h"
@@ -11,6 +12,8 @@
 #include "h/obhost.h"
 #include "h/obremote.h"
 #include "kx_log.h"
+#include "numbers/classes.h"
+#include "numbers/fields.h"
 
 #include <list>
 
@@ -27,14 +30,25 @@ const char16_t* shown(const std::u16string& member_name) {
     return member_name.empty() ? u"<unknown>" : member_name.c_str();
 }
 
+// A record has all that a plain RuntimeError tells, but not the fields of its heirs.
+bool fits_record(OB_OBJECT* exception) {
+    OB_RUNTIME_CLASS* type = nullptr;
+    return exception->getClassRef(&type) < 0 || type->field_count <= fields::runtimeerror::number + 1;
+}
+
 std::optional<OB_REMOTE_ERROR> take_error(COB_THIS* ctx, OB_CALLER caller) {
     if (!ctx->pending_exception)
         return std::nullopt;
     OB_REMOTE_ERROR error;
-    error.class_name = OB_FOREIGN_CLASS(ctx, ob_get_obinst_class_hndl(ctx, ctx->pending_exception)).name();
-    const bool is_thrown = rt_pending_error(ctx) == RT_NO_RUNTIME_ERROR;
+    const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, ctx->pending_exception);
+    error.class_name = OB_FOREIGN_CLASS(ctx, type).name();
+    // The number alone doesn't tell, since scripts can set it, and so does an error from a further server.
+    error.is_runtime_error =
+        rt_pending_error(ctx) != RT_NO_RUNTIME_ERROR ||
+        ob_is_class_descendant(ctx, ob_class_key(ctx->sys_group_id, classes::runtimeerror), type, nullptr);
+    const bool is_thrown = !error.is_runtime_error;
     const std::u16string message = is_thrown ? rt_pending_error_text(ctx) : u"";
-    if (is_thrown && caller == OB_CALLER::InProcess &&
+    if (caller == OB_CALLER::InProcess && (is_thrown || !fits_record(ctx->pending_exception)) &&
         !ob_marshal_copy(ctx, ctx->pending_exception, &error.copy))
         error.copy = {};
     rt_take_pending_error(ctx, &error.record);
@@ -231,13 +245,14 @@ public:
     explicit OB_OREQ_INVOKE(OB_IMARSHALING& marshaler) : OB_OBJECT_REQUEST(marshaler) {}
 
 private:
-    // Within the process a call by slot is one that the compiler has checked.
+    // Within the process a call by slot is one that the compiler has checked. Where a proxy takes one from
+    // outside, it needs nothing but arguments of the declared types.
     int32_t perform(COB_THIS* ctx, const WeakHolder& object) override {
         if (!object)
             return KX_BAD_POINTER;
         OB_IMARSHALING& call = *marshaler;
         const bool by_name = call.member == OB_BY_NAME;
-        const bool is_checked = by_name || (call.is_outside && !call.is_accessor);
+        const bool is_checked = by_name || (call.is_outside && !call.is_accessor && !object->isProxy());
         ArrivedArguments arguments(call.border(ctx), is_checked);
         const Declaration declared = by_name ? Declaration{} : declaration_of(ctx, object.get(), call.member);
         const std::span parameters(declared.parameters);

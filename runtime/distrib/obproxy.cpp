@@ -18,6 +18,7 @@
 #include "host/requests/obshared.h"
 #include "kx_log.h"
 #include "numbers/classes.h"
+#include "os/os_thread.h"
 
 // --- Operations --------------------------------------------------------------------------------------------
 
@@ -67,6 +68,12 @@ public:
     // `take` brings the outcome into this session, and tells whether it could.
     template <class Take>
     bool send(Take take) {
+        // An object that has been sent to and fro many times is called through as many proxies, and no script
+        // between them would notice how deep that goes.
+        if (os_stack_is_low()) {
+            rt_error(ctx_, errors::out_of_memory);
+            return false;
+        }
         const auto fail = [&](int32_t failure) {
             const int32_t handled = handle(failure);
             return handled < 0 ? handled : take() ? KX_OK : KX_FAIL;

@@ -21,6 +21,10 @@ public:
     // session.
     virtual void markUsed() {}
 
+    // Whether the other session looks for a routine by its name and arguments. Otherwise it is called by
+    // slot.
+    virtual bool findsByName() const { return true; }
+
 private:
     std::unordered_set<OB_OBJECT*> proxies_;
 };

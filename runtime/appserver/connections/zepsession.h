@@ -48,6 +48,7 @@ public:
     Counted<OB_IMARSHALING> createMarshaler(OB_LOCAL_SESSION& caller) override;
     int32_t postRequest(OB_REQUEST& request) override;
     void markUsed() override;
+    bool findsByName() const override { return false; }
 
     const Counted<OB_Connection> context;
 

@@ -8,6 +8,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
+#include "distrib/obproxy.h"
 #include "distrib/protocol/dkxsession.h"
 #include "distrib/protocol/dkxvalues.h"
 #include "engine/calls/rtargs.h"
@@ -251,8 +252,8 @@ void DKX_MARSHALING::readInvokeRequest(SMI_MESSAGE_ITER& body, DKX_VALUE_READER&
     member_name.erase(0, is_event);
 }
 
-// A proxy would pass a call by slot on as one that the compiler has checked, so there it stays one by name.
-// Accessors can't be called by name, and their arguments are made to fit.
+// A proxy would pass a call by slot on as one that the compiler has checked, so there it stays one by name,
+// unless the object behind it can't be called so. Then, as for accessors, the arguments are made to fit here.
 int32_t DKX_MARSHALING::bindMethod(OB_OBJECT* object) {
     const OB_CLASS_REF type = ob_resolve_class(context(), ob_get_obinst_class_hndl(context(), object));
     OB_CLASS_REF owner = type;
@@ -263,7 +264,9 @@ int32_t DKX_MARSHALING::bindMethod(OB_OBJECT* object) {
         status = ob_find_accessor(context(), type, member_name.c_str(), types_.c_str(), &method);
         is_accessor = status >= 0;
     }
-    if (status >= 0 && (is_accessor || !object->isProxy()))
+    const auto* proxy = dynamic_cast<OB_OBJECT_REMOTE*>(object);
+    const bool is_slot_passable = proxy ? !proxy->getSession().findsByName() : !object->isProxy();
+    if (status >= 0 && (is_accessor || is_slot_passable))
         member = method.vtable_id;
     return status;
 }
