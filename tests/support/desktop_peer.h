@@ -1,5 +1,5 @@
-// Another program on the desktop, for what the usual tools can't do: it drops files and manages the
-// clipboard. Xlib's macros would spoil other headers, so this one is included last.
+// Another program on the desktop, for what the usual tools can't do: it drops files, and manages the
+// clipboard and windows. Xlib's macros would spoil other headers, so this one is included last.
 #pragma once
 
 #include "support/eventually.h"
@@ -9,6 +9,7 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
+#include <optional>
 #include <string>
 
 class DesktopPeer {
@@ -62,8 +63,46 @@ public:
         return text;
     }
 
+    void manage_windows() {
+        XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
+        XSync(display, False);
+    }
+
+    // As a window manager does, it puts the next window into a frame in the corner, and gives it the keys
+    // unless it doesn't want them. `looks_on` runs before the frame comes to its place, of which the window
+    // hears nothing.
+    template <class Function>
+    void frame_next_window(int32_t x, int32_t y, Function looks_on) {
+        const Window client = next(MapRequest).xmaprequest.window;
+        const Window frame =
+            XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 300, 300, 0, 0, 0);
+        XReparentWindow(display, client, frame, 1, 1);
+        XMoveWindow(display, client, 0, 0);
+        XSync(display, False);
+        looks_on();
+        XMoveWindow(display, frame, x, y);
+        XMapWindow(display, frame);
+        XMapWindow(display, client);
+        if (number(client, "_NET_WM_USER_TIME") != 0)
+            XSetInputFocus(display, client, RevertToPointerRoot, CurrentTime);
+        XSync(display, False);
+    }
+
 private:
     Atom atom(const char* name) { return XInternAtom(display, name, False); }
+
+    // The first number of a property; nothing when it isn't there.
+    std::optional<long> number(Window of, const char* property) {
+        Atom type;
+        int format;
+        unsigned long length, left;
+        unsigned char* items = nullptr;
+        XGetWindowProperty(display, of, atom(property), 0, 1, False, XA_CARDINAL, &type, &format, &length,
+                           &left, &items);
+        const std::optional first = length ? std::optional(*reinterpret_cast<long*>(items)) : std::nullopt;
+        XFree(items);
+        return first;
+    }
 
     void send(Window to, const char* type, std::initializer_list<long> items) {
         XEvent event = {};

@@ -188,6 +188,29 @@ TEST_F(Display, OnlyTheDesktopsOwnMovesAreReported) {
     EXPECT_EQ(events.until("moved 1 500,300 220x120", "moved"), "");
 }
 
+TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
+    DesktopPeer manager;
+    manager.manage_windows();
+    display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+    manager.frame_next_window(400, 100, [&] { display->clipboard_text(); });
+    EXPECT_EQ(events.until("focus 2", "moved"), "");
+}
+
+TEST_F(Display, AManagerLeavesTheKeysToWhomTheLayerHasGivenThem) {
+    DesktopPeer manager;
+    manager.manage_windows();
+    desktop.press("a");
+    events.until("up 65");
+    display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+    display->activate(SECOND);
+    display->activate(FIRST);
+    manager.frame_next_window(400, 100, [] {});
+    desktop.press("b");
+    EXPECT_EQ(events.until("up 66", "focus"), "");
+    display->activate(SECOND);
+    events.until("focus 2");
+}
+
 TEST_F(Display, TheFocusPassesBetweenOurWindowsWithoutALoss) {
     open(SECOND,
          {.rect = {400, 100, 500, 200}, .title = u"second", .role = WsDisplayRole::Owned, .owner = FIRST},

@@ -212,7 +212,8 @@ std::optional<Member> Unit::describe(OB_GROUP* owner, const LookSymTable& table,
         take_bounds(member.type, table.pool, entry->extra);
     if (member.type.code == OB_DEC && ob_subkind(entry->node.flags) != OB_DEC_NO_SCALE)
         member.type.size = ob_subkind(entry->node.flags);
-    if (entry->declaration & OB_FIELD_CONSTANT)
+    // No array is a constant. Where one is declared as such, its own entry tells the mistake.
+    if (entry->declaration & OB_FIELD_CONSTANT && !member.type.array)
         member.constant = constant_in(owner, entry->node, member.type);
     if (member.type.is(OB_CURSOR) || member.type.is(OB_PROC))
         member.declaration =

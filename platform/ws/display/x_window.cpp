@@ -107,6 +107,10 @@ void XTopWindow::introduce() {
     x.set_numbers(window, "XdndAware", XA_ATOM, {XDrop::VERSION});
     x.set_numbers(window, "WM_PROTOCOLS", XA_ATOM, {x.atom("WM_DELETE_WINDOW")});
     x.set_numbers(window, "_NET_WM_PID", XA_CARDINAL, {static_cast<unsigned long>(getpid())});
+    // The layer says which window gets the keys. A manager gives them to each new one by itself, even when
+    // the layer has long passed them back to who is typing.
+    if (x.input_time != CurrentTime)
+        x.set_numbers(window, "_NET_WM_USER_TIME", XA_CARDINAL, {0});
     if (shown.topmost)
         x.set_numbers(window, "_NET_WM_STATE", XA_ATOM, {x.atom("_NET_WM_STATE_ABOVE")});
 
@@ -221,11 +225,15 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     switch (event.type) {
     case MapNotify:
         viewable = true;
+        note_place(layer);
         if (x.next_focus == window)
             activate();
         break;
     case UnmapNotify: viewable = false; break;
-    case ConfigureNotify: note_place(layer); break;
+    case ConfigureNotify:
+        if (viewable) // Until then a manager may still be placing its frame, and tells nothing of the end.
+            note_place(layer);
+        break;
     case PropertyNotify:
         if (event.xproperty.atom == x.atom("_NET_WM_STATE"))
             note_state(layer);

@@ -10,8 +10,9 @@ void FN_DrawPicture(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawListItem(FN_CTLDATA& ctl, const WsDrawItem& item);
 void FN_DrawStaticText(FN_CTLDATA& ctl, const WsDrawItem& item);
 
-// Adds the coloured border after default processing of WM_NCPAINT.
+// Add the coloured border after default processing of WM_NCPAINT and of WM_PRINT.
 KX_API void FN_StaticTextNCPaint(FN_CTLDATA& ctl);
+void FN_StaticTextPrintBorder(FN_CTLDATA& ctl, WsDc dc);
 
 // For WM_MOUSEMOVE and WM_MOUSELEAVE of a command or picture button. It asks for the latter by itself.
 void FN_ButtonSetHot(FN_CTLDATA& ctl, bool hot);

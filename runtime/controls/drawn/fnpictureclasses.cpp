@@ -106,6 +106,12 @@ FN_ANSWER static_text(const FN_CTLMESSAGE& message) {
             FN_StaticTextNCPaint(ctl);
         return answer;
     }
+    case WM_PRINT: {
+        const intptr_t answer = FN_CtlDefaultPath(message);
+        if (ctl.alive() && message.lparam & PRF_NONCLIENT)
+            FN_StaticTextPrintBorder(ctl, message.dc());
+        return answer;
+    }
     }
     return std::nullopt;
 }

@@ -59,6 +59,11 @@ void FN_StaticTextNCPaint(FN_CTLDATA& ctl) {
     if (FN_IsTransparent(ctl.backColor))
         paint_behind_border(ctl.hwnd, dc);
     if (ctl.alive())
+        FN_StaticTextPrintBorder(ctl, dc);
+}
+
+void FN_StaticTextPrintBorder(FN_CTLDATA& ctl, WsDc dc) {
+    if (ctl.borderKind == enums::border::box)
         ws_draw_sides(dc, WsRect::of(ws_window_rect(ctl.hwnd).size()),
                       FN_ResMapColor(ctl.data<FN_STATIC_DATA>().border_color));
 }

@@ -148,7 +148,8 @@ void FN_WindowClosing(WsWindow window) {
     FN_DdeTerminateAll(*ctl);
     if (info->kind == Response)
         FN_EnableOtherWindows(ctl->context, window, true);
-    if (ws_can_focus(ws_owner(window)))
+    // A popup that closes by a timer takes the keys from nobody who works in another window.
+    if (ws_active_window() == window && ws_can_focus(ws_owner(window)))
         ws_bring_to_top(ws_owner(window));
     if (info->kind == Child)
         FN_RefocusActiveWindow(*ctl);

@@ -369,6 +369,10 @@ private:
             return 0;
         const intptr_t answer = by_default();
         if (is(Child, Sheet, DockableSheet) && !info.destroying) {
+            // The window of a floating sheet is no object, so its frame counts as activated, and has the
+            // shortcuts.
+            if (const FN_CTLREF frame = active && is(DockableSheet) ? FN_SheetFrame(ctl) : nullptr)
+                FN_WindowActivated(*frame);
             fire(active ? events::kxm_activate : events::kxm_deactivate);
             if (active && FN_IsHosted(window)) {
                 FN_WindowActivated(ctl);
