@@ -102,7 +102,6 @@ Node decimal_quotient(const Node& quotient) {
 // the same whole part as the decimal one, and is of the number's type if the divisor is no less than 1. That
 // of longer ones has too few digits, so they are divided as decimals, and the function takes the result.
 std::optional<Node> whole_quotient(std::vector<Node>& arguments, Position at) {
-    constexpr double MOST_EXACT = 9007199254740992; // Reals hold all whole numbers up to 2 ^ 53.
     const auto is_small = [](const Node& operand) {
         const Type& type = type_before_conversion(operand);
         return type.is_integer() && ot_number_rank(type.code) <= ot_number_rank(OB_ULONG);
@@ -112,7 +111,7 @@ std::optional<Node> whole_quotient(std::vector<Node>& arguments, Position at) {
     };
     const auto is_whole = [=](const Node& operand) {
         return type_before_conversion(operand).is_integer() ||
-               is_whole_literal(operand, -MOST_EXACT, MOST_EXACT);
+               is_whole_literal(operand, -MOST_EXACT_REAL, MOST_EXACT_REAL);
     };
     const bool without_places = arguments.size() == 2 && arguments[1].kind == Node::Literal &&
                                 arguments[1].type.is_integer() && !arguments[1].is_null() &&

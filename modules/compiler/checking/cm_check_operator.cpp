@@ -14,9 +14,8 @@ bool is_literal_within(const Node& node, const Type& type) {
 
 // Such a literal isn't converted yet: Truncate(a / b, 0) divides by all of its digits.
 bool has_more_digits_than_real(const Node& node) {
-    constexpr int64_t MOST_EXACT = int64_t{1} << 53;
     return node.kind == Node::Literal && node.type.is_integer() && !node.is_null() &&
-           (node.value.integer() > MOST_EXACT || node.value.integer() < -MOST_EXACT);
+           (node.value.integer() > MOST_EXACT_REAL || node.value.integer() < -MOST_EXACT_REAL);
 }
 
 // An empty text stands for the character 0.

@@ -8,6 +8,8 @@
 
 namespace cm {
 
+constexpr int64_t MOST_EXACT_REAL = int64_t{1} << 53; // A double holds all whole numbers up to this one.
+
 class Checker {
 public:
     // Outside routines there are no locals, and outside classes `self` is void.

@@ -1,6 +1,7 @@
 // Whether an XML document is sound. The optional arguments are told by their types: a variable for the
 // report, which is shown in a box without one; the kind of validation; and switches for namespaces, for
 // schemas, and for checking schemas in full, as they always are.
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/windows/fnmessage.h"
 #include "numbers/enums.h"
@@ -53,7 +54,10 @@ uint32_t parse(COB_THIS* ctx, std::optional<ShrXmlError> (*check)(FnText, const 
     if (request.report && !request.report->value().is_null())
         request.report->set(FnText(report));
     if (!request.report && error)
-        FN_MessageBox(report.c_str(), shr_text(ShrText::XmlErrorTitle), MB_TASKMODAL | MB_ICONSTOP);
+        ob_wait_in(ctx, [&] {
+            return FN_MessageBox(report.c_str(), shr_text(ShrText::XmlErrorTitle),
+                                 MB_TASKMODAL | MB_ICONSTOP);
+        });
     return fn_return(ctx, !is_sound ? BAD_ARGUMENTS : error ? REFUSED : ACCEPTED);
 }
 

@@ -1,6 +1,7 @@
 // The functions and properties of OLE controls.
 #include "classes/queries/obclassinfo.h"
 #include "core/arrays/otarray.h"
+#include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fntask.h"
 #include "numbers/classes.h"
@@ -112,7 +113,8 @@ uint32_t fnInsertClass(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnInsertObject(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [=](std::optional<OB_OBJECT*> storage, std::optional<FnText> member) {
-        return insert(ctx, {.owner = ctx->taskinfo->active_window}, storage, member);
+        return ob_wait_in(
+            ctx, [&] { return insert(ctx, {.owner = ctx->taskinfo->active_window}, storage, member); });
     });
 }
 
