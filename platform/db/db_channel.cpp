@@ -118,8 +118,8 @@ bool prepare_with_address(DbSession& session, DbPrepared& prepared, DbTokens tok
         prepared.statement = session.prepare(text);
         prepared.statement->bind(parameters);
         prepared.statement->columns();
-    } catch (const DbError&) {
-        if (session.is_lost())
+    } catch (const DbError& error) {
+        if (error.ends_connection || session.is_lost())
             throw;
         return false;
     }

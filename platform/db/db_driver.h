@@ -12,6 +12,7 @@ struct DbError {
     std::u16string text;
     int32_t code;
     bool stale = false; // The statement was prepared for tables that have changed since, and did nothing.
+    bool ends_connection = false; // It says so itself, which `is_lost` of some drivers doesn't.
 };
 
 // Throws where db_convert answers false, or db_convert_exactly.

@@ -36,7 +36,7 @@ void DbLink::refuse() const {
 
 bool DbLink::finds_lost(DbError& error) {
     constexpr std::u16string_view GENERAL_ERROR = u"HY000"; // A driver says then only what it was doing.
-    if (!is_usable() || !session_->is_lost())
+    if (!is_usable() || !(error.ends_connection || session_->is_lost()))
         return false;
     if (error.text.starts_with(GENERAL_ERROR))
         error.text = std::u16string(shr_text(ShrText::DbConnectionLost)) + u"\n" + error.text;

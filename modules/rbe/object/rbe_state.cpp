@@ -5,6 +5,8 @@
 //   fields   u16 count; for each its name and u8 type
 //   rows     for each of the three buffers u32 count; for each row u8 state, u8 selected, and its items
 //   item     u8 flags; the value, unless it is null; the retrieved value, where that is another
+//
+// A row is as the database has given it when the flags of all its items say so.
 #include "engine/calls/fncall.h"
 #include "os/os_file.h"
 #include "os/os_path.h"
@@ -16,6 +18,7 @@
 #include <algorithm>
 #include <cstring>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace rbe {
 namespace {
@@ -24,7 +27,7 @@ static_assert(std::endian::native == std::endian::little, "numbers are read and 
 
 constexpr std::string_view TAG = "KXRS";
 constexpr uint16_t VERSION = 1;
-enum ItemFlag : uint8_t { HAS_VALUE = 1, IS_CHANGED = 2, WAS_OTHER = 4, HAD_VALUE = 8 };
+enum ItemFlag : uint8_t { HAS_VALUE = 1, IS_CHANGED = 2, WAS_OTHER = 4, HAD_VALUE = 8, AS_READ = 16 };
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
@@ -57,7 +60,8 @@ public:
             const bool differs = compare(value, retrieved) != 0;
             put(static_cast<uint8_t>((is_null(value) ? 0 : HAS_VALUE) |
                                      (column.is_changed(slot) ? IS_CHANGED : 0) | (differs ? WAS_OTHER : 0) |
-                                     (differs && !is_null(retrieved) ? HAD_VALUE : 0)));
+                                     (differs && !is_null(retrieved) ? HAD_VALUE : 0) |
+                                     (rows.is_as_read(slot) ? AS_READ : 0)));
             put_value(value);
             put_value(differs ? retrieved : Value());
         }
@@ -190,13 +194,17 @@ private:
         require(state <= RbState::NewModified);
         const Slot slot = rows.make(state);
         rows.load_selection(slot, get<uint8_t>());
+        bool as_read = true;
         for (RbColumn number = 1; number <= rows.column_count(); ++number) {
             const auto flags = get<uint8_t>();
             const RbType type = rows.column(number).type;
             const Value now = flags & HAS_VALUE ? value(type) : Value();
             const Value retrieved = flags & HAD_VALUE ? value(type) : flags & WAS_OTHER ? Value() : now;
             rows.load_item(slot, number, retrieved, now, flags & IS_CHANGED);
+            as_read = as_read && flags & AS_READ;
         }
+        if (as_read)
+            rows.mark_as_read(slot);
         return slot;
     }
 
@@ -235,27 +243,41 @@ void take_rows(Object& object, const Rows& from) {
     object.rows().replace_by(std::move(rows));
 }
 
+// 5.00 is the key 5, and a null isn't an empty text.
+Text key_text(const Value& value) {
+    if (is_null(value))
+        return {};
+    Text text = u'=' + db_to_text(value);
+    if (std::holds_alternative<ShrDecimal>(value) && text.find(u'.') != Text::npos) {
+        text.erase(text.find_last_not_of(u'0') + 1);
+        text.erase(text.find_last_not_of(u'.') + 1);
+    }
+    return text;
+}
+
 // It is the same for a row here and there: what was retrieved of its key, or without a key of all its fields.
 Text identity(const Definition& definition, const Rows& rows, Slot slot) {
     Text text;
     for (RbColumn number = 1; definition.has_field(number); ++number) {
         if (definition.key.empty() || std::ranges::count(definition.key, number))
-            text += db_to_text(rows.column(number).value(slot, true)) + u'\0';
+            text += key_text(rows.column(number).value(slot, true)) + u'\0';
     }
     return text;
 }
 
-// A row that the object has too gets the change, and any other is added.
+// A row that the object has too gets the change, and any other is added. What has been deleted on one side
+// and changed on the other is as the change has it.
 void merge_rows(Object& object, const Rows& from) {
     Rows& rows = object.rows();
     std::unordered_multimap<Text, Slot> known;
-    for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
+    for (const RbBuffer buffer : BUFFERS) {
         for (const Slot slot : rows.slots(buffer)) {
             if (!is_new(rows.state(slot)))
                 known.emplace(identity(object.definition(), rows, slot), slot);
         }
     }
-    std::vector<Slot> added, deleted;
+    std::vector<Slot> deleted = rows.slots(RbBuffer::Deleted), added;
+    std::unordered_set<Slot> gone(deleted.begin(), deleted.end());
     for (const RbBuffer buffer : BUFFERS) {
         for (const Slot original : from.slots(buffer)) {
             const auto found = is_new(from.state(original))
@@ -263,21 +285,27 @@ void merge_rows(Object& object, const Rows& from) {
                                    : known.find(identity(object.definition(), from, original));
             const bool is_known = found != known.end();
             const Slot slot = is_known ? known.extract(found).mapped() : rows.make(RbState::New);
-            rows.copy_over(slot, from, original);
-            if (buffer == RbBuffer::Deleted)
-                deleted.push_back(slot);
-            else if (!is_known)
+            if (is_known && buffer != RbBuffer::Deleted)
+                rows.merge_over(slot, from, original);
+            else
+                rows.copy_over(slot, from, original);
+            if (buffer == RbBuffer::Deleted) {
+                if (gone.insert(slot).second)
+                    deleted.push_back(slot);
+            } else if (gone.erase(slot) || !is_known) {
                 added.push_back(slot);
+            }
         }
     }
+    std::erase_if(deleted, [&](Slot slot) { return !gone.contains(slot); });
+    rows.take(1, rows.count(RbBuffer::Deleted), RbBuffer::Deleted);
     rows.place(deleted, RbBuffer::Deleted);
-    std::ranges::sort(deleted);
-    const auto without_deleted = [&](RbBuffer buffer) {
+    const auto standing = [&](RbBuffer buffer) {
         std::vector<Slot> slots = rows.slots(buffer);
-        std::erase_if(slots, [&](Slot slot) { return std::ranges::binary_search(deleted, slot); });
+        std::erase_if(slots, [&](Slot slot) { return gone.contains(slot); });
         return slots;
     };
-    rows.arrange(without_deleted(RbBuffer::Current), without_deleted(RbBuffer::Filtered));
+    rows.arrange(standing(RbBuffer::Current), standing(RbBuffer::Filtered));
     rows.place(added);
 }
 
@@ -345,6 +373,6 @@ KX_API uint32_t RB_GetStateStatus(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&](FnThis self, FnNotNullRef buffer) {
         const rbe::Object* object = rbe::Object::of(FN_RowboardEngineObject(ctx, self.instance));
         const std::optional<rbe::State> state = rbe::read_state(buffer.value().as<FnBytes>());
-        return static_cast<int16_t>(rbe::outcome(object && state && state->fits(object->definition())));
+        return static_cast<int32_t>(rbe::outcome(object && state && state->fits(object->definition())));
     });
 }

@@ -75,6 +75,19 @@ void Rows::copy_over(Slot slot, const Rows& from, Slot original) {
     heads_[slot].as_read = from.is_as_read(original);
 }
 
+void Rows::merge_over(Slot slot, const Rows& from, Slot original) {
+    for (RbColumn number = 1; number <= column_count(); ++number) {
+        const Column &source = from.column(number), &own = column(number);
+        const bool is_changed = source.is_changed(original);
+        if (is_changed || !own.is_changed(slot))
+            load_item(slot, number, source.value(original, true),
+                      is_changed ? source.value(original) : own.value(slot), is_changed);
+    }
+    Head& head = heads_[slot];
+    head.state = is_modified(from.state(original)) ? RbState::Modified : head.state;
+    head.as_read = head.as_read && from.is_as_read(original);
+}
+
 void Rows::load_item(Slot slot, RbColumn number, const Value& retrieved, const Value& value, bool changed) {
     Column& column = columns_[number - 1];
     column.settle(slot);

@@ -95,6 +95,9 @@ public:
     // The original may be a row of this set. Its state, its changes and its retrieved values come with it.
     Slot make_copy(const Rows& from, Slot original);
     void copy_over(Slot slot, const Rows& from, Slot original); // Nobody is told.
+    // The same row's changes join those that the slot has. What neither has changed keeps the slot's value,
+    // and is known as it was retrieved there.
+    void merge_over(Slot slot, const Rows& from, Slot original);
 
     // Loading tells nobody, and leaves the row's state alone. The value has the column's type.
     void load(Slot slot, RbColumn column, const Value& value) { columns_[column - 1].store(slot, value); }

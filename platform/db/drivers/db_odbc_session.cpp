@@ -138,6 +138,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent) : type_(type)
 DbError OdbcHandle::error() const {
     constexpr SQLSMALLINT MESSAGE_ROOM = 2048;
     constexpr Text CHANGED_RESULT_TYPE = u"0A000";
+    constexpr Text ENDS[] = {u"08S01", u"57P01", u"57P02"}; // of the link, by an order, by a crash
     char16_t state[SQL_SQLSTATE_SIZE + 1] = {}, message[MESSAGE_ROOM] = {};
     SQLINTEGER native = 0;
     SQLSMALLINT length;
@@ -146,6 +147,7 @@ DbError OdbcHandle::error() const {
         return DbError(shr_text(ShrText::DbOdbcSilent));
     DbError error(std::u16string(state) + u" " + message, native);
     error.stale = state == CHANGED_RESULT_TYPE;
+    error.ends_connection = std::ranges::count(ENDS, Text(state)) > 0;
     return error;
 }
 
@@ -255,8 +257,8 @@ bool OdbcSession::is_lost() noexcept {
 void OdbcSession::check_server() {
     try {
         OdbcStatement(*this, u"select 1").run();
-    } catch (const DbError&) {
-        if (is_lost())
+    } catch (const DbError& error) {
+        if (error.ends_connection || is_lost())
             throw;
     }
 }
