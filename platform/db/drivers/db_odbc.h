@@ -99,8 +99,24 @@ public:
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 
-    // Is called when reading a row has failed, which may have cost more than the row.
-    virtual void row_failed() {}
+    // Is called before a statement runs, which may be a script's own SAVEPOINT.
+    virtual void before_run(bool /*is_savepoint*/) {}
+
+    // Tells whether a text may be run without being prepared first.
+    virtual bool runs_texts_directly() const { return true; }
+
+    // Is called when a statement or its reading has failed, which may have cost more than that statement.
+    virtual void after_failure() {}
+
+    // A text may have begun or ended a transaction itself.
+    void note_work(bool has_begun, bool has_ended) {
+        has_worked_ = !has_ended && (has_begun || has_worked_ || in_transaction());
+    }
+    void note_row() { has_read_ = true; }
+
+protected:
+    bool has_worked_ = false; // The transaction has something to lose.
+    bool has_read_ = false;   // A row was read since the last statement.
 
 private:
     void set_autocommit(bool on);
@@ -170,4 +186,4 @@ private:
     int64_t changed_rows_ = 0;
 };
 
-std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection);
+std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts);

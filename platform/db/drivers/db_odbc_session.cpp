@@ -228,6 +228,7 @@ void OdbcSession::set_autocommit(bool on) {
     const SQLPOINTER mode = odbc_number(on ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
     connection_->check(odbc().SQLSetConnectAttrW(*connection_, SQL_ATTR_AUTOCOMMIT, mode, 0));
     autocommit_ = on;
+    has_worked_ = false;
 }
 
 // A driver that commits by itself would pass over a transaction that a statement began. One whose server has
@@ -272,7 +273,11 @@ uintptr_t OdbcSession::handle(uint32_t kind) noexcept {
 
 std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions& options) {
     auto connection = std::make_unique<OdbcConnection>(login, options);
+    const auto reads_in_parts = [](const auto& option) {
+        return option.first == u"usedeclarefetch";
+    };
     if (connection->dbms_name() == POSTGRESQL)
-        return db_postgres_session(std::move(connection));
+        return db_postgres_session(std::move(connection),
+                                   std::ranges::any_of(options.others, reads_in_parts));
     return std::make_unique<OdbcSession>(std::move(connection));
 }

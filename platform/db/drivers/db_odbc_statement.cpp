@@ -90,10 +90,27 @@ SQLSMALLINT scale_of(Text number) {
     return shr_dec_from_text(&decimal, std::u16string(number).c_str()) ? decimal.scale : 0;
 }
 
+bool begins_with_any(Text text, std::initializer_list<Text> words) {
+    const Text start = text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));
+    return std::ranges::any_of(
+        words, [&](Text word) { return shr_names_equal(start.substr(0, word.size()), word); });
+}
+
 bool changes_rows(Text text) {
-    const Text verb = text.substr(std::min(text.find_first_not_of(u" \t\r\n"), text.size()), 6);
-    return shr_names_equal(verb, u"insert") || shr_names_equal(verb, u"update") ||
-           shr_names_equal(verb, u"delete");
+    return begins_with_any(text, {u"insert", u"update", u"delete"});
+}
+
+bool controls_transaction(Text text) {
+    return begins_with_any(text, {u"begin", u"start", u"savepoint", u"release", u"commit", u"end",
+                                  u"rollback", u"abort", u"set transaction"});
+}
+
+// A script may end its transaction with a text of its own. "rollback to" ends none.
+bool ends_transaction(Text text) {
+    if (!begins_with_any(text, {u"commit", u"end", u"rollback", u"abort"}))
+        return false;
+    const std::vector<DbToken> tokens = db_scan(text);
+    return std::ranges::none_of(tokens, [](const DbToken& token) { return token.is(u"to"); });
 }
 
 DbValue integer_or_text(const std::string& ascii) {
@@ -181,9 +198,10 @@ void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool fi
 }
 
 bool OdbcStatement::next_row() try {
+    session_.note_row();
     return !has_found_nothing_ && handle_.check(api_.SQLFetch(handle_));
 } catch (const DbError&) {
-    session_.row_failed();
+    session_.after_failure();
     throw;
 }
 
@@ -232,14 +250,17 @@ void OdbcStatement::name_cursor(Text name) {
     handle_.check(api_.SQLSetCursorNameW(handle_, odbc_text(name.data()), name.size()));
 }
 
-// A text without values is prepared only when it comes a second time: most never do.
-void OdbcStatement::run() {
+// A text without values is prepared only when it comes a second time: most never do. One that controls the
+// transaction never is, since PostgreSQL's driver then loses count of its own savepoints.
+void OdbcStatement::run() try {
+    session_.before_run(begins_with_any(text_, {u"savepoint"}));
     if (timeout_ != session_.timeout())
         handle_.check(
             api_.SQLSetStmtAttrW(handle_, SQL_ATTR_QUERY_TIMEOUT, odbc_number(session_.timeout()), 0));
     timeout_ = session_.timeout();
     changed_rows_ = 0;
-    const bool direct = !std::exchange(has_run_, true) && !prepared_ && bound_.empty();
+    const bool is_new = !std::exchange(has_run_, true) && session_.runs_texts_directly();
+    const bool direct = !prepared_ && bound_.empty() && (is_new || controls_transaction(text_));
     if (direct || !prepared_ || has_several_sets_)
         columns_.reset();
     if (direct) {
@@ -247,12 +268,18 @@ void OdbcStatement::run() {
             !handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), text_.size()));
     } else {
         prepare();
+        if (!session_.runs_texts_directly() && !changes_rows(text_))
+            columns(); // The server then finds mistakes before a cursor is declared in the same message.
         has_found_nothing_ = !handle_.check(api_.SQLExecute(handle_));
     }
     if (has_found_nothing_)
         describe_nothing();
     else
         find_rows();
+    session_.note_work(begins_with_any(text_, {u"begin", u"start"}), ends_transaction(text_));
+} catch (const DbError&) {
+    session_.after_failure();
+    throw;
 }
 
 // Passes over the results that only count rows, and answers whether one with columns has come. A change with

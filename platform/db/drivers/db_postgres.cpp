@@ -277,8 +277,8 @@ void give_back(DBI_PARAM& parameter, DbValue value) {
 
 class PostgresSession final : public OdbcSession {
 public:
-    explicit PostgresSession(std::unique_ptr<OdbcConnection> connection)
-        : OdbcSession(std::move(connection)) {
+    PostgresSession(std::unique_ptr<OdbcConnection> connection, bool in_parts)
+        : OdbcSession(std::move(connection)), reads_in_parts_(in_parts) {
         query(*this, u"set standard_conforming_strings = on");
         traits_.backslash_escapes = traits_.named_cursors = false;
         traits_.quoted_booleans = traits_.blobs_as_texts = traits_.procedures->arrays = true;
@@ -330,20 +330,43 @@ public:
             rollback();
             throw DbError(shr_text(ShrText::DbRolledBack));
         }
-        OdbcSession::commit();
+        if (in_transaction())
+            OdbcSession::commit();
+        else
+            OdbcStatement(*this, u"commit").run();
     }
+    // With AutoCommit a text may have begun a transaction. The driver would commit that when it is told to
+    // leave transactions open, which it must be before it can end one.
     void rollback() override {
         taken_back_ = false;
-        OdbcSession::rollback();
+        if (in_transaction())
+            OdbcSession::rollback();
+        else
+            OdbcStatement(*this, u"rollback").run();
     }
 
-    // With usedeclarefetch=1 the driver reads a cursor's rows in parts. When a later part fails it may take
-    // the whole transaction back and begin another one without a word. That one begins with the next
-    // statement.
-    void row_failed() override try {
-        if (in_transaction())
+    // The driver gives the next statement no savepoint when it has read a later part of a cursor's rows, or
+    // when a script's own is the first of its transaction. That statement's failure would take back
+    // everything, so it is one that can't fail.
+    void before_run(bool is_savepoint) override {
+        const bool forgets = has_worked_ ? reads_in_parts_ && std::exchange(has_read_, false)
+                                         : is_savepoint && in_transaction();
+        if (forgets)
+            OdbcStatement(*this, u"values (1)").run();
+    }
+
+    // The driver sends a text that isn't prepared in one message with its savepoint. The server refuses that
+    // as a whole for a mistake in the syntax, and then the driver takes the whole transaction back. Only at
+    // its beginning is there nothing to lose, and there "set transaction" must come before any savepoint.
+    bool runs_texts_directly() const override { return !has_worked_; }
+
+    // That can't be avoided for a text of several statements, nor with usedeclarefetch=1, when a later part
+    // of a cursor's rows fails. The driver says no word, and begins another transaction with the next
+    // statement: this one, which runs directly since nothing has worked yet.
+    void after_failure() override try {
+        if (in_transaction() && std::exchange(has_worked_, false))
             taken_back_ |=
-                db_to_text(query(*this, u"select now() = statement_timestamp()").rows[0][0]) == u"1";
+                db_to_text(query(*this, u"values (now() = statement_timestamp())").rows[0][0]) == u"1";
     } catch (const DbError&) { // The connection is lost, and the next statement tells it.
     }
 
@@ -397,11 +420,12 @@ private:
         }
     }
 
+    const bool reads_in_parts_;
     bool taken_back_ = false; // There is no more of the transaction, and nobody has been told.
 };
 
 } // namespace
 
-std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection) {
-    return std::make_unique<PostgresSession>(std::move(connection));
+std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts) {
+    return std::make_unique<PostgresSession>(std::move(connection), in_parts);
 }
