@@ -332,7 +332,7 @@ private:
     }
 
     void draw_columns(size_t index) {
-        const int32_t series = columns_[index], base = row_of(0);
+        const int32_t series = columns_[index], base = row_of(values_->base());
         for (int32_t slot = 0; slot < slot_count(); ++slot) {
             const int32_t item = picture_.categories[slot];
             const Value value = picture_.shown_value(series, item);

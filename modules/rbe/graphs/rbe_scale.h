@@ -28,6 +28,7 @@ public:
     double share(double place) const;
     bool shows(double place) const;
     bool shows_origin() const { return !rb_is_moment(type_) && shows(0); }
+    double base() const { return rb_is_moment(type_) ? low_ : 0; } // Columns begin here.
 
     std::vector<double> marks() const { return places(1); }
     std::vector<double> minor_marks() const;

@@ -9,6 +9,12 @@
 namespace rbe {
 namespace {
 
+// False after a function of the application has changed the rows, or has failed: what it would have given for
+// the other rows isn't known.
+bool is_as_it_was(const Object& object, const Object::Stamp& before) {
+    return object.stamp() == before && object.can_go_on();
+}
+
 // One key of the order, for the rows of the current buffer. A field is read where it lies.
 class Key {
 public:
@@ -19,7 +25,7 @@ public:
             return;
         }
         const Object::Stamp before = object.stamp();
-        for (int32_t row = 1; row <= object.rows().count() && object.stamp() == before; ++row)
+        for (int32_t row = 1; row <= object.rows().count() && is_as_it_was(object, before); ++row)
             values_.push_back(evaluate(object, key.value, {row}).value_or(Value()));
     }
 
@@ -85,7 +91,7 @@ bool apply_sort(Object& object) {
     std::vector<Key> keys;
     for (const SortKey& key : definition->sort_keys)
         keys.emplace_back(object, key);
-    if (object.stamp() != before)
+    if (!is_as_it_was(object, before))
         return false;
 
     // The first key's rank decides most comparisons without a look into the columns. Getting the memory can
@@ -128,7 +134,7 @@ bool apply_filter(Object& object, bool has_new_rows) {
     for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
         for (int32_t row = 1; row <= object.rows().count(buffer); ++row) {
             const bool stays = !definition->keep || holds(object, definition->keep, row, buffer);
-            if (object.stamp() != before)
+            if (!is_as_it_was(object, before))
                 return false;
             (stays ? kept : hidden).push_back(object.rows().slot(row, buffer));
             some_came_back |= stays && buffer == RbBuffer::Filtered;

@@ -1,5 +1,6 @@
 // The filter and the order of an object's definition, applied to its rows. No event is fired, but expressions
-// may run scripts: when one of those changes the rows, they are left as they are and the answer is false.
+// may run scripts: when one of those fails or changes the rows, they are left as they are and the answer is
+// false.
 #pragma once
 
 #include "rbe/object/rbe_object.h"

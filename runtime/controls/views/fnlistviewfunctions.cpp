@@ -87,11 +87,18 @@ int16_t get_item(FN_CTLDATA& view, int16_t index, int16_t column, FnNotNullRef s
     return fn_status(true);
 }
 
+fn_lvitem* item_to_change(FN_CTLDATA& view, int16_t index) {
+    const uintptr_t key = FN_ListViewItemKey(view, index - 1).value_or(0);
+    auto& items = view.state<FN_LIST_VIEW_ITEMS>();
+    items.loosen(key);
+    return items.find(key);
+}
+
 // Without a column it sets the whole item.
 int16_t set_item(FN_CTLDATA& view, int16_t index, std::optional<int16_t> one_column, OB_OBJECT* structure) {
     const int16_t column = one_column.value_or(1);
     FN_LIST_VIEW_ENTRY entry = FN_ListViewStructToItem({view.context, structure});
-    fn_lvitem* record = column >= 1 ? FN_ListViewItem(view, index - 1) : nullptr;
+    fn_lvitem* record = column >= 1 ? item_to_change(view, index) : nullptr;
     bool done = false;
     if (record) {
         if (one_column)
@@ -124,7 +131,7 @@ int16_t get_text(FN_CTLDATA& view, int16_t index, int16_t column, FnRef label) {
 
 int16_t set_text(FN_CTLDATA& view, int16_t index, int16_t column, FnText label) {
     std::u16string text(label);
-    fn_lvitem* record = FN_ListViewItem(view, index - 1);
+    fn_lvitem* record = item_to_change(view, index);
     return fn_status(record && record->texts.replace(column - 1, std::move(text)) &&
                      view.send(LVM_UPDATE, index - 1));
 }
@@ -185,7 +192,9 @@ intptr_t send_column(FN_CTLDATA& view, uint32_t message, int32_t index, const st
 }
 
 void change_all_texts(FN_CTLDATA& view, const std::function<void(FN_COLUMN_TEXTS&)>& change) {
-    for (auto& [key, record] : view.state<FN_LIST_VIEW_ITEMS>().records)
+    auto& items = view.state<FN_LIST_VIEW_ITEMS>();
+    items.in_order.reset();
+    for (auto& [key, record] : items.records)
         change(record.texts);
     view.send(LVM_UPDATE);
 }

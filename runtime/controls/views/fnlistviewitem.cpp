@@ -104,6 +104,7 @@ int32_t FN_ListViewInsert(FN_CTLDATA& ctl, int32_t index, FN_LIST_VIEW_ENTRY ent
     auto& items = ctl.state<FN_LIST_VIEW_ITEMS>();
     const uintptr_t key = items.arriving = ++items.last_key;
     items.records.emplace(key, fn_lvitem{std::move(texts), std::move(entry.data)});
+    items.loosen(key);
     const WsListItem item = {.mask = LVIF_TEXT | LVIF_IMAGE | LVIF_PARAM | LVIF_STATE,
                              .item = index,
                              .state = entry.state,
@@ -159,9 +160,11 @@ void FN_ListViewDragMoveItems(FN_CTLDATA& ctl) {
 
 // The item is found by its key, since the event may have moved it.
 void FN_ListViewEndLabelEdit(FN_CTLDATA& ctl, const WsListItemNotify& notice) {
-    fn_lvitem* record = ctl.state<FN_LIST_VIEW_ITEMS>().find(notice.item.data);
+    auto& items = ctl.state<FN_LIST_VIEW_ITEMS>();
+    fn_lvitem* record = items.find(notice.item.data);
     if (!record || !notice.item.text.text)
         return;
+    items.loosen(notice.item.data);
     record->texts.replace(0, notice.item.text.text);
     ctl.send(LVM_UPDATE, notice.item.item);
 }

@@ -40,7 +40,14 @@ struct FN_LIST_VIEW_ITEMS {
     uintptr_t last_key = 0;
     uintptr_t arriving = 0; // This item is being inserted, and no sort that was put off may move it.
     enums::grsorttype sort_due = enums::grsorttype::unsorted;
+    std::optional<WsLooseItems> in_order; // All but these are, by sort type.
     bool sorting = false;
+
+    // An item that has come or changed may belong elsewhere. The next sort by sort type looks at it again.
+    void loosen(uintptr_t key) {
+        if (in_order && key)
+            in_order->insert(key);
+    }
 
     fn_lvitem* find(uintptr_t key) {
         const auto found = records.find(key);

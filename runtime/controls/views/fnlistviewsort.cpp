@@ -25,9 +25,10 @@ struct TextOrder {
     uintptr_t kept_last;
 };
 
-bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintptr_t kept_last) {
+bool sort_by_text(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column, uintptr_t kept_last,
+                  const WsLooseItems* loose) {
     const TextOrder order = {ctl.state<FN_LIST_VIEW_ITEMS>(), kind, column, kept_last};
-    const WsListSort sort = {FN_ListViewCompare, reinterpret_cast<uintptr_t>(&order)};
+    const WsListSort sort = {FN_ListViewCompare, reinterpret_cast<uintptr_t>(&order), loose};
     return ctl.send(LVM_SORTITEMS, 0, &sort);
 }
 
@@ -43,9 +44,17 @@ struct EventOrder {
 };
 
 // False when memory runs out.
-bool order_by_event(FN_CTLDATA& ctl, int32_t column, std::vector<Numbered>& items) {
+bool order_by_event(FN_CTLDATA& ctl, int32_t column, const WsLooseItems* loose,
+                    std::vector<Numbered>& items) {
     EventOrder order = {ctl, column};
-    return items.size() < 2 ||
+    const auto is_loose = [&](const Numbered& item) {
+        return loose->contains(item.key);
+    };
+    const auto comes_before = [&](const Numbered& a, const Numbered& b) {
+        const int result = FN_ListViewCompare2(&a, &b, &order);
+        return result < 0 || (result == 0 && a.number < b.number);
+    };
+    return items.size() < 2 || (loose && ws_place_loose(items, loose->size(), is_loose, comes_before)) ||
            shr_sort(items.data(), items.size(), sizeof(Numbered), FN_ListViewCompare2, &order);
 }
 
@@ -57,6 +66,43 @@ void arrange_in_order(FN_CTLDATA& ctl) {
     while (ctl.ask(LVM_SETITEMPOSITION32, position.x, ws_address(&position)))
         position = position + WsPoint{1, 1};
     ctl.send(LVM_ARRANGE);
+}
+
+bool sort_by_event(FN_CTLDATA& ctl, int32_t column, const WsLooseItems* loose) {
+    std::vector<Numbered> items;
+    while (const std::optional<uintptr_t> key = FN_ListViewItemKey(ctl, std::ssize(items)))
+        items.push_back({*key, static_cast<int32_t>(std::ssize(items)) + 1});
+    bool& sorting = ctl.state<FN_LIST_VIEW_ITEMS>().sorting;
+    if (std::exchange(sorting, true))
+        return false;
+    const bool ordered = order_by_event(ctl, column, loose, items);
+    sorting = false;
+
+    std::unordered_map<uintptr_t, int32_t> places;
+    for (const Numbered& item : items)
+        places.emplace(item.key, std::ssize(places));
+    const auto place_of = [&](uintptr_t key) {
+        const auto found = places.find(key);
+        return found == places.end() ? static_cast<int32_t>(std::ssize(places)) : found->second;
+    };
+    const bool moved = ordered && move_items(ctl, [&](uintptr_t first, uintptr_t second) {
+                           return place_of(first) - place_of(second);
+                       });
+    if (moved)
+        arrange_in_order(ctl);
+    return moved;
+}
+
+// After the first time only what has come or changed since is compared with the others. A script may go on
+// changing items meanwhile, so they are noted from the start.
+void sort_by_type(FN_CTLDATA& ctl, enums::grsorttype kind) {
+    auto& items = ctl.state<FN_LIST_VIEW_ITEMS>();
+    const std::optional<WsLooseItems> before = std::exchange(items.in_order, WsLooseItems());
+    items.loosen(items.arriving);
+    const WsLooseItems* const loose = before ? &*before : nullptr;
+    if (!(kind == userdefinedsort ? sort_by_event(ctl, 0, loose)
+                                  : sort_by_text(ctl, kind, 0, items.arriving, loose)))
+        items.in_order.reset();
 }
 
 } // namespace
@@ -85,35 +131,18 @@ bool FN_ListViewTextSort(FN_CTLDATA& ctl, enums::grsorttype kind, int32_t column
     if (ctl.state<FN_LIST_VIEW_ITEMS>().sorting)
         return false;
     FN_ListViewSortIfDue(ctl);
-    return sort_by_text(ctl, kind, column, 0);
+    ctl.state<FN_LIST_VIEW_ITEMS>().in_order.reset();
+    return sort_by_text(ctl, kind, column, 0, nullptr);
 }
 
 bool FN_ListViewUserSort(FN_CTLDATA& ctl, int32_t column) {
-    std::vector<Numbered> items;
-    while (const std::optional<uintptr_t> key = FN_ListViewItemKey(ctl, std::ssize(items)))
-        items.push_back({*key, static_cast<int32_t>(std::ssize(items)) + 1});
-    bool& sorting = ctl.state<FN_LIST_VIEW_ITEMS>().sorting;
-    if (std::exchange(sorting, true))
-        return false;
-    const bool ordered = order_by_event(ctl, column, items);
-    sorting = false;
-
-    std::unordered_map<uintptr_t, int32_t> places;
-    for (const Numbered& item : items)
-        places.emplace(item.key, std::ssize(places));
-    const auto place_of = [&](uintptr_t key) {
-        const auto found = places.find(key);
-        return found == places.end() ? static_cast<int32_t>(std::ssize(places)) : found->second;
-    };
-    const bool moved = ordered && move_items(ctl, [&](uintptr_t first, uintptr_t second) {
-                           return place_of(first) - place_of(second);
-                       });
-    if (moved)
-        arrange_in_order(ctl);
-    return moved;
+    ctl.state<FN_LIST_VIEW_ITEMS>().in_order.reset();
+    return sort_by_event(ctl, column, nullptr);
 }
 
 void FN_ListViewSort(FN_CTLDATA& ctl) {
+    FN_ListViewSortIfDue(ctl);
+    ctl.state<FN_LIST_VIEW_ITEMS>().in_order.reset();
     FN_ListViewSortSoon(ctl);
     FN_ListViewSortIfDue(ctl);
 }
@@ -124,7 +153,7 @@ void FN_ListViewSortSoon(FN_CTLDATA& ctl) {
     if (kind != items.sort_due)
         FN_ListViewSortIfDue(ctl);
     if (kind == userdefinedsort)
-        FN_ListViewUserSort(ctl, 0);
+        sort_by_type(ctl, kind);
     else if (kind == ascending || kind == descending)
         items.sort_due = kind;
 }
@@ -132,7 +161,7 @@ void FN_ListViewSortSoon(FN_CTLDATA& ctl) {
 void FN_ListViewSortIfDue(FN_CTLDATA& ctl) {
     auto& items = ctl.state<FN_LIST_VIEW_ITEMS>();
     if (items.sort_due != unsorted && !items.sorting)
-        sort_by_text(ctl, std::exchange(items.sort_due, unsorted), 0, items.arriving);
+        sort_by_type(ctl, std::exchange(items.sort_due, unsorted));
 }
 
 void FN_ListViewCatchUp(FN_CTLDATA& ctl, uint32_t message) {

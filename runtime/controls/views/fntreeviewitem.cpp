@@ -94,16 +94,27 @@ int32_t FN_TreeViewCompare(uintptr_t first, uintptr_t second, uintptr_t comparis
         ->compare(static_cast<int32_t>(first), static_cast<int32_t>(second));
 }
 
-bool sort_now(FN_CTLDATA& ctl, WsTreeHandle parent, enums::grsorttype kind, FN_LEVELS levels) {
+bool sort_now(FN_CTLDATA& ctl, WsTreeHandle parent, enums::grsorttype kind, FN_LEVELS levels,
+              const WsLooseItems* loose = nullptr) {
     bool& sorting = ctl.state<FN_TREE_VIEW_ITEMS>().sorting;
     if (std::exchange(sorting, true))
         return false;
     Comparison comparison(ctl, kind);
-    const WsTreeSort sort = {parent, FN_TreeViewCompare, reinterpret_cast<uintptr_t>(&comparison)};
+    const WsTreeSort sort = {parent, FN_TreeViewCompare, reinterpret_cast<uintptr_t>(&comparison), loose};
     const bool sorted = levels == FN_LEVELS::All ? shr_treeview_sort(ctl.hwnd, sort)
                                                  : ctl.send(TVM_SORTCHILDRENCB, false, &sort);
     sorting = false;
     return sorted;
+}
+
+// After the first time only what has come or changed since is compared with the others. A script may go on
+// changing items meanwhile, so they are noted from the start.
+void sort_by_type(FN_CTLDATA& ctl, WsTreeHandle parent, enums::grsorttype kind) {
+    auto& in_order = ctl.state<FN_TREE_VIEW_ITEMS>().in_order;
+    const auto before = in_order.extract(parent);
+    in_order.try_emplace(parent);
+    if (!sort_now(ctl, parent, kind, FN_LEVELS::One, before ? &before.mapped() : nullptr))
+        in_order.erase(parent);
 }
 
 void sort_if_due(FN_CTLDATA& ctl) {
@@ -111,14 +122,15 @@ void sort_if_due(FN_CTLDATA& ctl) {
     if (items.sorting || items.unsorted_parents.empty())
         return;
     for (const WsTreeHandle parent : std::exchange(items.unsorted_parents, {}))
-        sort_now(ctl, parent, items.sort_due, FN_LEVELS::One);
+        sort_by_type(ctl, parent, items.sort_due);
 }
 
 void sort_soon(FN_CTLDATA& ctl, WsTreeHandle parent) {
     const enums::grsorttype kind = ctl.data<FN_TREE_DATA>().sort_type;
     auto& items = ctl.state<FN_TREE_VIEW_ITEMS>();
     if (kind == userdefinedsort) {
-        FN_TreeViewSortChildren(ctl, parent, kind, FN_LEVELS::One);
+        sort_if_due(ctl);
+        sort_by_type(ctl, parent, kind);
     } else if (kind != unsorted) {
         items.sort_due = kind;
         items.unsorted_parents.insert(parent);
@@ -182,6 +194,7 @@ int32_t FN_TreeViewInsert(FN_CTLDATA& ctl, WsTreeHandle parent, WsTreeHandle aft
         return -1;
     }
     items.records[handle - 1].item = item;
+    FN_TreeViewLoosen(ctl, item);
     sort_soon(ctl, parent);
     if (entry.state & TVIS_DROPHILITED)
         ctl.send(TVM_SELECTITEM, TVGN_DROPHILITE, item);
@@ -212,15 +225,27 @@ bool FN_TreeViewSetLevelPictures(FN_CTLDATA& ctl, int32_t level, const FN_LEVEL_
     return true;
 }
 
+void FN_TreeViewLoosen(FN_CTLDATA& ctl, WsTreeHandle item) {
+    auto& in_order = ctl.state<FN_TREE_VIEW_ITEMS>().in_order;
+    if (in_order.empty())
+        return;
+    const auto parent = static_cast<WsTreeHandle>(ctl.ask(TVM_GETNEXTITEM, TVGN_PARENT, item));
+    const int32_t handle = FN_TreeViewItemHandle(ctl, item);
+    if (const auto known = in_order.find(parent); known != in_order.end())
+        known->second.insert(handle);
+}
+
 // --- Sorting -----------------------------------------------------------------------------------------------
 
 bool FN_TreeViewSortChildren(FN_CTLDATA& ctl, WsTreeHandle parent, enums::grsorttype kind, FN_LEVELS levels) {
     sort_if_due(ctl);
+    ctl.state<FN_TREE_VIEW_ITEMS>().in_order.clear();
     return sort_now(ctl, parent, kind, levels);
 }
 
 void FN_TreeViewSort(FN_CTLDATA& ctl) {
     sort_if_due(ctl);
+    ctl.state<FN_TREE_VIEW_ITEMS>().in_order.clear();
     if (const enums::grsorttype kind = ctl.data<FN_TREE_DATA>().sort_type; kind != unsorted)
         sort_now(ctl, TVI_ROOT, kind, FN_LEVELS::All);
 }
@@ -264,8 +289,8 @@ void FN_TreeViewKeyDown(FN_CTLDATA& ctl, uint32_t key) {
 
 void FN_TreeViewEndLabelEdit(FN_CTLDATA& ctl, const WsTreeItemNotify& notice) {
     const WsTreeItem change = {.mask = TVIF_TEXT, .item = notice.item.item, .text = notice.item.text};
-    if (change.text.text)
-        ctl.send(TVM_SETITEM, 0, &change);
+    if (change.text.text && ctl.send(TVM_SETITEM, 0, &change))
+        FN_TreeViewLoosen(ctl, change.item);
 }
 
 void FN_TreeViewDeleteItem(FN_CTLDATA& ctl, const WsTreeNotify& notice) {

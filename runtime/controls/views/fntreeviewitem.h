@@ -5,6 +5,7 @@
 #include "controls/views/fnitemdata.h"
 #include "controls/views/fntreeview.h"
 
+#include <map>
 #include <set>
 
 struct fn_tvitem {
@@ -26,6 +27,7 @@ struct FN_TREE_VIEW_ITEMS {
     std::vector<int32_t> free_handles; // The last one is given next.
     std::vector<FN_LEVEL_PICTURES> levels;
     std::set<WsTreeHandle> unsorted_parents;
+    std::map<WsTreeHandle, WsLooseItems> in_order; // by sort type: the children of these, but for the loose
     enums::grsorttype sort_due = enums::grsorttype::unsorted; // for their children
     bool sorting = false;
 
@@ -38,6 +40,9 @@ struct FN_TREE_VIEW_ITEMS {
 WsTreeHandle FN_TreeViewHandleToItem(FN_CTLDATA& ctl, int32_t handle); // 0 when there is none
 WsTreeHandle FN_TreeViewRelative(FN_CTLDATA& ctl, uint32_t relation, WsTreeHandle item = 0);
 std::u16string FN_TreeViewLabel(FN_CTLDATA& ctl, WsTreeHandle item);
+
+// An item that has changed may belong elsewhere. The next sort by the tree's sort type looks at it again.
+void FN_TreeViewLoosen(FN_CTLDATA& ctl, WsTreeHandle item);
 
 // An item as a script describes it.
 struct FN_TREE_VIEW_ENTRY {

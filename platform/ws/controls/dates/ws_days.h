@@ -10,7 +10,8 @@
 using WsDay = std::chrono::sys_days;
 using WsMonth = std::chrono::year_month;
 
-constexpr WsDay WS_FIRST_DAY = std::chrono::year(1601) / 1 / 1;
+// Scripts have no earlier dates, and people type all years from then on with four digits.
+constexpr WsDay WS_FIRST_DAY = std::chrono::year(1000) / 1 / 1;
 constexpr WsDay WS_LAST_DAY = std::chrono::year(9999) / 12 / 31;
 
 WsDay ws_day(const WsSystemTime& time);

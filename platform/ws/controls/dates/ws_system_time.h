@@ -30,6 +30,6 @@ constexpr uint32_t GDTR_MAX = 2;
 WsSystemTime ws_system_time(const ShrDateTime& value);
 ShrDateTime ws_date_time(const WsSystemTime& time);
 
-// The controls know the years 1601 to 9999.
+// The controls know the years 1000 to 9999.
 bool ws_date_is_valid(const WsSystemTime& time);
 bool ws_time_is_valid(const WsSystemTime& time); // date and time of day

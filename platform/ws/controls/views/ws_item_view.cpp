@@ -21,7 +21,8 @@ bool needs_layout(uint32_t number) {
 } // namespace
 
 std::optional<std::vector<int32_t>> ws_sorted_order(std::span<const uintptr_t> data, WsItemCompare compare,
-                                                    uintptr_t context, const uint64_t& revision) {
+                                                    uintptr_t context, const WsLooseItems* loose,
+                                                    const uint64_t& revision) {
     const uint64_t before = revision;
     auto by_data = [&](int32_t a, int32_t b) {
         return revision == before ? compare(data[a], data[b], context) : 0;
@@ -32,7 +33,16 @@ std::optional<std::vector<int32_t>> ws_sorted_order(std::span<const uintptr_t> d
     };
     std::vector<int32_t> order(data.size());
     std::iota(order.begin(), order.end(), 0);
-    if (order.size() > 1 && !shr_sort(order.data(), order.size(), sizeof(int32_t), by_place, &by_data))
+    const auto is_loose = [&](int32_t item) {
+        return loose->contains(data[item]);
+    };
+    const auto comes_before = [&](int32_t a, int32_t b) {
+        const int32_t result = by_data(a, b);
+        return result < 0 || (result == 0 && a < b);
+    };
+    const bool placed = loose && ws_place_loose(order, loose->size(), is_loose, comes_before);
+    if (!placed && order.size() > 1 &&
+        !shr_sort(order.data(), order.size(), sizeof(int32_t), by_place, &by_data))
         return std::nullopt;
     return revision == before ? std::optional(std::move(order)) : std::nullopt;
 }

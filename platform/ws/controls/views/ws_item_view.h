@@ -16,7 +16,8 @@ constexpr int32_t WS_ASKED_TEXT_UNITS = 520; // the buffer in which a parent is 
 // For each new place, the old place of the item that goes there. `revision` counts the changes of the
 // items: once it moves, their data may be gone, so the comparator isn't called again and there is no result.
 std::optional<std::vector<int32_t>> ws_sorted_order(std::span<const uintptr_t> data, WsItemCompare compare,
-                                                    uintptr_t context, const uint64_t& revision);
+                                                    uintptr_t context, const WsLooseItems* loose,
+                                                    const uint64_t& revision);
 
 class WsItemView : public WsScrolledControl {
 protected:

@@ -432,7 +432,7 @@ bool WsListView::sort(const WsListSort& how) {
     std::vector<uintptr_t> data;
     for (const Item& item : items_)
         data.push_back(item.data);
-    const auto order = ws_sorted_order(data, how.compare, how.context, revision_);
+    const auto order = ws_sorted_order(data, how.compare, how.context, how.loose, revision_);
     if (!order)
         return false;
 

@@ -143,6 +143,7 @@ constexpr uint32_t LVHT_ONITEMSTATEICON = 0x8;
 struct WsListSort {
     WsItemCompare compare = nullptr;
     uintptr_t context = 0;
+    const WsLooseItems* loose = nullptr; // Without them, no item is known to be in order.
 };
 
 struct WsListHit {

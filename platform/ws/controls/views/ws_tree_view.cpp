@@ -418,7 +418,7 @@ bool WsTreeView::sort_children(WsTreeHandle parent, const WsTreeSort& how) {
         children.push_back(child);
         data.push_back(child->data);
     }
-    const auto order = ws_sorted_order(data, how.compare, how.context, revision_);
+    const auto order = ws_sorted_order(data, how.compare, how.context, how.loose, revision_);
     if (!order)
         return false;
     std::vector<Node*> sorted;

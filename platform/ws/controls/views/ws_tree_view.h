@@ -121,6 +121,7 @@ struct WsTreeSort {
     WsTreeHandle parent = TVI_ROOT;
     WsItemCompare compare = nullptr;
     uintptr_t context = 0;
+    const WsLooseItems* loose = nullptr; // Without them, no item is known to be in order.
 };
 
 constexpr uint32_t TVHT_NOWHERE = 0x01;

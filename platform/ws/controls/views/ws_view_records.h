@@ -4,6 +4,8 @@
 #include "ws/draw/ws_image_list.h"
 #include "ws/ws_records.h"
 
+#include <unordered_set>
+
 // As an item's text or image, these have the parent asked each time that it is needed.
 inline char16_t* const LPSTR_TEXTCALLBACK = reinterpret_cast<char16_t*>(-1);
 constexpr int32_t I_IMAGECALLBACK = -1;
@@ -58,3 +60,23 @@ struct WsKeyNotify {
 // It gets the data of two items, and answers below 0 when the first comes first. It may contradict itself,
 // and may change or destroy the control; the sort then fails and moves nothing.
 using WsItemCompare = int32_t (*)(uintptr_t first, uintptr_t second, uintptr_t context);
+
+// The data of items that may stand in the wrong place, while all others are in order already.
+using WsLooseItems = std::unordered_set<uintptr_t>;
+
+// Puts loose elements where a stable sort would, with few comparisons. It does nothing and answers false when
+// there are so many that sorting all is quicker.
+template <class Elements, class IsLoose, class ComesBefore>
+bool ws_place_loose(Elements& elements, size_t count, const IsLoose& is_loose,
+                    const ComesBefore& comes_before) {
+    constexpr size_t LEAST_SHARE = 16;
+    if (count > elements.size() / LEAST_SHARE)
+        return false;
+    const auto is_settled = [&](const auto& element) {
+        return !is_loose(element);
+    };
+    auto next = std::stable_partition(elements.begin(), elements.end(), is_settled);
+    for (; next != elements.end(); ++next)
+        std::rotate(std::upper_bound(elements.begin(), next, *next, comes_before), next, next + 1);
+    return true;
+}
