@@ -36,8 +36,9 @@ WsRect ws_work_area(); // what the desktop's own bars leave free
 // is empty, asking loads nothing.
 bool ws_user_is_present();
 
-// The user's session ends: from now on nobody is there, and each thread with windows gets WM_ENDSESSION for
-// them, then WM_QUIT.
+// The user's session ends: from now on nobody is there, and each thread with windows gets WM_QUERYENDSESSION
+// and WM_ENDSESSION for them, then WM_QUIT. The loss of the display is such an end too.
 void ws_end_session();
+bool ws_session_has_ended();
 
 void ws_beep();

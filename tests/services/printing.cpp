@@ -192,6 +192,47 @@ TEST_F(Printing, RowboardsBreakBetweenTheirRowsAndColumns) {
     picture_of("d_items.pdf");
 }
 
+// The letterhead is on the first page, so that the next ones have more room.
+TEST_F(Printing, LettersWrapTheirFieldsAndGoOnWhereTheLastPageHasEnded) {
+    write("red.png", ws_encode_png(WsSurface({48, 48}, ws_pixel(ws_rgb(255, 0, 0)))));
+    write("wide.html", "<img src='red.png' width=3000 height=1000>");
+    build("app", "Open(w_letter)", {{"w_letter.srw", R"(global type w_letter from window
+        end type
+        event open; long i
+        rte.InputFieldInsert("matter")
+        rte.InputFieldChangeData("matter", Fill("one word after another ", 23 * 20) + "closing")
+        for i = 1 to 120
+            rte.ReplaceText("~r~nline" + String(i))
+        next
+        rte.ShowHeadFoot(true, true); rte.InputFieldInsert("head")
+        PrintSetPrinter("PDF")
+        say(rte.Print(1, "", true, false))
+        rte.InsertDocument("wide.html", true)
+        say(rte.SaveDocument("wide.pdf"))
+        Close(this)
+        end event
+        type rte from richtextedit within w_letter
+        boolean headerfooter = true
+        string documentname = "letter"
+        end type
+        event printheader
+        InputFieldChangeData("head", "page" + String(currentpage) + Fill("~r~nhead", 6 * 12 / currentpage))
+        end event)"}});
+    EXPECT_EQ(run("./app"), "1|1");
+    const std::string lines = "pdftotext letter.pdf - | grep -o 'line[0-9]*' | ";
+    EXPECT_EQ(Command(lines + "wc -l").rest(), "120");
+    EXPECT_EQ(Command(lines + "uniq | wc -l").rest(), "120");
+    EXPECT_GT(place_of("closing", "letter.pdf", 1).y, 0);
+    EXPECT_LT(place_of("closing", "letter.pdf", 1).x, 7268);
+    const WsSurface page = picture_of("wide.pdf"); // The picture is as wide as the text, and keeps its shape.
+    const std::pair<WsPoint, WsColor> probes[] = {{{720, 200}, ws_rgb(255, 0, 0)},
+                                                  {{735, 200}, ws_rgb(255, 255, 255)},
+                                                  {{400, 250}, ws_rgb(255, 0, 0)},
+                                                  {{400, 400}, ws_rgb(255, 255, 255)}};
+    for (const auto& [point, color] : probes)
+        EXPECT_EQ(page.color_at(point), color) << point;
+}
+
 TEST_F(Printing, RowsHoldTheirTextsAndNextPagesNameTheirGroups) {
     build("app", R"(datastore visits
         long i, length

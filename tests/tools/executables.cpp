@@ -784,10 +784,15 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     write("w_main.srw", R"(global type w_main from window
         end type
         event open; Open(w_part, this); f_note("ready", ""); end event
+        event closequery; Open(w_ask); f_note("notes", "asked: main"); return 1; end event
         event close; f_note("notes", "main"); end event)");
+    write("w_ask.srw", R"(global type w_ask from window
+        windowtype windowtype = response!
+        end type)");
     write("w_part.srw", R"(global type w_part from window
         windowtype windowtype = popup!
         end type
+        event closequery; f_note("notes", "asked: part " + String(MessageBox("Save?", "", question!, yesno!))); end event
         event close; f_note("notes", "part " + String(MessageBox("Save?", "", question!, yesno!, 2))); end event)");
     write("app.sra", R"text(global type app from application
         end type
@@ -819,7 +824,7 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     EXPECT_TRUE(scripts.tells("application 1")) << scripts.errors;
     const Outcome windows = shell("MODE=windows; " + run);
     EXPECT_EQ(windows.status, 7);
-    EXPECT_TRUE(windows.tells("application 1\nmain\npart 2\n")) << windows.errors;
+    EXPECT_TRUE(windows.tells("application 1\nasked: main\nasked: part 1\nmain\npart 2\n")) << windows.errors;
 }
 
 TEST_F(Executables, OfferTheirClassesOnceTheseAreRegistered) {

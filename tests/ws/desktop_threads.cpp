@@ -52,6 +52,7 @@ public:
     WsWindow window = 0;
     WsWindow field = 0;
     static inline std::atomic<int> sessions_ended = 0;
+    static inline std::atomic<bool> answered_yes = false;
 
 private:
     void open(const char16_t* title, WsPoint at) {
@@ -79,8 +80,10 @@ private:
             return (*ws_record<const std::function<bool()>>(lparam))();
         if (number == WM_COMMAND && wparam == SHOUT)
             ws_send(field, WM_CHAR, u'!');
-        if (number == WM_ENDSESSION) // Nobody is there to answer any more.
-            sessions_ended += ws_message_box(window, u"Save the notes?", u"Notes", MB_YESNO) == IDYES;
+        if (number == WM_QUERYENDSESSION) // Nobody is there to answer any more.
+            answered_yes = ws_message_box(window, u"Save the notes?", u"Notes", MB_YESNO) == IDYES;
+        if (number == WM_ENDSESSION)
+            sessions_ended += answered_yes;
         return ws_default_proc(window, number, wparam, lparam);
     }
 

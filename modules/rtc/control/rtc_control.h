@@ -179,6 +179,7 @@ private:
     void on_focus(bool gained, WsWindow other) override;
     bool on_key(const WsKeyEvent& event) override;
     bool on_preview_key(uint32_t key);
+    void pass_field(bool selects);
     bool on_char(char16_t unit) override;
     void on_mouse_down(const WsMouseEvent& event) override;
     void on_mouse_up(const WsMouseEvent& event) override;
@@ -195,6 +196,7 @@ private:
     ByBand<BandView> views_ = {}; // of the bands that aren't shown
     bool preview_ = false;
     std::optional<Pages> pages_;
+    std::vector<Pages::Start> begun_pages_ = {{}};          // while they are printed
     std::optional<std::pair<size_t, WsSurface>> previewed_; // the page that was last shown
 
     std::deque<Step> history_;

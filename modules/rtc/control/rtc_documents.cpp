@@ -152,14 +152,14 @@ bool Control::print_page(ShrPrintJob job, size_t page) {
     if (!alive() || page >= pages().count())
         return alive();
     pages().paint(shr_print_dc(job, PAPER_DENSITY), page, with_header, with_footer);
+    begun_pages_ = pages().begun_after(page);
     return shr_print_page(job);
 }
 
 // The printer makes collated copies; the others are pages that are painted again.
 bool Control::print(const RichTextPrintRequest& request) {
-    const std::vector<size_t> wanted =
-        pages_in(request.page_range ? request.page_range : u"", pages().count());
-    if (wanted.empty() || request.copies < 1)
+    const std::u16string range = request.page_range ? request.page_range : u"";
+    if (pages_in(range, pages().count()).empty() || request.copies < 1)
         return false;
     const ShrPrintJob job = shr_print_open({.document = options.document_name,
                                             .paper = paper_.size,
@@ -167,9 +167,16 @@ bool Control::print(const RichTextPrintRequest& request) {
                                             .asks = request.print_dialog,
                                             .owner = ws_top_level(window())});
     bool is_sound = job;
-    for (const size_t page : wanted) {
+    for (size_t done = 0; is_sound; done++) { // Their number can change with what the scripts do.
+        const std::vector<size_t> wanted = pages_in(range, pages().count());
+        if (done >= wanted.size())
+            break;
         for (int32_t copy = 0; is_sound && copy < (request.collate ? 1 : request.copies); copy++)
-            is_sound = print_page(job, page);
+            is_sound = print_page(job, wanted[done]);
+    }
+    if (alive()) {
+        begun_pages_ = {{}};
+        forget_pages();
     }
     if (!is_sound)
         shr_print_cancel(job);

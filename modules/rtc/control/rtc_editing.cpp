@@ -25,8 +25,11 @@ Control::Step Control::apply(Step step) {
     const WsSize size = story().size();
     const size_t lines = story().line_count();
     invalidate_text(selection());
-    for (auto& [band, splice] : step.splices)
+    for (auto& [band, splice] : step.splices) {
         inverse.splices.emplace_back(band, stories_[band].apply(std::move(splice)));
+        if (band == RtcBand::Detail)
+            begun_pages_ = {{}};
+    }
     std::ranges::reverse(inverse.splices);
     put_selection(step.selection.from, step.selection.to);
     on_selected();

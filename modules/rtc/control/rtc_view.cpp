@@ -47,7 +47,7 @@ bool Control::set_paper(const Paper& paper) {
 }
 
 const Pages& Control::pages() {
-    return pages_ ? *pages_ : pages_.emplace(stories_, paper_, printer_);
+    return pages_ ? *pages_ : pages_.emplace(stories_, paper_, printer_, begun_pages_);
 }
 
 // The preview always has its pages.
@@ -198,7 +198,7 @@ bool Control::scroll_lines(int32_t count) {
     if (preview_)
         return false;
     const int64_t line = static_cast<int64_t>(story().line_at_height(scroll_origin().y)) + count;
-    scroll_to({scroll_origin().x, view_top(story().line(std::max<int64_t>(line, 0)).from)});
+    scroll_to({scroll_origin().x, line > 0 ? story().top_of_line(line) : 0});
     return true;
 }
 

@@ -209,7 +209,21 @@ bool Control::on_key(const WsKeyEvent& event) {
     drops_characters_ = is_refused;
     if (is_refused || !alive())
         return true;
-    return preview_ ? on_preview_key(event.key) : WsTextEditor::on_key(event);
+    if (preview_)
+        return on_preview_key(event.key);
+    const size_t before = caret();
+    const bool is_taken = WsTextEditor::on_key(event);
+    if (event.key == VK_UP && alive() && caret() == before && story().line_of(before) > 0)
+        pass_field(event.shift);
+    return is_taken;
+}
+
+// Where a field goes over several lines, nothing but its start is above the place behind it.
+void Control::pass_field(bool selects) {
+    const size_t anchor = caret() == selection().to ? selection().from : selection().to;
+    const size_t start = story().previous(caret());
+    select(selects ? anchor : start, start);
+    reveal_caret();
 }
 
 bool Control::on_char(char16_t unit) {

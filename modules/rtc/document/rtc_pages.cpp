@@ -17,9 +17,11 @@ Paragraph with_page_numbers(Paragraph paragraph, size_t page, size_t count) {
 } // namespace
 
 // Header and footer begin halfway into their margins, and push the text aside where they need more room.
-Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter)
+Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter,
+             std::vector<Start> begun)
     : stories_(stories), typesetter_(typesetter), size_{typesetter.pixels(paper.size.width),
-                                                        typesetter.pixels(paper.size.height)} {
+                                                        typesetter.pixels(paper.size.height)},
+      starts_(std::move(begun)) {
     const auto margin = [&](int32_t wanted, int32_t side) {
         return std::min(typesetter.pixels(wanted), side * 2 / 5); // Some room is always left for the text.
     };
@@ -35,10 +37,11 @@ Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& types
     detail.bottom = std::min(detail.bottom, areas_[RtcBand::Footer].top);
 
     const Story& story = stories[RtcBand::Detail];
-    int32_t y = 0;
-    for (size_t paragraph = 0; paragraph < story.paragraph_count(); paragraph++) {
+    const Start last = starts_.back();
+    int32_t y = -last.top;
+    for (size_t paragraph = last.paragraph; paragraph < story.paragraph_count(); paragraph++) {
         const Setting& set = setting(RtcBand::Detail, paragraph);
-        for (size_t index = 0; index < set.lines.size(); index++) {
+        for (size_t index = paragraph == last.paragraph ? last.line : 0; index < set.lines.size(); index++) {
             const Setting::Line& line = set.lines[index];
             const bool is_full = y + line.top + line.height > detail.height();
             const bool is_due = is_full || (index == 0 && story.paragraph(paragraph).format.begins_page);
@@ -51,13 +54,23 @@ Pages::Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& types
     }
 }
 
-const Setting& Pages::setting(RtcBand band, size_t paragraph) const {
-    return stories_[band].on_paper(paragraph, typesetter_, areas_[RtcBand::Detail].width());
+std::vector<Pages::Start> Pages::begun_after(size_t page) const {
+    return {starts_.begin(), starts_.begin() + static_cast<ptrdiff_t>(std::min(page + 2, count()))};
 }
 
-// Of a header or a footer, which gets a quarter of the page at most.
+// A header or a footer gets a quarter of the page at most.
+WsSize Pages::room_for(RtcBand band) const {
+    const WsRect& detail = areas_[RtcBand::Detail];
+    return {detail.width(), band == RtcBand::Detail ? detail.height() : size_.height / 4};
+}
+
+const Setting& Pages::setting(RtcBand band, size_t paragraph) const {
+    return stories_[band].on_paper(paragraph, typesetter_, room_for(band));
+}
+
+// Of a header or a footer.
 int32_t Pages::height_of(RtcBand band) const {
-    const int32_t most = stories_[band].length() > 0 ? size_.height / 4 : 0;
+    const int32_t most = stories_[band].length() > 0 ? room_for(band).height : 0;
     int64_t height = 0;
     for (size_t paragraph = 0; paragraph < stories_[band].paragraph_count() && height < most; paragraph++)
         height += setting(band, paragraph).height();
@@ -93,7 +106,7 @@ void Pages::paint_margin_band(WsDc dc, RtcBand band, size_t page) const {
     for (size_t index = 0; index < stories_[band].paragraph_count(); index++) {
         const Paragraph paragraph = with_page_numbers(stories_[band].paragraph(index), page, count());
         Setting set = typesetter_.measure(paragraph);
-        typesetter_.break_lines(paragraph, set, area.width(), true);
+        typesetter_.break_lines_to_fit(paragraph, set, room_for(band));
         for (const Setting::Line& line : set.lines) {
             const bool is_first = index == 0 && &line == &set.lines.front();
             if (!is_first && y + line.top + line.height > area.bottom)

@@ -10,16 +10,6 @@ constexpr int32_t PAPER_DENSITY = 2 * HALF_POINTS_PER_INCH; // Every size of typ
 // It is good until a story changes. Pages count from 0.
 class Pages {
 public:
-    Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter);
-
-    size_t count() const { return starts_.size(); }
-    WsSize size() const { return size_; }
-    size_t page_of(size_t position) const; // in the detail band
-    size_t start_of(size_t page) const { return starts_[page].position; }
-
-    void paint(WsDc dc, size_t page, bool with_header = true, bool with_footer = true) const;
-
-private:
     struct Start {
         size_t paragraph = 0;
         size_t line = 0;
@@ -31,6 +21,21 @@ private:
         }
     };
 
+    // What was printed before header or footer got another height stays on its page: `begun` has the starts
+    // of those pages, and of the one that follows them.
+    Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter,
+          std::vector<Start> begun = {{}});
+    std::vector<Start> begun_after(size_t page) const;
+
+    size_t count() const { return starts_.size(); }
+    WsSize size() const { return size_; }
+    size_t page_of(size_t position) const; // in the detail band
+    size_t start_of(size_t page) const { return starts_[page].position; }
+
+    void paint(WsDc dc, size_t page, bool with_header = true, bool with_footer = true) const;
+
+private:
+    WsSize room_for(RtcBand band) const;
     const Setting& setting(RtcBand band, size_t paragraph) const;
     int32_t height_of(RtcBand band) const;
     void paint_detail(WsDc dc, size_t page) const;
@@ -40,7 +45,7 @@ private:
     Typesetter& typesetter_;
     WsSize size_;
     ByBand<WsRect> areas_;
-    std::vector<Start> starts_ = {{}};
+    std::vector<Start> starts_;
 };
 
 } // namespace rtc

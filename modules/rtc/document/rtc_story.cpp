@@ -116,7 +116,7 @@ size_t Story::next(size_t position) const {
     size_t offset = position - start_of(index);
     if (offset >= block.length())
         return std::min(start_of(index) + block.extent().position, length());
-    while (!block.screen.cells[++offset].caret_stop) {
+    while (!block.screen.cells[block.screen.cell_of(++offset)].caret_stop) {
     }
     return start_of(index) + offset;
 }
@@ -126,7 +126,7 @@ size_t Story::previous(size_t position) const {
         return 0;
     const size_t index = paragraph_at(position - 1);
     size_t offset = std::min(position - 1 - start_of(index), blocks_[index].length());
-    while (offset > 0 && !blocks_[index].screen.cells[offset].caret_stop)
+    while (offset > 0 && !blocks_[index].screen.cells[blocks_[index].screen.cell_of(offset)].caret_stop)
         offset--;
     return start_of(index) + offset;
 }
@@ -278,6 +278,10 @@ Story::PlacedLine Story::placed(size_t number) const {
     return {blocks_[index], line, start.position, as_coordinate(start.y + line.top)};
 }
 
+int32_t Story::top_of_line(size_t number) const {
+    return placed(number).top;
+}
+
 WsTextRange Story::line(size_t number) const {
     const PlacedLine found = placed(number);
     return {found.base + found.line.from, found.base + found.line.to};
@@ -305,11 +309,16 @@ size_t Story::position_at(WsPoint point) const {
 
 std::optional<size_t> Story::inset_at(WsPoint point) const {
     const auto [block, line, base, top] = placed(line_at_height(point.y));
-    for (size_t offset = line.from; offset < line.to; offset++) {
-        const Setting::Cell& cell = block.screen.cells[offset];
-        if (WsRect::at({cell.x, top}, {cell.width, line.height}).contains(point) &&
-            block.paragraph.run_at(offset)->inset)
-            return base + offset;
+    size_t end = 0;
+    size_t position = base;
+    for (const Run& run : (block.screen.filled ? *block.screen.filled : block.paragraph).runs) {
+        const size_t start = std::exchange(end, end + run.text.size());
+        const int32_t left = block.screen.x_of_cell(line, start);
+        const int32_t right = block.screen.x_of_cell(line, end);
+        if (run.inset && start < line.cells.to && end > line.cells.from &&
+            WsRect{left, top, right, top + line.height}.contains(point))
+            return position;
+        position += run.inset ? 1 : run.text.size();
     }
     return std::nullopt;
 }
@@ -320,23 +329,30 @@ void Story::paint(WsDc dc, WsPoint origin, WsTextRange selection, WsColor select
     for (size_t number = line_at_height(seen.top), last = line_at_height(seen.bottom); number <= last;
          number++) {
         const auto [block, line, base, top] = placed(number);
-        if (!selection.empty() && selection.from <= base + line.to && selection.to > base + line.from) {
-            const bool takes_end = line.to == block.length() && selection.to > base + line.to;
-            const int32_t left = block.screen.x_of(line, std::max(selection.from, base + line.from) - base);
-            const int32_t right = block.screen.x_of(line, selection.to - base) + (takes_end ? END_WIDTH : 0);
+        const Setting& set = block.screen;
+        const WsTextRange selected = {std::max(selection.from, base) - base,
+                                      std::max(selection.to, base) - base};
+        const size_t end = set.cell_of(selected.to);
+        if (!selection.empty() && selection.to > base && set.cell_of(selected.from) <= line.cells.to &&
+            end > line.cells.from) {
+            const bool takes_end = &line == &set.lines.back() && end > line.cells.to;
+            const int32_t left = set.x_of(line, selected.from);
+            const int32_t right = set.x_of(line, selected.to) + (takes_end ? END_WIDTH : 0);
             ws_fill_color(dc, WsRect{left, top, right, top + line.height}.moved(origin), selection_color);
         }
-        screen_.paint(dc, origin + WsPoint{0, top}, block.paragraph, block.screen, line,
-                      {std::max(selection.from, base) - base, std::max(selection.to, base) - base});
+        screen_.paint(dc, origin + WsPoint{0, top}, block.paragraph, set, line, selected);
     }
 }
 
-const Setting& Story::on_paper(size_t index, Typesetter& paper, int32_t column_width) const {
+const Setting& Story::on_paper(size_t index, Typesetter& paper, WsSize room) const {
     const Block& block = blocks_[index];
     if (!block.paper)
         block.paper = paper.measure(block.paragraph);
-    if (block.paper->lines.empty() || block.paper->column_width != column_width)
-        paper.break_lines(block.paragraph, *block.paper, column_width, true);
+    const bool has_picture =
+        std::ranges::any_of(block.paragraph.runs, [](const Run& run) { return run.picture() != nullptr; });
+    if (block.paper->lines.empty() || block.paper->column_width != room.width ||
+        (has_picture && block.paper->tallest != room.height))
+        paper.break_lines_to_fit(block.paragraph, *block.paper, room);
     return *block.paper;
 }
 

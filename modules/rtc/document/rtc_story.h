@@ -67,7 +67,8 @@ public:
     size_t line_count() const { return total_.line; }
     size_t line_of(size_t position) const;
     size_t line_at_height(int32_t y) const;
-    WsTextRange line(size_t number) const;
+    WsTextRange line(size_t number) const; // empty within a long field
+    int32_t top_of_line(size_t number) const;
 
     WsRect box_of(size_t position) const; // without a width, and as high as its line
     size_t position_at(WsPoint point) const;
@@ -76,7 +77,7 @@ public:
     void paint(WsDc dc, WsPoint origin, WsTextRange selection, WsColor selection_color) const;
 
     // A paragraph as it is set on paper; that too is kept until the paragraph changes.
-    const Setting& on_paper(size_t index, Typesetter& paper, int32_t column_width) const;
+    const Setting& on_paper(size_t index, Typesetter& paper, WsSize room) const;
 
 private:
     struct Offset {
@@ -96,7 +97,7 @@ private:
         Setting screen;
         mutable std::optional<Setting> paper = {};
 
-        size_t length() const { return screen.cells.size() - 1; }
+        size_t length() const { return screen.length(); }
         Offset extent() const {
             return {length() + PARAGRAPH_END.size(), screen.lines.size(), size_t(screen.height())};
         }

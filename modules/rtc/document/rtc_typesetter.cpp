@@ -8,12 +8,17 @@ namespace {
 
 constexpr int32_t TAB_DISTANCE = INCH / 2;
 constexpr int32_t LONGEST_LINE =
-    1 << 22; // Even without word wrap a line ends there, so that no sum overflows.
-constexpr size_t LONGEST_LABEL = 1000;
+    1 << 22;                         // Even without word wrap a line ends there, so that no sum overflows.
+constexpr char16_t LINE_END = u'\n'; // within what a field shows
 constexpr WsColor AID_COLOR = ws_hex_color(0x8A94A0);
 
 bool is_blank(char16_t unit) {
-    return unit == u' ' || unit == u'\u3000';
+    return unit == u' ' || unit == u'\u3000' || unit == LINE_END;
+}
+
+// A picture, or a field without data.
+bool has_no_text(const Run& run) {
+    return run.inset && run.text.size() == 1 && run.text.front() == INSET_CHARACTER;
 }
 
 int32_t spaced(int32_t height, RtcSpacing spacing) {
@@ -42,6 +47,17 @@ size_t Setting::line_of(size_t offset) const {
     return std::ranges::upper_bound(lines, offset, {}, &Line::from) - lines.begin() - 1;
 }
 
+size_t Setting::cell_of(size_t offset) const {
+    const Mark& mark = std::ranges::upper_bound(marks, offset, {}, &Mark::offset)[-1];
+    return mark.cell + offset - mark.offset;
+}
+
+size_t Setting::offset_of(size_t cell) const {
+    const auto next = std::ranges::upper_bound(marks, cell, {}, &Mark::cell);
+    const size_t offset = next[-1].offset + cell - next[-1].cell;
+    return next == marks.end() ? offset : std::min(offset, next->offset);
+}
+
 // --- Measuring ---------------------------------------------------------------------------------------------
 
 const Typesetter::Font& Typesetter::font(const Style& style) {
@@ -59,9 +75,33 @@ const Typesetter::Font& Typesetter::font(const Style& style) {
     return fonts_.emplace(key, Font{WsOwned(made), ws_font_metrics(made), rise}).first->second;
 }
 
+// What a field without data shows is no character, but has a width.
 std::u16string Typesetter::label(const Run& run) const {
-    const bool by_name = aids.field_names && run.field();
-    return std::u16string(by_name ? u"{" + run.field()->name + u"}" : run.shown()).substr(0, LONGEST_LABEL);
+    std::u16string text(run.shown());
+    if (aids.field_names && run.field())
+        text = u"{" + run.field()->name + u"}";
+    for (size_t end = 0; (end = text.find(PARAGRAPH_END, end)) != text.npos;)
+        text.replace(end, PARAGRAPH_END.size(), 1, LINE_END);
+    std::ranges::replace(text, u'\r', LINE_END);
+    return text.empty() ? std::u16string(1, INSET_CHARACTER) : text;
+}
+
+void Typesetter::fill(const Paragraph& paragraph, Setting& setting) const {
+    const auto is_filled = [](const Run& run) {
+        return run.inset && !run.picture();
+    };
+    if (std::ranges::none_of(paragraph.runs, is_filled))
+        return;
+    setting.filled = paragraph;
+    Setting::Mark end;
+    for (Run& run : setting.filled->runs) {
+        end.offset += run.text.size();
+        if (is_filled(run))
+            run.text = label(run);
+        end.cell += run.text.size();
+        if (is_filled(run))
+            setting.marks.push_back(end);
+    }
 }
 
 // `whole` is the paragraph's text in its first font, which tells where lines and carets may stand.
@@ -71,10 +111,10 @@ void Typesetter::measure_run(const Run& run, const WsTextLayout& whole, bool is_
     if (const Picture* picture = run.picture()) {
         cell.width = std::max(pixels(picture->size.width), 1);
         cell.ascent = std::max(pixels(picture->size.height), 1);
-    } else if (run.inset) {
-        cell.width = std::max(ws_text_extent(used.handle, label(run)).width, used.metrics.average_width);
+    } else if (has_no_text(run)) {
+        cell.width = used.metrics.average_width;
     }
-    if (run.inset)
+    if (has_no_text(run))
         return setting.cells.push_back(cell);
 
     const WsTextLayout shaped = is_whole ? whole : WsTextLayout(used.handle, run.text);
@@ -87,15 +127,20 @@ void Typesetter::measure_run(const Run& run, const WsTextLayout& whole, bool is_
 
 Setting Typesetter::measure(const Paragraph& paragraph) {
     Setting setting;
-    setting.cells.reserve(paragraph.length() + 1);
+    fill(paragraph, setting);
+    const Paragraph& shown = setting.filled ? *setting.filled : paragraph;
+    setting.cells.reserve(shown.length() + 1);
     if (paragraph.runs.empty()) {
         const WsFontMetrics& metrics = font(paragraph.mark).metrics;
         setting.cells.push_back({{0, true, true}, metrics.ascent, metrics.descent});
         return setting;
     }
-    const WsTextLayout whole(font(paragraph.runs.front().style).handle, paragraph.text());
-    for (const Run& run : paragraph.runs)
-        measure_run(run, whole, paragraph.runs.size() == 1, setting);
+    const WsTextLayout whole(font(shown.runs.front().style).handle, shown.text());
+    for (const Run& run : shown.runs) {
+        const size_t first = setting.cells.size();
+        measure_run(run, whole, shown.runs.size() == 1, setting);
+        setting.cells[first].caret_stop |= run.inset != nullptr;
+    }
     setting.cells.push_back({{0, true, true}});
     return setting;
 }
@@ -114,6 +159,11 @@ size_t Typesetter::fill_line(std::u16string_view text, Setting& setting, size_t 
         Setting::Cell& cell = setting.cells[index];
         between_words = cell.may_begin_line ? index : between_words;
         between_characters = cell.caret_stop ? index : between_characters;
+        if (text[index] == LINE_END) {
+            cell.x = x;
+            cell.width = 0;
+            return index + 1;
+        }
         if (text[index] == u'\t')
             cell.width = std::min(tab - x % tab, x < margin ? margin - x : tab);
         if (x + cell.width > (is_blank(text[index]) ? LONGEST_LINE : limit) && between_characters > from)
@@ -124,12 +174,23 @@ size_t Typesetter::fill_line(std::u16string_view text, Setting& setting, size_t 
     return text.size();
 }
 
+// Margins that are too wide for the column leave a quarter of it to the text.
+Typesetter::Column Typesetter::column_of(const Format& format, int32_t width, bool wraps) const {
+    const int32_t least = width / 4;
+    const int32_t right_margin = pixels(format.right_margin);
+    const int32_t right = width - (wraps ? std::min(right_margin, width - least) : right_margin);
+    const auto start_at = [&](int32_t distance) {
+        const int32_t wanted = std::max(pixels(distance), 0);
+        return wraps ? std::min(wanted, right - least) : wanted;
+    };
+    return {start_at(format.left_margin + format.indent), start_at(format.left_margin), right};
+}
+
 void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32_t column_width,
                              bool wraps) const {
-    const std::u16string text = paragraph.text();
+    const std::u16string text = (setting.filled ? *setting.filled : paragraph).text();
     const Format& format = paragraph.format;
-    const int32_t right_margin = pixels(format.right_margin);
-    const int32_t edge = column_width - right_margin;
+    const Column column = column_of(format, column_width, wraps);
     setting.lines.clear();
     setting.column_width = column_width;
     setting.widest = 0;
@@ -137,31 +198,59 @@ void Typesetter::break_lines(const Paragraph& paragraph, Setting& setting, int32
     int32_t top = pixels(format.space_above);
     size_t from = 0;
     do {
-        const int32_t left = std::max(pixels(format.left_margin + (from == 0 ? format.indent : 0)), 0);
+        const int32_t left = from == 0 ? column.first : column.left;
         const size_t to =
-            fill_line(text, setting, from, left, pixels(format.left_margin), wraps ? edge : LONGEST_LINE);
+            fill_line(text, setting, from, left, column.left, wraps ? column.right : LONGEST_LINE);
         const auto end_of = [&](size_t end) {
             return end > from ? setting.cells[end - 1].x + setting.cells[end - 1].width : left;
         };
         size_t inked = to;
         while (inked > from && is_blank(text[inked - 1]))
             inked--;
-        setting.widest = std::max(setting.widest, end_of(to) + right_margin);
+        setting.widest = std::max(setting.widest, end_of(to) + column_width - column.right);
 
         // The cell behind the line stands in for its end; the next line places that cell anew.
         const std::span<Setting::Cell> cells = std::span(setting.cells).subspan(from, to - from + 1);
         cells.back().x = end_of(to);
         align(std::u16string_view(text).substr(from, inked - from), cells, format.alignment,
-              std::max(edge - end_of(inked), 0), to == text.size());
+              std::max(column.right - end_of(inked), 0), to == text.size() || text[to - 1] == LINE_END);
 
         const std::span<Setting::Cell> own = cells.first(std::max<size_t>(to - from, 1));
         const int32_t ascent = std::ranges::max(own, {}, &Setting::Cell::ascent).ascent;
         const int32_t descent = std::ranges::max(own, {}, &Setting::Cell::descent).descent;
         const int32_t height = std::max(spaced(ascent + descent, format.spacing), 1);
-        setting.lines.push_back({from, to, top, height, ascent, cells.back().x});
+        setting.lines.push_back({setting.offset_of(from),
+                                 setting.offset_of(to),
+                                 {from, to},
+                                 top,
+                                 height,
+                                 ascent,
+                                 cells.back().x});
         top += height;
         from = to;
     } while (from < text.size());
+}
+
+void Typesetter::break_lines_to_fit(const Paragraph& paragraph, Setting& setting, WsSize room) const {
+    const Column column = column_of(paragraph.format, room.width, true);
+    const int32_t width = column.right - std::max(column.first, column.left);
+    size_t cell = 0;
+    for (const Run& run : (setting.filled ? *setting.filled : paragraph).runs) {
+        if (const Picture* picture = run.picture()) {
+            Setting::Cell& box = setting.cells[cell];
+            const WsSize own = {std::max(pixels(picture->size.width), 1),
+                                std::max(pixels(picture->size.height), 1)};
+            box.width = std::clamp(own.width, 1, std::max(width, 1));
+            box.ascent = std::max(rescale(own.height, own.width, box.width), 1);
+            if (const int32_t height = std::max(room.height - box.descent, 1); box.ascent > height) {
+                box.width = std::max(rescale(box.width, box.ascent, height), 1);
+                box.ascent = height;
+            }
+        }
+        cell += run.text.size();
+    }
+    break_lines(paragraph, setting, room.width, true);
+    setting.tallest = room.height;
 }
 
 // --- Painting ----------------------------------------------------------------------------------------------
@@ -173,13 +262,11 @@ void Typesetter::paint_text(WsDc dc, WsPoint baseline, std::u16string_view text,
             .draw(dc, baseline - WsPoint{0, used.metrics.ascent + used.rise}, style.color);
 }
 
-void Typesetter::paint_inset(WsDc dc, const WsRect& box, const Run& run, bool is_selected) {
-    if (!run.picture())
-        paint_text(dc, {box.left, box.bottom}, label(run), run.style);
-    else if (aids.pictures_as_frames)
+void Typesetter::paint_picture(WsDc dc, const WsRect& box, const Picture& picture, bool is_selected) {
+    if (aids.pictures_as_frames)
         ws_draw_sides(dc, box, AID_COLOR);
     else
-        ws_draw_surface(dc, box, run.picture()->image.image(),
+        ws_draw_surface(dc, box, picture.image.image(),
                         {is_selected ? WsImageLook::Selected : WsImageLook::Normal});
 }
 
@@ -198,42 +285,46 @@ void Typesetter::paint_strokes(WsDc dc, const WsRect& box, const Style& style) {
 
 void Typesetter::paint(WsDc dc, WsPoint corner, const Paragraph& paragraph, const Setting& setting,
                        const Setting::Line& line, WsTextRange selected) {
-    const auto baseline_at = [&](size_t offset) {
-        return corner + WsPoint{setting.x_of(line, offset), line.ascent};
+    const auto baseline_at = [&](size_t cell) {
+        return corner + WsPoint{setting.x_of_cell(line, cell), line.ascent};
     };
-    const auto paint_aid = [&](size_t offset, std::u16string_view sign, const Style& style) {
+    const auto paint_aid = [&](size_t cell, std::u16string_view sign, const Style& style) {
         if (aids.control_characters)
-            paint_text(dc, baseline_at(offset), sign, {style.face, style.half_points, AID_COLOR});
+            paint_text(dc, baseline_at(cell), sign, {style.face, style.half_points, AID_COLOR});
     };
     // Words are painted one by one wherever the gaps between them aren't the font's own.
     const bool by_words = paragraph.format.alignment == RtcAlignment::Justify || aids.control_characters;
 
-    size_t offset = line.from;
-    for (const Run& run : paragraph.part(line.from, line.to).runs) {
-        const WsPoint start = baseline_at(offset);
-        const Setting::Cell& first = setting.cells[offset];
-        const WsRect box = {start.x, start.y - first.ascent, baseline_at(offset + run.text.size()).x,
-                            start.y};
-        const bool is_selected = offset >= selected.from && offset < selected.to;
+    size_t end = 0;
+    for (const Run& run : (setting.filled ? *setting.filled : paragraph).runs) {
+        const size_t start = std::exchange(end, end + run.text.size());
+        const size_t from = std::max(start, line.cells.from);
+        const size_t to = std::min(end, line.cells.to);
+        if (from >= to)
+            continue;
+        const WsPoint left = baseline_at(from);
+        const Setting::Cell& first = setting.cells[from];
+        const WsRect box = {left.x, left.y - first.ascent, baseline_at(to).x, left.y};
+        const bool is_selected =
+            from >= setting.cell_of(selected.from) && from < setting.cell_of(selected.to);
         if (run.field() && !is_selected)
             ws_fill_color(dc, {box.left, box.top, box.right, box.bottom + first.descent}, aids.field_color);
-        if (run.inset)
-            paint_inset(dc, box, run, is_selected);
-        for (size_t done = 0; !run.inset && done < run.text.size();) {
+        if (run.picture())
+            paint_picture(dc, box, *run.picture(), is_selected);
+        const std::u16string_view text = std::u16string_view(run.text).substr(from - start, to - from);
+        for (size_t done = 0; !has_no_text(run) && done < text.size();) {
             const size_t gap =
-                std::min(run.text.find_first_of(by_words ? u"\t \u3000" : u"\t", done), run.text.size());
-            paint_text(dc, baseline_at(offset + done), std::u16string_view(run.text).substr(done, gap - done),
-                       run.style);
-            if (gap < run.text.size())
-                paint_aid(offset + gap, run.text[gap] == u'\t' ? u"→" : u"·", run.style);
+                std::min(text.find_first_of(by_words ? u"\t\n \u3000" : u"\t\n", done), text.size());
+            paint_text(dc, baseline_at(from + done), text.substr(done, gap - done), run.style);
+            if (gap < text.size() && text[gap] != LINE_END)
+                paint_aid(from + gap, text[gap] == u'\t' ? u"→" : u"·", run.style);
             done = gap + 1;
         }
         if (!run.picture())
             paint_strokes(dc, box, run.style);
-        offset += run.text.size();
     }
     if (&line == &setting.lines.back())
-        paint_aid(line.to, u"¶", paragraph.runs.empty() ? paragraph.mark : paragraph.runs.back().style);
+        paint_aid(line.cells.to, u"¶", paragraph.runs.empty() ? paragraph.mark : paragraph.runs.back().style);
 }
 
 } // namespace rtc

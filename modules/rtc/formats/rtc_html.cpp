@@ -567,6 +567,12 @@ std::string html_of(const Run& run) {
     return "<span style=\"font-family:'" + escaped(face) + "';" + rest + "\">" + html + "</span>";
 }
 
+// A page gives such a paragraph no height. A field without data shows nothing there.
+bool is_blank(const Paragraph& paragraph) {
+    return std::ranges::all_of(paragraph.runs,
+                               [](const Run& run) { return !run.picture() && run.shown().empty(); });
+}
+
 } // namespace
 
 std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files) {
@@ -592,7 +598,7 @@ std::string write_html(const Passage& passage) {
         space_before = paragraph.format.space_below;
         for (const Run& run : paragraph.runs)
             html += html_of(run);
-        html += paragraph.runs.empty() ? "<br></p>\n" : "</p>\n";
+        html += is_blank(paragraph) ? "<br></p>\n" : "</p>\n";
     }
     return html + "</body>\n</html>\n";
 }

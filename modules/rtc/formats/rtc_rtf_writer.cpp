@@ -120,7 +120,14 @@ private:
         out_ += "{\\field{\\*\\fldinst";
         text(instruction);
         out_ += "}{\\fldrslt";
-        text(shown);
+        while (!shown.empty()) {
+            const size_t end = std::min(shown.find_first_of(PARAGRAPH_END), shown.size());
+            text(shown.substr(0, end));
+            shown.remove_prefix(end);
+            if (!shown.empty())
+                word("line");
+            shown.remove_prefix(shown.starts_with(PARAGRAPH_END) ? PARAGRAPH_END.size() : !shown.empty());
+        }
         out_ += "}}";
     }
 

@@ -25,6 +25,7 @@ struct Screen {
     bool is_desktop = false;
     bool lacks_graphics = false; // There is a desktop, and nothing to draw with.
     bool has_warned = false;
+    bool session_has_ended = false;
     std::vector<WsWindow> order; // as the display has the windows, from the bottom up
     std::shared_ptr<const WsSurface> drag_image;
     std::shared_ptr<const WsSurface> drag_dots; // the same at the screen's scale
@@ -279,6 +280,12 @@ void ws_tell_display_icon(const Record& window) {
 void ws_note_lost_display() {
     screen().is_desktop = false;
     screen().has_warned = true;
+    screen().session_has_ended = true;
+}
+
+bool ws_session_has_ended() {
+    const auto lock = ws_lock();
+    return screen().session_has_ended;
 }
 
 void ws_flush() {

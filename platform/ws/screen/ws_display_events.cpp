@@ -81,8 +81,12 @@ WsWindow taker_of_files(WsWindow window, WsPoint point) {
     return taker ? taker->handle : 0;
 }
 
+// Windows that are asked can still save what they have. None of them can keep the session.
 void end_thread() {
-    for (const WsWindow window : ws_thread_windows(os_thread_id()))
+    const std::vector<WsWindow> windows = ws_thread_windows(os_thread_id());
+    for (const WsWindow window : windows)
+        ws_send(window, WM_QUERYENDSESSION);
+    for (const WsWindow window : windows)
         ws_send(window, WM_ENDSESSION, true);
     ws_post_quit(0);
 }

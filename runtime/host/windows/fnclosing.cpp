@@ -18,6 +18,7 @@
 #include "ole/fninplace.h"
 #include "ws/ws_input.h"
 #include "ws/ws_menu.h"
+#include "ws/ws_screen.h"
 
 #include <algorithm>
 #include <ranges>
@@ -28,9 +29,14 @@ using enum FN_WNDKIND;
 
 // --- Asking ------------------------------------------------------------------------------------------------
 
+// Nobody can keep a session that ends, so all are asked then.
+bool counts(bool refusal) {
+    return refusal && !ws_session_has_ended();
+}
+
 // A window that has ended while it was asked has refused nothing.
 bool refuses(WsWindow window) {
-    return !ws_send(window, WM_QUERYENDSESSION) && ws_is_window(window);
+    return counts(!ws_send(window, WM_QUERYENDSESSION)) && ws_is_window(window);
 }
 
 bool a_rowboard_refuses(WsWindow container) {
@@ -110,7 +116,8 @@ void free_menu(FN_CTLDATA& window) {
 bool FN_WindowCloseQuery(FN_CTLDATA& window, const WsMessage& message) {
     bool& is_asked = FN_WindowInfo(window)->in_close_query;
     const bool was_asked = std::exchange(is_asked, true);
-    const bool script_refuses = FN_WndFireMessageEvent(window, message, events::kxm_closequery).value_or(0);
+    const bool script_refuses =
+        counts(FN_WndFireMessageEvent(window, message, events::kxm_closequery).value_or(0));
     is_asked = was_asked;
     if (!window.alive())
         return false;

@@ -80,11 +80,14 @@ bool open_modeless(FN_CTLDATA& ctl, WsWindow parent) {
     return true;
 }
 
-// A window that has closed already has ended no loop, and would never end this one.
+// A window that has closed already has ended no loop, and would never end this one. Nor would somebody who
+// has gone.
 void wait_until_closed(FN_CTLDATA& ctl) {
     if (!ctl.alive())
         return;
     FN_WindowInfo(ctl)->open_complete = true;
+    if (ws_session_has_ended())
+        return;
     ob_push_level_mark(ctl.context);
     FN_AppModalLoop(ctl.context);
     ob_pop_level_mark(ctl.context);
