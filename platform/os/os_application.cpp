@@ -34,13 +34,17 @@ bool has_moved() {
     return !entered_folder.empty() && working_folder() == entered_folder;
 }
 
-// Whether only root, the user and the program's owner can have put the file there.
-bool is_own_file(const fs::path& program, const fs::path& file) {
-    struct stat folder, owned, started;
-    if (stat(program.parent_path().c_str(), &folder) != 0 || !(folder.st_mode & S_ISVTX) ||
-        !(folder.st_mode & S_IWOTH))
+// False when the file, or what leads to it, has been put into the folder by somebody who is neither root nor
+// the user nor the program's owner.
+bool is_own_file(const fs::path& folder, const fs::path& file) {
+    struct stat place, owned, started;
+    if (stat(folder.c_str(), &place) != 0 || !(place.st_mode & S_ISVTX) || !(place.st_mode & S_IWOTH))
         return true;
-    return lstat(file.c_str(), &owned) == 0 && stat(program.c_str(), &started) == 0 &&
+    const fs::path first = file.lexically_normal().lexically_relative(folder.lexically_normal());
+    if (first.empty() || *first.begin() == "..")
+        return !first.empty();
+    return lstat((folder / *first.begin()).c_str(), &owned) == 0 &&
+           stat(os_program_file().c_str(), &started) == 0 &&
            (owned.st_uid == 0 || owned.st_uid == geteuid() || owned.st_uid == started.st_uid);
 }
 
@@ -75,18 +79,23 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
     return kept->second;
 }
 
+std::string os_application_code(const std::string& name, OsFileUse use) {
+    const std::string path = os_application_file(name, use);
+    const std::scoped_lock guard(lock);
+    const bool is_trusted =
+        os_is_rooted(name) || (is_own_file(working_folder(), path) && is_own_file(first_folder, path));
+    return is_trusted ? path : "";
+}
+
 void os_forget_application_file(const std::string& name) {
     const std::scoped_lock guard(lock);
     kept_files.erase(name);
 }
 
 std::string os_file_beside_program(const std::string& name) {
-    const fs::path program = os_program_file();
-    const fs::path file = os_path_in(program.parent_path(), name);
-    const fs::path first = file.lexically_relative(program.parent_path());
-    if (!is_file(file) || first.empty() || !is_own_file(program, program.parent_path() / *first.begin()))
-        return {};
-    return file;
+    const fs::path folder = fs::path(os_program_file()).parent_path();
+    const fs::path file = os_path_in(folder, name);
+    return is_file(file) && is_own_file(folder, file) ? file.native() : "";
 }
 
 bool os_change_working_folder(const std::string& folder) {

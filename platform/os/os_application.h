@@ -19,10 +19,15 @@ enum class OsFileUse {
 // The full path of the file, or an empty text when there is none. A full path is looked for only where it
 // says.
 std::string os_application_file(const std::string& name, OsFileUse use = OsFileUse::ForGood);
+
+// The same for what runs, a library or a module. In a folder where everybody can put files, such as the one
+// for temporary files, those of others don't count.
+std::string os_application_code(const std::string& name, OsFileUse use = OsFileUse::ForGood);
+
 void os_forget_application_file(const std::string& name); // The user has chosen a file of that name.
 
 // The path of what is there under the name beside the program, or an empty text. In a folder where everybody
-// can put files, such as the one for temporary files, others' files don't count.
+// can put files, others' files don't count.
 std::string os_file_beside_program(const std::string& name);
 
 // All who change the working folder for a script or its user do it here; false when that fails.

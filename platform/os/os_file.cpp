@@ -1,5 +1,7 @@
 #include "os/os_file.h"
 
+#include "os/os_locks.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -136,12 +138,13 @@ bool claim(int file, OsAccess access, OsAccess denied) {
 
 bool is_in_use(const std::string& path) {
     std::error_code error;
-    const int file =
-        fs::is_regular_file(fs::symlink_status(path, error)) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    const int file = fs::is_regular_file(fs::symlink_status(path, error))
+                         ? os_open_beside_locks(path.c_str(), O_RDONLY | O_CLOEXEC)
+                         : -1;
     if (file < 0)
         return false;
     const bool in_use = is_claimed(file, claims_of(OS_READ_WRITE, OS_NO_ACCESS));
-    close(file);
+    os_close_beside_locks(file);
     return in_use;
 }
 
@@ -168,7 +171,7 @@ OsError OsFile::open(const std::string& path, OsAccess access, OsAccess denied, 
     close();
     const int standard = standard_descriptor(path);
     descriptor_ = standard >= 0 ? fcntl(standard, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)
-                                : ::open(path.c_str(), open_flags(access, creation), 0666);
+                                : os_open_beside_locks(path.c_str(), open_flags(access, creation), 0666);
     struct stat status;
     if (descriptor_ < 0 || fstat(descriptor_, &status) != 0)
         return fail(last_error());
@@ -186,7 +189,7 @@ OsError OsFile::open(const std::string& path, OsAccess access, OsAccess denied, 
 
 bool OsFile::close() {
     unread_.clear();
-    return descriptor_ >= 0 && ::close(std::exchange(descriptor_, -1)) == 0;
+    return descriptor_ >= 0 && os_close_beside_locks(std::exchange(descriptor_, -1)) == 0;
 }
 
 bool OsFile::read_some(std::string& bytes, size_t most) {
@@ -269,12 +272,12 @@ bool os_is_stream(const std::string& path) {
 }
 
 std::string os_file_head(const std::string& path, size_t count) {
-    const int file = os_is_stream(path) ? -1 : open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = os_is_stream(path) ? -1 : os_open_beside_locks(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0)
         return {};
     std::string head(count, '\0');
     head.resize(static_cast<size_t>(std::max<ssize_t>(read(file, head.data(), count), 0)));
-    close(file);
+    os_close_beside_locks(file);
     return head;
 }
 

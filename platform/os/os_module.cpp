@@ -8,11 +8,15 @@
 #include <cstddef>
 #include <cstdio>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <filesystem>
 #include <link.h>
+#include <map>
 #include <new>
 #include <string_view>
 #include <sys/auxv.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <vector>
 
 namespace fs = std::filesystem;
@@ -99,6 +103,38 @@ fs::path engine_folder() {
     return folder;
 }
 
+// Some of the engine's modules are loaded long after it has started. They must be its own, also when a newer
+// engine has been installed over it meanwhile. So their files are held open from the start.
+class OwnModules {
+public:
+    OwnModules() {
+        std::error_code error;
+        for (const fs::directory_entry& entry : fs::directory_iterator(engine_folder(), error)) {
+            const std::string name = entry.path().filename();
+            if (!name.starts_with("lib") || !name.ends_with("126.so"))
+                continue;
+            const int file = ::open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
+            files_[entry.path()] =
+                fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1); // A standard one may be free.
+            close(file);
+        }
+    }
+
+    // The path itself, unless it leads to another file by now.
+    fs::path present(const fs::path& path) const {
+        const auto held = files_.find(path);
+        struct stat own, there;
+        if (held == files_.end() || fstat(held->second, &own) != 0 ||
+            (stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev && own.st_ino == there.st_ino))
+            return path;
+        return "/proc/self/fd/" + std::to_string(held->second);
+    }
+
+private:
+    std::map<fs::path, int> files_;
+};
+const OwnModules& own_modules = *new OwnModules; // Other threads may be at work when the process ends.
+
 std::vector<fs::path> system_folders() {
     OsModule* program = os_module_program();
     Dl_serinfo size;
@@ -151,10 +187,12 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
     if (name.find_first_of("/\\") != std::string::npos) {
         if (search == Search::PlacedOnly && !os_native_path(name).starts_with('/'))
             return nullptr;
-        if (const std::string found = os_application_file(name); !found.empty())
+        if (const std::string found = os_application_code(name); !found.empty())
             return open_placed_file(found, flags);
+        // What is there all the same has been put there by others.
         const std::string path = os_full_path(name);
-        return path.empty() ? nullptr : open_file(path, flags);
+        std::error_code error;
+        return path.empty() || fs::exists(path, error) ? nullptr : open_file(path, flags);
     }
 
     const std::vector<std::string> files = files_of(name);
@@ -162,11 +200,11 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
         return os_module_self();
     for (const std::string& file : search == Search::Everywhere ? files : std::vector<std::string>()) {
         if (const std::string found = os_file_beside_program(file); !found.empty())
-            return open_placed_file(found, flags);
+            return open_placed_file(own_modules.present(found), flags);
     }
     const fs::path folder = engine_folder();
     for (const std::string& file : files) {
-        const fs::path found = os_path_in(folder, file);
+        const fs::path found = own_modules.present(os_path_in(folder, file));
         if (std::error_code error; fs::exists(found, error))
             return open_placed_file(found, flags);
     }

@@ -1,6 +1,7 @@
 #include "shr/values/shr_datetime.h"
 
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <ctime>
 #include <gtest/gtest.h>
@@ -111,7 +112,8 @@ TEST(Dates, NowIsNow) {
     const ShrDateTime now = shr_datetime_now();
     EXPECT_TRUE(shr_date_is_valid(now.year(), now.month(), now.day));
     EXPECT_TRUE(shr_time_is_valid(now.hour, now.minute, now.second, now.microsecond));
-    const time_t clock = time(nullptr);
+    // That of time() may be a moment behind.
+    const time_t clock = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
     const tm* local = localtime(&clock);
     const ShrDateTime expected = shr_datetime_set(local->tm_year + 1900, local->tm_mon + 1, local->tm_mday,
                                                   local->tm_hour, local->tm_min, local->tm_sec, 0);

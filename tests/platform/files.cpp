@@ -4,11 +4,13 @@
 #include "shr/files/shr_settings.h"
 #include "shr/files/shr_text_file.h"
 #include "shr/text/shr_text.h"
+#include "support/test_database.h"
 #include "support/working_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <sys/wait.h>
 
 namespace {
@@ -45,6 +47,55 @@ TEST_F(Files, ShareModesHoldForOtherProcesses) {
     const ShrOpened shared = shr_open_file(u"a", SHR_OPEN_WRITE | SHR_DENY_NONE);
     EXPECT_EQ(error_elsewhere(SHR_OPEN_READ_WRITE | SHR_DENY_NONE), OsError::None);
     EXPECT_EQ(error_elsewhere(SHR_OPEN_READ | SHR_DENY_WRITE), OsError::Sharing);
+}
+
+// The bytes that SQLite locks in each of its files.
+bool is_locked_elsewhere() {
+    return result_of(start([] {
+               struct flock lock = {
+                   .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 1 << 30, .l_len = 512, .l_pid = 0};
+               return fcntl(open("test.db", O_RDWR), F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+           })) == 1;
+}
+
+// Others could else write into the middle of a transaction, and the file be damaged.
+TEST_F(Files, WhoLooksAtADatabaseLeavesItsLocks) {
+    const DBI_LOGIN login = empty_database("sqlite");
+    const auto run = [](const DbiConnectionPtr& connection, std::u16string_view text) {
+        shr_dbi_execute(connection.get(), false, text);
+        EXPECT_TRUE(connection->status.succeeded());
+    };
+    DbiConnectionPtr connection = connect_to(login);
+    run(connection, u"create table item (price integer)");
+    run(connection, u"begin immediate");
+    run(connection, u"insert into item values (1)");
+    ASSERT_TRUE(is_locked_elsewhere());
+
+    const auto count_open = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+    };
+    constexpr int OFTEN = 100;
+    std::ptrdiff_t open_first = 0;
+    for (int i = 0; i < OFTEN; ++i) {
+        EXPECT_TRUE(shr_open_file(u"test.db", SHR_OPEN_EXISTS));
+        EXPECT_GT(shr_open_file(u"test.db", SHR_OPEN_READ).file.size(), 0);
+        EXPECT_EQ(os_copy_file("test.db", "copy.db", true), OsError::None);
+        EXPECT_EQ(os_move_file("test.db", "copy.db"), OsError::Exists);
+        OsFile whole;
+        std::string bytes;
+        EXPECT_EQ(whole.open("test.db", OS_READ, OS_WRITE), OsError::None);
+        EXPECT_TRUE(whole.read(bytes) && bytes.starts_with("SQLite"));
+        if (i == 0)
+            open_first = count_open();
+    }
+    EXPECT_EQ(count_open(), open_first);
+    EXPECT_TRUE(is_locked_elsewhere());
+
+    run(connection, u"commit");
+    EXPECT_FALSE(is_locked_elsewhere());
+    connection.reset();
+    EXPECT_LT(count_open(), open_first);
+    EXPECT_EQ(os_delete_file("test.db"), OsError::None);
 }
 
 TEST_F(Files, LinesOfAPipe) {

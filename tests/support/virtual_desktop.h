@@ -19,10 +19,10 @@ class VirtualDesktop {
 public:
     static constexpr WsSize SIZE = {1024, 768};
 
-    VirtualDesktop() {
+    explicit VirtualDesktop(int depth = 24) {
         char name[] = "/tmp/kxdesktopXXXXXX";
         folder = mkdtemp(name);
-        setenv("DISPLAY", (":" + start_server()).c_str(), true);
+        setenv("DISPLAY", (":" + start_server(depth)).c_str(), true);
         setenv("LC_ALL", "C.UTF-8", true);
         setenv("XMODIFIERS", "@im=none", true);
         // A tool that must first put a character on some key takes it off again before a busy program has
@@ -81,14 +81,17 @@ public:
     // The server keeps its pixels at the end of a file.
     WsSurface screen() const {
         WsSurface pixels(SIZE);
-        const std::streamoff length = pixels.pixels().size_bytes();
-        std::ifstream file(folder / "Xvfb_screen0");
-        file.seekg(-length, std::ios::end).read(reinterpret_cast<char*>(pixels.pixels().data()), length);
+        read_screen(pixels.pixels());
         for (WsPixel& pixel : pixels.pixels())
             pixel |= WS_BLACK_PIXEL;
         return pixels;
     }
     WsColor color_at(WsPoint point) const { return screen().color_at(point); }
+    uint16_t bits_at(WsPoint point) const { // on a screen with a depth of 16
+        std::vector<uint16_t> pixels(size_t(SIZE.width) * SIZE.height);
+        read_screen(std::span(pixels));
+        return pixels[size_t(point.y) * SIZE.width + point.x];
+    }
 
     // Runs a command that must succeed, and gives what it has printed.
     std::string shell(const std::string& command, const std::string& input = "") {
@@ -99,9 +102,17 @@ public:
 private:
     static std::string numbers(int32_t x, int32_t y) { return std::to_string(x) + " " + std::to_string(y); }
 
+    template <class Pixel>
+    void read_screen(std::span<Pixel> pixels) const {
+        const std::streamoff length = pixels.size_bytes();
+        std::ifstream file(folder / "Xvfb_screen0");
+        file.seekg(-length, std::ios::end).read(reinterpret_cast<char*>(pixels.data()), length);
+    }
+
     // Gives the display's number, which the server writes when it is ready. It dies with the test.
-    std::string start_server() {
-        const std::string screen = std::to_string(SIZE.width) + "x" + std::to_string(SIZE.height) + "x24";
+    std::string start_server(int depth) {
+        const std::string screen =
+            std::to_string(SIZE.width) + "x" + std::to_string(SIZE.height) + "x" + std::to_string(depth);
         int ends[2];
         EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
         server = fork();

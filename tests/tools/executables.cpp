@@ -203,22 +203,46 @@ TEST_F(Executables, LoadTheModulesBesideThemUnlessAStrangerCanHavePutThemThere) 
                           end type
                           type prototypes
                           function long ilogb (double x) library "planted.dll"
+                          function long ilogbf (real x) library "./libplanted.so"
                           end prototypes)");
     build(R"(n_log log
              log = create n_log
-             try; result = log.ilogb(8); catch (runtimeerror e); result = e.number; end try)");
+             try; result = log.ilogb(8); catch (runtimeerror e); result = e.number; end try
+             try; result += 100 * log.ilogbf(2); catch (runtimeerror f); result += 10 * f.number; end try)");
     OsModule* const any_module = os_module_load(u"libm.so.6");
     const fs::path module = folder / "libplanted.so";
     fs::copy_file(os_module_path(any_module), module);
     os_module_release(any_module);
-    const std::string run = "cd / && " + (folder / "app").string();
-    EXPECT_EQ(shell(run).status, 3);
+    const std::string run = "./app";
+    EXPECT_EQ(shell(run).status, 103);
 
     constexpr uid_t STRANGER = 12345;
     fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
-    EXPECT_EQ(shell(run).status, 3);
+    EXPECT_EQ(shell(run).status, 103);
     if (chown(module.c_str(), STRANGER, STRANGER) == 0) { // It takes the right to do so.
-        EXPECT_EQ(shell(run).status, 14);
+        EXPECT_EQ(shell(run).status, 154);
+    }
+}
+
+// As with a patch that the application's list names, but that isn't there yet.
+TEST_F(Executables, TakeNoLibraryThatAStrangerHasPutIntoTheWorkingFolder) {
+    write("n_patch.sru", "global type n_patch from nonvisualobject\nend type\n");
+    build("");
+    const fs::path shared = folder / "shared";
+    fs::create_directory(shared);
+    fs::rename(folder / "app", shared / "patch");
+    fs::remove(folder / "sources/n_patch.sru");
+    build(R"(string name = "n_patch"
+             korvobject patch
+             AddToLibraryList("patch")
+             try; patch = create using name; result = 3; catch (runtimeerror e); result = e.number; end try)");
+    EXPECT_EQ(shell("cd shared && ../app").status, 3);
+
+    constexpr uid_t STRANGER = 12345;
+    fs::permissions(shared, fs::perms::all | fs::perms::sticky_bit);
+    EXPECT_EQ(shell("cd shared && ../app").status, 3);
+    if (chown((shared / "patch").c_str(), STRANGER, STRANGER) == 0) { // It takes the right to do so.
+        EXPECT_EQ(shell("cd shared && ../app").status, 30);
     }
 }
 
@@ -518,6 +542,7 @@ TEST_F(Executables, LeaveATraceThatCanBeReadElsewhere) {
              profileroutine routines[]
              long i
              if commandline = "" then
+                 AddToLibraryList("patch") // which isn't there yet
                  TraceOpen("run.trace", clock!)
                  TraceEnableActivity(actprofile!)
                  TraceBegin("")
@@ -555,6 +580,9 @@ TEST_F(Executables, TellAnUncaughtError) {
         EXPECT_EQ(outcome.status, 1);
         EXPECT_TRUE(outcome.tells("実行エラー (R0") && outcome.tells(message)) << outcome.errors;
     }
+    const Outcome outcome = shell("LC_ALL=de_DE.UTF-8 ./app"); // the last of them
+    EXPECT_TRUE(outcome.tells("(R0001)\nThe application has ended.\n\nError 1 in app.close, line 3:\n"))
+        << outcome.errors;
 }
 
 // What it has committed stays, and so does the rest when it ends by itself.
@@ -744,6 +772,23 @@ TEST_F(Executables, FindTheEngineOrSayThatItIsMissing) {
     EXPECT_TRUE(outcome.tells("libkxvm126.so is missing")) << outcome.errors;
 }
 
+// The row engine is loaded with the first DataStore.
+TEST_F(Executables, StayWithTheirEngineWhenANewerOneTakesItsPlace) {
+    build(R"(datastore rows
+             FileDelete("libkxrbe126.so")
+             FileCopy("other", "libkxrbe126.so")
+             rows = create datastore
+             if rows.Create("rowboard 1~nfield a long") = 1 then result = rows.InsertRow(0) + 2)");
+    for (const fs::directory_entry& file : fs::directory_iterator(engine)) {
+        if (const std::string name = file.path().filename(); name.ends_with(".so") || name.ends_with(".kxl"))
+            fs::create_symlink(file.path(), folder / name);
+    }
+    std::ofstream(folder / "other") << "an incompatible one";
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 3) << outcome.errors;
+    EXPECT_EQ(fs::file_size(folder / "libkxrbe126.so"), 19u);
+}
+
 // The folder that a program's builder has entered into it may have become anybody's.
 TEST_F(Executables, TakeNoEngineThatOthersCanHavePlaced) {
     build("result = 3");
@@ -761,6 +806,13 @@ TEST_F(Executables, TakeNoEngineThatOthersCanHavePlaced) {
         EXPECT_TRUE(outcome.status == 3 || outcome.tells("not taken"))
             << change; // or there is an installed one
     }
+}
+
+// An installed one lies in a folder of the administrator's.
+TEST_F(Executables, LogWhereTheirUserCanWrite) {
+    build("result = 3");
+    EXPECT_EQ(shell("mkdir app.dbg away && cd away && ../app /KXDEBUG").status, 3);
+    EXPECT_TRUE(shell("cat away/app.dbg >&2").tells("Executing event OPEN for class APP"));
 }
 
 TEST_F(Executables, WriteOnlyWhereTheyAreToldTo) {

@@ -266,7 +266,7 @@ TEST_F(Versions, AFileThatIsReplacedWhileItRunsHarmsNoRun) {
     build_with("newer", newer, "");
     build_with("plugin", older, "");
     build_with("app", {}, "AddToLibraryList(\"plugin\")\n" + script("plugin"));
-    EXPECT_EQ(shell("./app"), "late\nnew one1one1one1one1\n");
+    EXPECT_EQ(shell("./app"), "late\nold one1one1one1one1\n");
 }
 
 // The classes of a window that descends from two others and has a user object. NEW stands for what the builds

@@ -125,6 +125,18 @@ TEST_F(Display, ShowsPicturesAndRepaintsThemUnasked) {
     EXPECT_EQ(desktop.color_at({110, 120}), BLUE);
 }
 
+TEST(Depths, AScreenWithFewerColoursShowsTheNearestOnes) {
+    const VirtualDesktop desktop(16);
+    Events events;
+    const std::unique_ptr<WsDisplay> display = ws_graphics()->open_desktop(events);
+    ASSERT_TRUE(display);
+    display->show(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"});
+    const WsSurface picture({200, 100}, ws_pixel(RED));
+    display->present(FIRST, picture, picture.bounds());
+    constexpr uint16_t NEAREST = 24 << 11 | 2 << 5 | 2; // Red and blue have five bits, and green six.
+    EXPECT_TRUE(eventually([&] { return desktop.bits_at({200, 150}) == NEAREST; }));
+}
+
 TEST_F(Display, FollowsTheDensityOfTheDesktopsSettings) {
     EXPECT_TRUE(display->scale().is_one());
     for (const auto& [setting, factor] :

@@ -2,6 +2,7 @@
 #include "db/db_sqltext.h"
 #include "db/drivers/db_library.h"
 #include "os/os_application.h"
+#include "os/os_locks.h"
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
@@ -31,12 +32,19 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
     X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) X(sqlite3_value_blob) \
     X(sqlite3_value_bytes) X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) \
-    X(sqlite3_value_type)
+    X(sqlite3_value_type) X(sqlite3_vfs_find)
 // clang-format on
 
 struct Sqlite {
     DbLibrary library{u"libsqlite3.so.0"};
     SQLITE_FUNCTIONS(DB_FUNCTION_POINTER)
+
+    // Its locks survive that scripts look at the files of a database, copy them and ask for their size.
+    Sqlite() {
+        sqlite3_vfs* files = sqlite3_vfs_find(nullptr);
+        files->xSetSystemCall(files, "open", reinterpret_cast<sqlite3_syscall_ptr>(os_open_for_locks));
+        files->xSetSystemCall(files, "close", reinterpret_cast<sqlite3_syscall_ptr>(os_close_for_locks));
+    }
 };
 
 const Sqlite& sqlite() {

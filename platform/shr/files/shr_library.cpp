@@ -1,6 +1,7 @@
 #include "shr/files/shr_library.h"
 
 #include "os/os_application.h"
+#include "os/os_locks.h"
 #include "os/os_module.h"
 #include "os/os_path.h"
 #include "shr/files/shr_library_file.h"
@@ -10,9 +11,13 @@
 #include <cerrno>
 #include <ctime>
 #include <exception>
+#include <fcntl.h>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -31,19 +36,78 @@ struct ShrLibrary {
 
 namespace {
 
+// Empty for a name that leads to none of the application's files.
+std::string present_path(const char16_t* path) {
+    const std::string name = shr_to_utf8(path);
+    return os_is_rooted(name) ? os_native_path(name) : os_application_code(name, OsFileUse::Once);
+}
+
 // A library that isn't there yet is made in the working folder.
 std::string native_path(const char16_t* path) {
-    const std::string name = shr_to_utf8(path);
-    const std::string found = os_is_rooted(name) ? "" : os_application_file(name, OsFileUse::Once);
-    return found.empty() ? os_native_path(name) : found;
+    const std::string present = present_path(path);
+    return present.empty() ? os_native_path(shr_to_utf8(path)) : present;
 }
+
+// The files of held libraries, by name.
+class HeldFiles {
+public:
+    void hold(const char16_t* path) {
+        const std::lock_guard lock(mutex_);
+        Held& held = files_[path];
+        if (++held.holders == 1)
+            held.descriptor =
+                os_open_beside_locks(present_path(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    }
+
+    void release(const char16_t* path) {
+        const std::lock_guard lock(mutex_);
+        const auto found = files_.find(path);
+        if (found == files_.end() || --found->second.holders > 0)
+            return;
+        let_go(found->second);
+        files_.erase(found);
+    }
+
+    // From now on the name means the present file.
+    void forget(const char16_t* path) {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = files_.find(path); found != files_.end())
+            let_go(found->second);
+    }
+
+    // A path that leads to the held file, whatever has become of its name; empty when there is none.
+    std::string path_of(const char16_t* path) {
+        const std::lock_guard lock(mutex_);
+        const auto found = files_.find(path);
+        const bool is_held = found != files_.end() && found->second.descriptor >= 0;
+        return is_held ? "/proc/self/fd/" + std::to_string(found->second.descriptor) : "";
+    }
+
+private:
+    struct Held {
+        size_t holders = 0;
+        int descriptor = -1;
+    };
+
+    static void let_go(Held& held) {
+        if (held.descriptor >= 0)
+            os_close_beside_locks(std::exchange(held.descriptor, -1));
+    }
+
+    std::mutex mutex_;
+    std::map<std::u16string, Held, std::less<>> files_;
+};
+HeldFiles& held_files = *new HeldFiles; // Other threads may be at work when the process ends.
 
 // The engine's own library goes by the engine's name, and only for reading. The running program reads its own
 // file whatever its folder is called, and also when a newer one has taken the place.
 std::string readable_path(const char16_t* path) {
     if (os_is_engine_module(path))
         return os_engine_library();
-    return os_program_path() == path ? OS_RUNNING_PROGRAM : native_path(path);
+    if (os_program_path() == path)
+        return OS_RUNNING_PROGRAM;
+    const std::string held = held_files.path_of(path);
+    return held.empty() ? present_path(path) : held;
 }
 
 // The engine's library and the program's own are what they were when the process began, whatever becomes of
@@ -71,8 +135,11 @@ int32_t open_file(const char16_t* path, bool for_writing, std::shared_ptr<ShrLib
     if (!for_writing && os_program_path() == path) {
         return programs_file.open(OS_RUNNING_PROGRAM, file);
     }
+    if (for_writing)
+        held_files.forget(path);
     std::unique_ptr<ShrLibFile> opened;
-    const int32_t error = ShrLibFile::open(native_path(path), for_writing, opened);
+    const int32_t error =
+        ShrLibFile::open(for_writing ? native_path(path) : readable_path(path), for_writing, opened);
     file = std::move(opened);
     return error;
 }
@@ -106,12 +173,14 @@ int32_t transfer_entry(const char16_t* name, const char16_t* from, const char16_
 } // namespace
 
 int32_t shr_lib_create(const char16_t* path, const char16_t* comment) {
+    held_files.forget(path);
     const std::string file = native_path(path);
     std::error_code error;
     return fs::exists(file, error) ? SHR_LIB_EXISTS : ShrLibFile::create(file, text_or_none(comment));
 }
 
 int32_t shr_lib_delete_file(const char16_t* path) {
+    held_files.forget(path);
     const std::string name = native_path(path);
     std::unique_ptr<ShrLibFile> file;
     if (ShrLibFile::open(name, false, file) == SHR_LIB_NO_LIBRARY) {
@@ -135,6 +204,19 @@ ShrLibState shr_lib_state(const char16_t* path) {
         return {};
     return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size),
             status.st_mtim.tv_sec * NANOSECONDS + status.st_mtim.tv_nsec};
+}
+
+void shr_lib_hold(const char16_t* path) {
+    static const bool is_application = [] {
+        std::shared_ptr<ShrLibFile> own;
+        return programs_file.open(OS_RUNNING_PROGRAM, own) == 0;
+    }();
+    if (is_application)
+        held_files.hold(path);
+}
+
+void shr_lib_release(const char16_t* path) {
+    held_files.release(path);
 }
 
 ShrLibForm shr_lib_form(const char16_t* path) {

@@ -56,6 +56,13 @@ struct ShrLibState {
 };
 ShrLibState shr_lib_state(const char16_t* path);
 
+// The libraries on the list of a running application stay what they were when they came there, also when
+// other files take their places: else one run would mix the classes of two versions. That holds for the name
+// as it is given here, until as many releases, or until the application itself writes to the library.
+// Programs that are no applications, such as builders, always read what is there.
+void shr_lib_hold(const char16_t* path);
+void shr_lib_release(const char16_t* path);
+
 // No library of ours has the ANSI form.
 enum class ShrLibForm : int16_t { None, Ansi, Unicode, InProgram };
 ShrLibForm shr_lib_form(const char16_t* path);

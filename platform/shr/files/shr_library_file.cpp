@@ -1,5 +1,6 @@
 #include "shr/files/shr_library_file.h"
 
+#include "os/os_locks.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -284,7 +285,8 @@ bool write_at(int file, uint64_t offset, std::string_view bytes) {
 }
 
 int32_t open_file(const std::string& path, int flags, int& file) {
-    file = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK); // a pipe would wait for its other end
+    file = os_open_beside_locks(path.c_str(),
+                                flags | O_CLOEXEC | O_NONBLOCK); // a pipe would wait for its other end
     return file >= 0 ? 0 : errno == ENOENT || errno == ENOTDIR ? SHR_LIB_NO_LIBRARY : SHR_LIB_FAILED;
 }
 
@@ -522,7 +524,7 @@ int32_t ShrLibDraft::delete_entry(const char16_t* name) {
 // --- Files -------------------------------------------------------------------------------------------------
 
 ShrLibFile::~ShrLibFile() {
-    close(file_);
+    os_close_beside_locks(file_);
 }
 
 int32_t ShrLibFile::create(const std::string& path, std::u16string_view comment) {

@@ -1,7 +1,10 @@
 #include "ws/display/x_connection.h"
 
 #include <X11/Xresource.h>
+#include <algorithm>
 #include <clocale>
+#include <optional>
+#include <span>
 
 namespace {
 
@@ -26,8 +29,26 @@ Property read_property(Display* display, Window window, Atom name, bool then_del
     return property;
 }
 
-bool has_our_pixels(const XVisualInfo& visual) {
-    return visual.red_mask == 0xFF0000 && visual.green_mask == 0x00FF00 && visual.blue_mask == 0x0000FF;
+// Best with the engine's own pixels. Remote and old screens may have only other ones, and some no true
+// colour.
+std::optional<XVisualInfo> choose_visual(Display* display) {
+    const int screen = DefaultScreen(display);
+    XVisualInfo ours;
+    if (XMatchVisualInfo(display, screen, TRUE_COLOR_DEPTH, TrueColor, &ours) && x_has_our_pixels(ours))
+        return ours;
+    XVisualInfo wanted = {};
+    wanted.screen = screen;
+    wanted.c_class = TrueColor;
+    int count = 0;
+    const Owned<XVisualInfo, XFree> found(
+        XGetVisualInfo(display, VisualScreenMask | VisualClassMask, &wanted, &count));
+    const auto rank = [display,
+                       screen](const XVisualInfo& visual) { // Beyond the screen's depth lies opacity.
+        return visual.depth <= DefaultDepth(display, screen) ? visual.depth : 0;
+    };
+    const std::span visuals(found.get(), static_cast<size_t>(count));
+    const auto best = std::ranges::max_element(visuals, {}, rank);
+    return best != visuals.end() ? std::optional(*best) : std::nullopt;
 }
 
 // An input method is only reached in a locale that it serves. The other categories stay, since the engine's
@@ -39,16 +60,17 @@ void choose_locale() {
 
 } // namespace
 
+bool x_has_our_pixels(const XVisualInfo& visual) {
+    return visual.red_mask == 0xFF0000 && visual.green_mask == 0x00FF00 && visual.blue_mask == 0x0000FF;
+}
+
 std::unique_ptr<XConnection> XConnection::open() {
     Owned<Display, XCloseDisplay> display(XOpenDisplay(nullptr));
-    XVisualInfo visual;
-    if (!display ||
-        !XMatchVisualInfo(display.get(), DefaultScreen(display.get()), TRUE_COLOR_DEPTH, TrueColor,
-                          &visual) ||
-        !has_our_pixels(visual))
+    const std::optional<XVisualInfo> visual = display ? choose_visual(display.get()) : std::nullopt;
+    if (!visual)
         return nullptr;
     choose_locale();
-    return std::unique_ptr<XConnection>(new XConnection(display.release(), visual));
+    return std::unique_ptr<XConnection>(new XConnection(display.release(), *visual));
 }
 
 // Xlib's own handlers would end the process. A refused request is an everyday thing, since other programs'

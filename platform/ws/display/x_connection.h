@@ -66,3 +66,4 @@ private:
 };
 
 WsModifiers modifiers_of(unsigned state);
+bool x_has_our_pixels(const XVisualInfo& visual); // those of a WsSurface

@@ -63,8 +63,8 @@ void XSession::work() {
     if (XClock::now() >= clipboard.deadline())
         clipboard.give_up();
     for (auto& [handle, top] : windows) {
-        if (const std::optional<XPictures::Patch> patch = pictures.take_patch(handle); patch && !x.lost)
-            top.put(patch->at, patch->pixels);
+        if (std::optional<XPictures::Patch> patch = pictures.take_patch(handle); patch && !x.lost)
+            top.put(patch->at, std::move(patch->pixels));
     }
 }
 

@@ -63,6 +63,18 @@ unsigned long unmultiplied(WsPixel pixel) {
     return alpha << 24 | part(16) | part(8) | part(0);
 }
 
+// The same colours, or the nearest ones, in the visual's own bits.
+void translate(WsSurface& pixels, const XVisualInfo& visual) {
+    const auto part = [](WsPixel value, unsigned long mask) {
+        const int shift = std::countr_zero(mask);
+        return ((value & 0xFF) * (mask >> shift) + 0x7F) / 0xFF << shift;
+    };
+    for (WsPixel& pixel : pixels.pixels()) {
+        pixel = static_cast<WsPixel>(part(pixel >> 16, visual.red_mask) |
+                                     part(pixel >> 8, visual.green_mask) | part(pixel, visual.blue_mask));
+    }
+}
+
 } // namespace
 
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
@@ -201,12 +213,14 @@ void XTopWindow::set_icon(const WsSurface& icon) {
     x.set_numbers(window, x.atom("_NET_WM_ICON"), XA_CARDINAL, items);
 }
 
-void XTopWindow::put(WsPoint at, const WsSurface& pixels) {
+void XTopWindow::put(WsPoint at, WsSurface pixels) {
+    if (!x_has_our_pixels(x.visual))
+        translate(pixels, x.visual);
     XImage image = {};
     image.width = pixels.size().width;
     image.height = pixels.size().height;
     image.format = ZPixmap;
-    image.data = reinterpret_cast<char*>(const_cast<WsPixel*>(pixels.pixels().data()));
+    image.data = reinterpret_cast<char*>(pixels.pixels().data());
     image.byte_order = image.bitmap_bit_order =
         std::endian::native == std::endian::little ? LSBFirst : MSBFirst;
     image.bits_per_pixel = image.bitmap_unit = image.bitmap_pad = 8 * sizeof(WsPixel);

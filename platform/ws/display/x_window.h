@@ -25,7 +25,7 @@ public:
     void raise() { XRaiseWindow(x.display, window); }
     void activate();
     void set_icon(const WsSurface& icon);
-    void put(WsPoint at, const WsSurface& pixels);
+    void put(WsPoint at, WsSurface pixels);
     void begin_drag(WsHit part, WsPoint pointer);
 
     WsPoint origin() const { return actual.origin(); }

@@ -3,7 +3,9 @@
 #include "activity/file/obactivityformat.h"
 #include "core/context/obcontext.h"
 #include "groups/loading/obliblist.h"
+#include "os/os_application.h"
 #include "os/os_clock.h"
+#include "shr/text/shr_text.h"
 
 #include <memory>
 
@@ -60,7 +62,13 @@ ActivityTables tables_of(COB_THIS* ctx) {
         }
     }
     for (const OB_LIBRARY* library : ob_libraries_of(ctx->lib_list)) {
-        if (library->kind != OB_LIBRARY_ENGINE && library->name)
+        if (library->kind == OB_LIBRARY_ENGINE || !library->name)
+            continue;
+        // Whoever reads the file has another working folder, and needs each library that it lists.
+        const std::string path = os_application_code(shr_to_utf8(library->name), OsFileUse::Once);
+        if (!path.empty())
+            tables.libraries.push_back(shr_from_utf8(path));
+        else if (library->ids->first)
             tables.libraries.emplace_back(library->name);
     }
     return tables;

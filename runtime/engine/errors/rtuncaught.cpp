@@ -45,8 +45,14 @@ void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16stri
     kx_log(ctx, OB_LOG_ERRORS, u"%s\n", record.text.c_str());
     if (!ctx->error_policy.shows_box)
         return;
+    // The text of an error is Japanese everywhere, and tells its place. Other people get that in their own
+    // words.
+    const ShrValue place[] = {record.number, record.class_name.c_str(), record.routine_name.c_str(),
+                              record.line};
+    const std::u16string told =
+        (record.line ? rt_format_message(texts::error_place, place) : u"") + description;
     const ShrValue number = record.number;
-    const ShrValue text = description.c_str();
+    const ShrValue text = told.c_str();
     const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? texts::error_title : texts::fatal_title;
     rt_show_message(rt_format_message(texts::terminated, {&text, 1}).c_str(),
                     rt_format_message(title, {&number, 1}).c_str(), false);

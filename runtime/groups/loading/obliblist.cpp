@@ -9,6 +9,7 @@
 #include "groups/loading/obloader.h"
 #include "kx_log.h"
 #include "os/os_application.h"
+#include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -77,6 +78,7 @@ void free_library(COB_THIS* ctx, OB_LIBRARY* library) {
         ob_group_slot(ctx, id)->library = nullptr;
     clear_directory(ctx, library);
     shr_list_destroy(library->ids);
+    shr_lib_release(library->name);
     shr_subpool_free(ctx->heap, library->name);
     shr_subpool_free(ctx->heap, library);
 }
@@ -252,13 +254,16 @@ OB_LIBRARY* ob_liblist_add_entry(COB_THIS* ctx, ShrList* list, const char16_t* n
     auto* library = shr_new_record<OB_LIBRARY>(ctx->heap, list->subpool);
     if (!library)
         return nullptr;
-    if (kind != OB_LIBRARY_ENGINE)
-        os_application_file(shr_to_utf8(name)); // From now on the name means this file.
     library->kind = kind;
     library->name = shr_str_dup(ctx->heap, name, list->subpool);
     library->ids = shr_list_create(ctx->heap, list->subpool);
-    if (library->name && library->ids && shr_list_add(list, library))
+    if (library->name && library->ids && shr_list_add(list, library)) {
+        if (kind != OB_LIBRARY_ENGINE) {
+            os_application_file(shr_to_utf8(name)); // From now on the name means this file.
+            shr_lib_hold(name);
+        }
         return library;
+    }
     shr_list_destroy(library->ids);
     shr_subpool_free(ctx->heap, library->name);
     shr_subpool_free(ctx->heap, library);

@@ -53,9 +53,13 @@ std::optional<uint32_t> debug_category(std::u16string_view rest) {
 void open_log(ShrLog* log, const std::u16string& executable, uint32_t category) {
     constexpr uint32_t CALLS = 30;
     constexpr uint32_t LINES = 31;
-    const auto file = std::filesystem::path(shr_to_utf8(executable)).replace_extension("dbg");
-    // The application runs all the same where the file can't be made.
-    std::ignore = shr_log_open(log, shr_from_utf8(file.native()).c_str());
+    const auto beside = std::filesystem::path(shr_to_utf8(executable)).replace_extension("dbg");
+    // An installed application lies where its users can't write. It runs all the same where neither file can
+    // be made.
+    for (const std::filesystem::path& file : {beside, beside.filename()}) {
+        if (shr_log_open(log, shr_from_utf8(file.native()).c_str()))
+            break;
+    }
     shr_log_set_category(log, category ? category : CALLS, true);
     shr_log_set_category(log, category ? category : LINES, true);
 }
