@@ -38,6 +38,7 @@ bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it
 // For a key that goes down, it queues what the key has typed as WM_CHAR or WM_SYSCHAR, to be retrieved next.
 // The result tells whether there was anything.
 bool ws_translate(const WsMessage& message);
+void ws_take_back_typed(); // for who has used the key that goes down, so that its characters don't follow
 
 // The Latin letter of the key that has just typed this character of another script, or 0. People who write
 // Greek or Russian reach the letters marked in Latin labels by it: ask when nothing is marked with what they

@@ -48,6 +48,9 @@ constexpr WsPoint ws_unpack_point(uintptr_t parameter) {
 // The clock of messages, timers and double clicks. It is os_tick_ms unless a test has stopped it.
 uint32_t ws_tick_ms();
 
+// When the last message that the thread has retrieved came; for a key, when it was pressed.
+uint32_t ws_message_time();
+
 // The same number for the same name throughout the process, from 0xC000 up; 0 when there is none left.
 uint32_t ws_register_message(std::u16string_view name);
 

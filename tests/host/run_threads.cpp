@@ -150,6 +150,29 @@ Close(this)
 end event
 )";
 
+// While a call works, two messages come in, as keys that are typed ahead. The first one posts a call.
+constexpr char TYPIST[] = R"(global type w_typist from window
+event work ()
+event moved ()
+event first_key kxm_custom01
+event second_key kxm_custom02
+end type
+event open; post event work()
+end event
+event work; long i, sum
+for i = 1 to 100000; sum = Mod(sum + i, 1000); next
+Post(Handle(this), 1024, 0, 0)
+Post(Handle(this), 1025, 0, 0)
+end event
+event first_key; post event moved()
+end event
+event moved; story += "moved "
+end event
+event second_key; story += "typed "
+Close(this)
+end event
+)";
+
 // Nothing closes these two.
 constexpr char MAIN[] = "global type w_main from window\nend type\n";
 constexpr char DIALOG[] = "global type w_dialog from window\nwindowtype windowtype = response!\nend type\n";
@@ -168,6 +191,7 @@ protected:
                                                                     {u"w_step.win", crlf(STEP)},
                                                                     {u"w_ask.win", crlf(ASK)},
                                                                     {u"w_busy.win", crlf(BUSY)},
+                                                                    {u"w_typist.win", crlf(TYPIST)},
                                                                     {u"w_main.win", crlf(MAIN)},
                                                                     {u"w_dialog.win", crlf(DIALOG)}}))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
@@ -260,6 +284,11 @@ TEST_F(Application, CallsThatGoOnPostingThemselvesLeaveWindowsTheirTurn) {
               "if story = 'on " + way + " ' then leave(3)");
         EXPECT_EQ(run(), 3) << way << told;
     }
+}
+
+TEST_F(Application, WhatAKeyPostsComesBeforeTheNextKey) {
+    build("Open(w_typist)", "if story = 'moved typed ' then leave(3)");
+    EXPECT_EQ(run(), 3) << told;
 }
 
 // One Yield, and the end of the application after its last window.

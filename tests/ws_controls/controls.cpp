@@ -54,6 +54,26 @@ TEST_F(Controls, ARadioButtonInAGroupReportsOneClick) {
     EXPECT_EQ(notifications(), Codes{BN_CLICKED});
 }
 
+// Not by when a busy program comes to handle them.
+TEST_F(Controls, LettersMakeAWordByWhenTheyWereTyped) {
+    constexpr uint32_t LONG_MS = 2000;
+    const WsWindow list = add(WS_LIST_BOX_CLASS, FIRST);
+    for (const char16_t* item : {u"Elm", u"Fern", u"Flieder", u"Iron"})
+        ws_send(list, LB_ADDSTRING, 0, ws_address(item));
+    ws_set_focus(list);
+    accelerate = [&](const WsMessage& message) {
+        if (message.number == WM_CHAR)
+            door.advance_clock(LONG_MS);
+        return false;
+    };
+    type(u"fli");
+    EXPECT_EQ(ws_send(list, LB_GETCURSEL), 2);
+    accelerate = nullptr;
+    wait(LONG_MS);
+    type(u"i");
+    EXPECT_EQ(ws_send(list, LB_GETCURSEL), 3);
+}
+
 // It has no background of its own, so its parent's shows.
 TEST_F(Controls, AGroupBoxLeavesNothingBehindWhenItChanges) {
     ws_set_style(form(), ws_style(form()) & ~WS_CLIPCHILDREN);

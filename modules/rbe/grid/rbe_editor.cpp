@@ -84,6 +84,20 @@ void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew)
     give(EM_SETSEL, 0, -1);
 }
 
+void CellEditor::correct(const Text& text) {
+    const Selection before = selection();
+    if (before.is_whole() || text == text_)
+        return open(ws_parent(window_), text, ws_style(window_) & ES_RIGHT, false);
+    const auto place = [&](uint32_t old) {
+        const uint32_t from_end = before.length - old;
+        return text.size() > from_end ? text.size() - from_end : 0;
+    };
+    is_being_set_ = true;
+    ws_set_window_text(window_, text_ = text);
+    is_being_set_ = false;
+    give(EM_SETSEL, place(before.start), static_cast<intptr_t>(place(before.end)));
+}
+
 bool CellEditor::reads_right_to_left() const {
     return ws_ex_style(window_) & WS_EX_RTLREADING;
 }
@@ -164,11 +178,23 @@ void ChoiceList::open(WsWindow grid, const WsRect& cell, std::vector<Choice> cho
 void ChoiceList::close() {
     ws_destroy_window(std::exchange(window_, 0));
     choices_.clear();
+    typed_.reset();
+}
+
+void ChoiceList::press(const WsMessage& key) {
+    const intptr_t before = ws_send(window_, LB_GETCURSEL);
+    ws_send(window_, key.number, key.wparam, key.lparam);
+    if (const intptr_t now = ws_send(window_, LB_GETCURSEL); now != before)
+        typed_ = now;
 }
 
 std::optional<Text> ChoiceList::marked() const {
     const auto index = static_cast<size_t>(ws_send(window_, LB_GETCURSEL));
     return index < choices_.size() ? std::optional(choices_[index].stored) : std::nullopt;
+}
+
+std::optional<Text> ChoiceList::typed() const {
+    return typed_ && ws_send(window_, LB_GETCURSEL) == *typed_ ? marked() : std::nullopt;
 }
 
 } // namespace rbe

@@ -20,6 +20,9 @@ public:
 
     // Another text than it has, or the same one `anew`, is selected whole. It stays where it is.
     void open(WsWindow grid, const Text& text, bool to_right, bool anew);
+    // What a script makes of the text while a person types: the caret keeps its distance from the end.
+    void correct(const Text& text);
+    const Text& text() const { return text_; }
     bool reads_right_to_left() const;
     void set_look(bool wraps, bool reads_right_to_left) const;
     void close() { is_open_ = false; }
@@ -53,12 +56,15 @@ public:
 
     void open(WsWindow grid, const WsRect& cell, std::vector<Choice> choices, TextView stored);
     void close();
+    void press(const WsMessage& key);
 
     std::optional<Text> marked() const; // its stored text
+    std::optional<Text> typed() const;  // the same, if a key has marked it and not the mouse
 
 private:
     WsWindow window_ = 0;
     std::vector<Choice> choices_;
+    std::optional<intptr_t> typed_; // the one that a key has marked
 };
 
 } // namespace rbe

@@ -113,14 +113,28 @@ void Grid::settle_editor() {
         list_.close();
 
     const Item* field = current_field();
-    if (field && !field->has_choices())
+    if (!field || field->has_choices())
+        editor_.close();
+    else if (is_other_cell || !editor_.is_open())
         editor_.open(window(), cell_text(object_), rb_is_number(field->type), is_other_cell);
     else
-        editor_.close();
+        update_editor(*field);
     place_editor();
     if (const WsWindow taker = editor_.is_open() ? editor_.window() : window();
         has_focus_ && ws_focus_is_within(window()))
         ws_set_focus(taker);
+}
+
+// A person may be in the middle of the text, so that the next key must find the caret where it was. When a
+// script has accepted the first half of it, the other half follows: `7,` isn't made `7` before `7,5` is
+// typed.
+void Grid::update_editor(const Item& field) {
+    const auto [row, column] = object_.cursor();
+    if (object_.edit)
+        return editor_.correct(*object_.edit);
+    const std::optional<Value> typed = read_value(*object_.culture, field, editor_.text());
+    if (editor_.selection().is_whole() || !typed || compare(*typed, item_value(object_, row, column)) != 0)
+        editor_.open(window(), cell_text(object_), rb_is_number(field.type), false);
 }
 
 // It grows with its text in a row that has room for several lines.
@@ -139,7 +153,7 @@ void Grid::focus_moved(WsWindow to) {
     const bool is_within = to && (to == window() || to == editor_.window());
     const bool has_changed = std::exchange(has_focus_, is_within) != is_within;
     if (!is_within)
-        list_.close();
+        close_list();
     ws_invalidate_frame(window());
     if (has_changed || (to == window() && editor_.is_open())) {
         unsettle();
@@ -198,14 +212,14 @@ std::optional<intptr_t> Grid::own_message(const WsMessage& message) {
         return 0;
     case WM_CANCELMODE:
     case WM_MOVE:
-    case WM_NCLBUTTONDOWN: list_.close(); return std::nullopt;
+    case WM_NCLBUTTONDOWN: close_list(); return std::nullopt;
 
     case FN_RBM_SCROLL_HOME:
     case FN_RBM_SCROLL_LINE_HOME:
     case FN_RBM_SCROLL_END:
     case FN_RBM_SCROLL_LINE_END: go_to_end(message.number); return 0;
     case FN_RBM_CLOSE_DROP_DOWN:
-        list_.close();
+        close_list();
         accept_edit(object_);
         return 0;
     case FN_RBM_PENDING_MNEMONIC: return mnemonic_;

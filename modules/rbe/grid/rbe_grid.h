@@ -58,6 +58,7 @@ private:
     void settle();
     void reveal_cursor(Reveal what);
     void settle_editor();
+    void update_editor(const Item& field);
     void place_editor();
     void focus_moved(WsWindow to);
 
@@ -82,9 +83,11 @@ private:
     // Those that give a truth tell whether the key is used up.
 
     int32_t scroll(RbScroll how, int32_t row) override;
+    bool is_free_to_go();
     bool go_to(int32_t row, RbColumn column = 0); // With 0 the column stays.
     int32_t turn_page(int32_t direction);
     void go_to_end(uint32_t message);
+    void finish_typing() override;
     bool key_down(const WsMessage& message);
     bool alt_key_down(uint32_t key);
     bool list_key(const WsMessage& message);
@@ -99,8 +102,10 @@ private:
     bool mnemonic(char16_t character);
 
     void typed(const Text& text);
-    void choose(std::optional<Text> stored);
-    bool press_drop_button(); // false when the cell has none
+    void close_list(); // keeping what has been typed into it
+    void take(std::optional<Text> stored);
+    void choose(std::optional<Text> stored); // and accepts it
+    bool press_drop_button();                // false when the cell has none
     void drop_down();
     void choose_day();
 

@@ -41,6 +41,18 @@ int32_t next_shown(const Lines& lines, int32_t row, int32_t direction) {
 
 // --- Moving ------------------------------------------------------------------------------------------------
 
+// Accepts the edit before a key looks for its way: the answer may rule out the next field, or have led
+// elsewhere already. True when the cursor is where it was.
+bool Grid::is_free_to_go() {
+    const auto [row, column] = object_.cursor();
+    const RowMark mark = object_.rows().mark(row);
+    const bool accepted = accept_edit(object_);
+    if (accepted && object_.can_go_on() && object_.cursor() == Cell{object_.rows().find(mark), column})
+        return true;
+    unsettle(Reveal::Cell);
+    return false;
+}
+
 // Whether or not the cursor goes, it is in sight afterwards.
 bool Grid::go_to(int32_t row, RbColumn column) {
     const bool moved = row && move_to(object_, {row, column ? column : object_.cursor().column});
@@ -90,6 +102,8 @@ void Grid::go_to_end(uint32_t message) {
 }
 
 void Grid::step_down(int32_t direction) {
+    if (!is_free_to_go())
+        return;
     if (const int32_t row = next_shown(lines(), object_.cursor().row, direction))
         go_to(row);
     else
@@ -99,6 +113,8 @@ void Grid::step_down(int32_t direction) {
 // Beyond the last field that can be edited there may be more to see.
 void Grid::step_across(int32_t direction) {
     constexpr int32_t PART_OF_VIEW = 4;
+    if (!is_free_to_go())
+        return;
     const auto [row, column] = object_.cursor();
     if (const RbColumn field = row ? neighbour(editable(object_.definition()), column, direction) : 0)
         go_to(row, field);
@@ -107,6 +123,8 @@ void Grid::step_across(int32_t direction) {
 }
 
 bool Grid::tab(int32_t direction) {
+    if (!is_free_to_go())
+        return true;
     const std::vector<RbColumn> fields = in_tab_order(object_.definition());
     const auto [row, column] = object_.cursor();
     if (const RbColumn field = lines().of_row(row) ? neighbour(fields, column, direction) : 0)
@@ -133,11 +151,12 @@ bool Grid::leave(RbEvent event) {
 bool Grid::enter() {
     constexpr int32_t FOR_DEFAULT_BUTTON = 1;
     const bool stays = object_.notify(RbEvent::ProcessEnter) == FOR_DEFAULT_BUTTON;
-    if (!object_.can_go_on() || !accept_edit(object_))
+    if (!object_.can_go_on())
         return true;
-    if (!stays)
-        step_down(ON);
-    return !stays;
+    if (stays)
+        return !accept_edit(object_);
+    step_down(ON);
+    return true;
 }
 
 // --- Keys --------------------------------------------------------------------------------------------------
@@ -145,11 +164,15 @@ bool Grid::enter() {
 // A key that doesn't move is the editor's, and the window hears of it too.
 bool Grid::key_down(const WsMessage& message) {
     constexpr uint32_t WITH_SHIFT = 1, WITH_CONTROL = 2;
+    constexpr int32_t USED = 1;
     const auto key = static_cast<uint32_t>(message.wparam);
     const WsModifiers held = ws_modifiers();
-    object_.notify(RbEvent::Key, {key, (held.shift ? WITH_SHIFT : 0) | (held.control ? WITH_CONTROL : 0)});
+    const bool is_used = object_.notify(RbEvent::Key, {key, (held.shift ? WITH_SHIFT : 0) |
+                                                                (held.control ? WITH_CONTROL : 0)}) == USED;
+    if (is_used)
+        ws_take_back_typed();
     settle();
-    if (!object_.can_go_on() || (list_.is_open() && list_key(message)))
+    if (is_used || !object_.can_go_on() || (list_.is_open() && list_key(message)))
         return true;
     if (!is_for_editor(key) && move_by_key(key))
         return true;
@@ -172,9 +195,9 @@ bool Grid::list_key(const WsMessage& message) {
     case VK_F4: list_.close(); return true;
     case VK_RETURN: choose(list_.marked()); return true;
     case VK_TAB:
-        choose(list_.marked());
-        return object_.edit || !object_.can_go_on(); // It goes on unless the choice was refused.
-    default: ws_send(list_.window(), message.number, message.wparam, message.lparam); return true;
+        take(list_.marked()); // On its way on, the key has it accepted.
+        return !object_.can_go_on();
+    default: list_.press(message); return true;
     }
 }
 
@@ -241,7 +264,7 @@ bool Grid::character(const WsMessage& message) {
     if (opens)
         drop_down();
     if (!opens || message.wparam != u' ')
-        ws_send(list_.window(), message.number, message.wparam, message.lparam);
+        list_.press(message);
     return true;
 }
 
@@ -261,12 +284,31 @@ void Grid::typed(const Text& text) {
     object_.notify(RbEvent::EditChanged, {object_.cursor().row, Member{object_.cursor().column}, text});
 }
 
-void Grid::choose(std::optional<Text> stored) {
+void Grid::finish_typing() {
+    const std::optional<Text> stored = list_.typed();
+    const auto [row, column] = object_.cursor();
+    if (!stored || *stored == cell_text(object_) || column != edited_column_ ||
+        !object_.rows().mark(row).is_same_row(edited_row_))
+        return;
+    unsettle();
+    typed(*stored);
+}
+
+void Grid::close_list() {
+    finish_typing();
+    list_.close();
+}
+
+void Grid::take(std::optional<Text> stored) {
     list_.close();
     if (!stored || !current_field() || *stored == cell_text(object_))
         return;
     unsettle();
     typed(*stored);
+}
+
+void Grid::choose(std::optional<Text> stored) {
+    take(std::move(stored));
     if (object_.can_go_on())
         accept_edit(object_);
 }

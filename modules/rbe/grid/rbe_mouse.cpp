@@ -86,8 +86,8 @@ WsPoint Grid::before_scrolling(WsPoint point) const {
 
 void Grid::on_mouse_down(const WsMouseEvent& event) {
     const bool had_list = list_.is_open(), is_left = event.button == WsButton::Left;
-    list_.close();
-    if (event.button == WsButton::Middle)
+    close_list();
+    if (event.button == WsButton::Middle || !object_.can_go_on())
         return;
     if (!has_focus_)
         ws_set_focus(window());

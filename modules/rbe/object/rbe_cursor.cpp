@@ -84,6 +84,8 @@ Text cell_text(Object& object) {
 
 // What an event of the acceptance does with the cursor doesn't begin a second one.
 bool accept_edit(Object& object) {
+    if (object.view && !object.is_accepting)
+        object.view->finish_typing();
     if (!object.edit || object.is_accepting || !object.cursor().row || !object.cursor().column)
         return true;
     object.is_accepting = true;

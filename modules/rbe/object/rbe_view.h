@@ -24,6 +24,10 @@ public:
     // Gets the window's messages, while the object is held. Nothing leaves one to default processing.
     virtual std::optional<intptr_t> message(const WsMessage& message) = 0;
 
+    // Before the edit text is accepted: what keys have marked in an open list becomes that text. Runs
+    // scripts.
+    virtual void finish_typing() = 0;
+
     // Scrolls, moves the current row with `move_to`, and gives what the script's function is to answer.
     virtual int32_t scroll(RbScroll how, int32_t row) = 0;
 };

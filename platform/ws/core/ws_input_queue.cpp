@@ -156,6 +156,7 @@ bool take(WsQueue& queue, const WsInput& input, const Aim& aim) {
         return false;
     }
     queue.keys = input.keys;
+    queue.message_time = input.time;
     queue.message_point = input.point;
     queue.passed = input.passed;
     if (input.kind == Kind::Key && input.down) {
@@ -250,4 +251,8 @@ bool ws_track_mouse_leave(WsWindow window) {
 
 WsPoint ws_message_position() {
     return ws_own_queue().message_point;
+}
+
+uint32_t ws_message_time() {
+    return ws_own_queue().message_time;
 }

@@ -59,6 +59,15 @@ bool ws_translate(const WsMessage& message) {
     return !text.empty();
 }
 
+// They were queued before all else.
+void ws_take_back_typed() {
+    WsQueue& queue = ws_own_queue();
+    const auto lock = ws_lock();
+    while (!queue.posted.empty() &&
+           (queue.posted.front().number == WM_CHAR || queue.posted.front().number == WM_SYSCHAR))
+        queue.posted.pop_front();
+}
+
 char16_t ws_latin_letter(char16_t typed) {
     constexpr char16_t FIRST_FOREIGN = 0x80;
     const WsQueue& queue = ws_own_queue();

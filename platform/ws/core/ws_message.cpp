@@ -339,8 +339,10 @@ void flush_if_painted(WsQueue& queue) {
 bool retrieve(WsQueue& queue, const WsFilter& filter, WsPeek peek, WsMessage* out) {
     const bool found = find_message(queue, filter, peek, out);
     flush_if_painted(queue);
-    if (found && peek == WsPeek::Remove)
+    if (found && peek == WsPeek::Remove) {
+        queue.message_time = out->time;
         queue.message_point = out->point;
+    }
     return found;
 }
 

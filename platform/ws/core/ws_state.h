@@ -132,7 +132,8 @@ struct WsQueue {
     WsWindow hovered_frame = 0;
     bool leave_wanted = false;
     WsWindow last_clicked = 0;
-    WsPoint message_point; // This and the next one are those of the last input.
+    uint32_t message_time = 0; // This and the next two are those of the last input.
+    WsPoint message_point;
     std::vector<WsPoint> passed;
     uint32_t posted_in_a_row = 0; // posted messages retrieved since the last one of another kind
     bool has_painted = false;     // that last one was for painting

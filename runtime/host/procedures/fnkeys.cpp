@@ -145,8 +145,7 @@ bool FN_TabKey(FN_CTLDATA& ctl, uintptr_t key) {
     }
     if (!FN_CtrlTabNextPage(ctl))
         return false;
-    WsMessage typed; // The tab that the key has typed; a text of many lines would take it.
-    ws_peek(&typed, WsPeek::Remove, {0, WM_CHAR, WM_CHAR});
+    ws_take_back_typed(); // A text of many lines would take the tab.
     return true;
 }
 

@@ -67,6 +67,7 @@ private:
     const bool may_run_ = queue && queue->isOwnerThread();
     bool is_messages_turn_ = false;
     Clock::time_point end_of_turn_;
+    size_t owed_ = 0;                     // requests that come before the next message
     std::optional<size_t> last_requests_; // that are served before the loop ends
 };
 
@@ -110,11 +111,15 @@ int32_t Dispatcher::serve(Counted<OB_REQUEST> request) {
     return result;
 }
 
-// Nothing when there was no message.
+// Nothing when there was no message. What a key has posted, as a move to another field, comes before the next
+// key, which may long have been typed; but not thousands of other calls that wait before it.
 std::optional<int32_t> Dispatcher::pump() {
     OB_DISPATCH_HANDLER::Pumped pumped;
+    const uint64_t posted_before = queue->posted().all;
     const int32_t result = handler()->pumpOne(&pumped);
     exit = pumped.exit;
+    if (const OB_REQUEST_QUEUE::Posted posted = queue->posted(); posted.all != posted_before)
+        owed_ = std::min(posted.waiting, OB_MOST_FOLLOWERS);
     return pumped.got_message || result < 0 ? std::optional(result) : std::nullopt;
 }
 
@@ -125,18 +130,21 @@ int32_t Dispatcher::step(bool pumps) {
     const bool takes_messages = wants_messages && handler();
     if (std::exchange(is_messages_turn_, false) && takes_messages) {
         if (const std::optional<int32_t> result = pump()) {
-            is_messages_turn_ = Clock::now() < end_of_turn_;
+            is_messages_turn_ = !owed_ && Clock::now() < end_of_turn_;
             return *result;
         }
     }
     if (Counted<OB_REQUEST> request = queue->next(mode_)) {
+        if (owed_ && request->kind == OB_REQUEST::LOCAL)
+            --owed_;
         const Clock::time_point start = Clock::now();
         const int32_t result = serve(std::move(request));
         const Clock::time_point end = Clock::now();
         end_of_turn_ = end + std::min<Clock::duration>(end - start, LONGEST_TURN);
-        is_messages_turn_ = true;
+        is_messages_turn_ = !owed_;
         return result;
     }
+    owed_ = 0; // A loop inside a call has served them.
     if (!takes_messages)
         return wants_messages ? OB_NOTHING_DISPATCHED : KX_OK;
     if (const std::optional<int32_t> result = pump())

@@ -69,6 +69,7 @@ int32_t OB_REQUEST_QUEUE::add(OB_REQUEST* request) {
             guard.unlock();
             return request->execute(session);
         }
+        posted_ += list == LOCAL;
         lists_[list].push_back(std::move(held));
     }
     notify();
@@ -115,6 +116,11 @@ Counted<OB_REQUEST> OB_REQUEST_QUEUE::next(OB_DISPATCH_MODE mode) {
     kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Returning %s request: (%08X)\n", logId(),
            LIST_NAMES[list], request.get());
     return request;
+}
+
+OB_REQUEST_QUEUE::Posted OB_REQUEST_QUEUE::posted() {
+    const std::lock_guard guard(lock_);
+    return {posted_, lists_[LOCAL].size()};
 }
 
 void OB_REQUEST_QUEUE::markPending() {

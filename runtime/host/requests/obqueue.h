@@ -49,6 +49,11 @@ public:
     void setCurrentId(const KX_GUID& id);
 
     Counted<OB_REQUEST> next(OB_DISPATCH_MODE mode); // null when there is none
+    struct Posted {
+        uint64_t all = 0;
+        size_t waiting = 0;
+    };
+    Posted posted(); // the calls that the session has posted to itself
     // True when there may be work or a reply now; false when the queue is shut down, or the wait failed.
     bool waitForWork(OB_DISPATCH_MODE mode, WsWake wake);
     // When a loop ends. A sent message can have begun it inside a wait, whose signal it may have taken.
@@ -92,6 +97,7 @@ private:
     std::mutex lock_;
     COB_THIS* session_; // null once it is closed
     std::deque<Counted<OB_REQUEST>> lists_[LISTS];
+    uint64_t posted_ = 0;
     std::vector<ReplyWait> waits_;
     KX_GUID current_id_ = own_id_;
     bool closing_ = false;

@@ -104,14 +104,14 @@ std::optional<int32_t> ws_find_item(std::u16string_view text, WsMatch match, int
 
 bool WsTypeAhead::goes_on() const {
     constexpr uint32_t PAUSE_MS = 1000; // After it a new word begins.
-    return !word_.empty() && ws_tick_ms() - last_time_ < PAUSE_MS;
+    return !word_.empty() && ws_message_time() - last_time_ < PAUSE_MS;
 }
 
 std::optional<int32_t> WsTypeAhead::find(char16_t typed, int32_t current, int32_t count,
                                          const WsItemText& text_of) {
     if (!goes_on())
         word_.clear();
-    last_time_ = ws_tick_ms();
+    last_time_ = ws_message_time();
 
     word_ += shr_lower_unit(typed);
     if (word_.find_first_not_of(word_.back()) != word_.npos) {

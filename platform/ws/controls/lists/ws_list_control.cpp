@@ -2,6 +2,7 @@
 
 #include "shr/text/shr_text.h"
 #include "ws/draw/ws_text_layout.h"
+#include "ws/ws_screen.h"
 
 namespace {
 
@@ -344,7 +345,10 @@ bool WsListControl::on_key(const WsKeyEvent& event) {
 bool WsListControl::on_char(char16_t unit) {
     if (unit == u' ' && mode() != WsSelectMode::Single)
         return true;
-    if (const std::optional<int32_t> item = item_for_char(unit); item && *item != selection_.caret) {
+    const std::optional<int32_t> item = item_for_char(unit);
+    if (!item && unit > u' ')
+        ws_beep(); // Who looks at paper must hear that it is no choice.
+    if (item && *item != selection_.caret) {
         choose(*item, {});
         if (mode() != WsSelectMode::Multiple)
             report(LBN_SELCHANGE);

@@ -364,10 +364,28 @@ private:
         return true;
     }
 
+    // A click behind the places that are filled. There may be none left, and the mask would refuse all keys.
+    void go_to_free_place() {
+        const std::u16string text = document().text();
+        const std::u16string empty = mask_->entry_for(u"");
+        size_t end = text.size();
+        if (kind_ == WS_MASK_TEXT)
+            while (end > 0 && end <= empty.size() && text[end - 1] == empty[end - 1])
+                end--;
+        else if (text == empty && caret() == end)
+            end = 0;
+        if (caret() > end)
+            select(end, end);
+    }
+
     void on_mouse_down(const WsMouseEvent& event) override {
         const Button button = button_at(event.point);
-        if (button == Button::None)
-            return WsTextField::on_mouse_down(event);
+        if (button == Button::None) {
+            WsTextField::on_mouse_down(event);
+            if (alive() && masked() && event.button == WsButton::Left && selection().empty())
+                go_to_free_place();
+            return;
+        }
         ws_set_focus(window());
         if (event.button != WsButton::Left || read_only() || !focused())
             return;
