@@ -29,7 +29,7 @@ enum class FN_TOOLCODE : uint16_t {
 
 void FN_ToolBarNotify(const fn_toolbar& record, FN_TOOLCODE code, uint16_t subject, WsWindow sender);
 void FN_ToolGroupNotifyMoved(const fn_toolbar& record, const fn_toolgroup& group); // by the code of its side
-void FN_ToolBarFireResize(const fn_toolbar& record);                               // only for a frame bar
+void FN_ToolBarFireResize(fn_toolbar& record);                                     // only for a frame bar
 
 // Both send WM_MENUSELECT, which shows the microhelp of the item's command or clears it.
 void FN_ToolItemNotifySelected(const fn_toolbar& record, const fn_toolitem& item);

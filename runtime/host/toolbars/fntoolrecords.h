@@ -188,6 +188,7 @@ struct fn_toolbar : std::enable_shared_from_this<fn_toolbar> {
     uint16_t flags = 0;
     bool closing = false; // Nothing is laid out any more.
     WsSize growth;        // of a window whose bars lie on its edges
+    WsRect told_space;    // what the bars took at the last resize event that they caused
 
     std::array<fn_toolgroupinfo, FN_TOOLBAR_SLOTS> frame_places;
     std::array<fn_toolgroupinfo, FN_TOOLBAR_SLOTS> sheet_places;

@@ -65,9 +65,9 @@ void FN_SheetActivate(FN_CTLDATA& sheet, WsWindow activated) {
     FN_CTLDATA* chosen = wins ? &sheet : activated ? nullptr : frame.get();
     if (chosen) {
         show_menu_of(*chosen, sheet, frame ? FN_FrameClient(frame->hwnd) : ws_parent(window));
-        if (frame)
-            FN_ToolBarFollowSheet(*frame, *chosen);
         ctx->taskinfo->accelerators = FN_WindowInfo(*chosen)->accelerators;
+        if (frame)
+            FN_ToolBarFollowSheet(*frame, *chosen); // It may run the frame's resize event.
     }
     if (wins)
         FN_OleWindowActivated(ctx, window, FN_OLE_HOST::Document, true);

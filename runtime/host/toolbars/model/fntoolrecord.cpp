@@ -179,9 +179,10 @@ void FN_ToolGroupNotifyMoved(const fn_toolbar& record, const fn_toolgroup& group
 }
 
 // A minimised window hears of its size when it is restored.
-void FN_ToolBarFireResize(const fn_toolbar& record) {
+void FN_ToolBarFireResize(fn_toolbar& record) {
     if (!record.has(FN_TOOLBAR_FRAME_BAR) || record.closing || ws_is_minimized(record.notify))
         return;
+    record.told_space = FN_ToolBarBorderSpace(record);
     const WsSize size = ws_client_rect(record.notify).size();
     FN_WndTriggerEvent(record.notify, ws_is_maximized(record.notify) ? SIZE_MAXIMIZED : SIZE_RESTORED,
                        ws_pack(size.width, size.height), events::kxm_size);

@@ -53,6 +53,9 @@ void show_set(fn_toolbar& record, const FN_CTLDATA& frame, const FN_CTLDATA& cho
                                                [](auto& group) { return !group->items.empty(); });
     take_look(record, has_items ? chosen : frame);
     FN_ToolBarSize(record, FN_TOOLLAYOUT_PENDING);
+    // Before it is shown a frame has yet to place what lies in it.
+    if (ws_is_visible(record.frame) && FN_ToolBarBorderSpace(record) != record.told_space)
+        FN_ToolBarFireResize(record);
 }
 
 FN_TOOLBARREF new_record(FN_CTLDATA& window) {
