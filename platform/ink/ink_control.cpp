@@ -141,6 +141,16 @@ std::optional<InkStroke> CKXInkBase::end_stroke() {
     return stroke;
 }
 
+void CKXInkBase::interrupt_stroke() {
+    std::optional<InkStroke> stroke = end_stroke();
+    if (!stroke)
+        return;
+    if (ws_is_visible(window_))
+        offer_stroke(std::move(*stroke));
+    else // Its window may be closing, whose scripts have had their last event.
+        strokes_.push_back(std::move(*stroke));
+}
+
 // --- As an embedded object ---------------------------------------------------------------------------------
 
 int32_t CKXInkBase::GetUserType(uint32_t, char16_t** out) {

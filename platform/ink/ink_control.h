@@ -85,6 +85,8 @@ protected:
     void begin_stroke(WsPoint point);
     void extend_stroke(WsPoint point);
     std::optional<InkStroke> end_stroke();
+    // The stroke stays as far as it is when something takes the mouse away, as a window that opens by itself.
+    void interrupt_stroke();
 
     const InkEventIds& events_;
     WsWindow window_ = 0;

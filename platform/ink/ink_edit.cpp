@@ -103,7 +103,7 @@ private:
     }
 
     void on_capture_lost() override {
-        ink_->end_stroke();
+        ink_->interrupt_stroke();
         WsTextField::on_capture_lost();
     }
 

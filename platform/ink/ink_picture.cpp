@@ -125,7 +125,9 @@ private:
     }
 
     void on_capture_lost() override {
-        ink_->end_stroke();
+        if (ink_->collection_ == Collection::Gestures)
+            ink_->end_stroke();
+        ink_->interrupt_stroke();
         if (std::exchange(drag_, Drag::None) == Drag::Framing)
             invalidate();
     }
@@ -253,6 +255,7 @@ bool CKXInkPicture::LoadInk(std::string_view bytes) {
     std::optional<InkStrokes> loaded = ink_load(bytes);
     if (!loaded)
         return false;
+    end_stroke(); // The pen may be down, and what it draws is none of the new ink.
     strokes_ = std::move(*loaded);
     ink_file_.clear();
     content_changed();
@@ -278,6 +281,7 @@ bool CKXInkPicture::SaveInk(std::u16string_view file, InkFormat format, InkCompr
 }
 
 void CKXInkPicture::ClearInk() {
+    end_stroke();
     strokes_.clear();
     ink_file_.clear();
     content_changed();

@@ -44,6 +44,8 @@ public:
     // The user chooses another density. Pictures are then of so many dots; all points stay in pixels.
     void set_density(int32_t dots_per_inch);
 
+    void turn_screen(); // from landscape to portrait, or back
+
     // --- Output --------------------------------------------------------------------------------------------
 
     WsSurface screen() const;              // all windows as they were last shown, over the desktop's colour

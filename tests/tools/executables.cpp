@@ -836,7 +836,7 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     write("w_main.srw", R"(global type w_main from window
         end type
         event open; Open(w_part, this); f_note("ready", ""); end event
-        event closequery; Open(w_ask); f_note("notes", "asked: main"); return 1; end event
+        event closequery; OpenWithParm(w_ask, "yes"); f_note("notes", "asked: main" + message.stringparm); return 1; end event
         event close; f_note("notes", "main"); end event)");
     write("w_ask.srw", R"(global type w_ask from window
         windowtype windowtype = response!

@@ -72,6 +72,7 @@ private:
         note("minimized ", window, " ", minimized);
     }
     void close_requested(WsWindow window) override { note("close ", window); }
+    void work_area_changed(const WsRect& before) override { note("area was ", before.top, " from the top"); }
     bool takes_files(WsWindow, WsPoint at) override { return at.x < 200; }
     void files_dropped(WsWindow window, WsPoint at, std::vector<std::u16string> paths) override {
         std::string all;
@@ -144,6 +145,15 @@ TEST_F(Display, FollowsTheDensityOfTheDesktopsSettings) {
         desktop.shell("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER '" + std::string(setting) +
                       "'");
         EXPECT_TRUE(eventually([&] { return display->scale().factor() == factor; })) << setting;
+    }
+}
+
+TEST_F(Display, TellsOfTheDesktopsBars) {
+    for (const int32_t bar : {30, 0}) {
+        desktop.shell("xprop -root -f _NET_WORKAREA 32c -set _NET_WORKAREA 0," + std::to_string(bar) +
+                      ",300,200");
+        events.until("area was " + std::to_string(30 - bar) + " from the top");
+        EXPECT_EQ(display->work_area(), WsRect::at({0, bar}, {300, 200}));
     }
 }
 

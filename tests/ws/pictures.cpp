@@ -116,6 +116,15 @@ TEST(Pictures, HaveFrames) {
     EXPECT_EQ(picture->frame(), 0u);
 }
 
+TEST(Pictures, OfACameraStandUprightHoweverItWasHeld) {
+    std::string bytes = jpeg_file();
+    bytes.replace(bytes.find("\x08\0\1\0\1"s), 5, "\x08\0\1\0\2"s); // It is two pixels wide.
+    EXPECT_EQ(load(bytes)->own_size(), (WsSize{2, 1}));
+    const std::string quarter_turn = "Exif\0\0II*\0\x08\0\0\0\1\0\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0"s;
+    bytes.insert(2, "\xFF\xE1\0"s + static_cast<char>(quarter_turn.size() + 2) + quarter_turn);
+    EXPECT_EQ(load(bytes)->own_size(), (WsSize{1, 2}));
+}
+
 TEST(Pictures, OfOtherKindsOrHugeSizesAreRefused) {
     EXPECT_FALSE(load("<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"));
     EXPECT_FALSE(load(bitmap_file(bitmap_header(30000, 30000, 8, 1, 1) + words({0}), "\0\1"s)));

@@ -39,6 +39,24 @@ TEST_F(Windows, OpenInTheirOrder) {
     door.watch_messages(nullptr);
 }
 
+TEST_F(Windows, FollowTheScreenWhenTheUserTurnsIt) {
+    const WsRect landscape = ws_work_area(), right = WsRect::at({1100, 10}, {100, 100});
+    const WsWindow whole = create(WS_OVERLAPPEDWINDOW, 0, right), within = create(WS_POPUP, 0, right),
+                   beyond = create(WS_POPUP, 0, right.moved({500, 0}));
+    ws_show_window(whole, SW_MAXIMIZE);
+    door.turn_screen();
+    settle();
+    EXPECT_EQ(ws_work_area().width(), landscape.height());
+    EXPECT_EQ(ws_window_rect(whole), ws_work_area());
+    EXPECT_EQ(ws_window_rect(within), WsRect::at({924, 10}, {100, 100}));
+    EXPECT_EQ(ws_window_rect(beyond), right.moved({500, 0}));
+    door.turn_screen();
+    settle();
+    EXPECT_EQ(ws_window_rect(whole), landscape);
+    ws_show_window(whole, SW_RESTORE);
+    EXPECT_EQ(ws_window_rect(whole), right);
+}
+
 TEST_F(Windows, MoveResizeAndMinimizeInTheirOrder) {
     const WsWindow window = named("w", form());
     log_messages({274, 70, 71, 3, 5, 20, 15});

@@ -183,6 +183,11 @@ TEST_F(Controls, AMessageBoxIsAnsweredByKeys) {
         EXPECT_EQ(ws_focus(), edit);
     }
 
+    // The user has gone.
+    EXPECT_EQ(ws_message_box(form(), u"Text", u"Caption", MB_YESNO), IDNO);
+    EXPECT_EQ(ws_message_box(form(), u"Text", u"Caption", MB_RETRYCANCEL), IDCANCEL);
+    EXPECT_EQ(ws_message_box(form(), u"Text", u"Caption", MB_OK), IDOK);
+
     WsDialogDoor dialogs;
     dialogs.answer_next({IDRETRY});
     EXPECT_EQ(ws_message_box(0, u"Again?", u"Caption", MB_RETRYCANCEL), IDRETRY);

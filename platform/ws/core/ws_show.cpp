@@ -112,6 +112,22 @@ bool ws_show_window(WsWindow window, uint32_t command) {
     return was_visible;
 }
 
+void ws_follow_work_area(WsWindow window, const WsRect& before) {
+    const WsSizeState state = ws_with(window, &Record::size_state);
+    WsRect place = ws_window_rect(window);
+    if (state == Maximized) {
+        const WsMinMax limits = ws_min_max(window);
+        place = WsRect::at(limits.max_position, limits.max_size);
+    } else if (state == Normal && before.contains(place)) {
+        const WsRect area = ws_work_area();
+        place = WsRect::at({std::max(std::min(place.left, area.right - place.width()), area.left),
+                            std::max(std::min(place.top, area.bottom - place.height()), area.top)},
+                           place.size());
+    }
+    if (place != ws_window_rect(window))
+        ws_set_window_pos(window, 0, place, SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
 bool ws_is_visible(WsWindow window) {
     return ws_with(window, [](const Record& record) {
         const Record* each = &record;

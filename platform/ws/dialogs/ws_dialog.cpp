@@ -34,6 +34,23 @@ bool ignores_escape(WsWindow control) {
 
 const WsBuiltinClass WsDialog::registration(WS_DIALOG_CLASS, WsDialog::procedure);
 
+thread_local WsDialog* WsDialog::innermost_ = nullptr;
+
+std::vector<WsWindow> ws_waiting_dialogs() {
+    std::vector<WsWindow> waiting;
+    for (const WsDialog* dialog = WsDialog::innermost_; dialog; dialog = dialog->outer_)
+        waiting.push_back(dialog->window_);
+    return waiting;
+}
+
+bool ws_waits_for_dialog(WsWindow window) {
+    for (const WsDialog* dialog = WsDialog::innermost_; dialog; dialog = dialog->outer_) {
+        if (std::ranges::count(dialog->disabled_, window))
+            return true;
+    }
+    return false;
+}
+
 // --- Life --------------------------------------------------------------------------------------------------
 
 WsDialog::~WsDialog() {
@@ -88,7 +105,8 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
     const WsWindow had_focus = ws_focus();
     ws_send(ws_capture(), WM_CANCELMODE);
     ws_release_capture();
-    const std::vector<WsWindow> disabled = disable_others(modality);
+    disabled_ = disable_others(modality);
+    outer_ = std::exchange(innermost_, this);
 
     last_focus_ = item(focus_id);
     ws_show_window(window_, SW_SHOW);
@@ -104,7 +122,8 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
     ws_run_until(work_until_message, [&](const WsMessage& message) { return takes(message); });
 
     // The others are enabled first, so that one of them can become active when the dialog goes.
-    for (const WsWindow other : disabled)
+    innermost_ = outer_;
+    for (const WsWindow other : disabled_)
         ws_enable_window(other, true);
     if (ws_active_window() == window_ && ws_is_visible(was_active)) {
         ws_set_active_window(was_active);

@@ -16,6 +16,9 @@ constexpr WsSize WS_DIALOG_BUTTON = {80, 26};
 
 enum class WsModality { Owner, Thread }; // what is disabled meanwhile
 
+std::vector<WsWindow> ws_waiting_dialogs(); // of this thread
+bool ws_waits_for_dialog(WsWindow window);  // One of them has disabled it, and enables it when it ends.
+
 class WsDialog {
 public:
     WsDialog() = default;
@@ -66,8 +69,14 @@ private:
     void mark_default_button();
     std::vector<WsWindow> disable_others(WsModality modality) const;
 
+    friend std::vector<WsWindow> ws_waiting_dialogs();
+    friend bool ws_waits_for_dialog(WsWindow window);
+    static thread_local WsDialog* innermost_; // of those that wait
+
     WsWindow window_ = 0;
     WsWindow last_focus_ = 0;
     uint16_t default_id_ = 0;
     std::optional<uint16_t> result_;
+    std::vector<WsWindow> disabled_; // while it waits
+    WsDialog* outer_ = nullptr;
 };

@@ -27,6 +27,16 @@ WsAnswer default_answer(uint32_t style) {
     return buttons[preferred < buttons.size() ? preferred : 0];
 }
 
+// What is asked must not be done because the user has gone and left the question.
+WsAnswer refusal(uint32_t style) {
+    const std::span<const WsAnswer> buttons = ws_message_box_buttons(style);
+    for (const WsAnswer answer : {IDCANCEL, IDNO, IDABORT}) {
+        if (std::ranges::count(buttons, answer))
+            return answer;
+    }
+    return buttons.front();
+}
+
 WsIcon icon_of(uint32_t style) {
     switch (style & MB_ICONMASK) {
     case MB_ICONSTOP: return ws_stock_icon(IDI_HAND);
@@ -162,5 +172,5 @@ WsAnswer ws_message_box(WsWindow owner, std::u16string_view text, std::u16string
         std::fprintf(stderr, "%s\n%s\n", shr_to_utf8(caption).c_str(), shr_to_utf8(text).c_str());
         return default_answer(style);
     }
-    return WsAnswer{MessageBox(text, style).ask(owner, caption).value_or(default_answer(style))};
+    return WsAnswer{MessageBox(text, style).ask(owner, caption).value_or(refusal(style))};
 }

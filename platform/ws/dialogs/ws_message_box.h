@@ -36,8 +36,8 @@ enum WsAnswer : uint16_t { IDOK = 1, IDCANCEL, IDABORT, IDRETRY, IDIGNORE, IDYES
 std::span<const WsAnswer> ws_message_box_buttons(uint32_t style); // in their order
 std::u16string_view ws_answer_name(WsAnswer answer);              // what its button says
 
-// Gives the button chosen, or the default button when the box had to end without a choice. When no user is
-// present, caption and text go to standard error and the answer comes at once: nothing is loaded, and no
-// message is taken meanwhile.
+// Gives the button chosen; when the box had to end without a choice that is Cancel, No or Abort, if there is
+// one. When no user is present, caption and text go to standard error and the default button is the answer at
+// once: nothing is loaded, and no message is taken meanwhile.
 WsAnswer ws_message_box(WsWindow owner, std::u16string_view text, std::u16string_view caption,
                         uint32_t style);

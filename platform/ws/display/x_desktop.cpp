@@ -178,12 +178,12 @@ private:
         return !closed;
     }
 
-    void publish(const XFacts& latest) {
+    XFacts publish(const XFacts& latest) {
         const std::lock_guard lock(mutex);
-        facts = latest;
+        return std::exchange(facts, latest);
     }
 
-    bool take_turn(XSession& session) {
+    bool take_turn(XSession& session, WsDisplayEvents& layer) {
         std::vector<Command> batch;
         const bool goes_on = take_commands(batch);
         for (const Command& command : batch) {
@@ -191,13 +191,14 @@ private:
                 command(session);
         }
         session.work();
-        publish(session.facts());
+        if (const XFacts before = publish(session.facts()); before.work_area != session.facts().work_area)
+            layer.work_area_changed(before.work_area);
         return goes_on && !session.x.lost;
     }
 
     void run(std::unique_ptr<XSession> session, WsDisplayEvents& layer) {
         ignore_broken_pipes();
-        while (take_turn(*session))
+        while (take_turn(*session, layer))
             session->wait(wake);
         if (!session->x.lost)
             session->leave_clipboard_behind();

@@ -24,13 +24,16 @@ WsSurface surface_of(const GdkPixbuf* pixbuf) {
 }
 
 std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count) {
-    std::vector<WsFrame> frames;
     if (count == 1 || gdk_pixbuf_animation_is_static_image(animation)) {
-        if (const GdkPixbuf* image = gdk_pixbuf_animation_get_static_image(animation))
-            frames.push_back({surface_of(image)});
-        return frames;
+        GdkPixbuf* image = gdk_pixbuf_animation_get_static_image(animation);
+        if (!image)
+            return {};
+        // A camera tells in the file how it was held.
+        const OwnedObject<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(image));
+        return {{surface_of(upright.get())}};
     }
     constexpr int USUAL_DELAY_MS = 100;
+    std::vector<WsFrame> frames;
     GTimeVal time = {};
     const OwnedObject<GdkPixbufAnimationIter> cursor(gdk_pixbuf_animation_get_iter(animation, &time));
     while (frames.size() < count) {

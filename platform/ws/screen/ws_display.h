@@ -112,6 +112,9 @@ public:
     virtual void window_minimized(WsWindow window, bool minimized) = 0;
     virtual void close_requested(WsWindow window) = 0;
 
+    // The user has turned the screen, or the desktop's own bars take another place.
+    virtual void work_area_changed(const WsRect& before) = 0;
+
     // The user drags files of another program over this place, and drops them there if a window takes them.
     virtual bool takes_files(WsWindow window, WsPoint point) = 0;
     virtual void files_dropped(WsWindow window, WsPoint point, std::vector<std::u16string> paths) = 0;

@@ -209,6 +209,14 @@ public:
         });
     }
 
+    void work_area_changed(const WsRect& before) override {
+        const auto lock = ws_lock();
+        const WsScale scale = ws_display_scale();
+        const WsRect area = WsRect::at(scale.from_dots(before.origin()), scale.from_dots(before.size()));
+        for (const WsWindowRecord* top : ws_shared().top_levels)
+            run_in_thread_of(top->handle, [=, window = top->handle] { ws_follow_work_area(window, area); });
+    }
+
     bool takes_files(WsWindow window, WsPoint dot) override {
         const auto lock = ws_lock();
         return taker_of_files(window, ws_display_scale().from_dots(dot));

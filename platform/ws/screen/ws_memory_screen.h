@@ -6,15 +6,14 @@
 
 class WsMemoryScreen final : public WsDisplay {
 public:
-    static constexpr WsSize SIZE = {1280, 1024}; // in pixels
-
     void set_scale(WsScale scale) { scale_ = scale; }
+    void turn() { std::swap(size_.width, size_.height); }
 
     WsSurface compose(const WsRect& part) const;
     uint32_t beeps() const { return beeps_; }
 
     WsScale scale() override { return scale_; }
-    WsSize screen_size() override { return scale_.to_dots(SIZE); }
+    WsSize screen_size() override { return scale_.to_dots(size_); }
     WsRect work_area() override { return WsRect::of(screen_size()); }
     bool can_minimize() override { return true; }
 
@@ -49,7 +48,8 @@ private:
     bool is_put_away(WsWindow window) const;
 
     WsScale scale_;
-    std::vector<Shown> shown_; // from the bottom up
+    WsSize size_ = {1280, 1024}; // in pixels
+    std::vector<Shown> shown_;   // from the bottom up
     uint32_t beeps_ = 0;
     std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.
     std::u16string clipboard_;

@@ -145,6 +145,14 @@ void WsTestDoor::set_density(int32_t dots_per_inch) {
     door->screen->set_scale(WsScale::of_density(dots_per_inch));
 }
 
+void WsTestDoor::turn_screen() {
+    auto lock = ws_lock();
+    const WsRect before = door->screen->work_area();
+    door->screen->turn();
+    lock.unlock();
+    ws_display_events().work_area_changed(before);
+}
+
 // --- Output ------------------------------------------------------------------------------------------------
 
 WsSurface WsTestDoor::screen() const {

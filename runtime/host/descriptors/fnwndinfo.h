@@ -44,6 +44,8 @@ struct FN_WNDINFO {
 
     WsWindow tooltip = 0;
 
+    std::vector<WsWindow> dialogs_below; // that waited for the user when this response window opened
+
     bool is_frame() const { return kind == FN_WNDKIND::Frame || kind == FN_WNDKIND::DockingFrame; }
     bool is_sheet() const { return kind == FN_WNDKIND::Sheet || kind == FN_WNDKIND::DockableSheet; }
 };

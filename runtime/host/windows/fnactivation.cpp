@@ -8,6 +8,9 @@
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "ole/fninplace.h"
+#include "ws/dialogs/ws_dialog.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -38,6 +41,16 @@ WsWindow response_window_below(COB_THIS* ctx, WsWindow closing) {
             latest = ctl->hwnd;
     }
     return latest;
+}
+
+// A message box can still wait beneath a response window that a timer has opened.
+void enable_dialogs_below(WsWindow window, WsWindow next_response, bool enable) {
+    const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
+    const FN_WNDINFO* next = FN_ActObjWindowInfo(next_response);
+    for (const WsWindow dialog : info ? info->dialogs_below : std::vector<WsWindow>()) {
+        if (!next || !std::ranges::count(next->dialogs_below, dialog))
+            ws_enable_window(dialog, enable && !ws_waits_for_dialog(dialog));
+    }
 }
 
 } // namespace
@@ -79,9 +92,10 @@ void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
         if (!other->instance || belongs_to(other->hwnd, window) ||
             FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet || (below && !belongs_to(other->hwnd, below)))
             continue;
-        if (!enable || other->fields().flag(fields::window::enabled))
+        if (!enable || (other->fields().flag(fields::window::enabled) && !ws_waits_for_dialog(other->hwnd)))
             ws_enable_window(other->hwnd, enable);
     }
+    enable_dialogs_below(window, below, enable);
     if (below)
         return;
     ws_enable_window(ctx->taskinfo->helper_window, enable);

@@ -56,6 +56,13 @@ bool a_child_window_refuses(FN_CTLDATA& window) {
     });
 }
 
+// A response window that ends without having been closed gives no answer, and whoever has opened it must not
+// take the parameter that he gave it for one. Its close event can still give an answer.
+void withdraw_parameter(FN_CTLDATA& window) {
+    if (FN_WindowInfo(window)->kind == Response)
+        FN_MessageClearParms(window.context);
+}
+
 // --- Telling -----------------------------------------------------------------------------------------------
 
 // Only a top-level window takes what it owns with it when it is destroyed.
@@ -181,6 +188,7 @@ void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance) {
         return hide_for_good(*ctl);
     if (info->destroying)
         return;
+    withdraw_parameter(*ctl);
     FN_WindowClosing(ctl->hwnd);
     if (ctl->alive())
         FN_WndProc(ctl->hwnd, WM_CLOSE, 0, 0);
@@ -191,6 +199,7 @@ static void tell_of_end(WsWindow window) {
     if (!ctl)
         return;
     const std::vector<WsWindow> owned = FN_CollectWindows(ctl->context, window);
+    withdraw_parameter(*ctl);
     FN_CtlTriggerEvent(*ctl, events::kxm_close);
     std::ranges::for_each(owned, tell_of_end);
 }

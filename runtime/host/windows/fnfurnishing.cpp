@@ -17,6 +17,7 @@
 #include "numbers/fields.h"
 #include "shr/files/shr_profile.h"
 #include "ws/controls/animation/ws_animate.h"
+#include "ws/dialogs/ws_dialog.h"
 #include "ws/ws_menu.h"
 #include "ws/ws_position.h"
 
@@ -144,6 +145,8 @@ FN_CTLREF FN_WindowOnCreate(WsWindow window, const WsCreation& creation) {
     FN_ActObjRegister(record->ctl, record->frame ? record->frame : creation.parent);
     FN_WNDINFO& info = *FN_WindowInfo(ctl);
     info.kind = kind_of(*record);
+    if (info.kind == Response)
+        info.dialogs_below = ws_waiting_dialogs();
     if (info.kind != Child && !info.is_sheet())
         ctl.context->taskinfo->active_window = window;
 

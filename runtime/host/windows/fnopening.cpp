@@ -87,7 +87,7 @@ void wait_until_closed(FN_CTLDATA& ctl) {
         return;
     FN_WindowInfo(ctl)->open_complete = true;
     if (ws_session_has_ended())
-        return;
+        return FN_MessageClearParms(ctl.context); // The opener's parameter is no answer.
     ob_push_level_mark(ctl.context);
     FN_AppModalLoop(ctl.context);
     ob_pop_level_mark(ctl.context);
