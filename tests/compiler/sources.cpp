@@ -311,7 +311,7 @@ if u <> null then b = 1
 b = ++u
 u = b-- - 1
 b = u - -1
-return 1
+return 86400 * 365 * 100
 end function
 public subroutine set_tag (string tag, long size); size = size; tag = tag; end subroutine
 type cb_1 from w`cb_1 within w_heir
@@ -351,6 +351,7 @@ end on
               "w_heir.win(14,6): warning 2: a comparison with null is never true: is IsNull meant?\n"
               "w_heir.win(15,5): warning 2: '++' counts only as a statement of its own\n"
               "w_heir.win(16,6): warning 2: '--' counts only as a statement of its own\n"
+              "w_heir.win(18,20): warning 2: the result is too large for long\n"
               "w_heir.win(20,65): warning 2: 'tag' gets its own value: is 'this.tag' meant?\n"
               "w_last.win(3,23): warning 2: 'rank' takes the place of the private function of 'w_heir', "
               "also in the calls there\n"

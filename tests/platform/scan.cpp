@@ -67,7 +67,9 @@ TEST(Scan, DatesAndTimesAreReadStrictlyOrLeniently) {
     } cases[] = {
         {SHR_DATE, u"2024-02-29", "2024/2/29 0:0:0.0"},
         {SHR_DATE, u" 0099/ 1/ 5 ", "99/1/5 0:0:0.0"},
-        {SHR_DATE, u"1.31.2024", "2024/1/31 0:0:0.0"},
+        {SHR_DATE, u"1-2-2024", "2024/1/2 0:0:0.0"},
+        {SHR_DATE, u"1.2.2024", "2024/2/1 0:0:0.0"},
+        {SHR_DATE, u"1.31.2024", "-"},
         {SHR_DATE, u"49/1/31", "2049/1/31 0:0:0.0", LENIENT},
         {SHR_DATE, u"50/1/31", "1950/1/31 0:0:0.0", LENIENT},
         {SHR_DATE, u"September 3, 2024", "2024/9/3 0:0:0.0", LENIENT},

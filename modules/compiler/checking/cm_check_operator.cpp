@@ -192,10 +192,9 @@ Node Checker::unary(Operator op, Node operand, Position at) {
     else if (op == Negate)
         mismatch(operand, u"a number");
     operand = convert(std::move(operand), type);
-    if (const std::optional<Constant> folded =
-            operand.kind == Node::Literal ? fold(op, operand.value) : std::nullopt) {
-        const bool lowest_long = folded->type == OB_LONGLONG && folded->integer() == INT32_MIN;
-        return make_literal(lowest_long ? whole_number(INT32_MIN) : *folded, at);
+    if (operand.kind == Node::Literal) {
+        if (std::optional<Constant> folded = fold(op, operand.value))
+            return make_literal(std::move(*folded), at);
     }
     Node node = make_node(Node::Operation, op == Not ? Type{OB_BOOL} : type, at, std::move(operand));
     node.opcode = type.is(OB_BOOL) ? SM_NOT : *find_opcode(names_of(op).opcode, type);
@@ -264,8 +263,12 @@ Node Checker::binary(Operator op, Node left, Node right, Position at) {
             node.add(keeps_shape ? std::move(*operand) : convert(std::move(*operand), *type));
     }
     if (node.operands[0].kind == Node::Literal && node.operands[1].kind == Node::Literal) {
-        if (std::optional<Constant> folded = fold(op, node.operands[0].value, node.operands[1].value))
+        const Constant &a = node.operands[0].value, &b = node.operands[1].value;
+        if (std::optional<Constant> folded = fold(op, a, b)) {
+            if (has_overflown(op, a, b, *folded) && !unit_.declarations_only)
+                unit_.errors.warn(at, u"the result is too large for ", unit_.name_of({folded->type}));
             return make_literal(std::move(*folded), node.at);
+        }
     }
     return node;
 }

@@ -86,6 +86,11 @@ std::optional<Constant> fold_integers(Operator op, uint16_t type, int64_t a, int
     }
 }
 
+// A number below 0 takes only whole exponents of 32 bits. Any other power is the running program's error.
+bool has_power(double base, double exponent) {
+    return base >= 0 || (std::fabs(exponent) < 0x1p31 && exponent == std::trunc(exponent));
+}
+
 std::optional<Constant> fold_reals(Operator op, uint16_t type, double a, double b) {
     switch (op) {
     case Operator::Add: return floating(type, a + b);
@@ -93,7 +98,7 @@ std::optional<Constant> fold_reals(Operator op, uint16_t type, double a, double 
     case Operator::Multiply: return floating(type, a * b);
     case Operator::Divide: return b == 0 ? std::nullopt : floating(type, a / b);
     case Operator::Power:
-        return a < 0 && b != std::trunc(b) ? std::nullopt : floating(type, b == 2 ? a * a : std::pow(a, b));
+        return has_power(a, b) ? floating(type, b == 2 ? a * a : std::pow(a, b)) : std::nullopt;
     default: return fold_order(op, a <=> b);
     }
 }
@@ -103,6 +108,8 @@ std::optional<Constant> fold_decimals(Operator op, const ShrDecimal& a, const Sh
                                                      shr_dec_divide, shr_dec_power};
     if (!is_arithmetic(op))
         return fold_order(op, shr_dec_compare(a, b) <=> 0);
+    if (op == Operator::Power && !has_power(shr_dec_to_double(a), shr_dec_to_double(b)))
+        return std::nullopt;
     ShrDecimal result;
     if (!ARITHMETIC[static_cast<size_t>(op)](&result, a, b))
         return std::nullopt;
@@ -229,6 +236,19 @@ std::optional<Constant> fold(Operator op, const Constant& left, const Constant& 
     if (left.type == OB_STRING && op == Operator::Add)
         return Constant{OB_STRING, left.text() + right.text()};
     return std::nullopt;
+}
+
+bool has_overflown(Operator op, const Constant& left, const Constant& right, const Constant& result) {
+    if (!is_arithmetic(op) || !is_integer_type(result.type))
+        return false;
+    const auto decimal = [](const Constant& integer) {
+        return shr_dec_from_longlong(integer.integer());
+    };
+    const std::optional<Constant> exact = fold_decimals(op, decimal(left), decimal(right));
+    if (!exact)
+        return true;
+    const bool may_wrap = result.type == OB_ULONG && shr_dec_compare(exact->decimal(), {}) < 0;
+    return !may_wrap && shr_dec_compare(exact->decimal(), decimal(result)) != 0;
 }
 
 } // namespace cm

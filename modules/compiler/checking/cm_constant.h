@@ -69,5 +69,7 @@ std::optional<Constant> read_time(TextView text); // hour:minute[:second[.fracti
 std::optional<Constant> fold_conversion(const Constant& from, uint16_t type);
 std::optional<Constant> fold(Operator op, const Constant& operand);
 std::optional<Constant> fold(Operator op, const Constant& left, const Constant& right); // of one type
+// Whether integers have wrapped. Who goes below 0 with an unsigned type wants that.
+bool has_overflown(Operator op, const Constant& left, const Constant& right, const Constant& result);
 
 } // namespace cm

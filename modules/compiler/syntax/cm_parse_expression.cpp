@@ -94,6 +94,14 @@ Expression parse_name(Cursor& in) {
 
 // --- Operands ----------------------------------------------------------------------------------------------
 
+Constant parse_number(Cursor& in, TextView sign = {}) {
+    const std::optional<Constant> value = read_number(Text(sign) + in.peek().text);
+    if (!value)
+        in.expected(u"a number within the range of a double");
+    in.take();
+    return *value;
+}
+
 std::optional<Constant> parse_literal(Cursor& in) {
     const Token& token = in.peek();
     const auto valid = [&](std::optional<Constant> value, TextView what) {
@@ -103,7 +111,7 @@ std::optional<Constant> parse_literal(Cursor& in) {
         return value;
     };
     switch (token.kind) {
-    case Token::Number: return valid(read_number(token.text), u"a number within the range of a double");
+    case Token::Number: return parse_number(in);
     case Token::Date: return valid(read_date(token.text), u"a date of the calendar");
     case Token::Time: return valid(read_time(token.text), u"a time of the day");
     case Token::String: return Constant{OB_STRING, Text(in.take().text.c_str())};
@@ -162,14 +170,23 @@ void warn_of_counting(Cursor& in) {
         in.errors.warn(first.at, u"'", first.text, first.text, u"' counts only as a statement of its own");
 }
 
+Expression parse_operators(Cursor& in, uint32_t level);
+
+// What follows a '-'. The lowest number of a type has no opposite, so a number is read together with its
+// sign.
+Expression parse_negative(Cursor& in, Position at) {
+    if (in.peek().kind == Token::Number)
+        return {.kind = Expression::Literal, .at = at, .value = parse_number(in, u"-")};
+    return around(Expression::Unary, at, parse_operators(in, SIGN_LEVEL), Negate);
+}
+
 // An expression whose operators bind at least as tightly as `level`.
 Expression parse_operators(Cursor& in, uint32_t level) {
     const Cursor::Nesting nesting(in);
     const Position at = in.position();
     warn_of_counting(in);
     Expression left = in.accept(u"not") ? around(Expression::Unary, at, parse_operators(in, NOT_LEVEL), Not)
-                      : in.accept(u"-")
-                          ? around(Expression::Unary, at, parse_operators(in, SIGN_LEVEL), Negate)
+                      : in.accept(u"-") ? parse_negative(in, at)
                       : in.accept(u"+") ? parse_operators(in, SIGN_LEVEL)
                                         : parse_operand(in);
     while (!in.peek().ends_statement()) {

@@ -29,6 +29,14 @@ constexpr Culture CULTURES[] = {
     {u"fr-FR", u',', u' ', u"dd/mm/yyyy"}, {u"es-ES", u',', u'.', u"dd/mm/yyyy"},
 };
 
+bool shows_percentages(const Item& item) {
+    const auto* format = std::get_if<ShrNumberFormat>(&item.format);
+    const auto is_sign = [](const ShrFormatItem& part) {
+        return part.symbol == u'%';
+    };
+    return format && std::ranges::any_of(format->sections.front(), is_sign);
+}
+
 std::optional<Value> read_number(const Culture& culture, const Item& item, TextView text) {
     if (!shr_has_sound_groups(text, culture.group_sign))
         return std::nullopt;
@@ -36,6 +44,11 @@ std::optional<Value> read_number(const Culture& culture, const Item& item, TextV
     for (const char16_t unit : text) {
         if (unit != culture.group_sign)
             plain += unit == culture.decimal_sign ? u'.' : unit;
+    }
+    // What is shown as 12.5% can be typed so, or as the number 0.125 that it is.
+    if (plain.ends_with(u'%') && shows_percentages(item)) {
+        plain.pop_back();
+        plain = Text(trimmed(plain)) + u"e-2";
     }
     if (!shr_is_number_text(plain))
         return std::nullopt;

@@ -171,11 +171,9 @@ std::optional<ShrDateTime> take_date(Scanner& in, Reading reading) {
         return first.is_year() ? date_of(first, second, third) : date_of(third, second, first);
     if (!separator || separator != next_separator)
         return {};
-    if (reading.shown)
-        return typed_date({first, second, third}, separator, *reading.shown);
-    if (third.is_year())
-        return date_of(third, first, second);
-    return lenient || first.is_year() ? date_of(first, second, third) : std::nullopt;
+    if (!lenient && !first.is_year() && !third.is_year())
+        return {};
+    return typed_date({first, second, third}, separator, reading.shown.value_or(ShrDateStart::Year));
 }
 
 uint32_t microseconds_of(Text fraction) {

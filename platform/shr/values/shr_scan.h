@@ -38,7 +38,7 @@ constexpr int32_t shr_full_year(int32_t last_digits) {
 enum ShrMomentKind : uint32_t { SHR_DATETIME = 1, SHR_DATE = 2, SHR_TIME = 3 };
 
 // Nothing for other text, or for a day or time that doesn't exist. Blanks may stand before any number.
-//   date       2024-01-31 or 1/31/2024, with '-', '/' or '.' between the numbers
+//   date       2024-01-31 or 1/31/2024, with '-', '/' or '.' between the numbers; 31.1.2024 has the day first
 //   time       13:05, 13:05:09 or 13:05:09.25, or the like with AM or PM; six places of the fraction count
 //   date-time  a date, alone or followed by a blank or 'T' and a time
 [[nodiscard]] std::optional<ShrDateTime> shr_datetime_parse(std::u16string_view text, ShrMomentKind kind);
