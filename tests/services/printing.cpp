@@ -387,6 +387,30 @@ TEST_F(Printing, WhatPaintsAWindowPrintsTheSame) {
     EXPECT_EQ(page.color_at({102, 98}), ws_rgb(255, 255, 255));
 }
 
+TEST_F(Printing, TheLinesOfAHatchKeepTheirColor) {
+    constexpr WsRect HATCHED = {10, 10, 190, 90};
+    const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER, .paper = {2000, 1000}});
+    const WsOwned dc = shr_print_dc(job, WS_DENSITY_ACROSS);
+    const WsOwned brush(ws_create_hatch_brush(HS_DIAGCROSS, ws_rgb(255, 0, 0)));
+    ws_set_back_mode(dc, WsBackMode::Transparent);
+    ws_brush_path(dc, WsPath().polygon({{0, 0}, {192, 0}, {192, 96}, {0, 96}}), brush);
+    write("hatch.pdf", shr_print_take_pdf(job).value());
+
+    const WsSurface page = picture_of("hatch.pdf");
+    int32_t least_red = 255, least_green = 255, most_green = 0;
+    for (int32_t y = HATCHED.top; y < HATCHED.bottom; ++y) {
+        for (int32_t x = HATCHED.left; x < HATCHED.right; ++x) {
+            const WsColor color = page.color_at({x, y});
+            least_red = std::min<int32_t>(least_red, ws_red(color));
+            least_green = std::min<int32_t>(least_green, ws_green(color));
+            most_green = std::max<int32_t>(most_green, ws_green(color));
+        }
+    }
+    EXPECT_GT(least_red, 250) << "neither the lines nor their rims are darker";
+    EXPECT_LT(least_green, 100);
+    EXPECT_GT(most_green, 200);
+}
+
 TEST_F(Printing, ATextThatFitsItsCellIsNotCut) {
     const auto page_with = [&](uint32_t format) {
         constexpr int32_t ROW_HEIGHT = 23;

@@ -122,7 +122,7 @@ void refill(Object& object, RbColumn number, Graph& graph) {
         return;
     if (type_of(made.data.category(1)) != RbType::String)
         made.description.data.category_sort = enums::grsorttype::ascending;
-    made.data.take_styles_from(graph.data);
+    made.data.take_styles_from(std::move(graph.data));
     graph = std::move(made);
 }
 

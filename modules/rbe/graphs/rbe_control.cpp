@@ -107,6 +107,14 @@ void BGR_SetGap(BGR_HANDLE handle, int16_t percent) {
     });
 }
 
+void BGR_SetGraphType(BGR_HANDLE handle, int32_t type) {
+    with_graph(handle, [&](Graph& graph) {
+        graph.description.data.type = type;
+        if (!graph.is(enums::graphtype::graphpoints))
+            graph.data.share_places();
+    });
+}
+
 #define BGR_SETTER(name, Type, member)                                                                       \
     void BGR_##name(BGR_HANDLE handle, Type value) {                                                         \
         with_graph(handle, [&](Graph& graph) { graph.member = value; });                                     \
@@ -117,7 +125,6 @@ BGR_SETTER(SetCategorySort, enums::grsorttype, description.data.category_sort)
 BGR_SETTER(SetColor, WsColor, description.text_color)
 BGR_SETTER(SetDepth, int32_t, description.data.depth)
 BGR_SETTER(SetElevation, int32_t, description.data.elevation)
-BGR_SETTER(SetGraphType, int32_t, description.data.type)
 BGR_SETTER(SetLegend, int32_t, description.data.legend)
 BGR_SETTER(SetNew3DRendering, bool, description.data.render_3d)
 BGR_SETTER(SetNullDataPlotOption, int32_t, description.data.plot_null_data)

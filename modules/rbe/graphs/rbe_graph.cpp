@@ -55,6 +55,7 @@ public:
     // It takes at most a third of the height, and leaves out what finds no room there.
     void draw_below(WsRect& rest) {
         std::vector<std::span<const Entry>> rows;
+        size_t shown = 0;
         for (std::span<const Entry> left = entries_;
              !left.empty() && std::ssize(rows) < rest.height() / 3 / line_;) {
             size_t count = 1;
@@ -62,7 +63,9 @@ public:
                 ++count;
             rows.push_back(left.first(count));
             left = left.subspan(count);
+            shown += count;
         }
+        mark_end(shown);
         WsRect area = cut_bottom(rest, line_ * static_cast<int32_t>(rows.size()));
         cut_bottom(rest, rows.empty() ? 0 : GRAPH_GAP / 2);
         picture_.note(area, {graphlegendpart});
@@ -78,6 +81,7 @@ public:
     // The pie and the legend stand in the middle together.
     void draw_beside_pie(WsRect& rest) {
         const int32_t count = std::min<int32_t>(std::ssize(entries_), rest.height() / line_);
+        mark_end(count);
         int32_t width = 0;
         for (const Entry& entry : std::span(entries_).first(count))
             width = std::min(std::max(width, entry.width), rest.width() / 2);
@@ -103,6 +107,13 @@ private:
 
     void add(const Text& name, Part part) {
         entries_.push_back({name, SAMPLE_ROOM + GRAPH_GAP / 2 + names_.width(name), part});
+    }
+
+    // Dots take the place of the last one when others find no room.
+    void mark_end(size_t shown) {
+        constexpr TextView DOTS = u"…";
+        if (shown > 1 && shown < entries_.size())
+            entries_[shown - 1] = {Text(DOTS), heading_.width(DOTS), {graphlegendpart}};
     }
 
     static int32_t width_of(std::span<const Entry> row) {
@@ -133,7 +144,9 @@ private:
         const double y = rect.center().y;
         if (is_line)
             picture_.stroke(WsPath().polyline({{rect.left + 1.0, y}, {rect.right - 1.0, y}}), look);
-        picture_.symbol({double(rect.center().x), y}, RADIUS, look);
+        const WsPathPoint center = {double(rect.center().x), y};
+        picture_.rim(center, RADIUS, look);
+        picture_.symbol(center, RADIUS, look);
     }
 
     Picture& picture_;
@@ -178,7 +191,11 @@ void draw_all(Picture& picture, const WsRect& rect) {
 int32_t Graph::put(int32_t series, Value value, const Value& category) {
     if (is_own_category(category))
         return data.add_item(series, {std::move(value), category});
-    return data.series(series) ? data.set_item(series, data.add_category(category), std::move(value)) : 0;
+    if (!data.series(series))
+        return 0;
+    if (!data.find_category(category))
+        data.name_slots_of(series);
+    return data.set_item(series, data.add_category(category), std::move(value));
 }
 
 // The slices of a pie have the colours of their categories.

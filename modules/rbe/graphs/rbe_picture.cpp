@@ -28,6 +28,13 @@ WsLogFont upright_font(const FN_DISPATTR& attributes, const WsLogFont& usual) {
     return font;
 }
 
+// A format for numbers says nothing of a date, nor one for dates of a number.
+bool can_tell(TextView format, const Value& value) {
+    const bool has_digits = format.find_first_of(u"#0") != TextView::npos,
+               has_parts = format.find_first_of(u"ymdhsf") != TextView::npos;
+    return rb_is_moment(type_of(value)) ? has_parts || !has_digits : has_digits || !has_parts;
+}
+
 // Values that can't be compared are ordered by their types.
 std::vector<int32_t> in_order(int32_t count, enums::grsorttype sort, auto value_of) {
     std::vector<int32_t> numbers(count);
@@ -48,6 +55,23 @@ std::vector<int32_t> in_order(int32_t count, enums::grsorttype sort, auto value_
     return numbers;
 }
 
+WsPath symbol_shape(WsPathPoint center, double radius, const Look& look) {
+    constexpr double SQUARE = 0.9, TRIANGLE = 1.2;
+    WsPath shape;
+    switch (look.symbol) {
+    case enums::graphsymboltype::symbolcircle: shape.circle({}, 1); break;
+    case enums::graphsymboltype::symbolsquare:
+        shape.polygon({{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}).transform(SQUARE, {});
+        break;
+    case enums::graphsymboltype::symboltriangle:
+        shape.polygon({{0, -1}, {1, 0.75}, {-1, 0.75}}).transform(TRIANGLE, {});
+        break;
+    default: return shape;
+    }
+    shape.transform(radius, center);
+    return shape;
+}
+
 } // namespace
 
 // --- Texts -------------------------------------------------------------------------------------------------
@@ -63,27 +87,34 @@ double Lettering::angle() const {
     return std::clamp(attributes_.font.escapement, 0, QUARTER_TURN) * std::numbers::pi / 2 / QUARTER_TURN;
 }
 
-Text Lettering::spell(const Value& value, std::optional<int32_t> decimals) const {
+Text Lettering::spell(const Value& value, std::optional<int32_t> decimals, int32_t further) const {
     Text format = attributes_.format;
     if (const auto* text = std::get_if<Text>(&value)) {
         const auto compiled =
             format.find(u'@') != Text::npos ? shr_format_compile_text(format) : std::nullopt;
         return compiled ? shr_format_apply_text(*compiled, *text) : *text;
     }
+    if (!can_tell(format, value))
+        format.clear();
     if (const auto* moment = std::get_if<ShrDateTime>(&value)) {
         const auto compiled = format.empty() ? std::nullopt : shr_format_compile_date(format);
         return compiled ? shr_format_apply_date(*compiled, unmarked(*moment)) : plain_text(culture_, value);
     }
     if (format.empty() && decimals)
-        format = *decimals ? u"#,##0." + Text(*decimals, u'0') : u"#,##0";
+        format = *decimals ? u"#,##0." + Text(*decimals, u'0') + Text(further, u'#') : u"#,##0";
     const auto compiled = format.empty() ? std::nullopt : shr_format_compile_number(format);
     return compiled ? with_signs(culture_, shr_format_apply_double(*compiled, plotted(value)))
                     : plain_text(culture_, value);
 }
 
 Text Lettering::spell_datum(const Value& value) const {
+    constexpr int32_t USUAL = 2, MOST = 12;
     const double place = plotted(value).value_or(0);
-    return spell(value, place == std::floor(place) ? 0 : 2);
+    if (place == std::floor(place))
+        return spell(value, 0);
+    const double before_second = -std::floor(std::log10(std::abs(place))); // 4 for 0.00064
+    return spell(value, USUAL,
+                 static_cast<int32_t>(std::clamp<double>(before_second + 1, USUAL, MOST)) - USUAL);
 }
 
 void Lettering::draw(WsDc dc, TextView text, const WsRect& rect, uint32_t alignment) const {
@@ -160,23 +191,14 @@ void Picture::stroke(const WsPath& line, const Look& look) const {
                    static_cast<WsPenStyle>(look.line), FN_Opacity(look.transparency));
 }
 
-// A rim of the paper's colour sets it off from the line and from its neighbours.
 void Picture::symbol(WsPathPoint center, double radius, const Look& look) const {
-    constexpr double RIM = 2.5, SQUARE = 0.9, TRIANGLE = 1.2;
-    WsPath shape;
-    switch (look.symbol) {
-    case enums::graphsymboltype::symbolcircle: shape.circle({}, 1); break;
-    case enums::graphsymboltype::symbolsquare:
-        shape.polygon({{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}).transform(SQUARE, {});
-        break;
-    case enums::graphsymboltype::symboltriangle:
-        shape.polygon({{0, -1}, {1, 0.75}, {-1, 0.75}}).transform(TRIANGLE, {});
-        break;
-    default: return;
-    }
-    shape.transform(radius, center);
-    ws_stroke_path(dc, shape, paper, RIM, PS_SOLID, FN_Opacity(look.transparency));
-    fill(shape, look);
+    fill(symbol_shape(center, radius, look), look);
+}
+
+void Picture::rim(WsPathPoint center, double radius, const Look& look) const {
+    constexpr double WIDTH = 2.5;
+    ws_stroke_path(dc, symbol_shape(center, radius, look), paper, WIDTH, PS_SOLID,
+                   FN_Opacity(look.transparency));
 }
 
 // --- Rectangles --------------------------------------------------------------------------------------------

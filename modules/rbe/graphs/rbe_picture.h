@@ -22,9 +22,10 @@ public:
     int32_t width(TextView text) const { return ws_text_extent(font_, text).width; }
     double angle() const; // against the clock, from 0 to a quarter turn
 
-    // Without a format a number has that many decimals and groups of three, or else its plain form.
-    Text spell(const Value& value, std::optional<int32_t> decimals = std::nullopt) const;
-    Text spell_datum(const Value& value) const;
+    // Without a format a number has that many decimals, further ones that aren't 0, and groups of three, or
+    // else its plain form.
+    Text spell(const Value& value, std::optional<int32_t> decimals = std::nullopt, int32_t further = 0) const;
+    Text spell_datum(const Value& value) const; // Two decimals, or what tells two digits of a small number.
 
     void draw(WsDc dc, TextView text, const WsRect& rect, uint32_t alignment = DT_CENTER) const;
     void draw_upwards(WsDc dc, TextView text, const WsRect& rect) const;
@@ -59,6 +60,10 @@ public:
 
     void fill(const WsPath& shape, const Look& look) const;
     void stroke(const WsPath& line, const Look& look) const;
+
+    // A rim of the paper's colour sets a symbol off from the line and from its neighbours. It is drawn before
+    // them.
+    void rim(WsPathPoint center, double radius, const Look& look) const;
     void symbol(WsPathPoint center, double radius, const Look& look) const;
 
     // Of the parts that hold the probe, the last one is found.

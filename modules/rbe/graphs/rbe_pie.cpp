@@ -1,8 +1,10 @@
 // Pies. They begin at the top and run with the clock; further series are rings round the first.
 #include "rbe/graphs/rbe_picture.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <span>
 
 namespace rbe {
 namespace {
@@ -60,16 +62,24 @@ WsColor ink_on(const Picture& picture, const Look& look) {
     return is_covered && brightness < PALE ? ws_hex_color(0xFFFFFF) : picture.ink();
 }
 
-// Whole per cent, unless the format is one for shares.
-Text share_text(const Lettering& lettering, TextView format, double share) {
-    const bool is_for_shares = format.find(u'%') != TextView::npos;
-    return is_for_shares ? lettering.spell(share) : number_text(std::lround(share * 100)) + u'%';
+bool is_for_shares(TextView format) {
+    return format.find(u'%') != TextView::npos;
 }
 
-// A slice tells its share, or its value when it is labelled, if it has the room.
-void label(const Picture& picture, const Slice& slice, const Look& look, const Value& value) {
+// Whole per cent, unless the format is one for shares.
+Text share_text(const Lettering& lettering, TextView format, double share) {
+    return is_for_shares(format) ? lettering.spell(share) : number_text(std::lround(share * 100)) + u'%';
+}
+
+// A slice tells its share, or its value when it is labelled, if it has the room and no moved slice lies over
+// that. A format for shares would make 412 people "41200%", so the value then has that of its axis.
+void label(const Picture& picture, const Slice& slice, const Look& look, const Value& value,
+           std::span<const Slice> moved) {
     constexpr double OUTWARDS = 0.66; // from the middle of a pie
-    const Lettering lettering(picture, picture.settings.pie_text, ink_on(picture, look), {.weight = FW_BOLD});
+    FN_DISPATTR attributes = picture.settings.pie_text;
+    if (look.labelled && is_for_shares(attributes.format))
+        attributes.format = picture.settings.values.text.format;
+    const Lettering lettering(picture, attributes, ink_on(picture, look), {.weight = FW_BOLD});
     const Text text = look.labelled ? lettering.spell_datum(value)
                                     : share_text(lettering, picture.settings.pie_text.format,
                                                  (slice.to - slice.from) / TURN);
@@ -81,8 +91,15 @@ void label(const Picture& picture, const Slice& slice, const Look& look, const V
     const WsRect rect =
         WsRect::at({static_cast<int32_t>(at.x), static_cast<int32_t>(at.y)}, {}).centered(size);
     const WsRect marks = rect.inset(0, size.height / 4);
-    if (slice.contains({marks.left, marks.top}) && slice.contains({marks.right, marks.top}) &&
-        slice.contains({marks.left, marks.bottom}) && slice.contains({marks.right, marks.bottom}))
+    const WsPoint corners[] = {{marks.left, marks.top},
+                               {marks.right, marks.top},
+                               {marks.left, marks.bottom},
+                               {marks.right, marks.bottom}};
+    const bool is_free = std::ranges::all_of(corners, [&](WsPoint corner) {
+        return slice.contains(corner) &&
+               std::ranges::none_of(moved, [&](const Slice& other) { return other.contains(corner); });
+    });
+    if (is_free)
         lettering.draw(picture.dc, text, rect);
 }
 
@@ -91,8 +108,7 @@ double size_of(const Picture& picture, int32_t series, int32_t item) {
     return std::max(plotted(picture.shown_value(series, item)).value_or(0), 0.0);
 }
 
-void draw_ring(Picture& picture, int32_t series, const Slice& ring) {
-    constexpr double SEAM = 1.5;
+void for_each_slice(const Picture& picture, int32_t series, const Slice& ring, auto visit) {
     long double total = 0;
     for (const int32_t item : picture.categories)
         total += size_of(picture, series, item);
@@ -106,17 +122,22 @@ void draw_ring(Picture& picture, int32_t series, const Slice& ring) {
         slice.from = angle;
         slice.to = angle += static_cast<double>(size / total) * TURN;
         slice.center = towards(ring.center, slice.middle(), ring.outer * look.offset / 100);
-        const WsPath outline = slice.outline();
-        picture.fill(outline, look);
-        if (picture.probe && slice.contains(*picture.probe))
-            picture.found = {enums::graphobjecttype::graphdatapart, series, item};
-        if ((slice.to - slice.from) * slice.outer < 2 * SEAM)
-            continue;
-        if (look.pattern == enums::fillpattern::solid && FN_IsTransparent(look.colors[Look::Outline]) &&
-            !slice.is_whole())
-            ws_stroke_path(picture.dc, outline, picture.paper, SEAM);
-        label(picture, slice, look, picture.shown_value(series, item));
+        visit(item, look, slice);
     }
+}
+
+constexpr double SEAM = 1.5;
+
+bool has_room(const Slice& slice) {
+    return (slice.to - slice.from) * slice.outer >= 2 * SEAM;
+}
+
+void draw_slice(const Picture& picture, const Slice& slice, const Look& look) {
+    const WsPath outline = slice.outline();
+    picture.fill(outline, look);
+    if (has_room(slice) && look.pattern == enums::fillpattern::solid &&
+        FN_IsTransparent(look.colors[Look::Outline]) && !slice.is_whole())
+        ws_stroke_path(picture.dc, outline, picture.paper, SEAM);
 }
 
 } // namespace
@@ -131,10 +152,31 @@ void draw_pie(Picture& picture, WsRect area) {
     const WsPathPoint center = {(area.left + area.right) / 2.0, (area.top + area.bottom) / 2.0};
     const double width = radius / (picture.series.size() + 1); // The first has twice the width of the others.
 
+    const auto ring = [&](size_t index) -> Slice {
+        return {center, index ? (index + 1) * width + 1 : 0, (index + 2) * width, 0, 0};
+    };
+
     // A slice that moves out lies over the next ring.
-    for (size_t index = picture.series.size(); index-- > 0;)
-        draw_ring(picture, picture.series[index],
-                  {center, index ? (index + 1) * width + 1 : 0, (index + 2) * width, 0, 0});
+    for (size_t index = picture.series.size(); index-- > 0;) {
+        const int32_t series = picture.series[index];
+        for_each_slice(picture, series, ring(index), [&](int32_t item, const Look& look, const Slice& slice) {
+            draw_slice(picture, slice, look);
+            if (picture.probe && slice.contains(*picture.probe))
+                picture.found = {enums::graphobjecttype::graphdatapart, series, item};
+        });
+    }
+    std::vector<Slice> moved;
+    for (size_t index = 0; index < picture.series.size(); ++index) {
+        const int32_t series = picture.series[index];
+        const size_t within = moved.size();
+        for_each_slice(picture, series, ring(index), [&](int32_t item, const Look& look, const Slice& slice) {
+            if (has_room(slice))
+                label(picture, slice, look, picture.shown_value(series, item),
+                      std::span(moved).first(within));
+            if (look.offset)
+                moved.push_back(slice);
+        });
+    }
 }
 
 } // namespace rbe

@@ -20,6 +20,40 @@ int32_t pixel(double place) {
     return static_cast<int32_t>(std::lround(place));
 }
 
+// A line through any number of points. Of those in one column of pixels the lowest, the highest and the last
+// one draw the same, in a fraction of the time.
+class Polyline {
+public:
+    void move_to(WsPathPoint point) {
+        end_column();
+        path_.move_to(point);
+    }
+
+    void line_to(WsPathPoint point) {
+        if (column_.empty() || pixel(column_.back().x) != pixel(point.x))
+            end_column();
+        column_.push_back(point);
+    }
+
+    const WsPath& finish() {
+        end_column();
+        return path_;
+    }
+
+private:
+    void end_column() {
+        const auto [highest, lowest] = std::ranges::minmax_element(column_, {}, &WsPathPoint::y);
+        for (auto point = column_.begin(); point != column_.end(); ++point) {
+            if (point == highest || point == lowest || point + 1 == column_.end())
+                path_.line_to(*point);
+        }
+        column_.clear();
+    }
+
+    WsPath path_;
+    std::vector<WsPathPoint> column_;
+};
+
 class Plot {
 public:
     explicit Plot(Picture& picture)
@@ -48,14 +82,7 @@ public:
         draw_axes();
         for (const int32_t series : others_)
             draw_points(series);
-        const Lettering lettering(picture_, up_.text, picture_.ink());
-        for (const auto& [value, above, is_below] : labels_) {
-            const Text text = lettering.spell_datum(value);
-            const WsPoint corner =
-                above - WsPoint{lettering.width(text) / 2, is_below ? 0 : lettering.height()};
-            lettering.draw(picture_.dc, text,
-                           WsRect::at(corner, {lettering.width(text), lettering.height()}));
-        }
+        draw_labels(area);
     }
 
 private:
@@ -76,6 +103,22 @@ private:
     Text category_text(int32_t item) const {
         constexpr size_t LONGEST = 200; // No more is ever seen, and measuring it would take long.
         return across_text_.spell(graph_.data.category(item)).substr(0, LONGEST);
+    }
+
+    // A format may leave out what tells two marks apart, as "0" does for 78.5 and 79. Then the steps are
+    // longer, if that helps.
+    static Scale scale_for(const FN_GRAPH_AXIS& axis, const Lettering& lettering, const Extent& extent,
+                           int32_t room, bool reaches_zero) {
+        const Scale finest(axis, extent, room, reaches_zero);
+        for (Scale scale = finest; !finest.is_logarithmic() && room > 0;
+             scale = Scale(axis, extent, --room, reaches_zero)) {
+            std::vector<Text> texts;
+            for (const double mark : scale.marks())
+                texts.push_back(mark_text(lettering, scale, mark));
+            if (std::ranges::adjacent_find(texts) == texts.end())
+                return scale;
+        }
+        return finest;
     }
 
     // Of a long row of them only some are measured.
@@ -117,8 +160,8 @@ private:
         const bool is_near_zero = distance < values.high - values.low || values.high == values.low;
         if (has_labels_below)
             values.low -= (std::max(values.high, 0.0) - values.low) * up_text_.height() / area.height();
-        values_.emplace(up_, values, std::max(area.height() / STEP_HEIGHT, 2),
-                        !columns_.empty() || is_near_zero);
+        values_ = scale_for(up_, up_text_, values, std::max(area.height() / STEP_HEIGHT, 2),
+                            !columns_.empty() || is_near_zero);
         int32_t widest = 0;
         for (const double mark : values_->marks())
             widest = std::max(widest, up_text_.width(mark_text(up_text_, *values_, mark)));
@@ -132,8 +175,8 @@ private:
                 0));
             left = std::max(left, longest / 2);
             area.right -= longest / 2;
-            along_.emplace(across_, categories,
-                           (area.width() - left) / std::max(STEP_WIDTH, longest + 2 * GRAPH_GAP), false);
+            along_ = scale_for(across_, across_text_, categories,
+                               (area.width() - left) / std::max(STEP_WIDTH, longest + 2 * GRAPH_GAP), false);
         }
         cut_left(area, left);
         rect_ = area;
@@ -229,15 +272,21 @@ private:
         return WsRect::at({pixel(x - width / 2.0), rect_.bottom + TICK + 1}, {width, across_text_.height()});
     }
 
+    // Whole numbers of up to four digits are mostly years, which have no groups.
     void draw_scale_texts() const {
+        constexpr double BEYOND_YEARS = 10'000;
         const std::vector<double> marks = along_->marks();
+        const bool may_be_years = !marks.empty() && marks.back() < BEYOND_YEARS;
         int32_t free_from = INT32_MIN;
         for (size_t index = 0; index < marks.size(); index += std::max(across_.display_every, 1)) {
-            const Text text = mark_text(across_text_, *along_, marks[index]);
+            const double mark = marks[index];
+            const Text text = may_be_years && !along_->decimals(mark)
+                                  ? across_text_.spell(along_->value_at(mark))
+                                  : mark_text(across_text_, *along_, mark);
             const WsRect place = place_below(x_of(marks[index]), across_text_.width(text));
             if (place.left < free_from)
                 continue;
-            free_from = place.right;
+            free_from = place.right + TICK;
             across_text_.draw(picture_.dc, text, place);
         }
     }
@@ -376,11 +425,11 @@ private:
         const WsPainter::Clip clip(picture_.dc, rect_.inset(-1));
         for (size_t index = 1; index < points.size();) {
             const Look look = graph_.look(series, points[index].item);
-            WsPath line;
+            Polyline line;
             line.move_to(points[index - 1].at);
             for (; index < points.size() && graph_.look(series, points[index].item) == look; ++index)
                 points[index].follows ? line.line_to(points[index].at) : line.move_to(points[index].at);
-            picture_.stroke(line, look);
+            picture_.stroke(line.finish(), look);
         }
     }
 
@@ -391,21 +440,35 @@ private:
         const bool is_line = graph_.is(graphline) || graph_.data.series(series)->is_overlay;
         if (is_line)
             draw_line(series, points);
-        for (size_t index = 0; index < points.size(); ++index) {
-            const auto& [item, exact, follows] = points[index];
-            const WsPoint at = {pixel(exact.x - 0.5), pixel(exact.y - 0.5)};
-            if (!rect_.contains(at))
-                continue;
-            const Look look = graph_.look(series, item);
-            const bool is_alone = !follows && (index + 1 == points.size() || !points[index + 1].follows);
+        const double radius = is_line ? SYMBOL_RADIUS : SYMBOL_RADIUS + 1;
+        const auto has_symbol = [&](size_t index) {
+            const bool is_alone =
+                !points[index].follows && (index + 1 == points.size() || !points[index + 1].follows);
+            return !is_line || is_alone || slot_width() >= CROWDED;
+        };
+        const auto for_each_in_sight = [&](auto draw) {
+            for (size_t index = 0; index < points.size(); ++index) {
+                const WsPathPoint exact = points[index].at;
+                const WsPoint at = {pixel(exact.x - 0.5), pixel(exact.y - 0.5)};
+                if (rect_.contains(at))
+                    draw(at, exact, points[index].item, has_symbol(index));
+            }
+        };
+        // The rims of crowded points would else cover the points before them.
+        for_each_in_sight([&](WsPoint at, WsPathPoint exact, int32_t item, bool has_symbol) {
             rule(at, {at.x, rect_.bottom - 1}, across_.drop_lines, AXIS_PALED);
             rule({rect_.left, at.y}, at, up_.drop_lines, AXIS_PALED);
-            if (!is_line || is_alone || slot_width() >= CROWDED)
-                picture_.symbol(exact, is_line ? SYMBOL_RADIUS : SYMBOL_RADIUS + 1, look);
+            if (has_symbol)
+                picture_.rim(exact, radius, graph_.look(series, item));
+        });
+        for_each_in_sight([&](WsPoint at, WsPathPoint exact, int32_t item, bool has_symbol) {
+            const Look look = graph_.look(series, item);
+            if (has_symbol)
+                picture_.symbol(exact, radius, look);
             picture_.note(WsRect::at(at, {1, 1}).inset(-REACH), {graphdatapart, series, item});
             if (look.labelled)
                 labels_.push_back({picture_.shown_value(series, item), {at.x, at.y - REACH}, false});
-        }
+        });
     }
 
     // They are drawn last, over all else.
@@ -414,6 +477,26 @@ private:
         WsPoint at;
         bool is_below;
     };
+
+    // A number that is cut, or has digits of another one on it, would read as a third. So they stay between
+    // the axis and the edge, and where they crowd, some are left out.
+    void draw_labels(const WsRect& area) const {
+        const Lettering lettering(picture_, up_.text, picture_.ink());
+        const int32_t height = lettering.height();
+        std::vector<WsRect> taken;
+        for (const auto& [value, at, is_below] : labels_) {
+            const Text text = lettering.spell_datum(value);
+            const int32_t width = lettering.width(text);
+            const int32_t left = std::max(std::min(at.x - width / 2, area.right - width), rect_.left + 1);
+            const WsRect place = WsRect::at({left, is_below ? at.y : at.y - height}, {width, height});
+            const WsRect digits = place.inset(0, height / 4);
+            if (std::ranges::any_of(taken,
+                                    [&](const WsRect& other) { return !other.intersected(digits).empty(); }))
+                continue;
+            taken.push_back(digits);
+            lettering.draw(picture_.dc, text, place);
+        }
+    }
 
     Picture& picture_;
     const Graph& graph_;

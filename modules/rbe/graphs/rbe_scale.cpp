@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <span>
 
 namespace rbe {
 namespace {
@@ -25,10 +26,13 @@ double days_in(enums::graphroundunit unit) {
     }
 }
 
-double round_number(double least) {
-    constexpr double ROUND[] = {1, 2, 5, 10};
+constexpr double ROUND[] = {1, 2, 5, 10};
+constexpr double ROUND_YEARS[] = {1, 2, 3, 4, 5, 10};
+constexpr double NEARLY_ROUND[] = {1, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10};
+
+double round_number(double least, std::span<const double> choice = ROUND) {
     const double power = std::pow(10, std::floor(std::log10(least)));
-    return *std::lower_bound(std::begin(ROUND), std::end(ROUND) - 1, least / power) * power;
+    return *std::lower_bound(choice.begin(), choice.end() - 1, least / power) * power;
 }
 
 // Months count from the year 0, and days from this one.
@@ -94,7 +98,11 @@ Scale::Scale(const FN_GRAPH_AXIS& axis, const Extent& extent, int32_t room, bool
         step_ = least;
     else if (wanted >= least / FARTHEST && wanted > 0 && wanted < FARTHEST && !is_logarithmic_)
         step_ = wanted * std::ceil(least / wanted);
-    else
+    else if (divisions && !is_logarithmic_ && !rb_is_moment(type_)) {
+        // Their number is given, so a long step would leave much of the picture empty.
+        step_ = round_number(least * (1 - SLACK), NEARLY_ROUND);
+        step_ = has_whole_steps ? std::ceil(step_) : step_;
+    } else
         step_ = round_step(has_whole_steps ? std::max(least, 1.0) : least);
     if (rb_is_moment(type_) && step_ > FORTNIGHT && !divisions && !wanted && low_ >= first_day_of(YEAR) &&
         high_ <= first_day_of(LAST_MONTH))
@@ -133,7 +141,7 @@ void Scale::follow_calendar(double least, bool is_automatic) {
     constexpr int32_t OF_YEAR[] = {1, 2, 3, 4, 6, YEAR};
     const double months = least / DAYS_IN_MONTH;
     const auto* found = std::ranges::lower_bound(OF_YEAR, months);
-    months_ = found != std::end(OF_YEAR) ? *found : YEAR * round_number(months / YEAR);
+    months_ = found != std::end(OF_YEAR) ? *found : YEAR * round_number(months / YEAR, ROUND_YEARS);
     first_month_ = month_of(low_) / months_ * months_;
     if (!is_automatic)
         return;

@@ -27,6 +27,7 @@ public:
     // It runs from 0 to 1 between the limits, and stays within reach beyond them.
     double share(double place) const;
     bool shows(double place) const;
+    bool is_logarithmic() const { return is_logarithmic_; }
     bool shows_origin() const { return !rb_is_moment(type_) && shows(0); }
     double base() const { return rb_is_moment(type_) ? low_ : 0; } // Columns begin here.
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace rbe {
 namespace {
@@ -61,9 +62,9 @@ std::optional<GraphData::Key> GraphData::key_of(const Value& category) {
     return plotted(category);
 }
 
-void GraphData::number_categories_from(int32_t first) {
-    for (int32_t number = first; number <= category_count(); ++number)
-        numbers_[*key_of(categories_[number - 1])] = number;
+void GraphData::move_numbers(int32_t first, int32_t by) {
+    for (auto& [category, number] : numbers_)
+        number += number >= first ? by : 0;
 }
 
 int32_t GraphData::slot_count() const {
@@ -91,11 +92,19 @@ int32_t GraphData::find_category(const Value& category) const {
 int32_t GraphData::add_category(const Value& category) {
     if (const int32_t known = find_category(category))
         return known;
-    if (!key_of(category) || category_count() == MOST_CATEGORIES)
+    const std::optional<Key> key = key_of(category);
+    if (!key || category_count() == MOST_CATEGORIES)
         return 0;
     categories_.push_back(category);
-    number_categories_from(category_count());
-    return category_count();
+    return numbers_[*key] = category_count();
+}
+
+void GraphData::name_slots_of(int32_t series) {
+    for (int32_t next = category_count() + 1; item(series, next) && !is_null(item(series, next)->value);
+         ++next) {
+        if (add_category(int64_t{next}) != next)
+            return;
+    }
 }
 
 int32_t GraphData::insert_category(const Value& category, int32_t before) {
@@ -104,7 +113,8 @@ int32_t GraphData::insert_category(const Value& category, int32_t before) {
     if (!takes(categories_, before) || !add_category(category))
         return 0;
     std::rotate(categories_.begin() + (before - 1), categories_.end() - 1, categories_.end());
-    number_categories_from(before);
+    move_numbers(before, 1);
+    numbers_[*key_of(category)] = before;
     for (Series& series : series_) {
         if (has(series.items, before))
             series.items.emplace(series.items.begin() + (before - 1));
@@ -129,7 +139,7 @@ bool GraphData::delete_category(int32_t number) {
         return false;
     numbers_.erase(*key_of(categories_[number - 1]));
     remove_from(categories_, number);
-    number_categories_from(number);
+    move_numbers(number, -1);
     for (Series& series : series_)
         remove_from(series.items, number);
     return true;
@@ -174,18 +184,95 @@ void GraphData::delete_all_items() {
         series.items.clear();
 }
 
-void GraphData::take_styles_from(const GraphData& old) {
-    for (const Series& before : old.series_) {
-        const int32_t now = find_series(before.name);
-        if (!now)
-            continue;
-        series(now)->style = before.style;
-        series(now)->is_overlay = before.is_overlay;
-        for (int32_t number = 1; has(before.items, number) && has(old.categories_, number); ++number) {
-            if (Datum* datum = item(now, find_category(old.category(number))))
-                datum->style = before.items[number - 1].style;
+void GraphData::share_places() {
+    std::vector<Value> places;
+    std::map<Key, int32_t> numbers = numbers_;
+    bool keep_numbers = true;
+    for (const Series& series : series_) {
+        std::set<Key> own;
+        for (size_t index = 0; index < series.items.size(); ++index) {
+            const Value& place = series.items[index].own_category;
+            if (is_null(place) && index >= categories_.size())
+                return;
+            const std::optional<Key> key = key_of(is_null(place) ? categories_[index] : place);
+            if (!key || !own.insert(*key).second)
+                return;
+            const auto [found, is_new] = numbers.try_emplace(*key, category_count() + std::ssize(places) + 1);
+            if (is_new)
+                places.push_back(place);
+            keep_numbers &= found->second == static_cast<int32_t>(index) + 1;
         }
     }
+    if (places.empty() || category_count() + std::ssize(places) > MOST_CATEGORIES)
+        return;
+    if (!keep_numbers)
+        std::ranges::sort(places, {}, [](const Value& place) { return *key_of(place); });
+    for (const Value& place : places)
+        add_category(place);
+    for (Series& series : series_) {
+        std::vector<Datum> items(categories_.size());
+        size_t count = 0;
+        for (size_t index = 0; index < series.items.size(); ++index) {
+            Datum& datum = series.items[index];
+            const size_t number = is_null(datum.own_category) ? index + 1 : find_category(datum.own_category);
+            items[number - 1] = {std::move(datum.value), {}, std::move(datum.style)};
+            count = std::max(count, number);
+        }
+        items.resize(count);
+        series.items = std::move(items);
+    }
+}
+
+GraphData::Key GraphData::place_of(int32_t series, int32_t item) const {
+    return key_of(category_of(series, item)).value_or(double(item));
+}
+
+void GraphData::keep_look_of(int32_t number) {
+    const Series& series = series_[number - 1];
+    const bool has_items = std::ranges::any_of(series.items, [](const Datum& item) { return !!item.style; });
+    const auto known = kept_looks_.find(series.name);
+    if (known == kept_looks_.end() && !has_items && !series.is_overlay && series.style == Style{})
+        return;
+    KeptLook& kept = kept_looks_[series.name];
+    kept.style = series.style;
+    kept.is_overlay = series.is_overlay;
+    if (!has_items && kept.items.empty())
+        return;
+    for (int32_t item = 1; has(series.items, item); ++item)
+        kept.items.erase(place_of(number, item));
+    for (int32_t item = 1; has(series.items, item); ++item) {
+        if (const Datum& datum = series.items[item - 1]; datum.style)
+            kept.items.emplace(place_of(number, item), KeptItem{plotted(datum.value), datum.style});
+    }
+}
+
+void GraphData::restore_look_of(int32_t number) {
+    Series& series = series_[number - 1];
+    const auto found = kept_looks_.find(series.name);
+    if (found == kept_looks_.end())
+        return;
+    const KeptLook& kept = found->second;
+    series.style = kept.style;
+    series.is_overlay = kept.is_overlay;
+    std::multimap<Key, Datum*> items;
+    for (int32_t item = 1; !kept.items.empty() && has(series.items, item); ++item)
+        items.emplace(place_of(number, item), &series.items[item - 1]);
+    for (const auto& [category, look] : kept.items) {
+        const bool is_alone = items.count(category) == 1 && kept.items.count(category) == 1;
+        const auto [first, last] = items.equal_range(category);
+        for (const auto& [key, datum] : std::ranges::subrange(first, last)) {
+            if (is_alone || plotted(datum->value) == look.place)
+                datum->style = look.style;
+        }
+    }
+}
+
+void GraphData::take_styles_from(GraphData old) {
+    for (int32_t number = 1; number <= old.series_count(); ++number)
+        old.keep_look_of(number);
+    kept_looks_ = std::move(old.kept_looks_);
+    for (int32_t number = 1; number <= series_count(); ++number)
+        restore_look_of(number);
 }
 
 // --- Places on an axis -------------------------------------------------------------------------------------

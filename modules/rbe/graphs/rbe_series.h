@@ -23,6 +23,8 @@ struct Style {
     std::optional<int16_t> transparency;
     std::optional<bool> labelled;
     std::optional<int16_t> offset; // of a pie's slice, in per cent of the radius
+
+    bool operator==(const Style&) const = default;
 };
 
 struct Datum {
@@ -65,6 +67,7 @@ public:
 
     int32_t insert_category(const Value& category, int32_t before);
     int32_t add_category(const Value& category);
+    void name_slots_of(int32_t series); // So a new category takes the place of none of its values.
     bool rename_category(int32_t number, const Value& category);
     bool delete_category(int32_t number); // with its items
 
@@ -82,20 +85,40 @@ public:
     int32_t add_item(int32_t series, Datum datum);
     bool delete_item(int32_t series, int32_t number);
 
+    // Points with places of their own become items in common categories, as columns and lines have them. The
+    // categories are ascending, unless all items can keep their numbers. Where a series has several points at
+    // one place, nothing changes.
+    void share_places();
+
     void delete_all_series() { series_.clear(); }
     void delete_all_items();
 
-    // Series are matched by their names, and items by their categories.
-    void take_styles_from(const GraphData& old);
+    // Series are matched by their names, and items by their categories; of several points at one place also
+    // by their values. What isn't there now gets its look when it comes back.
+    void take_styles_from(GraphData old);
 
 private:
     using Key = std::variant<double, Text, uint64_t>;
+    struct KeptItem {
+        std::optional<double> place;
+        std::shared_ptr<const Style> style;
+    };
+    struct KeptLook {
+        Style style;
+        bool is_overlay = false;
+        std::multimap<Key, KeptItem> items = {}; // by their categories
+    };
+
     static std::optional<Key> key_of(const Value& category);
-    void number_categories_from(int32_t first);
+    Key place_of(int32_t series, int32_t item) const;
+    void keep_look_of(int32_t series);
+    void restore_look_of(int32_t series);
+    void move_numbers(int32_t first, int32_t by); // of the categories from that one on
 
     std::vector<Series> series_;
     std::vector<Value> categories_;
-    std::map<Key, int32_t> numbers_; // of the categories
+    std::map<Key, int32_t> numbers_;      // of the categories
+    std::map<Text, KeptLook> kept_looks_; // by the names of the series
 };
 
 // Where a value lies on an axis: dates and times count in days from 1900. There is none for a null, a text

@@ -96,9 +96,11 @@ void WsCanvas::fill(const WsRect& rect, WsColor color, uint8_t opacity) const {
 
 const WsSurface& WsCanvas::tile_of(const WsBrushObject& brush, WsSurface& room) const {
     const WsScale scale = surface().scale();
-    if (brush.tile.scale() == scale)
+    const int32_t fineness = fineness_of(brush);
+    if (brush.tile.scale() == scale && fineness == 1)
         return brush.tile;
-    const WsSize size = scale.to_dots(brush.tile.drawn_size());
+    WsSize size = scale.to_dots(brush.tile.drawn_size());
+    size = {size.width * fineness, size.height * fineness};
     return room = brush.tile.has_drawing() ? brush.tile.redrawn(size) : brush.tile.stretched(size);
 }
 
@@ -134,7 +136,9 @@ void WsCanvas::fill(const WsPath& path, const WsBrushObject& brush) const {
         return fill(path, brush.color());
     fill(path, state().gap_color());
     WsSurface room;
-    fill(path, WsInk{.tile = &tile_of(brush, room), .tile_origin = tile_origin()});
+    fill(path, WsInk{.tile = &tile_of(brush, room),
+                     .tile_origin = tile_origin(),
+                     .tile_fineness = fineness_of(brush)});
 }
 
 void WsCanvas::stroke(const WsPath& path, WsColor color, const WsStroke& stroke, uint8_t opacity) const {

@@ -119,6 +119,12 @@ private:
     WsPoint on_surface(WsPoint point) const { return surface().dots_of(WsRect::at(point, {})).origin(); }
     WsPoint tile_origin() const { return on_surface(dc->origin + state().brush_origin); }
     const WsSurface& tile_of(const WsBrushObject& brush, WsSurface& room) const; // in dots
+
+    // The screen's pixels are coarse on paper.
+    static constexpr int32_t PAGE_FINENESS = 4;
+    int32_t fineness_of(const WsBrushObject& brush) const {
+        return is_page() && brush.tile.has_drawing() ? PAGE_FINENESS : 1;
+    }
     void fill(const WsPath& path, const WsInk& ink) const;
 
     std::shared_ptr<WsDcObject> dc;

@@ -1,7 +1,9 @@
 // What cairo does alone: outlines, smooth scaling and PNG files. It draws straight into a surface's pixels.
 #include "ws/graphics/graphics_parts.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -51,18 +53,49 @@ Cairo open_cairo(const WsRaster& raster) {
     return cairo;
 }
 
-void set_ink(cairo_t* cairo, const WsRaster& raster, const WsInk& ink) {
-    if (ink.tile) {
-        const WsPoint origin = ink.tile_origin - raster.origin;
-        const WsSize size = ink.tile->size();
-        cairo_set_source_surface(cairo, wrap(*ink.tile).get(), origin.x % size.width, origin.y % size.height);
-        cairo_pattern_set_extend(cairo_get_source(cairo), CAIRO_EXTEND_REPEAT);
-        return;
-    }
-    const WsColor color = ws_pixel_color(ink.pixel);
-    const double alpha = std::max<uint8_t>(ws_alpha(ink.pixel), 1);
+void set_pixel(cairo_t* cairo, WsPixel pixel) {
+    const WsColor color = ws_pixel_color(pixel);
+    const double alpha = std::max<uint8_t>(ws_alpha(pixel), 1);
     cairo_set_source_rgba(cairo, ws_red(color) / alpha, ws_green(color) / alpha, ws_blue(color) / alpha,
-                          ws_alpha(ink.pixel) / double{WS_OPAQUE});
+                          ws_alpha(pixel) / double{WS_OPAQUE});
+}
+
+// In a document the lines of a hatch are outlines: as an image it would be shown with its clear pixels mixed
+// in, which are black there.
+CairoSurface outlined(const WsSurface& tile) {
+    const cairo_rectangle_t extents = {0, 0, double(tile.size().width), double(tile.size().height)};
+    CairoSurface outlines(cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, &extents));
+    const Cairo cairo(cairo_create(outlines.get()));
+    WsPixel last = WS_CLEAR_PIXEL;
+    for (int32_t y = 0; y < tile.size().height; ++y) {
+        const std::span row(tile.row(y), tile.size().width);
+        for (auto from = row.begin(), to = from; from != row.end(); from = to) {
+            to = std::find_if(from, row.end(), [&](WsPixel pixel) { return pixel != *from; });
+            if (*from == WS_CLEAR_PIXEL)
+                continue;
+            if (*from != last)
+                cairo_fill(cairo.get());
+            set_pixel(cairo.get(), last = *from);
+            cairo_rectangle(cairo.get(), from - row.begin(), y, to - from, 1);
+        }
+    }
+    cairo_fill(cairo.get());
+    return outlines;
+}
+
+void set_ink(cairo_t* cairo, const WsRaster& raster, const WsInk& ink) {
+    if (!ink.tile)
+        return set_pixel(cairo, ink.pixel);
+    const int32_t fineness = ink.tile_fineness;
+    const WsPoint origin = ink.tile_origin - raster.origin;
+    const WsSize size = {ink.tile->size().width / fineness, ink.tile->size().height / fineness};
+    const CairoSurface tile = fineness > 1 ? outlined(*ink.tile) : wrap(*ink.tile);
+    cairo_set_source_surface(cairo, tile.get(), 0, 0);
+    cairo_matrix_t to_tile;
+    cairo_matrix_init_scale(&to_tile, fineness, fineness);
+    cairo_matrix_translate(&to_tile, -(origin.x % size.width), -(origin.y % size.height));
+    cairo_pattern_set_matrix(cairo_get_source(cairo), &to_tile);
+    cairo_pattern_set_extend(cairo_get_source(cairo), CAIRO_EXTEND_REPEAT);
 }
 
 void fill_path(const WsRaster& raster, const WsPath& path, const WsInk& ink) {

@@ -36,6 +36,7 @@ struct WsInk {
     WsPixel pixel = WS_CLEAR_PIXEL;
     const WsSurface* tile = nullptr;
     WsPoint tile_origin = {};
+    int32_t tile_fineness = 1; // so many of the tile's pixels make one unit of a page
 };
 
 struct WsStroke {
